@@ -161,7 +161,7 @@ Long MDSampler::PlugInfo(short selector)
 {
     constexpr short kIsSampler = 527, kCategory = 530;
     switch (selector) {
-    case kInfoHasEditor: return 0;
+    case kInfoHasEditor: return m_view != nullptr;
     case kInfoIsInstrument:
     case kIsSampler: return 1;
     case kCategory: return m_category;
@@ -598,7 +598,7 @@ Long MDSampler::Load(Long blockSize, Long sampleRate, Long largestBlock)
     const bool isSurround = outputBusFormat[0] > kBusStereo;
     try {
         m_player = std::make_unique<SamplerPlayer>(m_values, sampleRate, std::max(blockSize, largestBlock),
-                                                   isSurround ? 2 : outputChannels);
+                                                   isSurround ? kNumChannelSlots : outputChannels, isSurround);
     } catch (const std::bad_alloc&) {
         UnLoad();
         return kMemFullErr;
@@ -681,9 +681,7 @@ void MDSampler::Process(const MDPlugInputBusList* inputs, const MDPlugOutputBusL
         const auto& [format, channels] = outputs->buses[size_t(bus)];
         const int numSlots = format <= kBusStereo ? int(format) : kNumChannelSlots;
         for (int slot = 0; slot < numSlots; ++slot) {
-            if (slot >= kBusStereo && channels[slot])  // surround has its sound in front
-                std::fill_n(channels[slot], frames, 0.0F);
-            else if (slot < kBusStereo && channel < block.outputs.channels.size())
+            if (channel < block.outputs.channels.size())
                 block.outputs.channels[channel++] = channels[slot];
         }
     }

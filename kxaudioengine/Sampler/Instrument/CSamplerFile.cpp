@@ -320,8 +320,10 @@ Long CSamplerFile::LoadAudioData(const CSamplerInst& instrument)
     if (m_isSine || !instrument.firstZoneWith(*this))
         return kFileOk;
     CMDPelionInterface::MDbusy();
-    // Older instruments do not tell whole numbers from floats.
-    if (data.bits == 32 && data.dataFormat == 0 && embeddedAt == 0)
+    // Older instruments do not tell whole numbers from floats, nor the speakers of more than two channels.
+    const bool lacksFormat = data.bits == 32 && data.dataFormat == 0;
+    const bool lacksSpeakers = data.fileChannels > 2 && data.speakers == 0;
+    if ((lacksFormat || lacksSpeakers) && embeddedAt == 0)
         ReadAudioInfo();
     auto status = loadOnce(instrument);
     if (status == kFileEnd && embeddedAt == 0 && ReadAudioInfo()) {  // the file is not the one that was described

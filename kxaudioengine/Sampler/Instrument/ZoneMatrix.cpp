@@ -64,7 +64,7 @@ ZoneMatrix::ZoneMatrix(const CSamplerInst& instrument) : number(uniqueNumber())
             continue;
         const auto found = groups.find(zone.livingGroup());
         const auto* group = found != groups.end() ? found->second : nullptr;
-        m_zones.push_back({ zone.data, group, zone.file->audio(), zone.reference });
+        m_zones.push_back({ zone.data, group, zone.file->audio(), zone.reference, zone.file->data.speakers });
         for (int key = std::max<int>(zone.data.keyLow, 0); key <= zone.data.keyHigh; ++key) {
             auto& entries = keys[size_t(key)];
             if ((group && (key < group->data.keyLow || key > group->data.keyHigh)) || entries.size() == kMostZones)

@@ -46,6 +46,7 @@ public:
         const Group* group = nullptr;
         std::shared_ptr<const SampleAudio> audio;
         Long reference = 0;                // CSamplerObject::reference
+        uint32_t speakers = 0;             // of the sample's channels, as in SamplerFile
     };
     struct Entry {
         const Zone* zone = nullptr;

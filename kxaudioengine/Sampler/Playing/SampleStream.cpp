@@ -104,15 +104,15 @@ SampleStream::Frames SampleStream::frames(Long first, Long count, StreamScratch&
         Long found = count;
         const float* left = isPlain(first, count) ? find(first, found) : nullptr;
         if (left && found == count)
-            return { left, isStereo, audio->channels() };
+            return { left + firstChannel, isStereo, audio->channels() };
     } else if (isPlain(first, count)) {
         const int stride = audio->channels();
-        const float* left = audio->GetAudioData(0, first, count, scratch.cache);
+        const float* left = audio->GetAudioData(firstChannel, first, count, scratch.cache);
         return { left, isStereo, stride };
     }
-    copy(scratch.left.data(), 0, first, count, scratch);
+    copy(scratch.left.data(), firstChannel, first, count, scratch);
     if (isStereo)
-        copy(scratch.right.data(), 1, first, count, scratch);
+        copy(scratch.right.data(), firstChannel + 1, first, count, scratch);
     return { scratch.left.data(), isStereo ? Long(scratch.right.data() - scratch.left.data()) : 0, 1 };
 }
 

@@ -25,7 +25,8 @@ struct SampleStream {
 
     const SampleAudio* audio = nullptr;
     ReadAheadHold reader;  // of a sample on the disk: what it does not have in time is silent
-    bool isStereo = false;
+    int firstChannel = 0;  // that is played,
+    bool isStereo = false;  // with the one after it
     bool isReverse = false;
     Long start = 0;
     Long end = 0;              // past the last frame; backwards, before it

@@ -26,8 +26,9 @@ Long stretchLength(double sampleRate, Long largestBlock)
 
 }  // namespace
 
-SamplerPlayer::SamplerPlayer(const SamplerValues& values, double sampleRate, Long largestBlock, int numOutputs)
-    : m_state(values, sampleRate, std::min(numOutputs, SamplerOutputs::kMost)), m_voices(m_state),
+SamplerPlayer::SamplerPlayer(const SamplerValues& values, double sampleRate, Long largestBlock, int numOutputs,
+                             bool isSurround)
+    : m_state(values, sampleRate, std::min(numOutputs, SamplerOutputs::kMost), isSurround), m_voices(m_state),
       m_renderer(m_state, m_voices, stretchLength(sampleRate, largestBlock)),
       m_stretchLength(stretchLength(sampleRate, largestBlock)), m_events(kMostEvents)
 {

@@ -19,7 +19,8 @@ inline namespace kxaudioengine {
 
 class SamplerPlayer {
 public:
-    SamplerPlayer(const SamplerValues& values, double sampleRate, Long largestBlock, int numOutputs);
+    // In surround the outputs are the channel slots of one signal, and each channel of a sample goes to its speaker.
+    SamplerPlayer(const SamplerValues& values, double sampleRate, Long largestBlock, int numOutputs, bool isSurround);
 
     // Queues an event of the next blocks; events come in the order of their times. When there is no more room, only the
     // ends of notes are taken.

@@ -17,14 +17,16 @@ class ZoneMatrix;
 inline namespace kxaudioengine {
 
 struct SamplerState {
-    SamplerState(const SamplerValues& allValues, double rate, int outputs)
-        : values(allValues), sampleRate(rate), numOutputs(outputs), killFadeLength(Long(rate * 4 * 0.001))
+    SamplerState(const SamplerValues& allValues, double rate, int outputs, bool surround)
+        : values(allValues), sampleRate(rate), numOutputs(outputs), isSurround(surround),
+          killFadeLength(Long(rate * 4 * 0.001))
     {
     }
 
     const SamplerValues& values;
     const double sampleRate;
     const int numOutputs;
+    const bool isSurround;      // the outputs are the speakers of one signal
     const Long killFadeLength;  // for voices that are cut
 
     PlayedControls controls;

@@ -15,6 +15,13 @@ constexpr float kSingleOutputGain = 0.7079458F;  // of a single output that is h
 
 bool isWithin(Long value, Long low, Long high) { return value >= low && value <= high; }
 
+// The output for a channel of a surround sample. One that is not there stands for a channel without a speaker.
+int speakerOf(const ZoneMatrix::Zone& zone, int channel)
+{
+    constexpr int kMostSpeakers = 8;
+    return channel < kMostSpeakers ? int(zone.speakers >> 4 * channel & 15) : int(kChannelNone);
+}
+
 // The frames that a start may move on by, so that enough are left.
 Long limitedMove(Long move, Long length) { return std::max(std::min(move, length - kFewestFrames), 0); }
 
@@ -165,10 +172,16 @@ void SamplerVoices::startUnison(const ZoneMatrix::Entry& entry, const Start& sta
             });
             one.legatoSource = held != active().end() ? *held : nullptr;
         }
-        if (auto* voice = startVoice(entry, one)) {
-            if (!m_state.isLegato() || one.legatoSource)
-                setGlide(*voice, one.legatoSource ? one.legatoSource->key : m_lastKey);
-            limit(*voice);
+        // In surround each pair of the sample's channels has a voice.
+        const int numChannels = m_state.isSurround ? entry.zone->audio->channels() : 1;
+        for (one.firstChannel = 0; one.firstChannel < numChannels; one.firstChannel += 2) {
+            if (one.firstChannel > 0 && speakerOf(*entry.zone, one.firstChannel) >= m_state.numOutputs)
+                continue;
+            if (auto* voice = startVoice(entry, one)) {
+                if (!m_state.isLegato() || one.legatoSource)
+                    setGlide(*voice, one.legatoSource ? one.legatoSource->key : m_lastKey);
+                limit(*voice);
+            }
         }
     };
     if (!m_state.values[kControlUnison])
@@ -281,6 +294,7 @@ void SamplerVoices::StartVoice(CSamplerVoice& voice, const Start& start)
     voice.lastSampleSelect = start.needsXFade ? CSamplerVoice::kSelectAnew : start.note.velocity;
     voice.cutoffOffset = group ? Long(group->cutoff) * 10 : 0;
     voice.resonanceOffset = group ? float(group->resonance) * 0.01F : 0;
+    voice.stream.firstChannel = start.firstChannel;
     route(voice);
     setUpStream(voice);
 
@@ -301,12 +315,19 @@ void SamplerVoices::StartVoice(CSamplerVoice& voice, const Start& start)
 
 void SamplerVoices::route(CSamplerVoice& voice) const
 {
+    if (const int first = voice.stream.firstChannel; first > 0) {
+        const int right = speakerOf(*voice.entry.zone, first + 1);
+        voice.outLeft = speakerOf(*voice.entry.zone, first);
+        voice.outRight = right < m_state.numOutputs && first + 1 < voice.entry.zone->audio->channels() ? right
+                                                                                                    : voice.outLeft;
+        return;
+    }
     const auto& zone = voice.entry.zone->data;
     const int output = zone.flags & kZoneOwnOutput ? zone.output : voice.group() ? voice.group()->data.output : 0;
     const bool isSingle = output >= kNumStereoOutputs;
     voice.outLeft = isSingle ? output + kNumStereoOutputs : 2 * output;
     voice.outRight = isSingle ? voice.outLeft : voice.outLeft + 1;
-    if (voice.outRight < m_state.numOutputs)
+    if (voice.outRight < m_state.numOutputs && !m_state.isSurround)
         return;
     voice.outLeft = 0;
     voice.outRight = m_state.numOutputs < 2 ? 0 : 1;
@@ -319,7 +340,7 @@ void SamplerVoices::setUpStream(CSamplerVoice& voice) const
     const auto& zone = voice.entry.zone->data;
     auto& stream = voice.stream;
     stream.audio = voice.entry.zone->audio.get();
-    stream.isStereo = stream.audio->channels() > 1;
+    stream.isStereo = stream.audio->channels() > stream.firstChannel + 1;
     if (stream.audio->source())
         stream.reader = ReadAheadHold(ReadAheadPool::take(stream.audio->source()));
     stream.isReverse = zone.flags & kZoneReverse;
@@ -590,7 +611,8 @@ void SamplerVoices::returnToHeldNote(int64_t time, Long frames)
         Start start { .note = { .time = end, .key = voice->key, .velocity = voice->velocity },
                       .length = Long(std::min<int64_t>(voice->offTime - end, kHeldLength)),
                       .pan = voice->pan,
-                      .legatoSource = m_state.isLegato() ? newest : nullptr };
+                      .legatoSource = m_state.isLegato() ? newest : nullptr,
+                      .firstChannel = voice->stream.firstChannel };
         m_state.modulation.set(ModulationMatrix::kInputKeyOfNote, voice->key);
         m_state.modulation.set(ModulationMatrix::kInputVelocityOfNote, voice->velocity);
         if (auto* again = startVoice(voice->entry, start)) {

@@ -67,6 +67,7 @@ private:
         float pan = 0;
         const CSamplerVoice* legatoSource = nullptr;
         bool needsXFade = false;
+        int firstChannel = 0;  // of the sample's
     };
     struct Choice {
         bool isChosen = false;

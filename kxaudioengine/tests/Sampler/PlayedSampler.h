@@ -19,7 +19,7 @@ public:
     {
         sampler.SetIO(0, 2, configuration);
         EXPECT_EQ(sampler.Load(1024, rate, 1024), 0);
-        sound.resize(size_t(sampler.outputChannels));
+        sound.resize(size_t(isSurround() ? kNumChannelSlots : sampler.outputChannels));
     }
 
     // MIDI messages take effect so many seconds from now.
@@ -49,7 +49,7 @@ public:
             for (Long bus = 0; bus < outputs.numBuses; ++bus) {
                 const auto format = sampler.outputBusFormat[size_t(bus)];
                 outputs.buses[size_t(bus)] = { format, pointers.data() + first };
-                first += size_t(channelCount(format));
+                first += size_t(isSurround() ? kNumChannelSlots : channelCount(format));
             }
             sampler.Process(nullptr, &outputs, position, count, 0, tuning, kDeviceLevel);
             position += count;
@@ -95,6 +95,8 @@ public:
         return largest;
     }
     Long numVoices() { return sampler.PlugInfo(554); }
+    // Its sound is that of one signal, by channel slot.
+    bool isSurround() const { return sampler.outputBusFormat[0] > kBusStereo; }
     void set(int number, Long value) { sampler.SetAbsControlValue(number, value); }
     void setSlot(int slot, std::initializer_list<std::pair<SlotControl, Long>> values)
     {

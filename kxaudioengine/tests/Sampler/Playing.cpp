@@ -572,6 +572,32 @@ TEST(SamplerPlaying, spreadsOverItsOutputs)
     EXPECT_EQ(played.sampler.extraOutputMask, 0x433U);
 }
 
+TEST(SamplerPlaying, playsEachChannelOfASurroundSampleOnItsSpeaker)
+{
+    constexpr int kNumChannels = 6;
+    SineInstrument instrument(kBus5_1);
+    const TemporaryFolder folder;
+    std::vector<float> samples;
+    for (Long i = 0; i < kNumChannels * SineInstrument::kLength; ++i)
+        samples.push_back(0.1F * float(i % kNumChannels + 1));
+    const auto file
+        = writeSound(folder.path() / "surround.wav", samples, 24, bytes::fourCC("WAVE"), kBus5_1);
+    instrument.zone->file = instrument.instrument.AddObject(std::make_unique<CSamplerFile>(&file));
+    instrument.begin();
+    instrument.played.press(60);
+    instrument.played.play(0.2);
+
+    AudioFileInfo info;
+    ASSERT_EQ(GetAudioFileInfo(file, &info), 0);
+    std::array<int, kNumChannelSlots> expected {};
+    for (int channel = 0; channel < kNumChannels; ++channel)
+        expected[size_t(info.channelIDs[channel])] = channel + 1;
+    std::array<int, kNumChannelSlots> heard {};
+    for (size_t slot = 0; slot < heard.size(); ++slot)
+        heard[slot] = int(std::lround(10 * instrument.played.peak(0.1, 0.2, slot)));
+    EXPECT_EQ(heard, expected);
+}
+
 TEST(SamplerPlaying, losesNoNoteEndsInFloodsOfEvents)
 {
     SineInstrument sine;

@@ -122,6 +122,7 @@ TEST_F(SamplerVariants, theEditorHasItsOwnScaleForRates)
 {
     PlayedSampler played;
     auto& editor = *static_cast<KxDSPEditor*>(played.sampler.MakeEditorNSView(0, TGroupID(0)));
+    EXPECT_EQ(played.sampler.PlugInfo(kInfoHasEditor), 1);
     EXPECT_EQ(editor.limit(kControlLFO1Rate), 254);
     for (const auto& [own, shown] : {std::pair(34, 127), {127, 254}, {12, 44}, {0, 0}}) {
         played.sampler.SetControlValue(kControlLFO1Rate, own);
