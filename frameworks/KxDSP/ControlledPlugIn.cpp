@@ -214,6 +214,12 @@ bool ControlledPlugIn::SetSettings(std::span<const uint8_t> settings, int32_t)
     return true;
 }
 
+std::vector<std::string> ControlledPlugIn::GetUsedFilesOfSettings(std::span<const uint8_t> settings) const
+{
+    const bool isOwn = settings.size() >= kSettingsHeaderSize && SettingsCompatible(settings.data());
+    return isOwn ? filesInSettings(settings) : std::vector<std::string>();
+}
+
 // ---- The editor
 
 KxDSPEditor* ControlledPlugIn::MakeEditorView()

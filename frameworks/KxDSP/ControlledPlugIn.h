@@ -55,6 +55,7 @@ public:
     bool SettingsCompatible(const void* settings) const override;
     // Controls that the settings lack get their defaults; those that are not stored stay as they are.
     bool SetSettings(std::span<const uint8_t> settings, int32_t flags) override;
+    std::vector<std::string> GetUsedFilesOfSettings(std::span<const uint8_t> settings) const override;
 
     KxDSPEditor* MakeEditorView() override;
     void CloseEditor() override;

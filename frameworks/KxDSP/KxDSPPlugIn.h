@@ -130,6 +130,8 @@ public:
     virtual int32_t SetProgram(int32_t) { return 0; }
 
     virtual std::vector<std::string> GetUsedFiles() const { return {}; }
+    // Those that stored settings name. None for damaged or foreign bytes.
+    virtual std::vector<std::string> GetUsedFilesOfSettings(std::span<const uint8_t> /*settings*/) const { return {}; }
     virtual int32_t SetUsedFiles(const std::vector<std::string>& /*paths*/) { return 0; }
 
     // ---- Displays

@@ -1,10 +1,14 @@
 // What the node of a DSP plug-in adds to it: channel lists, echoes and the mini graphic.
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include "frameworks/KxDSP/ChannelEQ.h"
+#include "frameworks/KxDSP/SettingsFiles.h"
 #include "frameworks/KxPlugInGUI/ImageStore.h"
 #include "kxaudioengine/Engine/Host/CMDConfiguration.h"
+#include "kxaudioengine/Engine/PlugIns/MDMultiMonoPlug.h"
 #include "kxaudioengine/Engine/PlugIns/MDPlugTovel.h"
+#include "kxfiles/Source/CFileRef.h"
 
 #include <thread>
 
@@ -86,6 +90,27 @@ TEST_F(LibraryNode, aNameStaysInsideItsBuffer)
     node.PlugName(4, name);
     EXPECT_STREQ(name, "Cha");
     EXPECT_EQ(name[4], '#');
+}
+
+TEST_F(LibraryNode, findsTheFilesThatItsSettingsName)
+{
+    const auto namesIn = [](MDPlug& plug, const std::vector<uint8_t>& settings) {
+        std::vector<CFileRef> files;
+        plug.GetUsedFiles(settings.data(), Long(settings.size()), files);
+        return std::vector<std::string>(files.begin(), files.end());
+    };
+    const auto make = [] { return std::make_shared<MDPlugTovel>(1, std::make_unique<ChannelEQ>()); };
+    const std::vector<std::string> files { "/a.wav", "/b.wav" };
+    const auto own = make();
+    const auto surround = MDMultiMonoPlug::make(make);
+    const auto settings = settingsWithFiles(ChannelEQ().GetSettings(), files);
+    EXPECT_EQ(namesIn(*own, settings), files);
+    EXPECT_EQ(namesIn(*surround, settings), files);
+    EXPECT_THAT(namesIn(*own, { settings.begin(), settings.end() - 1 }), testing::IsEmpty()) << "damaged";
+
+    std::vector<uint8_t> ofSurround(size_t(surround->GetSettings(nullptr)));
+    surround->GetSettings(ofSurround.data());
+    EXPECT_THAT(namesIn(*surround, ofSurround), testing::IsEmpty());
 }
 
 TEST_F(LibraryNode, rendersItsGraphicAgainOnlyAfterAChange)

@@ -67,6 +67,7 @@ Long CPlugIn::GetXYPath(Long, Long&, float**, float**) { return 0; }
 Long CPlugIn::SetSideChain(short, short, short) { return 0; }
 void CPlugIn::SetAutomationCallBack(AutomationCallback, void*) {}
 Long CPlugIn::GetUsedFiles(std::vector<CFileRef>&) { return 0; }
+Long CPlugIn::GetUsedFiles(const void*, Long, std::vector<CFileRef>&) { return 0; }
 Long CPlugIn::SetUsedFiles(const std::vector<CFileRef>&) { return 0; }
 Long CPlugIn::GetNumBuses(Long, Long) { return 0; }
 Long CPlugIn::GetBusFormat(Long, Long, Long) { return 0; }

@@ -75,7 +75,9 @@ public:
     // Whom the plug-in tells of controls that it, or its editor, has changed. Set before it plays; called on any thread.
     virtual void SetAutomationCallBack(AutomationCallback callback, void* refCon);
 
+    // Adds the files that the plug-in uses, or that stored settings name.
     virtual Long GetUsedFiles(std::vector<CFileRef>& files);
+    virtual Long GetUsedFiles(const void* settings, Long size, std::vector<CFileRef>& files);
     virtual Long SetUsedFiles(const std::vector<CFileRef>& files);
 
     // Configurations: how many buses each has on its input or output side, and their formats.

@@ -595,6 +595,13 @@ Long MDMultiMonoPlug::SettingsCompatible(const void* settings)
     return first().SettingsCompatible(firstGroupIn(settings));
 }
 
+Long MDMultiMonoPlug::GetUsedFiles(const void* settings, Long size, std::vector<CFileRef>& files)
+{
+    MultiMonoSettingInfo info;
+    MultiMonoSettingGetInfo(&info, settings, size);
+    return first().GetUsedFiles(static_cast<const uint8_t*>(settings) + info.offset, info.size, files);
+}
+
 // ---- Displays
 
 void MDMultiMonoPlug::openEditor()

@@ -63,6 +63,7 @@ public:
     Long SetSettings(const void* settings, Long size, Long mode) override;
     Long SettingsCompatible(const void* settings) override;
     Long GetUsedFiles(std::vector<CFileRef>& files) override { return first().GetUsedFiles(files); }
+    Long GetUsedFiles(const void* settings, Long size, std::vector<CFileRef>& files) override;
     Long SetUsedFiles(const std::vector<CFileRef>& files) override { return first().SetUsedFiles(files); }
 
     // The editor stays valid when its channels are paired anew.

@@ -260,6 +260,12 @@ Long MDPlugTovel::GetUsedFiles(std::vector<CFileRef>& files)
     return m_plugIn ? addFiles(m_plugIn->GetUsedFiles(), files) : 0;
 }
 
+Long MDPlugTovel::GetUsedFiles(const void* settings, Long size, std::vector<CFileRef>& files)
+{
+    const std::span data(static_cast<const uint8_t*>(settings), size_t(std::max(size, 0)));
+    return m_plugIn ? addFiles(m_plugIn->GetUsedFilesOfSettings(data), files) : 0;
+}
+
 Long MDPlugTovel::SetUsedFiles(const std::vector<CFileRef>& files)
 {
     std::vector<std::string> paths;

@@ -44,6 +44,7 @@ public:
     Long SetSettings(const void* settings, Long size, Long mode) override;
     Long SettingsCompatible(const void* settings) override;
     Long GetUsedFiles(std::vector<CFileRef>& files) override;
+    Long GetUsedFiles(const void* settings, Long size, std::vector<CFileRef>& files) override;
     Long SetUsedFiles(const std::vector<CFileRef>& files) override;
 
     void* MakeEditorNSView(Long kind, TGroupID group) override;

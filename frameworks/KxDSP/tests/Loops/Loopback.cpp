@@ -1,6 +1,5 @@
 #include "frameworks/KxDSP/Loops/Loopback.h"
 
-#include "frameworks/KxDSP/SettingsFiles.h"
 #include "frameworks/KxDSP/tests/Loops/LoopHost.h"
 
 namespace {
@@ -151,7 +150,7 @@ TEST_F(LoopbackPlugIn, theTapeIsStoredWithTheSettings)
     const auto settings = plugIn.GetSettings();
     EXPECT_EQ(plugIn.GetSettings(), settings);
     EXPECT_EQ(host.files.size(), 1U) << "written once";
-    EXPECT_EQ(filesInSettings(settings), plugIn.GetUsedFiles());
+    EXPECT_EQ(plugIn.GetUsedFilesOfSettings(settings), plugIn.GetUsedFiles());
 
     LoopRig<Loopback> other;
     other.host.files = host.files;
