@@ -40,8 +40,11 @@ Long MD::MidiEvent(short kind, short index, const MidiRegion* event, int mode)
     const auto& state = m_parts.state;
     const bool isLive = event->time == kAtOnce;
     MidiRegion queued = *event;
-    if (!isLive)
+    if (!isLive) {
+        if (stream->isPastTimeStretch && queued.time >= 0)
+            queued.time = Long(int64_t(queued.time) * state.sampleRate / std::max(state.currentRate.get(), 1));
         queued.time += state.outputLatency - stream->lowLatencyOffset;
+    }
     const Long result = (isLive ? stream->liveEvents : stream->timedEvents)->push(queued);
 
     const Long kept = stream->kept;

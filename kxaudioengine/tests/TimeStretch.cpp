@@ -29,6 +29,11 @@ struct StretchPlug : GainPlug {
     int numEarly = 0;
 };
 
+struct PlayedTone : TonePlug {
+    void MidiEvent(const MidiRegion* event, bool) override { lastEvent = event->time; }
+    std::atomic<Long> lastEvent = -1;
+};
+
 AREGION* theRegion(Long, Long, void* region) { return static_cast<AREGION*>(region); }
 
 class TimeStretch : public testing::Test {
@@ -87,7 +92,7 @@ TEST_F(TimeStretch, leavesAloneWhatIsPlayedLive)
     track->SetPan(64, 0);
     track->SetVolume(90);
     engine->EnableStream(kAudioStream, 0, 1);
-    auto& tone = static_cast<TonePlug&>(insert(new TonePlug, kInstStream, 0));
+    auto& tone = static_cast<PlayedTone&>(insert(new PlayedTone, kInstStream, 0));
     tone.amplitude = 0;
     engine->SetStreamOutput(kInstStream, 0, 0, 1);
     engine->SetStreamVolume(kInstStream, 0, 90, 90);
@@ -111,6 +116,15 @@ TEST_F(TimeStretch, leavesAloneWhatIsPlayedLive)
     const Sound live = hear();
     EXPECT_NEAR(live.frequency, 441, 5);
     EXPECT_NEAR(live.peak, 0.5, 0.01);
+
+    // The host counts in the engine's time, which is half as fast.
+    const auto& state = engine->parts().state;
+    const Long soon = state.levelPos[kDeviceLevel] / 2 + kRate / 4;
+    const MidiRegion note { soon, 0, 0x90, 60, 100, 0 };
+    EXPECT_EQ(engine->MidiEvent(kInstStream, 0, &note, 0), 0);
+    play(kRate);
+    const Long offset = engine->GetStream(kInstStream, 0)->lowLatencyOffset;
+    EXPECT_NEAR(tone.lastEvent, 2 * soon + state.outputLatency - offset, 2);
 
     // Without it all plays at the engine's speed, from the next start on.
     engine->RemovePlug(&stretch, kOutputStream, 0);

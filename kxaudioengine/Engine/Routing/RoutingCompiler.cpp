@@ -298,6 +298,7 @@ void RoutingCompiler::tellStreams(const RoutingGraph& graph, const LowLatencyCha
         stream.isLive = isLive;
         stream.routedLevels = node->levels;
         stream.isPlanned = node->active;
+        stream.isPastTimeStretch = node->active && graph.timeStretchBus() && levelOf(*node) == kDeviceLevel;
     }
     if ((!isTimeNew && !changes.ofPlugIns) || !CMDPelionInterface::IsvsongPresent())
         return;

@@ -114,6 +114,8 @@ public:
     std::unique_ptr<MidiEventQueue> liveEvents;
     // True while the running plan has the stream: events for others are refused.
     std::atomic<bool> isPlanned = false;
+    // True while it keeps the device's time, though the engine plays faster or slower (RoutingPlan::timeStretchBus).
+    std::atomic<bool> isPastTimeStretch = false;
     // True while the host's thread works on the stream: the playing ones leave it out.
     std::atomic<bool> isHeld = false;
     // True while a playing thread works on it: others leave it out, such as one that has a newer plan.
