@@ -4,6 +4,9 @@
 #include "kxaudioengine/Engine/Host/Selectors.h"
 #include "kxaudioengine/Engine/Playing/KxAEProfile.h"
 #include "kxaudioengine/tests/EngineHost.h"
+#include "platform/base/Log.h"
+#include "platform/base/Settings.h"
+#include "platform/testing/Eventually.h"
 
 TEST(Life, blocksFollowTheDeviceAndThePreference)
 {
@@ -40,6 +43,21 @@ TEST(Life, anEngineCanEndAtAnyTime)
     EXPECT_EQ(engine->GetStream(kOutputStream, 0), nullptr);
     EXPECT_EQ(engine->Exit(), 0);
     engine.release()->DisposeDriver();
+}
+
+TEST(Life, threadsTellOnRequestHowTheyAreScheduled)
+{
+    EngineHost host;
+    const auto engine = host.makeEngine();
+    settings::setValue("MD_DebugThreadInfo", true);
+    LogCapture log;
+    std::string text;
+    ASSERT_EQ(engine->Init(1, false), 0);
+    EXPECT_TRUE(eventually([&] {
+        text += log.take();
+        return text.find("Thread info: processLevel=0, max_priority=") != std::string::npos;
+    }));
+    settings::setValue("MD_DebugThreadInfo", {});
 }
 
 TEST(Life, levelsBeginAheadOfTheDevice)

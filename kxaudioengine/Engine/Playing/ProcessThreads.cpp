@@ -1,5 +1,8 @@
 #include "kxaudioengine/Engine/Playing/ProcessThreads.h"
 
+#include <pthread.h>
+#include <sched.h>
+
 #include <algorithm>
 
 #include "kxaudioengine/Engine/Host/CMDConfiguration.h"
@@ -23,6 +26,19 @@ int threadPriority()
 {
     const int setting = std::clamp(settings::value("MD_ProcessThreadPriority").toInt(53), 36, 63);
     return 1 + (setting - 36) / 9;
+}
+
+// What the system has granted the calling thread.
+void logThreadInfo(eProcessLevel level)
+{
+    int policy = 0;
+    sched_param granted {};
+    timespec quantum {};
+    pthread_getschedparam(pthread_self(), &policy, &granted);
+    sched_rr_get_interval(0, &quantum);
+    const auto milliseconds = int(quantum.tv_sec * 1000 + quantum.tv_nsec / 1'000'000);
+    logMessage("Thread info: processLevel=%d, max_priority=%d, base_priority=%d, quantum=%d", level,
+        sched_get_priority_max(policy), granted.sched_priority, milliseconds);
 }
 
 int processorsToUse()
@@ -69,6 +85,8 @@ public:
 private:
     void run()
     {
+        if (settings::value("MD_DebugThreadInfo").toBool())
+            logThreadInfo(m_level);
         while (m_running) {
             m_wake.wait();
             m_busy = true;
