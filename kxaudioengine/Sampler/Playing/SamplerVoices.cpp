@@ -465,7 +465,10 @@ bool SamplerVoices::moveStart(CSamplerVoice& voice, const CSamplerVoice* legatoS
     const double part = m_state.modulation.has(kDestSampleStart) ? m_state.modulation.startSum() : 0;
     if (part <= 0)
         return false;
-    const Long length = std::min(stream.loopStart, stream.end) - stream.start;
+    Long length = std::min(stream.loopStart, stream.end) - stream.start;
+    // Of a sample on the disk, the voice plays what is in memory while the rest is being read.
+    if (Long inMemory = length; stream.audio->source() && stream.audio->inPart(stream.start, inMemory))
+        length = std::min(length, inMemory / 2);
     Long move = limitedMove(Long(part * length), length);
     constexpr Long kSoftAttack = 2;  // ms
     if (move > 0 && attack < kSoftAttack) {

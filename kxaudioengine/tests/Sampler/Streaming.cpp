@@ -171,6 +171,20 @@ TEST_F(StreamedSamples, fadeOutAndInWhereTheDiskIsLate)
     EXPECT_LT(step, sound.back() / 20);
 }
 
+TEST_F(StreamedSamples, soundAtOnceWhereverTheyStart)
+{
+    built.zone->file = addNoise("noise.wav");
+    built.zone->data.sampleEnd = kLength;
+    built.zone->data.loopFlags = 0;
+    load(true);
+    built.played.setSlot(2,
+        {{kSlotDestination, kDestSampleStart}, {kSlotSource, kSourceMaximum}, {kSlotAmount, 1000}});
+    const SleepingDisk disk;
+    built.played.press(60);
+    built.played.play(0.3);
+    EXPECT_GT(built.played.peak(0.2), 0.1);
+}
+
 TEST_F(StreamedSamples, costsOnlyTheVoiceWhoseFileFails)
 {
     built.zone->file = addNoise("noise.wav");
