@@ -166,7 +166,7 @@ Long MDSampler::PlugInfo(short selector)
     case kIsSampler: return 1;
     case kCategory: return m_category;
     case kInfoSoftExpression: return hasSoftExpression();
-    case kInfoNumConfigurations: return isCategory() ? 1 : 9;
+    case kInfoNumConfigurations: return isPlain() ? 9 : 1;
     case kInfoNumVoices: return m_player ? m_player->numVoicesRendered.get() : 0;
     default: return MDPlug::PlugInfo(selector);
     }
@@ -195,7 +195,7 @@ bool MDSampler::hasSoftExpression() const
 
 Long MDSampler::GetNumBuses(Long configuration, Long ofInput)
 {
-    if (isCategory())
+    if (!isPlain())
         return ofInput ? 0 : 1;
     constexpr Long kMultiOutput = 2;
     return ofInput ? 2 : configuration == kMultiOutput ? 11 : 1;
@@ -204,7 +204,7 @@ Long MDSampler::GetNumBuses(Long configuration, Long ofInput)
 // Configurations: mono, stereo, five stereo and six mono outputs, then the surround formats.
 Long MDSampler::GetBusFormat(Long configuration, Long ofInput, Long bus)
 {
-    if (isCategory())
+    if (!isPlain())
         return ofInput ? kBusUnknown : kBusStereo;
     if (ofInput)
         return bus == 0 ? kBusUnknown : configuration == 0 ? kBusMono : kBusStereo;
@@ -264,7 +264,7 @@ Long MDSampler::GetControlFlagsSub(short control)
     constexpr uint32_t kOnlyForCategories = kFlagHidden | kFlagUnavailable;
     if (!isSamplerControl(control))
         return 0;
-    const bool isHidden = control == kControlCutoffOnOff && !isCategory() && m_variant == 0;
+    const bool isHidden = control == kControlCutoffOnOff && isPlain();
     return Long(gSamplerControl[size_t(control)].flags + (isHidden ? kOnlyForCategories : 0));
 }
 
@@ -389,7 +389,7 @@ void MDSampler::didSetControl(int control, Long value)
     case kControlLevelVelocity: return updateVelocityCurve();
     default: break;
     }
-    if (!isCategory() && m_variant == 0)
+    if (isPlain())
         return;
     const Long fullCutoff = gSamplerControl[kControlCutoff].maximum;
     if (control == kControlEnv2Attack)

@@ -96,6 +96,8 @@ public:
     bool isCategory() const { return m_category != 0; }
     // 0, but for an MDHybridSampler.
     Long variant() const { return m_variant; }
+    // Neither of the two: only such a sampler has several outputs and a side chain.
+    bool isPlain() const { return m_category == 0 && m_variant == 0; }
 
     // ---- for the editor, and for samplers that show other controls than these
 

@@ -99,6 +99,8 @@ TEST_F(SamplerVariants, eachHybridPlaysAnInstrumentAndFindsItAgainByItsSettings)
     std::array<uint8_t, 248> settings;
     for (const auto variant : {kOrgan, kMorph, kBasic}) {
         LoadedHybrid sampler(variant), copy(variant);
+        EXPECT_EQ(sampler.PlugInfo(kInfoNumConfigurations), 1);
+        EXPECT_EQ(sampler.outputBusFormat[0], kBusStereo);
         sampler.SetControlValue(kVolume, 40);
         sampler.SetControlValue(kWaveform, 1);
         EXPECT_EQ(sampler.own(kControlVolume), 40);
