@@ -124,6 +124,25 @@ TEST_F(MixerContents, aDoubleClickOnAnOutputLeadsThere)
     }
 }
 
+TEST_F(MixerContents, bringIntoViewWhatIsSelectedForTheUser)
+{
+    for (int i = 0; i < 6; ++i)
+        add(WsChannelType::Audio, patch);
+    pane.resize(200, 760);
+    settle();
+    const auto isInView = [&](const Channel& channel) {
+        const auto index = size_t(patch->channels().indexOf(channel));
+        return eventually([&] { return strip(index).visibleRegion().boundingRect().width() == strip(index).width(); });
+    };
+    pane.selectChannel(patch->channels().last());
+    EXPECT_TRUE(isInView(patch->channels().last()));
+    pane.selectChannel(patch->channels().first());
+    EXPECT_TRUE(isInView(patch->channels().first()));
+    const auto added = mixer()->createChannelWithType(WsChannelType::Audio);
+    patch->addChannelInteractively(added, true);
+    EXPECT_TRUE(isInView(added));
+}
+
 TEST_F(MixerContents, stripsAreMovedByDragging)
 {
     const auto first = addNamed("first", WsChannelType::Instrument, patch);

@@ -301,6 +301,8 @@ void WsMixerViewController::setSelectedChannels(const WsChannels& channels)
         if (channels.contains(m_stripControllers[index]->channel()))
             indexes.append(index);
     m_view->setSelectionIndexes(indexes);
+    if (auto* strip = m_view->selectedChannelStripView())
+        m_view->scrollTileToVisible(strip);
 }
 
 void WsMixerViewController::selectionDidChange()

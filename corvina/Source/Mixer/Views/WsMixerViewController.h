@@ -82,7 +82,7 @@ public:
     std::shared_ptr<WsAbstractChannel> selectedChannel() const;
     // The plug-in that the library shows; null for none.
     std::shared_ptr<DfPlugIn> selectedPlugIn() const override;
-    // Channels that are not shown are left out.
+    // And brings the last one into view. Channels that are not shown are left out.
     void setSelectedChannels(const WsChannels& channels);
     void selectChannel(const std::shared_ptr<WsAbstractChannel>& channel) override { setSelectedChannels({channel}); }
 

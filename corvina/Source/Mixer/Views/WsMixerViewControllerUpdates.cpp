@@ -194,8 +194,6 @@ void WsMixerViewController::nodeChannelsChanged(
         return;
     if (wereAdded) {
         setSelectedChannels(change.channels);
-        if (auto* strip = m_view->selectedChannelStripView())
-            m_view->scrollTileToVisible(strip);
     } else if (!selected.isEmpty() && m_view->selectionIndexes().isEmpty() && !m_stripControllers.isEmpty()) {
         const auto next = selected.last() + 1 < formerStrips.size() ? formerStrips[selected.last() + 1]
                                                                    : m_stripControllers.last();
