@@ -51,8 +51,8 @@ void AutosavedConcert::perform(std::function<void()> work)
     });
 }
 
-void AutosavedConcert::write(
-    std::shared_ptr<FileWrapper> package, const QString& concertPath, std::function<void(bool wasWritten)> end)
+void AutosavedConcert::write(std::shared_ptr<FileWrapper> package, const QString& concertPath,
+    std::function<void(std::error_code problem)> end)
 {
     if (m_path.isEmpty()) {
         m_path = pathForCopyOf(concertPath);
@@ -67,7 +67,7 @@ void AutosavedConcert::write(
             logMessage("%s cannot be written: %s", qUtf8Printable(path), error.message().c_str());
             g_lastCopyFailed = true;
         }
-        end(!error);
+        end(error);
         --g_pendingCopies;
         g_pendingCopies.notify_all();
     });

@@ -7,6 +7,7 @@
 #include <functional>
 #include <future>
 #include <memory>
+#include <system_error>
 
 class FileWrapper;
 
@@ -15,8 +16,8 @@ class AutosavedConcert {
 public:
     // Replaces the former copy. `concertPath` is where the concert itself lies, empty for an untitled one. Returns at
     // once; `end` learns from another thread whether it went well.
-    void write(
-        std::shared_ptr<FileWrapper> package, const QString& concertPath, std::function<void(bool wasWritten)> end);
+    void write(std::shared_ptr<FileWrapper> package, const QString& concertPath,
+        std::function<void(std::error_code problem)> end);
     void remove();
     // The concert itself lies elsewhere now.
     void concertDidMove(const QString& concertPath);

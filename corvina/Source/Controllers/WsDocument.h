@@ -337,6 +337,7 @@ private:
     bool saveAs();
     bool saveAndTell(const QString& path, SaveOperation operation);
     void concertsDidMove();
+    void didEndAutosaving(const QString& problem);  // empty after a good one
 
     // What others tell the document.
     void registerPelionCallbacks();
@@ -382,6 +383,7 @@ private:
     AutosavedConcert m_autosavedConcert;
     bool m_sequencerShouldStartOnSwitch = false;  // back from the layout
     bool m_isAutosaving = false;
+    bool m_hasToldOfMissingCopy = false;
     bool m_isLive = false;
     bool m_isLoadingPatchFactory = false;
     bool m_patchlistHasMultipleSelection = false;

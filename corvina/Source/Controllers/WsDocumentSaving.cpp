@@ -10,6 +10,7 @@
 #include "corvina/Source/Controllers/Exchange/WsSaveAsOptionsController.h"
 #include "corvina/Source/Controllers/WsDocument.h"
 #include "corvina/Source/Controllers/WsDocumentController.h"
+#include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "corvina/Source/Controllers/WsPreferences.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Mappings/WsParameterMapping.h"
@@ -175,18 +176,31 @@ void WsDocument::writeAutosavedCopy()
         return;
     const QScopedValueRollback autosaves(m_isAutosaving, true);
     const AutosavedSounds::Collecting collecting(PnDocumentAutosavedSounds(m_pelionDocument));
-    const auto end = [this, copy = collecting.copy()](bool wasWritten) {
-        if (wasWritten && m_pelionDocument)
+    const auto end = [this, copy = collecting.copy()](std::error_code problem) {
+        if (!problem && m_pelionDocument)
             PnDocumentAutosavedSounds(m_pelionDocument).copyWasWritten(copy);
-        didAutosave(wasWritten);
+        didEndAutosaving(QString::fromStdString(problem ? problem.message() : std::string()));
     };
     try {
-        m_autosavedConcert.write(fileWrapperForConcert(), filePath(), [this, end](bool wasWritten) {
-            QMetaObject::invokeMethod(this, [=] { end(wasWritten); }, Qt::QueuedConnection);
+        m_autosavedConcert.write(fileWrapperForConcert(), filePath(), [this, end](std::error_code problem) {
+            QMetaObject::invokeMethod(this, [=] { end(problem); }, Qt::QueuedConnection);
         });
     } catch (const ArchiveError& damage) {
         logMessage("The concert cannot be saved by itself: %s", damage.what());
-        didAutosave(false);
+        didEndAutosaving(damage.text());
+    }
+}
+
+// Tells of the first copy that fails after a good one. On stage that waits, as does the next copy.
+void WsDocument::didEndAutosaving(const QString& problem)
+{
+    didAutosave(problem.isEmpty());
+    if (problem.isEmpty()) {
+        m_hasToldOfMissingCopy = false;
+    } else if (m_pelionDocument && isDirty() && !m_isLive && !std::exchange(m_hasToldOfMissingCopy, true)) {
+        Alert(Alert::Warning, tr("A crash would lose the changes to \"%1\".").arg(displayName()),
+            tr("The copy that brings them back could not be written. Save the concert to keep them.") + "\n\n" + problem)
+            .openFor(m_mainWindowController ? m_mainWindowController->window() : nullptr, [](auto) {});
     }
 }
 

@@ -1,6 +1,7 @@
 // Copies of unsaved changes: when they are written, when they go, and what a start after a crash makes of them.
 #include <gtest/gtest.h>
 
+#include <QApplication>
 #include <QDir>
 #include <QScopeGuard>
 #include <QTest>
@@ -22,6 +23,7 @@
 #include "platform/model/application/UserSettings.h"
 #include "platform/testing/AlertAnswer.h"
 #include "platform/testing/Eventually.h"
+#include "platform/testing/FileSizeLimit.h"
 #include "platform/testing/TemporaryFolder.h"
 
 namespace {
@@ -103,6 +105,28 @@ TEST_F(Autosaving, keepsConcertsOfOneNameApart)
     for (auto* document : documents.documents())
         document->performAutosave();
     EXPECT_TRUE(eventually([] { return autosavedConcerts().size() == 2; }));
+}
+
+TEST_F(Autosaving, tellsOnceThatNoCopyCanBeWritten)
+{
+    auto& concert = savedConcert();
+    const AlertAnswer answer("OK");
+    const auto failToCopy = [&] {
+        const FileSizeLimit fullDisk(0);
+        concert.setDirty(true);
+        concert.performAutosave();
+        EXPECT_TRUE(eventually([&] { return concert.hasUnautosavedChanges(); }));
+        EXPECT_TRUE(eventually([] { return !QApplication::activeModalWidget(); })) << "the message is answered";
+    };
+    failToCopy();
+    failToCopy();
+    EXPECT_EQ(answer.messages(), QStringList("A crash would lose the changes to \"Live.concert\"."));
+
+    concert.performAutosave();
+    ASSERT_TRUE(isCopied());
+    ASSERT_TRUE(eventually([&] { return !concert.hasUnautosavedChanges(); }));
+    failToCopy();
+    EXPECT_EQ(answer.messages().size(), 2) << "the disk is full again";
 }
 
 TEST_F(Autosaving, neverCompresses)
