@@ -186,7 +186,12 @@ QString WsParameterMapping::description() const
         .arg(ClassRegistry::nameOf(*this), QString::number(reinterpret_cast<quintptr>(this), 16), targetName(), name());
 }
 
-QString WsParameterMapping::accessibilityDescription() const { return tr("%1 in %2").arg(name(), targetName()); }
+// A strip or plug-in that is gone has no name any more.
+QString WsParameterMapping::accessibilityDescription() const
+{
+    const auto target = targetName();
+    return target.isEmpty() ? name() : tr("%1 in %2").arg(name(), target);
+}
 
 bool WsParameterMapping::isEqual(const Object& other) const
 {

@@ -280,6 +280,7 @@ TEST_F(PlugInMappings, showTheParameterOnAnyThreadWhileAwake)
 {
     const auto asleep = WsPlugInParameterMapping::parameterMappingWithChannelPlugInParameterIndex(piano, gainer, gain);
     EXPECT_EQ(asleep->name(), "Missing");
+    EXPECT_EQ(asleep->accessibilityDescription(), "Missing");
     EXPECT_FALSE(asleep->generateController());
     const auto mapping = awake(asleep);
     const auto bypass = awake(WsBypassParameterMapping::mappingWithChannelSlot(piano, 2));
