@@ -84,10 +84,11 @@ void FileCollector::begin(const fs::path& file)
 
 int32_t FileCollector::run(const UsedFiles& files)
 {
-    const auto count = double(std::max<size_t>(files.instruments.size() + files.sounds.size(), 1));
+    const auto count = double(files.instruments.size() + files.sounds.size());
     double done = 0;
     const auto takeAll = [&](const std::set<std::string>& paths, int32_t (FileCollector::*take)(const std::string&)) {
         for (const auto& path : paths) {
+            m_shareOfCopy = 1 / count;
             if (const int32_t status = (this->*take)(path); status != kFileOk)
                 return status;
             m_share = ++done / count;
@@ -157,6 +158,7 @@ int32_t FileCollector::takeInstrument(const std::string& path)
     bool isChanged = false;
     const bool isRead = instrument.Load(reference(*source)) == kFileOk;
     m_hasTakenSample = m_hasNewCopy = false;
+    m_shareOfCopy /= 1 + double(instrument.all<CSamplerFile>().size());
     for (CSamplerFile& sample : instrument.all<CSamplerFile>()) {
         isChanged = takeSample(*source, sample, status) || isChanged;
         if (status != kFileOk)
@@ -257,7 +259,8 @@ fs::path FileCollector::copy(const fs::path& source, const fs::path& folder, int
     }
     if (copied.empty()) {
         const auto written = unfinishedIn(folder);
-        status = copyFileData(written, source);
+        const auto showPart = [this, done = share()](int percent) { m_share = done + m_shareOfCopy * percent / 100; };
+        status = copyFileData(written, source, showPart);
         if (status != kFileOk)
             return {};
         copied = publish(written, folder, source.filename(), status);

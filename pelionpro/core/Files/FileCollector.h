@@ -75,6 +75,7 @@ private:
     bool m_hasNewCopy = false;
     std::map<std::filesystem::path, bool> m_foldersInside;  // whether they would come along with the project's
     std::atomic<double> m_share = 0;
+    double m_shareOfCopy = 0;  // of each file that is copied now: an instrument has several
     mutable std::mutex m_mutex;
     std::string m_currentFile;
 };

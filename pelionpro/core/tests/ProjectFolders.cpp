@@ -3,12 +3,15 @@
 #include <fstream>
 
 #include "frameworks/KxDSP/Loops/Playback.h"
+#include "kxfiles/Source/FileStatus.h"
+#include "pelionpro/core/Files/FileCollector.h"
 #include "pelionpro/core/Files/PnProjectFiles.h"
 #include "pelionpro/core/PnAlert.h"
 #include "pelionpro/core/PnRuntime.h"
 #include "pelionpro/core/tests/Playing.h"
 #include "pelionpro/core/tests/SquareInstrument.h"
 #include "platform/base/ReadFile.h"
+#include "platform/testing/FileSizeLimit.h"
 
 namespace fs = std::filesystem;
 
@@ -148,6 +151,20 @@ TEST_F(ProjectFolders, areLeftAsTheyWereByASaveThatFails)
     EXPECT_EQ(PnDocumentGetData(stage.document), before);
     ASSERT_TRUE(save(stage.folder.path() / "autosaved/Show.concert", kPnAutosave));
     EXPECT_FALSE(fs::exists(stage.folder.path() / "autosaved"));
+}
+
+TEST_F(ProjectFolders, tellHowMuchOfALargeFileIsCopied)
+{
+    constexpr uintmax_t half = 8 << 20;
+    const auto sound = library / "Long.wav";
+    std::ofstream(sound).close();
+    fs::resize_file(sound, 2 * half);
+    pelion::UsedFiles used;
+    used.sounds = {sound};
+    pelion::FileCollector collector(pelion::ProjectFolder(concert), {.sounds = true}, {});
+    const FileSizeLimit limit(half);
+    EXPECT_NE(collector.run(used), kFileOk);
+    EXPECT_NEAR(collector.share(), 0.5, 0.1);
 }
 
 TEST_F(ProjectFolders, areSavedWithoutWhatIsMissing)
