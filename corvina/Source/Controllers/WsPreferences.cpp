@@ -4,6 +4,7 @@
 #include <QDir>
 #include <QFile>
 #include <QFileInfo>
+#include <QStandardPaths>
 #include <algorithm>
 #include <bit>
 
@@ -82,10 +83,15 @@ void WsPreferences::initialize()
     const bool isPowerPC = JxHardwareUtilities::machineCpuType() == JxHardwareUtilities::PowerPC;
     settings().registerDefaults(basePreferences(resources(), isPowerPC ? "PowerPC" : "Intel",
         JxHardwareUtilities::cpuCount(), QString::fromStdString(machineModel())));
-    // Where the template chooser and the patch library find them.
+    // Templates and patches lie where the chooser and the library find them, the rest where the user looks first.
     const auto support = userApplicationSupportFolder();
-    settings().registerDefaults({{"WsCurrentOpenPanelPath_concertTemplate", stored(support + "/Corvina Concerts")},
-        {"WsCurrentOpenPanelPath_patch", stored(support + "/Corvina Patches")}});
+    using Paths = QStandardPaths;
+    settings().registerDefaults({
+        {"WsCurrentOpenPanelPath_concertTemplate", stored(support + "/Corvina Concerts")},
+        {"WsCurrentOpenPanelPath_patch", stored(support + "/Corvina Patches")},
+        {"WsCurrentOpenPanelPath_layout", stored(Paths::writableLocation(Paths::DocumentsLocation))},
+        {"WsCurrentOpenPanelPath_plates", stored(Paths::writableLocation(Paths::PicturesLocation))},
+    });
     static const auto observation = settings().observe("ViewingDistance",
         [](const auto&) { NotificationCenter::defaultCenter().post(updateViewingDepthNotification); });
 }

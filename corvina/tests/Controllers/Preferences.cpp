@@ -206,6 +206,8 @@ TEST_F(Preferences, rememberWhereFilePanelsWere)
     };
     EXPECT_TRUE(isOffered("concertTemplate", "Corvina Concerts")) << "a new template is one that the chooser finds";
     EXPECT_TRUE(isOffered("patch", "Corvina Patches")) << "a saved patch is one that the library finds";
+    for (const char* type : {"layout", "plates"})
+        EXPECT_TRUE(QFileInfo(WsPreferences::currentOpenPanelDirectoryForType(type)).isDir()) << type;
 }
 
 }  // namespace
