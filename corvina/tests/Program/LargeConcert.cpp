@@ -75,24 +75,37 @@ struct LargeConcert : testing::Test {
             program.keyboard.play(message);
         const double afterOnset = program.sound.recordFromOnset(start, 0.1).seconds();
         const auto heard = program.sound.since(start);
-        const auto onset = std::ranges::find_if(heard.samples(), [](float sample) { return std::abs(sample) > silence; });
+        const auto onset =
+            std::ranges::find_if(heard.samples(), [](float sample) { return std::abs(sample) > silence; });
         program.keyboard.play({0x80, low, 0});
         EXPECT_GT(afterOnset, 0);
         return std::chrono::duration<double>(double(onset - heard.samples().begin()) / rate);
     }
 
+    // Until the name has changed for the last time, so that no picture in between counts.
     Milliseconds timeToPicture(const std::function<void()>& change)
     {
         const QRect view = program.find(theStage()).frame;
         const auto name = StageOnScreen::pixelsOf(nameOfPatch, view.size()).translated(view.topLeft()).toRect();
         const auto shown = [&] {
-            return QGuiApplication::primaryScreen()->grabWindow(0, name.x(), name.y(), name.width(), name.height()).toImage();
+            return QGuiApplication::primaryScreen()
+                ->grabWindow(0, name.x(), name.y(), name.width(), name.height())
+                .toImage();
         };
-        const auto before = shown();
-        return timeOf([&] {
-            change();
-            EXPECT_TRUE(eventually([&] { return shown() != before; }));
-        });
+        auto picture = shown();
+        Milliseconds lastChange(0);
+        const auto start = std::chrono::steady_clock::now();
+        const auto changes = [&] {
+            const auto before = std::exchange(picture, shown());
+            if (picture == before)
+                return false;
+            lastChange = std::chrono::steady_clock::now() - start;
+            return true;
+        };
+        change();
+        EXPECT_TRUE(eventually(changes));
+        while (within(250ms, changes)) {}
+        return lastChange;
     }
 
     const int numPatches = isBenchmark ? 250 : 20;

@@ -1,6 +1,7 @@
 #include "corvina/Source/Workspace/Standard/Render/GL/WsGLMeshLoad.h"
 
 #include <QFileInfo>
+#include <algorithm>
 
 #include "corvina/Source/Workspace/Standard/Render/GL/WsGLMesh.h"
 #include "corvina/Source/Workspace/Standard/Render/GL/WsStageResources.h"
@@ -139,12 +140,28 @@ void WsGLMeshLoad::bindTexturesInCGLContextObj(GLContext& gl)
     bind(GL_TEXTURE0, m_colorTex);
 }
 
-void WsGLMeshLoad::fastDrawObjectInCGLContextObj(std::string_view name, GLContext& gl) const
+void WsGLMeshLoad::fastDrawObjectsInCGLContextObj(std::span<const std::string_view> names, GLContext& gl) const
 {
-    const auto* group = m_mesh->dictionaryForName(name);
-    if (group && group->vertexCount > 0)
-        gl.glDrawRangeElements(GL_TRIANGLES, group->indexStart, group->indexEnd, GLsizei(group->vertexCount),
-            GL_UNSIGNED_SHORT, offsetOf<uint16_t>(group->vertexStart));
+    WsGLMesh::Group run;
+    const auto drawRun = [&] {
+        if (run.vertexCount > 0)
+            gl.glDrawRangeElements(GL_TRIANGLES, run.indexStart, run.indexEnd, GLsizei(run.vertexCount),
+                GL_UNSIGNED_SHORT, offsetOf<uint16_t>(run.vertexStart));
+    };
+    for (const auto name : names) {
+        const auto* next = m_mesh->dictionaryForName(name);
+        if (!next || next->vertexCount == 0)
+            continue;
+        if (run.vertexCount > 0 && next->vertexStart == run.vertexStart + run.vertexCount) {
+            run.vertexCount += next->vertexCount;
+            run.indexStart = std::min(run.indexStart, next->indexStart);
+            run.indexEnd = std::max(run.indexEnd, next->indexEnd);
+        } else {
+            drawRun();
+            run = *next;
+        }
+    }
+    drawRun();
 }
 
 size_t WsGLMeshLoad::vertexDataLength() const { return m_vboID != 0 ? m_mesh->vertexData().size_bytes() : 0; }

@@ -8,6 +8,7 @@
 #pragma once
 
 #include <QSizeF>
+#include <span>
 #include <string_view>
 
 #include "corvina/Source/Workspace/Standard/Render/GL/WsGLAllocHelper.h"
@@ -41,8 +42,13 @@ public:
     void unbindMeshInContext(GLContext& gl);
     // Colour on unit 0, which is active afterwards; normal on 1, light on 2.
     void bindTexturesInCGLContextObj(GLContext& gl);
-    // An unknown name draws nothing.
-    void fastDrawObjectInCGLContextObj(std::string_view name, GLContext& gl) const;
+    // An unknown name draws nothing. Objects that follow one another in the mesh, too, take one call of OpenGL, which
+    // costs more than a small object.
+    void fastDrawObjectsInCGLContextObj(std::span<const std::string_view> names, GLContext& gl) const;
+    void fastDrawObjectInCGLContextObj(std::string_view name, GLContext& gl) const
+    {
+        fastDrawObjectsInCGLContextObj({&name, 1}, gl);
+    }
 
     // 0 before the first binding.
     unsigned vboID() const { return m_vboID; }

@@ -29,8 +29,7 @@ void WsMeshRenderer::createTextureSet(const WsRenderHost& workspace, const QSize
 void WsMeshRenderer::draw(GLContext& gl, const WsMatrix& matrix, Names names) const
 {
     drawing::loadMatrix(gl, matrix);
-    for (const auto name : names)
-        drawObject(gl, name);
+    drawObjects(gl, {names.begin(), names.size()});
 }
 
 void WsMeshRenderer::drawFrame(GLContext& gl, const WsNinePieces& pieces, const FrameNames& names) const

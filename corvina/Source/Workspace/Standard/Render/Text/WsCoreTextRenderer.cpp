@@ -203,7 +203,18 @@ void WsCoreTextRenderer::performRedrawIfNeeded()
     }
     const glColor back = glColor::from(m_backgroundColor);
     const glColor premultiplied {back.r * back.a, back.g * back.a, back.b * back.a, back.a};
-    delete m_dataPtr.exchange(new textureHolder {std::move(pixels), quad(), premultiplied});
+    delete m_dataPtr.exchange(new textureHolder {levelsOf(std::move(pixels)), quad(), premultiplied});
+}
+
+// Not left to OpenGL: without a graphics card, the draw thread would be busy with it for half a frame.
+std::vector<QImage> WsCoreTextRenderer::levelsOf(QImage pixels) const
+{
+    std::vector<QImage> levels {std::move(pixels)};
+    while (m_autoMipmap && levels.back().size() != QSize(1, 1)) {
+        const QSize half = (levels.back().size() / 2).expandedTo({1, 1});
+        levels.push_back(levels.back().scaled(half, Qt::IgnoreAspectRatio, Qt::SmoothTransformation));
+    }
+    return levels;
 }
 
 double WsCoreTextRenderer::topOfText() const
@@ -253,17 +264,14 @@ void WsCoreTextRenderer::renderTextureInContextObj(GLContext& gl)
         // Zone names are drawn with coordinates beyond the texture, over which a letter at its edge would smear.
         gl.glTexParameteri(target, GL_TEXTURE_WRAP_S, GL_CLAMP_TO_BORDER);
         gl.glTexParameteri(target, GL_TEXTURE_WRAP_T, GL_CLAMP_TO_BORDER);
-        if (m_autoMipmap) {
-            gl.glTexParameteri(target, GL_GENERATE_MIPMAP, GL_TRUE);
-            if (WsGLHasExtension(gl, "GL_EXT_texture_filter_anisotropic"))
-                gl.glTexParameterf(target, GL_TEXTURE_MAX_ANISOTROPY_EXT, 2);
-        }
+        if (m_autoMipmap && WsGLHasExtension(gl, "GL_EXT_texture_filter_anisotropic"))
+            gl.glTexParameterf(target, GL_TEXTURE_MAX_ANISOTROPY_EXT, 2);
     }
-    const QImage& pixels = m_currentData->pixels;
     gl.glBindTexture(target, m_texID);
     gl.glTexParameterfv(target, GL_TEXTURE_BORDER_COLOR, m_currentData->backingColor.raw());
-    gl.glTexImage2D(target, 0, GL_RGBA, pixels.width(), pixels.height(), 0, GL_BGRA, GL_UNSIGNED_INT_8_8_8_8_REV,
-        pixels.constBits());
+    for (GLint level = 0; const QImage& pixels : m_currentData->levels)
+        gl.glTexImage2D(target, level++, GL_RGBA, pixels.width(), pixels.height(), 0, GL_BGRA,
+            GL_UNSIGNED_INT_8_8_8_8_REV, pixels.constBits());
 }
 
 void WsCoreTextRenderer::renderVBOInContextObj(GLContext& gl)

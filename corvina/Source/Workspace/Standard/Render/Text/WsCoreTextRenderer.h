@@ -96,12 +96,13 @@ protected:
 
 private:
     struct textureHolder {
-        QImage pixels;  // the top row first
+        std::vector<QImage> levels;  // the top row first
         WsQuad vertices;
         glColor backingColor;
     };
 
     double topOfText() const;
+    std::vector<QImage> levelsOf(QImage pixels) const;
     WsQuad quad() const;
     void renderTextureInContextObj(GLContext& gl);
     void renderVBOInContextObj(GLContext& gl);

@@ -85,8 +85,8 @@ void WsRenderNode::unbind(GLContext& gl)
         m_mesh->unbindMeshInContext(gl);
 }
 
-void WsRenderNode::drawObject(GLContext& gl, std::string_view name) const
+void WsRenderNode::drawObjects(GLContext& gl, std::span<const std::string_view> names) const
 {
     if (m_mesh)
-        m_mesh->fastDrawObjectInCGLContextObj(name, gl);
+        m_mesh->fastDrawObjectsInCGLContextObj(names, gl);
 }

@@ -50,8 +50,9 @@ protected:
     virtual void drawOutlineItems(GLContext&, WsGLRenderer&) {}
     virtual void unbind(GLContext& gl);
 
-    // Draws an object of the bound mesh, if the node has one.
-    void drawObject(GLContext& gl, std::string_view name) const;
+    // Draw objects of the bound mesh, if the node has one.
+    void drawObjects(GLContext& gl, std::span<const std::string_view> names) const;
+    void drawObject(GLContext& gl, std::string_view name) const { drawObjects(gl, {&name, 1}); }
 
     std::shared_ptr<WsGLMeshLoad> m_mesh;  // may be null
     bool m_drawsGlow = false;

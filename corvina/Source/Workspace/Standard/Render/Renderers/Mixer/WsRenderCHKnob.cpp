@@ -53,14 +53,14 @@ void WsRenderCHKnob::drawDimmedItems(GLContext& gl, WsGLRenderer& renderer)
             draw(gl, knob.baseMatrix, {"KnobBase"});
         }
     }
+    const auto allLights = WsLightSet::range(0, lightCount());
     const WsDimmedBlending dimmed(gl, renderer);
     for (const auto& knob : dimmedItems<WsRTCHKnob>()) {
         gl.glUniform1f(body.brightness, knob.brightness);
         draw(gl, knob.knobMatrix, {"Knob", "MainLight"});
         gl.glUniform1f(body.brightness, unlitBrightness);
         draw(gl, knob.baseMatrix, {"KnobBase"});
-        for (const auto& light : lightNames())
-            drawObject(gl, light);
+        drawLights(gl, allLights, lightNames());
     }
 }
 

@@ -14,7 +14,9 @@ void WsRenderItem::bind(GLContext& gl)
 
 void WsRenderItem::drawLights(GLContext& gl, const WsLightSet& lights, std::span<const std::string> names) const
 {
+    std::vector<std::string_view> objects;
     for (const int light : lights)
         if (size_t(light) < names.size())
-            drawObject(gl, names[size_t(light)]);
+            objects.push_back(names[size_t(light)]);
+    drawObjects(gl, objects);
 }

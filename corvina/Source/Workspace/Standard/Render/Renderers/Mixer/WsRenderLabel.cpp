@@ -51,6 +51,9 @@ void WsRenderLabel::update(GLContext& gl)
 
 void WsRenderLabel::drawPass1(GLContext& gl, WsGLRenderer& renderer)
 {
+    // The controls, which are most of the frame, are prepared. A software renderer would only begin to draw them when
+    // all the rest is, too.
+    gl.glFlush();
     WsRenderNode::drawPass1(gl, renderer);
     if (!glItems().empty())
         drawLabels(gl, renderer);
