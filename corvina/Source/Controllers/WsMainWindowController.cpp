@@ -105,7 +105,7 @@ void WsMainWindowController::windowDidLoad()
     observeDocument();
     connect(outlineController(), &WsPatchListController::newChannelPanelWanted, this,
         [this] { m_mixerViewController->openNewChannelPanel(); });
-    connect(document, &WsDocument::treeWillChange, this, [this] { setWindowMode(Edit); });
+    connect(document, &WsDocument::treeWillChange, this, [this] { setWindowMode(Edit, ModeChange::IsNeeded); });
     connect(document, &Document::closed, this, &WsPreferencesController::closeWithConcert);
     m_browserController->resetBrowserStatus(this);
     // Its commands work in the whole window.
@@ -144,7 +144,7 @@ void WsMainWindowController::observeDocument()
 
 // ---- Modes ---------------------------------------------------------------------------------------------------------
 
-void WsMainWindowController::setWindowMode(WsWindowMode mode)
+void WsMainWindowController::setWindowMode(WsWindowMode mode, ModeChange change)
 {
     if (mode == m_windowMode || mode < Layout || mode > FullScreen)
         return;
@@ -152,8 +152,11 @@ void WsMainWindowController::setWindowMode(WsWindowMode mode)
     if (mode == FullScreen && !m_standardWorkspaceController->canMakeFullScreen())
         return Commands::validateToolBars();
     m_oldWindowMode = std::exchange(m_windowMode, mode);
-    if (!m_standardWorkspaceController->preUpdateViewState(m_oldWindowMode == Layout && mode == Edit)) {
+    const bool asks = change == ModeChange::CanBeRefused && m_oldWindowMode == Layout && mode == Edit;
+    if (!m_standardWorkspaceController->preUpdateViewState(asks)) {
         m_windowMode = m_oldWindowMode;
+        // The inspector and the layout toolbar have met what is selected now in the mode that was refused.
+        m_standardWorkspaceController->postSelectionChangedNotification();
         return Commands::validateToolBars();
     }
     auto* transition = showTransition();

@@ -52,7 +52,10 @@ public:
     // layout, which is edited in silence.
     WsWindowMode windowMode() const { return m_windowMode; }
     WsWindowMode oldWindowMode() const { return m_oldWindowMode; }
-    void setWindowMode(WsWindowMode mode);
+    // When screen controls overlap, the user is asked on the way from the layout, and can refuse; but not in the middle
+    // of something that has to be done in the new mode.
+    enum class ModeChange { CanBeRefused, IsNeeded };
+    void setWindowMode(WsWindowMode mode, ModeChange change = ModeChange::CanBeRefused);
     // Back to the mode before, if the stage is alone on the screen.
     void leaveFullScreenMode();
     // Makes room for what the user has to see: an alert above the stage would be all that is left of the window.

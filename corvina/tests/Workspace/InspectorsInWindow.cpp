@@ -1,3 +1,4 @@
+#include <QAbstractButton>
 #include <QAccessible>
 #include <QCheckBox>
 #include <QLabel>
@@ -14,7 +15,9 @@
 #include "corvina/Source/UI/Views/SegmentedProjectHeader.h"
 #include "corvina/Source/UI/Views/WsLearnButton.h"
 #include "corvina/Source/Workspace/Controls/Mixer/WsPMixerController.h"
+#include "corvina/Source/Workspace/Palette/WsPaletteController.h"
 #include "corvina/Source/Workspace/Standard/Window/WsInsertView.h"
+#include "corvina/Source/Workspace/Standard/Window/WsLayoutToolbarView.h"
 #include "corvina/Source/Workspace/Standard/Window/WsLearnController.h"
 #include "corvina/Source/Workspace/Standard/Window/WsPerformanceView.h"
 #include "corvina/Source/Workspace/Standard/Window/WsStandardWorkspaceController.h"
@@ -158,6 +161,37 @@ TEST_F(InspectorsInWindow, layoutModeEditsTheSelectedControl)
     stage().selectAllPluginElements();
     settle();
     EXPECT_EQ(pane().findChild<QLabel*>()->text(), "2 Screen Controls");
+}
+
+TEST_F(InspectorsInWindow, overlappingControlsThatAreShownCanBeArrangedAtOnce)
+{
+    setMode(Layout);
+    addMixerControl(stage(), "Round Knob", knob->unitRect());
+    window().focusController().setCurrentController(window().paletteController());
+    const AlertAnswer answer("Show overlapping objects");
+    window().setWindowMode(Edit);
+    settle();
+    EXPECT_EQ(answer.messages().size(), 1);
+    EXPECT_EQ(window().windowMode(), Layout);
+    EXPECT_EQ(pane().findChild<QLabel*>()->text(), "2 Screen Controls");
+    const auto* align = window().window()->findChild<WsLayoutToolbarView*>()->findChild<QAbstractButton*>();
+    EXPECT_TRUE(align->isEnabled());
+}
+
+TEST_F(InspectorsInWindow, whatIsDoneInEditModeGetsThereAlsoFromALayoutWithOverlappingControls)
+{
+    addMixerControl(stage(), "Round Knob", knob->unitRect());
+    endAction();
+    knob->pluginModel()->setOverrideParent(true);
+    const AlertAnswer answer("Show overlapping objects");
+    setMode(Layout);
+    undo.undo();
+    EXPECT_EQ(window().windowMode(), Edit);
+    EXPECT_EQ(document.currentNode(), patch);
+    setMode(Layout);
+    document.nodesWillBeAdded({});
+    EXPECT_EQ(window().windowMode(), Edit);
+    EXPECT_EQ(answer.messages(), QStringList());
 }
 
 TEST_F(InspectorsInWindow, eachMappingHasATabThatIsAddedDraggedAndClosed)

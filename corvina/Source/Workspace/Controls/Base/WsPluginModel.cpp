@@ -251,7 +251,7 @@ void WsPluginModel::performBothModeAction(const std::shared_ptr<WsAbstractNode>&
     if (node == document.layoutProxyNode())
         return performLayoutModeAction();
     if (auto* window = document.mainWindowController())
-        window->setWindowMode(WsWindowMode::Edit);
+        window->setWindowMode(WsWindowMode::Edit, WsMainWindowController::ModeChange::IsNeeded);
     document.setCurrentNode(node);
     standardWorkspace()->setKeyPluginElement(self(m_plugin));
 }

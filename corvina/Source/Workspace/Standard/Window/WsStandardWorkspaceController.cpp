@@ -162,6 +162,7 @@ bool WsStandardWorkspaceController::mayLeaveLayoutMode()
     alert.setDontWarnDefaultsKey("dontWarnAgain_WorkspaceObjectsOverlap", Alert::Default);
     if (alert.runModal() == Alert::Default)
         return true;
+    m_mainWindowController.focusController().setCurrentController(this);  // for the inspector and the arrow keys
     standardWorkspace()->selectOverlappingObjects();
     return false;
 }
