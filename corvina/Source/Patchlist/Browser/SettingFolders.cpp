@@ -33,10 +33,10 @@ std::shared_ptr<WsBrowserItem> channelStripItem(
             .tag = fileTag, .basePaths = folders, .extensions = {"cst"}, .accepts = accepts});
 }
 
-void tellNotLoaded(const QString& name, const QString& reason)
+void tellNotLoaded(const QString& name, const QString& reason, QWidget* window)
 {
     Alert(Alert::Warning, QCoreApplication::translate("SettingFolders", "“%1” could not be loaded.").arg(name), reason)
-        .openFor(QApplication::activeWindow(), [](auto) {});
+        .openFor(window ? window : QApplication::activeWindow(), [](auto) {});
 }
 
 }  // namespace settingFolders

@@ -21,7 +21,8 @@ bool showsUser();
 std::shared_ptr<WsBrowserItem> channelStripItem(
     WsBrowserMainController* parent, WsChannelType type, const std::function<bool(const QString& path)>& accepts = {});
 
-// Tells the user that a chosen setting cannot be used, with the reason if there is one to tell. Returns at once.
-void tellNotLoaded(const QString& name, const QString& reason = {});
+// Tells the user that a chosen file cannot be used, with the reason if there is one to tell: in front of that window,
+// or else of the active one. Returns at once.
+void tellNotLoaded(const QString& name, const QString& reason = {}, QWidget* window = nullptr);
 
 }  // namespace settingFolders

@@ -17,6 +17,7 @@
 #include "corvina/Source/Mixer/Views/Strip/WsChannelStripController.h"
 #include "corvina/Source/Mixer/Views/WsMIDISourceController.h"
 #include "corvina/Source/Mixer/Views/WsMixerViewController.h"
+#include "corvina/Source/Patchlist/Browser/SettingFolders.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractFolder.h"
 #include "corvina/Source/UI/Menus/MenuItems.h"
 #include "corvina/Source/UI/Menus/WsRadioMenu.h"
@@ -98,7 +99,7 @@ void WsChannelStripEditor::showChannelStripMenuForViewAtPoint(QWidget* view, con
     if (!m_currentChannel->hasChannelStripSetting())
         return;
     auto* menu = newChannelStripMenu(m_currentChannel, [this](const QString& name) {
-        tellError(tr("“%1” could not be loaded.").arg(name));
+        settingFolders::tellNotLoaded(name, {}, m_mixerController.window());
     }).release();
     menu->setParent(view, menu->windowFlags());
     menu->setAttribute(Qt::WA_DeleteOnClose);
@@ -114,8 +115,8 @@ bool WsChannelStripEditor::loadCSTFromPath(const QString& path)
 {
     const bool isLoaded = m_currentChannel->loadChannelStripWithContentsOfFileRestoreInputMonitoring(path, false);
     if (!isLoaded)
-        tellError(tr("“%1” could not be loaded.").arg(QFileInfo(path).fileName()),
-            channelStripFileProblem(path, m_currentChannel->type()));
+        settingFolders::tellNotLoaded(QFileInfo(path).fileName(),
+            channelStripFileProblem(path, m_currentChannel->type()), m_mixerController.window());
     return isLoaded;
 }
 
@@ -128,7 +129,8 @@ bool WsChannelStripEditor::loadAudioFileAtPath(const QString& path)
 {
     const bool isLoaded = m_currentChannel->loadAudioFileAtPath(path);
     if (!isLoaded)
-        tellError(tr("“%1” could not be loaded.").arg(QFileInfo(path).fileName()), audioFileProblem(path));
+        settingFolders::tellNotLoaded(
+            QFileInfo(path).fileName(), audioFileProblem(path), m_mixerController.window());
     return isLoaded;
 }
 
