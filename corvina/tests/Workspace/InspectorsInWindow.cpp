@@ -1,6 +1,7 @@
 #include <QAbstractButton>
 #include <QAccessible>
 #include <QCheckBox>
+#include <QComboBox>
 #include <QLabel>
 
 #include "corvina/Source/Controllers/Focus/InspectorPane.h"
@@ -309,6 +310,16 @@ TEST_F(InspectorsInWindow, aTouchedParameterIsLearnedAndEscapeTakesItBack)
     EXPECT_EQ(mapped(patch), "Pan");
     EXPECT_EQ(tabs(), "Attributes, Mappings, [Pan]");
     EXPECT_TRUE(pane().findChild<WsLearnButton*>()->learning());
+    QComboBox choice(window().window());
+    choice.addItem("Off");
+    choice.show();
+    choice.showPopup();
+    settle();
+    ASSERT_TRUE(QApplication::activePopupWidget());
+    QTest::keyClick(window().window()->windowHandle(), Qt::Key_Escape);
+    EXPECT_FALSE(QApplication::activePopupWidget());
+    EXPECT_TRUE(learning().learnModeEnabled()) << "Escape has closed a menu";
+    EXPECT_EQ(mapped(patch), "Pan");
     QTest::keyClick(window().window()->windowHandle(), Qt::Key_Escape);
     EXPECT_FALSE(learning().learnModeEnabled());
     EXPECT_EQ(mapped(patch), "");

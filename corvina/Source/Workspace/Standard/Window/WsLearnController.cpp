@@ -3,6 +3,7 @@
 #include <QApplication>
 #include <QKeyEvent>
 #include <algorithm>
+#include <utility>
 
 #include "corvina/Source/Controllers/WsDocument.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
@@ -146,11 +147,14 @@ void WsLearnController::learn(const std::function<void()>& change, const std::op
         m_learnedSteps.push_back({document().undoManager()->state(), controller});
 }
 
-// Also in a plug-in's window.
+// Also in a plug-in's window. A menu closes while a key is still asked whether it is a shortcut.
 bool WsLearnController::eventFilter(QObject* receiver, QEvent* event)
 {
-    if (event->type() != QEvent::KeyPress || !receiver->isWindowType() || QApplication::activeModalWidget()
-        || QApplication::activePopupWidget() || static_cast<QKeyEvent*>(event)->key() != Qt::Key_Escape)
+    if (event->type() == QEvent::ShortcutOverride && QApplication::activePopupWidget())
+        m_keyIsForMenu = true;
+    if (event->type() != QEvent::KeyPress || !receiver->isWindowType() || std::exchange(m_keyIsForMenu, false)
+        || QApplication::activeModalWidget() || QApplication::activePopupWidget()
+        || static_cast<QKeyEvent*>(event)->key() != Qt::Key_Escape)
         return false;
     abortLearnMode();
     return true;

@@ -65,4 +65,5 @@ private:
     std::function<void()> m_stopListening;  // to what was started, whatever the window's mode is by then
     Observation m_touchObservation;
     std::vector<LearnedStep> m_learnedSteps;
+    bool m_keyIsForMenu = false;
 };
