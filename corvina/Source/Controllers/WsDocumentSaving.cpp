@@ -198,8 +198,9 @@ void WsDocument::didEndAutosaving(const QString& problem)
     if (problem.isEmpty()) {
         m_hasToldOfMissingCopy = false;
     } else if (m_pelionDocument && isDirty() && !m_isLive && !std::exchange(m_hasToldOfMissingCopy, true)) {
+        const auto advice = tr("The copy that brings them back could not be written. Save the concert to keep them.");
         Alert(Alert::Warning, tr("A crash would lose the changes to \"%1\".").arg(displayName()),
-            tr("The copy that brings them back could not be written. Save the concert to keep them.") + "\n\n" + problem)
+            advice + "\n\n" + problem)
             .openFor(m_mainWindowController ? m_mainWindowController->window() : nullptr, [](auto) {});
     }
 }
