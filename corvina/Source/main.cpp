@@ -80,6 +80,7 @@ int main(int argc, char** argv)
     SingleProgram single(settingsFile);
     if (single.handOver(files))
         return 0;
+    QDir::setCurrent(QDir::homePath());  // where file panels begin before a folder was chosen
 
     theme::apply();
     quitOnSignals(endSession);
