@@ -381,14 +381,16 @@ void WsAppDelegate::midiObjectRemovedWarning()
 
 void WsAppDelegate::midiLoopDetectedWarning(WsMIDIPortReference port)
 {
-    if (!WsApplication::mainWindowController())
+    if (!WsApplication::mainWindowController() || m_loopsAskedAbout.contains(port))
         return;
+    m_loopsAskedAbout.append(port);
     makeRoomForAlert();
     Alert alert(Alert::Critical, tr("MIDI Loop detected"),
         tr("A MIDI Loop while receiving MIDI events on Port \"%1\" was detected.").arg(WsMIDIPortDisplayName(port)));
     alert.setButtons(tr("Take online"), tr("Trigger Panic"), tr("Keep offline"));
     alert.setEscapeAnswer(Alert::Other);
-    showStageMessage(alert, [port](Alert::Answer answer) {
+    showStageMessage(alert, [this, port](Alert::Answer answer) {
+        m_loopsAskedAbout.removeOne(port);
         auto* document = WsApplication::currentDocument();
         const bool isThorough = WsModifierKeysAreDown(Qt::AltModifier);
         if (answer == Alert::Default)

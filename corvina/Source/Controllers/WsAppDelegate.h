@@ -97,4 +97,5 @@ private:
     DelayedCalls m_delayed;
     QList<WsMIDIPortReference> m_removedPorts;  // the user has not been warned of them yet
     bool m_isWarningOfMIDIInput = false;
+    QList<WsMIDIPortReference> m_loopsAskedAbout;
 };

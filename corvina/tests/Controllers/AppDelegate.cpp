@@ -220,6 +220,8 @@ TEST_F(AppDelegate, leavesAPerformerTheKeyboardWhileItAsksAboutALoop)
     const auto question = [&] { return controller->window()->findChild<QMessageBox*>(); };
     ASSERT_TRUE(eventually([&] { return question() && question()->isVisible(); }));
     EXPECT_FALSE(question()->isModal());
+    detectLoop();  // which lasts: the same question would come again and again
+    QCoreApplication::processEvents();
     question()->close();
     EXPECT_TRUE(eventually([&] { return !question(); }));
     EXPECT_TRUE(panics.stays()) << "to close it is no answer";

@@ -177,6 +177,21 @@ TEST_F(Actions, followEventsButNotTheirOwn)
     EXPECT_EQ(patch->rangeHigh(), 4);
 }
 
+TEST_F(Actions, haveTheStageShowANewNameOfTheCurrentPatch)
+{
+    const auto name = assign(CurrentPatch, 20, WsController::Absolute);
+    engine->workspaceCenter().bindToCurrentThread();
+    QString shown;
+    const auto observation =
+        engine->workspaceCenter().addObserver(WsCorvinaEngine::workspaceParameterUpdatedNotification,
+            [&](const auto& update) { shown = update.mapping == name ? name->stringValue() : shown; });
+    const auto tick = [&] { engine->calculateThreadDeliverWithSetup(document.hardwareSetup()); };
+    tick();
+    organ->setName("Harmonium");
+    EXPECT_TRUE(eventually([&] { return shown == "Harmonium"; }, tick));
+    engine->workspaceCenter().unbind();
+}
+
 // What the buttons and faders of a desk do through the main window.
 TEST_F(Actions, areDoneByThePressOfAButton)
 {

@@ -80,7 +80,6 @@ TEST_F(SelectedStrips, areLeftAloneByAnUnselectedOneAndByAnExclusiveSolo)
     EXPECT_TRUE(isUpToDate(pane));
 }
 
-// A control that learns tells a drag from single changes by the mapping.
 TEST_F(SelectedStrips, comeBackWithAClickOnTheHeaderOfThePane)
 {
     const auto clickHeader = [&] {
@@ -117,6 +116,7 @@ TEST_F(SelectedStrips, areAnnouncedWithThoseBefore)
     EXPECT_EQ(change.newSelectedChannels, pane.selectedStripControllers());
 }
 
+// A control that learns tells a drag from single changes by the mapping.
 TEST_F(SelectedStrips, aDragReportsOneAndTheSameMapping)
 {
     std::vector<std::shared_ptr<WsMapping>> touched;

@@ -17,7 +17,8 @@ struct WsActionParameterMapping::Scene {
     // Counted from 1; 0 outside the enabled sets. A set can be current itself.
     int32_t numberOfCurrentSet() const
     {
-        const auto place = current ? std::max(sets().indexOf(current), sets().indexOf(current->parent())) : -1;
+        const auto all = sets();
+        const auto place = current ? std::max(all.indexOf(current), all.indexOf(current->parent())) : -1;
         return int32_t(place + 1);
     }
 };

@@ -63,7 +63,7 @@ void WsNewChannelController::createChannels(const NewChannelSheet& sheet, WsDocu
         const LoadingBar bar(tr("Loading Channel..."));
         for (int i = 0; i < choices.count; ++i) {
             bar.show(double(i) / choices.count);
-            hasCreated |= createChannel(choices.type(), document, &configuration) != nullptr;
+            hasCreated |= createChannel(choices.type(), document, node, &configuration) != nullptr;
         }
     }
     tellUnreadSetting();
@@ -78,22 +78,23 @@ std::shared_ptr<WsAbstractChannel> WsNewChannelController::createChannelWithType
     WsChannelType type, WsDocument& document, bool performsConfiguration)
 {
     NewChannelConfiguration configuration;
-    const auto channel = createChannel(type, document, performsConfiguration ? &configuration : nullptr);
+    const auto channel = createChannel(type, document, document.currentNode(), performsConfiguration ? &configuration : nullptr);
     tellUnreadSetting();
     if (auto* controller = document.mainWindowController(); controller && channel)
         controller->didCreateNewChannel();
     return channel;
 }
 
-std::shared_ptr<WsAbstractChannel> WsNewChannelController::createChannel(
-    WsChannelType type, WsDocument& document, NewChannelConfiguration* configuration)
+std::shared_ptr<WsAbstractChannel> WsNewChannelController::createChannel(WsChannelType type, WsDocument& document,
+    const std::shared_ptr<WsAbstractNode>& node, NewChannelConfiguration* configuration)
 {
-    const auto node = document.currentNode();
     if (!node) {
         logText("No selected node for channel create");
         return nullptr;
     }
-    const auto index = m_mixerController.insertionIndex();
+    // The player may have changed the patch meanwhile.
+    const bool isShown = m_mixerController.selectedNode() == node;
+    const auto index = isShown ? m_mixerController.insertionIndex() : node->countOfNormalChannels();
     QString error;
     const auto channel = document.mixerModel()->createChannelWithType(type, &error);
     if (!channel) {

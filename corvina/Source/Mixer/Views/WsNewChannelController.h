@@ -41,8 +41,8 @@ public:
         WsAbstractNode& node, bool interactively, NewChannelConfiguration& configuration, QString& error);
 
 private:
-    std::shared_ptr<WsAbstractChannel> createChannel(
-        WsChannelType type, WsDocument& document, NewChannelConfiguration* configuration);
+    std::shared_ptr<WsAbstractChannel> createChannel(WsChannelType type, WsDocument& document,
+        const std::shared_ptr<WsAbstractNode>& node, NewChannelConfiguration* configuration);
     void createChannels(const NewChannelSheet& sheet, WsDocument& document);
     void tellUnreadSetting();
 

@@ -192,10 +192,13 @@ void WsAbstractNode::updateEngine() const
         engine->updatedNodes();
 }
 
-void WsAbstractNode::updateLists() const
+void WsAbstractNode::updateNames() const
 {
-    if (const auto engine = this->engine())
-        engine->listEvent(ListEvent::updated);
+    const auto engine = this->engine();
+    if (!engine)
+        return;
+    engine->listEvent(ListEvent::updated);
+    engine->mappingEventWithInfo(MappingEvent::nodesUpdate);
 }
 
 QString WsAbstractNode::name() const { return m_engineNode->name(); }
@@ -205,7 +208,7 @@ void WsAbstractNode::setName(const QString& name)
     const bool hasChanged = change("name", inTwin(&WsNodeEngine::name, &WsNodeEngine::setName), nameInOneLine(name),
         &WsAbstractNode::setName, tr("Change %1 Name").arg(localizedTypeName()));
     if (hasChanged)
-        updateLists();
+        updateNames();
 }
 
 void WsAbstractNode::setUniqueUntitledNameInFolder(
@@ -239,7 +242,7 @@ void WsAbstractNode::setOwnDisabled(bool disabled)
     const bool hasChanged = change("disabled", inTwin(&WsNodeEngine::disabled, &WsNodeEngine::setDisabled), disabled,
         &WsAbstractNode::setOwnDisabled, (disabled ? tr("Disable %1") : tr("Enable %1")).arg(localizedTypeName()));
     if (hasChanged)
-        updateLists();
+        updateNames();
 }
 
 float WsAbstractNode::tempo() const { return m_engineNode->tempo(); }

@@ -373,8 +373,8 @@ private:
     std::shared_ptr<WsCorvinaEngine> engine() const;
     // After a change that the stage or the engine must follow.
     void updateEngine() const;
-    // After one that only the lists on the stage show: a patch that waits for the keys to be let go still comes.
-    void updateLists() const;
+    // After one that only the names on the stage show: a patch that waits for the keys to be let go still comes.
+    void updateNames() const;
     std::shared_ptr<WsAbstractNode> nodeOfTwin(const std::shared_ptr<WsNodeEngine>& twin) const;
     template <typename Details>
     void post(NotificationName<Details> name, NotificationDetails<Details> details = NoDetails())

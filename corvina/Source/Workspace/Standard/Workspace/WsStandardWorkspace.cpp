@@ -177,6 +177,8 @@ std::shared_ptr<Object> WsStandardWorkspace::initWithCoder(Coder& coder)
     if (!m_pluginGroups)
         m_pluginGroups = make<WsPluginGroups>();
     m_shelfManager->unpackShelfObjects();
+    // They are stored without an order, in which they would be drawn.
+    m_viewItems = viewObjectsInReadingOrder();
     lockedRegroupBackgroundObjects();
     damage.dismiss();
     return self(this);

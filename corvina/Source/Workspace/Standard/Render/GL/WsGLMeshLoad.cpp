@@ -152,7 +152,8 @@ void WsGLMeshLoad::fastDrawObjectsInCGLContextObj(std::span<const std::string_vi
         const auto* next = m_mesh->dictionaryForName(name);
         if (!next || next->vertexCount == 0)
             continue;
-        if (run.vertexCount > 0 && next->vertexStart == run.vertexStart + run.vertexCount) {
+        const bool endsATriangle = run.vertexCount > 0 && run.vertexCount % 3 == 0;
+        if (endsATriangle && next->vertexStart == run.vertexStart + run.vertexCount) {
             run.vertexCount += next->vertexCount;
             run.indexStart = std::min(run.indexStart, next->indexStart);
             run.indexEnd = std::max(run.indexEnd, next->indexEnd);

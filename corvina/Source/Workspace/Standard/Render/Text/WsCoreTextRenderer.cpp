@@ -210,7 +210,7 @@ void WsCoreTextRenderer::performRedrawIfNeeded()
 std::vector<QImage> WsCoreTextRenderer::levelsOf(QImage pixels) const
 {
     std::vector<QImage> levels {std::move(pixels)};
-    while (m_autoMipmap && levels.back().size() != QSize(1, 1)) {
+    while (m_autoMipmap && std::max(levels.back().width(), levels.back().height()) > 1) {
         const QSize half = (levels.back().size() / 2).expandedTo({1, 1});
         levels.push_back(levels.back().scaled(half, Qt::IgnoreAspectRatio, Qt::SmoothTransformation));
     }
