@@ -16,8 +16,6 @@
 #include <vector>
 
 #include "kxfiles/Source/FileSystem.h"
-
-#include "kxfiles/Source/FileSystem.h"
 #include "platform/base/plist/PropertyList.h"
 
 // How the components of a path are written.
