@@ -116,6 +116,7 @@ struct LargeConcert : testing::Test {
 
 TEST_F(LargeConcert, isOpenedSavedAndPlayedWithoutDelayAndInLittleMemory)
 {
+    program.replaceServer(rate, 256);  // a period as short as on stage: messages wait for the next one
     reportTime("Starting with 250 patches", timeOf([&] { program.openConcert(path); }), 3s);
     reportFigure("Memory with 250 patches", memoryOf(program.processId()), "MB", 500);
 
@@ -133,7 +134,7 @@ TEST_F(LargeConcert, isOpenedSavedAndPlayedWithoutDelayAndInLittleMemory)
         toSound.push_back(timeToSound({{0xC0, 1}, {0x90, low, 100}}) - ofNote);
         toPicture.push_back(timeToPicture([&] { program.keyboard.play({0xC0, uint8_t(2 + i)}); }));
     }
-    reportTime("From a patch change to its sound, a period being 21.3 ms", middleOf(toSound), 22ms);
+    reportTime("From a patch change to its sound, a period being 5.3 ms", middleOf(toSound), 6ms);
     reportTime("From a patch change among 250 to its name on the screen", middleOf(toPicture), 50ms);
 }
 
