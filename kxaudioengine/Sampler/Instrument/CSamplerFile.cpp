@@ -323,8 +323,10 @@ Long CSamplerFile::LoadAudioData(const CSamplerInst& instrument)
     // Older instruments do not tell whole numbers from floats, nor the speakers of more than two channels.
     const bool lacksFormat = data.bits == 32 && data.dataFormat == 0;
     const bool lacksSpeakers = data.fileChannels > 2 && data.speakers == 0;
-    if ((lacksFormat || lacksSpeakers) && embeddedAt == 0)
-        ReadAudioInfo();
+    const std::pair before(data.dataFormat, data.speakers);
+    if ((lacksFormat || lacksSpeakers) && embeddedAt == 0 && ReadAudioInfo()
+        && std::pair(data.dataFormat, data.speakers) != before)
+        noteChange();
     auto status = loadOnce(instrument);
     if (status == kFileEnd && embeddedAt == 0 && ReadAudioInfo()) {  // the file is not the one that was described
         noteChange();

@@ -15,11 +15,12 @@ constexpr float kSingleOutputGain = 0.7079458F;  // of a single output that is h
 
 bool isWithin(Long value, Long low, Long high) { return value >= low && value <= high; }
 
-// The output for a channel of a surround sample. One that is not there stands for a channel without a speaker.
+// The output for a channel of a surround sample. One that is not there stands for a channel without a speaker, such as
+// those of a sample that does not tell its speakers.
 int speakerOf(const ZoneMatrix::Zone& zone, int channel)
 {
     constexpr int kMostSpeakers = 8;
-    return channel < kMostSpeakers ? int(zone.speakers >> 4 * channel & 15) : int(kChannelNone);
+    return zone.speakers != 0 && channel < kMostSpeakers ? int(zone.speakers >> 4 * channel & 15) : int(kChannelNone);
 }
 
 // The frames that a start may move on by, so that enough are left.
@@ -174,13 +175,14 @@ void SamplerVoices::startUnison(const ZoneMatrix::Entry& entry, const Start& sta
         }
         // In surround each pair of the sample's channels has a voice.
         const int numChannels = m_state.isSurround ? entry.zone->audio->channels() : 1;
+        size_t numPairs = 0;
         for (one.firstChannel = 0; one.firstChannel < numChannels; one.firstChannel += 2) {
             if (one.firstChannel > 0 && speakerOf(*entry.zone, one.firstChannel) >= m_state.numOutputs)
                 continue;
             if (auto* voice = startVoice(entry, one)) {
                 if (!m_state.isLegato() || one.legatoSource)
                     setGlide(*voice, one.legatoSource ? one.legatoSource->key : m_lastKey);
-                limit(*voice);
+                limit(*voice, ++numPairs);
             }
         }
     };
@@ -467,7 +469,9 @@ bool SamplerVoices::moveStart(CSamplerVoice& voice, const CSamplerVoice* legatoS
         return false;
     Long length = std::min(stream.loopStart, stream.end) - stream.start;
     // Of a sample on the disk, the voice plays what is in memory while the rest is being read.
-    if (Long inMemory = length; stream.audio->source() && stream.audio->inPart(stream.start, inMemory))
+    const Long last = stream.hasLoop() ? stream.loopEnd + stream.crossfadeLength : stream.end;
+    Long inMemory = INT32_MAX;
+    if (stream.audio->source() && stream.audio->inPart(stream.start, inMemory) && last - stream.start > inMemory)
         length = std::min(length, inMemory / 2);
     Long move = limitedMove(Long(part * length), length);
     constexpr Long kSoftAttack = 2;  // ms
@@ -495,7 +499,8 @@ void SamplerVoices::setGlide(CSamplerVoice& voice, Long origin) const
 
 // ---- who gives way
 
-void SamplerVoices::limit(const CSamplerVoice& newest)
+// Makes room for the newest voices. They play the channels of one sample: none of them gives way to another.
+void SamplerVoices::limit(const CSamplerVoice& newest, size_t numNewest)
 {
     const int64_t time = newest.startTime;
     if (m_state.isMono()) {
@@ -520,7 +525,7 @@ void SamplerVoices::limit(const CSamplerVoice& newest)
         ofKey += voice->group() == group && voice->key == newest.key;
     }
     if (total > totalLimit || ofGroup > groupLimit || ofKey > kMostVoicesOfKey)
-        KillVoice(1, group, { .time = time, .key = newest.key }, groupLimit, totalLimit);
+        KillVoice(numNewest, group, { .time = time, .key = newest.key }, groupLimit, totalLimit);
 }
 
 // Cuts one of the voices from `first` on, with those that started together with it, and answers how many that were.

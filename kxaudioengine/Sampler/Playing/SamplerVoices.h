@@ -87,7 +87,7 @@ private:
     bool moveStart(CSamplerVoice& voice, const CSamplerVoice* legatoSource, Long legatoPosition, Long& attack);
     void setGlide(CSamplerVoice& voice, Long origin) const;
 
-    void limit(const CSamplerVoice& newest);
+    void limit(const CSamplerVoice& newest, size_t numNewest);
     int KillVoice(size_t first, const ZoneMatrix::Group* group, const Note& note, Long groupLimit, Long totalLimit);
     void cut(CSamplerVoice& voice, int64_t time) const;
     void returnToHeldNote(int64_t time, Long frames);

@@ -1,5 +1,6 @@
 #include "kxaudioengine/Sampler/Samples/SampleAudio.h"
 
+#include <cstdlib>
 #include <cstring>
 
 #include "kxaudioengine/Engine/Disk/ReadAhead.h"
@@ -19,9 +20,11 @@ std::shared_ptr<SampleAudio> SampleAudio::make(Long length, int channels, int by
     std::shared_ptr<SampleAudio> audio(new SampleAudio(length, channels, bytesPerSample, converter));
     auto& memory = CMDVMManager::GetGlobalVMManager();
     auto* block = memory.Allocate(audio->memorySize(), CMDVMManager::kCaching);
-    if (!block)
+    // Samples stay where they are, so that segments may be full of gaps while the heap has room.
+    void* samples = block ? memory.Lock(block) : std::calloc(audio->memorySize(), 1);
+    if (!samples)
         return nullptr;
-    audio->m_memory = { static_cast<uint8_t*>(memory.Lock(block)), Free { block } };
+    audio->m_memory = { static_cast<uint8_t*>(samples), Free { block } };
     // Silence is in the middle of unsigned bytes.
     float zero = 0;
     if (converter)
@@ -31,8 +34,10 @@ std::shared_ptr<SampleAudio> SampleAudio::make(Long length, int channels, int by
     return audio;
 }
 
-void SampleAudio::Free::operator()(uint8_t*) const
+void SampleAudio::Free::operator()(uint8_t* samples) const
 {
+    if (!block)
+        return std::free(samples);
     auto& memory = CMDVMManager::GetGlobalVMManager();
     memory.Unlock(block);
     memory.Free(block);

@@ -81,7 +81,7 @@ private:
     const float* convert(Long first, Long frames, TempCache& cache) const;
 
     struct Free {
-        CMDVMManager::SVMBlock* block;
+        CMDVMManager::SVMBlock* block;  // NoHandle: on the heap
         void operator()(uint8_t*) const;
     };
     const Long m_number;  // no other ever has it

@@ -5,6 +5,7 @@
 #include <cstring>
 
 #include "kxaudioengine/Sampler/Samples/CMDVMManager.h"
+#include "kxaudioengine/Sampler/Samples/SampleAudio.h"
 #include "platform/base/Log.h"
 #include "platform/base/Settings.h"
 
@@ -119,6 +120,16 @@ TEST_F(SampleMemory, endsWithTheLastSegment)
     EXPECT_NE(third, CMDVMManager::NoHandle);
     memory.Free(second);
     memory.Free(third);
+}
+
+// The manager that all samples share is made here, as long as no other file's tests have run before.
+TEST_F(SampleMemory, forASampleIsTheHeapsWhenThereIsNoSegmentLeft)
+{
+    constexpr int kAll = 1 << 30;
+    store({ { "MinVMSizeMB", 0 }, { "MinCMSizeMB", kAll }, { "MaxCMSizeMB", kAll } });
+    const auto audio = SampleAudio::make(1000, 2);
+    ASSERT_TRUE(audio);
+    EXPECT_EQ(audio->floats()[1999], 0);
 }
 
 TEST_F(SampleMemory, storesTheSettingsThatTheHostChanges)

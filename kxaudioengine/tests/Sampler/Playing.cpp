@@ -584,18 +584,29 @@ TEST(SamplerPlaying, playsEachChannelOfASurroundSampleOnItsSpeaker)
         = writeSound(folder.path() / "surround.wav", samples, 24, bytes::fourCC("WAVE"), kBus5_1);
     instrument.zone->file = instrument.instrument.AddObject(std::make_unique<CSamplerFile>(&file));
     instrument.begin();
-    instrument.played.press(60);
-    instrument.played.play(0.2);
+    auto& played = instrument.played;
+    played.set(kControlVoices, 1);  // of all speakers together
+    const auto hear = [&](int key) {
+        played.press(key);
+        played.play(0.2);
+        std::array<int, kNumChannelSlots> heard {};
+        for (size_t slot = 0; slot < heard.size(); ++slot)
+            heard[slot] = int(std::lround(10 * played.peak(0.1, 0.2, slot)));
+        return heard;
+    };
 
     AudioFileInfo info;
     ASSERT_EQ(GetAudioFileInfo(file, &info), 0);
     std::array<int, kNumChannelSlots> expected {};
     for (int channel = 0; channel < kNumChannels; ++channel)
         expected[size_t(info.channelIDs[channel])] = channel + 1;
-    std::array<int, kNumChannelSlots> heard {};
-    for (size_t slot = 0; slot < heard.size(); ++slot)
-        heard[slot] = int(std::lround(10 * instrument.played.peak(0.1, 0.2, slot)));
-    EXPECT_EQ(heard, expected);
+    EXPECT_EQ(hear(60), expected);
+    EXPECT_EQ(hear(62), expected) << "the first note has not given way";
+
+    // Samples inside older instruments do not tell their speakers.
+    instrument.zone->file->data.speakers = 0;
+    instrument.instrument.CompileMatrix();
+    EXPECT_EQ(hear(64), (std::array<int, kNumChannelSlots> { 1, 2 }));
 }
 
 TEST(SamplerPlaying, losesNoNoteEndsInFloodsOfEvents)

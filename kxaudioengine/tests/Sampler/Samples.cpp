@@ -197,6 +197,33 @@ TEST(Samples, thatWereReplacedAreDescribedAnew)
     instrument.DecRefCount();
 }
 
+TEST(Samples, ofOlderInstrumentsAreDescribedOnce)
+{
+    SamplerHost host;
+    const TemporaryFolder folder;
+    const CFileRef place((folder.path() / "a.ovt").c_str());
+    const auto whole = (folder.path() / "whole numbers.wav").string();
+    outputOf("sox -n -r 8000 -b 32 -e signed '" + whole + "' synth 0.1 sine 400");
+    {
+        CSamplerInst older(true);
+        const auto surround
+            = writeSound(folder.path() / "surround.wav", samplesOf(600, 1), 24, bytes::fourCC("WAVE"), kBus5_1);
+        addSample(older, surround).file->data.speakers = 0;
+        addSample(older, CFileRef(whole.c_str()));
+        ASSERT_EQ(older.Save(&place), 0);
+    }
+    for (const bool isFirst : { true, false }) {
+        CSamplerInst instrument(true);
+        ASSERT_EQ(instrument.Load(place), 0);
+        EXPECT_EQ(instrument.all<CSamplerFile>().front().data.speakers == 0, isFirst);
+        if (!isFirst)
+            fs::remove(folder.path() / "a.ovt");
+        ASSERT_TRUE(instrument.IncRefCount(false));
+        EXPECT_EQ(fs::exists(folder.path() / "a.ovt"), isFirst) << "saved without a change";
+        instrument.DecRefCount();
+    }
+}
+
 TEST(Samples, tellTheirKeysAndLoops)
 {
     // A file with a key and a loop in its 'smpl' chunk.

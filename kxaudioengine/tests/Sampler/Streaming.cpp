@@ -185,6 +185,28 @@ TEST_F(StreamedSamples, soundAtOnceWhereverTheyStart)
     EXPECT_GT(built.played.peak(0.2), 0.1);
 }
 
+TEST_F(StreamedSamples, startAsFarInAsThoseInMemoryWhenTheyEndOrLoopWithinTheirBeginning)
+{
+    built.zone->file = addNoise("noise.wav");
+    auto& data = built.zone->data;
+    data.loopStart = 30'000;
+    data.loopEnd = 40'000;
+    for (const bool hasLoop : {false, true}) {
+        data.loopFlags = hasLoop ? kLoopOn : 0;
+        data.sampleEnd = hasLoop ? kLength : 40'000;
+        std::vector<float> sounds[2];
+        for (const bool isOnDisk : {false, true}) {
+            load(isOnDisk);
+            built.played.setSlot(2,
+                {{kSlotDestination, kDestSampleStart}, {kSlotSource, kSourceMaximum}, {kSlotAmount, 900}});
+            built.played.press(60);
+            sounds[isOnDisk] = play(0.5);
+        }
+        EXPECT_GT(*std::ranges::max_element(sounds[0]), 0.1F);
+        EXPECT_TRUE(sounds[0] == sounds[1]) << (hasLoop ? "with a loop" : "to its end");
+    }
+}
+
 TEST_F(StreamedSamples, costsOnlyTheVoiceWhoseFileFails)
 {
     built.zone->file = addNoise("noise.wav");
