@@ -522,7 +522,7 @@ void SamplerVoices::limit(const CSamplerVoice& newest, size_t numNewest)
             continue;
         ++total;
         ofGroup += voice->group() == group;
-        ofKey += voice->group() == group && voice->key == newest.key;
+        ofKey += voice->group() == group && voice->key == newest.key && voice->stream.firstChannel == 0;
     }
     if (total > totalLimit || ofGroup > groupLimit || ofKey > kMostVoicesOfKey)
         KillVoice(numNewest, group, { .time = time, .key = newest.key }, groupLimit, totalLimit);

@@ -604,9 +604,23 @@ TEST(SamplerPlaying, playsEachChannelOfASurroundSampleOnItsSpeaker)
     EXPECT_EQ(hear(62), expected) << "the first note has not given way";
 
     // Samples inside older instruments do not tell their speakers.
-    instrument.zone->file->data.speakers = 0;
+    auto& speakers = instrument.zone->file->data.speakers;
+    const auto known = std::exchange(speakers, 0);
     instrument.instrument.CompileMatrix();
     EXPECT_EQ(hear(64), (std::array<int, kNumChannelSlots> { 1, 2 }));
+    speakers = known;
+
+    // Three layers have nine pairs of channels, though a key has only eight voices.
+    played.set(kControlVoices, 64);
+    played.send(0, 126, 127);  // ends all
+    played.play(0.1);
+    instrument.sample = instrument.zone->file;
+    instrument.addZone();
+    instrument.addZone();
+    instrument.instrument.CompileMatrix();
+    for (int& level : expected)
+        level *= 3;
+    EXPECT_EQ(hear(60), expected);
 }
 
 TEST(SamplerPlaying, losesNoNoteEndsInFloodsOfEvents)
