@@ -186,7 +186,8 @@ TEST_F(Actions, haveTheStageShowANewNameOfTheCurrentPatch)
         engine->workspaceCenter().addObserver(WsCorvinaEngine::workspaceParameterUpdatedNotification,
             [&](const auto& update) { shown = update.mapping == name ? name->stringValue() : shown; });
     const auto tick = [&] { engine->calculateThreadDeliverWithSetup(document.hardwareSetup()); };
-    tick();
+    engine->beginProcessing();
+    ASSERT_TRUE(eventually([&] { return shown == "Organ"; }, tick));
     organ->setName("Harmonium");
     EXPECT_TRUE(eventually([&] { return shown == "Harmonium"; }, tick));
     engine->workspaceCenter().unbind();
