@@ -1,11 +1,12 @@
-// Describes the input as an audio file, fetches its lists and its overview, edits its chunks and appends to it. The
-// input's first bytes choose the reader; an input that begins like a sidecar or a resource fork is that of a Sound
-// Designer II file.
+// Describes the input as an audio file, fetches its lists, its transients and its overview, edits its chunks and appends
+// to it. The input's first bytes choose the reader; an input that begins like a sidecar or a resource fork is that of a
+// Sound Designer II file.
 #include "kxfiles/Source/CAudioFileIO.h"
 #include "kxfiles/Source/MDOverview.h"
 #include "kxfiles/Source/OverviewStorage.h"
 #include "kxfiles/Source/ResourceFork.h"
 #include "kxfiles/Source/Samples/CAuFileIO.h"
+#include "kxfiles/Source/Samples/Transients.h"
 #include "platform/base/Log.h"
 #include "platform/testing/TemporaryFolder.h"
 
@@ -25,6 +26,8 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size)
     std::vector<char> list(600);
     const auto type = eGetDataType(size % (eGetRegions + 1));
     GetAudioFileInfo(file, &info, list.data(), int32_t(list.size()), type);
+    CTransients transients;
+    LoadTransientsFromFilePath(&transients, path.c_str());
 
     ReadOverviewFromAudioFile(file, kFrames);
     std::vector<char> overview(overviewSize(kFrames));
