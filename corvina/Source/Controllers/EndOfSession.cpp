@@ -9,11 +9,12 @@
 
 namespace {
 
-// A question that is open refers to the concerts, and waits in an event loop of its own. It is cancelled first.
+// A question that is open refers to the concerts, and may wait in an event loop of its own. It is cancelled first.
 void endSessionWithoutQuestions(int triesLeft)
 {
     auto* documents = WsDocumentController::sharedDocumentController();
-    const bool isBusy = QThread::currentThread()->loopLevel() > 1 || (documents && documents->isLoading());
+    const bool isBusy = QThread::currentThread()->loopLevel() > 1 || QApplication::activeModalWidget()
+        || (documents && documents->isLoading());
     if (isBusy && triesLeft > 0) {
         if (auto* menu = QApplication::activePopupWidget())
             menu->close();

@@ -1,9 +1,9 @@
 // How a concert is written. The old one stays until the new one is whole.
 #include <QAction>
+#include <QApplication>
 #include <QDir>
 #include <QFile>
 #include <QFileInfo>
-#include <QGuiApplication>
 #include <QScopedValueRollback>
 
 #include "corvina/Source/Controllers/ConcertPackage.h"
@@ -191,13 +191,15 @@ void WsDocument::writeAutosavedCopy()
     }
 }
 
-// Tells of the first copy that fails after a good one. On stage that waits, as does the next copy.
+// Tells of the first copy that fails after a good one. On stage that waits, as does the next copy, and while another
+// question is open: it may be whether to save the concert.
 void WsDocument::didEndAutosaving(const QString& problem)
 {
     didAutosave(problem.isEmpty());
     if (problem.isEmpty()) {
         m_hasToldOfMissingCopy = false;
-    } else if (m_pelionDocument && isDirty() && !m_isLive && !std::exchange(m_hasToldOfMissingCopy, true)) {
+    } else if (m_pelionDocument && isDirty() && !m_isLive && !QApplication::activeModalWidget()
+        && !std::exchange(m_hasToldOfMissingCopy, true)) {
         const auto advice = tr("The copy that brings them back could not be written. Save the concert to keep them.");
         Alert(Alert::Warning, tr("A crash would lose the changes to \"%1\".").arg(displayName()),
             advice + "\n\n" + problem)
