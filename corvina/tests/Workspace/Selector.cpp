@@ -148,6 +148,10 @@ TEST_F(Selector, followsNamesAndWhatIsDisabledWhileAPatchIsPlayed)
     EXPECT_THAT(labels(), ElementsAre("Grand", "Organ", "Slow"));
     organ->setDisabled(true);
     EXPECT_THAT(labels(), ElementsAre("Grand", "Slow"));
+    patch->setName("");
+    EXPECT_THAT(labels(), ElementsAre("Untitled Patch", "Slow"));
+    const auto strip = add(WsChannelType::Instrument, patch);
+    EXPECT_THAT(labels(), ElementsAre(strip->name(), "Slow"));
 }
 
 TEST_F(Selector, showsPlaceholdersWhileTheLayoutIsEdited)

@@ -9,6 +9,7 @@
 #include <QThreadPool>
 #include <chrono>
 #include <cstddef>
+#include <memory>
 #include <optional>
 #include <random>
 #include <semaphore>
@@ -74,19 +75,19 @@ public:
     BusyBackground()
     {
         m_pool.setMaxThreadCount(1);
-        m_pool.start([this] { m_hasTime.acquire(); });
+        m_pool.start([hasTime = m_hasTime] { hasTime->acquire(); });
     }
     ~BusyBackground()
     {
         m_pool.waitForDone();
         m_pool.setMaxThreadCount(m_numThreads);
     }
-    void end() { m_hasTime.release(); }
+    void end() { m_hasTime->release(); }
 
 private:
     QThreadPool& m_pool = *QThreadPool::globalInstance();
     const int m_numThreads = m_pool.maxThreadCount();
-    std::binary_semaphore m_hasTime {0};
+    const std::shared_ptr<std::binary_semaphore> m_hasTime = std::make_shared<std::binary_semaphore>(0);
 };
 
 // Makes the system refuse to exchange two folders at one stroke, as many removable disks do.

@@ -124,7 +124,11 @@ void WsAbstractNode::channelNameChanged(const WsAbstractChannel& channel)
 
 void WsAbstractNode::resetChannelName()
 {
-    m_engineNode->setChannelName(channels().isEmpty() ? QString() : channels().first()->name());
+    const auto name = channels().isEmpty() ? QString() : channels().first()->name();
+    if (name == m_engineNode->channelName())
+        return;
+    m_engineNode->setChannelName(name);
+    updateNames();
 }
 
 // Where each channel is, and which of them the mixer draws as one group: those that play one instrument.
