@@ -151,7 +151,8 @@ void WsPatchListController::addPatchWithChannelStrip(QObject*)
 
 void WsPatchListController::addPatchFromPlusButton(QObject* sender)
 {
-    if (QGuiApplication::keyboardModifiers() & Qt::AltModifier)
+    // Many window managers keep Alt-clicks.
+    if (QGuiApplication::keyboardModifiers() & (Qt::AltModifier | Qt::ShiftModifier))
         addPatchWithChannelStrip(sender);
     else
         addPatch(sender);

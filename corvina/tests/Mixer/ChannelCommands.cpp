@@ -108,7 +108,8 @@ TEST_F(ChannelCommands, theSheetCorrectsTheNumberAndKeepsTheSocketsOfTheOtherFor
     auto* count = qobject_cast<QLineEdit*>(field("Number of Channel Strips"));
     ASSERT_TRUE(count);
     const auto most = QString::number(mixer()->countOfAvailableChannelsOfType(WsChannelType::Audio));
-    for (const auto& [typed, corrected] : {std::pair<QString, QString>("0", "1"), {"-", "1"}, {"99999", most}, {"3", "3"}}) {
+    for (const auto& [typed, corrected] :
+        {std::pair<QString, QString>("0", "1"), {"-", "1"}, {"99999", most}, {"2x", "2"}, {"3", "3"}}) {
         count->clear();
         QTest::keyClicks(count, typed);
         EXPECT_EQ(count->text(), corrected) << typed.toStdString();

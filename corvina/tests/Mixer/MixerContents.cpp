@@ -3,6 +3,7 @@
 #include <QMimeData>
 #include <QUrl>
 
+#include "corvina/Source/Mixer/Commands/NewChannelSheet.h"
 #include "corvina/Source/Patchlist/Models/WsSet.h"
 #include "corvina/Source/UI/Menus/WsRadioMenu.h"
 #include "corvina/tests/Mixer/ShownMixer.h"
@@ -122,6 +123,21 @@ TEST_F(MixerContents, aDoubleClickOnAnOutputLeadsThere)
         EXPECT_EQ(pane.selectedChannels(), WsChannels {aux});
         EXPECT_EQ(document.currentNode()->isConcert(), !showsFlow);
     }
+}
+
+TEST_F(MixerContents, aDoubleClickBesideTheStripsOffersNewOnes)
+{
+    add(WsChannelType::Aux, patch);
+    settle();
+    Mouse mouse {*pane.view()};
+    mouse.doubleClick(strip().geometry().center());
+    settle();
+    EXPECT_FALSE(pane.findChild<NewChannelSheet*>());
+    mouse.doubleClick(strip().geometry().topRight() + QPoint(30, 30));
+    settle();
+    auto* sheet = pane.findChild<NewChannelSheet*>();
+    ASSERT_TRUE(sheet);
+    sheet->reject();
 }
 
 TEST_F(MixerContents, bringIntoViewWhatIsSelectedForTheUser)

@@ -8,6 +8,7 @@
 #include "corvina/Source/Patchlist/PatchListPane.h"
 #include "corvina/Source/Patchlist/WsPatchListController.h"
 #include "corvina/Source/Patchlist/WsPatchListOutlineView.h"
+#include "corvina/Source/UI/Views/SegmentedProjectHeader.h"
 #include "corvina/tests/Patchlist/Models/ConcertForTests.h"
 #include "frameworks/Tessel/theme.h"
 #include "platform/testing/Benchmark.h"
@@ -95,6 +96,19 @@ TEST_F(PatchList, playsWhatIsSelectedAndFollowsWhatIsPlayed)
     EXPECT_EQ(shown(), "Piano Set") << "the concert never folds up";
     turn();
     EXPECT_TRUE(isUpToDate(pane));
+}
+
+TEST_F(PatchList, thePlusButtonWithAltOrShiftWaitsForAChannelStrip)
+{
+    auto& header = *pane.findChild<SegmentedProjectHeader*>();
+    const auto plus = header.rectForSegment(1).center().toPoint();
+    for (const auto modifier : {Qt::NoModifier, Qt::AltModifier, Qt::ShiftModifier}) {
+        QTest::mouseClick(pane.windowHandle(), Qt::LeftButton, modifier, header.mapTo(&pane, plus));
+        EXPECT_EQ(pane.controller().creatingNewPatch(), modifier != Qt::NoModifier);
+        pane.controller().didCancelCreateChannel();
+        turn();
+    }
+    EXPECT_EQ(concert->patchCount(), 4) << "one is new";
 }
 
 TEST_F(PatchList, letsGoOfAClosedConcert)

@@ -18,6 +18,7 @@
 #include "corvina/Source/UI/Menus/WsPopUpButton.h"
 #include "corvina/Source/UI/Menus/WsRadioMenu.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsWorkspaceManager.h"
+#include "platform/model/values/Formatter.h"
 
 namespace {
 
@@ -29,13 +30,6 @@ int selectTag(WsPopUpButton& popUp, int tag, int none = -1)
         item = menuItemWithTag(*popUp.menu(), tag = none);
     popUp.selectItem(item);
     return tag;
-}
-
-int leadingNumber(const QString& text)
-{
-    bool isNumber = false;
-    const int number = text.trimmed().toInt(&isNumber);
-    return isNumber ? number : 0;
 }
 
 }  // namespace
@@ -80,7 +74,7 @@ QString NewChannelSheet::newPatchName() const { return m_newPatchName ? m_newPat
 
 void NewChannelSheet::done(int result)
 {
-    m_choices.count = std::max(leadingNumber(m_count->text()), 1);
+    m_choices.count = std::max(leadingInteger(m_count->text()), 1);
     m_choices.remember(m_document.mixerModel()->numOutputs());
     QDialog::done(result);
 }
@@ -151,7 +145,7 @@ void NewChannelSheet::switchType(int selection)
     updateRows();
     updateFormat();
     updateInputMenu();
-    if (leadingNumber(m_count->text()) > mostChannels())
+    if (leadingInteger(m_count->text()) > mostChannels())
         m_count->setText(QString::number(mostChannels()));
 }
 
@@ -177,7 +171,7 @@ void NewChannelSheet::countWasTyped(const QString& text)
 {
     if (text.isEmpty())
         return;
-    const auto corrected = QString::number(std::min(std::max(leadingNumber(text), 1), mostChannels()));
+    const auto corrected = QString::number(std::min(std::max(leadingInteger(text), 1), mostChannels()));
     if (corrected != text)
         m_count->setText(corrected);
 }

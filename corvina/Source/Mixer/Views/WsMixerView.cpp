@@ -217,6 +217,14 @@ void WsMixerView::mousePressEvent(QMouseEvent* event)
     TileView::mousePressEvent(event);
 }
 
+void WsMixerView::mouseDoubleClickEvent(QMouseEvent* event)
+{
+    if (event->button() == Qt::LeftButton && indexOfTileAt(event->position().toPoint()) < 0)
+        emit doubleClickedBeside();
+    else
+        mousePressEvent(event);
+}
+
 void WsMixerView::focusInEvent(QFocusEvent* event)
 {
     using enum Qt::FocusReason;

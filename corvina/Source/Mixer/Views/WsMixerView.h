@@ -38,6 +38,7 @@ public:
 signals:
     // A click beside the strips, while none is selected.
     void clickedBeside();
+    void doubleClickedBeside();
     // The user has come here without a click, and there is no selection.
     void selectionWanted();
     void visibilityMenuWanted(QPoint globalPosition);
@@ -54,7 +55,7 @@ protected:
     void showEvent(QShowEvent* event) override;
     void hideEvent(QHideEvent* event) override;
     void mousePressEvent(QMouseEvent* event) override;
-    void mouseDoubleClickEvent(QMouseEvent* event) override { mousePressEvent(event); }
+    void mouseDoubleClickEvent(QMouseEvent* event) override;
     void focusInEvent(QFocusEvent* event) override;
     void keyPressEvent(QKeyEvent* event) override;
     void dragEnterEvent(QDragEnterEvent* event) override;

@@ -79,6 +79,7 @@ void WsMixerViewController::makeStrips()
     connect(m_view, &WsMixerView::didLayOut, this, &WsMixerViewController::updateRuler);
     connect(m_scrollView->verticalScrollBar(), &QScrollBar::valueChanged, this, &WsMixerViewController::updateRuler);
     connect(m_view, &WsMixerView::clickedBeside, this, &WsMixerViewController::postSelectionChange);
+    connect(m_view, &WsMixerView::doubleClickedBeside, this, [this] { openNewChannelPanel(); });
     connect(m_view, &WsMixerView::selectionWanted, this, [this] {
         const auto last = m_selectedNode ? m_selectedNode->lastSelectedChannels() : WsChannels();
         if (last.isEmpty())
