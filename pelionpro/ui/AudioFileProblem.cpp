@@ -3,6 +3,8 @@
 #include <QCoreApplication>
 #include <QFileInfo>
 
+#include "kxfiles/Source/AudioFileInfo.h"
+#include "kxfiles/Source/CFileRef.h"
 #include "kxfiles/Source/XStream/XStreamRefusal.h"
 
 namespace {
@@ -20,6 +22,12 @@ QString audioFileProblem(const QString& path, AudioFilePlayer player)
     const bool isForPlayback = player == AudioFilePlayer::Playback;
     switch (
         XStreamGetRefusal(path.toStdString(), isForPlayback ? kXStreamAcceptsEstimates | kXStreamAcceptsAnyMovie : 0)) {
+    // Streams read more than players do.
+    case XStreamRefusal::None:
+        if (AudioFileInfo info; GetAudioFileInfo(CFileRef(path.toUtf8()), &info) == 0 && info.numFrames == 0)
+            return AudioFileProblem::tr("It has no sound.");
+        return AudioFileProblem::tr(
+            "Its sound is stored in a form that is not supported. Convert it to a WAVE file of 16 or 24 bits.");
     case XStreamRefusal::NoSound: return AudioFileProblem::tr("It has no sound.");
     case XStreamRefusal::Codec: return AudioFileProblem::tr("Its sound is compressed in a way that is not supported.");
     case XStreamRefusal::OtherContent:

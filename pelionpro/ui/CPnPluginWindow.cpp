@@ -2,6 +2,7 @@
 
 #include <QBoxLayout>
 #include <QFileDialog>
+#include <QFileInfo>
 #include <QInputDialog>
 #include <QKeyEvent>
 #include <QLabel>
@@ -181,8 +182,8 @@ void CPnPluginWindow::addForm()
             return showMessage({});
         const auto files = m_place.call(PnPlugInFiles);
         const bool isPlayedBack = index < std::ssize(files) && files[size_t(index)].isPlayedBack;
-        showMessage(
-            tr("The plug-in could not take the file.") + (isPlayedBack ? ' ' + audioFileProblem(path) : QString()));
+        showMessage(tr("The plug-in could not take \"%1\".").arg(QFileInfo(path).fileName())
+            + (isPlayedBack ? ' ' + audioFileProblem(path) : QString()));
     });
     static_cast<QBoxLayout*>(layout())->addWidget(m_form, 1);
     m_form->show();

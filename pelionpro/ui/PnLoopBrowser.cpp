@@ -2,6 +2,7 @@
 
 #include <QDirIterator>
 #include <QFile>
+#include <QFileInfo>
 #include <QMouseEvent>
 #include <QToolTip>
 #include <cmath>
@@ -15,6 +16,7 @@
 #include "pelionpro/core/PnApplication.h"
 #include "pelionpro/core/Project/PnDocument.h"
 #include "pelionpro/core/Time/PnTransport.h"
+#include "pelionpro/ui/AudioFileProblem.h"
 #include "platform/model/application/UserSettings.h"
 
 namespace {
@@ -33,13 +35,21 @@ void showVolume(const QMouseEvent* event, double volume)
     QToolTip::showText(event->globalPosition().toPoint(), text);
 }
 
+// Tells what is wrong beside the loop, as an alert would stand in the way of the next one.
+bool startAudition(const QString& path, int key)
+{
+    const bool isStarted = PnAuditionStart(QFile::encodeName(path).toStdString(), key);
+    if (!isStarted)
+        QToolTip::showText(QCursor::pos(), QFileInfo(path).fileName() + ": " + audioFileProblem(path));
+    return isStarted;
+}
+
 // They outlive every concert, and each asks for the one that is active by then.
 LBPelionFunctions functionsForBrowsers()
 {
     return {
         .globalKey = [] { return kPnProjectKey; },
-        .startPrelisten = [](const QString& path,
-                              int key) { return PnAuditionStart(QFile::encodeName(path).toStdString(), key); },
+        .startPrelisten = startAudition,
         .stopPrelisten = [] { PnAuditionStop(); },
         .setPrelistenVolume = [](float volume) { PnAuditionSetVolume(volume); },
         .prelistenVolume = [] { return PnAuditionGetVolume(); },

@@ -294,8 +294,8 @@ TEST_F(ChannelCommands, importedAudioFilesBecomeStripsOrTellWhatIsWrong)
     const TemporaryFolder folder;
     const auto at = [&](const char* name) { return QString::fromStdString(folder.path() / name); };
     outputOf("cd " + folder.path().string()
-        + " && ffmpeg -v error -f lavfi -i sine=d=1 -ac 2 -b:a 128k -ar 48000 song.m4a -c:a alac lossless.m4a; "
-          "echo no > a.wav");
+        + " && ffmpeg -v error -f lavfi -i sine=d=1 -ac 2 -b:a 128k -ar 48000 song.m4a -c:a alac lossless.m4a "
+          "-c:a pcm_alaw phone.wav -c:a pcm_f64le long.wav; echo no > a.wav; sox -n -r 8000 empty.wav trim 0 0");
     const AlertAnswer answer("OK");
     const Details details;
     EXPECT_TRUE(pane.importAudioFilePathsAtIndex({at("song.m4a"), at("lossless.m4a"), at("a.wav")}, 0));
@@ -306,6 +306,9 @@ TEST_F(ChannelCommands, importedAudioFilesBecomeStripsOrTellWhatIsWrong)
     EXPECT_TRUE(audioFileProblem(at("lossless.m4a")).contains("compressed"));
     EXPECT_TRUE(audioFileProblem(at("song.m4a"), AudioFilePlayer::Sampler).contains("44.1 kHz"));
     EXPECT_TRUE(audioFileProblem(at("a.wav")).contains("damaged"));
+    for (const auto* name : {"phone.wav", "long.wav"})
+        EXPECT_TRUE(audioFileProblem(at(name)).contains("Convert it")) << name;
+    EXPECT_TRUE(audioFileProblem(at("empty.wav")).contains("no sound"));
     EXPECT_TRUE(audioFileProblem(at("gone.wav")).contains("read"));
 }
 

@@ -18,6 +18,7 @@
 #include "pelionpro/ui/PlugInCurveView.h"
 #include "pelionpro/ui/PlugInForm.h"
 #include "platform/testing/Benchmark.h"
+#include "platform/testing/Command.h"
 #include "platform/testing/Eventually.h"
 
 namespace {
@@ -203,6 +204,16 @@ TEST_F(PlugInWindows, theSamplerMakesAPlayableInstrumentOfAudioFiles)
     EXPECT_EQ(value(0, 39), 12);
     deliverEvents();
     keepPicture("sampler.png");
+}
+
+TEST_F(PlugInWindows, playbackNamesTheFileThatItCannotPlay)
+{
+    const auto path = (stage.folder.path() / "Phone.wav").string();
+    outputOf("sox -n -r 8000 -e a-law " + path + " synth 0.1 sine 400");
+    ASSERT_TRUE(PnInsertSet(stage.document, strip, 0, plugInWithID(kPnPlayback)));
+    open(0);
+    emit window->findChild<PlugInForm*>()->fileChosen(0, QString::fromStdString(path));
+    EXPECT_TRUE(message().contains("\"Phone.wav\". Its sound")) << message().toStdString();
 }
 
 TEST_F(PlugInWindows, aHybridSamplerIsOfferedOnceItHasInstruments)
