@@ -317,11 +317,14 @@ void SamplerVoices::StartVoice(CSamplerVoice& voice, const Start& start)
 
 void SamplerVoices::route(CSamplerVoice& voice) const
 {
-    if (const int first = voice.stream.firstChannel; first > 0) {
+    const int first = voice.stream.firstChannel;
+    const int numChannels = voice.entry.zone->audio->channels();
+    const int left = speakerOf(*voice.entry.zone, first);
+    // Not every layout begins with the speakers in front. Samples that tell none are heard there.
+    if (m_state.isSurround && numChannels > 2 && left < m_state.numOutputs) {
         const int right = speakerOf(*voice.entry.zone, first + 1);
-        voice.outLeft = speakerOf(*voice.entry.zone, first);
-        voice.outRight = right < m_state.numOutputs && first + 1 < voice.entry.zone->audio->channels() ? right
-                                                                                                    : voice.outLeft;
+        voice.outLeft = left;
+        voice.outRight = right < m_state.numOutputs && first + 1 < numChannels ? right : left;
         return;
     }
     const auto& zone = voice.entry.zone->data;

@@ -608,6 +608,16 @@ TEST(SamplerPlaying, playsEachChannelOfASurroundSampleOnItsSpeaker)
     const auto known = std::exchange(speakers, 0);
     instrument.instrument.CompileMatrix();
     EXPECT_EQ(hear(64), (std::array<int, kNumChannelSlots> { 1, 2 }));
+
+    // Some layouts begin with the centre speaker.
+    speakers = 0;
+    std::array<int, kNumChannelSlots> fromCentre {};
+    for (int channel = 0; const int speaker : {7, 0, 1, 4, 5, 8}) {
+        speakers |= uint32_t(speaker) << 4 * channel;
+        fromCentre[size_t(speaker)] = ++channel;
+    }
+    instrument.instrument.CompileMatrix();
+    EXPECT_EQ(hear(65), fromCentre);
     speakers = known;
 
     // Three layers have nine pairs of channels, though a key has only eight voices.
