@@ -190,6 +190,8 @@ void ReadAhead::forgetProblems()
 {
     const std::lock_guard lock(problems().mutex);
     problems().told.clear();
+    problems().missed = numMissed();
+    problems().missedLately = 0;
     problems().hasToldOfMissed = false;
 }
 

@@ -15,7 +15,10 @@ std::string textOf(Get get, short size = 64)
 
 class Controls {
 public:
-    explicit Controls(int category = 0) : sampler(0, category) {}
+    explicit Controls(int category = 0) : sampler(0, category)
+    {
+        MDSampler::UpdateNumInstruments();  // the host of another test had its own
+    }
     std::string name(int control, short size = 64)
     {
         return textOf([&](short room, char* text) { sampler.GetControlName(short(control), room, text); }, size);

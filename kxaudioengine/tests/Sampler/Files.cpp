@@ -292,6 +292,7 @@ TEST(InstrumentFiles, keepWhatIsNotUnderstood)
         return folder.write("a.ovt", foreign.contents());
     };
 
+    host.answer = 1;  // to be told of the next one, too
     const auto newer = build(0, 2);
     const auto contents = contentsOf(CFileRef(newer.c_str()));
     for (int i = 0; i < 2; ++i) {
@@ -300,7 +301,7 @@ TEST(InstrumentFiles, keepWhatIsNotUnderstood)
         EXPECT_EQ(instrument.data.counts[0], 2);
         EXPECT_EQ(instrument.data.counts[1], 0);
     }
-    EXPECT_EQ(host.messages, std::vector<std::string> { "16 a.ovt" });  // told once
+    EXPECT_EQ(host.messages, std::vector<std::string>(2, "16 a.ovt"));
     EXPECT_EQ(contentsOf(CFileRef(newer.c_str())), contents);
 
     // Samples inside the instrument file play, and cannot be lost by saving.

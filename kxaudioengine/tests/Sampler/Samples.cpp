@@ -287,9 +287,11 @@ TEST(Samples, areCopiedAndMoved)
     EXPECT_TRUE(same.CopyMove(target, askAgain, true, true));
     const auto other = write("B/C3.wav", 0.5F);
     CSamplerFile clashing(&other);
-    EXPECT_FALSE(clashing.CopyMove(target, askAgain, true, true));
+    host.answer = 1;  // to be told of the next one, too
+    for (int i = 0; i < 2; ++i)
+        EXPECT_FALSE(clashing.CopyMove(target, askAgain, true, true));
     EXPECT_EQ(clashing.storedFolder(), folder.path() / "B");
-    EXPECT_EQ(host.messages, std::vector<std::string> { "13 C3.wav" });
+    EXPECT_EQ(host.messages, std::vector<std::string>(2, "13 C3.wav"));
 
     const auto moving = write("C/D3.wav", 1);
     CSamplerFile moved(&moving);
@@ -298,6 +300,7 @@ TEST(Samples, areCopiedAndMoved)
     EXPECT_EQ(moved.storedFolder(), folder.path() / "To");
 
     host.messages.clear();
+    host.answer = 0;
     fs::remove(folder.path() / "To/D3.wav");
     EXPECT_FALSE(moved.CopyMove(target, askAgain, true, true));
     EXPECT_FALSE(moved.CopyMove(target, askAgain, true, true));  // the answer was 0: not asked again

@@ -111,6 +111,8 @@ TEST_F(StreamedSamples, tellOnceOfADiskThatIsTooSlow)
     EXPECT_FALSE(lose(500)) << "a voice that begins in the middle of its sample";
     EXPECT_TRUE(lose(30'000));
     EXPECT_FALSE(lose(30'000));
+    MDInitDDS();  // as when the user has changed how samples are read
+    EXPECT_FALSE(lose(500)) << "what the disk has missed before";
 }
 
 // Holds up all threads that read samples, as a disk does that sleeps.
