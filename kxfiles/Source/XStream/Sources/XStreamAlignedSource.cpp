@@ -9,6 +9,8 @@ namespace {
 constexpr uint32_t kLargestBuffer = 1 << 20;
 // From this size on, copying the bytes a second time costs more than whole blocks could gain.
 constexpr size_t kLongRead = 32768;
+// Shorter ones lie in at most as many blocks. A larger buffer would only cost each stream time when it opens.
+constexpr size_t kMostBlocks = kLongRead / XStreamAlignedSource::kAlignment + 1;
 
 constexpr size_t inWholeBlocks(size_t size)
 {
@@ -32,7 +34,7 @@ struct XStreamAlignedSource::SharedBuffer {
         auto buffer = current.lock();
         if (!buffer) {
             buffer = std::make_shared<SharedBuffer>();
-            buffer->numBlocks = size / kAlignment;
+            buffer->numBlocks = std::min<size_t>(size / kAlignment, kMostBlocks);
             buffer->blocks = std::make_unique_for_overwrite<Block[]>(buffer->numBlocks);
             current = buffer;
         }
