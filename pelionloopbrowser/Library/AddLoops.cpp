@@ -164,21 +164,19 @@ QString folderInLibrary(const QString& path, const QString& library)
     return {};
 }
 
-// Indexes the folder and links it into the library, if there are loops in it. The user is told of those that are none.
+// Indexes the folder and links it into the library, if there are loops in it and it is not there yet. The user is told
+// of those that are none.
 void useFolder(LibraryJob& job, const QString& path, const Destination& destination)
 {
     const auto folder = DfResolveAliasPath(path);
-    if (const auto known = folderInLibrary(folder, destination.folder); !known.isEmpty()) {
-        job.indexFolder(known, destination.isUsersOwn);
-        return;
-    }
-    const auto indexed = job.indexFolder(folder, destination.isUsersOwn);
+    const auto known = folderInLibrary(folder, destination.folder);
+    const auto indexed = job.indexFolder(known.isEmpty() ? folder : known, destination.isUsersOwn);
     if (indexed == LibraryJob::Indexed::Failed || job.isCanceled())
         return;
     const auto leftOut = loopsLeftOut(job, {folder});
     if (indexed == LibraryJob::Indexed::NoLoops || !leftOut.isEmpty())
         job.ask(DfCopyFilesController::noLoops(leftOut));
-    if (indexed == LibraryJob::Indexed::NoLoops)
+    if (indexed == LibraryJob::Indexed::NoLoops || !known.isEmpty())
         return;
     const auto place = QDir(destination.folder).filePath(QFileInfo(folder).fileName());
     const bool isLibrarysOwn = place == destination.singleLoopsFolder();

@@ -417,6 +417,10 @@ TEST_F(AddingLoops, NamesTheFilesThatAreNotShown)
     EXPECT_TRUE(answer.details.contains("Drums Funk 02.wav")) << answer.details.toStdString();
     EXPECT_FALSE(answer.details.contains("Drums Funk 01.wav"));
     EXPECT_EQ(indexed(), QStringList("Mine"));
+
+    answer.details.clear();
+    add(library.home.user() + "/Mine");
+    EXPECT_TRUE(answer.details.contains("Drums Funk 02.wav")) << "whoever misses it later can ask again";
 }
 
 TEST_F(AddingLoops, DeletesALoopOnlyWhenTheUserSaysYes)
