@@ -70,7 +70,8 @@ enum class ContentFileType : int16_t { Audio = 0, Midi = 1 };  // Midi: the loop
 
 // The numbers that the file's parser finds out.
 struct AdditionalFileInfo {
-    static constexpr float kNoLoop = -1;  // the tempo of a one-shot
+    static constexpr float kNoLoop = -1;         // the tempo of a one-shot
+    static constexpr float kMaxTempo = 100'000;  // no loop has as many beats per minute
 
     float tempo = 0;                    // beats per minute
     int32_t rootNote = 0;               // a MIDI note; 0: no key

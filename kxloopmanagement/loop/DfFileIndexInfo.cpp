@@ -34,9 +34,8 @@ std::string withBars(const SearchKey& keyword)
 
 int DfFileIndexInfo::wholeTempo() const
 {
-    constexpr float kMaxTempo = 100000;
     const float tempo = m_record->additionalFileInfo.tempo;
-    return std::abs(tempo) < kMaxTempo ? int(tempo) : 0;
+    return std::abs(tempo) < AdditionalFileInfo::kMaxTempo ? int(tempo) : 0;
 }
 
 std::vector<std::string_view> DfFileIndexInfo::allKeywords() const

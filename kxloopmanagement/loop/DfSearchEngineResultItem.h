@@ -8,6 +8,8 @@
 #include <string>
 #include <utility>
 
+#include "kxloopmanagement/loop/CFileIndexInfo.h"
+
 struct DfSignature {
     int16_t topNumber = 0;  // beats per bar; 0/0: any
     int16_t bottomNumber = 0;
@@ -48,8 +50,8 @@ public:
     // Asks the browser's match function how well such a loop fits; the tempo is times 10000.
     void updateFileMatch(const std::function<int(int rootNote, int tempo)>& match)
     {
-        constexpr float kMaxTempo = 100'000;  // no loop has more
-        const int tempo = std::abs(m_facts.tempo) < kMaxTempo ? int(m_facts.tempo * 10'000.0) : 0;
+        const bool isPossible = std::abs(m_facts.tempo) < loop::AdditionalFileInfo::kMaxTempo;
+        const int tempo = isPossible ? int(m_facts.tempo * 10'000.0) : 0;
         m_facts.fileMatch = match ? match(m_facts.rootNote, tempo) : 0;
     }
 

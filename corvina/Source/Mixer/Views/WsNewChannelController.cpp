@@ -30,8 +30,8 @@ void WsNewChannelController::openNewChannelSheetForWindowAndDocument(QWidget* wi
     auto* windowController = document.mainWindowController();
     constexpr WsChannelType types[] {
         WsChannelType::Audio, WsChannelType::Instrument, WsChannelType::ExternalInstrument, WsChannelType::Aux};
-    const bool hasRoom = std::ranges::any_of(
-        types, [&](WsChannelType type) { return mixer.countOfAvailableChannelsOfType(type) > 0; });
+    const bool hasRoom =
+        std::ranges::any_of(types, [&](WsChannelType type) { return mixer.countOfAvailableChannelsOfType(type) > 0; });
     if (!hasRoom) {
         Alert(Alert::Critical, tr("Can't create Channel"), tr("Maximum number of channels reached.")).runModal();
         if (windowController)
@@ -78,7 +78,8 @@ std::shared_ptr<WsAbstractChannel> WsNewChannelController::createChannelWithType
     WsChannelType type, WsDocument& document, bool performsConfiguration)
 {
     NewChannelConfiguration configuration;
-    const auto channel = createChannel(type, document, document.currentNode(), performsConfiguration ? &configuration : nullptr);
+    const auto channel =
+        createChannel(type, document, document.currentNode(), performsConfiguration ? &configuration : nullptr);
     tellUnreadSetting();
     if (auto* controller = document.mainWindowController(); controller && channel)
         controller->didCreateNewChannel();
