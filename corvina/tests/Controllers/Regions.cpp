@@ -155,6 +155,17 @@ TEST_F(Regions, showTheInspectorOfTheLayoutWithRoomForItsTexts)
     EXPECT_EQ(left().width(), 277) << "as the user wants it";
 }
 
+TEST_F(Regions, keepTheirSizesWhenPerformingComesBetweenLayoutAndEdit)
+{
+    controller->setWindowMode(WsWindowMode::Layout);
+    controller->setWindowMode(WsWindowMode::Perform);
+    controller->setWindowMode(WsWindowMode::Edit);
+    EXPECT_EQ(left().width(), 277);
+    controller->setWindowMode(WsWindowMode::Perform);
+    controller->setWindowMode(WsWindowMode::Layout);
+    EXPECT_EQ(left().width(), 330);
+}
+
 TEST_F(Regions, areRecalledWhenTheConcertIsShownAgain)
 {
     concert.document.setDocValueForKey(300.0, "left view size");

@@ -78,7 +78,8 @@ void WsLayoutController::setWindowMode(WsWindowMode mode)
 {
     auto* lastBox = m_windowController->focusController().currentBox();  // hiding it moves the keyboard
     WsGraphPanelController::sharedInstance().closeGraphPanel();
-    m_layoutView->saveSizesForWindowMode(m_windowController->oldWindowMode());
+    if (!isPerforming(m_windowController->oldWindowMode()))  // then the panes are hidden, as the mode before left them
+        m_layoutView->saveSizesForWindowMode(m_windowController->oldWindowMode());
     m_layoutView->setFillsScreen(mode == WsWindowMode::FullScreen);
     m_workspaceBox->setHasFrame(mode != WsWindowMode::FullScreen);
     if (mode == WsWindowMode::Layout) {
