@@ -1,6 +1,7 @@
 #include "platform/ui/NumberField.h"
 
 #include <QLineEdit>
+#include <algorithm>
 #include <utility>
 
 #include "platform/ui/TextField.h"
@@ -27,15 +28,9 @@ NumberField::NumberField(const NumberRange& range, QWidget* parent)
     });
 }
 
-void NumberField::showNumber(double number)
-{
-    show(number, false);
-}
+void NumberField::showNumber(double number) { show(number, false); }
 
-void NumberField::showMultiple(double first)
-{
-    show(first, true);
-}
+void NumberField::showMultiple(double first) { show(first, true); }
 
 void NumberField::show(double number, bool isMultiple)
 {
@@ -76,5 +71,33 @@ double NumberField::valueFromText(const QString& text) const
 
 QValidator::State NumberField::validate(QString& text, int& position) const
 {
-    return m_formatter ? QValidator::Acceptable : QDoubleSpinBox::validate(text, position);
+    if (m_formatter)
+        return QValidator::Acceptable;
+    if (decimals() > 0 && !text.contains('.'))
+        text.replace(',', '.');  // as many write it
+    const auto state = QDoubleSpinBox::validate(text, position);
+    return state == QValidator::Invalid && typedNumber(text) ? QValidator::Intermediate : state;
+}
+
+// Qt would refuse the digit that leads out of the range, and take 12 for 129.
+void NumberField::fixup(QString& text) const
+{
+    if (const auto number = m_formatter ? std::nullopt : typedNumber(text))
+        text = textFromValue(std::clamp(*number, minimum(), maximum())) + suffix();
+    else
+        QDoubleSpinBox::fixup(text);
+}
+
+// Also one outside the range.
+std::optional<double> NumberField::typedNumber(QString text) const
+{
+    text.chop(text.endsWith(suffix()) ? suffix().size() : 0);
+    const auto fraction = text.contains('.') ? text.size() - text.indexOf('.') - 1 : 0;
+    const bool hasOtherSigns = std::ranges::any_of(text, [&](QChar sign) {
+        return !QStringLiteral("0123456789").contains(sign) && !(sign == '.' && decimals() > 0)
+            && !(sign == '-' && minimum() < 0);
+    });
+    bool isNumber = false;
+    const double number = text.toDouble(&isNumber);
+    return isNumber && !hasOtherSigns && fraction <= decimals() ? std::optional(number) : std::nullopt;
 }

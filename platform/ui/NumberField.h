@@ -1,8 +1,10 @@
-// A number that is typed, stepped with the arrow keys or turned with the wheel. Main thread only.
+// A number that is typed, stepped with the arrow keys or turned with the wheel. One that is typed outside the range
+// becomes the nearest in it. Main thread only.
 #pragma once
 
 #include <QDoubleSpinBox>
 #include <limits>
+#include <optional>
 
 #include "platform/model/values/Formatter.h"
 
@@ -11,8 +13,8 @@ struct NumberRange {
     double maximum = std::numeric_limits<int>::max();
     double step = 1;
     int decimals = 0;
-    QString unit = {};                      // stands behind the number: " BPM"
-    const Formatter* formatter = nullptr;   // for numbers that read otherwise, such as notes; outlives the field
+    QString unit = {};                     // stands behind the number: " BPM"
+    const Formatter* formatter = nullptr;  // for numbers that read otherwise, such as notes; outlives the field
 };
 
 class NumberField : public QDoubleSpinBox {
@@ -35,12 +37,14 @@ protected:
     QString textFromValue(double value) const override;
     double valueFromText(const QString& text) const override;
     QValidator::State validate(QString& text, int& position) const override;
+    void fixup(QString& text) const override;
 
 private:
+    std::optional<double> typedNumber(QString text) const;
     void show(double number, bool isMultiple);
 
     const Formatter* m_formatter;
     const QString m_unit;
     bool m_isMultiple = false;
-    bool m_isTyped = false;     // and not yet taken
+    bool m_isTyped = false;  // and not yet taken
 };

@@ -204,6 +204,26 @@ TEST_F(Forms, WriteTextsWhenTheyAreFinished)
     EXPECT_EQ(name->text(), "Organ");
 }
 
+TEST_F(Forms, TakeTheNearestNumberInTheRangeForATypedOne)
+{
+    const NumberRange range {.minimum = 5, .maximum = 990, .decimals = 1, .unit = " BPM"};
+    auto* number = field<NumberField>(form.number("Tempo:", "tempo", range));
+    edit({piano});
+    number->setFocus();
+    const struct {
+        const char* typed;
+        double taken;
+    } cases[] = {{"5000", 990}, {"2", 5}, {"104,5", 104.5}, {"-60", 60}, {"80.55", 80.5}, {"abc", 80.5}};
+    for (const auto& [typed, taken] : cases) {
+        number->selectAll();
+        type(typed);
+        QTest::keyClick(form.windowHandle(), Qt::Key_Return);
+        wait();
+        EXPECT_EQ(piano->tempo, taken) << typed;
+        EXPECT_EQ(number->text(), QString::number(taken, 'f', 1) + " BPM") << typed;
+    }
+}
+
 TEST_F(Forms, EditSeveralObjectsAtOnce)
 {
     organ->muted = true;
