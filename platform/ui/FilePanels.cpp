@@ -105,6 +105,8 @@ protected:
             return;
         }
         m_path = saves && !isPackage(chosen) ? chosen + m_extension : chosen;
+        if (saves && !isFolderThere())
+            return;
         const auto settled = m_options.accept ? m_options.accept(m_path) : std::optional(m_path);
         if (!settled)
             return;
@@ -121,6 +123,18 @@ private:
         const auto* field = findChild<QLineEdit*>("fileNameEdit");
         return field && field->text().contains('"') ? directory().absoluteFilePath(field->text())
                                                     : selectedFiles().value(0);
+    }
+
+    // A slash in the name leads into a folder: "AC/DC".
+    bool isFolderThere() const
+    {
+        const auto folder = QFileInfo(m_path).path();
+        if (QFileInfo(folder).isDir())
+            return true;
+        Alert(Alert::Warning, Alert::tr("There is no folder \"%1\" to save in.").arg(folder),
+            Alert::tr("A name cannot contain a slash, which stands between folders."))
+            .runModal();
+        return false;
     }
 
     bool mayReplace() const

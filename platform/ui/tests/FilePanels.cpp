@@ -9,6 +9,7 @@
 #include <QTimer>
 #include <filesystem>
 
+#include "platform/testing/AlertAnswer.h"
 #include "platform/testing/Eventually.h"
 #include "platform/testing/TemporaryFolder.h"
 
@@ -26,6 +27,24 @@ TEST(FilePanels, saveUnderTheWholeNameWithQuotationMarks)
     });
     EXPECT_EQ(askWhereToSaveFile(nullptr, "Save", path, "Settings", "cst"),
         QString::fromStdString(folder.path() / "Tom's \"Big\" Pad 2.5.cst"));
+}
+
+TEST(FilePanels, tellThatANameWithASlashLeadsNowhereAndStayOpen)
+{
+    const TemporaryFolder folder;
+    const auto path = QString::fromStdString(folder.path() / "Pad.cst");
+    const AlertAnswer answer("OK");
+    QTimer::singleShot(0, qApp, [] {
+        auto* panel = qobject_cast<QDialog*>(QApplication::activeModalWidget());
+        ASSERT_TRUE(panel);
+        panel->findChild<QLineEdit*>("fileNameEdit")->setText("AC/DC");
+        panel->accept();
+        EXPECT_TRUE(panel->isVisible());
+        panel->reject();
+    });
+    EXPECT_EQ(askWhereToSaveFile(nullptr, "Save", path, "Settings", "cst"), "");
+    ASSERT_EQ(answer.messages().size(), 1);
+    EXPECT_TRUE(answer.messages()[0].contains(QString::fromStdString(folder.path() / "AC")));
 }
 
 // Qt would call it "Open", as packages are folders.
