@@ -167,11 +167,12 @@ bool WsDocument::readPackage(const QString& packagePath, const QString& path, Do
     auto problem = concertPackage::isCorrupted();
     try {
         std::error_code cause;
-        const auto package = FileWrapper::read(packagePath, cause);
+        const QFileInfo file(packagePath);
+        const auto package = file.isFile() ? nullptr : FileWrapper::read(packagePath, cause);
         if (!package)
-            problem = {tr("The document \"%1\" could not be opened.").arg(QFileInfo(packagePath).fileName()),
-                QString::fromStdString(cause.message())};
-        else if (package->isDirectory() && readFromFileWrapper(*package, path, problem))
+            problem = {tr("The document \"%1\" could not be opened.").arg(file.fileName()),
+                file.isFile() ? tr("It is not a concert.") : QString::fromStdString(cause.message())};
+        else if (readFromFileWrapper(*package, path, problem))
             return true;
     } catch (const MissingMemberError& missing) {
         logMessage("%s: %s", qUtf8Printable(packagePath), missing.what());

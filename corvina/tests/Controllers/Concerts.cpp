@@ -218,6 +218,16 @@ TEST_F(Concerts, thatAreDamagedLeaveThePresentOnePlaying)
     EXPECT_FALSE(playing.isActive());
 }
 
+TEST_F(Concerts, areNotMistakenForOtherFiles)
+{
+    const auto song = path.chopped(13) + "/Song.mp3";
+    write(song, "ID3");
+    DocumentError why;
+    EXPECT_FALSE(documents.openDocumentWithContentsOfURLDisplay(song, true, &why));
+    EXPECT_EQ(why.message, "The document \"Song.mp3\" could not be opened.");
+    EXPECT_EQ(why.suggestion, "It is not a concert.");
+}
+
 // The program waits for a save, so it has to be quick.
 TEST_F(Concerts, ofThreeHundredPatchesAreSavedAndOpenedQuickly)
 {
