@@ -9,6 +9,8 @@
 #include "pelionloopbrowser/LBResourceProvider.h"
 #include "pelionloopbrowser/LoopBrowserNotifications.h"
 #include "platform/model/observing/NotificationCenter.h"
+#include "platform/ui/closeByKey.h"
+#include "platform/ui/stayAbove.h"
 
 LoopBrowserWindowController::LoopBrowserWindowController(
     LoopBrowserController::ViewMode viewMode, bool showsNoLoopsInstalledWarning)
@@ -19,6 +21,7 @@ LoopBrowserWindowController::LoopBrowserWindowController(
         constexpr int height = 680;
         auto* window = new LBProPanel;
         window->setWindowTitle(LBResourceProvider::localizedString("Loop Browser"));
+        closeByKey(*window);
         auto* layout = new QVBoxLayout(window);
         layout->setContentsMargins(0, 0, 0, 0);
         layout->addWidget(m_view);
@@ -63,9 +66,7 @@ void LoopBrowserWindowController::showWindow(QWidget* programWindow)
         return;
     if (programWindow && m_window->parentWidget() != programWindow)
         m_window->setParent(programWindow, m_window->windowFlags());
-    m_window->show();
-    m_window->raise();
-    m_window->activateWindow();
+    openAbove(*m_window, programWindow);
     m_view->table->setFocus();
     didShow();
 }

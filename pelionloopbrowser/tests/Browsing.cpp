@@ -398,6 +398,27 @@ TEST_F(Browsing, LeavesOtherKeysToTheProgramButNotThoseOfItsLists)
     EXPECT_EQ(program.keys, QList<int>({Qt::Key_F5}));
 }
 
+TEST_F(Browsing, OpensInTheMiddleOfTheProgramAndIsClosedWithoutIt)
+{
+    QWidget program;
+    program.setGeometry(400, 50, 800, 800);
+    QAction close;
+    close.setShortcut(QKeySequence::Close);
+    program.addAction(&close);
+    bool closesProgram = false;
+    QObject::connect(&close, &QAction::triggered, [&] { closesProgram = true; });
+    program.show();
+    const Browser browser(host);
+    auto* window = browser.controller->window();
+    browser.controller->showWindow(&program);
+    ASSERT_TRUE(becomesActive(*window));
+    settle();
+    EXPECT_NEAR(window->geometry().center().x(), program.geometry().center().x(), 20);
+    QTest::keyClick(window->windowHandle(), Qt::Key_W, Qt::ControlModifier);
+    EXPECT_TRUE(window->isHidden());
+    EXPECT_FALSE(closesProgram);
+}
+
 TEST_F(Browsing, SearchesOnThoughTheFirstLoopIsGone)
 {
     const Browser browser(host);

@@ -9,6 +9,8 @@
 #include <QTreeWidget>
 
 #include "pelionpro/core/PlugIns/PnAudioUnits.h"
+#include "platform/ui/closeByKey.h"
+#include "platform/ui/stayAbove.h"
 
 namespace {
 
@@ -24,6 +26,7 @@ public:
         setAttribute(Qt::WA_QuitOnClose, false);
         setWindowTitle(tr("Plug-in Manager"));
         resize(720, 480);
+        closeByKey(*this);
 
         m_list->setAccessibleName(tr("Plug-ins"));
         m_list->setHeaderLabels({tr("Name"), tr("Maker"), tr("Kind"), tr("State")});
@@ -101,12 +104,10 @@ private:
 
 }  // namespace
 
-void PnAudioUnitManager()
+void PnAudioUnitManager(const QWidget* mainWindow)
 {
     static QPointer<Manager> window;
     if (!window)
         window = new Manager;
-    window->show();
-    window->raise();
-    window->activateWindow();
+    openAbove(*window, mainWindow);
 }

@@ -2,5 +2,7 @@
 // those tried anew that failed. Main thread.
 #pragma once
 
-// Opens it, or brings it to the front.
-void PnAudioUnitManager();
+class QWidget;
+
+// Opens it above the main window, or brings it to the front.
+void PnAudioUnitManager(const QWidget* mainWindow = nullptr);

@@ -1,10 +1,28 @@
 #include "platform/ui/stayAbove.h"
 
+#include <QScreen>
 #include <QWidget>
 #include <QWindow>
+#include <algorithm>
 
 void stayAbove(QWidget& window, const QWidget* other)
 {
+    // Qt keeps no ordinary window above another.
+    if (window.windowType() == Qt::Window && !window.isVisible())
+        window.setWindowFlag(Qt::Dialog);
     window.winId();  // makes the native window
     window.windowHandle()->setTransientParent(other ? other->window()->windowHandle() : nullptr);
+}
+
+void openAbove(QWidget& window, const QWidget* other)
+{
+    stayAbove(window, other);
+    if (other && !window.testAttribute(Qt::WA_Moved)) {
+        const auto place = other->window()->geometry().center() - window.rect().center();
+        const auto screen = other->screen()->availableGeometry().topLeft();
+        window.move(std::max(place.x(), screen.x()), std::max(place.y(), screen.y()));
+    }
+    window.show();
+    window.raise();
+    window.activateWindow();
 }

@@ -136,7 +136,11 @@ void WsApplication::performNextPatch(QObject*) { currentDocument()->nextPatch(th
 void WsApplication::performPreviousSet(QObject*) { currentDocument()->previousSet(this); }
 void WsApplication::performNextSet(QObject*) { currentDocument()->nextSet(this); }
 
-void WsApplication::openAUManager(QObject*) { PnAudioUnitManager(); }
+void WsApplication::openAUManager(QObject*)
+{
+    const auto* controller = mainWindowController();
+    PnAudioUnitManager(controller ? controller->window() : nullptr);
+}
 void WsApplication::openApogeePanel(QObject*) { PnApplicationOpenApogeeDialog(); }
 
 void WsApplication::showPreferences(QObject*)
@@ -157,8 +161,9 @@ void WsApplication::openURLItem(QObject* sender)
 
 void WsApplication::openHelpBookItem(QObject* sender)
 {
+    const auto* controller = mainWindowController();
     if (const auto* item = qobject_cast<const QAction*>(sender))
-        HelpViewer::sharedInstance().showPage(item->data().toUrl());
+        HelpViewer::sharedInstance().showPage(item->data().toUrl(), controller ? controller->window() : nullptr);
 }
 
 void WsApplication::openLoopBrowser(QObject*)

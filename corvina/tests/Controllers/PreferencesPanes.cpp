@@ -6,6 +6,7 @@
 #include <QMenu>
 #include <QPushButton>
 #include <QTextBlock>
+#include <QWindow>
 
 #include "corvina/Source/Controllers/Help/HelpMenu.h"
 #include "corvina/Source/Controllers/Help/HelpViewer.h"
@@ -138,8 +139,8 @@ TEST_F(PreferencesPanes, showWhatPlaysWhenTheDeviceIsPulledAndDropWhatWasNotAppl
     choose(popUp(pane, "Output Device"), "System Setting");
     devices.remove(box->id());
     const auto& output = popUp(pane, "Output Device");
-    EXPECT_TRUE(eventually(
-        [&] { return output.currentText() == "No Audio Device"; }, [] { PnApplicationIdle(nullptr); }));
+    EXPECT_TRUE(
+        eventually([&] { return output.currentText() == "No Audio Device"; }, [] { PnApplicationIdle(nullptr); }));
     EXPECT_EQ(output.findText("Stage Box"), -1);
     EXPECT_FALSE(WsPreferencesAudio::driverNeedsUpdate());
     EXPECT_EQ(settings.stringForKey("OutputAudioDriverName"), "Stage Box") << "what stands in is nobody's choice";
@@ -208,8 +209,12 @@ TEST(HelpViewer, scrollsToTheHeadingAlsoWhenItWasHidden)
     auto page = QUrl::fromLocalFile(QString::fromStdString((folder.path() / "page.md").string()));
     page.setFragment("while-you-play");
     auto& viewer = HelpViewer::sharedInstance();
+    QWidget stage;
+    stage.show();
     for (int time = 0; time < 2; ++time) {
-        viewer.showPage(page);
+        viewer.showPage(page, &stage);
+        EXPECT_EQ(viewer.windowHandle()->transientParent(), stage.windowHandle()) << "the user reads while working";
+        EXPECT_EQ(viewer.windowType(), Qt::Dialog) << "Qt keeps no ordinary window above another";
         EXPECT_EQ(viewer.cursorForPosition({0, 0}).block().text(), "While you play");
         viewer.close();
     }

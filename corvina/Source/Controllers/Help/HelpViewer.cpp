@@ -4,6 +4,9 @@
 #include <QShortcut>
 #include <QTextBlock>
 
+#include "platform/ui/closeByKey.h"
+#include "platform/ui/stayAbove.h"
+
 namespace {
 
 // As web sites make anchors of headings: "While you play" has the anchor "while-you-play".
@@ -19,16 +22,15 @@ HelpViewer::HelpViewer()
     setWordWrapMode(QTextOption::WordWrap);  // tables would break the names of functions
     document()->setDocumentMargin(24);
     resize(720, 640);
+    closeByKey(*this);
     connect(new QShortcut(QKeySequence::Cancel, this), &QShortcut::activated, this, &QWidget::close);
     connect(new QShortcut(QKeySequence::Back, this), &QShortcut::activated, this, &QTextBrowser::backward);
 }
 
-void HelpViewer::showPage(const QUrl& page)
+void HelpViewer::showPage(const QUrl& page, const QWidget* mainWindow)
 {
-    show();  // a hidden page does not scroll to its heading
+    openAbove(*this, mainWindow);  // a hidden page does not scroll to its heading
     setSource(page);
-    raise();
-    activateWindow();
 }
 
 void HelpViewer::doSetSource(const QUrl& name, QTextDocument::ResourceType type)

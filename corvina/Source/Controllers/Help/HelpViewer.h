@@ -10,7 +10,8 @@
 class HelpViewer : public QTextBrowser, public JxSingleton<HelpViewer> {
     Q_OBJECT
 public:
-    void showPage(const QUrl& page);
+    // It stays above the main window, so that the user can do what it says.
+    void showPage(const QUrl& page, const QWidget* mainWindow = nullptr);
 
 protected:
     void doSetSource(const QUrl& name, QTextDocument::ResourceType type) override;

@@ -18,6 +18,7 @@
 #include "platform/ui/Alert.h"
 #include "platform/ui/FilePanels.h"
 #include "platform/ui/ToolBar.h"
+#include "platform/ui/closeByKey.h"
 
 namespace {
 
@@ -97,6 +98,7 @@ void WsGraphPanelController::makePanel()
     m_graphPanel->setObjectName("Graph Panel");
     m_graphPanel->resize(panelSize);
     m_graphPanel->installEventFilter(this);
+    closeByKey(*m_graphPanel);
 
     m_graph = new WsEditableGraph;
     m_graph->setHideXLabels(true);

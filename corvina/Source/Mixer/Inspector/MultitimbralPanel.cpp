@@ -9,6 +9,7 @@
 #include "corvina/Source/UI/Drawing/WsGeometry.h"
 #include "platform/model/application/UserSettings.h"
 #include "platform/model/values/GeometryText.h"
+#include "platform/ui/closeByKey.h"
 
 namespace {
 
@@ -20,6 +21,7 @@ MultitimbralPanel::MultitimbralPanel(WsChannelController& controller, QWidget* m
     : QWidget(mainWindow, Qt::Tool), m_controller(controller), m_deviceHeader(new QLabel), m_channelHeader(new QLabel)
 {
     setAttribute(Qt::WA_QuitOnClose, false);
+    closeByKey(*this);
     auto* layout = new QGridLayout(this);
     layout->setVerticalSpacing(2);
     layout->addWidget(m_deviceHeader, 0, 1);
