@@ -166,6 +166,15 @@ TEST_F(Regions, keepTheirSizesWhenPerformingComesBetweenLayoutAndEdit)
     EXPECT_EQ(left().width(), 330);
 }
 
+TEST_F(Regions, endWithinASmallScreen)
+{
+    const int screen = view->screen()->availableGeometry().height();
+    view->leftView()->setMinSize({277, screen + 100});
+    view->correctViewFrames();
+    settle();
+    EXPECT_LE(controller->window()->minimumSizeHint().height(), screen);
+}
+
 TEST_F(Regions, areRecalledWhenTheConcertIsShownAgain)
 {
     concert.document.setDocValueForKey(300.0, "left view size");

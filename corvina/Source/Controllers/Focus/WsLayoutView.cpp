@@ -2,6 +2,7 @@
 
 #include <QMouseEvent>
 #include <QPainter>
+#include <QScreen>
 #include <QVBoxLayout>
 #include <algorithm>
 #include <cmath>
@@ -62,13 +63,13 @@ void WsLayoutSubview::setShowsFocus(bool showsFocus)
 // ---- WsLayoutView --------------------------------------------------------------------------------------------------
 
 WsLayoutView::WsLayoutView(WsDocument* document, QWidget* parent)
-    : QWidget(parent)
-    , m_document(document)
-    , m_leftView(new WsLayoutSubview(this))
-    , m_topCenterView(new WsLayoutSubview(this))
-    , m_bottomCenterView(new WsLayoutSubview(this))
-    , m_rightView(new WsLayoutSubview(this))
-    , m_drawsFocusRing(!UserSettings::standard().boolForKey("HideFocusRing"))
+    : QWidget(parent),
+      m_document(document),
+      m_leftView(new WsLayoutSubview(this)),
+      m_topCenterView(new WsLayoutSubview(this)),
+      m_bottomCenterView(new WsLayoutSubview(this)),
+      m_rightView(new WsLayoutSubview(this)),
+      m_drawsFocusRing(!UserSettings::standard().boolForKey("HideFocusRing"))
 {
     setMouseTracking(true);
     setSizeOf(m_leftView, 250);
@@ -134,6 +135,13 @@ void WsLayoutView::setSizeOf(WsLayoutSubview* region, int size)
         region->resize(size, region->height());
 }
 
+// Below title, menus and tool bar. On a small screen the inspectors scroll rather than end below its border.
+int WsLayoutView::largestHeightOnScreen() const
+{
+    const int title = window()->frameGeometry().height() - window()->height();
+    return std::max(screen()->availableGeometry().height() - title - mapTo(window(), QPoint()).y(), 0);
+}
+
 void WsLayoutView::correctViewFrames()
 {
     const bool hasLeft = !m_leftView->isHidden();
@@ -142,9 +150,10 @@ void WsLayoutView::correctViewFrames()
     const int centerWidth = minimumCenterWidth() + gap * (2 + hasLeft + hasRight);
     const int centerHeight = m_topCenterView->minHeight() + 2 * gap;
     const int sideHeight = std::max(m_leftView->minHeight(), m_rightView->minHeight()) + 2 * gap;
-    setMinimumSize(
-        centerWidth + (hasLeft ? m_leftView->minWidth() : 0) + (hasRight ? m_rightView->minWidth() : 0),
-        std::max(sideHeight, centerHeight + (hasBottom ? m_bottomCenterView->minHeight() + gap : 0)));
+    const int wantedHeight =
+        std::max(sideHeight, centerHeight + (hasBottom ? m_bottomCenterView->minHeight() + gap : 0));
+    setMinimumSize(centerWidth + (hasLeft ? m_leftView->minWidth() : 0) + (hasRight ? m_rightView->minWidth() : 0),
+        std::min(wantedHeight, largestHeightOnScreen()));
     if (!m_isInWindow)
         return;  // its first size would squeeze the regions
 
@@ -199,8 +208,8 @@ void WsLayoutView::recallSizesForWindowMode(WsWindowMode mode)
         const auto size = m_document->docValueForKey(sizeKey(name, mode));
         return int(std::fmin(std::fmax(size.isValid() ? size.toDouble() : usual, minimum), largestStoredSize));
     };
-    const int left = stored(
-        "left view size", m_leftView->minWidth(), mode == WsWindowMode::Layout ? usualInspectorWidth : 0);
+    const int left =
+        stored("left view size", m_leftView->minWidth(), mode == WsWindowMode::Layout ? usualInspectorWidth : 0);
     const int right = stored("right view size", m_rightView->minWidth());
     const int bottom = stored("bottom center view size", m_bottomCenterView->minHeight());
     if (left <= 0 || right <= 0 || bottom <= 0)

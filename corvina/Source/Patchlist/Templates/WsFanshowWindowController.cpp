@@ -31,6 +31,7 @@ constexpr const char* zoomKey = "templatePickerZoom";
 constexpr const char* categoryKey = "selectedCategoryName";
 constexpr const char* pathKey = "selectedTemplatePath";
 constexpr int subtitleHeight = 57;
+constexpr int titleHeight = 40;  // of the window itself, at most
 constexpr double usualZoom = 0.4;
 
 UserSettings& settings() { return UserSettings::standard(); }
@@ -50,7 +51,8 @@ WsFanshowWindowController::WsFanshowWindowController()
 {
     setWindowTitle(tr("New Concert"));
     setWindowModality(Qt::ApplicationModal);
-    resize(940, 600);
+    const QSize screen = QGuiApplication::primaryScreen()->availableSize();
+    resize(QSize(940, 600).boundedTo(screen - QSize(0, titleHeight)));
     const auto frame = rectFromText(settings().value(frameKey).toString()).toRect();
     if (frame.height() > 1 && QGuiApplication::primaryScreen()->geometry().contains(frame))
         resize(frame.size());
