@@ -100,7 +100,7 @@ void WsMainWindowController::setMetronome(bool isOn)
 
 void WsMainWindowController::togglePlayStop(QObject*)
 {
-    if (!isCurrentDocument() || m_windowMode == WsWindowMode::Layout)
+    if (!isCurrentDocument())
         return;
     learnActionMappingWithIndex(WsAction::PlayStop);
     concertDocument()->sequencerToggleStartStop();
@@ -108,7 +108,7 @@ void WsMainWindowController::togglePlayStop(QObject*)
 
 void WsMainWindowController::toggleRecording(QObject*)
 {
-    if (isCurrentDocument() && m_windowMode != WsWindowMode::Layout)
+    if (isCurrentDocument())
         setRecordingToStateFromMapping(!concertDocument()->mixerModelController()->isRecording(), nullptr);
 }
 

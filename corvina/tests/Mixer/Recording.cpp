@@ -1,7 +1,9 @@
 // The performance as a file.
+#include <QAction>
 #include <QDir>
 
 #include "corvina/Source/Controllers/DocumentError.h"
+#include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "corvina/Source/Controllers/WsPreferences.h"
 #include "corvina/Source/Mixer/Models/WsMixerModelController.h"
 #include "corvina/tests/Mixer/PlayedConcert.h"
@@ -29,8 +31,8 @@ TEST_F(Recording, isNamedAfterConcertAndTimeAndNeverReplacesAnother)
     play(0.2);
     press(piano);
     QList<bool> states;
-    const auto observation
-        = controller.observe("recording", [&](const auto& change) { states += change.newValue.toBool(); });
+    const auto observation =
+        controller.observe("recording", [&](const auto& change) { states += change.newValue.toBool(); });
     DocumentError error;
     for (int take = 0; take < 2; ++take) {
         ASSERT_TRUE(controller.startRecordingOutErrorFromMapping(&error, nullptr)) << error.message.toStdString();
@@ -40,8 +42,7 @@ TEST_F(Recording, isNamedAfterConcertAndTimeAndNeverReplacesAnother)
     }
     EXPECT_EQ(states, (QList<bool> {true, false, true, false}));
     ASSERT_EQ(files().size(), 2);
-    const QRegularExpression name(
-        R"(^Untitled Concert \d{4}-\d\d-\d\d \d\d\.\d\d\.\d\d( 2)?\.aif$)");
+    const QRegularExpression name(R"(^Untitled Concert \d{4}-\d\d-\d\d \d\d\.\d\d\.\d\d( 2)?\.aif$)");
     for (const auto& file : files()) {
         EXPECT_TRUE(name.match(file).hasMatch()) << file.toStdString();
         EXPECT_NEAR(measureSound((folder + '/' + file).toStdString()).frequency, 440, 5);
@@ -76,4 +77,22 @@ TEST_F(Recording, leavesThatOfAnotherConcertAlone)
     EXPECT_TRUE(controller.stopRecordingOutErrorFromMapping(&error, nullptr)) << error.message.toStdString();
 }
 
-} // namespace
+TEST_F(Recording, endsByItsMenuItemWhileTheStageIsLaidOut)
+{
+    document.showWindows();
+    auto& window = *document.mainWindowController();
+    DocumentError error;
+    ASSERT_TRUE(controller.startRecordingOutErrorFromMapping(&error, nullptr)) << error.message.toStdString();
+    play(0.2);
+    window.setWindowMode(WsWindowMode::Layout);
+    QAction item;
+    EXPECT_TRUE(window.validate("toggleRecording", item));
+    window.toggleRecording(&item);
+    EXPECT_FALSE(controller.isRecording());
+
+    EXPECT_TRUE(window.validate("togglePlayStop", item));
+    window.togglePlayStop(&item);
+    EXPECT_TRUE(document.sequencerIsPlaying());
+}
+
+}  // namespace

@@ -98,11 +98,11 @@ bool WsMainWindowController::validate(const QString& command, QAction& item)
     if (command == "togglePlayStop") {
         showState(item, concertDocument()->sequencerIsPlaying());
         item.setText(item.isChecked() ? tr("Stop") : tr("Play"));
-        return m_windowMode != Layout;
+        return m_windowMode != Layout || !isForToolBar;
     }
     if (command == "toggleRecording") {
         showState(item, concertDocument()->mixerModelController()->isRecording());
-        return m_windowMode != Layout;
+        return m_windowMode != Layout || !isForToolBar;  // what was begun can be ended in each mode
     }
     if (command == "resetPatch") {
         showState(item, node && node->compareActive());
