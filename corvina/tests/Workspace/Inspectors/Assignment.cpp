@@ -96,9 +96,16 @@ TEST_F(Assignment, aNoteAndTheControllerOfItsNumberTurnIntoEachOther)
 
     inspector().setHardwareAssignNumber(1);
     inspector().setHardwareAssignType(Note);
-    EXPECT_EQ(inspector().hardwareAssignNumber(), 0) << "pitch bend is no note, and has no name among them";
+    EXPECT_EQ(inspector().midiNumberList().value(inspector().hardwareAssignNumber()), "!None")
+        << "pitch bend is no note";
     inspector().setHardwareAssignType(Absolute);
     EXPECT_EQ(assigned()->controllerID(), WsController::PitchBend);
+
+    manager.hardwareSetup()->setPluginIdentityForController(
+        knob->identity(), WsController::controllerWithNote(lower, 1, 36, 0, WsController::ButtonMomentary));
+    inspector().setHardwareAssignType(Note);
+    EXPECT_EQ(inspector().hardwareAssignNumber(), 36) << "of a pad that was learned as a button";
+    inspector().setHardwareAssignType(Absolute);
 
     act([&] { inspector().setHardwareAssignType(Relative); });
     EXPECT_TRUE(document.isDirty());

@@ -25,6 +25,8 @@ MessageChoices::MessageChoices(const WsController& controller) : m_isForNotes(co
     };
     if (m_isForNotes) {
         addNamed(firstNote);
+        if (!isNote(controller.controllerID()))  // but pitch bend, say, before its type was changed
+            add('!' + tr("None"), controller.controllerID());
         return;
     }
     add('!' + tr("Multiple Selected"));
@@ -44,6 +46,11 @@ MessageChoices::MessageChoices(const WsController& controller) : m_isForNotes(co
             add(commands[command], WsController::FirstMMCCommand + command);
 }
 
+bool MessageChoices::isNote(int32_t controllerID)
+{
+    return controllerID >= firstNote && controllerID < firstNote + messageCount;
+}
+
 void MessageChoices::add(const QString& title, std::optional<int32_t> controllerID)
 {
     m_titles.append(title);
@@ -53,7 +60,7 @@ void MessageChoices::add(const QString& title, std::optional<int32_t> controller
 // A note that a controller of another type has kept shows as the controller of that number.
 int MessageChoices::indexOf(int32_t controllerID) const
 {
-    const bool isKeptNote = !m_isForNotes && controllerID >= firstNote && controllerID < firstNote + messageCount;
+    const bool isKeptNote = !m_isForNotes && isNote(controllerID);
     return std::max(int(m_controllerIDs.indexOf(isKeptNote ? controllerID - firstNote : controllerID)), 0);
 }
 

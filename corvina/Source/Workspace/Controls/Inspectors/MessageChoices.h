@@ -12,6 +12,9 @@ public:
     // The names are those that the controller's port and channel have for them.
     explicit MessageChoices(const WsController& controller);
 
+    // Also true for a controller of another type: a pad can be learned as a button.
+    static bool isNote(int32_t controllerID);
+
     // As Form::popUp() takes them.
     const QStringList& titles() const { return m_titles; }
     // Where a message stands, by its WsController::controllerID(). 0 for one that the menu lacks.

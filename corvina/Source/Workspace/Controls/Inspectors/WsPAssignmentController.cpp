@@ -134,7 +134,7 @@ void WsPAssignmentController::setHardwareAssignType(int position)
         edited.setType(type);
         if (old == WsController::Note)
             edited.setControllerID(edited.controllerID() + noteOffset);
-        else if (type == WsController::Note)
+        else if (type == WsController::Note && !MessageChoices::isNote(edited.controllerID()))
             edited.setControllerID(edited.controllerID() - noteOffset);
     });
     if (const auto assigned = controller())
