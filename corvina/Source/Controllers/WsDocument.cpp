@@ -46,6 +46,7 @@ WsDocument::WsDocument()
     setConcert(make<WsConcert>(this));
     m_controllerEventManager = make<WsControllerEventManager>(*this);
     observeNotifications();
+    undoManager()->setPlaces([this] { return [this, node = std::weak_ptr(currentNode())] { showNode(node.lock()); }; });
     // What has no changes needs no copy.
     connect(this, &Document::editedChanged, this, [this] {
         if (!isDirty())

@@ -174,6 +174,8 @@ public:
     std::shared_ptr<WsAbstractNode> currentNode() const;
     // Has a node played. Null changes nothing.
     void setCurrentNode(const std::shared_ptr<WsAbstractNode>& node);
+    // Also switches the window to the mode in which the node is edited. One that has left the concert is not played.
+    void showNode(const std::shared_ptr<WsAbstractNode>& node);
     // The patch list tells whether more than one node is selected there. Choosing the current node again when that has
     // changed announces the node again.
     void setPatchlistHasMultipleSelection(bool hasMultiple) { m_patchlistHasMultipleSelection = hasMultiple; }

@@ -30,6 +30,16 @@ void WsDocument::setCurrentNode(const std::shared_ptr<WsAbstractNode>& node)
         m_corvinaEngine->setCurrentNode(node->engineNode());
 }
 
+void WsDocument::showNode(const std::shared_ptr<WsAbstractNode>& node)
+{
+    const bool isLayout = node == m_layoutProxyNode;
+    if (m_mainWindowController)
+        m_mainWindowController->setWindowMode(
+            isLayout ? WsWindowMode::Layout : WsWindowMode::Edit, WsMainWindowController::ModeChange::IsNeeded);
+    if (!isLayout && node && node->document())
+        setCurrentNode(node);
+}
+
 // ---- The tree changes ----
 
 void WsDocument::nodesWillBeDeleted(const WsNodes& nodes)

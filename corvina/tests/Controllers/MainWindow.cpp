@@ -217,6 +217,38 @@ TEST_F(MainWindow, undoesOnlyWhileEditing)
     EXPECT_EQ(playing(), "Piano");
 }
 
+TEST_F(MainWindow, returnsToWhereAChangeWasMadeBeforeItIsUndoneOrRedone)
+{
+    const auto organ = concert.addPatch("Organ");
+    concert.undo.removeAllActions();
+    concert.undo.setGroupsByEvent(false);
+    const auto place = [&] { return std::pair(controller->windowMode(), concert.document.currentNode()); };
+    std::vector<decltype(place())> places, seen;
+    const std::function<void()> change = [&] {
+        concert.undo.registerUndo(change);
+        seen.push_back(place());
+    };
+    const std::function<void()> goSomewhere[] = {
+        [&] { concert.document.setCurrentNode(organ); },
+        [&] { controller->setWindowMode(WsWindowMode::Layout); },
+        [&] { controller->setWindowMode(WsWindowMode::Edit); },
+        [&] { concert.document.setCurrentNode(concert.patch); },
+    };
+    for (const auto& go : goSomewhere) {
+        go();
+        change();
+    }
+    places = std::exchange(seen, {});
+    controller->setWindowMode(WsWindowMode::Layout);
+    for (size_t i = 0; i < places.size(); ++i)
+        send("undo");
+    EXPECT_EQ(std::exchange(seen, {}), decltype(places)(places.rbegin(), places.rend()));
+    controller->setWindowMode(WsWindowMode::Layout);
+    for (size_t i = 0; i < places.size(); ++i)
+        send("redo");
+    EXPECT_EQ(seen, places);
+}
+
 TEST_F(MainWindow, hasNewPatchesOnlyWhileEditing)
 {
     QAction item;

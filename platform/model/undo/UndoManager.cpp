@@ -23,6 +23,8 @@ void UndoManager::registerUndoForTarget(const void* target, std::function<void()
                 m_redoBefore = std::exchange(m_redo, {});
             m_action.stateAfter = ++m_lastState;
         }
+        if (m_here)
+            m_action.place = m_here();
     }
     m_action.steps.push_back({target, std::move(step)});
     if (m_run == Run::None) {
@@ -64,9 +66,11 @@ void UndoManager::run(std::vector<Action>& from, std::vector<Action>& to, Run wh
         return;
     auto action = std::move(from.back());
     from.pop_back();
-    m_action = {action.name, {}, action.stateBefore, action.stateAfter};
+    m_action = {action.name, action.place, {}, action.stateBefore, action.stateAfter};
     try {
         const QScopedValueRollback running(m_run, which);
+        if (action.place)
+            action.place();
         for (auto step = action.steps.rbegin(); step != action.steps.rend(); ++step)
             step->call();
     } catch (...) {  // half undone, the document is as it never was before

@@ -67,6 +67,11 @@ public:
     // While off, a group that begins is an action by itself and not part of the user action under way.
     void setGroupsByEvent(bool on) { m_groupsByEvent = on; }
 
+    // Before an action is taken back or done again, the user is led to where he was when he did it, and sees what
+    // changes. `here` is called for each step that is registered, and returns what leads there.
+    using Way = std::function<void()>;
+    void setPlaces(std::function<Way()> here) { m_here = std::move(here); }
+
     // While registration is disabled, steps and names are dropped. Calls nest.
     void disableUndoRegistration() { ++m_disabled; }
     void enableUndoRegistration();
@@ -96,6 +101,7 @@ private:
     };
     struct Action {
         QString name;
+        Way place;
         std::vector<RegisteredStep> steps;
         qint64 stateBefore = 0;
         qint64 stateAfter = 0;
@@ -113,6 +119,7 @@ private:
     void setState(qint64 state);
     void run(std::vector<Action>& from, std::vector<Action>& to, Run run);
 
+    std::function<Way()> m_here;
     std::vector<Action> m_undo;
     std::vector<Action> m_redo;
     std::vector<Action> m_redoBefore;  // what the open action has made void, unless it is taken back

@@ -247,12 +247,7 @@ void WsPluginModel::performBothModeAction(const std::shared_ptr<WsAbstractNode>&
 {
     if (!standardWorkspace())
         return;
-    auto& document = *m_plugin->workspaceManager().document();
-    if (node == document.layoutProxyNode())
-        return performLayoutModeAction();
-    if (auto* window = document.mainWindowController())
-        window->setWindowMode(WsWindowMode::Edit, WsMainWindowController::ModeChange::IsNeeded);
-    document.setCurrentNode(node);
+    m_plugin->workspaceManager().document()->showNode(node);
     standardWorkspace()->setKeyPluginElement(self(m_plugin));
 }
 
