@@ -30,6 +30,13 @@ constexpr const char* closeBehaviorKey = "DefaultCloseDocumentBehavior";
 UserSettings& settings() { return UserSettings::standard(); }
 int startupAction() { return settings().intForKey("StartupAction"); }
 
+// The user went on with the concert as it was, or the program ended before it could remove the copy.
+bool wasSavedSince(const FoundConcert& found)
+{
+    const auto time = [](const QString& package) { return QFileInfo(package + "/concert.plist").lastModified(); };
+    return !found.concertPath.isEmpty() && time(found.concertPath) > time(found.copy);
+}
+
 }  // namespace
 
 // ---- Start ---------------------------------------------------------------------------------------------------------
@@ -79,9 +86,13 @@ void WsDocumentController::offerAutosavedConcerts()
             continue;  // the next start offers it again
         const auto fileName = QFileInfo(found.concertPath).fileName();
         const auto name = fileName.isEmpty() ? tr("Untitled Concert") : fileName;
+        const bool isOlder = wasSavedSince(found);
         Alert question(Alert::Warning,
-            tr("Corvina ended while the concert \"%1\" had changes that were not saved.").arg(name),
-            tr("Do you want to reopen it with these changes? If you delete them, they are lost."));
+            isOlder ? tr("The concert \"%1\" was saved after the copy that Corvina kept of its changes.").arg(name)
+                    : tr("Corvina ended while the concert \"%1\" had changes that were not saved.").arg(name),
+            isOlder ? tr("Do you want to reopen the older copy? What was saved since is not in it, and is lost if you "
+                         "save it.")
+                    : tr("Do you want to reopen it with these changes? If you delete them, they are lost."));
         question.setButtons(tr("Reopen"), tr("Not Now"), tr("Delete"));
         switch (question.runModal()) {
         case Alert::Default: reopenAutosavedConcert(found); break;

@@ -183,6 +183,16 @@ TEST_F(Autosaving, offersWhatACrashHasLeft)
     EXPECT_FALSE(QFile::exists(path + "/autosave.plist"));
 }
 
+TEST_F(Autosaving, saysThatTheConcertIsNewerThanTheCopy)
+{
+    leaveCopy();
+    savedConcert().close();
+    const AlertAnswer answer("Not Now");
+    documents.applicationDidFinishLaunching();
+    EXPECT_EQ(answer.messages(),
+        QStringList("The concert \"Live.concert\" was saved after the copy that Corvina kept of its changes."));
+}
+
 TEST_F(Autosaving, takesItsLoopsAlongWhenItGoes)
 {
     AudioDevices devices(nullptr);
