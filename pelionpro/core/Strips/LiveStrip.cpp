@@ -4,7 +4,9 @@
 
 #include "kxaudioengine/Engine/Host/CDriver.h"
 #include "kxaudioengine/Engine/Host/CPlugIn.h"
+#include "kxaudioengine/Engine/Host/Selectors.h"
 #include "kxaudioengine/Engine/PlugIns/MDPlug.h"
+#include "platform/base/Clock.h"
 
 namespace pelion {
 
@@ -17,6 +19,12 @@ MidiRegion message(int status, int data1, int data2)
 {
     return { .status = uint8_t(status), .data1 = uint8_t(data1), .data2 = uint8_t(data2) };
 }
+
+// A note that is over sounds up to that late, in milliseconds: a listener takes it for a slow start. Later it would
+// fall into what is played next.
+constexpr uint32_t kLatestNote = 250;
+
+uint32_t millisecondsNow() { return uint32_t(microsecondsNow() / 1000); }
 
 uint16_t heldBy(const MidiRegion& event, uint8_t value) { return uint16_t(event.status << 8 | value); }
 
@@ -234,13 +242,14 @@ void LiveStrip::applyLevels(CDriver& engine)
 void LiveStrip::play(const MidiRegion& event, CDriver* engine)
 {
     remember(event);
-    if (event.isNoteOff())
-        m_waitingNotes[event.data1 & 0x7F] = Held(0);
+    const size_t key = event.data1 & 0x7F;
+    if (event.isNoteOff() && endKeptNote(key))
+        return;
     if (isAwake && engine) {
         send(event, *engine);
     } else if (event.isNoteOn()) {
         keepNote(event);
-        if (isAwake && engine && m_waitingNotes[event.data1 & 0x7F].exchange(0) != 0)
+        if (isAwake && engine && m_waitingNotes[key].exchange({}).message != 0)
             send(event, *engine);
     }
 }
@@ -249,7 +258,7 @@ void LiveStrip::forgetEvents()
 {
     forgetControllers();
     for (auto& note : m_waitingNotes)
-        note = Held(0);
+        note = WaitingNote();
 }
 
 void LiveStrip::forgetControllers()
@@ -262,7 +271,7 @@ void LiveStrip::forgetControllers()
 void LiveStrip::endAllNotes(CDriver* engine)
 {
     for (auto& note : m_waitingNotes)
-        note = Held(0);
+        note = WaitingNote();
     m_hasLostNoteEnd = true;
     if (engine)
         endLostNotes(*engine);
@@ -270,6 +279,8 @@ void LiveStrip::endAllNotes(CDriver* engine)
 
 void LiveStrip::remember(const MidiRegion& event)
 {
+    if (event.isController(midi::Sustain) && !isPedalDown())
+        m_pedalDownAt = millisecondsNow();
     switch (event.kind()) {
     case midi::ControlChange:
         if (!midi::isModeMessage(event.data1))
@@ -296,9 +307,51 @@ Long LiveStrip::send(const MidiRegion& event, CDriver& engine)
     return result;
 }
 
+// ---- Notes before their strip is awake
+
+bool LiveStrip::isPedalDown() const { return (m_controllers[midi::Sustain] & 0x7F) >= midi::middleValue; }
+
 void LiveStrip::keepNote(const MidiRegion& event)
 {
-    m_waitingNotes[event.data1 & 0x7F] = heldBy(event, event.data2);
+    m_waitingNotes[event.data1 & 0x7F] = WaitingNote {heldBy(event, event.data2), 0, millisecondsNow()};
+}
+
+// False when the engine has the note, and so needs its end.
+bool LiveStrip::endKeptNote(size_t key)
+{
+    auto& place = m_waitingNotes[key];
+    WaitingNote note = place;
+    while (note.message && note.length == 0) {
+        const uint32_t length = std::clamp<uint32_t>(millisecondsNow() - note.pressedAt, 1, UINT16_MAX);
+        if (place.compare_exchange_weak(note, {note.message, uint16_t(length), note.pressedAt}))
+            return true;
+    }
+    return false;
+}
+
+bool LiveStrip::isOutOfTime(const WaitingNote& note) const
+{
+    const bool isHeldByPedal = isPedalDown() && int32_t(note.pressedAt + note.length - m_pedalDownAt) >= 0;
+    return note.length > 0 && !isHeldByPedal && millisecondsNow() - note.pressedAt > kLatestNote;
+}
+
+void LiveStrip::playKeptNote(size_t key, CDriver& engine)
+{
+    WaitingNote note = m_waitingNotes[key];
+    if (!note.message || (isOutOfTime(note) && m_waitingNotes[key].compare_exchange_strong(note, {})))
+        return;
+    send(message(note.message >> 8, int(key), note.message & 0x7F), engine);
+    // Its key may have gone up just now, before the engine had the note.
+    const WaitingNote last = m_waitingNotes[key].exchange({});
+    if (last.message && last.length == 0)
+        return;
+    const auto channel = midi::channelIndexOf(uint8_t(note.message >> 8));
+    auto end = message(midi::statusOf(midi::NoteOff, channel), int(key), 0);
+    // One that the pedal holds may have been long, and must not end the next note of its key.
+    const int64_t length = std::min<uint32_t>(last.length, kLatestNote);
+    if (length > 0)
+        end.time = engine.DrvGetInfo(kDrvPosition) + Long(length * engine.GetSampleRate() / 1000);
+    send(end, engine);
 }
 
 bool LiveStrip::resume(CDriver& engine)
@@ -318,15 +371,8 @@ bool LiveStrip::resume(CDriver& engine)
     if (const Held held = m_pressure)
         send(message(held >> 8, held & 0x7F, 0), engine);
 
-    for (size_t key = 0; key < m_waitingNotes.size(); ++key) {
-        const Held note = m_waitingNotes[key];
-        if (!note)
-            continue;
-        send(message(note >> 8, int(key), note & 0x7F), engine);
-        // Its key may have gone up just now, before the engine had the note.
-        if (m_waitingNotes[key].exchange(0) == 0)
-            send(message(midi::statusOf(midi::NoteOff, midi::channelIndexOf(uint8_t(note >> 8))), int(key), 0), engine);
-    }
+    for (size_t key = 0; key < m_waitingNotes.size(); ++key)
+        playKeptNote(key, engine);
     return true;
 }
 

@@ -110,8 +110,9 @@ public:
     // Gives the engine the levels that follow from all values. Any thread.
     void applyLevels(CDriver& engine);
 
-    // Events play only while the strip is awake. Of others controllers are remembered, and notes while their keys are
-    // down: their patch may have begun just now, and the main thread may be late to wake the strip.
+    // Events play only while the strip is awake. Controllers are remembered, and so are notes: their patch may have
+    // begun just now, and the main thread may be late to wake the strip. What is still held sounds then, however late
+    // that is; a short note sounds as long as it was, or not at all if it would come out of time.
     Relaxed<bool> isAwake = false;
     // After waking, or with a new instrument: what the player holds down. False: the engine has no instrument yet.
     bool resume(CDriver& engine);
@@ -139,6 +140,8 @@ private:
     void remember(const MidiRegion& event);
     Long send(const MidiRegion& event, CDriver& engine);
     void keepNote(const MidiRegion& event);
+    bool endKeptNote(size_t key);
+    void playKeptNote(size_t key, CDriver& engine);
 
     const int32_t m_type;
     std::atomic<Stream> m_stream { Stream() };
@@ -163,7 +166,18 @@ private:
     std::array<Relaxed<Held>, 128> m_controllers {};
     std::atomic<uint32_t> m_pitchBend = 0;  // status and both bytes
     Relaxed<Held> m_pressure = Held(0);
-    std::array<std::atomic<Held>, 128> m_waitingNotes {};
+    // A note that the engine has not got yet.
+    struct WaitingNote {
+        Held message = 0;
+        uint16_t length = 0;     // milliseconds; 0 while its key is down
+        uint32_t pressedAt = 0;  // milliseconds, which wrap
+    };
+    static_assert(std::atomic<WaitingNote>::is_always_lock_free);
+    bool isOutOfTime(const WaitingNote& note) const;
+    bool isPedalDown() const;
+
+    std::array<std::atomic<WaitingNote>, 128> m_waitingNotes {};
+    std::atomic<uint32_t> m_pedalDownAt = 0;  // the same milliseconds
     std::atomic<bool> m_hasLostNoteEnd = false;
 };
 

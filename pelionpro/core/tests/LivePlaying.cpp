@@ -146,6 +146,36 @@ TEST(LivePlaying, aNoteForABrandNewStripSoundsHoweverLateTheMainThreadIs)
     EXPECT_EQ(stage.measure(0.3).peak, 0);
 }
 
+TEST(LivePlaying, aShortNoteBeforeItsStripWakesSoundsUnlessItWouldBeOutOfTime)
+{
+    Stage stage;
+    const int32_t piano = stage.addSampler(0);
+    stage.play(0.2);
+    // Plays a note of 50 ms for the strip while it has no engine, which comes so long after its end.
+    const auto peakAfter = [&](int milliseconds) {
+        PnDocumentSetActiveDocument(nullptr);
+        stage.send(piano, 0x90, 69, 127);
+        sleepMicroseconds(50'000);
+        stage.release(piano, 69);
+        sleepMicroseconds(uint64_t(milliseconds) * 1000);
+        PnDocumentSetActiveDocument(stage.document);
+        stage.play(0.5);
+        return stage.measure().peak;
+    };
+    EXPECT_TRUE(eventually([&] { return peakAfter(0) > 0.01; })) << "a busy machine may be too late";
+    const auto heard = measureSound(stage.file(), 1, "silence 1 1 0.1% reverse silence 1 1 0.1%");
+    EXPECT_GT(heard.frames, 0.04 * Stage::kRate);
+    stage.play(0.5);
+    EXPECT_EQ(stage.measure(0.3).peak, 0) << "it ends by itself";
+    EXPECT_EQ(peakAfter(400), 0);
+
+    stage.send(piano, 0xB0, midi::Sustain, 127);
+    EXPECT_GT(peakAfter(400), 0.01) << "the pedal still holds it";
+    stage.send(piano, 0xB0, midi::Sustain, 0);
+    stage.play(0.5);
+    EXPECT_EQ(stage.measure(0.3).peak, 0);
+}
+
 TEST(LivePlaying, aNewStripDoesNotPlayWhatItsNumberHeardBefore)
 {
     Stage stage;
