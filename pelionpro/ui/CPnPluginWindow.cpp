@@ -69,7 +69,7 @@ CPnPluginWindow::CPnPluginWindow(const PlugInPlace& place, QWidget* mainWindow)
 CPnPluginWindow::~CPnPluginWindow()
 {
     delete m_form;  // a text that is being typed may still reach the window
-    delete m_ownView;
+    endOwnView();
 }
 
 bool CPnPluginWindow::isSlaved() const { return m_link->isChecked(); }
@@ -80,7 +80,7 @@ void CPnPluginWindow::setPlace(const PlugInPlace& place)
         return;
     m_place.call(PnPlugInCloseEditor);
     m_place = place;
-    m_formPlugIn.reset();
+    m_shown.reset();
     refresh();
 }
 
@@ -96,7 +96,7 @@ void CPnPluginWindow::hideEvent(QHideEvent*) { m_timer.stop(); }
 void CPnPluginWindow::closeEvent(QCloseEvent*)
 {
     m_timer.stop();
-    delete std::exchange(m_ownView, nullptr);
+    endOwnView();
     m_place.call(PnPlugInCloseEditor);
     emit closed();
 }
@@ -133,7 +133,8 @@ void CPnPluginWindow::refresh()
         close();
         return;
     }
-    if (const int32_t plugIn = insert->isLoaded ? insert->plugIn : -1; std::exchange(m_formPlugIn, plugIn) != plugIn)
+    const Shown shown {insert->isLoaded ? insert->plugIn : -1, m_place.call(PnPlugInIsStuck)};
+    if (std::exchange(m_shown, shown) != shown)
         replaceForm(*insert);
     else if (m_form)
         m_form->refresh();
@@ -151,23 +152,31 @@ void CPnPluginWindow::refresh()
 void CPnPluginWindow::replaceForm(const PnInsert& insert)
 {
     delete std::exchange(m_form, nullptr);
-    delete std::exchange(m_ownView, nullptr);
-    showMessage(insert.isLoaded ? QString() : tr("This plug-in is not available. Its settings are kept."));
-    if (insert.isLoaded && PlugInOwnView::isPossibleFor(m_place)) {
+    endOwnView();
+    const bool isUsable = insert.isLoaded && !m_shown->isStuck;
+    if (isUsable)
+        showMessage({});
+    else if (insert.isLoaded)
+        showMessage(tr("This plug-in does not respond. All else plays on without it. Its settings are kept."));
+    else
+        showMessage(tr("This plug-in is not available. Its settings are kept."));
+    if (isUsable && PlugInOwnView::isPossibleFor(m_place)) {
         m_ownView = new PlugInOwnView(m_place);
         static_cast<QBoxLayout*>(layout())->addWidget(m_ownView, 1, Qt::AlignCenter);
         m_ownView->show();
         if (!m_ownView->open())
             replaceOwnView();
-    } else if (insert.isLoaded) {
+    } else if (isUsable) {
         addForm();
     }
     adjustSize();
 }
 
+void CPnPluginWindow::endOwnView() { PlugInOwnView::end(std::exchange(m_ownView, nullptr)); }
+
 void CPnPluginWindow::replaceOwnView()
 {
-    delete std::exchange(m_ownView, nullptr);
+    endOwnView();
     addForm();
     adjustSize();
 }

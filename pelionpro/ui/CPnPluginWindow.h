@@ -55,6 +55,7 @@ protected:
 
 private:
     void replaceForm(const PnInsert& insert);
+    void endOwnView();
     void addForm();
     void replaceOwnView();
     void fillSettingMenu(QMenu& menu);
@@ -72,6 +73,11 @@ private:
     QLabel* m_message;
     PlugInForm* m_form = nullptr;        // or, for a plug-in that brings one,
     PlugInOwnView* m_ownView = nullptr;  // its own window
-    std::optional<int32_t> m_formPlugIn;  // in the catalogue; -1 while none is loaded
+    struct Shown {
+        int32_t plugIn = -1;  // in the catalogue; -1 while none is loaded
+        bool isStuck = false;
+        friend bool operator==(const Shown&, const Shown&) = default;
+    };
+    std::optional<Shown> m_shown;
     QTimer m_timer;
 };

@@ -32,6 +32,16 @@ PlugInOwnView::PlugInOwnView(const PlugInPlace& place, QWidget* parent) : QWidge
 
 PlugInOwnView::~PlugInOwnView() { m_place.call(PnPlugInCloseOwnWindow); }
 
+void PlugInOwnView::end(PlugInOwnView* view)
+{
+    if (!view || !view->m_place.call(PnPlugInIsStuck)) {
+        delete view;
+        return;
+    }
+    view->hide();
+    view->setParent(nullptr);
+}
+
 bool PlugInOwnView::open()
 {
     m_hasAskedForSize = false;

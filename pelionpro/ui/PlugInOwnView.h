@@ -13,6 +13,9 @@ public:
 
     explicit PlugInOwnView(const PlugInPlace& place, QWidget* parent = nullptr);
     ~PlugInOwnView() override;
+    // Deletes it, or puts it out of sight for good when the plug-in hangs: its window may still be drawn by threads of
+    // its own. Does nothing with null.
+    static void end(PlugInOwnView* view);
 
     // False when the plug-in cannot open it.
     bool open();

@@ -15,6 +15,7 @@ struct TestProbe {
     // The window.
     std::atomic<bool> refusesWindow = false;
     std::atomic<int> numOpenings = 0;
+    std::atomic<int> numWindowCalls = 0;  // of all its other functions
 };
 
 extern "C" __attribute__((visibility("default"))) TestProbe testProbe;

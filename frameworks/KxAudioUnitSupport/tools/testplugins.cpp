@@ -177,7 +177,7 @@ const LV2_Descriptor plugIns[] = {
     {"urn:corvina:test:notes", make, connect, nullptr, playNotes, nullptr, end, nullptr},
     {"urn:corvina:test:window", make, connect, nullptr, playControl, nullptr, end, nullptr},
     {"urn:corvina:test:busy", make, connect, noteOverlap, haveWorkDone, noteOverlap, end, extensionOfBusy},
-    {"urn:corvina:test:stuck", make, connect, nullptr, getStuck, nullptr, end, nullptr},
+    {"urn:corvina:test:stuck", make, connect, nullptr, getStuck, nullptr, end, extensionOfBusy},
 };
 
 // ---- The window
@@ -221,6 +221,7 @@ LV2UI_Handle open(const LV2UI_Descriptor*, const char*, const char*, LV2UI_Write
 
 void close(LV2UI_Handle handle)
 {
+    ++testProbe.numWindowCalls;
     auto* self = static_cast<Window_*>(handle);
     XDestroyWindow(self->display, self->window);
     XCloseDisplay(self->display);
@@ -230,6 +231,7 @@ void close(LV2UI_Handle handle)
 // As some windows do: tell back what they show, rounded, and perhaps later once more.
 void hear(LV2UI_Handle handle, uint32_t port, uint32_t size, uint32_t protocol, const void* value)
 {
+    ++testProbe.numWindowCalls;
     auto& self = *static_cast<Window_*>(handle);
     if (port != Control)
         return;
@@ -241,6 +243,7 @@ void hear(LV2UI_Handle handle, uint32_t port, uint32_t size, uint32_t protocol, 
 
 int idle(LV2UI_Handle handle)
 {
+    ++testProbe.numWindowCalls;
     auto& self = *static_cast<Window_*>(handle);
     if (std::exchange(self.mustTell, false)) {
         const float hundredths = std::round(self.shown * 100) / 100;

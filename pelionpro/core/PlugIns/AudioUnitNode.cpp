@@ -452,6 +452,7 @@ Long AudioUnitNode::SetProgram(Long program)
         return -1;
     m_waitingSettings.reset();
     m_waitingProgram.reset();
+    m_waitingControls = {};
     if (m_instances.front()->hasState() && !finishWork(kPatience)) {
         m_waitingProgram = m_program = program;
         return 0;
@@ -471,7 +472,8 @@ audiounit::Settings AudioUnitNode::settings() const
 {
     const auto& instance = *m_instances.front();
     if (m_waitingProgram) {
-        auto settings = instance.controlSettings();
+        auto settings = m_waitingControls;
+        settings.uri = about().uri;
         settings.setPreset(m_unit->presets[size_t(*m_waitingProgram)].uri);
         return settings;
     }
@@ -543,9 +545,7 @@ Long AudioUnitNode::SetSettings(const void* settings, Long size, Long)
     m_waitingProgram.reset();
     if (const auto preset = stored->preset()) {
         const auto known = std::ranges::find(m_unit->presets, *preset, &audiounit::Preset::uri);
-        for (const auto& instance : m_instances)
-            instance->restoreControls(*stored);
-        return SetProgram(Long(known - m_unit->presets.begin())) == 0 ? 0 : kParamErr;
+        return takePreset(Long(known - m_unit->presets.begin()), *stored) == 0 ? 0 : kParamErr;
     }
     if (stored->state.empty() || finishWork(kPatience))
         return take(*stored, concertFolder) ? 0 : kParamErr;
@@ -557,10 +557,21 @@ Long AudioUnitNode::SetSettings(const void* settings, Long size, Long)
     return 0;
 }
 
+// The controls come after the preset, which has its own values for them.
+Long AudioUnitNode::takePreset(Long program, const audiounit::Settings& controls)
+{
+    const Long result = SetProgram(program);
+    if (m_waitingProgram)
+        m_waitingControls = controls;
+    for (const auto& instance : m_instances)
+        instance->restoreControls(controls);
+    return result;
+}
+
 void AudioUnitNode::takeWaiting()
 {
     if (const auto program = std::exchange(m_waitingProgram, std::nullopt))
-        SetProgram(*program);
+        takePreset(*program, audiounit::Settings(m_waitingControls));
     const auto stored = std::exchange(m_waitingSettings, std::nullopt);
     if (stored && !take(*stored, m_waitingFolder))
         showAlert("The plug-in \"%@\" could not take its settings.", {about().name});

@@ -32,6 +32,8 @@ public:
     static std::filesystem::path concertFolder;
 
     const audiounit::PlugIn& about() const { return m_about; }
+    // It hangs, and is played no more. Nobody may run its code again, also not that of its window.
+    bool isStuck() const { return flags & kPlugStuck; }
     // Gives it a file for one of PlugIn::files, and tells the paths that all of them have, or "".
     bool playFile(size_t property, const std::string& path);
     std::vector<std::string> playedFiles() const;
@@ -90,10 +92,10 @@ private:
     const audiounit::Port* portOf(short control) const;
     Scale scaleOf(short control) const;
     Long formatOfExtraBus(Long bus) const;
-    bool isStuck() const { return flags & kPlugStuck; }
     bool finishWork(std::chrono::milliseconds longest);
     bool restore(const std::function<bool(audiounit::Instance&)>& change, bool overlaps);
     bool take(const audiounit::Settings& stored, const std::filesystem::path& folder);
+    Long takePreset(Long program, const audiounit::Settings& controls);
     void takeWaiting();
     bool beginAnew();
     Long reportedLatency() const;
@@ -132,6 +134,7 @@ private:
     std::optional<audiounit::Settings> m_waitingSettings;
     std::filesystem::path m_waitingFolder;  // of their concert
     std::optional<Long> m_waitingProgram;
+    audiounit::Settings m_waitingControls;  // that stand otherwise than in this preset
     // A file that is not there now is stored again, unless the plug-in has been given another one in the meantime.
     struct MissingFile {
         audiounit::StateProperty property;

@@ -97,6 +97,12 @@ SlotEditing* editingAt(PNDOCUMENT document, int32_t instance, int32_t slot)
 
 }  // namespace
 
+bool PnPlugInIsStuck(PNDOCUMENT document, int32_t instance, int32_t slot)
+{
+    const auto* node = audioUnitAt(document, instance, slot);
+    return node && node->isStuck();
+}
+
 bool PnPlugInHasOwnWindow(PNDOCUMENT document, int32_t instance, int32_t slot)
 {
     const auto* node = audioUnitAt(document, instance, slot);

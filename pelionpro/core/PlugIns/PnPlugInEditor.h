@@ -16,12 +16,15 @@ void PnPlugInCloseEditor(PNDOCUMENT document, int32_t instance, int32_t slot);
 
 // ---- Plug-ins of other makers
 
+// Whether the plug-in hangs. It is played no more, and its own window is dead.
+bool PnPlugInIsStuck(PNDOCUMENT document, int32_t instance, int32_t slot);
+
 // Whether the plug-in brings a window of its own, which can be embedded.
 bool PnPlugInHasOwnWindow(PNDOCUMENT document, int32_t instance, int32_t slot);
 // Opens it inside a window of the X server. False when that fails. `resize` tells what size it wants.
 bool PnPlugInOpenOwnWindow(PNDOCUMENT document, int32_t instance, int32_t slot, uintptr_t parent,
     std::function<void(int width, int height)> resize);
-// To be called 30 times a second while it is seen. False when it has gone with its plug-in.
+// To be called 30 times a second while it is seen. False when it has gone with its plug-in, or that hangs.
 bool PnPlugInIdleOwnWindow(PNDOCUMENT document, int32_t instance, int32_t slot);
 // A change of the settings that no control has shown is announced as another setting.
 void PnPlugInCloseOwnWindow(PNDOCUMENT document, int32_t instance, int32_t slot);

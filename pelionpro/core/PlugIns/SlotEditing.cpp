@@ -93,7 +93,7 @@ SlotEditing::SlotEditing(CPlugIn& plugIn) : m_plugIn(plugIn), m_serialNumber(++s
 
 SlotEditing::~SlotEditing()
 {
-    m_window = nullptr;
+    endWindow();
     closeEditor();
     m_plugIn.SetAutomationCallBack(nullptr, nullptr);
     reports().add({m_serialNumber, kIsGone, 0, 0});
@@ -139,6 +139,8 @@ bool SlotEditing::openWindow(uintptr_t parent, std::function<void(int width, int
 
 bool SlotEditing::idleWindow()
 {
+    if (isStuck())
+        return false;
     if (m_window)
         m_window->idle();
     return m_window != nullptr;
@@ -146,7 +148,25 @@ bool SlotEditing::idleWindow()
 
 bool SlotEditing::closeWindow()
 {
-    return std::exchange(m_window, nullptr) && settingsOf(m_plugIn) != m_settingsAtOpening;
+    const bool wasOpen = m_window != nullptr;
+    endWindow();
+    return wasOpen && settingsOf(m_plugIn) != m_settingsAtOpening;
+}
+
+bool SlotEditing::isStuck() const
+{
+    const auto* node = dynamic_cast<const AudioUnitNode*>(&m_plugIn);
+    return node && node->isStuck();
+}
+
+// What hangs may hold a lock that its window waits for, and the program would wait with it. So that window is left as
+// it is.
+void SlotEditing::endWindow()
+{
+    static auto& left = *new std::vector<std::unique_ptr<audiounit::OwnWindow>>();
+    if (m_window && isStuck())
+        left.push_back(std::move(m_window));
+    m_window = nullptr;
 }
 
 // Hints below 0 mark the echo of what the program has set, which is no news to it.

@@ -35,6 +35,8 @@ public:
     bool idleWindow();
     // True when the plug-in has other settings than at the opening.
     bool closeWindow();
+    // The plug-in hangs, and its window is dead.
+    bool isStuck() const;
 
     // Passes what plug-ins have reported since the last call, on any thread, to their projects. The place of a plug-in
     // is looked up only now, as it may have moved or gone.
@@ -43,6 +45,7 @@ public:
 private:
     class PlainEditor;
     static void report(void* self, Long control, TAutoCallbackHint hint);
+    void endWindow();
 
     CPlugIn& m_plugIn;
     const uint64_t m_serialNumber;

@@ -90,6 +90,18 @@ struct AudioUnitNodes : testing::Test {
         return settings;
     }
 
+    // Of one of testplugins.cpp.
+    void addPreset(const std::string& plugIn) const
+    {
+        create_directory(bundles.path("preset.lv2"));
+        std::ofstream(bundles.path("preset.lv2") / "manifest.ttl")
+            << "@prefix lv2: <http://lv2plug.in/ns/lv2core#> .\n"
+               "<urn:corvina:test:loud> a <http://lv2plug.in/ns/ext/presets#Preset> ; lv2:appliesTo <urn:corvina:test:"
+            << plugIn
+            << "> ;\n<http://www.w3.org/2000/01/rdf-schema#label> \"Loud\" ; lv2:port [ lv2:symbol \"level\" ;\n"
+               "<http://lv2plug.in/ns/ext/presets#value> 0.75 ] .\n";
+    }
+
     TestBundles bundles;
     TemporaryFolder folder;
 
@@ -342,6 +354,26 @@ TEST_F(AudioUnitNodes, areLeftOutOnceTheyNeverReturn)
     EXPECT_EQ(node->flags, kPlugStuck);
     EXPECT_EQ(settingsOf(*node), settings);
 }
+
+TEST_F(AudioUnitNodes, areStoredWithWhatWasTurnedBeforeTheyHung)
+{
+    bundles.add("stuck", TestBundles::Sound);
+    addPreset("stuck");
+    const auto node = make("urn:corvina:test:stuck", 2, 2);
+    load();
+    const auto level = short(controlNamed(*node, "level"));
+    ASSERT_EQ(node->SetProgram(0), 0);
+    EXPECT_EQ(node->GetControlValue(level), 7500);
+    node->SetControlValue(level, 2500);
+    play(*node, noise(1000));
+    ASSERT_TRUE(node->isStuck());
+
+    const auto settings = settingsOf(*node);
+    const auto again = make("urn:corvina:test:stuck", 2, 2);
+    load();
+    ASSERT_EQ(again->SetSettings(settings.data(), Long(settings.size()), 0), 0);
+    EXPECT_EQ(again->GetControlValue(level), 2500);
+}
 #endif
 
 TEST_F(AudioUnitNodes, keepExactValuesAndRefuseForeignSettings)
@@ -385,12 +417,7 @@ TEST_F(AudioUnitNodes, keepExactValuesAndRefuseForeignSettings)
 TEST_F(AudioUnitNodes, areStoredWithThePresetThatTheyHaveYetToLoad)
 {
     bundles.add("busy", TestBundles::Sound);
-    create_directory(bundles.path("preset.lv2"));
-    std::ofstream(bundles.path("preset.lv2") / "manifest.ttl")
-        << "@prefix lv2: <http://lv2plug.in/ns/lv2core#> .\n"
-           "<urn:corvina:test:loud> a <http://lv2plug.in/ns/ext/presets#Preset> ; lv2:appliesTo <urn:corvina:test:busy> ;\n"
-           "<http://www.w3.org/2000/01/rdf-schema#label> \"Loud\" ; lv2:port [ lv2:symbol \"level\" ;\n"
-           "<http://lv2plug.in/ns/ext/presets#value> 0.75 ] .\n";
+    addPreset("busy");
     auto& probe = TestBundles::probe();
     const auto node = make("urn:corvina:test:busy", 1, 1);
     load();

@@ -2,11 +2,13 @@
 #include <gtest/gtest.h>
 
 #include <QCheckBox>
+#include <QLabel>
 #include <QPushButton>
 #include <QTreeWidget>
 
 #include "frameworks/KxAudioUnitSupport/tests/TestBundles.h"
 #include "pelionpro/core/PlugIns/PnAudioUnits.h"
+#include "pelionpro/core/PlugIns/PnPlugInEditor.h"
 #include "pelionpro/core/PnCallbacks.h"
 #include "pelionpro/core/tests/Stage.h"
 #include "pelionpro/ui/CPnPluginManager.h"
@@ -14,6 +16,7 @@
 #include "pelionpro/ui/PlugInForm.h"
 #include "pelionpro/ui/PlugInOwnView.h"
 #include "pelionpro/ui/PnAudioUnitManager.h"
+#include "platform/base/Sanitizers.h"
 #include "platform/testing/Eventually.h"
 #include "platform/testing/Screen.h"
 
@@ -88,6 +91,34 @@ TEST_F(OwnWindows, turnControlsThatAreHeardAndReported)
     PnInsertSet(stage.document, strip, 1, -1);
     EXPECT_TRUE(eventually([&] { return manager->pluginControllers().isEmpty(); }));
 }
+
+#if !CORVINA_THREAD_SANITIZER  // which holds signals back
+TEST_F(OwnWindows, giveWayToAMessageOnceThePlugInHangs)
+{
+    bundles.add("stuck", TestBundles::Sound | TestBundles::Window);
+    scan();
+    ASSERT_TRUE(PnInsertSet(stage.document, strip, 1, plugInNamed("Test stuck: 1/2")));
+    ASSERT_TRUE(manager->openPlugin(strip, 1));
+    auto* window = manager->pluginControllers().first();
+    ASSERT_TRUE(window->findChild<PlugInOwnView*>());
+    stage.press(strip, 69);
+    EXPECT_TRUE(eventually([&] { return PnPlugInIsStuck(stage.document, strip, 1); }, [&] { stage.play(0.1); }));
+
+    const int calls = TestBundles::probe().numWindowCalls;
+    const auto says = [&](const QString& text) {
+        return std::ranges::any_of(window->findChildren<QLabel*>(),
+            [&](const auto* label) { return label->isVisible() && label->text().contains(text); });
+    };
+    EXPECT_TRUE(eventually([&] { return says("does not respond"); }));
+    EXPECT_FALSE(window->findChild<PlugInOwnView*>());
+    keepPicture(*window, "hanging-plug-in.png");
+    window->close();
+    ASSERT_TRUE(manager->openPlugin(strip, 1));
+    PnInsertSet(stage.document, strip, 1, -1);
+    EXPECT_TRUE(eventually([&] { return manager->pluginControllers().isEmpty(); }));
+    EXPECT_EQ(TestBundles::probe().numWindowCalls, calls) << "it might never return";
+}
+#endif
 
 TEST_F(OwnWindows, theManagerListsHidesAndTellsWhyOneFailed)
 {
