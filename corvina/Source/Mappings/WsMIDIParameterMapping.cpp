@@ -124,5 +124,11 @@ std::shared_ptr<Object> WsMIDIParameterMapping::initWithCoder(Coder& coder)
     if (message && message->autoCenters())
         message->setValue(message->defaultValue());  // a pitch wheel rests in the middle
     setController(message);
-    return WsParameterMapping::initWithCoder(coder);
+    const auto decoded = WsParameterMapping::initWithCoder(coder);
+    // Nothing has been sent yet, so the control does not stand where it was when the concert was saved.
+    if (auto input = inputController(); input && message) {
+        input->setObjectValue(inverseFloatValue());
+        setInputController(input);
+    }
+    return decoded;
 }

@@ -93,12 +93,17 @@ TEST_F(MIDIMappings, passMessagesOnFromAnyPort)
 
 TEST_F(MIDIMappings, startWhereTheControllerRests)
 {
-    const auto positionOf = [&](const WsController& controller) {
-        const auto mapping = archivedAndRead(make<WsAutoAssociateParameterMapping>(controller));
-        mapping->resetInputController();  // as a screen control does that shows it first
-        return mapping->inputFloatValue();
+    const auto positionOf = [&](WsController controller) {
+        const auto mapping = make<WsAutoAssociateParameterMapping>(controller);
+        // As the engine does when the controller moves.
+        controller.setValue(99);
+        mapping->setController(controller);
+        mapping->setInputController(controller);
+        const auto read = archivedAndRead(mapping);
+        EXPECT_FLOAT_EQ(read->inputFloatValue(), read->floatValue()) << "it stands where its text says";
+        return read->inputFloatValue();
     };
-    EXPECT_NEAR(positionOf(wheel(Port::all(), 99)), 0.5, 0.001);
+    EXPECT_NEAR(positionOf(wheel(Port::all(), 0)), 0.5, 0.001);
     EXPECT_EQ(positionOf(WsController(Port::all(), 2, midi::Modulation)), 0);
 }
 
