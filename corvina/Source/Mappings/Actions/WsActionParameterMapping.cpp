@@ -328,16 +328,9 @@ QString WsActionParameterMapping::concertPath() const { return m_document ? m_do
 
 QString WsActionParameterMapping::stringReference() const { return expandPath(reference(), concertPath()); }
 
-QString WsActionParameterMapping::reference() const
-{
-    const std::lock_guard lock(m_valueLock);
-    return m_reference;
-}
-
 void WsActionParameterMapping::setReference(const QString& path)
 {
     const auto concert = concertPath();
-    const std::lock_guard lock(m_valueLock);
     m_reference = abbreviatePath(expandPath(path, concert), concert);
 }
 
@@ -366,8 +359,8 @@ void WsActionParameterMapping::encodeWithCoder(Coder& coder) const
     WsParameterMapping::encodeWithCoder(coder);
     coder.encodeBoolForKey(momentaryFeedback(), "momentaryFeedback");
     encodeLongForKey(coder, m_actionIndex, "actionIndex");
-    if (const auto path = reference(); !path.isEmpty())
-        coder.encodeObjectForKey(path, "reference");
+    if (!reference().isEmpty())
+        coder.encodeObjectForKey(reference(), "reference");
 }
 
 std::shared_ptr<Object> WsActionParameterMapping::initWithCoder(Coder& coder)

@@ -103,8 +103,8 @@ private:
     QString nameOfNumber(const Scene& scene, int32_t number) const;
     QString textOfLastMessage() const;
 
-    // As it is stored: see abbreviatePath().
-    QString reference() const;
+    // As it is stored: see abbreviatePath(). Only set before anybody else has the mapping.
+    const QString& reference() const { return m_reference; }
     void setReference(const QString& path);
     QString concertPath() const;
     void perform(const char* command, const std::optional<WsController>& from = {}, int32_t value = 0);
@@ -122,7 +122,7 @@ private:
     // Of the MIDI display the last message, of the beat clock its count, of a script its value; -1 for none.
     std::atomic<int32_t> m_lastValue = -1;
     std::atomic<bool> m_continuousKnobs = false;
-    QString m_reference;  // with m_valueLock, and so the next two
-    QString m_korvanScriptName;
+    QString m_reference;
+    QString m_korvanScriptName;  // with m_valueLock, and so the next one
     QVariantMap m_korvanScriptArgs;
 };
