@@ -9,6 +9,7 @@
 #include "corvina/Source/Controllers/WsPreferences.h"
 #include "corvina/Source/Patchlist/Models/WsLayoutProxy.h"
 #include "corvina/Source/Patchlist/Models/WsReversingHierarchicalDictionary.h"
+#include "corvina/Source/UI/Formatters/WsValueTransformers.h"
 #include "corvina/Source/UI/Views/SegmentedProjectHeader.h"
 #include "corvina/Source/Workspace/Controls/Decoration/WsPBackgroundPlugin.h"
 #include "corvina/Source/Workspace/Controls/MIDIChannel/WsPActivityPlugin.h"
@@ -391,18 +392,27 @@ TEST_F(StageInWindow, aClickReachesItsControlWithinATick)
 
 TEST_F(StageInWindow, aSavedLayoutHasAPreviewThatOthersCanRead)
 {
-    manager.cacheWorkspaceSnapshot();
+    const auto savedPreview = [&] {
+        manager.cacheWorkspaceSnapshot();
+        const TemporaryFolder folder;
+        const auto path = (folder.path() / "workspace.layout").string();
+        EXPECT_FALSE(manager.wrapperForLayout(false)->write(QString::fromStdString(path)));
+        outputOf("opj_decompress -i '" + path + "/layoutPreview.jp2' -o '" + path + "/preview.ppm'");
+        return QImage(QString::fromStdString(path + "/preview.ppm"));
+    };
+    const auto read = savedPreview();
     EXPECT_FALSE(manager.wrapperForLayout(true)->member("layoutPreview.jp2"));
-    const TemporaryFolder folder;
-    const auto path = (folder.path() / "workspace.layout").string();
-    ASSERT_FALSE(manager.wrapperForLayout(false)->write(QString::fromStdString(path)));
-    outputOf("opj_decompress -i '" + path + "/layoutPreview.jp2' -o '" + path + "/preview.ppm'");
-    const QImage read(QString::fromStdString(path + "/preview.ppm"));
     const auto shown = stage().snapshot();
     ASSERT_EQ(read.size(), shown.size());
     const QPoint low(read.width() / 2, read.height() - 5);
     EXPECT_NEAR(read.pixelColor(low).blue(), shown.pixelColor(low).blue(), 3);
     EXPECT_NEAR(read.pixelColor(low).red(), shown.pixelColor(low).red(), 3);
+
+    registerValueTransformers();
+    stage().setShowingHUD(true);
+    stage().calculate();
+    EXPECT_NE(stage().snapshot(), shown);
+    EXPECT_EQ(savedPreview(), read) << "the tuner is no part of the layout";
 }
 
 TEST(Zoom, keepsTheProportionsAndItsLimits)

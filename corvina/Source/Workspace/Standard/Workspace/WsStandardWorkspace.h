@@ -423,8 +423,10 @@ public:
     void setWindow(QWindow* window);
     // Carries out the queued commands, and draws a frame if they have changed anything or it is forced.
     void drawFromResize(bool isForced);
-    // The whole stage without what helps to edit it, as large as fits the view. Null without a context.
-    QImage snapshot();
+    // The whole stage without what helps to edit it, as large as fits the view. Null without a context. The tuner takes
+    // the place of the layout in it, unless it is left out.
+    enum class TunerInSnapshot { Shown, LeftOut };
+    QImage snapshot(TunerInSnapshot tuner = TunerInSnapshot::Shown);
     // Makes the buffers of glow and halo anew, after the view size has got other proportions.
     void reloadBlurImages();
     // Empty without a context.

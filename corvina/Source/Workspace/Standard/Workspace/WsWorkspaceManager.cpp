@@ -170,8 +170,10 @@ std::shared_ptr<FileWrapper> WsWorkspaceManager::wrapperForLayout(bool isAutosav
 
 void WsWorkspaceManager::cacheWorkspaceSnapshot()
 {
-    if (m_standardWorkspace && !viewState()->isInLiveState())
-        m_previewImage = std::async(std::launch::async, encodeLayoutPreview, m_standardWorkspace->snapshot());
+    if (!m_standardWorkspace || viewState()->isInLiveState())
+        return;
+    const auto picture = m_standardWorkspace->snapshot(WsStandardWorkspace::TunerInSnapshot::LeftOut);
+    m_previewImage = std::async(std::launch::async, encodeLayoutPreview, picture);
 }
 
 QStringList WsWorkspaceManager::keyboardObjectNamesMin(int count) const

@@ -90,7 +90,7 @@ void StageFrame::drawFromResize(bool isForced)
         renderer.resetViewport(m_gl);
         m_gl.glScissor(0, 0, renderer.viewport.width, renderer.viewport.height);
         clear();
-        drawDisableHelperVisuals(false);
+        drawDisableHelperVisuals(false, m_workspace.showingHUD());
         drawOverlays(sceneChanged);
         if (m_workspace.inDrawOverlayScreenMode())
             drawFade();
@@ -102,7 +102,7 @@ void StageFrame::drawFromResize(bool isForced)
     m_workspace.glDeallocHelper()->freeInContextObj(m_gl);
 }
 
-QImage StageFrame::snapshot(const QSize& size)
+QImage StageFrame::snapshot(const QSize& size, bool showsHUD)
 {
     processRenderCommands();
     WsGLCapture capture(m_gl, size, m_gl.format().samples());
@@ -113,7 +113,7 @@ QImage StageFrame::snapshot(const QSize& size)
     threads.overrideGridDraw = std::this_thread::get_id();
     WsGLRenderer::loadProjection(m_gl, m_glRenderer.fullProjectionMatrix);
     clear();
-    drawDisableHelperVisuals(true);
+    drawDisableHelperVisuals(true, showsHUD);
     threads.overrideGridDraw = std::thread::id();
     m_glRenderer.resetProjectionMatrix(m_gl);
 
@@ -125,11 +125,10 @@ QImage StageFrame::snapshot(const QSize& size)
 
 void StageFrame::clear() { m_gl.glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT); }
 
-void StageFrame::drawDisableHelperVisuals(bool noHelpers)
+void StageFrame::drawDisableHelperVisuals(bool noHelpers, bool showsHUD)
 {
     const auto mode = m_workspace.viewState()->windowMode();
     const bool isOverlayMode = mode == WsWindowMode::FullScreen || m_workspace.inDrawOverlayScreenMode();
-    const bool showsHUD = m_workspace.showingHUD();
     if (m_regenerateAfterResize)
         regenerateAfterResize();
     drawBackground(mode == WsWindowMode::Layout);

@@ -24,11 +24,11 @@ public:
     // Draws only while the context has a window.
     void drawFromResize(bool isForced);
     // Null when the context cannot make a picture of that size.
-    QImage snapshot(const QSize& size);
+    QImage snapshot(const QSize& size, bool showsHUD);
 
 private:
     void clear();
-    void drawDisableHelperVisuals(bool noHelpers);
+    void drawDisableHelperVisuals(bool noHelpers, bool showsHUD);
     void regenerateAfterResize();
     void drawBackground(bool isFlat);
     void drawDragSelection();

@@ -78,13 +78,13 @@ void WsStandardWorkspace::drawFromResize(bool isForced)
         runOnDrawThread([&] { frame().drawFromResize(isForced); });
 }
 
-QImage WsStandardWorkspace::snapshot()
+QImage WsStandardWorkspace::snapshot(TunerInSnapshot tuner)
 {
     const auto fitting = trueViewSize().scaled(viewBoundsRect().size(), Qt::KeepAspectRatio);
     const QSize size(int(fitting.width()), int(fitting.height()));
     QImage image;
     if (m_threads->didInitGL && !size.isEmpty())
-        runOnDrawThread([&] { image = frame().snapshot(size); });
+        runOnDrawThread([&] { image = frame().snapshot(size, showingHUD() && tuner == TunerInSnapshot::Shown); });
     return image;
 }
 
