@@ -32,7 +32,7 @@ void addMembers(const QString& path, const QStringList& except, FileWrapper& pac
             continue;
         std::error_code error;
         if (auto member = FileWrapper::read(path + "/" + name, error))
-            package.add(name, std::move(member));
+            package.insert(name, std::move(member));
         else if (error != std::errc::no_such_file_or_directory && error != std::errc::not_supported)
             throw ArchiveError(tr("\"%1\" in the concert cannot be read: %2")
                                    .arg(name, QString::fromStdString(error.message())));

@@ -36,7 +36,7 @@ TEST_F(ChannelArchives, aConcertComesBackWithItsMixer)
 
     document.concert()->resetCurrentPatchNumbers();
     const auto saved = save(document);
-    EXPECT_TRUE(saved.files.member("2 Piano")->member("000 Grand : Soft.cst"));
+    EXPECT_TRUE(saved.files.member("2 Piano")->member("000 Grand _ Soft.cst"));
     WsDocument copy;
     open(saved, copy);
     const auto& mixerOfCopy = *copy.mixerModel();

@@ -391,7 +391,7 @@ TEST_F(ArrangingPatches, draggedOutFilesAreNamedAfterTheirNodes)
     node("Z")->setName("A");
     const auto twins = list.writeSelectedItems()->urls();
     EXPECT_EQ(twins.value(1).fileName(), "A-1.patch");
-    EXPECT_EQ(names("AC/DC S"), "AC:DC.patch|S.patch");
+    EXPECT_EQ(names("AC/DC S"), "AC_DC.patch|S.patch");
 
     UserSettings::standard().setValue(true, "exportPatchWithNumber");
     EXPECT_EQ(names("C"), "C.patch");

@@ -18,6 +18,9 @@ constexpr int maxDepth = 64;
 
 constexpr qsizetype maxNameLength = 255;    // in UTF-8
 
+// By the file systems of USB sticks, which refuse a space at the end, too.
+const auto refusedSigns = QStringLiteral("/\\:*?\"<>|");
+
 QString comparable(const QString& name)
 {
     return name.normalized(QString::NormalizationForm_C).toCaseFolded();
@@ -127,10 +130,14 @@ void FileWrapper::insert(const QString& name, std::shared_ptr<FileWrapper> membe
 QString FileWrapper::fileName(const QString& name)
 {
     auto result = name;
-    result.remove(QChar(0)).replace('/', ':');
-    if (result.isEmpty() || result == "." || result == "..")
-        result.prepend('_');
-    return shortened(result, maxNameLength);
+    result.remove(QChar(0));
+    for (auto& sign : result)
+        if (sign < ' ' || refusedSigns.contains(sign))
+            sign = '_';
+    result = shortened(result, maxNameLength);
+    while (result.endsWith(' ') || result.endsWith('.'))
+        result.chop(1);
+    return result.isEmpty() ? QStringLiteral("_") : result;
 }
 
 std::shared_ptr<FileWrapper> FileWrapper::read(const QString& path, std::error_code& error)

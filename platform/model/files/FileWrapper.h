@@ -33,8 +33,10 @@ public:
     // Answers the name that the member got: the preferred one, made fit for a file and different from all others, also
     // on disks where upper and lower case are the same.
     QString add(const QString& preferredName, std::shared_ptr<FileWrapper> member);
-    // What add() makes of a name that is not taken: without "/", and short enough for all file systems.
+    // What add() makes of a name that is not taken: one that all file systems take, also those of USB sticks.
     static QString fileName(const QString& name);
+    // Adds one that comes from a disk, under that very name, which no other member has.
+    void insert(const QString& name, std::shared_ptr<FileWrapper> member);
 
     // Reads a file, or a folder with everything in it but symbolic links and devices; null with the error when that
     // fails.
@@ -48,7 +50,6 @@ public:
 
 private:
     static std::shared_ptr<FileWrapper> readTree(const std::filesystem::path& path, int depth, std::error_code& error);
-    void insert(const QString& name, std::shared_ptr<FileWrapper> member);
 
     bool m_isDirectory = true;
     QByteArray m_contents;

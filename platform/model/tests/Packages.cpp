@@ -170,8 +170,10 @@ TEST(Packages, namesFitEveryDiskAndDiffer)
     EXPECT_EQ(folder.add("Lead", file("")), "Lead");
     EXPECT_EQ(folder.add("lead", file("")), "lead 2");
     EXPECT_EQ(folder.add("Lead", file("")), "Lead 3");
-    EXPECT_EQ(folder.add("..", file("")), "_..");
-    EXPECT_EQ(folder.add("../a", file("")), "..:a");
+    EXPECT_EQ(folder.add("..", file("")), "_");
+    EXPECT_EQ(folder.add("../a", file("")), ".._a");
+    EXPECT_EQ(folder.add("AC/DC: \"Why?\" ...", file("")), "AC_DC_ _Why__") << "USB sticks refuse those signs";
+    EXPECT_EQ(folder.add("2 ", file("")), "2") << "and a space at the end";
     const auto longName = folder.add(QString("ü").repeated(300), file(""));
     EXPECT_EQ(longName.toUtf8().size(), 254);
     const auto next = folder.add(QString("ü").repeated(300), file(""));
@@ -179,7 +181,7 @@ TEST(Packages, namesFitEveryDiskAndDiffer)
 
     const TemporaryFolder disk;
     ASSERT_FALSE(folder.write(QString::fromStdString(disk.path() / "names")));
-    EXPECT_EQ(readPackage(disk.path() / "names")->members().size(), 7U);
+    EXPECT_EQ(readPackage(disk.path() / "names")->members().size(), 9U);
 }
 
 TEST(Packages, aFailedSaveSaysSoAndChangesNothing)

@@ -9,6 +9,7 @@
 #include "corvina/Source/UI/Drawing/WsColorSource.h"
 #include "pelionpro/core/Strips/PnStrip.h"
 #include "platform/base/Log.h"
+#include "platform/model/files/FileWrapper.h"
 
 namespace {
 
@@ -95,7 +96,7 @@ void WsConcreteChannel::encodeStrip(const WsAbstractChannel& channel, Coder& cod
     }
     // The archive names its file, since the channel may move before anybody reads it.
     const auto position = QString::number(channel.indexInParent()).rightJustified(3, '0');
-    const auto file = position + ' ' + channel.name().replace('/', ':');
+    const auto file = FileWrapper::fileName(position + ' ' + channel.name());
     const auto data = PnStripGetData(channel.document()->pelionDocument(), channel.instID());
     coder.encodeObjectForKey(file, stripKey);
     coder.encodeAuxiliaryDataOfTypeForKey({reinterpret_cast<const char*>(data.data()), qsizetype(data.size())},

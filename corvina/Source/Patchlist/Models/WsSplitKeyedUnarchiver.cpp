@@ -34,7 +34,10 @@ public:
     {
         if (!m_auxiliaryDirectory)
             return WsKeyedUnarchiver::decodeAuxiliaryDataForKeyOfType(key, type);
-        const auto member = m_auxiliaryDirectory->memberWithEquivalentName(FileWrapper::fileName(key + '.' + type));
+        const auto name = key + '.' + type;
+        auto member = m_auxiliaryDirectory->memberWithEquivalentName(FileWrapper::fileName(name));
+        if (!member)
+            member = m_auxiliaryDirectory->memberWithEquivalentName(name);  // as older versions wrote it
         return member ? member->contents() : QByteArray();
     }
 

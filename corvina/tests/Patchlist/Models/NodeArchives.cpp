@@ -117,11 +117,11 @@ TEST_F(NodeArchives, namePackagesByNumberAndName)
     const auto set = addSet("Ballads");
     for (const auto* name : {"Lead/Solo", "..", "Same", "Same"})
         addPatch(name, *set);
-    EXPECT_EQ(packagesIn(*written(*set)), (QStringList {"0 ..", "0 Lead:Solo", "0 Same", "0 Same 2"}));
+    EXPECT_EQ(packagesIn(*written(*set)), (QStringList {"0", "0 Lead_Solo", "0 Same", "0 Same 2"}));
     concert->resetCurrentPatchNumbers();
     for (int i = 0; i < 6; ++i)
         addPatch("x", *set);
-    EXPECT_EQ(packagesIn(*written(*set)).value(7), "02 ..");
+    EXPECT_EQ(packagesIn(*written(*set)).value(7), "02");
     EXPECT_EQ(set->exportNameWithNumDigits(2), "S01 Ballads");
     EXPECT_EQ(set->exportNameWithNumDigits(0), "Ballads");
     const auto copy = std::dynamic_pointer_cast<WsSet>(read(*written(*set)));

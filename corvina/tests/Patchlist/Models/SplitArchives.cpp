@@ -115,7 +115,7 @@ protected:
         archiver.encodeObjectForKey(package, "child");
         archiver.closeArchive();
         archiver.closePackage();
-        archiver.encodeExternalObjectForKey(document.channels[1], "current");
+        archiver.encodeExternalObjectForKey(document.channels.back(), "current");
         archiver.closeArchive();
         archiver.finishEncoding();
     }
@@ -247,6 +247,26 @@ TEST_F(SplitArchives, whatHasNoIdentityOrNoTargetFailsWithoutStoppingTheProgram)
     unarchiver.setDelegate(&document);
     EXPECT_THROW(unarchiver.decodeExternalObjectForKey("a"), ArchiveError);
     EXPECT_EQ(crashText(), "Delegate cannot resolve external object from identity");
+}
+
+TEST_F(SplitArchives, filesOfOlderVersionsAreFoundThoughTheirNamesAreNotWrittenAnyMore)
+{
+    document.channels = {std::make_shared<Channel>("Soft: 1?")};
+    WsSplitKeyedArchiver archiver(directory);
+    writeConcert(archiver);
+    const auto written = directory.member("Nodes");
+    ASSERT_TRUE(written->member("Soft_ 1_.cst"));
+    FileWrapper older;
+    for (const auto& [name, member] : written->members())
+        older.insert(name == "Soft_ 1_.cst" ? "Soft: 1?.cst" : name, member);
+    for (const auto* nodes : {written.get(), &older}) {
+        WsSplitKeyedUnarchiver unarchiver(*nodes);
+        unarchiver.openArchiveNamed("base");
+        const auto channels = objectsIn<Channel>(unarchiver.decodeObjectForKey("channels"));
+        ASSERT_EQ(channels.size(), 1U);
+        EXPECT_EQ(channels[0]->settings, "settings of Soft: 1?");
+        unarchiver.closeArchive();
+    }
 }
 
 TEST_F(SplitArchives, packagesGetNamesOfTheirOwn)

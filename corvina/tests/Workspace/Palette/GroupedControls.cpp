@@ -67,9 +67,9 @@ TEST_F(GroupedControls, getTheNameThatIsTypedOrAFileNameCloseToIt)
     } cases[] = {
         {"Pads", "Pads"},
         {"Pads", "Pads"},  // unchanged
-        {"Low/High", "Low:High"},
-        {"../../Pads", "_.:..:Pads"},
-        {"..", "_.."},
+        {"Low/High", "Low_High"},
+        {"../../Pads", "_._.._Pads"},
+        {"..", "_"},
         {".hidden", "_hidden"},
         {"Grouped Control", "Grouped Control 2"},  // taken
         {"  ", "Grouped Control 2"},               // no name
