@@ -96,9 +96,9 @@ std::vector<Menu> menus()
                 {tr("Remove Mapping"), "removeTab"},
                 // For the second mapping of a screen control and those after it.
                 {.title = tr("Relation to First Mapping"),
-                    .items = {{tr("Same Distance"), "setDefaultMappingRelationType", {}, 0},
-                        {tr("Same Ratio"), "setDefaultMappingRelationType", {}, 1},
-                        {tr("Same Ends"), "setDefaultMappingRelationType", {}, 2}}},
+                    .items = {{tr("Keep Distance"), "setDefaultMappingRelationType", {}, 0},
+                        {tr("Keep Ratio"), "setDefaultMappingRelationType", {}, 1},
+                        {tr("Meet at Present Values"), "setDefaultMappingRelationType", {}, 2}}},
                 {tr("Next Tab"), "selectNextTab", QKeySequence("Ctrl+PgDown")},
                 {tr("Previous Tab"), "selectPreviousTab", QKeySequence("Ctrl+PgUp")},
                 {},
