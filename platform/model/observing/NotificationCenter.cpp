@@ -76,9 +76,11 @@ void NotificationCenter::tell(const Notification& notification)
         tell({allNotifications, notification.sender, notification});
         lock.lock();
     }
-    const auto observers = all->byName[notification.name.text()];
+    std::vector<std::shared_ptr<Observer>> observers;
+    std::ranges::copy_if(all->byName[notification.name.text()], std::back_inserter(observers),
+        [&](const auto& observer) { return !observer->sender || observer->sender == notification.sender; });
     for (const auto& observer : observers) {
-        if (observer->hasEnded || (observer->sender && !(observer->sender == notification.sender)))
+        if (observer->hasEnded)
             continue;
         if (!satisfied(*observer->detailsType == notification.details.type(), "a notification is declared once"))
             continue;
