@@ -171,8 +171,8 @@ std::shared_ptr<WsBrowserItem> WsMappingPluginsItem::favoritesOf(const DfPlugIn&
     const auto name = plugIn.shortName();
     if (name.isEmpty() || name.contains('/'))
         return nullptr;
-    const auto favorites = readPropertyListFile(
-        WsPreferences::getSupportFileInFolderWithDocument(name + ".plist", "Plug-In Parameters", true));
+    const auto file = WsPreferences::getSupportFileInFolderWithDocument(name + ".plist", "Plug-In Parameters", true);
+    const auto favorites = file.isEmpty() ? QVariant() : readPropertyListFile(file);
     if (favorites.metaType() != QMetaType::fromType<QVariantMap>())
         return nullptr;
     return std::make_shared<WsBrowserDictionaryItem>(parent(), tr("Plug-in Parameter"), tag,
