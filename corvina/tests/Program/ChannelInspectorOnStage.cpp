@@ -22,19 +22,10 @@ struct ChannelInspectorOnStage : testing::Test {
 // ---- Graphs --------------------------------------------------------------------------------------------------------
 
 struct GraphsOnStage : ChannelInspectorOnStage {
-    double levelOf(uint8_t velocity)
-    {
-        EXPECT_TRUE(program.isSilent());
-        const auto start = program.sound.now();
-        program.keyboard.play({0x90, 69, velocity});
-        const double level = program.sound.recordFromOnset(start, 0.3).peak();
-        program.keyboard.play({0x80, 69, 0});
-        return level;
-    }
     testing::AssertionResult soundsTheSameForAllTouches()
     {
-        const double soft = levelOf(20);
-        const double loud = levelOf(120);
+        const double soft = program.playNote(69, 0.3, 20).peak();
+        const double loud = program.playNote(69, 0.3, 120).peak();
         return (std::abs(soft / loud - 1) < 0.1 ? testing::AssertionSuccess() : testing::AssertionFailure())
             << "soft " << soft << ", loud " << loud;
     }

@@ -53,10 +53,7 @@ TEST(ChannelStripsOnDesktop, carryASoundFromAnInputToTheOutput)
     }));
 
     const auto levelAfter = [&](const char* volume, const char* shown) {
-        program.doubleClick(last("Volume"));
-        program.press("ctrl+a");
-        program.type(volume);
-        program.press("Return");
+        program.fillIn(last("Volume"), volume);
         EXPECT_EQ(program.find(last("Volume")).value, shown);
         program.sound.record(0.5);
         return program.sound.record(0.5).peak();

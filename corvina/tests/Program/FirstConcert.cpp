@@ -27,18 +27,6 @@ double sharpness(const Recording& sound)
     return steps / size;
 }
 
-// In semitones above the note.
-double tuning(const Recording& sound, double frequency)
-{
-    double best = 0, loudest = 0;
-    for (double semitones = -1; semitones <= 1; semitones += 0.02) {
-        const double level = sound.levelOf(frequency * std::exp2(semitones / 12), 0.2);
-        if (level > loudest)
-            std::tie(best, loudest) = std::pair(semitones, level);
-    }
-    return best;
-}
-
 struct FirstConcert : testing::Test, StageOnScreen {
     FirstConcert() : StageOnScreen(program)
     {
@@ -129,25 +117,21 @@ TEST_F(FirstConcert, isPlayedTaughtSteppedThroughAndFoundAgain)
     program.press("ctrl+2");  // to edit
     chooseInstrument("David Robillard", "MDA ePiano");
     program.click(centreOf(firstKnob));
-    for (const char* row : {"Inst 1 (1)", "MDA ePiano", "Fine Tuning"})
-        program.click({"Screen Control Inspector", row});
-    program.doubleClick(Control("Range Max:").number(-1));  // its label has the same name
-    program.press("ctrl+a");
-    program.type("0.75");
-    program.press("Return");
+    program.mapTo({"Inst 1 (1)", "MDA ePiano", "Fine Tuning"});
+    program.fillIn(Control("Range Max:").number(-1), "0.75");  // its label has the same name
     program.click("Parameter Graph");
     program.click("Hard Touch");
     program.press("Escape");
     program.press("ctrl+3");
     const auto tuningAt = [&](uint8_t value) {
         turnHardwareKnob(value);
-        return tuning(program.playNote(a3, 0.8), 440);
+        return program.playNote(a3, 0.8).centsAbove(440, 0.2);
     };
     const double lowest = tuningAt(0);
     EXPECT_TRUE(shows(firstKnob, "0\\.000?$"));
-    EXPECT_NEAR(tuningAt(127) - lowest, 0.75, 0.08) << "the range";
+    EXPECT_NEAR(tuningAt(127) - lowest, 75, 8) << "the range";
     EXPECT_TRUE(shows(firstKnob, "0\\.750?$"));
-    EXPECT_LT(tuningAt(64) - lowest, 0.3) << "the curve";
+    EXPECT_LT(tuningAt(64) - lowest, 30) << "the curve";
     EXPECT_TRUE(shows(firstKnob, "0\\.[0-3]\\d*$"));
 
     // Under a held chord the button leads on to the next patch.
@@ -181,7 +165,7 @@ TEST_F(FirstConcert, isPlayedTaughtSteppedThroughAndFoundAgain)
     controls::keep(program.pictureOf(theStage()), "first concert again");
     const auto note = program.playNote(a3, 0.8);
     EXPECT_NEAR(note.peak(), noteBefore.peak(), noteBefore.peak() / 10) << "the same sound";
-    EXPECT_NEAR(tuning(note, 440), tuning(noteBefore, 440), 0.03);
+    EXPECT_NEAR(note.centsAbove(440, 0.2), noteBefore.centsAbove(440, 0.2), 3);
     EXPECT_EQ(program.quit(), 0);
 }
 

@@ -11,6 +11,15 @@ using namespace stage;
 struct InstalledPlugIns : testing::Test {
     InstalledPlugIns() { program.setEnvironment("LV2_PATH", QString::fromStdString(bundles.path(""))); }
 
+    // Returns when that many have been found.
+    void openConcertWith(const char* plugIns)
+    {
+        program.openConcert();
+        program.choose({"File", "Plug-in Manager…"});
+        EXPECT_TRUE(program.shows(plugIns));
+        program.press("alt+F4");
+        EXPECT_TRUE(program.showsNo(plugIns));
+    }
     // The menu opens while the button is held, and stays when that is released on a submenu.
     void choose(const QString& slot, const QString& maker, const QString& plugIn)
     {
@@ -28,10 +37,7 @@ struct InstalledPlugIns : testing::Test {
 TEST_F(InstalledPlugIns, anElectricPianoIsFoundPlayedAndSaved)
 {
     bundles.addInstalled("mda.lv2");
-    program.openConcert();
-    program.choose({"File", "Plug-in Manager…"});
-    EXPECT_TRUE(program.shows("36 plug-ins"));
-    program.press("alt+F4");
+    openConcertWith("36 plug-ins");
 
     choose("Instrument", "David Robillard", "MDA ePiano");
     EXPECT_TRUE(program.showsValue("Instrument", "MDA ePia"));
@@ -69,10 +75,7 @@ TEST_F(InstalledPlugIns, anElectricPianoIsFoundPlayedAndSaved)
 TEST_F(InstalledPlugIns, oneWithAWindowOfItsOwnLeavesTheStageVisible)
 {
     bundles.add("window", TestBundles::Sound | TestBundles::Window);
-    program.openConcert();
-    program.choose({"File", "Plug-in Manager…"});
-    EXPECT_TRUE(program.shows("1 plug-ins"));
-    program.press("alt+F4");
+    openConcertWith("1 plug-ins");
     choose("Insert 1", "Other", "Test window: 1/2");
     EXPECT_TRUE(program.shows("Plug-in"));
     EXPECT_TRUE(eventually([&] {
@@ -83,13 +86,34 @@ TEST_F(InstalledPlugIns, oneWithAWindowOfItsOwnLeavesTheStageVisible)
     }));
 }
 
+TEST_F(InstalledPlugIns, aSynthesisersOwnWindowTeachesAKnobOnStage)
+{
+    bundles.addInstalled("Nekobi.lv2");
+    openConcertWith("1 plug-ins");
+    program.press("ctrl+1");  // to the layout
+    program.click("Panel Controls");
+    program.dragTo({"Palette", "Round Knob"}, theStage().at(0.3, 0.2));
+
+    program.press("ctrl+2");  // to edit
+    choose("Instrument", "Sean Bolton, falkTX", "Nekobi");
+    program.click({"Workspace", "round knob"});
+    program.learn("Learn the parameter", "Volume in Nekobi", [&] {
+        const auto volume = Control("Plug-in").at(0.893, 0.62);
+        program.drag(volume, {0, 20});
+        program.drag(volume, {0, -20});
+    });
+    EXPECT_GT(program.playNote(57, 0.3).peak(), 0.01);
+    program.press("ctrl+3");  // to perform
+    program.keyboard.play({0x90, 57, 100});
+    EXPECT_TRUE(program.sounds());
+    program.drag({"Workspace", "Volume in Nekobi"}, {0, 300});
+    EXPECT_TRUE(program.isSilent());
+}
+
 TEST_F(InstalledPlugIns, oneThatHangsWhilePlayingIsLeftOut)
 {
     bundles.add("stuck", TestBundles::Sound);
-    program.openConcert();
-    program.choose({"File", "Plug-in Manager…"});
-    EXPECT_TRUE(program.shows("1 plug-ins"));
-    program.press("alt+F4");
+    openConcertWith("1 plug-ins");
     choose("Insert 1", "Other", "Test stuck: 1/2");
     EXPECT_TRUE(program.showsValue("Insert 1", "Test stu"));
     program.keyboard.play({0x90, 69, 100});

@@ -54,6 +54,24 @@ public:
         return 2 * std::abs(sum) / double(samples.size());
     }
 
+    // How many cents above that frequency the loudest one lies, of those within a semitone.
+    double centsAbove(double frequency, double from = 0) const
+    {
+        double best = 0;
+        for (const double step : {10.0, 1.0, 0.1}) {
+            const double middle = best;
+            double loudest = 0;
+            for (int i = -10; i <= 10; ++i) {
+                const double cents = middle + i * step;
+                if (const double level = levelOf(frequency * std::exp2(cents / 1200), from); level > loudest) {
+                    loudest = level;
+                    best = cents;
+                }
+            }
+        }
+        return best;
+    }
+
     // The level of the softest hundredth of a second: a gap shows in it.
     double softest() const
     {

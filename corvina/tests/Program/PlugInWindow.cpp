@@ -19,10 +19,7 @@ TEST(PlugInWindow, whatIsTypedIntoItIsHeardAndSavedWithTheConcert)
 
     program.doubleClick("Instrument");
     program.click({"Groups", "Pitch"});
-    program.click("Coarse Tune value");
-    program.press("ctrl+a");
-    program.type("7");
-    program.press("Return");
+    program.fillIn("Coarse Tune value", "7");
     EXPECT_TRUE(program.showsValue("Coarse Tune value", "+7"));
     EXPECT_TRUE(pitchIs(659.3, 440));
 

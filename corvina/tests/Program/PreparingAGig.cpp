@@ -14,25 +14,6 @@ struct PreparingAGig : testing::Test {
         program.click("Choose");
         program.waitForConcert();
     }
-    // In the inspector that is shown; the label has the same name as the field.
-    void fillIn(const char* field, const char* text)
-    {
-        program.doubleClick(Control(field).number(1));
-        program.press("ctrl+a");
-        program.type(text);
-        program.press("Return");
-    }
-    // `use` moves what is to be learned, until a control's name begins like that.
-    void learn(const char* button, const std::string& name, const std::function<void()>& use)
-    {
-        program.click(button);
-        EXPECT_TRUE(eventually([&] {
-            use();
-            program.keyboard.finish();
-            return program.look().outline().find("  " + name) != std::string::npos;
-        })) << name;
-        program.press("ctrl+l");
-    }
     testing::AssertionResult isHeard(uint8_t note)
     {
         EXPECT_TRUE(program.isSilent());
@@ -88,10 +69,12 @@ TEST_F(PreparingAGig, anEmptyStageIsFilledFromThePaletteAndTaught)
         for (uint8_t value = 0; value < 128; value += 4)
             program.keyboard.play({0xB0, 21, value});
     };
-    learn("Learn the hardware control", "21 (Undefined), ", turn);
+    program.learn("Learn the hardware control", "21 (Undefined), ", turn);
     program.press("ctrl+2");  // to edit
     program.click({"Workspace", "directional knob"});
-    learn("Learn the parameter", "Volume in Electric Piano", [&] { program.drag({"mixer", "Volume"}, {0, 20}); });
+    program.learn("Learn the parameter", "Volume in Electric Piano", [&] {
+        program.drag({"mixer", "Volume"}, {0, 20});
+    });
     program.keyboard.play({0xB0, 21, 0});
     EXPECT_FALSE(isHeard(69));
     turn();
@@ -114,19 +97,24 @@ TEST_F(PreparingAGig, aSetGetsASplitWithTempoNumberAndAFaderOfItsOwn)
     program.keyboard.play({0x80, 60, 0});
     program.click("Learn Low Key");
     program.click({"mixer", "Mute"});  // the bass
-    EXPECT_TRUE(isHeard(60));
     EXPECT_FALSE(isHeard(59));
+    const auto softness = [&] { return program.playNote(60, 0.3, 20).peak() / program.playNote(60, 0.3, 120).peak(); };
+    EXPECT_LT(softness(), 0.5);
+    program.click("Velocity Graph");
+    program.click("Fixed");
+    EXPECT_NEAR(softness(), 1, 0.1);
 
     program.click({"Patch List", "Finger Bass"});
     program.click({"Patch Inspector", "Attributes"});
-    EXPECT_EQ(program.find(Control("Number:").number(1)).value, "3") << "the next that is free";
-    fillIn("Number:", "77");
+    const auto number = Control("Number:").number(1);  // its label has the same name
+    EXPECT_EQ(program.find(number).value, "3") << "the next that is free";
+    program.fillIn(number, "77");
     program.click("Tempo");
-    fillIn("Tempo:", "140");
+    program.fillIn(Control("Tempo:").number(1), "140");
     EXPECT_TRUE(program.showsValue("Tap Tempo in Action", "140.0"));
     program.click("Volume in Master 1");
     program.click("Override Concert Mapping");
-    learn("Learn the parameter", "Pan in Electric Piano", [&] {
+    program.learn("Learn the parameter", "Pan in Electric Piano", [&] {
         program.drag(Control({"mixer", "Pan"}).number(-1), {0, 20});
     });
 
@@ -142,6 +130,25 @@ TEST_F(PreparingAGig, aSetGetsASplitWithTempoNumberAndAFaderOfItsOwn)
     EXPECT_TRUE(program.sounds());
     program.click("Play in Playback");
     EXPECT_TRUE(program.isSilent());
+}
+
+TEST_F(PreparingAGig, oneTemperamentTunesAllPatchesButThatWithItsOwn)
+{
+    chooseTemplate("Starting Points");
+    const auto tuningOfE = [&] { return program.playNote(64, 1).centsAbove(329.63, 0.3); };
+    const double equal = tuningOfE();
+    EXPECT_NEAR(equal, 0, 5);
+    program.click({"Patch List", "Untitled Concert"});
+    program.click({"Concert Inspector", "Tuning"});
+    program.choose({"Equal Tempered", "Preset"});
+    program.choose({"Equal Temperament", "Quarter-Comma Meantone"});
+    program.click({"Patch List", "Electric Piano"});
+    EXPECT_NEAR(tuningOfE() - equal, -13.7, 1) << "a pure third above C";
+
+    program.click({"Patch List", "Warm Pad"});
+    const double meantone = tuningOfE();
+    program.choose({"Use Parent", "Equal Tempered"});
+    EXPECT_NEAR(tuningOfE() - meantone, 13.7, 1);
 }
 
 }  // namespace

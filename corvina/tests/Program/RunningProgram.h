@@ -10,6 +10,7 @@
 #pragma once
 
 #include <QVariantMap>
+#include <functional>
 #include <memory>
 
 #include "corvina/tests/Engine/Desk.h"
@@ -115,12 +116,40 @@ public:
         return pathOf(name);
     }
 
+    void fillIn(const Control& field, const QString& text)
+    {
+        doubleClick(field);
+        press("ctrl+a");
+        type(text);
+        press("Return");
+    }
+    // Presses a Learn button, does `use` until a control's name begins like that, and ends learning. `use` moves what
+    // is to be learned.
+    void learn(const Control& button, const std::string& name, const std::function<void()>& use)
+    {
+        click(button);
+        EXPECT_TRUE(eventually([&] {
+            use();
+            keyboard.finish();
+            return look().outline().find("  " + name) != std::string::npos;
+        })) << name;
+        press("ctrl+l");
+    }
+
+    // What the selected screen control is to drive, row after row of its inspector. Returns when it does.
+    void mapTo(const QStringList& rows)
+    {
+        for (const auto& row : rows)
+            click({"Screen Control Inspector", row});
+        EXPECT_TRUE(showsNo({"Screen Control Inspector", "Unmapped"}));
+    }
+
     // Plays a note and returns so many seconds of it. Waits for silence first.
-    Recording playNote(uint8_t note, double seconds)
+    Recording playNote(uint8_t note, double seconds, uint8_t velocity = 100)
     {
         EXPECT_TRUE(isSilent());
         const auto start = sound.now();
-        keyboard.play({0x90, note, 100});
+        keyboard.play({0x90, note, velocity});
         const auto heard = sound.recordFromOnset(start, seconds);
         keyboard.play({0x80, note, 0});
         return heard;

@@ -1,0 +1,85 @@
+// A synthesiser that stands beside the computer: its patches get their notes and their programs from the concert.
+#include <gtest/gtest.h>
+
+#include "corvina/tests/Program/RunningProgram.h"
+
+namespace {
+
+using namespace stage;
+
+class ExternalInstrument : public testing::Test {
+protected:
+    // Its strip, and the knob that chooses its program.
+    void addToPatch(const QString& patch, const QString& name)
+    {
+        program.click({"Patch List", patch});
+        program.choose({"Channel strip actions", "New External Instrument Channel Strip"});
+        program.click("MIDI Out");
+        program.choose({"None", "Synth input"});
+        program.click({"Workspace", "round knob"});
+        program.mapTo({name + " (2)", "MIDI Controller", "Program Change"});
+    }
+    // As the knob shows it and the synthesiser gets it.
+    int chooseProgram(const QString& name, int pixels)
+    {
+        const Control knob {"Workspace", "Program Change in " + name};
+        program.drag(knob, {0, -pixels});
+        const int number = program.find(knob).value.toInt();
+        EXPECT_GT(number, 0);
+        EXPECT_TRUE(hears(programChange(number)));
+        return number;
+    }
+
+    static std::string programChange(int number) { return "c0 " + QByteArray(1, char(number)).toHex().toStdString(); }
+    // Since it was asked last.
+    testing::AssertionResult hears(const std::string& message)
+    {
+        const bool isHeard = eventually([&] {
+            const auto found = synth.output().find(": " + message, known);
+            if (found != std::string::npos)
+                known = found + 1;
+            return found != std::string::npos;
+        });
+        return isHeard ? testing::AssertionSuccess()
+                       : testing::AssertionFailure() << message << " is not in\n"
+                                                     << synth.output();
+    }
+
+    RunningProgram program;
+    const BackgroundCommand synth = program.server.launch("jack_midi_dump Synth");
+    size_t known = 0;
+};
+
+TEST_F(ExternalInstrument, getsNotesAndTheProgramOfEachPatch)
+{
+    program.openConcert();
+    program.press("ctrl+1");  // to the layout
+    program.click("Panel Controls");
+    program.dragTo({"Palette", "Round Knob"}, theStage().at(0.3, 0.3));
+    program.press("ctrl+2");  // to edit
+    addToPatch("Electric Piano", "Ext. Inst 1");
+    const int first = chooseProgram("Ext. Inst 1", 40);
+    const auto path = program.saveAs("Synth.concert");
+    addToPatch("Warm Pad", "Ext. Inst 2");
+    const int second = chooseProgram("Ext. Inst 2", 80);
+    ASSERT_NE(first, second);
+    program.press("ctrl+s");
+    EXPECT_TRUE(program.showsTitle("Synth.concert"));
+
+    program.press("ctrl+3");  // to perform
+    program.keyboard.play({0xC0, 0});
+    EXPECT_TRUE(hears(programChange(first)));
+    program.keyboard.play({0x90, 60, 100});
+    EXPECT_TRUE(hears("90 3c 64"));
+    program.keyboard.play({0xC0, 1});
+    EXPECT_TRUE(hears(programChange(second)));
+    program.keyboard.play({0x80, 60, 0});
+    EXPECT_TRUE(hears("80 3c 00")) << "where the note began";
+
+    EXPECT_EQ(program.quit(), 0);
+    known = synth.output().size();
+    program.openConcert(path);
+    EXPECT_TRUE(hears(programChange(second))) << "of the patch that the concert opens with";
+}
+
+}  // namespace

@@ -1,0 +1,138 @@
+// One musician as a band: a backing track with parts, and phrases that are recorded on stage and repeated.
+#include "corvina/tests/Program/StageOnScreen.h"
+#include "platform/testing/AudioChunks.h"
+#include "platform/testing/Command.h"
+
+namespace {
+
+using namespace stage;
+
+// Each part of the song is one tone, two minutes long, and begins with a marker.
+std::string songWithParts(const std::vector<std::pair<std::string, int>>& parts)
+{
+    constexpr uint32_t songRate = 8000, length = 120 * songRate;
+    std::string sound, cues, labels = "adtl";
+    for (uint32_t number = 0; const auto& [name, frequency] : parts) {
+        const uint32_t frame = number * length;
+        cues += little(++number, frame, "data", uint32_t(0), uint32_t(0), frame);
+        labels += waveChunk("labl", little(number, name, uint8_t(0)));
+        sound += outputOf(
+            "sox -n -r 8000 -c 1 -b 16 -e signed -t raw - synth 120 sine " + std::to_string(frequency) + " gain -9");
+    }
+    return waveFile(waveFormat(1, 1, 16, songRate) + waveChunk("data", sound)
+        + waveChunk("cue ", little(uint32_t(parts.size())) + cues) + waveChunk("LIST", labels));
+}
+
+struct PlayingAlong : testing::Test {
+    void addToStage(const char* name, double x, double y)
+    {
+        program.press("ctrl+1");  // to the layout
+        program.click("Panel Controls");
+        program.dragTo({"Palette", name}, theStage().at(x, y));
+    }
+    testing::AssertionResult waveformShows(const QString& part)
+    {
+        QString read;
+        const bool isShown = eventually([&] {
+            const auto picture = program.pictureOf({"Workspace", "waveform"});
+            read = controls::readText(picture.scaledToWidth(4 * picture.width(), Qt::SmoothTransformation));
+            return read.contains(part);
+        });
+        return isShown ? testing::AssertionSuccess() : testing::AssertionFailure() << "it says " << read.toStdString();
+    }
+    bool hears(double frequency) const
+    {
+        return eventually([&] { return program.sound.record(0.6).levelOf(frequency) > 0.1; });
+    }
+
+    RunningProgram program;
+};
+
+TEST_F(PlayingAlong, aSongGoesOnFromItsNextPartAtAPressOnStage)
+{
+    program.home().write("River Song.wav", songWithParts({{"Verse", 440}, {"Chorus", 550}, {"Bridge", 660}}));
+    program.openConcert();
+    program.click({"Patch List", "Untitled Concert"});  // for all patches
+    program.choose({"Channel strip actions", "Import Audio Files…"});
+    program.click("River Song.wav");
+    program.click("Import");
+    EXPECT_TRUE(program.shows({"mixer", "River Song"}));
+    addToStage("Waveform", 0.4, 0.3);
+    addToStage("Button", 0.7, 0.3);
+    addToStage("Button", 0.85, 0.3);
+
+    program.press("ctrl+2");  // to edit
+    program.click({"Workspace", "waveform"});
+    program.mapTo({"River Song (1)", "Playback"});
+    program.click(Control {"Workspace", "button"}.number(0));
+    program.mapTo({"River Song (1)", "Playback", "Play"});
+    program.doubleClick({"mixer", "Instrument"});
+    program.click(Control {"Workspace", "button"}.number(1));
+    const auto inWindow = [](const char* control) {
+        return Control {"Software Instrument [River Song]: Playback", control}.number(-1);
+    };
+    program.learn("Learn the parameter", "Next Marker in Playback", [&] { program.click(inWindow("Next Marker")); });
+    program.click(inWindow("Return to Start"));
+    program.press("ctrl+w");
+
+    program.press("ctrl+3");  // to perform
+    const Control play {"Workspace", "Play in Playback"};
+    const Control next {"Workspace", "Next Marker in Playback"};
+    EXPECT_TRUE(waveformShows("Verse"));
+    program.click(next);
+    EXPECT_TRUE(waveformShows("Chorus"));
+    program.click(play);
+    EXPECT_TRUE(hears(550));
+    program.click(next);
+    EXPECT_TRUE(hears(660));
+    program.click(play);
+    EXPECT_TRUE(program.isSilent());
+}
+
+// Its notes as letters, one for each change.
+std::string melodyOf(const Recording& sound)
+{
+    std::string melody;
+    for (double time = 0; time + 0.5 < sound.seconds(); time += 0.1) {
+        const double a = sound.levelOf(440, time);
+        const double e = sound.levelOf(659.3, time);
+        if (std::max(a, e) > 0.005 && std::max(a, e) > 3 * std::min(a, e) && !melody.ends_with(a > e ? 'A' : 'E'))
+            melody += a > e ? 'A' : 'E';
+    }
+    return melody;
+}
+
+TEST_F(PlayingAlong, aPhraseIsRecordedWithAPedalAndRepeated)
+{
+    const auto press = [&] {
+        program.keyboard.play({0xB0, 80, 127});
+        program.keyboard.play({0xB0, 80, 0});
+    };
+    program.openConcert();
+    addToStage("Button", 0.8, 0.3);
+    program.learn("Learn the hardware control", "80 (General Purpose 5), ", press);
+    program.press("ctrl+2");  // to edit
+    program.click({"Patch List", "Electric Piano"});
+    program.click({"mixer", "Insert 1"});
+    program.choose({"Loopback"});
+    program.click({"Workspace", "button"});
+    program.mapTo({"Electric Piano (1)", "Loopback", "Record"});
+
+    program.press("ctrl+3");  // to perform
+    const Control record {"Workspace", "Record in Loopback"};
+    press();
+    EXPECT_TRUE(program.showsValue(record, "On"));
+    for (const uint8_t note : {69, 76}) {
+        program.keyboard.play({0x90, note, 100});
+        program.keyboard.finish();
+        program.sound.record(0.7);
+        program.keyboard.play({0x80, note, 0});
+    }
+    press();
+    EXPECT_TRUE(program.showsValue(record, "Off"));
+    const auto start = program.sound.now();
+    EXPECT_TRUE(eventually([&] { return melodyOf(program.sound.since(start)).find("AEAE") != std::string::npos; }))
+        << melodyOf(program.sound.since(start));
+}
+
+}  // namespace
