@@ -215,6 +215,19 @@ TEST_F(KnobArranging, controlsComeFromThePaletteAndFromTheClipboard)
     EXPECT_TRUE(eventually([&] { return spot() == empty; })) << "the picture under the pointer goes, too";
 }
 
+TEST_F(KnobArranging, aKnobIsRemovedFromItsMenuWhenThatIsOpenedAgain)
+{
+    const auto numKnobs = [&] { return program.find(stage::theStage()).findAll("round knob").size(); };
+    ASSERT_EQ(numKnobs(), 3);
+    program.rightClick(block(16, 60));
+    program.find("Remove Object");
+    program.press("Escape");
+    program.rightClick(block(16, 60));
+    program.click("Remove Object");
+    ASSERT_TRUE(canUndo("Remove Screen Control"));
+    EXPECT_EQ(numKnobs(), 2);
+}
+
 TEST_F(KnobArranging, knobsAreAlignedDistributedAndGroupedAndMoveWithTheirPlate)
 {
     EXPECT_TRUE(savedLayoutHas({"{10, 50}", "{30, 56}"}));

@@ -314,7 +314,9 @@ void WsPerformanceView::contextMenuEvent(QContextMenuEvent* request)
     auto* menu = m_controller.layoutCommands().menuForWsEvent(this);
     if (const auto* own = workspace()->keyPluginElementMenuForEvent(*event)) {
         menu->addSeparator();
-        menu->addActions(own->actions());
+        // Screen readers would look for an action in the first menu that it was in, which is gone.
+        for (auto* action : own->actions())
+            menu->addAction(action->text(), action, &QAction::trigger);
     }
     menu->setAttribute(Qt::WA_DeleteOnClose);
     menu->popup(request->globalPos());
