@@ -121,6 +121,8 @@ Form* newKeyboardForm(Controller& controller)
         .enabled("hearsMIDI");
     addKeyRow(*form, controller, tr("Low Key:"), "keyboardLayer.lowNote", Controller::LearnedKey::Low);
     addKeyRow(*form, controller, tr("High Key:"), "keyboardLayer.highNote", Controller::LearnedKey::High);
+    form->number(tr("Low Velocity:"), "keyboardLayer.lowVelocity", {.maximum = 127}).enabled("hasKeyRange");
+    form->number(tr("High Velocity:"), "keyboardLayer.highVelocity", {.maximum = 127}).enabled("hasKeyRange");
     form->checkBox({}, "keyboardLayer.overridesParentsKeyZone")
         .titleFrom("overrideParentsKeyZoneTitle")
         .enabled("canOverrideParentsKeyZone");
@@ -186,6 +188,7 @@ std::unique_ptr<QWidget> newAttributesView(const std::shared_ptr<WsChannelContro
     // Strips show their colour a shade lighter.
     colors->colorFromPanel = [](const QColor& color) { return WsColorSource::modifiedColorForColor(color, -0.5F); };
     addIconRow(*form, *controller);
+    form->checkBox(tr("Feedback Protection"), "channel.isFeedbackProtectionEnabled").shown("hasAudioInput");
     form->setObject(controller);
     return form;
 }

@@ -23,6 +23,7 @@ class WsChannelController : public QObject, public Observable, public WsEditable
     Q_OBJECT
     Q_PROPERTY(QColor color READ color WRITE setColor)
     Q_PROPERTY(int iconID READ iconID WRITE setIconID)
+    Q_PROPERTY(bool hasAudioInput READ hasAudioInput)
     Q_PROPERTY(bool hasMIDIInput READ hasMIDIInput)
     Q_PROPERTY(bool hearsMIDI READ hearsMIDI)
     Q_PROPERTY(bool hasKeyRange READ hasKeyRange)
@@ -60,6 +61,9 @@ public:
     void setDefaultColor();
     int iconID() const;
     void setIconID(int iconID);
+
+    // Only such a channel can feed back.
+    bool hasAudioInput() const { return channel() && channel()->hasAudioInput(); }
 
     // ---- The keyboard ----
 

@@ -89,6 +89,8 @@ void WsKeyboardLayer::announceDidChange(const char* key)
 
 QStringList WsKeyboardLayer::keysAffecting(const QString& key) const
 {
+    if (key == "lowVelocity" || key == "highVelocity")
+        return {"velocityRange"};
     return key == "lowNote" || key == "highNote" ? QStringList { "notes" } : QStringList();
 }
 
@@ -149,6 +151,25 @@ void WsKeyboardLayer::setVelocityRange(WsMIDIRange velocities)
 {
     change("velocityRange", m_velocityRange, velocities, &WsKeyboardLayer::setVelocityRange,
         tr("Change Velocity Range"));
+}
+
+void WsKeyboardLayer::setLowVelocity(int velocity)
+{
+    const int low = toNote(velocity);
+    setVelocityRange({low, std::max(low, highVelocity()) - low + 1});
+}
+
+int WsKeyboardLayer::highVelocity() const
+{
+    const auto velocities = velocityRange();
+    return velocities.lowest + velocities.count - 1;
+}
+
+void WsKeyboardLayer::setHighVelocity(int velocity)
+{
+    const int high = toNote(velocity);
+    const int low = std::min(lowVelocity(), high);
+    setVelocityRange({low, high - low + 1});
 }
 
 int WsKeyboardLayer::compareUsingNoteRange(const WsKeyboardLayer& other) const

@@ -51,6 +51,8 @@ class WsKeyboardLayer : public UndoableObject {
     Q_PROPERTY(int lowNoteSmart READ lowNoteSmart WRITE setLowNoteSmart)
     Q_PROPERTY(int highNoteSmart READ highNoteSmart WRITE setHighNoteSmart)
     Q_PROPERTY(WsMIDIRange velocityRange READ velocityRange WRITE setVelocityRange)
+    Q_PROPERTY(int lowVelocity READ lowVelocity WRITE setLowVelocity)
+    Q_PROPERTY(int highVelocity READ highVelocity WRITE setHighVelocity)
     Q_PROPERTY(int keyboardIndex READ keyboardIndex WRITE setKeyboardIndex)
     Q_PROPERTY(bool multitimbralEnabled READ multitimbralEnabled WRITE setMultitimbralEnabled)
     Q_PROPERTY(QList<WsMultitimbralSetting> multitimbralSettings READ multitimbralSettings)
@@ -102,6 +104,11 @@ public:
     void setSmartNoteRange(WsMIDIRange notes);
     WsMIDIRange velocityRange() const { return m_velocityRange; }
     void setVelocityRange(WsMIDIRange velocities);
+    // Its ends, from 0 to 127, which move each other as those of the keys do.
+    int lowVelocity() const { return velocityRange().lowest; }
+    void setLowVelocity(int velocity);
+    int highVelocity() const;
+    void setHighVelocity(int velocity);
     // Below 0, 0 or above 0: by the low note, then the high note.
     int compareUsingNoteRange(const WsKeyboardLayer& other) const;
 

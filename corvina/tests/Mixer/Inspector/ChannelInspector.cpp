@@ -1,7 +1,9 @@
 // What the inspector of a channel strip shows, and what it does to the channels.
 #include <gtest/gtest.h>
 
+#include <QCheckBox>
 #include <QComboBox>
+#include <QLabel>
 #include <QPushButton>
 #include <algorithm>
 
@@ -19,8 +21,27 @@
 #include "platform/model/observing/NotificationCenter.h"
 #include "platform/testing/Screen.h"
 #include "platform/ui/Form.h"
+#include "platform/ui/NumberField.h"
 
 namespace {
+
+NumberField& numberField(const QWidget& view, const QString& label)
+{
+    const auto labels = view.findChildren<QLabel*>();
+    const auto found = std::ranges::find(labels, label, &QLabel::text);
+    auto* field = found == labels.end() ? nullptr : qobject_cast<NumberField*>((*found)->buddy());
+    if (!field)
+        throw std::runtime_error("no field " + label.toStdString());
+    return *field;
+}
+
+void enter(NumberField& field, const char* text)
+{
+    field.setFocus();
+    field.selectAll();
+    QTest::keyClicks(&field, text);
+    QTest::keyClick(&field, Qt::Key_Return);
+}
 
 struct ChannelInspector : testing::Test, ConcertWithLayout {
     using Controller = WsChannelController;
@@ -113,6 +134,47 @@ TEST_F(ChannelInspector, learnsTheKeysThatArePressedAndNotThoseThatAreReleased)
     controller->setChannels({strings});
     play(0x90, 50, 100);
     EXPECT_EQ(strings->keyboardLayer()->highNote(), 127) << "learning ends with the selection";
+}
+
+TEST_F(ChannelInspector, aLayerIsPlayedByTheVelocitiesThatTheUserEnters)
+{
+    const auto view = newMIDIInputView(controller);
+    showOnScreen(*view);
+    auto& low = numberField(*view, "Low Velocity:");
+    auto& high = numberField(*view, "High Velocity:");
+    const auto layer = piano->keyboardLayer();
+    enter(high, "79");
+    EXPECT_EQ(layer->velocityRange(), (WsMIDIRange {0, 80}));
+    enter(low, "100");
+    EXPECT_EQ(layer->velocityRange(), (WsMIDIRange {100, 1})) << "one end takes the other along";
+    settle();
+    EXPECT_EQ(high.value(), 100);
+    enter(high, "40");
+    EXPECT_EQ(layer->velocityRange(), (WsMIDIRange {40, 1}));
+    settle();
+    EXPECT_EQ(low.value(), 40);
+}
+
+TEST_F(ChannelInspector, feedbackProtectionIsSwitchedForStripsThatCanFeedBack)
+{
+    const auto view = newAttributesView(controller);
+    showOnScreen(*view);
+    const auto boxes = view->findChildren<QCheckBox*>();
+    const auto box = std::ranges::find(boxes, "Feedback Protection", &QCheckBox::text);
+    ASSERT_NE(box, boxes.end());
+    EXPECT_FALSE((*box)->isVisible()) << "a software instrument has no audio input";
+
+    const auto voice = add(WsChannelType::Audio, patch);
+    controller->setChannels({voice});
+    settle();
+    EXPECT_TRUE((*box)->isVisible());
+    endAction();
+    (*box)->click();
+    EXPECT_TRUE(voice->isFeedbackProtectionEnabled());
+    endAction();
+    undo.undo();
+    settle();
+    EXPECT_FALSE((*box)->isChecked());
 }
 
 TEST_F(ChannelInspector, graphsAreEditedInThePanel)
