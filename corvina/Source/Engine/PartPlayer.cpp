@@ -18,6 +18,7 @@ namespace {
 constexpr size_t mostNotes = 8192;
 constexpr size_t mostControls = 1024;
 constexpr size_t mostPedals = 256;
+constexpr size_t mostOutsidePrograms = 256;
 
 // Pedals, wheels and pressure, which come to rest when they are let go.
 bool canBeHeld(const CEv& event)
@@ -74,6 +75,7 @@ PartPlayer::PartPlayer(Outputs outputs) : m_outputs(std::move(outputs)), m_publi
     m_controls.reserve(mostControls);
     m_sustainPedals.reserve(mostPedals);
     m_movedChannels.reserve(mostControls);
+    m_outsidePrograms.reserve(mostOutsidePrograms);
 }
 
 void PartPlayer::perform(std::unique_ptr<const Performance> performance, bool endsOthers)
@@ -141,8 +143,10 @@ void PartPlayer::attend()
         endWhatPlaysElsewhere();
     if (take(m_endsAll))
         endEverything();
-    if (m_performance && std::exchange(m_lastHandedOver, published->number) != published->number)
+    if (m_performance && std::exchange(m_lastHandedOver, published->number) != published->number) {
+        sendOutsidePrograms();
         handOverPedals();
+    }
     if (m_mappings)
         m_mappings->attend(m_performance);
     if (!m_waiting.isEmpty())
@@ -152,6 +156,16 @@ void PartPlayer::attend()
 void PartPlayer::releaseWaitingEvents(uint64_t answered)
 {
     m_waiting.release(answered, microsecondsNow(), [this](auto port, const CEv& event) { run(port, event); });
+}
+
+// Ahead of all that the new parts play. An instrument that stays in play is left alone: its notes might break off.
+void PartPlayer::sendOutsidePrograms()
+{
+    const auto& programs = m_performance->outsidePrograms;
+    for (const auto& each : programs)
+        if (std::ranges::find(m_outsidePrograms, each) == m_outsidePrograms.end())
+            send(each.destination, eventFromMessage(ProgramChange, uint8_t(each.program)));
+    m_outsidePrograms.assign(programs.begin(), programs.begin() + std::min(programs.size(), mostOutsidePrograms));
 }
 
 void PartPlayer::handOverPedals()

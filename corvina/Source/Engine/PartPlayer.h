@@ -114,6 +114,7 @@ private:
 
     void endWhatPlaysElsewhere();
     void endEverything();
+    void sendOutsidePrograms();
     void handOverPedals();
     void releaseWaitingEvents(uint64_t answered);
 
@@ -152,6 +153,7 @@ private:
     uint64_t m_lastHandedOver = 0;
     uint64_t m_lastRequest = 0;
     PatchChangeQueue m_waiting;
+    std::vector<OutsideProgram> m_outsidePrograms;  // which the instruments in play have
     std::vector<SustainPedal> m_sustainPedals;
     std::vector<MovedChannel> m_movedChannels;
     std::vector<HeldNote> m_notes;

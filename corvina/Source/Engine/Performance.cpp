@@ -5,6 +5,7 @@
 
 #include "corvina/Source/Engine/WsChannelEngine.h"
 #include "corvina/Source/Engine/WsFolderEngine.h"
+#include "corvina/Source/Engine/WsMIDIPorts.h"
 #include "corvina/Source/Mappings/WsHardwareSetup.h"
 #include "corvina/Source/Mixer/Models/WsKeyboardLayer.h"
 
@@ -89,6 +90,15 @@ void addParts(Performance& performance, const WsKeyboardLayer& layer, const Keyb
     }
 }
 
+void addOutsideInstrument(Performance& performance, const std::shared_ptr<WsChannelEngine>& channel)
+{
+    performance.clockedChannels.push_back(channel);
+    const PartDestination destination {.port = channel->MIDIOutputPort, .channel = channel->MIDIOutputChannel};
+    if (const int32_t program = channel->MIDIOutputProgram;
+        program >= 0 && destination.exists() && !WsMIDIPortIsOffline(destination.port))
+        performance.outsidePrograms.push_back({channel->number, destination, program});
+}
+
 }  // namespace
 
 PartDestination Part::destination(int32_t inputChannel) const
@@ -117,7 +127,7 @@ std::unique_ptr<Performance> makePerformance(
         performance->clockPort = concert->midiClockPort();
     for (const auto& channel : node ? node->effectiveChannelEngines() : QList<std::shared_ptr<WsChannelEngine>>()) {
         if (channel->channelID()->type() == WsChannelType::ExternalInstrument)
-            performance->clockedChannels.push_back(channel);
+            addOutsideInstrument(*performance, channel);
     }
     const auto keyboards = keyboardsOf(setup);
     for (const auto& keyboard : keyboards)

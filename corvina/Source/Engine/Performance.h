@@ -76,6 +76,15 @@ struct Part {
     int32_t velocityOfNote(int32_t key, int32_t velocity) const;
 };
 
+// What an external instrument is set to while it is in play.
+struct OutsideProgram {
+    uint32_t channelNumber = 0;  // see WsChannelEngine::number
+    PartDestination destination;
+    int32_t program = 0;
+
+    bool operator==(const OutsideProgram&) const = default;
+};
+
 struct Performance {
     std::vector<MIDIInput> keyboards;
     std::vector<Part> parts;
@@ -83,6 +92,7 @@ struct Performance {
     // Where the concert follows MIDI clock from, and the channels whose external instruments get the concert's.
     WsMIDIPortReference clockPort = WsMIDIPortReference::none();
     std::vector<std::shared_ptr<const WsChannelEngine>> clockedChannels;
+    std::vector<OutsideProgram> outsidePrograms;  // of instruments that are online
     // Program changes that come in here select patches.
     MIDIInput programChanges {WsMIDIPortReference::none(), 0};
     // The node stays while keys or the sustain pedal are held.

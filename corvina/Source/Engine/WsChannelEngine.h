@@ -38,6 +38,8 @@ public:
     // Where an external instrument listens: a port, and a channel from 1 to 16 or -1 for none.
     std::atomic<WsMIDIPortReference> MIDIOutputPort = WsMIDIPortReference::none();
     std::atomic<qint32> MIDIOutputChannel = -1;
+    // The program that it is set to when it comes into play, from 0 to 127, or -1 for none.
+    std::atomic<qint32> MIDIOutputProgram = -1;
 
     // What does not reach the channel.
     std::atomic<bool> shouldFilterPitchBend = false;

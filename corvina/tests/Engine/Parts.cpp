@@ -287,6 +287,29 @@ TEST_F(Parts, keyboardsPlayByPortAndChannel)
     EXPECT_EQ(play({0x80, 60, 0}), "1:80 60 0, 9:8f 60 0, 5:89 60 0");
 }
 
+TEST_F(Parts, anOutsideInstrumentGetsItsProgramOnceAndBeforeItsNotes)
+{
+    add(*first, 1);
+    const auto performWith = [&](std::vector<OutsideProgram> programs) {
+        auto performance = makePerformance(first.get(), concert.get(), nullptr);
+        performance->outsidePrograms = std::move(programs);
+        player.perform(std::move(performance));
+    };
+    const OutsideProgram strings {.channelNumber = 1, .destination = {.port = lower, .channel = 5}, .program = 48};
+    const OutsideProgram organ {.channelNumber = 2, .destination = {.port = lower, .channel = 5}, .program = 19};
+    performWith({strings});
+    EXPECT_EQ(play({0x90, 60, 100}), "2:c4 48 0, 1:90 60 100");
+    performWith({strings});
+    EXPECT_EQ(play({0x80, 60, 0}), "1:80 60 0") << "a program that is chosen again might end its notes";
+    performWith({organ});
+    performWith({strings, organ});
+    EXPECT_EQ(play({0x90, 60, 100}), "2:c4 19 0, 1:90 60 100");
+    performWith({});
+    EXPECT_EQ(play({0x80, 60, 0}), "1:80 60 0");
+    performWith({strings});
+    EXPECT_EQ(play({0x90, 60, 100}), "2:c4 48 0, 1:90 60 100");
+}
+
 TEST_F(Parts, controllersAreFilteredAndTransformed)
 {
     const auto channel = add(*first, 1);

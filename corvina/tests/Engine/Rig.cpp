@@ -183,6 +183,31 @@ TEST_F(Rig, aFaderIsHeardSentOnAndFedBack)
     EXPECT_TRUE(eventually([&] { return peakAt(0) == 0; }));
 }
 
+TEST_F(Rig, patchesSetTheProgramsOfOutsideInstruments)
+{
+    auto monitor = server.launch("stdbuf -oL jack_midi_dump Monitor");
+    const auto port = portNamed("Monitor");
+    const auto strings = addOutsideInstrument(port, 5);
+    ASSERT_TRUE(eventually([&] { return server.areConnected("Corvina", "Monitor:input"); }));
+    strings->setMIDIOutputProgram(48);
+    EXPECT_TRUE(eventually([&] { return monitor.hasWritten("c4 30"); })) << "an edit is heard at once";
+
+    const auto next = WsPatch::patchWithNameAndDocument("Next", concert);
+    concert->concert()->addPatch(next);
+    const auto former = std::exchange(patch, next);
+    addOutsideInstrument(port, 5)->setMIDIOutputProgram(19);
+    EXPECT_FALSE(monitor.hasWritten("c4 13"));
+    concert->setCurrentNode(next);
+    EXPECT_TRUE(eventually([&] { return monitor.hasWritten("c4 13"); }));
+
+    monitor.stop();
+    EXPECT_TRUE(eventually([&] { return WsMIDIPortIsOffline(port); }));
+    const auto restarted = server.launch("stdbuf -oL jack_midi_dump Monitor");
+    EXPECT_TRUE(eventually([&] { return restarted.hasWritten("c4 13"); })) << "it was switched on again";
+    concert->setCurrentNode(former);
+    EXPECT_TRUE(eventually([&] { return restarted.hasWritten("c4 30"); }));
+}
+
 TEST_F(Rig, aControllerThatEchoesItsFeedbackStartsNoLoop)
 {
     Synth synth(server.name());

@@ -128,6 +128,7 @@ TEST_F(ChannelLists, aListReadsBackFromTheConcertsFolder)
     piano->setControllerTransformOut(74);
     piano->setMIDIOutputPort(WsMIDIPortReference::all());
     piano->setMIDIOutputChannel(5);
+    piano->setMIDIOutputProgram(48);
     piano->setTransformGraphControlPoints({ { 0, 1 }, { 1, 0 } });
     auto& layer = *piano->keyboardLayer();
     layer.setNoteRange({ 60, 12 });
@@ -155,8 +156,8 @@ TEST_F(ChannelLists, aListReadsBackFromTheConcertsFolder)
     EXPECT_TRUE(read->channelID()->isEqual(*piano->channelID()));
     EXPECT_EQ(read->UUID(), piano->UUID());
     for (const auto* key : { "name", "color", "shouldFilterSustain", "controllerTransformOut",
-             "transformGraphControlPoints", "MIDIOutputPort", "MIDIOutputChannel", "keyboardLayer.name",
-             "keyboardLayer.lowNote", "keyboardLayer.highNote", "keyboardLayer.transposition",
+             "transformGraphControlPoints", "MIDIOutputPort", "MIDIOutputChannel", "MIDIOutputProgram",
+             "keyboardLayer.name", "keyboardLayer.lowNote", "keyboardLayer.highNote", "keyboardLayer.transposition",
              "keyboardLayer.velocityResponseGraph" })
         EXPECT_EQ(read->valueForPath(key), piano->valueForPath(key)) << key;
     EXPECT_NE(read->channelEngine()->transformGraphData(), nullptr);

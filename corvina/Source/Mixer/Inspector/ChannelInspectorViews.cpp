@@ -8,6 +8,7 @@
 #include "corvina/Source/Mixer/Inspector/WsChannelController.h"
 #include "corvina/Source/Mixer/Views/WsMIDISourceController.h"
 #include "corvina/Source/UI/Drawing/WsColorSource.h"
+#include "corvina/Source/UI/Formatters/WsExtProgramChangeFormatter.h"
 #include "corvina/Source/UI/Menus/WsColorPopUp.h"
 #include "corvina/Source/UI/Views/WsIconPicker.h"
 #include "corvina/Source/UI/Views/WsLearnButton.h"
@@ -207,5 +208,6 @@ std::unique_ptr<QWidget> newMIDIOutputView(const std::shared_ptr<WsChannelContro
     auto* form = new Form;
     form->popUp(tr("MIDI Port:"), "outputPortRow", "outputPortTitles");
     form->popUp(tr("Channel:"), "channel.MIDIOutputChannel", channels);
+    form->number(tr("Program Change:"), "channel.MIDIOutputProgram", WsExtProgramChangeFormatter::range());
     return newColumns(controller, {form});
 }

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Engine/WsMIDIPorts.h"
 #include "corvina/Source/Mixer/Models/ChannelMappings.h"
 #include "corvina/Source/Mixer/Models/ChannelStripSetting.h"
@@ -176,14 +177,28 @@ void WsAbstractChannel::setMIDIOutputPort(WsMIDIPortReference port)
 {
     if (change("MIDIOutputPort", m_channelEngine->MIDIOutputPort, port, &WsAbstractChannel::setMIDIOutputPort,
             tr("Change MIDI Output")))
-        post(didUpdateMIDIOutputNotification);
+        MIDIOutputDidChange();
 }
 
 void WsAbstractChannel::setMIDIOutputChannel(int channel)
 {
     if (change("MIDIOutputChannel", m_channelEngine->MIDIOutputChannel, channel,
             &WsAbstractChannel::setMIDIOutputChannel, tr("Change MIDI Output")))
-        post(didUpdateMIDIOutputNotification);
+        MIDIOutputDidChange();
+}
+
+void WsAbstractChannel::setMIDIOutputProgram(int program)
+{
+    if (change("MIDIOutputProgram", m_channelEngine->MIDIOutputProgram, std::clamp(program, -1, int(midi::highestValue)),
+            &WsAbstractChannel::setMIDIOutputProgram, tr("Change Program Change Number")))
+        MIDIOutputDidChange();
+}
+
+void WsAbstractChannel::MIDIOutputDidChange()
+{
+    post(didUpdateMIDIOutputNotification);
+    if (const auto engine = m_document ? m_document->corvinaEngine() : nullptr)
+        engine->updatePelionConfiguration(WsCorvinaConfiguration::Ordinary);  // which sends the program
 }
 
 // ---- Undo, announcements ----
@@ -263,6 +278,8 @@ void WsAbstractChannel::encodeWithCoder(Coder& coder) const
     coder.encodeObjectForKey(graphToList(transformGraphControlPoints()), "transformGraphControlPoints");
     coder.encodeObjectForKey(WsMIDIPortToDictionary(MIDIOutputPort()), "MIDIOutputPort");
     coder.encodeIntForKey(MIDIOutputChannel(), "MIDIOutputChannel");
+    if (MIDIOutputProgram() >= 0)
+        coder.encodeIntForKey(MIDIOutputProgram(), "MIDIOutputProgram");
     if (!sourceName().isEmpty())
         coder.encodeObjectForKey(sourceName(), "sourceName");
     if (m_shared->storedReWireSourceIndex != -1)
@@ -328,6 +345,8 @@ void WsAbstractChannel::decode(Coder& coder, const std::shared_ptr<WsChannelID>&
     if (const auto port = coder.decodeObjectForKey("MIDIOutputPort").toMap(); !port.isEmpty())
         setMIDIOutputPort(WsMIDIPortFromDictionary(port));
     setMIDIOutputChannel(coder.decodeIntForKey("MIDIOutputChannel"));
+    setMIDIOutputProgram(
+        coder.containsValueForKey("MIDIOutputProgram") ? coder.decodeIntForKey("MIDIOutputProgram") : -1);
 }
 
 void WsAbstractChannel::decodeMappings(Coder& coder) { m_archivedMappings = channelMappings::decode(*this, coder); }

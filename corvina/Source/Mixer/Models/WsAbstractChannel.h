@@ -76,6 +76,7 @@ class WsAbstractChannel : public UndoableObject {
     Q_PROPERTY(ObjectRef multiOutputInstrument READ multiOutputInstrumentValue)
     Q_PROPERTY(WsMIDIPortReference MIDIOutputPort READ MIDIOutputPort WRITE setMIDIOutputPort)
     Q_PROPERTY(int MIDIOutputChannel READ MIDIOutputChannel WRITE setMIDIOutputChannel)
+    Q_PROPERTY(int MIDIOutputProgram READ MIDIOutputProgram WRITE setMIDIOutputProgram)
     Q_PROPERTY(bool shouldFilterPitchBend READ shouldFilterPitchBend WRITE setShouldFilterPitchBend)
     Q_PROPERTY(bool shouldFilterSustain READ shouldFilterSustain WRITE setShouldFilterSustain)
     Q_PROPERTY(bool shouldFilterModulation READ shouldFilterModulation WRITE setShouldFilterModulation)
@@ -475,6 +476,10 @@ public:
     void setMIDIOutputPort(WsMIDIPortReference port);
     int MIDIOutputChannel() const { return m_channelEngine->MIDIOutputChannel; }
     void setMIDIOutputChannel(int channel);
+    // The program that it plays with, from 0 to 127, or -1 to leave it as it is. It is sent whenever a patch with the
+    // channel follows one without it, when the instrument comes online, and at once when it is edited.
+    int MIDIOutputProgram() const { return m_channelEngine->MIDIOutputProgram; }
+    void setMIDIOutputProgram(int program);
     // The ports have changed, and with them what the user sees of this one.
     void updateMIDIOutputs() { post(didUpdateMIDIOutputNotification); }
 
@@ -553,6 +558,7 @@ private:
     void setShared(const std::shared_ptr<Shared>& shared);
     QStringList keysAffecting(const QString& key) const override;
     void postStateChange(WsChannelStateReason reason) const;
+    void MIDIOutputDidChange();
     void postEverywhere(AnyNotificationName name, const std::any& details);
     // For the channel and its aliases.
     void announceWillChange(const char* key) override;
