@@ -1,8 +1,9 @@
 #include "platform/ui/ToolBar.h"
 
 #include <QAction>
+#include <QApplication>
 #include <QBoxLayout>
-#include <QCoreApplication>
+#include <QCursor>
 #include <QEvent>
 #include <QLabel>
 #include <QToolButton>
@@ -215,7 +216,36 @@ bool ToolBar::event(QEvent* event)
 {
     if (event->type() == QEvent::LayoutRequest || event->type() == QEvent::Resize || event->type() == QEvent::Show)
         centerItems();
+    // With a dialog that a menu has opened over a button, Qt forgets to tell that one that the pointer leaves it.
+    if (event->type() == QEvent::WindowDeactivate)
+        leaveButtons([](const auto&) { return true; });
+    else if (event->type() == QEvent::WindowActivate)
+        qApp->installEventFilter(this);
     return QToolBar::event(event);
+}
+
+bool ToolBar::eventFilter(QObject*, QEvent* event)
+{
+    const auto isElsewhere = [](const QWidget& button) {
+        return !button.rect().contains(button.mapFromGlobal(QCursor::pos()));
+    };
+    if (event->type() == QEvent::MouseMove && !leaveButtons(isElsewhere))
+        qApp->removeEventFilter(this);
+    return false;
+}
+
+// Of those that seem to be pointed at. True when one still does.
+bool ToolBar::leaveButtons(const std::function<bool(const QWidget&)>& isLeft)
+{
+    bool isPointedAt = false;
+    for (auto* button : findChildren<QToolButton*>()) {
+        if (button->underMouse() && isLeft(*button)) {
+            QEvent leave(QEvent::Leave);
+            QCoreApplication::sendEvent(button, &leave);
+        }
+        isPointedAt |= button->underMouse();
+    }
+    return isPointedAt;
 }
 
 void ToolBar::centerItems()

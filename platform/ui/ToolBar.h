@@ -53,8 +53,10 @@ public:
 
 protected:
     bool event(QEvent* event) override;
+    bool eventFilter(QObject* object, QEvent* event) override;
 
 private:
+    bool leaveButtons(const std::function<bool(const QWidget&)>& isLeft);
     void showItems();
     void addItem(const QString& identifier);
     void addView(QWidget* view);

@@ -17,8 +17,9 @@
 namespace {
 
 const QVariantMap description {
-    {"default set", QStringList {"save", "step", "mode", "NSToolbarFlexibleSpaceItemIdentifier", "CenteringSpacer", "meter",
-                        "CenteringSpacer", "NSToolbarFlexibleSpaceItemIdentifier", "unknown"}},
+    {"default set",
+        QStringList {"save", "step", "mode", "NSToolbarFlexibleSpaceItemIdentifier", "CenteringSpacer", "meter",
+            "CenteringSpacer", "NSToolbarFlexibleSpaceItemIdentifier", "unknown"}},
     {"toolbar array",
         QVariantList {QVariantMap {{"identifier", "save"}, {"label", "Save"}},
             QVariantMap {{"identifier", "open"}, {"label", "Open"}},
@@ -75,6 +76,28 @@ TEST_F(ToolBars, tellTheSegmentThatWasClicked)
     const auto found = std::ranges::find_if(actions, [](const auto* action) { return action->text() == "On"; });
     ASSERT_NE(found, actions.end());
     EXPECT_EQ((*found)->data(), 1);
+}
+
+TEST_F(ToolBars, showNoButtonAsPointedAtAfterADialogThoughNobodyToldItSo)
+{
+    auto* button = toolBar.findChild<QToolButton*>();
+    const auto enter = [&] {
+        QEnterEvent event({1, 1}, {1, 1}, button->mapToGlobal(QPointF(1, 1)));
+        QCoreApplication::sendEvent(button, &event);
+        return button->underMouse();
+    };
+    ASSERT_TRUE(enter());
+    QDialog dialog(&window);
+    dialog.open();
+    ASSERT_TRUE(becomesActive(dialog));
+    EXPECT_FALSE(button->underMouse());
+    dialog.close();
+    QEvent activation(QEvent::WindowActivate);
+    QCoreApplication::sendEvent(&window, &activation);
+    ASSERT_TRUE(enter());
+    QTest::mouseMove(window.windowHandle(), {600, 180});
+    settle();
+    EXPECT_FALSE(button->underMouse());
 }
 
 TEST_F(ToolBars, showWhatTheUserChoosesAlsoTheNextTime)
