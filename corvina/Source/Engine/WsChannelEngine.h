@@ -41,6 +41,9 @@ public:
     // The program that it is set to when it comes into play, from 0 to 127, or -1 for none.
     std::atomic<qint32> MIDIOutputProgram = -1;
 
+    // Its instrument plays by itself, as a backing track does. It has no place on a keyboard.
+    std::atomic<bool> ignoresMIDIInput = false;
+
     // What does not reach the channel.
     std::atomic<bool> shouldFilterPitchBend = false;
     std::atomic<bool> shouldFilterSustain = false;

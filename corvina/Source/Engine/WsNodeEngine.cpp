@@ -287,6 +287,10 @@ WsKeyboardLayers WsNodeEngine::keyboardLayersForIndexNumber(int keyboard) const
         if (std::ranges::any_of(settings, [=](const auto& part) { return part.keyboardIndex == keyboard; }))
             layers.append(layer);
     }
+    layers.removeIf([](const auto& layer) {
+        const auto channel = layer->channelEngine();
+        return channel && channel->ignoresMIDIInput;
+    });
     return layers;
 }
 

@@ -100,8 +100,8 @@ public:
     void removeChannelForChannelID(const std::shared_ptr<WsChannelID>& channelID);
 
     // The layers of the node's channels by the number of the keyboard that plays them, in the order of the channels. A
-    // multitimbral one stands under -2, and is found for each keyboard of its settings, too. Inserting one that is
-    // there moves it.
+    // multitimbral one stands under -2, and is found for each keyboard of its settings, too. One whose instrument
+    // ignores keys is not found. Inserting one that is there moves it.
     WsKeyboardLayers keyboardLayersForIndexNumber(int keyboard) const;
     void insertLayerAtIndexOnKeyboardNumber(
         const std::shared_ptr<WsKeyboardLayer>& layer, qsizetype index, int keyboard);

@@ -300,7 +300,11 @@ TEST_F(ChannelCommands, importedAudioFilesBecomeStripsOrTellWhatIsWrong)
     const Details details;
     EXPECT_TRUE(pane.importAudioFilePathsAtIndex({at("song.m4a"), at("lossless.m4a"), at("a.wav")}, 0));
     EXPECT_EQ(answer.messages(), QStringList("Some audio files could not be imported."));
-    EXPECT_EQ(names(), QStringList("song"));
+    ASSERT_EQ(names(), QStringList("song"));
+    EXPECT_EQ(patch->effectiveKeyboardLayersForIndex(0), WsKeyboardLayers()) << "no key plays it";
+    const auto song = patch->channels().first();
+    EXPECT_TRUE(song->setCurrentPlugInForSlot(song->sortedPlugInsFromSlot(0).first(), 0));
+    EXPECT_EQ(patch->effectiveKeyboardLayersForIndex(0).size(), 1) << "but an instrument in its place";
     EXPECT_EQ(details.text,
         "lossless.m4a: " + audioFileProblem(at("lossless.m4a")) + "\na.wav: " + audioFileProblem(at("a.wav")));
     EXPECT_TRUE(audioFileProblem(at("lossless.m4a")).contains("compressed"));

@@ -589,7 +589,7 @@ private:
 
     // Plug-ins.
     void updatePlugIns();
-    void updateMultiOutputInstrument();
+    void updateInstrument();
     ObjectRef multiOutputInstrumentValue() const;
     void setPlugInData(int slot, const std::vector<uint8_t>& data, bool isBypassed);
     void restoreSetting(int slot, const std::vector<uint8_t>& data);

@@ -150,7 +150,7 @@ void WsAbstractChannel::plugInsDidReload()
 {
     for (const auto& plugIn : std::as_const(m_shared->plugIns))
         plugIn->readAgain();
-    updateMultiOutputInstrument();
+    updateInstrument();
     plugInMappings::awakenAgain(self(this));
 }
 
@@ -167,7 +167,7 @@ void WsAbstractChannel::updatePlugIns()
             m_shared->plugIns[slot]->readAgain();  // it may have been made for other channels
     }
     announceDidChange("numUsedPlugInSlots");
-    updateMultiOutputInstrument();
+    updateInstrument();
 
     const int slotOfEQ = slotOfPlugInWithID(kPnChannelEQ);
     const auto EQ = currentPlugInForSlot(slotOfEQ);
@@ -178,8 +178,13 @@ void WsAbstractChannel::updatePlugIns()
     }
 }
 
-void WsAbstractChannel::updateMultiOutputInstrument()
+// What follows from the instrument in the first slot.
+void WsAbstractChannel::updateInstrument()
 {
+    const bool ignoresKeys = ignoresMIDIInput();
+    if (m_channelEngine->ignoresMIDIInput.exchange(ignoresKeys) != ignoresKeys)
+        keyboardLayerChanged();
+
     auto instrument = isSoftware() ? currentPlugInForSlot(0) : nullptr;
     if (instrument && instrument->numOutputBusses() < 2)
         instrument = nullptr;
@@ -191,7 +196,7 @@ ObjectRef WsAbstractChannel::multiOutputInstrumentValue() const { return multiOu
 
 void WsAbstractChannel::plugInDidChange(int slot)
 {
-    updateMultiOutputInstrument();
+    updateInstrument();
     post(insertChangedNotification, {slot});
     // An instrument arrives some time after it was chosen, which has been counted then. The strip may have been saved
     // since, with that choice.

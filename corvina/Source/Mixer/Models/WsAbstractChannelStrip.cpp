@@ -61,7 +61,7 @@ void WsAbstractChannel::setStrip(qint32 instID)
 {
     m_channelEngine->instID = instID;
     if (instID < 0)
-        return updateMultiOutputInstrument();
+        return updateInstrument();
     const auto project = pelionDocument();
     PnStripSetName(project, instID, name().toStdString());
     PnStripSetIcon(project, instID, iconID());

@@ -88,7 +88,7 @@ void WsMixerModel::makeConnectedChannels()
 void WsMixerModel::audioDeviceDidChange()
 {
     for (const auto& channel : channelsWithType(WsChannelType::Instrument))
-        channel->updateMultiOutputInstrument();
+        channel->updateInstrument();
     NotificationCenter::defaultCenter().post(outputsChangedNotification, this);
 }
 
