@@ -326,13 +326,13 @@ TEST_F(PlugInSlots, theMenuIsGroupedByCategory)
     };
     QList<std::shared_ptr<DfPlugIn>> plugIns;
     for (int i = 0; i < 500; ++i)
-        plugIns.append(std::make_shared<Listed>(QStringList {i % 2 ? "Reverb" : "Delay", QString::number(i % 10)}));
+        plugIns.append(std::make_shared<Listed>(QStringList {i % 2 ? "Reverb" : "delay", QString::number(i % 10)}));
     const auto start = std::chrono::steady_clock::now();
     const auto menu = newPlugInMenu(plugIns, nullptr, [](const auto&) {});
     menu->popup({});
     reportTime("A menu of 500 plug-ins", std::chrono::steady_clock::now() - start, std::chrono::milliseconds(50));
     ASSERT_EQ(menu->items().size(), 4);
-    EXPECT_EQ(menu->items()[2]->text(), "Delay");
+    EXPECT_EQ(menu->items()[2]->text(), "delay");
     const auto* delays = qobject_cast<WsRadioMenu*>(menu->items()[2]->menu());
     ASSERT_EQ(delays->items().size(), 5);
     EXPECT_EQ(qobject_cast<WsRadioMenu*>(delays->items()[0]->menu())->items().size(), 50);

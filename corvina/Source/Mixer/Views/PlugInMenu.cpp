@@ -21,6 +21,13 @@ WsRadioMenu& submenuAt(QMap<QStringList, WsRadioMenu*>& menus, const QStringList
     return *menus[category];
 }
 
+QStringList lowerCase(QStringList texts)
+{
+    for (auto& text : texts)
+        text = text.toCaseFolded();
+    return texts;
+}
+
 }  // namespace
 
 std::unique_ptr<WsRadioMenu> newPlugInMenu(const QList<std::shared_ptr<DfPlugIn>>& plugIns,
@@ -35,8 +42,10 @@ std::unique_ptr<WsRadioMenu> newPlugInMenu(const QList<std::shared_ptr<DfPlugIn>
         byCategory[plugIn->category()].append(plugIn);
     QMap<QStringList, WsRadioMenu*> menus {{QStringList(), menu.get()}};
     const auto currentIndex = current ? current->catalogueIndex() : -1;
-    for (const auto& [category, members] : byCategory.asKeyValueRange()) {
-        for (const auto& plugIn : members) {
+    auto categories = byCategory.keys();
+    std::ranges::stable_sort(categories, {}, lowerCase);
+    for (const auto& category : categories) {
+        for (const auto& plugIn : byCategory[category]) {
             auto* item = addMenuItem(submenuAt(menus, category), plugIn->menuName(), plugIn->catalogueIndex(),
                 [choose, plugIn = plugIn](QAction*) { choose(plugIn); });
             if (currentIndex == plugIn->catalogueIndex() && current->menuName() == plugIn->menuName())
