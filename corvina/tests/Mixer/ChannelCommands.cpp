@@ -346,6 +346,28 @@ TEST_F(ChannelCommands, restWhileSeveralPatchesAreSelected)
 
 // ---- Deleting ----
 
+TEST_F(ChannelCommands, outputsThatNothingLeadsToAreDeletedTogether)
+{
+    const auto concert = document.concert();
+    const auto voice = add(WsChannelType::Audio, patch);
+    pane.deleteUnusedChannels();
+    const auto used = concert->channels();
+    EXPECT_FALSE(isEnabled("deleteUnusedChannels"));
+    for (const int output : {2, 4, 0})
+        ASSERT_TRUE(voice->setOutputIndexIsBus(output, false));
+    settle();
+    const auto all = concert->channels();
+    EXPECT_EQ(all.size(), used.size() + 2);
+    EXPECT_TRUE(isEnabled("deleteUnusedChannels"));
+    undo.removeAllActions();
+    pane.deleteUnusedChannels();
+    settle();
+    EXPECT_EQ(concert->channels(), used);
+    undo.undo();
+    EXPECT_EQ(concert->channels(), all);
+    EXPECT_FALSE(undo.canUndo());
+}
+
 TEST_F(ChannelCommands, yesToAllAnswersOneKindOfQuestion)
 {
     const auto organ = addPatch("Organ");

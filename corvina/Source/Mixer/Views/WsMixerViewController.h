@@ -186,6 +186,9 @@ public slots:
     // Goes to the channel that an alias stands for.
     void showOriginal(QObject* sender = nullptr);
 
+    // The outputs and buses of the concert that no strip leads to.
+    void deleteUnusedChannels(QObject* sender = nullptr);
+
     void selectAll(QObject* sender = nullptr);
     void selectNextChannelStrip(QObject* sender = nullptr);
     void selectPreviousChannelStrip(QObject* sender = nullptr);

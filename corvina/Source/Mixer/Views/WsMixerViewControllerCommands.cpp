@@ -20,6 +20,7 @@
 #include "corvina/Source/Mixer/Views/WsMixerView.h"
 #include "corvina/Source/Mixer/Views/WsMixerViewController.h"
 #include "corvina/Source/Mixer/Views/WsNewChannelController.h"
+#include "corvina/Source/Patchlist/Models/WsConcert.h"
 #include "pelionpro/ui/AudioFileProblem.h"
 #include "platform/base/Folders.h"
 #include "platform/model/application/UserSettings.h"
@@ -145,6 +146,8 @@ bool WsMixerViewController::validate(const QString& command, QAction& item)
         return all([&](const auto& channel) { return isOwn(channel) && !WsChannelTypeIsGlobal(channel->type()); });
     if (command == "delete_")
         return canDeleteSelectedChannels();
+    if (command == "deleteUnusedChannels")
+        return m_document->concert()->hasUnusedChannels();
     if (command == "duplicate")
         return all([&](const auto& channel) {
             return isOwn(channel) && !channel->isAlias() && !WsChannelTypeIsGlobal(channel->type());
@@ -308,6 +311,12 @@ void WsMixerViewController::delete_(QObject* /*sender*/)
 {
     if (canDeleteSelectedChannels())
         deleteChannels(selectedChannels());
+}
+
+void WsMixerViewController::deleteUnusedChannels(QObject* /*sender*/)
+{
+    if (m_document)
+        m_document->concert()->deleteUnusedChannels();
 }
 
 bool WsMixerViewController::deleteChannels(const WsChannels& channels)

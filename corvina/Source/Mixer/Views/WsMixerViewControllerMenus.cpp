@@ -226,6 +226,7 @@ QMenu* WsMixerViewController::newActionsMenu()
             {tr("Paste as Alias"), "pasteAsAlias", &Mixer::pasteAsAlias},
             {tr("Duplicate"), "duplicate", &Mixer::duplicate},
             {tr("Delete"), "delete_", &Mixer::delete_},
+            {tr("Delete Unused Channel Strips"), "deleteUnusedChannels", &Mixer::deleteUnusedChannels},
             {tr("Show Original"), "showOriginal", &Mixer::showOriginal},
             {},
             {tr("Next Channel Strip"), "selectNextChannelStrip", &Mixer::selectNextChannelStrip},
