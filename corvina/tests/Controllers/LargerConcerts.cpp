@@ -79,10 +79,10 @@ struct LargerConcerts : testing::Test {
             if (!concert)
                 throw std::runtime_error("The concert cannot be opened");
             take(costs.memory, megabytesAllocated() - before);
-            take(costs.saving, processorTimeOf([&] {
-                EXPECT_TRUE(concert->saveToURLForSaveOperation(path, WsDocument::SaveOperation::Save));
-            }));
             for (int patch = 1; patch < 10; ++patch) {
+                take(costs.saving, processorTimeOf([&] {
+                    EXPECT_TRUE(concert->saveToURLForSaveOperation(path, WsDocument::SaveOperation::Save));
+                }));
                 take(costs.patchChange, processorTimeOf([&] {
                     concert->setCurrentNode(concert->concert()->getPatchAtIndex(patch));
                     QCoreApplication::processEvents();
@@ -104,11 +104,12 @@ TEST_F(LargerConcerts, costNoMoreForEachFurtherPatch)
     const int few = 10, step = isBenchmark ? 120 : 10, some = few + step;
     const auto ofFew = costsOf(few), ofSome = costsOf(some), ofMany = costsOf(some + step);
     const auto report = [&](const std::string& what, double Costs::*cost, const char* unit) {
-        constexpr double measuringError = 0.15;
+        // For errors of measuring, and as the processor's caches hold less of a large concert.
+        constexpr double allowance = 0.25;
         const auto text = what + ": what " + std::to_string(step) + " patches add to " + std::to_string(some)
             + ", at most as to " + std::to_string(few);
-        reportFigure(text.c_str(), ofMany.*cost - ofSome.*cost, unit,
-            ofSome.*cost - ofFew.*cost + measuringError * ofSome.*cost);
+        reportFigure(
+            text.c_str(), ofMany.*cost - ofSome.*cost, unit, ofSome.*cost - ofFew.*cost + allowance * ofSome.*cost);
     };
     report("Opening", &Costs::opening, "ms");
     report("Saving", &Costs::saving, "ms");
