@@ -8,6 +8,7 @@
 #include <QLineEdit>
 #include <QTimer>
 #include <algorithm>
+#include <climits>
 
 #include "platform/ui/Alert.h"
 #include "platform/ui/Picture.h"
@@ -105,7 +106,7 @@ protected:
             return;
         }
         m_path = saves && !isPackage(chosen) ? chosen + m_extension : chosen;
-        if (saves && !isFolderThere())
+        if (saves && !isNamePossible())
             return;
         const auto settled = m_options.accept ? m_options.accept(m_path) : std::optional(m_path);
         if (!settled)
@@ -126,14 +127,18 @@ private:
     }
 
     // A slash in the name leads into a folder: "AC/DC".
-    bool isFolderThere() const
+    bool isNamePossible() const
     {
-        const auto folder = QFileInfo(m_path).path();
-        if (QFileInfo(folder).isDir())
+        const QFileInfo file(m_path);
+        const bool isTooLong = file.fileName().toUtf8().size() > NAME_MAX;
+        if (!isTooLong && QFileInfo(file.path()).isDir())
             return true;
-        Alert(Alert::Warning, Alert::tr("There is no folder \"%1\" to save in.").arg(folder),
-            Alert::tr("A name cannot contain a slash, which stands between folders."))
-            .runModal();
+        if (isTooLong)
+            Alert(Alert::Warning, Alert::tr("This name is too long.")).runModal();
+        else
+            Alert(Alert::Warning, Alert::tr("There is no folder \"%1\" to save in.").arg(file.path()),
+                Alert::tr("A name cannot contain a slash, which stands between folders."))
+                .runModal();
         return false;
     }
 

@@ -29,7 +29,7 @@ TEST(FilePanels, saveUnderTheWholeNameWithQuotationMarks)
         QString::fromStdString(folder.path() / "Tom's \"Big\" Pad 2.5.cst"));
 }
 
-TEST(FilePanels, tellThatANameWithASlashLeadsNowhereAndStayOpen)
+TEST(FilePanels, tellWhyANameIsNotPossibleAndStayOpen)
 {
     const TemporaryFolder folder;
     const auto path = QString::fromStdString(folder.path() / "Pad.cst");
@@ -37,14 +37,17 @@ TEST(FilePanels, tellThatANameWithASlashLeadsNowhereAndStayOpen)
     QTimer::singleShot(0, qApp, [] {
         auto* panel = qobject_cast<QDialog*>(QApplication::activeModalWidget());
         ASSERT_TRUE(panel);
-        panel->findChild<QLineEdit*>("fileNameEdit")->setText("AC/DC");
-        panel->accept();
-        EXPECT_TRUE(panel->isVisible());
+        for (const auto& name : {QString("AC/DC"), QString("ü").repeated(130)}) {
+            panel->findChild<QLineEdit*>("fileNameEdit")->setText(name);
+            panel->accept();
+            EXPECT_TRUE(panel->isVisible());
+        }
         panel->reject();
     });
     EXPECT_EQ(askWhereToSaveFile(nullptr, "Save", path, "Settings", "cst"), "");
-    ASSERT_EQ(answer.messages().size(), 1);
+    ASSERT_EQ(answer.messages().size(), 2);
     EXPECT_TRUE(answer.messages()[0].contains(QString::fromStdString(folder.path() / "AC")));
+    EXPECT_EQ(answer.messages()[1], "This name is too long.");
 }
 
 // Qt would call it "Open", as packages are folders.
