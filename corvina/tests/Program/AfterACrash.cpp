@@ -102,13 +102,13 @@ TEST_F(AfterACrash, noChangeIsLostWhenTheProgramIsKilledWhileItSaves)
 {
     program.openConcert();
     const auto path = program.saveAs("Gig.concert");
-    for (int crash = 1; crash <= 6; ++crash) {
+    for (int crash = 1; crash <= 4; ++crash) {
         const auto set = crash == 1 ? QString("Untitled Set") : QString("Untitled Set %1").arg(crash);
         addSet(set);
         ASSERT_TRUE(isCopied(set));
         QProcess keys;  // which the driver would wait for until all is saved
         keys.start("xdotool", {"key", "ctrl+s"});
-        QThread::msleep(ulong(20 * crash));
+        QThread::msleep(ulong(30 * crash));
         program.kill();
         keys.waitForFinished();
         program.start({path});

@@ -95,8 +95,12 @@ struct LongSitting : testing::Test {
         drag({"mixer", "Pan"}, {0, -20});
         click({"mixer", "Mute"});
         click({"mixer", "Solo"});
-        choose("Insert 1", {"EQ", "Channel EQ"});
-        choose("Insert 2", {"Utility", "Gainer"});
+        for (const auto& [slot, group, plugIn] :
+            {std::tuple("Insert 1", "EQ", "Channel EQ"), {"Insert 2", "Utility", "Gainer"}}) {
+            choose(slot, {group, plugIn});
+            // Its window must not come between the mouse and what is clicked next.
+            EXPECT_TRUE(program.shows(QString("Software Instrument [%1]: %2").arg(patch, plugIn)));
+        }
         useBuses(firstBus, secondBus);
     }
     void useBuses(const char* first, const char* second)
@@ -167,6 +171,20 @@ struct LongSitting : testing::Test {
     }
     void changeTree()
     {
+        program.click(row("Electric Piano"));
+        program.choose({"File", "Import and Export", "Save as Patch..."});
+        program.find("Cancel");
+        program.press("ctrl+a");
+        program.type(program.pathOf("Encore.patch"));
+        program.press("Return");
+        EXPECT_TRUE(eventually([&] { return QFile::exists(program.pathOf("Encore.patch/nodes.plist")); }));
+        edit([&] {
+            program.choose({"File", "Import and Export", "Import Patches and Sets…"});
+            program.find("Cancel");
+            program.type(program.pathOf("Encore.patch"));
+            program.press("Return");
+            EXPECT_TRUE(program.shows(Control(row("Electric Piano")).number(1)));
+        });
         press("ctrl+n");
         press("ctrl+alt+n");
         program.click(row("Warm Pad"));
