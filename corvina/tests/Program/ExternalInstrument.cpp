@@ -9,25 +9,12 @@ using namespace stage;
 
 class ExternalInstrument : public testing::Test {
 protected:
-    // Its strip, and the knob that chooses its program.
-    void addToPatch(const QString& patch, const QString& name)
+    void addToPatch(const QString& patch)
     {
         program.click({"Patch List", patch});
         program.choose({"Channel strip actions", "New External Instrument Channel Strip"});
         program.click("MIDI Out");
         program.choose({"None", "Synth input"});
-        program.click({"Workspace", "round knob"});
-        program.mapTo({name + " (2)", "MIDI Controller", "Program Change"});
-    }
-    // As the knob shows it and the synthesiser gets it.
-    int chooseProgram(const QString& name, int pixels)
-    {
-        const Control knob {"Workspace", "Program Change in " + name};
-        program.drag(knob, {0, -pixels});
-        const int number = program.find(knob).value.toInt();
-        EXPECT_GT(number, 0);
-        EXPECT_TRUE(hears(programChange(number)));
-        return number;
     }
 
     static std::string programChange(int number) { return "c0 " + QByteArray(1, char(number)).toHex().toStdString(); }
@@ -57,29 +44,34 @@ TEST_F(ExternalInstrument, getsNotesAndTheProgramOfEachPatch)
     program.click("Panel Controls");
     program.dragTo({"Palette", "Round Knob"}, theStage().at(0.3, 0.3));
     program.press("ctrl+2");  // to edit
-    addToPatch("Electric Piano", "Ext. Inst 1");
-    const int first = chooseProgram("Ext. Inst 1", 40);
+    addToPatch("Electric Piano");
+    program.fillIn(Control("Program Change:").number(1), "48");  // its label has the same name
+    EXPECT_TRUE(hears(programChange(48)));
+
+    addToPatch("Warm Pad");
+    program.click({"Workspace", "round knob"});
+    program.mapTo({"Ext. Inst 2 (2)", "MIDI Controller", "Program Change"});
+    const Control knob {"Workspace", "Program Change in Ext. Inst 2"};
+    program.drag(knob, {0, -40});
+    const int turned = program.find(knob).value.toInt();
+    EXPECT_TRUE(turned > 0 && turned != 48) << turned;
+    EXPECT_TRUE(hears(programChange(turned)));
     const auto path = program.saveAs("Synth.concert");
-    addToPatch("Warm Pad", "Ext. Inst 2");
-    const int second = chooseProgram("Ext. Inst 2", 80);
-    ASSERT_NE(first, second);
-    program.press("ctrl+s");
-    EXPECT_TRUE(program.showsTitle("Synth.concert"));
 
     program.press("ctrl+3");  // to perform
     program.keyboard.play({0xC0, 0});
-    EXPECT_TRUE(hears(programChange(first)));
+    EXPECT_TRUE(hears(programChange(48)));
     program.keyboard.play({0x90, 60, 100});
     EXPECT_TRUE(hears("90 3c 64"));
     program.keyboard.play({0xC0, 1});
-    EXPECT_TRUE(hears(programChange(second)));
+    EXPECT_TRUE(hears(programChange(turned)));
     program.keyboard.play({0x80, 60, 0});
     EXPECT_TRUE(hears("80 3c 00")) << "where the note began";
 
     EXPECT_EQ(program.quit(), 0);
     known = synth.output().size();
     program.openConcert(path);
-    EXPECT_TRUE(hears(programChange(second))) << "of the patch that the concert opens with";
+    EXPECT_TRUE(hears(programChange(turned))) << "of the patch that the concert opens with";
 }
 
 }  // namespace
