@@ -26,14 +26,16 @@ QObject* ownerOf(const QObject* object)
     return object->property(ownerProperty).value<QPointer<QObject>>();
 }
 
-// One with a document. Others can stand between it and its controller.
-bool isMainWindow(const QWidget* window)
+// Of a main window; null for others. Other owners can stand between it and its controller.
+Document* documentOf(const QWidget* window)
 {
-    const auto* owner = ownerOf(window);
+    const auto* owner = window ? ownerOf(window) : nullptr;
     while (owner && !qobject_cast<const WindowController*>(owner))
         owner = ownerOf(owner);
-    return owner && static_cast<const WindowController*>(owner)->document();
+    return owner ? static_cast<const WindowController*>(owner)->document() : nullptr;
 }
+
+bool isMainWindow(const QWidget* window) { return documentOf(window); }
 
 // Remembers where the user works, and validates tool bars after what the user does.
 class Watcher : public QObject {
@@ -146,6 +148,21 @@ bool isTextCommand(const QObject* receiver, const QString& command)
     return receiver->isWidgetType() && takesTextCommand(static_cast<const QWidget*>(receiver), command);
 }
 
+// What was typed is a step of undo by itself, and not part of the command that ends the typing.
+void commitEditingBeforeCommand()
+{
+    auto* document = documentOf(Watcher::instance().mainWindow());
+    auto* undoManager = document ? document->undoManager() : nullptr;
+    const auto before = undoManager ? undoManager->state() : 0;
+    commitEditing();
+    if (!undoManager || undoManager->state() == before)
+        return;
+    undoManager->setGroupsByEvent(false);
+    undoManager->beginUndoGrouping();  // ends the action under way
+    undoManager->endUndoGrouping();
+    undoManager->setGroupsByEvent(true);
+}
+
 }  // namespace
 
 bool Commands::send(const QString& command, QObject* sender)
@@ -160,7 +177,7 @@ bool Commands::sendUnasked(const QString& command, QObject* sender)
         performTextCommand(static_cast<QWidget*>(receiver), command);
         return true;
     }
-    commitEditing();
+    commitEditingBeforeCommand();
     receiver = receiverOf(command);
     return receiver
         && QMetaObject::invokeMethod(
