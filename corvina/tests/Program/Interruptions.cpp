@@ -12,8 +12,36 @@ Control row(const QString& name) { return {"Patch List", name}; }
 struct Interruptions : testing::Test {
     Interruptions() { program.openConcert(); }
 
+    testing::AssertionResult playsPatch(uint8_t number, const QString& name)
+    {
+        program.keyboard.play({0xC0, number});
+        return program.showsThat([&](const auto& windows) {
+            const auto found = windows.find(row(name));
+            return found && found->isSelected;
+        });
+    }
+
     RunningProgram program;
 };
+
+TEST_F(Interruptions, aNameThatIsTypedWhenThePatchChangesDeletesNoPatch)
+{
+    for (const auto& name : {row("Electric Piano"), Control({"mixer", "Electric Piano"}).number(1)}) {
+        SCOPED_TRACE(name.text());
+        ASSERT_TRUE(playsPatch(0, "Electric Piano"));
+        program.doubleClick(name);
+        program.press("End");
+        program.type("s");
+        ASSERT_TRUE(playsPatch(1, "Warm Pad"));
+        program.press("BackSpace BackSpace Return");
+        EXPECT_TRUE(program.look().find(row("Warm Pad"))) << "it is played";
+        program.press("ctrl+z");
+        EXPECT_TRUE(program.shows(row("Electric Piano")));
+    }
+    program.click(row("Warm Pad"));
+    program.press("BackSpace");
+    EXPECT_TRUE(program.showsNo(row("Warm Pad"))) << "typing has ended";
+}
 
 TEST_F(Interruptions, aCommandThatEndsTypingIsUndoneWithoutTheName)
 {

@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "corvina/Source/Controllers/Focus/InspectorPane.h"
+#include "corvina/Source/Controllers/Focus/InterruptedTyping.h"
 #include "corvina/Source/Controllers/Focus/WsInspectorOwner.h"
 #include "corvina/Source/Controllers/Focus/WsPaneTabView.h"
 #include "corvina/Source/Controllers/WsDocument.h"
@@ -102,6 +103,7 @@ void WsFocusController::observe()
 {
     auto& center = NotificationCenter::defaultCenter();
     auto* document = static_cast<WsDocument*>(m_windowController.document());
+    m_interruptedTyping = std::make_unique<InterruptedTyping>(document->corvinaEngine());
     m_observations.push_back(center.addObserver(WsDocument::selectionChangedNotification, document,
         [this](const auto& change) { selectionDidChange(change.sender); }));
     m_observations.push_back(center.addObserver(

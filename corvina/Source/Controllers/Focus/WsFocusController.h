@@ -9,12 +9,14 @@
 #include <QList>
 #include <QObject>
 #include <QPointer>
+#include <memory>
 #include <vector>
 
 #include "corvina/Source/Controllers/Focus/WsFocussingBox.h"
 #include "platform/model/observing/Observation.h"
 
 class InspectorPane;
+class InterruptedTyping;
 class WsInspectorOwner;
 class WsMainWindowController;
 class WsPaneTabView;
@@ -70,6 +72,7 @@ private:
     QPointer<InspectorPane> m_inspectorPane;
     std::shared_ptr<WsTabbedViewObject> m_emptySelectionTab;
     std::vector<Observation> m_observations;
+    std::unique_ptr<InterruptedTyping> m_interruptedTyping;
     bool m_isClosing = false;
     bool m_isReloading = false;
     bool m_waitsForDrag = false;
