@@ -16,6 +16,7 @@
 #include "platform/model/application/EngineServices.h"
 #include "platform/testing/AlertAnswer.h"
 #include "platform/testing/Benchmark.h"
+#include "platform/testing/Screen.h"
 #include "platform/testing/TemporaryFolder.h"
 
 namespace {
@@ -79,10 +80,13 @@ struct LargerConcerts : testing::Test {
             if (!concert)
                 throw std::runtime_error("The concert cannot be opened");
             take(costs.memory, megabytesAllocated() - before);
-            for (int patch = 1; patch < 10; ++patch) {
+            for (int save = 0; save < 5; ++save) {
                 take(costs.saving, processorTimeOf([&] {
                     EXPECT_TRUE(concert->saveToURLForSaveOperation(path, WsDocument::SaveOperation::Save));
                 }));
+            }
+            settle();  // what follows a save is no part of a patch change
+            for (int patch = 1; patch < 10; ++patch) {
                 take(costs.patchChange, processorTimeOf([&] {
                     concert->setCurrentNode(concert->concert()->getPatchAtIndex(patch));
                     QCoreApplication::processEvents();
