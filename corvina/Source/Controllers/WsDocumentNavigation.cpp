@@ -64,7 +64,7 @@ void WsDocument::nodesWillBeDeleted(const WsNodes& nodes)
 
 void WsDocument::switchToLayoutProxyNode()
 {
-    const auto current = currentNode();
+    const auto current = m_corvinaEngine ? nodeFromEngineNode(m_corvinaEngine->chosenNode()) : nullptr;
     if (!m_concert || !satisfied(current != m_layoutProxyNode, "Cannot cache node to be saved when in layout mode."))
         return;
     m_savedNode = current;

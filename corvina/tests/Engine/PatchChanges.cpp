@@ -195,6 +195,14 @@ TEST_F(PatchChanges, aPatchCanWaitForKeysAndPedal)
     select(patches[0]);
     EXPECT_TRUE(changesTo(1));
     hold();
+    select(patches[2]);
+    document.switchToLayoutProxyNode();
+    document.restoreNode();
+    EXPECT_TRUE(changesTo(3)) << "the layout was edited meanwhile";
+
+    select(patches[0]);
+    EXPECT_TRUE(changesTo(1));
+    hold();
     document.concert()->removeChild(patches[0]);
     EXPECT_NE(document.currentNode(), patches[0]) << "a patch that goes waits for nobody";
     engine->setCurrentNode(nullptr);
