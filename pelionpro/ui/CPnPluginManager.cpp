@@ -90,6 +90,7 @@ bool CPnPluginManager::openPlugin(int32_t instance, int32_t slot)
         window = makeWindow(instance, slot);
     window->show();
     window->raise();
+    window->activateWindow();  // some window managers leave the keys, such as Ctrl+W, with the concert
     return true;
 }
 

@@ -7,6 +7,19 @@ namespace {
 
 using namespace stage;
 
+TEST(PlugInWindow, hasTheKeysAsSoonAsItOpens)
+{
+    RunningProgram program;
+    program.openConcert();
+    program.doubleClick("Instrument");
+    ASSERT_TRUE(program.showsThat([](const auto& windows) {
+        return windows.children.front().isFront && windows.children.front().find("Groups");
+    }));
+    program.press("ctrl+w");
+    EXPECT_TRUE(program.showsNo("Groups"));
+    EXPECT_TRUE(program.shows("Patch List"));
+}
+
 TEST(PlugInWindow, whatIsTypedIntoItIsHeardAndSavedWithTheConcert)
 {
     RunningProgram program;
