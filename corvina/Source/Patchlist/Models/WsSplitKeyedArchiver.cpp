@@ -118,10 +118,10 @@ QString WsSplitKeyedArchiver::openPackageNamed(const QString& name)
     if (m_packageArchiver)
         return m_packageArchiver->openPackageNamed(name);
     // A patch may be called "mappings.plist" and must not take that file's place.
-    auto folderName = name;
-    for (const auto* ending : { ".plist", ".plistZ", ".cst" })
-        if (name.endsWith(ending, Qt::CaseInsensitive))
-            folderName = name + '_';
+    auto folderName = FileWrapper::fileName(name);
+    for (const auto* ending : {".plist", ".plistZ", ".cst"})
+        if (folderName.endsWith(ending, Qt::CaseInsensitive))
+            folderName += '_';
     const auto package = std::make_shared<FileWrapper>();
     folderName = m_directory.add(folderName, package);
     m_packageArchiver = std::make_unique<WsSplitKeyedArchiver>(*package);

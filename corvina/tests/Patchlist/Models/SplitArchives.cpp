@@ -274,7 +274,7 @@ TEST_F(SplitArchives, packagesGetNamesOfTheirOwn)
     WsSplitKeyedArchiver archiver(directory);
     const QString composed = QString::fromUtf8("Flügel");
     QStringList names;
-    for (const auto& name : { composed, composed, QString("base.plist") }) {
+    for (const auto& name : {composed, composed, QString("base.plist"), QString("base.plist.")}) {
         names.append(archiver.openPackageNamed(name));
         archiver.openArchiveNamed("base");
         archiver.encodeIntForKey(int(names.size()), "number");
