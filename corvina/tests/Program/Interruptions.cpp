@@ -12,13 +12,17 @@ Control row(const QString& name) { return {"Patch List", name}; }
 struct Interruptions : testing::Test {
     Interruptions() { program.openConcert(); }
 
+    testing::AssertionResult plays(const QString& patch)
+    {
+        return program.showsThat([&](const auto& windows) {
+            const auto found = windows.find(row(patch));
+            return found && found->isSelected;
+        });
+    }
     testing::AssertionResult playsPatch(uint8_t number, const QString& name)
     {
         program.keyboard.play({0xC0, number});
-        return program.showsThat([&](const auto& windows) {
-            const auto found = windows.find(row(name));
-            return found && found->isSelected;
-        });
+        return plays(name);
     }
 
     RunningProgram program;
@@ -41,6 +45,14 @@ TEST_F(Interruptions, aNameThatIsTypedWhenThePatchChangesDeletesNoPatch)
     program.click(row("Warm Pad"));
     program.press("BackSpace");
     EXPECT_TRUE(program.showsNo(row("Warm Pad"))) << "typing has ended";
+}
+
+TEST_F(Interruptions, aPedalStepsOnAfterAPatchChangeHasClosedTheFieldOfAName)
+{
+    program.doubleClick(row("Electric Piano"));
+    ASSERT_TRUE(playsPatch(1, "Warm Pad"));
+    program.press("Up");
+    EXPECT_TRUE(plays("Electric Piano"));
 }
 
 TEST_F(Interruptions, aCommandThatEndsTypingIsUndoneWithoutTheName)

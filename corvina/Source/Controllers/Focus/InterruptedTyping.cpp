@@ -12,13 +12,26 @@ namespace {
 
 constexpr std::chrono::seconds longestPause(3);
 
+// Pedals send other keys, and step on through the patches with them.
+bool isForText(const QKeyEvent& key)
+{
+    switch (key.key()) {
+    case Qt::Key_Left:
+    case Qt::Key_Right:
+    case Qt::Key_Home:
+    case Qt::Key_End: return true;
+    default: return !key.text().isEmpty();
+    }
+}
+
 bool endsTyping(const QKeyEvent& key)
 {
     switch (key.key()) {
     case Qt::Key_Return:
     case Qt::Key_Enter:
     case Qt::Key_Escape:
-    case Qt::Key_Tab: return true;
+    case Qt::Key_Tab:
+    case Qt::Key_Backtab: return true;
     default: return false;
     }
 }
@@ -52,10 +65,12 @@ bool InterruptedTyping::eventFilter(QObject* receiver, QEvent* event)
         return false;
     const auto& key = static_cast<const QKeyEvent&>(*event);
     const bool isCommand = key.modifiers() & (Qt::ControlModifier | Qt::AltModifier | Qt::MetaModifier);
-    if (isCommand || takesTyping(QApplication::focusWidget()))
+    if (isCommand || !isForText(key))
         return false;
-    m_pause.setRemainingTime(longestPause);
+    const bool isFieldClosed = !takesTyping(QApplication::focusWidget());
     if (endsTyping(key))
         stopWatching();
-    return true;
+    else if (isFieldClosed)
+        m_pause.setRemainingTime(longestPause);
+    return isFieldClosed;
 }
