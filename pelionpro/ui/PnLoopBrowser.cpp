@@ -1,5 +1,6 @@
 #include "pelionpro/ui/PnLoopBrowser.h"
 
+#include <QCoreApplication>
 #include <QDirIterator>
 #include <QFile>
 #include <QFileInfo>
@@ -38,10 +39,13 @@ void showVolume(const QMouseEvent* event, double volume)
 // Tells what is wrong beside the loop, as an alert would stand in the way of the next one.
 bool startAudition(const QString& path, int key)
 {
-    const bool isStarted = PnAuditionStart(QFile::encodeName(path).toStdString(), key);
-    if (!isStarted)
-        QToolTip::showText(QCursor::pos(), QFileInfo(path).fileName() + ": " + audioFileProblem(path));
-    return isStarted;
+    if (PnAuditionStart(QFile::encodeName(path).toStdString(), key))
+        return true;
+    const auto problem = PnAuditionWasTooSlow()
+        ? QCoreApplication::translate("PnLoopBrowser", "Its disk takes too long to read it.")
+        : audioFileProblem(path);
+    QToolTip::showText(QCursor::pos(), QFileInfo(path).fileName() + ": " + problem);
+    return false;
 }
 
 // They outlive every concert, and each asks for the one that is active by then.

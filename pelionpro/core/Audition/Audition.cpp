@@ -76,7 +76,8 @@ bool Audition::start(CDriver* engine, const Transport* transport, const std::str
         m_key = key;
         return true;
     }
-    auto loop = engine ? LoopVoice::open(path, key, engine->GetSampleRate(), tempo) : nullptr;
+    m_wasTooSlow = false;
+    auto loop = engine ? LoopVoice::open(path, key, engine->GetSampleRate(), tempo, m_wasTooSlow) : nullptr;
     if (!loop)
         return false;
     if (!m_stream) {

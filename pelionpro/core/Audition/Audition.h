@@ -22,6 +22,7 @@ public:
     PnAuditionCallbacks callbacks;
 
     bool start(CDriver* engine, const Transport* transport, const std::string& path, int32_t key);
+    bool wasTooSlow() const { return m_wasTooSlow; }
     // To be called before the engine or the transport goes.
     void stop();
     bool isPlaying() const { return m_stream != nullptr; }
@@ -39,6 +40,7 @@ private:
     std::unique_ptr<AuditionStream> m_stream;  // while a loop plays
     std::string m_path;
     int32_t m_key = 0;
+    bool m_wasTooSlow = false;
     float m_volume = 0.75F;
     std::atomic<double> m_tempo;
     bool m_isSongPlaying = false;

@@ -55,12 +55,14 @@ struct LoopVoice::Opening {
     Semaphore hasEnded;
 };
 
-std::shared_ptr<LoopVoice> LoopVoice::open(const std::string& path, int32_t key, double sampleRate, double bpm)
+std::shared_ptr<LoopVoice> LoopVoice::open(
+    const std::string& path, int32_t key, double sampleRate, double bpm, bool& isTooSlow)
 {
     constexpr uint64_t patience = 1'000'000;  // microseconds; the whole program stands still meanwhile
     const auto opening = std::make_shared<Opening>();
     std::thread thread([=] { opening->run(path, sampleRate); });
-    if (!opening->hasEnded.waitFor(patience)) {
+    isTooSlow = !opening->hasEnded.waitFor(patience);
+    if (isTooSlow) {
         thread.detach();
         return nullptr;
     }

@@ -26,9 +26,10 @@ struct SongMoment {
 
 class LoopVoice {
 public:
-    // Reads the file's beginning, so that it can be played at once. Null when it cannot be played, also because its
-    // disk takes too long. The key is a PnAuditionKey.
-    static std::shared_ptr<LoopVoice> open(const std::string& path, int32_t key, double sampleRate, double bpm);
+    // Reads the file's beginning, so that it can be played at once. Null when it cannot be played, or, with `isTooSlow`
+    // set, when its disk takes too long. The key is a PnAuditionKey.
+    static std::shared_ptr<LoopVoice> open(
+        const std::string& path, int32_t key, double sampleRate, double bpm, bool& isTooSlow);
     // The same file from its beginning, which is in memory: the disk is not waited for. Two can be heard at a time.
     std::shared_ptr<LoopVoice> again(int32_t key, double bpm) const;
 

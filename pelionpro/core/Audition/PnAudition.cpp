@@ -20,6 +20,7 @@ bool PnAuditionStart(const std::string& path, int32_t key)
     return audition().start(runtime.audio.engine(), runtime.transport(), path, key);
 }
 
+bool PnAuditionWasTooSlow() { return audition().wasTooSlow(); }
 void PnAuditionStop() { audition().stop(); }
 bool PnAuditionIsPlaying() { return audition().isPlaying(); }
 void PnAuditionSetVolume(float volume) { audition().setVolume(volume); }

@@ -18,6 +18,8 @@ constexpr int32_t kPnProjectKey = 0;
 // Plays the file, again and again if it is a loop, in place of the one that plays: at once, or from the next beat on.
 // False for what cannot be played; then nothing has changed.
 bool PnAuditionStart(const std::string& path, int32_t key);
+// Why that has failed last: the file's disk took too long. Whoever reads the file now may have to wait for it.
+bool PnAuditionWasTooSlow();
 void PnAuditionStop();
 bool PnAuditionIsPlaying();
 

@@ -155,7 +155,7 @@ TEST(Audition, leavesWhatPlaysAloneWhenAFileCannotBePlayed)
             "FORM\xFF\xFF\xFF\xFF"
             "AIFFCOMM")};
     for (const auto& path : bad)
-        EXPECT_FALSE(PnAuditionStart(path, PnAuditionKey::Project)) << path;
+        EXPECT_FALSE(PnAuditionStart(path, PnAuditionKey::Project) || PnAuditionWasTooSlow()) << path;
     stage.play(2);
     EXPECT_GE(stage.onsets(AuditionStage::Loop).size(), 3U);
 }
@@ -171,6 +171,7 @@ TEST(Audition, doesNotWaitForADiskThatHangs)
     ASSERT_EQ(fcntl(holder, F_SETLEASE, F_WRLCK), 0);
     const auto time = timeOf([&] { EXPECT_FALSE(PnAuditionStart(path, PnAuditionKey::Project)); });
     EXPECT_LT(time, std::chrono::seconds(20));
+    EXPECT_TRUE(PnAuditionWasTooSlow());
     EXPECT_TRUE(PnAuditionIsPlaying()) << "what was heard before goes on";
     close(holder);
     EXPECT_TRUE(eventually([&] { return PnAuditionStart(path, PnAuditionKey::Project); }));
