@@ -30,8 +30,6 @@ WsPreferencesGlobal::WsPreferencesGlobal()
             {tr("Open It in Full Screen"), 3}});
     form->checkBox(tr("Begin with the Layout When It Is Empty"), "openEmptyConcertsInLayout");
     form->checkBox(tr("Save Concerts in Less Space"), "compressConcert");
-    form->checkBox(tr("Number Patches That Are Dragged to a Folder"), "exportPatchWithNumber");
-    form->checkBox(tr("Add the Auxes of New Buses to the Patch Instead of the Concert"), "createLocalAuxes");
 
     form->title(tr("Sound"));
     addTuning(*form);
