@@ -196,7 +196,7 @@ TEST_F(Rig, patchesSetTheProgramsOfOutsideInstruments)
     concert->concert()->addPatch(next);
     const auto former = std::exchange(patch, next);
     addOutsideInstrument(port, 5)->setMIDIOutputProgram(19);
-    EXPECT_FALSE(monitor.hasWritten("c4 13"));
+    EXPECT_TRUE(staysTrue([&] { return !monitor.hasWritten("c4 13"); })) << "its patch is not played yet";
     concert->setCurrentNode(next);
     EXPECT_TRUE(eventually([&] { return monitor.hasWritten("c4 13"); }));
 

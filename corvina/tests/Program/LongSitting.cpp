@@ -59,12 +59,7 @@ struct LongSitting : testing::Test {
     }
     void fillIn(const char* name, const char* text)
     {
-        edit([&] {
-            program.doubleClick(field(name));
-            program.press("ctrl+a");
-            program.type(text);
-            program.press("Return");
-        });
+        edit([&] { program.fillIn(field(name), text); });
     }
     void paint(const char* color)
     {
