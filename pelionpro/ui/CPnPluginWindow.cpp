@@ -14,6 +14,7 @@
 #include "pelionpro/ui/AudioFileProblem.h"
 #include "pelionpro/ui/PlugInForm.h"
 #include "pelionpro/ui/PlugInOwnView.h"
+#include "platform/ui/closeByKey.h"
 
 namespace {
 
@@ -38,6 +39,7 @@ CPnPluginWindow::CPnPluginWindow(const PlugInPlace& place, QWidget* mainWindow)
 {
     setAttribute(Qt::WA_QuitOnClose, false);
     setFocusPolicy(Qt::StrongFocus);
+    closeByKey(*this);
 
     auto* header = new QHBoxLayout;
     m_bypass = addButton(*header, tr("Bypass"));
@@ -103,22 +105,10 @@ void CPnPluginWindow::closeEvent(QCloseEvent*)
 
 // ---- Keys
 
-// A tool window has the shortcuts of its parent, and that would close the concert.
-bool CPnPluginWindow::event(QEvent* event)
-{
-    if (event->type() == QEvent::ShortcutOverride && static_cast<QKeyEvent*>(event)->matches(QKeySequence::Close)) {
-        event->accept();
-        return true;
-    }
-    return QWidget::event(event);
-}
-
 // What has no shortcut goes there by hand: Space for the transport, and the keys that pedals send.
 void CPnPluginWindow::keyPressEvent(QKeyEvent* event)
 {
-    if (event->matches(QKeySequence::Close))
-        close();
-    else if (parentWidget())
+    if (parentWidget())
         QCoreApplication::sendEvent(parentWidget(), event);
     else
         event->ignore();
