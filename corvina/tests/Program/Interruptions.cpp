@@ -55,6 +55,27 @@ TEST_F(Interruptions, aPedalStepsOnAfterAPatchChangeHasClosedTheFieldOfAName)
     EXPECT_TRUE(plays("Electric Piano"));
 }
 
+TEST_F(Interruptions, aNumberThatIsTypedWhenThePatchChangesIsNotGivenToTheNewOne)
+{
+    const auto number = Control("Number:").number(1);  // its label has the same name
+    ASSERT_TRUE(playsPatch(1, "Warm Pad"));
+    program.click({"Patch Inspector", "Attributes"});
+    const auto before = program.find(number).value;
+    ASSERT_TRUE(playsPatch(0, "Electric Piano"));
+    program.doubleClick(number);
+    program.press("ctrl+a");
+    program.type("7");
+    ASSERT_TRUE(playsPatch(1, "Warm Pad"));
+    program.type("7");
+    program.press("Return");
+    EXPECT_TRUE(program.showsValue(number, before));
+    ASSERT_TRUE(playsPatch(7, "Electric Piano"));
+
+    program.doubleClick(number);
+    program.press("ctrl+a 5 ctrl+Down ctrl+a 6 Return");
+    EXPECT_TRUE(program.showsValue(number, "6")) << "the user has gone on to the next patch";
+}
+
 TEST_F(Interruptions, aCommandThatEndsTypingIsUndoneWithoutTheName)
 {
     program.doubleClick(row("Electric Piano"));

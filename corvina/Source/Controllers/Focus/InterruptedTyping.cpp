@@ -2,10 +2,13 @@
 
 #include <QApplication>
 #include <QKeyEvent>
+#include <QLineEdit>
 #include <chrono>
 
+#include "corvina/Source/Controllers/Focus/InspectorPane.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "platform/model/observing/NotificationCenter.h"
+#include "platform/ui/Form.h"
 #include "platform/ui/TextField.h"
 
 namespace {
@@ -36,6 +39,26 @@ bool endsTyping(const QKeyEvent& key)
     }
 }
 
+template <typename T>
+bool isWithin(const QWidget* widget)
+{
+    while (widget && !dynamic_cast<const T*>(widget))
+        widget = widget->parentWidget();
+    return widget;
+}
+
+// It stays when the patch changes, and is the new one's then.
+bool isOfInspector(const QWidget* field) { return isWithin<Form>(field) && isWithin<InspectorPane>(field); }
+
+// Nothing, when a command of the user has taken the text before it changed the patch.
+bool hasTypedText(const QWidget* field)
+{
+    const auto* line = qobject_cast<const QLineEdit*>(field);
+    if (!line)
+        line = field->findChild<QLineEdit*>();
+    return line && line->isModified();
+}
+
 }  // namespace
 
 InterruptedTyping::InterruptedTyping(const std::shared_ptr<WsCorvinaEngine>& engine)
@@ -47,8 +70,14 @@ InterruptedTyping::InterruptedTyping(const std::shared_ptr<WsCorvinaEngine>& eng
 // The user's own commands and clicks have ended his typing before they change the patch.
 void InterruptedTyping::watch()
 {
-    if (!takesTyping(QApplication::focusWidget()))
+    const auto* field = QApplication::focusWidget();
+    if (!takesTyping(field))
         return;
+    if (isOfInspector(field)) {
+        if (!hasTypedText(field))
+            return;
+        commitEditing();  // to the patch that it was typed for
+    }
     m_pause.setRemainingTime(longestPause);
     qApp->installEventFilter(this);
 }
@@ -67,10 +96,11 @@ bool InterruptedTyping::eventFilter(QObject* receiver, QEvent* event)
     const bool isCommand = key.modifiers() & (Qt::ControlModifier | Qt::AltModifier | Qt::MetaModifier);
     if (isCommand || !isForText(key))
         return false;
-    const bool isFieldClosed = !takesTyping(QApplication::focusWidget());
+    const auto* field = QApplication::focusWidget();
+    const bool isFieldGone = !takesTyping(field) || isOfInspector(field);
     if (endsTyping(key))
         stopWatching();
-    else if (isFieldClosed)
+    else if (isFieldGone)
         m_pause.setRemainingTime(longestPause);
-    return isFieldClosed;
+    return isFieldGone;
 }

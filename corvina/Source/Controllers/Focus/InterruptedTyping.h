@@ -1,6 +1,6 @@
 // A patch change from the stage can close the field in which the user is typing. The pane around it gets the keyboard
-// then, where a letter plays another patch and Backspace deletes the one that is played. So what is typed on is dropped
-// until the user ends it, clicks, or pauses.
+// then, where a letter plays another patch and Backspace deletes the one that is played; a field of the inspector
+// stays, but is the new patch's. So what is typed on is dropped until the user ends it, clicks, or pauses.
 #pragma once
 
 #include <QDeadlineTimer>
