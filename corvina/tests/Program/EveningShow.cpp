@@ -64,6 +64,12 @@ TEST(EveningShow, goesOnInFullScreenWithoutAKeyboardAndWithAnotherSoundServer)
     ASSERT_TRUE(program.sounds());
     organ.reset();
     EXPECT_TRUE(program.isSilent()) << "nobody can let go of that key";
+    organ = std::make_unique<Organ>(program.server);
+    ASSERT_TRUE(eventually([&] { return program.server.areConnected("Organ:out", "Corvina:"); }));
+    organ->keys.play({0x90, 57, 100});
+    EXPECT_TRUE(program.sounds()) << "plugged in again";
+    organ.reset();
+    ASSERT_TRUE(program.isSilent());
 
     program.keyboard.play({0x90, 57, 100});
     ASSERT_TRUE(program.sounds());

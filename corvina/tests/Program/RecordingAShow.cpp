@@ -78,4 +78,18 @@ TEST_F(RecordingAShow, isWhatWasHeardThroughPatchChangesAndIsWholeWhenTheProgram
     EXPECT_GT(samplesOf(files().back()).size(), size_t(rate));
 }
 
+TEST_F(RecordingAShow, canBeHeardWhenTheProgramIsKilled)
+{
+    program.openConcert();
+    program.press("ctrl+r");
+    program.keyboard.play({0x90, 69, 100});
+    ASSERT_TRUE(program.sounds());
+    program.sound.record(5);
+    program.kill();
+    ASSERT_EQ(files().size(), 1);
+    const auto recorded = samplesOf(files().front());
+    EXPECT_GT(recorded.size(), size_t(2 * rate));
+    EXPECT_GT(*std::ranges::max_element(recorded), 0.01F);
+}
+
 }  // namespace
