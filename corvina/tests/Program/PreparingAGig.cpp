@@ -64,6 +64,17 @@ TEST_F(PreparingAGig, anEmptyStageIsFilledFromThePaletteAndTaught)
     }));
     program.click("Group");
 
+    program.click({"Workspace", "C1, All, Channel 1-16, Note"});  // a pad
+    program.learn("Learn the hardware control", "Long Whistle, Keyboard out, Channel 10, Note", [&] {
+        program.keyboard.play({0x99, 72, 100});
+        program.keyboard.play({0x89, 72, 0});
+    });
+    program.click({"Workspace", "64 (Sustain), All, Channel 1-16, Absolute"});
+    program.learn("Learn the hardware control", "67 (Soft Pedal), Keyboard out, Channel 1, ", [&] {
+        program.keyboard.play({0xB0, 67, 127});
+        program.keyboard.play({0xB0, 67, 0});
+    });
+
     program.click({"Workspace", "directional knob"});
     const auto turn = [&] {
         for (uint8_t value = 0; value < 128; value += 4)
