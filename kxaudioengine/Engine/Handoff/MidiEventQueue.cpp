@@ -11,7 +11,7 @@ uint16_t channelBit(const MidiRegion& event) { return uint16_t(1U << midi::chann
 
 struct Event {
     MidiRegion region;
-    bool endsNote = false;  // queued with the note that it ends, and so perhaps too early
+    bool endsNote = false;  // queued with the note that it ends, or a late one, and so perhaps too early
 };
 
 }  // namespace
@@ -75,7 +75,7 @@ Long MidiEventQueue::push(const MidiRegion& event)
     }
 
     // As many places as there are wait for the taking thread, so that nothing is refused from here on.
-    bool taken = events.incoming.tryAdd({ event, false });
+    bool taken = events.incoming.tryAdd({event, event.isLate});
     if (event.length > 0) {
         MidiRegion end = event;
         end.time = event.time + event.length - 1;
@@ -106,10 +106,25 @@ void MidiEventQueue::account(const MidiRegion& event)
 {
     usedChannels = usedChannels | channelBit(event);
     auto& sounding = noteChannels[event.data1 & 0x7F];
+    if (event.isNoteOn() || event.isNoteOff())
+        endLateNote(event);
     if (event.isNoteOn())
         sounding |= channelBit(event);
     else if (event.isNoteOff())
         sounding &= uint16_t(~channelBit(event));
+    if (event.isNoteOn() && event.isLate)
+        m_lateNotes[event.data1 & 0x7F] |= channelBit(event);
+}
+
+bool MidiEventQueue::endLateNote(const MidiRegion& event)
+{
+    const size_t key = event.data1 & 0x7F;
+    const uint16_t channel = channelBit(event);
+    if (!(m_lateNotes[key] & channel))
+        return false;
+    m_lateNotes[key] &= uint16_t(~channel);
+    noteChannels[key] &= uint16_t(~channel);
+    return true;
 }
 
 uint32_t MidiEventQueue::keepOnlyNoteEnds()

@@ -32,6 +32,9 @@ public:
     std::array<uint16_t, 128> noteChannels {};
     Relaxed<uint32_t> usedChannels = 0U;
 
+    // Ends the late note of the event's key and channel, see MidiRegion::isLate. False when none sounds any more.
+    bool endLateNote(const MidiRegion& event);
+
     // Drops everything but the ends of notes that sound, which become due at once. Answers the channels that were in
     // use since the last call.
     uint32_t keepOnlyNoteEnds();
@@ -41,6 +44,7 @@ private:
 
     struct Events;
     std::unique_ptr<Events> m_events;
+    std::array<uint16_t, 128> m_lateNotes {};  // as noteChannels
 };
 
 }  // namespace kxaudioengine

@@ -38,6 +38,9 @@ struct MidiRegion {
     uint8_t data2 = 0;
     uint8_t data3 = 0;
     Long frame = 0;  // of an event that is played at once: where it came in the device's period
+    // Of a note that begins after its key went up, and of its end at a later time: it ends before that when the key is
+    // pressed again, and its end leaves the new note alone.
+    bool isLate = false;
 
     midi::Kind kind() const { return midi::kindOf(status); }
     // A note-on without velocity is a note-off.

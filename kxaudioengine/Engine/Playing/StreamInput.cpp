@@ -355,7 +355,14 @@ void deliverMidi(const ProcessBlock& block, MDStream& stream, MDPlug* plug)
         event.time = at + stream.timeOffset;
         event.length = 0;
         event.data1 &= 0x7F;
-        const bool isPlayed = plug && (event.status != midi::EngineCommand || event.data1 == midi::killVoices);
+        if (plug && isLive && event.isNoteOn() && stream.liveEvents->endLateNote(event)) {
+            MidiRegion end = event;
+            end.data2 = 0;
+            plug->MidiEvent(&end, true);
+        }
+        const bool isOverdue = !isLive && event.isLate && !stream.liveEvents->endLateNote(event);
+        const bool isPlayed =
+            plug && !isOverdue && (event.status != midi::EngineCommand || event.data1 == midi::killVoices);
         if (isPlayed)
             plug->MidiEvent(&event, isLive);
         (isLive ? stream.liveEvents : stream.timedEvents)->pop(isPlayed);

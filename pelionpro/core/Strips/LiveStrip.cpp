@@ -340,17 +340,21 @@ void LiveStrip::playKeptNote(size_t key, CDriver& engine)
     WaitingNote note = m_waitingNotes[key];
     if (!note.message || (isOutOfTime(note) && m_waitingNotes[key].compare_exchange_strong(note, {})))
         return;
-    send(message(note.message >> 8, int(key), note.message & 0x7F), engine);
+    auto start = message(note.message >> 8, int(key), note.message & 0x7F);
+    start.isLate = true;
+    send(start, engine);
     // Its key may have gone up just now, before the engine had the note.
     const WaitingNote last = m_waitingNotes[key].exchange({});
     if (last.message && last.length == 0)
         return;
     const auto channel = midi::channelIndexOf(uint8_t(note.message >> 8));
     auto end = message(midi::statusOf(midi::NoteOff, channel), int(key), 0);
-    // One that the pedal holds may have been long, and must not end the next note of its key.
+    // What the pedal holds may have been long.
     const int64_t length = std::min<uint32_t>(last.length, kLatestNote);
-    if (length > 0)
+    if (length > 0) {
         end.time = engine.DrvGetInfo(kDrvPosition) + Long(length * engine.GetSampleRate() / 1000);
+        end.isLate = true;
+    }
     send(end, engine);
 }
 

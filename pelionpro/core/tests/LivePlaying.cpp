@@ -176,6 +176,26 @@ TEST(LivePlaying, aShortNoteBeforeItsStripWakesSoundsUnlessItWouldBeOutOfTime)
     EXPECT_EQ(stage.measure(0.3).peak, 0);
 }
 
+TEST(LivePlaying, aKeyThatIsPressedAgainSoundsOnWhenItsLateNoteEnds)
+{
+    Stage stage;
+    const int32_t piano = stage.addSampler(0);
+    stage.play(0.2);
+    PnDocumentSetActiveDocument(nullptr);
+    stage.send(piano, 0x90, 69, 127);
+    sleepMicroseconds(200'000);
+    stage.release(piano, 69);
+    PnDocumentSetActiveDocument(stage.document);
+    stage.play(0.1);
+    stage.press(piano, 69);
+    stage.play(0.4);
+    stage.play(0.3);
+    EXPECT_GT(stage.measure().peak, 0.01);
+    stage.release(piano, 69);
+    stage.play(0.5);
+    EXPECT_EQ(stage.measure(0.3).peak, 0);
+}
+
 TEST(LivePlaying, aNewStripDoesNotPlayWhatItsNumberHeardBefore)
 {
     Stage stage;
