@@ -74,6 +74,18 @@ TEST_F(PreparingAGig, anEmptyStageIsFilledFromThePaletteAndTaught)
         program.keyboard.play({0xB0, 67, 127});
         program.keyboard.play({0xB0, 67, 0});
     });
+    program.click(Control {"Workspace", "Controller, All, Channel 1-16, Keyboard"}.at(0.5, 0.9));  // on its keys
+    const auto pressLowestKey = [&] {
+        program.keyboard.play({0x90, 48, 100});
+        program.keyboard.play({0x80, 48, 0});
+    };
+    program.click("Learn port and channel");
+    pressLowestKey();
+    EXPECT_TRUE(program.shows("Controller, Keyboard out, Channel 1, Keyboard"));
+    program.click("Learn lowest key");
+    pressLowestKey();
+    EXPECT_TRUE(program.showsValue(Control("Lowest Key:").number(1), "C2"));
+    program.click("Learn lowest key");
 
     program.click({"Workspace", "directional knob"});
     const auto turn = [&] {
