@@ -282,6 +282,8 @@ private:
     {
         const uint64_t now = microsecondsNow();
         auto* engine = playedEngine();
+        if (engine)
+            engine->partPlayer().attend();  // it may have come since this pass began
         const auto* performance = engine ? engine->partPlayer().performance() : nullptr;
         const bool hasKeyboard = performance && !performance->keyboards.empty();
         m_filePlayer.run(cycle ? cycle->time : now, cycle ? cycle->timeOf(cycle->frames) : now + 1,
