@@ -79,7 +79,8 @@ TEST(ProjectsOnTour, soundTheSameUnderAnotherHome)
         program.sound.record(0.2);
         EXPECT_GT(program.sound.since(held).softest(), before.peak() / 10) << "a held key sounds on while it is saved";
         program.keyboard.play({0x80, 69, 0});
-        outputOf("tar -C '" + (program.home().path() / "gigs").string() + "' -cf '" + bag.path().string() + "/tour.tar' Tour");
+        outputOf("tar -C '" + (program.home().path() / "gigs").string() + "' -cf '" + bag.path().string()
+            + "/tour.tar' Tour");
     }
     RunningProgram other;
     outputOf("tar -C '" + other.home().path().string() + "' -xf '" + bag.path().string() + "/tour.tar'");
@@ -87,6 +88,34 @@ TEST(ProjectsOnTour, soundTheSameUnderAnotherHome)
     const auto after = other.playNote(69, 1);
     for (const double frequency : {441.0, 3 * 441.0, 5 * 441.0})
         EXPECT_NEAR(after.levelOf(frequency), before.levelOf(frequency), before.levelOf(frequency) / 100);
+}
+
+TEST(ProjectsOnTour, takeASongFromElsewhereAlong)
+{
+    const TemporaryFolder bag;
+    {
+        RunningProgram program;
+        const auto song = program.pathOf("River Song.wav").toStdString();
+        outputOf("sox -n -r 44100 -c 2 -b 16 '" + song + "' synth 120 sine 550 gain -9");
+        program.openConcert();
+        program.choose({"Channel strip actions", "Import Audio Files…"});
+        program.click("River Song.wav");
+        program.click("Import");
+        EXPECT_TRUE(program.shows({"mixer", "River Song"}));
+        program.press("ctrl+shift+s");
+        program.find("Cancel");
+        program.type(program.pathOf("Tour"));
+        program.click("Save as project, with the files that it uses");
+        program.press("Return");
+        EXPECT_TRUE(program.showsTitle("Tour.concert"));
+        outputOf("tar -C '" + program.home().path().string() + "' -cf '" + bag.path().string() + "/tour.tar' Tour");
+    }
+    RunningProgram other;
+    outputOf("tar -C '" + other.home().path().string() + "' -xf '" + bag.path().string() + "/tour.tar'");
+    other.openConcert(other.pathOf("Tour/Tour.concert"));
+    other.doubleClick({"mixer", "River Song", "Instrument"});
+    other.click(Control {"Software Instrument [River Song]: Playback", "Play"}.number(-1));
+    EXPECT_TRUE(eventually([&] { return other.sound.record(0.6).levelOf(550) > 0.1; }));
 }
 
 TEST(ProjectsOnTour, openWithAllTheirSoundsWhenTheProgramIsKilledWhileItSaves)
