@@ -7,6 +7,7 @@
 #pragma once
 
 #include <gtest/gtest.h>
+#include <malloc.h>
 
 #include <chrono>
 #include <cstdio>
@@ -19,6 +20,13 @@ Milliseconds timeOf(auto&& work)
     const auto start = std::chrono::steady_clock::now();
     work();
     return std::chrono::steady_clock::now() - start;
+}
+
+// What is allocated and not yet freed. Unlike the memory that is resident, it does not change with the system's needs.
+inline double megabytesAllocated()
+{
+    const auto heap = mallinfo2();
+    return double(heap.uordblks + heap.hblkhd) / 1e6;
 }
 
 inline void reportFigure(const char* what, double figure, const char* unit, double budget)

@@ -2,7 +2,6 @@
 // a small one. Times are processor time of the main thread, as waiting for disks and instruments would hide a part of
 // them.
 #include <gtest/gtest.h>
-#include <malloc.h>
 
 #include <QProcess>
 #include <ctime>
@@ -38,12 +37,6 @@ double processorTimeOf(const auto& work)
     const double start = now();
     work();
     return now() - start;
-}
-
-double megabytesAllocated()
-{
-    const auto heap = mallinfo2();
-    return double(heap.uordblks + heap.hblkhd) / 1e6;
 }
 
 struct LargerConcerts : testing::Test {

@@ -1,9 +1,7 @@
 // What the stage of the largest template costs.
 #include <gtest/gtest.h>
-#include <malloc.h>
 
 #include <filesystem>
-#include <fstream>
 
 #include "corvina/Source/Controllers/WsDocument.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
@@ -50,15 +48,6 @@ struct StageSpeed : testing::Test {
     WsDocumentController documents;
     WsDocument* document = nullptr;
 };
-
-double megabytesInUse()
-{
-    malloc_trim(0);
-    std::ifstream file("/proc/self/statm");
-    double total = 0, resident = 0;
-    file >> total >> resident;
-    return resident * 4096 / 1e6;
-}
 
 auto entriesOf(const char* folder)
 {
@@ -112,12 +101,12 @@ TEST_F(StageSpeed, aHundredConcertsLeaveNothingBehind)
         EXPECT_TRUE(engine.expired());
         settle();
         if (round == settled) {
-            memory = megabytesInUse();
+            memory = megabytesAllocated();
             threads = entriesOf("/proc/self/task");
             files = entriesOf("/proc/self/fd");
         }
     }
-    const double growth = megabytesInUse() - memory;
+    const double growth = megabytesAllocated() - memory;
     if (rounds < 100)
         return;  // too few to tell a leak from what is kept for good
     reportFigure("Memory that 66 concerts leave behind", growth, "MB", 20);
