@@ -155,12 +155,8 @@ void commitEditingBeforeCommand()
     auto* undoManager = document ? document->undoManager() : nullptr;
     const auto before = undoManager ? undoManager->state() : 0;
     commitEditing();
-    if (!undoManager || undoManager->state() == before)
-        return;
-    undoManager->setGroupsByEvent(false);
-    undoManager->beginUndoGrouping();  // ends the action under way
-    undoManager->endUndoGrouping();
-    undoManager->setGroupsByEvent(true);
+    if (undoManager && undoManager->state() != before)
+        undoManager->endAction();
 }
 
 }  // namespace

@@ -53,10 +53,10 @@ TEST_F(ExternalInstrument, getsNotesAndTheProgramOfEachPatch)
     program.mapTo({"Ext. Inst 2 (2)", "MIDI Controller", "Program Change"});
     const Control knob {"Workspace", "Program Change in Ext. Inst 2"};
     program.drag(knob, {0, -40});
-    const int turned = program.find(knob).value.toInt();
+    const auto path = program.saveAs("Synth.concert");
+    const int turned = program.find(knob).value.toInt();  // right after the drag the stage may still show less
     EXPECT_TRUE(turned > 0 && turned != 48) << turned;
     EXPECT_TRUE(hears(programChange(turned)));
-    const auto path = program.saveAs("Synth.concert");
 
     program.press("ctrl+3");  // to perform
     program.keyboard.play({0xC0, 0});

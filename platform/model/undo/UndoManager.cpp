@@ -109,8 +109,8 @@ QString UndoManager::redoActionName() const
 void UndoManager::beginUndoGrouping()
 {
     if (m_run == Run::None) {
-        if (!m_groupsByEvent && m_groups.empty())
-            closeAction();
+        if (!m_groupsByEvent)
+            endAction();
         openAction();
     }
     m_groups.push_back({m_action.steps.size(), m_action.name});
@@ -130,6 +130,12 @@ void UndoManager::endUndoGrouping()
     if (m_isAutomatic)
         closeActionWhenLoopReturns();
     else
+        closeAction();
+}
+
+void UndoManager::endAction()
+{
+    if (m_run == Run::None && m_groups.empty())
         closeAction();
 }
 

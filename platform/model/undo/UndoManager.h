@@ -64,6 +64,8 @@ public:
     // Takes back what was registered since the group began that has just ended, as though it had never been: it leaves no
     // redo of its own, and the one that there was stays.
     void undoNestedGroup();
+    // Ends the user action under way, unless a group keeps it open: what follows is undone by itself.
+    void endAction();
     // While off, a group that begins is an action by itself and not part of the user action under way.
     void setGroupsByEvent(bool on) { m_groupsByEvent = on; }
 
