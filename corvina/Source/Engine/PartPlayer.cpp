@@ -132,7 +132,7 @@ void PartPlayer::play(WsMIDIPortReference port, const CEv& event)
         run(port, event);
 }
 
-void PartPlayer::attend()
+const Performance* PartPlayer::attend()
 {
     // These two are set after their performance is published, and so are read before it.
     const uint64_t answered = m_lastAnswered;
@@ -151,6 +151,7 @@ void PartPlayer::attend()
         m_mappings->attend(m_performance);
     if (!m_waiting.isEmpty())
         releaseWaitingEvents(answered);
+    return m_performance;
 }
 
 void PartPlayer::releaseWaitingEvents(uint64_t answered)

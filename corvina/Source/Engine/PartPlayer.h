@@ -69,12 +69,12 @@ public:
     void play(WsMIDIPortReference port, const CEv& event);
     // The same for a channel message that is past the mappings.
     void playInParts(const MIDIInput& input, const CEv& event);
-    // What is being played, or null. From attend() on.
+    // What the last attend() of this pass has returned.
     const Performance* performance() const { return m_performance; }
     // The port is silent from now on: ends what is held there.
     void endPort(WsMIDIPortReference port);
-    // Does what other threads have asked for; play() begins with it, too.
-    void attend();
+    // Does what other threads have asked for; play() begins with it, too. Returns what is being played, or null.
+    const Performance* attend();
 
 private:
     struct HeldNote {

@@ -225,8 +225,8 @@ private:
         auto* engine = playedEngine();
         if (!engine)
             return m_clockSender.send(nullptr, nullptr, cycle);
-        engine->partPlayer().attend();
-        m_clockSender.send(engine->partPlayer().performance(), engine->corvinaConfiguration().pelionDocument(), cycle);
+        const auto* performance = engine->partPlayer().attend();
+        m_clockSender.send(performance, engine->corvinaConfiguration().pelionDocument(), cycle);
     }
 
     WsCorvinaEngine* playedEngine() const
@@ -282,9 +282,7 @@ private:
     {
         const uint64_t now = microsecondsNow();
         auto* engine = playedEngine();
-        if (engine)
-            engine->partPlayer().attend();  // it may have come since this pass began
-        const auto* performance = engine ? engine->partPlayer().performance() : nullptr;
+        const auto* performance = engine ? engine->partPlayer().attend() : nullptr;
         const bool hasKeyboard = performance && !performance->keyboards.empty();
         m_filePlayer.run(cycle ? cycle->time : now, cycle ? cycle->timeOf(cycle->frames) : now + 1,
             hasKeyboard ? performance->keyboards.front().port : WsMIDIPortReference::all(),
@@ -392,8 +390,7 @@ private:
         auto* engine = playedEngine();
         if (!engine)
             return;
-        engine->partPlayer().attend();
-        const auto* performance = engine->partPlayer().performance();
+        const auto* performance = engine->partPlayer().attend();
         const auto project = engine->corvinaConfiguration().pelionDocument();
         const double played = m_playedTime + event.frame * 1e6 / std::max(m_jack.rate(), 1U);
         if (performance
