@@ -26,21 +26,13 @@ TEST(EveningShow, aSetIsTakenIntoAnotherConcert)
     program.press("ctrl+alt+n");
     program.dragTo(row("Electric Piano"), row("Untitled Set"));
     program.click(row("Untitled Set"));
-    program.choose({"File", "Import and Export", "Save as Set..."});
-    program.find("Cancel");
-    program.press("ctrl+a");
-    program.type(program.pathOf("Encores.patch"));
-    program.press("Return");
-    ASSERT_TRUE(eventually([&] { return QFile::exists(program.pathOf("Encores.patch/nodes.plist")); }));
+    program.exportAs("Save as Set...", "Encores.patch");
 
     program.press("ctrl+shift+n");
     program.click("Close");
     program.click("Don't Save");
     program.chooseTemplate();
-    program.choose({"File", "Import and Export", "Import Patches and Sets…"});
-    program.find("Cancel");
-    program.type(program.pathOf("Encores.patch"));
-    program.press("Return");
+    program.importPatches("Encores.patch");
     EXPECT_TRUE(program.shows(row("Untitled Set")));
     program.press("ctrl+z");
     EXPECT_TRUE(program.showsNo(row("Untitled Set")));

@@ -167,17 +167,9 @@ struct LongSitting : testing::Test {
     void changeTree()
     {
         program.click(row("Electric Piano"));
-        program.choose({"File", "Import and Export", "Save as Patch..."});
-        program.find("Cancel");
-        program.press("ctrl+a");
-        program.type(program.pathOf("Encore.patch"));
-        program.press("Return");
-        EXPECT_TRUE(eventually([&] { return QFile::exists(program.pathOf("Encore.patch/nodes.plist")); }));
+        program.exportAs("Save as Patch...", "Encore.patch");
         edit([&] {
-            program.choose({"File", "Import and Export", "Import Patches and Sets…"});
-            program.find("Cancel");
-            program.type(program.pathOf("Encore.patch"));
-            program.press("Return");
+            program.importPatches("Encore.patch");
             EXPECT_TRUE(program.shows(Control(row("Electric Piano")).number(1)));
         });
         press("ctrl+n");

@@ -9,6 +9,7 @@
 //     EXPECT_TRUE(program.isSilent());
 #pragma once
 
+#include <QFile>
 #include <QVariantMap>
 #include <functional>
 #include <memory>
@@ -114,6 +115,25 @@ public:
         press("Return");
         EXPECT_TRUE(showsTitle(name));
         return pathOf(name);
+    }
+
+    // Saves what is selected in the patch list as a file in the home folder, by "Save as Set..." or "Save as Patch...".
+    void exportAs(const char* command, const QString& name)
+    {
+        choose({"File", "Import and Export", command});
+        find("Cancel");
+        press("ctrl+a");
+        type(pathOf(name));
+        press("Return");
+        if (!eventually([&] { return QFile::exists(pathOf(name) + "/nodes.plist"); }))
+            throw std::runtime_error("Nothing was saved as " + name.toStdString());
+    }
+    void importPatches(const QString& name)
+    {
+        choose({"File", "Import and Export", "Import Patches and Sets…"});
+        find("Cancel");
+        type(pathOf(name));
+        press("Return");
     }
 
     void fillIn(const Control& field, const QString& text)
