@@ -6,11 +6,11 @@
 #include <span>
 #include <string_view>
 
+#include "corvina/Source/Controllers/Document/WsDocumentController.h"
 #include "corvina/Source/Controllers/EndOfSession.h"
 #include "corvina/Source/Controllers/WsAppDelegate.h"
 #include "corvina/Source/Controllers/WsApplication.h"
-#include "corvina/Source/Controllers/WsDocumentController.h"
-#include "corvina/Source/Controllers/WsPreferences.h"
+#include "corvina/Source/Models/WsPreferences.h"
 #include "corvina/Source/registerClasses.h"
 #include "frameworks/KxCore/core/KxBacktracingException.h"
 #include "frameworks/Tessel/theme.h"

@@ -3,8 +3,8 @@
 // The input is a property list: a dictionary for each folder, with the data of its files.
 #include <cstdlib>
 
-#include "corvina/Source/Controllers/WsDocument.h"
-#include "corvina/Source/Controllers/WsDocumentController.h"
+#include "corvina/Source/Controllers/Document/WsDocument.h"
+#include "corvina/Source/Controllers/Document/WsDocumentController.h"
 #include "corvina/Source/Patchlist/PatchFile.h"
 #include "corvina/fuzz/TriedConcert.h"
 #include "platform/base/Log.h"

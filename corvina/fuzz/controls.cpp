@@ -1,5 +1,5 @@
 // Pastes the input as copied screen controls, adds it as a grouped control, and has the stage calculate them.
-#include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Workspace/Palette/GroupedControl.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsStandardWorkspace.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsViewState.h"

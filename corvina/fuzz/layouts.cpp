@@ -1,5 +1,5 @@
 // Reads the input as the layout of a concert. What is read can be written, and read again.
-#include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Workspace/Standard/Layout/LayoutArchive.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsWorkspaceManager.h"
 #include "corvina/fuzz/Application.h"

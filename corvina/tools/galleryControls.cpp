@@ -2,10 +2,10 @@
 #include <QLabel>
 #include <QPushButton>
 
-#include "corvina/Source/Controllers/WsPreferences.h"
-#include "corvina/Source/UI/Drawing/WsColorSource.h"
+#include "corvina/Source/Models/WsPreferences.h"
 #include "corvina/Source/UI/Formatters/WsExtProgramChangeFormatter.h"
 #include "corvina/Source/UI/Formatters/WsTimeSigFormatter.h"
+#include "corvina/Source/UI/Foundation/WsColorSource.h"
 #include "corvina/Source/UI/Menus/WsColorPopUp.h"
 #include "corvina/Source/UI/Transitions/WsAnimatingSplitView.h"
 #include "corvina/Source/UI/Transitions/WsTransitionController.h"

@@ -12,8 +12,8 @@
 #include <cstdio>
 #include <queue>
 
-#include "corvina/Source/Controllers/WsDocument.h"
-#include "corvina/Source/Controllers/WsPreferences.h"
+#include "corvina/Source/Controllers/Document/WsDocument.h"
+#include "corvina/Source/Models/WsPreferences.h"
 #include "corvina/Source/Workspace/Controls/Decoration/WsPBackgroundPlugin.h"
 #include "corvina/Source/Workspace/Controls/Decoration/WsPImagePlugin.h"
 #include "corvina/Source/Workspace/Controls/Keyboard/WsPKBPlugin.h"

@@ -8,7 +8,7 @@
 #include <cstdio>
 #include <ctime>
 
-#include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Workspace/Standard/Workspace/Drawing/WsStageView.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsStandardWorkspace.h"
 #include "corvina/Source/registerClasses.h"

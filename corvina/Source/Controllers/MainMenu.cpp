@@ -5,12 +5,12 @@
 #include <QMainWindow>
 #include <QMenuBar>
 
+#include "corvina/Source/Controllers/Document/RecentConcerts.h"
 #include "corvina/Source/Controllers/Exchange/ExchangeCommands.h"
 #include "corvina/Source/Controllers/Help/HelpMenu.h"
-#include "corvina/Source/Controllers/RecentConcerts.h"
 #include "corvina/Source/Controllers/Scripts/ScriptsMenu.h"
 #include "corvina/Source/Controllers/Support/DebugMenu.h"
-#include "corvina/Source/Controllers/WsWindowMode.h"
+#include "corvina/Source/Models/WsWindowMode.h"
 #include "corvina/Source/UI/Menus/MenuItems.h"
 #include "corvina/Source/Workspace/Standard/Window/LayoutCommands.h"
 #include "platform/model/application/UserSettings.h"

@@ -7,12 +7,12 @@
 #include <QUrl>
 #include <algorithm>
 
+#include "corvina/Source/Controllers/Document/WsDocument.h"
+#include "corvina/Source/Controllers/Document/WsDocumentController.h"
 #include "corvina/Source/Controllers/Help/HelpViewer.h"
 #include "corvina/Source/Controllers/Help/WsAboutPanel.h"
 #include "corvina/Source/Controllers/Preferences/WsPreferencesController.h"
 #include "corvina/Source/Controllers/Remote/KorvanRemote.h"
-#include "corvina/Source/Controllers/WsDocument.h"
-#include "corvina/Source/Controllers/WsDocumentController.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "corvina/Source/Keyboard/WsNewKeyboardWindowController.h"
 #include "corvina/Source/Mixer/Models/WsConcreteChannel.h"

@@ -7,7 +7,7 @@
 #include <optional>
 
 #include "corvina/Source/Controllers/Window/Swipe.h"
-#include "corvina/Source/Controllers/WsWindowMode.h"
+#include "corvina/Source/Models/WsWindowMode.h"
 #include "platform/model/application/DelayedCalls.h"
 #include "platform/model/observing/Observation.h"
 #include "platform/ui/Commands.h"

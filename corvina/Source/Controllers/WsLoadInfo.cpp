@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "frameworks/KxCore/core/JxHardwareUtilities.h"
 #include "pelionpro/core/PnApplication.h"
 #include "platform/base/Machine.h"

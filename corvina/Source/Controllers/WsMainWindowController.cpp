@@ -7,6 +7,8 @@
 #include <QTimer>
 #include <utility>
 
+#include "corvina/Source/Controllers/Document/WsDocument.h"
+#include "corvina/Source/Controllers/Document/WsDocumentController.h"
 #include "corvina/Source/Controllers/Exchange/ExchangeCommands.h"
 #include "corvina/Source/Controllers/Focus/WsInspectorOwner.h"
 #include "corvina/Source/Controllers/Focus/WsLayoutController.h"
@@ -17,8 +19,6 @@
 #include "corvina/Source/Controllers/Support/DebugCommands.h"
 #include "corvina/Source/Controllers/Window/WsMeterView.h"
 #include "corvina/Source/Controllers/WsApplication.h"
-#include "corvina/Source/Controllers/WsDocument.h"
-#include "corvina/Source/Controllers/WsDocumentController.h"
 #include "corvina/Source/Controllers/WsWindow.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Keyboard/WsNewKeyboardWindowController.h"

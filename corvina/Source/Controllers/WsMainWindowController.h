@@ -7,7 +7,7 @@
 #include <optional>
 
 #include "corvina/Source/Controllers/Focus/WsFocusController.h"
-#include "corvina/Source/Controllers/WsWindowMode.h"
+#include "corvina/Source/Models/WsWindowMode.h"
 #include "platform/base/NotificationName.h"
 #include "platform/model/observing/Observation.h"
 #include "platform/ui/Commands.h"

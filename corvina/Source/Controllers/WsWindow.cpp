@@ -5,7 +5,7 @@
 #include <QScreen>
 #include <algorithm>
 
-#include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "platform/ui/Commands.h"
 
 namespace {

@@ -1,6 +1,6 @@
 #include "corvina/Source/Engine/WsCorvinaController.h"
 
-#include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Mappings/Channel/WsPlugInParameterMapping.h"
 #include "corvina/Source/Mappings/WsParameterMapping.h"

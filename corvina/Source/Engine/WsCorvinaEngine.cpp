@@ -4,7 +4,7 @@
 #include <QThread>
 #include <algorithm>
 
-#include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "corvina/Source/Engine/Deliveries.h"
 #include "corvina/Source/Engine/Mapping/MappingEngine.h"

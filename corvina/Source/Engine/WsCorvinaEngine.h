@@ -10,9 +10,9 @@
 #include <optional>
 #include <thread>
 
-#include "corvina/Source/Controllers/WsWindowMode.h"
 #include "corvina/Source/Engine/WsCorvinaConfiguration.h"
 #include "corvina/Source/Mappings/MappingEvents.h"
+#include "corvina/Source/Models/WsWindowMode.h"
 #include "corvina/Source/UI/Containers/WsNonBlockingQueue.h"
 #include "platform/base/Semaphore.h"
 #include "platform/model/observing/NotificationCenter.h"

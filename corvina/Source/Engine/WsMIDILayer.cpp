@@ -14,7 +14,7 @@
 #include <utility>
 #include <vector>
 
-#include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Engine/Files/MIDIFilePlayer.h"
 #include "corvina/Source/Engine/Files/MIDIRecorder.h"
 #include "corvina/Source/Engine/HeldControls.h"

@@ -2,7 +2,7 @@
 
 #include <QCoreApplication>
 
-#include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Engine/WsMIDILayer.h"
 #include "corvina/Source/Mappings/WithNewKeys.h"

@@ -2,8 +2,8 @@
 
 #include <QDir>
 
-#include "corvina/Source/Controllers/FileVersion.h"
-#include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Controllers/Document/FileVersion.h"
+#include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
 #include "corvina/Source/Patchlist/Models/WsArchiverDelegate.h"
 #include "corvina/Source/Patchlist/Models/WsSplitKeyedArchiver.h"

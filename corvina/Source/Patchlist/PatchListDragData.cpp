@@ -6,7 +6,7 @@
 #include <QUrl>
 #include <algorithm>
 
-#include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Patchlist/PatchFile.h"
 #include "corvina/Source/Patchlist/WsPatchListController.h"
 #include "platform/model/application/UserSettings.h"

@@ -4,7 +4,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "corvina/Source/Controllers/WsPreferences.h"
+#include "corvina/Source/Models/WsPreferences.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractFolder.h"
 #include "corvina/Source/Patchlist/Models/WsPatch.h"
 #include "corvina/Source/Patchlist/WsPatchListController.h"

@@ -8,7 +8,7 @@
 #include <QMenuBar>
 #include <QScopedValueRollback>
 
-#include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "corvina/Source/Engine/NodeTitle.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"

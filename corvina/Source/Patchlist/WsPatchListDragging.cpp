@@ -3,8 +3,8 @@
 #include <QFileInfo>
 #include <QUrl>
 
-#include "corvina/Source/Controllers/WsDocument.h"
-#include "corvina/Source/Controllers/WsDocumentController.h"
+#include "corvina/Source/Controllers/Document/WsDocument.h"
+#include "corvina/Source/Controllers/Document/WsDocumentController.h"
 #include "corvina/Source/Mixer/Views/WsNewChannelController.h"
 #include "corvina/Source/Patchlist/Models/WsConcert.h"
 #include "corvina/Source/Patchlist/Models/WsPatch.h"

@@ -3,7 +3,7 @@
 #include <QScopedValueRollback>
 #include <algorithm>
 
-#include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Patchlist/Inspectors/PatchListInspectors.h"
 #include "corvina/Source/Patchlist/Models/WsConcert.h"

@@ -6,14 +6,14 @@
 #include <algorithm>
 #include <optional>
 
-#include "corvina/Source/Controllers/WsDocument.h"
-#include "corvina/Source/Controllers/WsPreferences.h"
+#include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Mappings/MappingEvents.h"
 #include "corvina/Source/Mixer/Commands/LoadingBar.h"
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
 #include "corvina/Source/Mixer/Views/WsMixerViewController.h"
 #include "corvina/Source/Mixer/Views/WsNewChannelController.h"
+#include "corvina/Source/Models/WsPreferences.h"
 #include "corvina/Source/Patchlist/Models/WsArchiverDelegate.h"
 #include "corvina/Source/Patchlist/Models/WsConcert.h"
 #include "corvina/Source/Patchlist/Models/WsKeyedArchiver.h"

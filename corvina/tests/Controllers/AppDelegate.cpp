@@ -6,9 +6,9 @@
 #include <QMenu>
 #include <optional>
 
+#include "corvina/Source/Controllers/Document/WsDocument.h"
+#include "corvina/Source/Controllers/Document/WsDocumentController.h"
 #include "corvina/Source/Controllers/WsApplication.h"
-#include "corvina/Source/Controllers/WsDocument.h"
-#include "corvina/Source/Controllers/WsDocumentController.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Engine/WsMIDILayer.h"

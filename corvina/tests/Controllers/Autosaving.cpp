@@ -6,9 +6,9 @@
 #include <QScopeGuard>
 #include <QTest>
 
-#include "corvina/Source/Controllers/AutosavedConcerts.h"
-#include "corvina/Source/Controllers/WsDocument.h"
-#include "corvina/Source/Controllers/WsDocumentController.h"
+#include "corvina/Source/Controllers/Document/AutosavedConcerts.h"
+#include "corvina/Source/Controllers/Document/WsDocument.h"
+#include "corvina/Source/Controllers/Document/WsDocumentController.h"
 #include "corvina/Source/Patchlist/Models/WsConcert.h"
 #include "corvina/Source/Patchlist/Models/WsPatch.h"
 #include "corvina/Source/registerClasses.h"

@@ -5,7 +5,7 @@
 
 #include <QApplication>
 
-#include "corvina/Source/Controllers/WsDocumentController.h"
+#include "corvina/Source/Controllers/Document/WsDocumentController.h"
 #include "corvina/Source/Patchlist/Templates/WsFanshowWindowController.h"
 #include "platform/base/Folders.h"
 #include "platform/model/application/UserSettings.h"

@@ -5,9 +5,9 @@
 #include <QFile>
 #include <QTest>
 
-#include "corvina/Source/Controllers/ConcertPackage.h"
-#include "corvina/Source/Controllers/WsDocument.h"
-#include "corvina/Source/Controllers/WsDocumentController.h"
+#include "corvina/Source/Controllers/Document/ConcertPackage.h"
+#include "corvina/Source/Controllers/Document/WsDocument.h"
+#include "corvina/Source/Controllers/Document/WsDocumentController.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
 #include "corvina/Source/Patchlist/Models/WsConcert.h"

@@ -4,8 +4,8 @@
 #include <QDir>
 #include <QFile>
 
-#include "corvina/Source/Controllers/WsDocument.h"
-#include "corvina/Source/Controllers/WsDocumentController.h"
+#include "corvina/Source/Controllers/Document/WsDocument.h"
+#include "corvina/Source/Controllers/Document/WsDocumentController.h"
 #include "corvina/Source/Engine/WsNodeEngine.h"
 #include "corvina/Source/Mappings/WsHardwareSetup.h"
 #include "corvina/Source/Mappings/WsNoParameterMapping.h"

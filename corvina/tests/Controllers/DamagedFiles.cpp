@@ -12,9 +12,9 @@
 #include <fstream>
 #include <random>
 
+#include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Controllers/Exchange/ExchangeCommands.h"
 #include "corvina/Source/Controllers/WsAppDelegate.h"
-#include "corvina/Source/Controllers/WsDocument.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "corvina/Source/Mixer/Graph/WsGraphPanelController.h"
 #include "corvina/Source/Mixer/Models/WsAbstractChannel.h"

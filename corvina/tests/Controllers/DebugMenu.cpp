@@ -6,11 +6,11 @@
 #include <QStandardItemModel>
 #include <QTreeView>
 
+#include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Controllers/Support/DebugCommands.h"
 #include "corvina/Source/Controllers/Support/DebugWindowController.h"
 #include "corvina/Source/Controllers/Support/NotificationTracer.h"
 #include "corvina/Source/Controllers/WsAppDelegate.h"
-#include "corvina/Source/Controllers/WsDocument.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
 #include "corvina/Source/Patchlist/Models/WsConcert.h"

@@ -1,6 +1,6 @@
 #include <gtest/gtest.h>
 
-#include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Patchlist/Models/WsConcert.h"
 #include "corvina/Source/Patchlist/Models/WsPatch.h"
 #include "corvina/Source/Patchlist/Models/WsSet.h"

@@ -5,13 +5,13 @@
 #include <QTest>
 #include <QPushButton>
 
-#include "corvina/Source/Controllers/ConcertPackage.h"
+#include "corvina/Source/Controllers/Document/ConcertPackage.h"
+#include "corvina/Source/Controllers/Document/WsDocument.h"
+#include "corvina/Source/Controllers/Document/WsDocumentController.h"
 #include "corvina/Source/Controllers/Exchange/ExchangeCommands.h"
 #include "corvina/Source/Controllers/Exchange/WsConsolidateProjectWindowController.h"
 #include "corvina/Source/Controllers/Exchange/WsRenameProjectWindowController.h"
 #include "corvina/Source/Controllers/Exchange/WsSaveAsOptionsController.h"
-#include "corvina/Source/Controllers/WsDocument.h"
-#include "corvina/Source/Controllers/WsDocumentController.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "corvina/Source/Patchlist/Models/WsConcert.h"
 #include "corvina/Source/Patchlist/Models/WsPatch.h"

@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "platform/base/Machine.h"
 
 namespace {

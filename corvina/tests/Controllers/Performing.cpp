@@ -3,11 +3,11 @@
 
 #include <QPointingDevice>
 
+#include "corvina/Source/Controllers/Document/WsDocumentController.h"
 #include "corvina/Source/Controllers/Remote/KorvanRemote.h"
 #include "corvina/Source/Controllers/Scripts/KorvanScript.h"
 #include "corvina/Source/Controllers/Window/Swipe.h"
 #include "corvina/Source/Controllers/Window/WsMeterView.h"
-#include "corvina/Source/Controllers/WsDocumentController.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "corvina/tests/Mixer/OpenConcert.h"
 #include "pelionpro/core/Engine/PnAudio.h"

@@ -8,6 +8,7 @@
 #include <QTextBlock>
 #include <QWindow>
 
+#include "corvina/Source/Controllers/Document/WsDocumentController.h"
 #include "corvina/Source/Controllers/Help/HelpMenu.h"
 #include "corvina/Source/Controllers/Help/HelpViewer.h"
 #include "corvina/Source/Controllers/Preferences/AudioDriverPopUp.h"
@@ -15,7 +16,6 @@
 #include "corvina/Source/Controllers/Preferences/WsPreferencesController.h"
 #include "corvina/Source/Controllers/Preferences/WsPreferencesGlobal.h"
 #include "corvina/Source/Controllers/Preferences/WsPreferencesMIDI.h"
-#include "corvina/Source/Controllers/WsDocumentController.h"
 #include "corvina/Source/UI/Views/WsSlider.h"
 #include "corvina/tests/Mixer/OpenConcert.h"
 #include "kxaudioengine/tests/TestDevice.h"

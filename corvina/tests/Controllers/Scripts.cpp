@@ -8,8 +8,8 @@
 
 #include "corvina/Source/Controllers/Scripts/ScriptsMenu.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
-#include "corvina/Source/Controllers/WsPreferences.h"
 #include "corvina/Source/Mappings/Actions/WsActionParameterMapping.h"
+#include "corvina/Source/Models/WsPreferences.h"
 #include "corvina/tests/Mixer/OpenConcert.h"
 #include "platform/model/application/UserSettings.h"
 #include "platform/testing/AlertAnswer.h"

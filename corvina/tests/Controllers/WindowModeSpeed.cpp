@@ -1,6 +1,6 @@
 #include <gtest/gtest.h>
 
-#include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "corvina/Source/registerClasses.h"
 #include "corvina/tests/Controllers/ChooseTemplate.h"

@@ -1,9 +1,9 @@
 // A keyboard on a JACK server plays the whole program: when notes sound, and what a bad cable or a lost server does.
 #include <gtest/gtest.h>
 
+#include "corvina/Source/Controllers/Document/WsDocumentController.h"
 #include "corvina/Source/Controllers/SoundOutputLabel.h"
 #include "corvina/Source/Controllers/WsAppDelegate.h"
-#include "corvina/Source/Controllers/WsDocumentController.h"
 #include "corvina/Source/Engine/PartPlayer.h"
 #include "corvina/Source/Engine/WsMIDILayer.h"
 #include "corvina/tests/Controllers/ChooseTemplate.h"

@@ -2,8 +2,8 @@
 // when.
 #include <jack/midiport.h>
 
+#include "corvina/Source/Controllers/Document/WsDocumentController.h"
 #include "corvina/Source/Controllers/WsAppDelegate.h"
-#include "corvina/Source/Controllers/WsDocumentController.h"
 #include "corvina/Source/Engine/PartPlayer.h"
 #include "corvina/Source/Engine/WsChannelEngine.h"
 #include "corvina/Source/Engine/WsFolderEngine.h"

@@ -2,9 +2,9 @@
 #include <gmock/gmock.h>
 
 #include "corvina/Source/Engine/Scripts/ControllerDescription.h"
-#include "corvina/Source/Mappings/Learning/DeviceAssignment.h"
 #include "corvina/Source/Mappings/WsPassThroughParameterMapping.h"
 #include "corvina/Source/Patchlist/Models/WsLayoutProxy.h"
+#include "corvina/Source/Workspace/Standard/Layout/DeviceAssignment.h"
 #include "corvina/tests/Workspace/Mixer/MixerStage.h"
 #include "platform/testing/AlertAnswer.h"
 

@@ -5,7 +5,7 @@
 #include <QFile>
 #include <thread>
 
-#include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Engine/WsMIDILayer.h"
 #include "corvina/Source/UI/Foundation/WsPluginIdentity.h"
 #include "corvina/Source/registerClasses.h"

@@ -1,6 +1,6 @@
 #include <gtest/gtest.h>
 
-#include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Mappings/Learning/ControllerValues.h"
 #include "corvina/Source/Mappings/Learning/WsControllerEventManager.h"

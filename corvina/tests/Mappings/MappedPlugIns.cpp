@@ -1,8 +1,8 @@
 // Controllers drive a plug-in in the running program, before and after its concert is saved and opened again.
 #include <QDir>
 
+#include "corvina/Source/Controllers/Document/WsDocumentController.h"
 #include "corvina/Source/Controllers/WsAppDelegate.h"
-#include "corvina/Source/Controllers/WsDocumentController.h"
 #include "corvina/Source/Engine/WsMIDILayer.h"
 #include "corvina/Source/Mappings/Channel/WsBaseplateParameterMapping.h"
 #include "corvina/Source/Mappings/Channel/WsBypassParameterMapping.h"

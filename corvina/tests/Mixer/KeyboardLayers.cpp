@@ -3,7 +3,7 @@
 #include <atomic>
 #include <thread>
 
-#include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
 #include "platform/model/application/UserSettings.h"
 #include "platform/model/observing/NotificationCenter.h"

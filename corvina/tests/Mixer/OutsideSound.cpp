@@ -1,8 +1,8 @@
 // Sound from other JACK clients passes through a concert, before and after that is saved and opened again.
 #include <gtest/gtest.h>
 
+#include "corvina/Source/Controllers/Document/WsDocumentController.h"
 #include "corvina/Source/Controllers/WsAppDelegate.h"
-#include "corvina/Source/Controllers/WsDocumentController.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "corvina/Source/Engine/WsCorvinaConfiguration.h"
 #include "corvina/Source/Engine/WsMIDILayer.h"

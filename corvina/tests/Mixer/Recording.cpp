@@ -2,10 +2,10 @@
 #include <QAction>
 #include <QDir>
 
-#include "corvina/Source/Controllers/DocumentError.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
-#include "corvina/Source/Controllers/WsPreferences.h"
 #include "corvina/Source/Mixer/Models/WsMixerModelController.h"
+#include "corvina/Source/Models/DocumentError.h"
+#include "corvina/Source/Models/WsPreferences.h"
 #include "corvina/tests/Mixer/PlayedConcert.h"
 
 namespace {

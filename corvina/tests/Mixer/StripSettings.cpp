@@ -3,11 +3,11 @@
 #include <QMenu>
 #include <random>
 
-#include "corvina/Source/Controllers/WsPreferences.h"
 #include "corvina/Source/Mappings/Channel/WsBaseplateParameterMapping.h"
 #include "corvina/Source/Mixer/Models/SettingFiles.h"
 #include "corvina/Source/Mixer/Models/WsMixerModelController.h"
 #include "corvina/Source/Mixer/Views/ChannelStripMenu.h"
+#include "corvina/Source/Models/WsPreferences.h"
 #include "corvina/tests/Mixer/ConcertWithEffects.h"
 #include "pelionpro/core/tests/SquareInstrument.h"
 #include "platform/base/Log.h"

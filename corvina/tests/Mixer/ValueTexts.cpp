@@ -3,9 +3,9 @@
 #include <QLocale>
 #include <clocale>
 
-#include "corvina/Source/Mixer/Views/WsLevelFormatter.h"
-#include "corvina/Source/Mixer/Views/WsPanFormatter.h"
-#include "corvina/Source/Mixer/Views/WsVolumeFormatter.h"
+#include "corvina/Source/Mixer/Models/WsLevelFormatter.h"
+#include "corvina/Source/Mixer/Models/WsPanFormatter.h"
+#include "corvina/Source/Mixer/Models/WsVolumeFormatter.h"
 #include "platform/testing/Command.h"
 #include "platform/testing/TemporaryFolder.h"
 

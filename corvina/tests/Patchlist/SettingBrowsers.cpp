@@ -3,9 +3,9 @@
 #include <fstream>
 
 #include "corvina/Source/Controllers/WsMainWindowController.h"
-#include "corvina/Source/Controllers/WsPreferences.h"
 #include "corvina/Source/Mixer/Views/Strip/WsChannelStripController.h"
 #include "corvina/Source/Mixer/Views/WsMixerViewController.h"
+#include "corvina/Source/Models/WsPreferences.h"
 #include "corvina/Source/Patchlist/Browser/WsBrowserController.h"
 #include "corvina/Source/Patchlist/Browser/WsBrowserPatchList.h"
 #include "corvina/Source/Patchlist/Browser/WsCSTParentItem.h"

@@ -5,8 +5,8 @@
 #include <QPushButton>
 #include <QToolButton>
 
-#include "corvina/Source/Controllers/RecentConcerts.h"
-#include "corvina/Source/Controllers/WsPreferences.h"
+#include "corvina/Source/Controllers/Document/RecentConcerts.h"
+#include "corvina/Source/Models/WsPreferences.h"
 #include "corvina/Source/Patchlist/Templates/ConcertThumbnails.h"
 #include "corvina/Source/Patchlist/Templates/WsFanshowTemplateCatalog.h"
 #include "corvina/Source/Patchlist/Templates/WsFanshowWindowController.h"

@@ -3,7 +3,7 @@
 
 #include <QThread>
 
-#include "corvina/Source/Controllers/ConcertPackage.h"
+#include "corvina/Source/Controllers/Document/ConcertPackage.h"
 #include "corvina/tests/Controllers/ChooseTemplate.h"
 #include "corvina/tests/Program/RunningProgram.h"
 #include "platform/base/ReplaceFile.h"

@@ -2,7 +2,7 @@
 
 #include <QColorDialog>
 
-#include "corvina/Source/UI/Drawing/WsColorSource.h"
+#include "corvina/Source/UI/Foundation/WsColorSource.h"
 #include "corvina/Source/UI/Menus/MenuItems.h"
 #include "corvina/Source/UI/Menus/WsColorPopUp.h"
 #include "platform/base/Log.h"

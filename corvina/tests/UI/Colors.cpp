@@ -1,7 +1,7 @@
 #include <gtest/gtest.h>
 
-#include "corvina/Source/UI/Drawing/WsColorSource.h"
 #include "corvina/Source/UI/Drawing/WsThemeColor.h"
+#include "corvina/Source/UI/Foundation/WsColorSource.h"
 #include "platform/base/Log.h"
 
 namespace {

@@ -1,7 +1,7 @@
 // A document with an empty layout whose stage shows in a window of its own. For tests of what the stage draws.
 #pragma once
 
-#include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Workspace/Standard/Workspace/Drawing/WsStageView.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsStandardWorkspace.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsViewState.h"

@@ -3,7 +3,7 @@
 #include <atomic>
 #include <thread>
 
-#include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Engine/WsFolderEngine.h"
 #include "corvina/Source/Workspace/Controls/Keyboard/WsPKBPlugin.h"

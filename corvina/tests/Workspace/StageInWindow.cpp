@@ -6,7 +6,7 @@
 #include "corvina/Source/Controllers/Focus/InspectorPane.h"
 #include "corvina/Source/Controllers/Focus/WsLayoutController.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
-#include "corvina/Source/Controllers/WsPreferences.h"
+#include "corvina/Source/Models/WsPreferences.h"
 #include "corvina/Source/Patchlist/Models/WsLayoutProxy.h"
 #include "corvina/Source/Patchlist/Models/WsReversingHierarchicalDictionary.h"
 #include "corvina/Source/UI/Formatters/WsValueTransformers.h"

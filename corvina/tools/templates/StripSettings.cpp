@@ -2,8 +2,8 @@
 
 #include <QDir>
 
-#include "corvina/Source/Controllers/WsPreferences.h"
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
+#include "corvina/Source/Models/WsPreferences.h"
 #include "corvina/tools/templates/TemplateConcert.h"
 
 void writeStripSettings(const QString& folder)

@@ -13,7 +13,7 @@
 #include <QRectF>
 #include <memory>
 
-#include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Controllers/Document/WsDocument.h"
 
 class WsAbstractChannel;
 class WsAbstractFolder;

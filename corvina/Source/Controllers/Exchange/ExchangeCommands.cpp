@@ -4,15 +4,15 @@
 #include <QDir>
 #include <algorithm>
 
-#include "corvina/Source/Controllers/ConcertPackage.h"
+#include "corvina/Source/Controllers/Document/ConcertPackage.h"
+#include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Controllers/Exchange/WsConsolidateProjectWindowController.h"
 #include "corvina/Source/Controllers/Exchange/WsProjectSettingsWindowController.h"
 #include "corvina/Source/Controllers/Exchange/WsRenameProjectWindowController.h"
 #include "corvina/Source/Controllers/Exchange/WsSaveAsOptionsController.h"
 #include "corvina/Source/Controllers/WsApplication.h"
-#include "corvina/Source/Controllers/WsDocument.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
-#include "corvina/Source/Controllers/WsPreferences.h"
+#include "corvina/Source/Models/WsPreferences.h"
 #include "corvina/Source/Patchlist/Models/WsConcert.h"
 #include "corvina/Source/Patchlist/PatchFile.h"
 #include "corvina/Source/Patchlist/WsPatchListController.h"

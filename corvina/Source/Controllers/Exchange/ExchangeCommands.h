@@ -5,7 +5,7 @@
 #include <QObject>
 #include <QPointer>
 
-#include "corvina/Source/Controllers/DocumentError.h"
+#include "corvina/Source/Models/DocumentError.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
 #include "platform/ui/Commands.h"
 

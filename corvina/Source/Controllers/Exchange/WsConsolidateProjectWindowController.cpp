@@ -4,7 +4,7 @@
 #include <QPushButton>
 #include <algorithm>
 
-#include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "platform/base/Log.h"
 #include "platform/model/application/UserSettings.h"
 #include "platform/ui/Alert.h"

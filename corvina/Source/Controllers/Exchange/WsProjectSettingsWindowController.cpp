@@ -3,8 +3,8 @@
 #include <QDialogButtonBox>
 #include <QPushButton>
 
+#include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Controllers/Exchange/WsSaveAsOptionsController.h"
-#include "corvina/Source/Controllers/WsDocument.h"
 #include "platform/ui/Form.h"
 
 WsProjectSettingsWindowController::WsProjectSettingsWindowController(WsDocument& document) : ProjectWindow(document)

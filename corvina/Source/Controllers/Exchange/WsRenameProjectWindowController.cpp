@@ -4,7 +4,7 @@
 #include <QFileInfo>
 #include <QPushButton>
 
-#include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "pelionpro/core/Files/PnProjectFiles.h"
 #include "platform/ui/Form.h"
 

@@ -3,9 +3,9 @@
 #include <QDir>
 #include <algorithm>
 
-#include "corvina/Source/Controllers/ConcertPackage.h"
-#include "corvina/Source/Controllers/WsDocument.h"
-#include "corvina/Source/Controllers/WsPreferences.h"
+#include "corvina/Source/Controllers/Document/ConcertPackage.h"
+#include "corvina/Source/Controllers/Document/WsDocument.h"
+#include "corvina/Source/Models/WsPreferences.h"
 #include "platform/model/application/UserSettings.h"
 #include "platform/ui/Alert.h"
 #include "platform/ui/Form.h"

@@ -4,11 +4,11 @@
 #include <QLabel>
 #include <algorithm>
 
+#include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Controllers/Focus/InspectorPane.h"
 #include "corvina/Source/Controllers/Focus/InterruptedTyping.h"
 #include "corvina/Source/Controllers/Focus/WsInspectorOwner.h"
 #include "corvina/Source/Controllers/Focus/WsPaneTabView.h"
-#include "corvina/Source/Controllers/WsDocument.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Mixer/Graph/WsGraphPanelController.h"

@@ -2,9 +2,9 @@
 
 #include <QMenu>
 
+#include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Controllers/Focus/InspectorPane.h"
 #include "corvina/Source/Controllers/Focus/WsInspectorOwner.h"
-#include "corvina/Source/Controllers/WsDocument.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "corvina/Source/Mixer/Graph/WsGraphPanelController.h"
 #include "corvina/Source/Mixer/Views/WsMixerViewController.h"

@@ -6,7 +6,7 @@
 #include <QObject>
 
 #include "corvina/Source/Controllers/Focus/WsLayoutView.h"
-#include "corvina/Source/Controllers/WsWindowMode.h"
+#include "corvina/Source/Models/WsWindowMode.h"
 
 class QMenu;
 class WorkspacePane;

@@ -7,7 +7,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/UI/Drawing/WsThemeColor.h"
 #include "platform/model/application/UserSettings.h"
 

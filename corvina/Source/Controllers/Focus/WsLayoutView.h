@@ -9,7 +9,7 @@
 
 #include <QWidget>
 
-#include "corvina/Source/Controllers/WsWindowMode.h"
+#include "corvina/Source/Models/WsWindowMode.h"
 
 class WsDocument;
 

@@ -6,7 +6,7 @@
 
 #include "corvina/Source/Controllers/Help/WsSplashView.h"
 #include "corvina/Source/Controllers/WsApplication.h"
-#include "corvina/Source/Controllers/WsPreferences.h"
+#include "corvina/Source/Models/WsPreferences.h"
 #include "frameworks/Tessel/theme.h"
 
 void WsAboutPanel::showAboutPanel() { WsAboutPanel().exec(); }

@@ -10,12 +10,12 @@
 #include <QPushButton>
 #include <set>
 
+#include "corvina/Source/Controllers/Document/WsDocument.h"
+#include "corvina/Source/Controllers/Document/WsDocumentController.h"
 #include "corvina/Source/Controllers/Preferences/AudioDriverPopUp.h"
 #include "corvina/Source/Controllers/Preferences/AudioMIDISetup.h"
 #include "corvina/Source/Controllers/Preferences/OutputPopUp.h"
-#include "corvina/Source/Controllers/WsDocument.h"
-#include "corvina/Source/Controllers/WsDocumentController.h"
-#include "corvina/Source/Controllers/WsPreferences.h"
+#include "corvina/Source/Models/WsPreferences.h"
 #include "corvina/Source/UI/Foundation/WsStringAdditions.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsWorkspaceManager.h"
 #include "pelionpro/core/Engine/PnAudio.h"

@@ -6,13 +6,13 @@
 #include <QEventLoopLocker>
 #include <QListView>
 
+#include "corvina/Source/Controllers/Document/WsDocument.h"
+#include "corvina/Source/Controllers/Document/WsDocumentController.h"
 #include "corvina/Source/Controllers/Preferences/SettingsPanes.h"
 #include "corvina/Source/Controllers/Preferences/WsPreferencesAudio.h"
 #include "corvina/Source/Controllers/Preferences/WsPreferencesGlobal.h"
 #include "corvina/Source/Controllers/Preferences/WsPreferencesMIDI.h"
 #include "corvina/Source/Controllers/WsApplication.h"
-#include "corvina/Source/Controllers/WsDocument.h"
-#include "corvina/Source/Controllers/WsDocumentController.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "pelionpro/core/Engine/PnAudio.h"
 #include "platform/base/Log.h"

@@ -5,9 +5,9 @@
 #include <QPushButton>
 #include <algorithm>
 
+#include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Controllers/Preferences/OutputPopUp.h"
 #include "corvina/Source/Controllers/WsApplication.h"
-#include "corvina/Source/Controllers/WsDocument.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/UI/Formatters/WsValueTransformers.h"
 #include "corvina/Source/UI/Views/WsSlider.h"

@@ -6,11 +6,11 @@
 #include <QSet>
 #include <algorithm>
 
+#include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Controllers/Scripts/ScriptsMenu.h"
 #include "corvina/Source/Controllers/Window/StageMessage.h"
-#include "corvina/Source/Controllers/WsDocument.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
-#include "corvina/Source/Controllers/WsPreferences.h"
+#include "corvina/Source/Models/WsPreferences.h"
 #include "corvina/Source/Patchlist/Models/WsConcert.h"
 #include "corvina/Source/Patchlist/Models/WsPatch.h"
 #include "platform/base/Folders.h"

@@ -9,7 +9,7 @@
 #include <algorithm>
 
 #include "corvina/Source/Controllers/Scripts/KorvanScript.h"
-#include "corvina/Source/Controllers/WsPreferences.h"
+#include "corvina/Source/Models/WsPreferences.h"
 #include "corvina/Source/UI/Menus/MenuItems.h"
 #include "platform/ui/Alert.h"
 

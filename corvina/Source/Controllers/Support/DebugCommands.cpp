@@ -11,12 +11,11 @@
 #include <cmath>
 #include <tuple>
 
+#include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Controllers/Support/DebugWindowController.h"
 #include "corvina/Source/Controllers/Support/NotificationTracer.h"
 #include "corvina/Source/Controllers/Support/PlugInInfo.h"
-#include "corvina/Source/Controllers/WsDocument.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
-#include "corvina/Source/Controllers/WsPreferences.h"
 #include "corvina/Source/Engine/WsMIDILayer.h"
 #include "corvina/Source/Engine/WsMIDIPorts.h"
 #include "corvina/Source/Mappings/WsHardwareSetup.h"
@@ -24,6 +23,7 @@
 #include "corvina/Source/Mixer/Models/WsKeyboardLayer.h"
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
 #include "corvina/Source/Mixer/Views/WsMixerViewController.h"
+#include "corvina/Source/Models/WsPreferences.h"
 #include "corvina/Source/Patchlist/Models/WsConcert.h"
 #include "corvina/Source/Patchlist/Models/WsReversingHierarchicalDictionary.h"
 #include "corvina/Source/Workspace/Controls/Base/WsPluginObjectKeys.h"
@@ -33,8 +33,8 @@
 #include "platform/base/Log.h"
 #include "platform/base/ReadFile.h"
 #include "platform/base/ReplaceFile.h"
-#include "platform/ui/GLContext.h"
 #include "platform/ui/FilePanels.h"
+#include "platform/ui/GLContext.h"
 
 namespace {
 

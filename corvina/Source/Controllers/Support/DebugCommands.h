@@ -5,7 +5,7 @@
 
 #include <QObject>
 
-#include "corvina/Source/Controllers/DocumentError.h"
+#include "corvina/Source/Models/DocumentError.h"
 #include "platform/ui/Commands.h"
 
 class WsAbstractNode;

@@ -12,8 +12,8 @@
 #include <QTimer>
 #include <list>
 
-#include "corvina/Source/Controllers/DocumentError.h"
 #include "corvina/Source/Controllers/WsApplication.h"
+#include "corvina/Source/Models/DocumentError.h"
 #include "frameworks/KxAudioUnitSupport/PlugInScanner.h"
 #include "frameworks/KxCore/ui/ProgressBarManager.h"
 #include "frameworks/Tessel/theme.h"

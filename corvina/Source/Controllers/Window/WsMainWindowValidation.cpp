@@ -2,10 +2,10 @@
 #include <QAction>
 #include <QToolBar>
 
+#include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Controllers/Focus/WsInspectorOwner.h"
 #include "corvina/Source/Controllers/Focus/WsLayoutController.h"
 #include "corvina/Source/Controllers/Focus/WsPaneTabView.h"
-#include "corvina/Source/Controllers/WsDocument.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Mixer/Models/WsMixerModelController.h"

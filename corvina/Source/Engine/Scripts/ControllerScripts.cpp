@@ -4,8 +4,8 @@
 #include <algorithm>
 #include <iterator>
 
-#include "corvina/Source/Controllers/WsPreferences.h"
 #include "corvina/Source/Engine/WsMIDIPorts.h"
+#include "corvina/Source/Models/WsPreferences.h"
 #include "platform/base/Clock.h"
 #include "platform/base/Log.h"
 #include "platform/midi/MidiPorts.h"

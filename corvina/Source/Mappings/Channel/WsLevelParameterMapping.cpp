@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
-#include "corvina/Source/Mixer/Views/WsLevelFormatter.h"
+#include "corvina/Source/Mixer/Models/WsLevelFormatter.h"
 
 std::shared_ptr<WsLevelParameterMapping> WsLevelParameterMapping::levelMappingWithChannelParameterIndex(
     const std::shared_ptr<WsAbstractChannel>& channel, int32_t parameterIndex)

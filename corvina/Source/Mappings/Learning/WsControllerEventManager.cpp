@@ -1,6 +1,6 @@
 #include "corvina/Source/Mappings/Learning/WsControllerEventManager.h"
 
-#include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Engine/Scripts/WsMIDIScripts.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Engine/WsMIDILayer.h"

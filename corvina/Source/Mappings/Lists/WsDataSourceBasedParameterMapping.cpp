@@ -1,6 +1,6 @@
 #include "corvina/Source/Mappings/Lists/WsDataSourceBasedParameterMapping.h"
 
-#include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Mappings/MappingEvents.h"
 #include "corvina/Source/Mixer/Models/WsAbstractChannel.h"

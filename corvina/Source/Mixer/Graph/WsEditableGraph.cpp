@@ -4,7 +4,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Mixer/Graph/WsGraphPanelToolTip.h"
 #include "frameworks/Tessel/theme.h"
 #include "platform/model/application/UserSettings.h"

@@ -5,8 +5,8 @@
 #include <algorithm>
 #include <cmath>
 
-#include "corvina/Source/Controllers/WsPreferences.h"
 #include "corvina/Source/Mixer/Graph/GraphPlane.h"
+#include "corvina/Source/Models/WsPreferences.h"
 #include "corvina/Source/UI/Foundation/WsStringAdditions.h"
 #include "platform/base/Folders.h"
 #include "platform/base/Log.h"

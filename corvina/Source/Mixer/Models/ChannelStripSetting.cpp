@@ -2,7 +2,7 @@
 
 #include <QScopedValueRollback>
 
-#include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Mappings/WsParameterMapping.h"
 #include "corvina/Source/Mixer/Models/SettingFiles.h"
 #include "corvina/Source/Mixer/Models/WsAbstractChannel.h"

@@ -2,9 +2,9 @@
 
 #include <QFileInfo>
 
-#include "corvina/Source/Controllers/WsDocument.h"
-#include "corvina/Source/Controllers/WsPreferences.h"
+#include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Mixer/Models/NeighbourSetting.h"
+#include "corvina/Source/Models/WsPreferences.h"
 #include "frameworks/KxDSP/KxDSPDataSources.h"
 #include "pelionpro/core/PlugIns/PnPlugIn.h"
 #include "pelionpro/core/PlugIns/PnPlugInEditor.h"

@@ -6,7 +6,7 @@
 #include <QFileInfo>
 #include <QHash>
 
-#include "corvina/Source/Controllers/WsPreferences.h"
+#include "corvina/Source/Models/WsPreferences.h"
 #include "pelionpro/core/Strips/PnStrip.h"
 
 namespace {

@@ -1,7 +1,7 @@
 // What a channel knows of feedback at its input.
 #include <algorithm>
 
-#include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
 #include "pelionpro/core/Listening/PnFeedback.h"
 

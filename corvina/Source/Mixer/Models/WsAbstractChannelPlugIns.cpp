@@ -4,7 +4,7 @@
 #include <QScopedValueRollback>
 #include <algorithm>
 
-#include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Mixer/Models/ChannelStripSetting.h"
 #include "corvina/Source/Mixer/Models/DfPlugIn.h"
 #include "corvina/Source/Mixer/Models/PlugInMappings.h"

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <array>
 
-#include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Mixer/Models/ChannelParameters.h"
 #include "corvina/Source/Mixer/Models/ChannelStripSetting.h"
 #include "corvina/Source/Mixer/Models/DfPlugIn.h"

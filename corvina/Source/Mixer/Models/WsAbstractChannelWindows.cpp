@@ -1,7 +1,7 @@
 // A channel and the windows of its plug-ins.
 #include <QScopedValueRollback>
 
-#include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Mixer/Models/ChannelStripSetting.h"
 #include "corvina/Source/Mixer/Models/DfPlugIn.h"
 #include "corvina/Source/Mixer/Models/WsAbstractChannel.h"

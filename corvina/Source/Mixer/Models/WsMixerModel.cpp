@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Mixer/Models/ChannelStripSetting.h"
 #include "corvina/Source/Mixer/Models/WsChannelAlias.h"
 #include "corvina/Source/Mixer/Models/WsConcreteChannel.h"

@@ -3,11 +3,11 @@
 #include <QDateTime>
 #include <QDir>
 
-#include "corvina/Source/Controllers/DocumentError.h"
-#include "corvina/Source/Controllers/WsDocument.h"
-#include "corvina/Source/Controllers/WsPreferences.h"
+#include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Mixer/Models/WsMixerModelController.h"
+#include "corvina/Source/Models/DocumentError.h"
+#include "corvina/Source/Models/WsPreferences.h"
 #include "pelionpro/core/Engine/PnRecord.h"
 #include "platform/base/Log.h"
 #include "platform/model/application/UserSettings.h"

@@ -7,7 +7,7 @@
 #include "corvina/Source/Mixer/Models/WsKeyboardLayer.h"
 #include "corvina/Source/Mixer/SplitPoints/KeyPlaces.h"
 #include "corvina/Source/Mixer/SplitPoints/WsSplitPointView.h"
-#include "corvina/Source/UI/Drawing/WsColorSource.h"
+#include "corvina/Source/UI/Foundation/WsColorSource.h"
 #include "frameworks/Tessel/theme.h"
 #include "pelionpro/ui/NoteFormatter.h"
 

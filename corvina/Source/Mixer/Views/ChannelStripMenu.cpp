@@ -4,9 +4,9 @@
 #include <QFileInfo>
 #include <QKeyEvent>
 
-#include "corvina/Source/Controllers/WsPreferences.h"
 #include "corvina/Source/Mixer/Models/SettingFiles.h"
 #include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
+#include "corvina/Source/Models/WsPreferences.h"
 #include "corvina/Source/UI/Foundation/WsStringAdditions.h"
 #include "corvina/Source/UI/Menus/MenuItems.h"
 #include "corvina/Source/UI/Menus/WsRadioMenu.h"

@@ -11,7 +11,7 @@
 #include <algorithm>
 #include <numeric>
 
-#include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Mixer/Commands/CopiedChannels.h"
 #include "corvina/Source/Mixer/Commands/NewChannelConfiguration.h"
 #include "corvina/Source/Mixer/Models/DfPlugIn.h"

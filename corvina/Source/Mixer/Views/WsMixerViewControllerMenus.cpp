@@ -1,7 +1,7 @@
 // The menus of the mixer: where sound comes from and goes to, and what the strips show.
 #include <algorithm>
 
-#include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Engine/WsMIDIPorts.h"
 #include "corvina/Source/Mixer/Models/DfPlugIn.h"
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"

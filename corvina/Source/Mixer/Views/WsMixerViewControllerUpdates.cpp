@@ -2,14 +2,14 @@
 #include <QHash>
 #include <algorithm>
 
-#include "corvina/Source/Controllers/WsDocument.h"
-#include "corvina/Source/Controllers/WsPreferences.h"
+#include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Engine/WsMIDIPorts.h"
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
 #include "corvina/Source/Mixer/Views/Strip/WsChannelStripController.h"
 #include "corvina/Source/Mixer/Views/WsMixerView.h"
 #include "corvina/Source/Mixer/Views/WsMixerViewController.h"
+#include "corvina/Source/Models/WsPreferences.h"
 #include "pelionpro/ui/CPnPluginManager.h"
 #include "pelionpro/ui/CPnPluginWindow.h"
 #include "platform/model/application/UserSettings.h"

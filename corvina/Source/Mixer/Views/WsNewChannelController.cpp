@@ -5,15 +5,15 @@
 #include <algorithm>
 #include <utility>
 
-#include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
-#include "corvina/Source/Controllers/WsPreferences.h"
 #include "corvina/Source/Mixer/Commands/LoadingBar.h"
 #include "corvina/Source/Mixer/Commands/NewChannelConfiguration.h"
 #include "corvina/Source/Mixer/Commands/NewChannelSheet.h"
 #include "corvina/Source/Mixer/Models/WsConcreteChannel.h"
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
 #include "corvina/Source/Mixer/Views/WsMixerViewController.h"
+#include "corvina/Source/Models/WsPreferences.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
 #include "corvina/Source/Patchlist/WsPatchListController.h"
 #include "platform/base/Log.h"

@@ -2,7 +2,7 @@
 
 #include <QApplication>
 
-#include "corvina/Source/Controllers/WsPreferences.h"
+#include "corvina/Source/Models/WsPreferences.h"
 #include "corvina/Source/Patchlist/Browser/WsBrowserFileSystemItem.h"
 #include "platform/model/application/UserSettings.h"
 #include "platform/ui/Alert.h"

@@ -6,13 +6,13 @@
 #include <QInputDialog>
 #include <QMenu>
 
+#include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Controllers/Focus/WsInspectorOwner.h"
-#include "corvina/Source/Controllers/WsDocument.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
-#include "corvina/Source/Controllers/WsPreferences.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Mixer/Models/DfPlugIn.h"
 #include "corvina/Source/Mixer/Views/WsMixerViewController.h"
+#include "corvina/Source/Models/WsPreferences.h"
 #include "corvina/Source/Patchlist/Browser/Targets/WsMappingParentItem.h"
 #include "corvina/Source/Patchlist/Browser/WsBrowserPatchList.h"
 #include "corvina/Source/Patchlist/Browser/WsCSTParentItem.h"

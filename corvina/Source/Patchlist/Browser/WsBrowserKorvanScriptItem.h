@@ -1,7 +1,7 @@
 // A row that opens the folders of scripts. Main thread only.
 #pragma once
 
-#include "corvina/Source/Controllers/WsPreferences.h"
+#include "corvina/Source/Models/WsPreferences.h"
 #include "corvina/Source/Patchlist/Browser/WsBrowserFileSystemItem.h"
 
 class WsBrowserKorvanScriptItem : public WsBrowserItem {

@@ -4,7 +4,7 @@
 #include <QFileInfo>
 #include <QScopedValueRollback>
 
-#include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Patchlist/Browser/WsBrowser.h"
 #include "platform/base/Log.h"
 #include "platform/model/application/UserSettings.h"

@@ -2,8 +2,8 @@
 
 #include <QFileInfo>
 
-#include "corvina/Source/Controllers/WsDocument.h"
-#include "corvina/Source/Controllers/WsPreferences.h"
+#include "corvina/Source/Controllers/Document/WsDocument.h"
+#include "corvina/Source/Models/WsPreferences.h"
 #include "corvina/Source/Patchlist/Browser/SettingFolders.h"
 #include "corvina/Source/Patchlist/Browser/WsBrowserFileSystemItem.h"
 #include "corvina/Source/Patchlist/Browser/WsBrowserMainController.h"

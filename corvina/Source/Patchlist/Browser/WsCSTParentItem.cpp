@@ -2,9 +2,9 @@
 
 #include <QFileInfo>
 
-#include "corvina/Source/Controllers/WsPreferences.h"
 #include "corvina/Source/Mixer/Models/SettingFiles.h"
 #include "corvina/Source/Mixer/Views/WsMixerViewController.h"
+#include "corvina/Source/Models/WsPreferences.h"
 #include "corvina/Source/Patchlist/Browser/SettingFolders.h"
 #include "corvina/Source/Patchlist/Browser/WsBrowser.h"
 #include "corvina/Source/Patchlist/Browser/WsBrowserMainController.h"

@@ -2,9 +2,9 @@
 
 #include <QFileInfo>
 
-#include "corvina/Source/Controllers/WsPreferences.h"
 #include "corvina/Source/Mixer/Models/DfPlugIn.h"
 #include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
+#include "corvina/Source/Models/WsPreferences.h"
 #include "corvina/Source/Patchlist/Browser/SettingFolders.h"
 #include "corvina/Source/Patchlist/Browser/WsBrowser.h"
 #include "corvina/Source/Patchlist/Browser/WsBrowserFileSystemItem.h"

@@ -3,7 +3,7 @@
 #include <QMetaProperty>
 #include <bit>
 
-#include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Engine/WsMIDIPorts.h"
 #include "corvina/Source/Patchlist/Models/WsConcert.h"

@@ -7,12 +7,12 @@
 #include <QPushButton>
 #include <algorithm>
 
+#include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Controllers/Focus/WsTabbedViewObject.h"
-#include "corvina/Source/Controllers/WsDocument.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
-#include "corvina/Source/Controllers/WsPreferences.h"
 #include "corvina/Source/Engine/WsTuningEngine.h"
 #include "corvina/Source/Mixer/Views/WsMIDISourceController.h"
+#include "corvina/Source/Models/WsPreferences.h"
 #include "corvina/Source/Patchlist/Browser/WsBrowser.h"
 #include "corvina/Source/Patchlist/Browser/WsBrowserController.h"
 #include "corvina/Source/Patchlist/WsPatchListController.h"

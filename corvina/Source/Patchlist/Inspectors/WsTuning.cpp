@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "pelionpro/core/Tuning/PnTuning.h"
 #include "platform/base/Log.h"
 

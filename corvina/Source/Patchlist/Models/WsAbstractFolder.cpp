@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Engine/WsFolderEngine.h"
 #include "platform/base/Log.h"
 #include "platform/model/archives/Coder.h"

@@ -3,11 +3,11 @@
 #include <QFileInfo>
 #include <algorithm>
 
-#include "corvina/Source/Controllers/WsDocument.h"
-#include "corvina/Source/Controllers/WsPreferences.h"
+#include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Engine/WsFolderEngine.h"
 #include "corvina/Source/Engine/WsTuningEngine.h"
+#include "corvina/Source/Models/WsPreferences.h"
 #include "corvina/Source/Patchlist/Models/WsConcert.h"
 #include "corvina/Source/Patchlist/Models/WsLayoutProxy.h"
 #include "corvina/Source/Patchlist/Models/WsReversingHierarchicalDictionary.h"

@@ -1,5 +1,5 @@
 // How nodes are written and read.
-#include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Engine/WsFolderEngine.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
 #include "corvina/Source/Patchlist/Models/WsReversingHierarchicalDictionary.h"

@@ -2,7 +2,7 @@
 #include <algorithm>
 #include <numeric>
 
-#include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Mixer/Models/ChannelMappings.h"
 #include "corvina/Source/Mixer/Models/DfPlugIn.h"
@@ -10,7 +10,7 @@
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractFolder.h"
 #include "corvina/Source/Patchlist/Models/WsConcert.h"
-#include "corvina/Source/UI/Drawing/WsColorSource.h"
+#include "corvina/Source/UI/Foundation/WsColorSource.h"
 #include "platform/base/Log.h"
 #include "platform/model/application/UserSettings.h"
 

@@ -2,7 +2,7 @@
 #include <QScopedValueRollback>
 #include <algorithm>
 
-#include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Mappings/WsChannelBasedParameterMapping.h"
 #include "corvina/Source/Mappings/WsHardwareSetup.h"

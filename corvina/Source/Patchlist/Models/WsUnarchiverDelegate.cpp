@@ -1,6 +1,6 @@
 #include "corvina/Source/Patchlist/Models/WsUnarchiverDelegate.h"
 
-#include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
 #include "corvina/Source/Patchlist/Models/WsConcert.h"
 #include "platform/base/Log.h"

@@ -3,8 +3,8 @@
 #include <QDir>
 #include <algorithm>
 
-#include "corvina/Source/Controllers/RecentConcerts.h"
-#include "corvina/Source/Controllers/WsPreferences.h"
+#include "corvina/Source/Controllers/Document/RecentConcerts.h"
+#include "corvina/Source/Models/WsPreferences.h"
 #include "corvina/Source/UI/Foundation/WsStringAdditions.h"
 #include "platform/base/Folders.h"
 #include "platform/model/application/UserSettings.h"

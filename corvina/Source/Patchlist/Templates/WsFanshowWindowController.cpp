@@ -11,7 +11,7 @@
 #include <QTimer>
 #include <QToolButton>
 
-#include "corvina/Source/Controllers/WsPreferences.h"
+#include "corvina/Source/Models/WsPreferences.h"
 #include "corvina/Source/Patchlist/Templates/WsFanshowTableView.h"
 #include "corvina/Source/Patchlist/Templates/WsFanshowTemplateCatalog.h"
 #include "corvina/Source/Patchlist/Templates/WsImageBrowserSubtitleView.h"

@@ -4,7 +4,7 @@
 #include <QDir>
 #include <QUuid>
 
-#include "corvina/Source/Controllers/WsPreferences.h"
+#include "corvina/Source/Models/WsPreferences.h"
 #include "platform/base/Folders.h"
 #include "platform/base/Log.h"
 #include "platform/base/ReplaceFile.h"

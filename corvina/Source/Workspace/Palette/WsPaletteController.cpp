@@ -9,11 +9,11 @@
 #include <QVBoxLayout>
 #include <algorithm>
 
+#include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Controllers/Focus/WsPaneTabView.h"
 #include "corvina/Source/Controllers/Window/DamagedFiles.h"
-#include "corvina/Source/Controllers/WsDocument.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
-#include "corvina/Source/Controllers/WsPreferences.h"
+#include "corvina/Source/Models/WsPreferences.h"
 #include "corvina/Source/UI/Views/SegmentedProjectHeader.h"
 #include "corvina/Source/UI/Views/WsIconPicker.h"
 #include "corvina/Source/Workspace/Controls/Base/WsPluginFactory.h"

@@ -4,7 +4,7 @@
 #include <QMimeData>
 #include <QPainter>
 
-#include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/UI/Drawing/WsThemeColor.h"
 #include "corvina/Source/Workspace/Palette/StagePasteboard.h"
 #include "corvina/Source/Workspace/Palette/WsPaletteCollectionView.h"

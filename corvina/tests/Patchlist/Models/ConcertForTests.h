@@ -3,7 +3,7 @@
 
 #include <gtest/gtest.h>
 
-#include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Mappings/WsChannelBasedParameterMapping.h"
 #include "corvina/Source/Mappings/WsParameterMapping.h"

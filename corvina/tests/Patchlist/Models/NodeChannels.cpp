@@ -1,4 +1,4 @@
-#include "corvina/Source/UI/Drawing/WsColorSource.h"
+#include "corvina/Source/UI/Foundation/WsColorSource.h"
 #include "corvina/tests/Patchlist/Models/ConcertForTests.h"
 #include "platform/base/Log.h"
 #include "platform/model/application/UserSettings.h"

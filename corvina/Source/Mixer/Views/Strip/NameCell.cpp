@@ -4,7 +4,7 @@
 #include <utility>
 
 #include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
-#include "corvina/Source/UI/Drawing/WsColorSource.h"
+#include "corvina/Source/UI/Foundation/WsColorSource.h"
 #include "frameworks/Tessel/theme.h"
 
 void NameCell::show(const Content& content)

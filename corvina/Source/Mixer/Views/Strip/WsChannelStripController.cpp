@@ -2,13 +2,13 @@
 
 #include <QFileInfo>
 
-#include "corvina/Source/Controllers/WsDocument.h"
-#include "corvina/Source/Controllers/WsPreferences.h"
+#include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Engine/WsMIDIPorts.h"
 #include "corvina/Source/Mixer/Models/DfPlugIn.h"
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
 #include "corvina/Source/Mixer/Views/WsMIDISourceController.h"
 #include "corvina/Source/Mixer/Views/WsMixerViewController.h"
+#include "corvina/Source/Models/WsPreferences.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractFolder.h"
 #include "pelionpro/core/Strips/PnEvent.h"
 

@@ -4,7 +4,7 @@
 #include <algorithm>
 #include <utility>
 
-#include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Engine/WsCorvinaController.h"
 #include "corvina/Source/Engine/WsMIDIPorts.h"
 #include "corvina/Source/Mappings/Channel/WsBaseplateParameterMapping.h"

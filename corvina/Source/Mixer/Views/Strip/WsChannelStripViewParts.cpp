@@ -2,6 +2,8 @@
 #include <QPainter>
 
 #include "corvina/Source/Mixer/Models/DfPlugIn.h"
+#include "corvina/Source/Mixer/Models/WsPanFormatter.h"
+#include "corvina/Source/Mixer/Models/WsVolumeFormatter.h"
 #include "corvina/Source/Mixer/Views/Strip/DrawnCell.h"
 #include "corvina/Source/Mixer/Views/Strip/NameCell.h"
 #include "corvina/Source/Mixer/Views/Strip/WsChannelStripEditor.h"
@@ -11,8 +13,6 @@
 #include "corvina/Source/Mixer/Views/Strip/WsEQThumbnailCell.h"
 #include "corvina/Source/Mixer/Views/Strip/WsLevelIndicatorCell.h"
 #include "corvina/Source/Mixer/Views/Strip/WsMixerPopUpButtonCell.h"
-#include "corvina/Source/Mixer/Views/WsPanFormatter.h"
-#include "corvina/Source/Mixer/Views/WsVolumeFormatter.h"
 #include "corvina/Source/UI/Drawing/WsImageDrawing.h"
 #include "corvina/Source/UI/Menus/WsRadioMenu.h"
 #include "frameworks/Tessel/theme.h"

@@ -1,5 +1,6 @@
 // How a channel strip follows its channel. Each operation redraws no more than what it changes.
 #include "corvina/Source/Mixer/Models/DfPlugIn.h"
+#include "corvina/Source/Mixer/Models/WsVolumeFormatter.h"
 #include "corvina/Source/Mixer/Views/Strip/DrawnCell.h"
 #include "corvina/Source/Mixer/Views/Strip/NameCell.h"
 #include "corvina/Source/Mixer/Views/Strip/WsChannelStripEditor.h"
@@ -9,7 +10,6 @@
 #include "corvina/Source/Mixer/Views/Strip/WsEQThumbnailCell.h"
 #include "corvina/Source/Mixer/Views/Strip/WsLevelIndicatorCell.h"
 #include "corvina/Source/Mixer/Views/Strip/WsMixerPopUpButtonCell.h"
-#include "corvina/Source/Mixer/Views/WsVolumeFormatter.h"
 #include "pelionpro/core/Strips/PnEvent.h"
 
 using namespace ChannelStripVisible;

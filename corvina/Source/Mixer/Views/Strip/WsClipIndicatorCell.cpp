@@ -3,7 +3,7 @@
 #include <QPainter>
 
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
-#include "corvina/Source/Mixer/Views/WsLevelFormatter.h"
+#include "corvina/Source/Mixer/Models/WsLevelFormatter.h"
 #include "frameworks/Tessel/theme.h"
 #include "platform/model/observing/NotificationCenter.h"
 

@@ -5,7 +5,7 @@
 #include <cmath>
 #include <utility>
 
-#include "corvina/Source/Mixer/Views/WsLevelFormatter.h"
+#include "corvina/Source/Mixer/Models/WsLevelFormatter.h"
 
 namespace {
 

@@ -2,11 +2,11 @@
 
 #include <map>
 
-#include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
-#include "corvina/Source/Controllers/WsPreferences.h"
 #include "corvina/Source/Mixer/Models/DfPlugIn.h"
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
+#include "corvina/Source/Models/WsPreferences.h"
 #include "corvina/Source/Patchlist/Browser/Targets/MIDITargets.h"
 #include "corvina/Source/Patchlist/Browser/Targets/TargetTags.h"
 #include "corvina/Source/Patchlist/Browser/WsBrowser.h"

@@ -1,6 +1,6 @@
 #include "corvina/Source/Patchlist/Browser/Targets/MIDITargets.h"
 
-#include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Engine/WsMIDINames.h"
 #include "corvina/Source/Patchlist/Browser/Targets/TargetTags.h"
 #include "corvina/Source/Patchlist/Browser/WsBrowserMainController.h"

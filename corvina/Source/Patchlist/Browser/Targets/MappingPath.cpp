@@ -1,7 +1,7 @@
 // The way to the target of a mapping.
 #include <QFileInfo>
 
-#include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Mappings/Actions/WsActionParameterMapping.h"
 #include "corvina/Source/Mappings/Channel/WsPlugInParameterMapping.h"
 #include "corvina/Source/Mappings/WsKeyboardParameterMapping.h"

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Mappings/Actions/WsActionParameterMapping.h"
 #include "corvina/Source/Mappings/Channel/WsBaseplateParameterMapping.h"
 #include "corvina/Source/Mappings/Channel/WsBypassParameterMapping.h"

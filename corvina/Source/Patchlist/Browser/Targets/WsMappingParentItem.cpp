@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "corvina/Source/Mappings/WsMapping.h"
 #include "corvina/Source/Patchlist/Browser/Targets/ActionTargets.h"

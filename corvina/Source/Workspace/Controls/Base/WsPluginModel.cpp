@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "corvina/Source/Patchlist/Models/WsLayoutProxy.h"
 #include "corvina/Source/Patchlist/Models/WsReversingHierarchicalDictionary.h"

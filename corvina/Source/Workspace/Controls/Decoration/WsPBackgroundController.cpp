@@ -3,7 +3,7 @@
 #include <QFileInfo>
 #include <QPointer>
 
-#include "corvina/Source/Controllers/WsPreferences.h"
+#include "corvina/Source/Models/WsPreferences.h"
 #include "corvina/Source/UI/Views/WsIconPicker.h"
 #include "corvina/Source/Workspace/Controls/Decoration/PictureFiles.h"
 #include "corvina/Source/Workspace/Controls/Decoration/PictureRows.h"

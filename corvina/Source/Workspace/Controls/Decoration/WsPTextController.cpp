@@ -3,7 +3,7 @@
 #include <QFontDialog>
 #include <QPushButton>
 
-#include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Workspace/Controls/Decoration/TextDefaults.h"
 #include "corvina/Source/Workspace/Controls/Decoration/WsMonoFontTextView.h"
 #include "corvina/Source/Workspace/Controls/Decoration/WsPTextPlugin.h"

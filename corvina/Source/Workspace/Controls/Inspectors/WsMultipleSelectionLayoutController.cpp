@@ -3,10 +3,10 @@
 #include <QHash>
 #include <algorithm>
 
-#include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Engine/WsMIDIPorts.h"
 #include "corvina/Source/Mappings/WsHardwareSetup.h"
-#include "corvina/Source/UI/Drawing/WsColorSource.h"
+#include "corvina/Source/UI/Foundation/WsColorSource.h"
 #include "corvina/Source/UI/Menus/WsColorPopUp.h"
 #include "corvina/Source/Workspace/Controls/Base/WsPluginObjectKeys.h"
 #include "corvina/Source/Workspace/Controls/Decoration/WsPBackgroundController.h"

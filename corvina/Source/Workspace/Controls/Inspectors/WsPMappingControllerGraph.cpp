@@ -2,7 +2,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Mixer/Graph/WsGraphPanelController.h"
 #include "corvina/Source/Workspace/Controls/Inspectors/RelationGraph.h"

@@ -1,6 +1,6 @@
 #include "corvina/Source/Workspace/Controls/Keyboard/WsPKBPlugin.h"
 
-#include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Engine/WsNodeEngine.h"
 #include "corvina/Source/Workspace/Controls/Keyboard/WsPKBController.h"

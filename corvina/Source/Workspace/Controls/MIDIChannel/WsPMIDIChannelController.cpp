@@ -1,6 +1,6 @@
 #include "corvina/Source/Workspace/Controls/MIDIChannel/WsPMIDIChannelController.h"
 
-#include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Engine/WsMIDIPorts.h"
 #include "corvina/Source/Mappings/WsHardwareSetup.h"

@@ -4,7 +4,7 @@
 #include <QHeaderView>
 #include <QScopedValueRollback>
 
-#include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "corvina/Source/Mappings/Channel/WsAbstractChannelParameterMapping.h"
 #include "corvina/Source/Patchlist/Browser/Targets/WsMappingParentItem.h"

@@ -1,6 +1,6 @@
 #include "corvina/Source/Workspace/Controls/Mixer/WsPMSDrumPadController.h"
 
-#include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Mappings/WsPassThroughParameterMapping.h"
 #include "corvina/Source/Patchlist/Models/WsLayoutProxy.h"

@@ -5,7 +5,7 @@
 #include "corvina/Source/Mixer/Graph/WsGraphOpenButton.h"
 #include "corvina/Source/Mixer/Graph/WsGraphPanelController.h"
 #include "corvina/Source/Patchlist/Browser/WsBrowser.h"
-#include "corvina/Source/UI/Drawing/WsColorSource.h"
+#include "corvina/Source/UI/Foundation/WsColorSource.h"
 #include "corvina/Source/UI/Menus/WsColorPopUp.h"
 #include "corvina/Source/Workspace/Controls/Inspectors/LearnRow.h"
 #include "corvina/Source/Workspace/Controls/Inspectors/MappingValueField.h"

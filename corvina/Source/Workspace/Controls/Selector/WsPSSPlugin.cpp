@@ -1,6 +1,6 @@
 #include "corvina/Source/Workspace/Controls/Selector/WsPSSPlugin.h"
 
-#include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Mappings/Lists/WsConcertListMapping.h"
 #include "corvina/Source/Patchlist/Models/WsLayoutProxy.h"

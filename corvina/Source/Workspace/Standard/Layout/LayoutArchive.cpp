@@ -3,7 +3,7 @@
 #include <QCoreApplication>
 #include <cmath>
 
-#include "corvina/Source/Controllers/FileVersion.h"
+#include "corvina/Source/Controllers/Document/FileVersion.h"
 #include "corvina/Source/Engine/WsLayoutProxyEngine.h"
 #include "corvina/Source/Mappings/WsHardwareSetup.h"
 #include "corvina/Source/Mappings/WsMapping.h"

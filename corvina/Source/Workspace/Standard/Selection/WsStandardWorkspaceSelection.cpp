@@ -1,7 +1,7 @@
 // Which screen controls are selected: the key elements.
 #include <algorithm>
 
-#include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Mappings/Learning/WsControllerEventManager.h"
 #include "corvina/Source/Workspace/Controls/MIDIChannel/WsPMIDIChannel.h"
 #include "corvina/Source/Workspace/Standard/Window/WsStandardWorkspaceController.h"

@@ -5,7 +5,7 @@
 #include <QScrollBar>
 #include <QWheelEvent>
 
-#include "corvina/Source/Controllers/WsPreferences.h"
+#include "corvina/Source/Models/WsPreferences.h"
 #include "corvina/Source/UI/Drawing/WsThemeColor.h"
 #include "corvina/Source/UI/Views/WsInstantZoomificationButton.h"
 #include "corvina/Source/Workspace/Standard/Window/WsPerformanceView.h"

@@ -9,7 +9,7 @@
 #include <QPainter>
 #include <algorithm>
 
-#include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
 #include "corvina/Source/Workspace/Controls/Base/WsPluginFactory.h"

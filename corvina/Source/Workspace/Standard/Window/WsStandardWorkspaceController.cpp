@@ -5,7 +5,7 @@
 #include <QPointer>
 #include <QScreen>
 
-#include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "corvina/Source/Mappings/WsHardwareSetup.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractNode.h"

@@ -11,7 +11,7 @@
 
 #include "corvina/Source/Controllers/Focus/WsInspectorOwner.h"
 #include "corvina/Source/Controllers/Focus/WsTabDelegate.h"
-#include "corvina/Source/Controllers/WsWindowMode.h"
+#include "corvina/Source/Models/WsWindowMode.h"
 #include "corvina/Source/Workspace/Standard/Window/WsTrackingRects.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsWorkspaceManager.h"
 #include "platform/model/observing/Observation.h"

@@ -2,9 +2,9 @@
 #include <QLabel>
 #include <algorithm>
 
+#include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Controllers/Focus/WsFocusController.h"
 #include "corvina/Source/Controllers/Focus/WsPaneTabView.h"
-#include "corvina/Source/Controllers/WsDocument.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "corvina/Source/Mappings/Learning/WsControllerEventManager.h"
 #include "corvina/Source/Mappings/WsParameterMapping.h"

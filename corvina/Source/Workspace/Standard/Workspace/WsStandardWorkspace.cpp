@@ -5,8 +5,8 @@
 #include <algorithm>
 #include <shared_mutex>
 
+#include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Controllers/WsAppDelegate.h"
-#include "corvina/Source/Controllers/WsDocument.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "corvina/Source/Workspace/Controls/Base/WsPluginFactory.h"
 #include "corvina/Source/Workspace/Standard/Render/GL/WsGLDeallocHelper.h"

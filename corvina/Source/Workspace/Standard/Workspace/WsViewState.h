@@ -7,7 +7,7 @@
 #include <QSizeF>
 #include <atomic>
 
-#include "corvina/Source/Controllers/WsWindowMode.h"
+#include "corvina/Source/Models/WsWindowMode.h"
 #include "platform/model/values/Object.h"
 
 class WsViewState : public Object {

@@ -1,6 +1,6 @@
 #include "corvina/Source/Workspace/Standard/Workspace/WsWorkspaceManager.h"
 
-#include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Engine/WsLayoutProxyEngine.h"
 #include "corvina/Source/Engine/WsMIDILayer.h"

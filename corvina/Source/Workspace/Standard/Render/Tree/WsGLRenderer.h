@@ -5,7 +5,7 @@
 #include <set>
 #include <unordered_map>
 
-#include "corvina/Source/Controllers/WsWindowMode.h"
+#include "corvina/Source/Models/WsWindowMode.h"
 #include "corvina/Source/Workspace/Standard/Render/Geometry/glColor.h"
 #include "corvina/Source/Workspace/Standard/Render/Tree/WsRenderShaders.h"
 #include "corvina/Source/Workspace/Standard/Render/Tree/WsRenderTree.h"

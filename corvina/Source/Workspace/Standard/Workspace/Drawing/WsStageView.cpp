@@ -3,7 +3,7 @@
 #include <QPainter>
 #include <QWindow>
 
-#include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Workspace/Standard/Render/GL/WsGLPixelFormat.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsStandardWorkspace.h"
 #include "platform/base/Log.h"

@@ -1,4 +1,4 @@
-#include "corvina/Source/Controllers/WsDocumentController.h"
+#include "corvina/Source/Controllers/Document/WsDocumentController.h"
 
 #include <QApplication>
 #include <QDir>
@@ -8,12 +8,12 @@
 #include <algorithm>
 #include <utility>
 
-#include "corvina/Source/Controllers/ConcertPackage.h"
+#include "corvina/Source/Controllers/Document/ConcertPackage.h"
+#include "corvina/Source/Controllers/Document/RecentConcerts.h"
+#include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Controllers/Help/WsSplashPanel.h"
-#include "corvina/Source/Controllers/RecentConcerts.h"
-#include "corvina/Source/Controllers/WsDocument.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
-#include "corvina/Source/Controllers/WsPreferences.h"
+#include "corvina/Source/Models/WsPreferences.h"
 #include "corvina/Source/Patchlist/Templates/WsFanshowTemplateCatalog.h"
 #include "corvina/Source/Patchlist/Templates/WsFanshowWindowController.h"
 #include "platform/ui/Commands.h"

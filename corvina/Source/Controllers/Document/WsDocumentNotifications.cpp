@@ -1,7 +1,7 @@
 // What the document hears while the concert runs: from the engine framework, and from the rest of the program.
 #include <QTimer>
 
-#include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Controllers/WsLoadInfo.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "corvina/Source/Engine/Scripts/WsMIDIScripts.h"

@@ -1,4 +1,4 @@
-#include "corvina/Source/Controllers/FileVersion.h"
+#include "corvina/Source/Controllers/Document/FileVersion.h"
 
 FileFate openFileVersion(int version, int currentVersion, int lastVersion)
 {

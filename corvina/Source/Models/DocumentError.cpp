@@ -1,4 +1,4 @@
-#include "corvina/Source/Controllers/DocumentError.h"
+#include "corvina/Source/Models/DocumentError.h"
 
 #include <QCoreApplication>
 

@@ -8,9 +8,9 @@
 #include <optional>
 #include <unordered_map>
 
-#include "corvina/Source/Controllers/AutosavedConcerts.h"
-#include "corvina/Source/Controllers/DocumentError.h"
-#include "corvina/Source/Models/PelionInterface/StripObjectType.h"
+#include "corvina/Source/Controllers/Document/AutosavedConcerts.h"
+#include "corvina/Source/Controllers/Document/StripObjectType.h"
+#include "corvina/Source/Models/DocumentError.h"
 #include "pelionpro/core/PnTypes.h"
 #include "platform/base/NotificationName.h"
 #include "platform/model/application/DelayedCalls.h"
@@ -227,7 +227,7 @@ public:
     QVariant docValueForKey(const QString& key) const { return m_windowProperties.value(key); }
     void setDocValueForKey(const QVariant& value, const QString& key);
 
-    // ---- The concert's project in the engine framework: Models/PelionInterface -------------------------------------
+    // ---- The concert's project in the engine framework: DfPelion*.cpp -----------------------------------------------
     //
     // Without an open project these do nothing, and answer none, 0 or false.
 

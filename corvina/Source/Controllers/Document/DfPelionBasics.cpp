@@ -2,7 +2,7 @@
 #include <algorithm>
 #include <array>
 
-#include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Engine/WsMIDILayer.h"
 #include "pelionpro/core/Audition/PnAudition.h"
 #include "pelionpro/core/Engine/PnAudio.h"

@@ -1,8 +1,8 @@
-#include "corvina/Source/Controllers/RecentConcerts.h"
+#include "corvina/Source/Controllers/Document/RecentConcerts.h"
 
 #include <QFileInfo>
 
-#include "corvina/Source/Controllers/WsPreferences.h"
+#include "corvina/Source/Models/WsPreferences.h"
 #include "platform/model/application/UserSettings.h"
 
 namespace {

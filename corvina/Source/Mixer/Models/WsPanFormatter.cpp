@@ -1,4 +1,4 @@
-#include "corvina/Source/Mixer/Views/WsPanFormatter.h"
+#include "corvina/Source/Mixer/Models/WsPanFormatter.h"
 
 #include <algorithm>
 

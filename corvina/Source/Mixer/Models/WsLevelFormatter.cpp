@@ -1,4 +1,4 @@
-#include "corvina/Source/Mixer/Views/WsLevelFormatter.h"
+#include "corvina/Source/Mixer/Models/WsLevelFormatter.h"
 
 #include <cmath>
 

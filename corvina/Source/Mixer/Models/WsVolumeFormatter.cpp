@@ -1,4 +1,4 @@
-#include "corvina/Source/Mixer/Views/WsVolumeFormatter.h"
+#include "corvina/Source/Mixer/Models/WsVolumeFormatter.h"
 
 #include "pelionpro/core/Strips/PnEvent.h"
 

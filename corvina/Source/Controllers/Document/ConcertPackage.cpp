@@ -1,11 +1,11 @@
-#include "corvina/Source/Controllers/ConcertPackage.h"
+#include "corvina/Source/Controllers/Document/ConcertPackage.h"
 
 #include <QCoreApplication>
 #include <QDir>
 #include <QStandardPaths>
 #include <algorithm>
 
-#include "corvina/Source/Controllers/WsPreferences.h"
+#include "corvina/Source/Models/WsPreferences.h"
 #include "frameworks/KxCore/core/Compression.h"
 #include "platform/model/archives/Coder.h"
 #include "platform/model/files/FileWrapper.h"

@@ -1,5 +1,5 @@
 // The transport of the concert's project.
-#include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "pelionpro/core/Time/PnTransport.h"
 #include "platform/base/Log.h"

@@ -4,7 +4,7 @@
 #include <QImageReader>
 #include <algorithm>
 
-#include "corvina/Source/Controllers/WsPreferences.h"
+#include "corvina/Source/Models/WsPreferences.h"
 #include "corvina/Source/UI/Foundation/WsStringAdditions.h"
 
 namespace {

@@ -1,9 +1,9 @@
-#include "corvina/Source/Mappings/Learning/DeviceAssignment.h"
+#include "corvina/Source/Workspace/Standard/Layout/DeviceAssignment.h"
 
 #include <QHash>
 #include <algorithm>
 
-#include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Engine/WsMIDILayer.h"
 #include "corvina/Source/Engine/WsMIDIPorts.h"
 #include "corvina/Source/Mappings/WsHardwareSetup.h"

@@ -11,7 +11,7 @@
 #include <memory>
 #include <vector>
 
-#include "corvina/Source/Controllers/DocumentError.h"
+#include "corvina/Source/Models/DocumentError.h"
 #include "platform/model/application/DelayedCalls.h"
 
 class WsDocument;

@@ -3,11 +3,11 @@
 #include <QStandardPaths>
 #include <algorithm>
 
-#include "corvina/Source/Controllers/ConcertPackage.h"
-#include "corvina/Source/Controllers/RecentConcerts.h"
-#include "corvina/Source/Controllers/WsDocument.h"
-#include "corvina/Source/Controllers/WsDocumentController.h"
-#include "corvina/Source/Controllers/WsPreferences.h"
+#include "corvina/Source/Controllers/Document/ConcertPackage.h"
+#include "corvina/Source/Controllers/Document/RecentConcerts.h"
+#include "corvina/Source/Controllers/Document/WsDocument.h"
+#include "corvina/Source/Controllers/Document/WsDocumentController.h"
+#include "corvina/Source/Models/WsPreferences.h"
 #include "frameworks/KxCore/ui/ProgressBarManager.h"
 #include "kxfiles/Source/CFileUtilDesktop.h"
 #include "kxfiles/Source/FileStatus.h"

@@ -1,4 +1,4 @@
-#include "corvina/Source/UI/Drawing/WsColorSource.h"
+#include "corvina/Source/UI/Foundation/WsColorSource.h"
 
 #include <QMenu>
 #include <QPainter>
@@ -7,7 +7,7 @@
 #include <algorithm>
 #include <array>
 
-#include "corvina/Source/Controllers/WsPreferences.h"
+#include "corvina/Source/Models/WsPreferences.h"
 #include "corvina/Source/UI/Drawing/WsBoxStyles.h"
 #include "corvina/Source/UI/Menus/MenuItems.h"
 #include "platform/base/Log.h"

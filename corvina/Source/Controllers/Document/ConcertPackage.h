@@ -20,8 +20,8 @@
 #include <QString>
 #include <optional>
 
-#include "corvina/Source/Controllers/DocumentError.h"
-#include "corvina/Source/Controllers/FileVersion.h"
+#include "corvina/Source/Controllers/Document/FileVersion.h"
+#include "corvina/Source/Models/DocumentError.h"
 #include "platform/ui/FilePanels.h"
 
 class FileWrapper;

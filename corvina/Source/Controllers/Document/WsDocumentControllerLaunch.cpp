@@ -7,12 +7,12 @@
 #include <QScopedValueRollback>
 #include <algorithm>
 
-#include "corvina/Source/Controllers/AutosavedConcerts.h"
+#include "corvina/Source/Controllers/Document/AutosavedConcerts.h"
+#include "corvina/Source/Controllers/Document/RecentConcerts.h"
+#include "corvina/Source/Controllers/Document/WsDocument.h"
+#include "corvina/Source/Controllers/Document/WsDocumentController.h"
 #include "corvina/Source/Controllers/Help/WsSplashPanel.h"
-#include "corvina/Source/Controllers/RecentConcerts.h"
 #include "corvina/Source/Controllers/WsApplication.h"
-#include "corvina/Source/Controllers/WsDocument.h"
-#include "corvina/Source/Controllers/WsDocumentController.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "corvina/Source/Patchlist/Templates/WsFanshowWindowController.h"
 #include "platform/model/application/UserSettings.h"

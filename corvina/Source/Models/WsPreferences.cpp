@@ -1,4 +1,4 @@
-#include "corvina/Source/Controllers/WsPreferences.h"
+#include "corvina/Source/Models/WsPreferences.h"
 
 #include <QCoreApplication>
 #include <QDir>
@@ -8,9 +8,9 @@
 #include <algorithm>
 #include <bit>
 
+#include "corvina/Source/Controllers/Document/WsDocument.h"
+#include "corvina/Source/Controllers/Document/WsDocumentController.h"
 #include "corvina/Source/Controllers/WsApplication.h"
-#include "corvina/Source/Controllers/WsDocument.h"
-#include "corvina/Source/Controllers/WsDocumentController.h"
 #include "corvina/Source/UI/Foundation/WsStringAdditions.h"
 #include "frameworks/KxCore/core/JxHardwareUtilities.h"
 #include "platform/base/Folders.h"

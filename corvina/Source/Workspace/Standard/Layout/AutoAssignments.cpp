@@ -3,15 +3,15 @@
 #include <QPointer>
 #include <algorithm>
 
+#include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Controllers/WsApplication.h"
-#include "corvina/Source/Controllers/WsDocument.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "corvina/Source/Engine/Scripts/WsMIDIScripts.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
-#include "corvina/Source/Mappings/Learning/DeviceAssignment.h"
 #include "corvina/Source/Mappings/WsHardwareSetup.h"
 #include "corvina/Source/Workspace/Controls/Base/WsPluginObjectKeys.h"
 #include "corvina/Source/Workspace/Standard/Layout/ControlPairing.h"
+#include "corvina/Source/Workspace/Standard/Layout/DeviceAssignment.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsStandardWorkspace.h"
 #include "platform/model/application/UserSettings.h"
 #include "platform/model/undo/UndoManager.h"

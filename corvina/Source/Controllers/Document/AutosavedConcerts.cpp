@@ -1,4 +1,4 @@
-#include "corvina/Source/Controllers/AutosavedConcerts.h"
+#include "corvina/Source/Controllers/Document/AutosavedConcerts.h"
 
 #include <QDir>
 #include <QFile>
@@ -6,10 +6,10 @@
 #include <mutex>
 #include <utility>
 
-#include "corvina/Source/Controllers/ConcertPackage.h"
+#include "corvina/Source/Controllers/Document/ConcertPackage.h"
+#include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Controllers/EndOfSession.h"
-#include "corvina/Source/Controllers/WsDocument.h"
-#include "corvina/Source/Controllers/WsPreferences.h"
+#include "corvina/Source/Models/WsPreferences.h"
 #include "platform/base/Log.h"
 #include "platform/model/archives/PropertyList.h"
 #include "platform/model/files/FileWrapper.h"

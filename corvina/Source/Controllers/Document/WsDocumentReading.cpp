@@ -2,11 +2,11 @@
 // the concert that is played has to stop.
 #include <QFileInfo>
 
-#include "corvina/Source/Controllers/ConcertPackage.h"
+#include "corvina/Source/Controllers/Document/ConcertPackage.h"
+#include "corvina/Source/Controllers/Document/WsDocument.h"
+#include "corvina/Source/Controllers/Document/WsDocumentController.h"
 #include "corvina/Source/Controllers/Scripts/KorvanScript.h"
 #include "corvina/Source/Controllers/WsAppDelegate.h"
-#include "corvina/Source/Controllers/WsDocument.h"
-#include "corvina/Source/Controllers/WsDocumentController.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Engine/WsMIDILayer.h"
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
