@@ -60,6 +60,24 @@ int rowOf(const QComboBox& box, const QVariant& value)
     return -1;
 }
 
+// QFormLayout (6.4) keeps the old place of a hidden row and gives the size 0 to the row that stands there now. A row
+// that is put in anew has no place until it is shown.
+void setRowVisible(QFormLayout& layout, QWidget* field, bool isVisible)
+{
+    if (!isVisible && layout.isRowVisible(field)) {
+        int row = 0;
+        QFormLayout::ItemRole role {};
+        layout.getWidgetPosition(field, &row, &role);
+        const auto taken = layout.takeRow(row);
+        const std::unique_ptr<QLayoutItem> labelItem(taken.labelItem), fieldItem(taken.fieldItem);
+        if (role == QFormLayout::SpanningRole)
+            layout.insertRow(row, field);
+        else
+            layout.insertRow(row, labelItem ? labelItem->widget() : nullptr, field);
+    }
+    layout.setRowVisible(field, isVisible);
+}
+
 }  // namespace
 
 FormRow& FormRow::enabled(const QString& key)
@@ -312,11 +330,11 @@ void Form::updateRows()
         return m_object && row->m_isShown && m_object->hasKey(row->m_key);
     };
     for (const auto& row : m_rows)
-        m_layout->setRowVisible(row->m_field, isVisible(row));
+        setRowVisible(*m_layout, row->m_field, isVisible(row));
     auto end = m_rows.end();
     for (const auto& section : m_sections | std::views::reverse) {
         const auto begin = m_rows.begin() + ptrdiff_t(section.firstRow);
-        m_layout->setRowVisible(section.title, std::any_of(begin, end, isVisible));
+        setRowVisible(*m_layout, section.title, std::any_of(begin, end, isVisible));
         end = begin;
     }
 }

@@ -278,6 +278,31 @@ TEST_F(Forms, DropRowsAndTitlesThatTheObjectHasNoUseFor)
     EXPECT_FALSE(isShown("Channel"));
 }
 
+TEST_F(Forms, GiveRowsThatTakeTurnsTheirFullHeight)
+{
+    QList<QWidget*> menus, numbers;
+    for (int i = 0; i < 2; ++i)
+        menus.append(form.popUp("Menu:", "device", "devices").shown("muted").field());
+    for (int i = 0; i < 2; ++i)
+        numbers.append(form.number("Number:", "pan").shown("locked").field());
+    form.resize(300, 500);
+    edit({piano});
+    const auto choose = [&](bool showsMenus, bool showsNumbers) {
+        piano->setValueForKey(showsMenus, "muted");
+        piano->setValueForKey(showsNumbers, "locked");
+        settle();
+    };
+    // Twice each way, with and without a step at which neither is shown.
+    for (const auto& [showsMenus, showsNumbers] : {std::pair {false, true}, {true, false}, {false, false},
+             {false, true}, {false, false}, {true, false}, {false, true}, {true, false}}) {
+        choose(showsMenus, showsNumbers);
+        for (const auto* field : showsMenus ? menus : showsNumbers ? numbers : QList<QWidget*>()) {
+            EXPECT_TRUE(field->isVisible());
+            EXPECT_GE(field->height(), field->minimumSizeHint().height());
+        }
+    }
+}
+
 TEST_F(Forms, ShowLongTextsWholeInNarrowPanes)
 {
     const auto* box = field<QCheckBox>(form.checkBox("Silence all that sounds before it", "muted"));
