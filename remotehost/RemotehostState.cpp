@@ -6,7 +6,7 @@
 #include "platform/base/Clock.h"
 
 using namespace remotehost;
-using namespace audiounit;
+using namespace lv2;
 
 namespace {
 

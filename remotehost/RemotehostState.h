@@ -37,12 +37,12 @@ private:
     bool isOpen() const { return m_isBundleOpen || m_plugIn; }
 
     remotehost::Page& m_page;
-    audiounit::PlugInWorld& m_world;
+    lv2::PlugInWorld& m_world;
 
     bool m_isBundleOpen = false;
-    std::optional<audiounit::PlugIn> m_plugIn;
-    audiounit::Instance::Controls m_controls;
-    std::unique_ptr<audiounit::Instance> m_instance;
+    std::optional<lv2::PlugIn> m_plugIn;
+    lv2::Instance::Controls m_controls;
+    std::unique_ptr<lv2::Instance> m_instance;
 
     Bytes m_reply;
     size_t m_numRead = 0;

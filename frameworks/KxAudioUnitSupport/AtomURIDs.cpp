@@ -7,7 +7,7 @@
 
 #include "frameworks/KxAudioUnitSupport/UriMap.h"
 
-namespace audiounit {
+namespace lv2 {
 
 namespace {
 
@@ -104,4 +104,4 @@ bool replaceURIDs(
     return Replacer(now, replace).body(type, body);
 }
 
-}  // namespace audiounit
+}  // namespace lv2

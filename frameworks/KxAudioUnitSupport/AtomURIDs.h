@@ -5,7 +5,7 @@
 #include <functional>
 #include <span>
 
-namespace audiounit {
+namespace lv2 {
 
 enum class NumbersAre : uint8_t { Ours, Stored };
 
@@ -15,4 +15,4 @@ enum class NumbersAre : uint8_t { Ours, Stored };
 bool replaceURIDs(uint32_t type, std::span<uint8_t> body, NumbersAre now,
     const std::function<uint32_t(uint32_t)>& replace);
 
-}  // namespace audiounit
+}  // namespace lv2

@@ -24,7 +24,7 @@
 #include "frameworks/KxAudioUnitSupport/Worker.h"
 #include "platform/base/MovedFiles.h"
 
-namespace audiounit {
+namespace lv2 {
 
 namespace {
 
@@ -701,4 +701,4 @@ void Instance::restoreDefaultState()
         restorePreset({m_about.uri, m_about.uri, {}, {}});
 }
 
-}  // namespace audiounit
+}  // namespace lv2

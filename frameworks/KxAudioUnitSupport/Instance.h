@@ -27,7 +27,7 @@
 
 struct LilvInstanceImpl;
 
-namespace audiounit {
+namespace lv2 {
 
 class Worker;
 
@@ -148,4 +148,4 @@ private:
 // Whether `bytes` hold one whole atom.
 bool isAtom(std::span<const uint8_t> bytes);
 
-}  // namespace audiounit
+}  // namespace lv2

@@ -6,7 +6,7 @@
 #include <memory>
 #include <string>
 
-namespace audiounit {
+namespace lv2 {
 
 template <auto free>
 struct Freer {
@@ -40,4 +40,4 @@ inline std::string pathOf(const LilvNode* fileUri)
     return copy;
 }
 
-}  // namespace audiounit
+}  // namespace lv2

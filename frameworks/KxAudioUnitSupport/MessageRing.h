@@ -9,7 +9,7 @@
 #include <span>
 #include <vector>
 
-namespace audiounit {
+namespace lv2 {
 
 class MessageRing {
 public:
@@ -88,4 +88,4 @@ private:
     std::atomic<size_t> m_end = 0;
 };
 
-}  // namespace audiounit
+}  // namespace lv2

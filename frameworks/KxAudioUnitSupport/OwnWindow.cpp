@@ -18,7 +18,7 @@
 #include "frameworks/KxAudioUnitSupport/UriMap.h"
 #include "platform/base/Log.h"
 
-namespace audiounit {
+namespace lv2 {
 
 namespace {
 
@@ -216,4 +216,4 @@ void OwnWindow::idle()
     m_hasEnded = m_host->idle && m_host->idle->idle && m_host->idle->idle(m_host->handle) != 0;
 }
 
-}  // namespace audiounit
+}  // namespace lv2

@@ -8,7 +8,7 @@
 
 #include "frameworks/KxAudioUnitSupport/Instance.h"
 
-namespace audiounit {
+namespace lv2 {
 
 class OwnWindow {
 public:
@@ -55,4 +55,4 @@ private:
     std::unique_ptr<Host> m_host;
 };
 
-}  // namespace audiounit
+}  // namespace lv2

@@ -5,7 +5,7 @@
 
 #include "frameworks/KxCore/core/Checksum.h"
 
-namespace audiounit {
+namespace lv2 {
 
 namespace {
 
@@ -200,4 +200,4 @@ std::optional<BundleContents> readBundleContents(ByteReader& from)
     return from.failed() ? std::nullopt : std::optional(std::move(contents));
 }
 
-}  // namespace audiounit
+}  // namespace lv2

@@ -10,7 +10,7 @@
 
 #include "platform/base/Bytes.h"
 
-namespace audiounit {
+namespace lv2 {
 
 struct Port {
     enum class Kind : uint8_t { Audio, Control, CV, Atom, Other };
@@ -114,4 +114,4 @@ std::optional<BundleContents> readBundleContents(ByteReader& from);
 void writeText(ByteWriter& to, const std::string& text);
 std::string readText(ByteReader& from);
 
-}  // namespace audiounit
+}  // namespace lv2

@@ -16,7 +16,7 @@
 
 using std::filesystem::path;
 
-namespace audiounit {
+namespace lv2 {
 
 namespace {
 
@@ -306,4 +306,4 @@ void PlugInScanner::hurryFor(const std::string& uri)
     m_isResting = rested;
 }
 
-}  // namespace audiounit
+}  // namespace lv2

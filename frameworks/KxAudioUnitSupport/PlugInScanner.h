@@ -12,7 +12,7 @@
 
 #include "frameworks/KxAudioUnitSupport/PlugInDescription.h"
 
-namespace audiounit {
+namespace lv2 {
 
 struct TriedPlugIn {
     PlugIn about;         // of one that failed perhaps only the URI
@@ -81,4 +81,4 @@ private:
     std::thread m_thread;
 };
 
-}  // namespace audiounit
+}  // namespace lv2

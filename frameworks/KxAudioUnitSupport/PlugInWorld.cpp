@@ -18,7 +18,7 @@
 
 #include "frameworks/KxAudioUnitSupport/LilvPointers.h"
 
-namespace audiounit {
+namespace lv2 {
 
 namespace {
 
@@ -323,4 +323,4 @@ BundleContents PlugInWorld::contents() const
     return contents;
 }
 
-}  // namespace audiounit
+}  // namespace lv2

@@ -11,7 +11,7 @@
 struct LilvPluginImpl;
 struct LilvWorldImpl;
 
-namespace audiounit {
+namespace lv2 {
 
 class PlugInWorld {
 public:
@@ -46,4 +46,4 @@ private:
     bool m_hasAll = false;
 };
 
-}  // namespace audiounit
+}  // namespace lv2

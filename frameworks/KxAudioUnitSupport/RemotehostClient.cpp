@@ -155,23 +155,23 @@ std::vector<uint8_t> RemotehostClient::property(Property property)
         *m_page, property, [this](Command command, uint32_t argument) { return send(command, argument); });
 }
 
-std::optional<audiounit::BundleContents> RemotehostClient::contents()
+std::optional<lv2::BundleContents> RemotehostClient::contents()
 {
     if (open({.type = kBundleType}) != NoError)
         return std::nullopt;
     const auto reply = property(Contents);
     ByteReader reader(reply);
-    return audiounit::readBundleContents(reader);
+    return lv2::readBundleContents(reader);
 }
 
 bool RemotehostClient::open(const std::string& uri)
 {
-    return open({.subtype = audiounit::PlugIn::subtypeOf(uri), .manufacturer = audiounit::kMaker}) == NoError;
+    return open({.subtype = lv2::PlugIn::subtypeOf(uri), .manufacturer = lv2::kMaker}) == NoError;
 }
 
-std::optional<audiounit::PlugIn> RemotehostClient::description()
+std::optional<lv2::PlugIn> RemotehostClient::description()
 {
     const auto reply = property(Description);
     ByteReader reader(reply);
-    return audiounit::readPlugIn(reader);
+    return lv2::readPlugIn(reader);
 }

@@ -28,11 +28,11 @@ public:
     // False once the process has died, or been silent for so long that it was ended.
     bool isAlive() const { return m_process > 0; }
 
-    std::optional<audiounit::BundleContents> contents();
+    std::optional<lv2::BundleContents> contents();
     // Makes the plug-in and plays a moment.
     bool open(const std::string& uri);
     // Of the one that is open.
-    std::optional<audiounit::PlugIn> description();
+    std::optional<lv2::PlugIn> description();
 
     static constexpr int kMostSeconds = 10;
 

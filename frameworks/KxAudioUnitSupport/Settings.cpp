@@ -10,7 +10,7 @@
 #include "frameworks/KxAudioUnitSupport/PlugInDescription.h"
 #include "frameworks/KxCore/core/Checksum.h"
 
-namespace audiounit {
+namespace lv2 {
 
 namespace {
 
@@ -119,4 +119,4 @@ std::optional<std::string> findFile(const UsedFile& file, const std::filesystem:
     return std::filesystem::exists(file.path, error) ? std::optional(file.path) : std::nullopt;
 }
 
-}  // namespace audiounit
+}  // namespace lv2

@@ -8,7 +8,7 @@
 #include <string>
 #include <vector>
 
-namespace audiounit {
+namespace lv2 {
 
 struct StateProperty {
     std::string key;   // a URI, as the type
@@ -44,4 +44,4 @@ bool areSettingsOf(const void* settings, const std::string& uri);
 // Where such a file is now: seen from the concert's folder, or else at its old place. None when it has gone.
 std::optional<std::string> findFile(const UsedFile& file, const std::filesystem::path& concertFolder);
 
-}  // namespace audiounit
+}  // namespace lv2

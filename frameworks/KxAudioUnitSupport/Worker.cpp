@@ -1,6 +1,6 @@
 #include "frameworks/KxAudioUnitSupport/Worker.h"
 
-namespace audiounit {
+namespace lv2 {
 
 namespace {
 
@@ -130,4 +130,4 @@ void Worker::deliver()
         m_interface->end_run(m_instance);
 }
 
-}  // namespace audiounit
+}  // namespace lv2

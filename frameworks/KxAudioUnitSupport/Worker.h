@@ -14,7 +14,7 @@
 #include "frameworks/KxAudioUnitSupport/MessageRing.h"
 #include "platform/base/Semaphore.h"
 
-namespace audiounit {
+namespace lv2 {
 
 class Worker {
 public:
@@ -90,4 +90,4 @@ private:
     std::thread m_thread;
 };
 
-}  // namespace audiounit
+}  // namespace lv2

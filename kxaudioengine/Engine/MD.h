@@ -215,7 +215,7 @@ private:
     std::vector<std::shared_ptr<MDPlug>> m_disposedPlugs;
     bool m_isReWireOpen = false;
     Long m_numDSPPlugIns = 0;
-    Long m_numAudioUnits = 0;
+    Long m_numHostPlugIns = 0;
 
     std::weak_ptr<MDStream> m_realTimeTrack;
     std::weak_ptr<MDStream> m_realTimeInstrument;

@@ -101,7 +101,7 @@ Long MD::Init(int fileBlockFactor, bool isHost32)
     SetSampleRate(CMDConfiguration::IsFeatureEnabled(kFeatureDSPHost32) ? 44100 : m_parts.state.deviceRate.get());
     m_numDSPPlugIns = initDSPLibrary(isHost32);
     InitVSL();
-    m_numAudioUnits = CMDPelionInterface::InitMDAudioUnitPlugIns();
+    m_numHostPlugIns = CMDPelionInterface::InitMDAudioUnitPlugIns();
     return 0;
 }
 
@@ -201,9 +201,9 @@ Long MD::Exit()
 
     if (std::exchange(m_numDSPPlugIns, 0) != 0)
         CDSPLibLoader::UnInitPlugIns();
-    if (m_numAudioUnits != 0)
+    if (m_numHostPlugIns != 0)
         CMDPelionInterface::ExitMDAudioUnitPlugIns();
-    m_numAudioUnits = 0;
+    m_numHostPlugIns = 0;
     if (m_parts.nodeMaster)
         CMDNodeInterface::ReleaseNodeMaster(m_parts.nodeMaster);
     m_parts.nodeMaster = nullptr;

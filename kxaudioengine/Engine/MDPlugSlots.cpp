@@ -65,9 +65,9 @@ std::shared_ptr<MDPlug> MD::makePlug(short id)
     if (id >= kFirstMultiMonoPlugIn)
         return MDMultiMonoPlug::make([this, id] { return makePlug(short(id - kFirstMultiMonoPlugIn)); });
     MDPlug* plug = nullptr;
-    const Long firstAudioUnit = kNumOwnPlugIns + m_numDSPPlugIns;
-    if (id >= firstAudioUnit && id < firstAudioUnit + m_numAudioUnits)
-        plug = CMDPelionInterface::NewAudioUnitPlugIn(id - firstAudioUnit);
+    const Long firstHostPlugIn = kNumOwnPlugIns + m_numDSPPlugIns;
+    if (id >= firstHostPlugIn && id < firstHostPlugIn + m_numHostPlugIns)
+        plug = CMDPelionInterface::NewAudioUnitPlugIn(id - firstHostPlugIn);
     else
         plug = makePlugIn(id, m_numDSPPlugIns);
     return std::shared_ptr<MDPlug>(plug);

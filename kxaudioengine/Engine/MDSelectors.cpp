@@ -39,7 +39,7 @@ Long MD::DrvGetInfo(short selector)
     case kDrvNumAuxes: return sizes.numAuxes;
     case kDrvNumSends: return sizes.numSends;
     case kDrvMonoStreams: return state.stereoStreams == 0;
-    case kDrvNumPlugIns: return kNumOwnPlugIns + m_numDSPPlugIns + m_numAudioUnits;
+    case kDrvNumPlugIns: return kNumOwnPlugIns + m_numDSPPlugIns + m_numHostPlugIns;
     case kDrvFlag: return 1;
     case kDrvStereoStreams: return state.stereoStreams;
     case kDrvNumInstruments: return sizes.numInstruments + sizes.numReWireChannels;

@@ -47,8 +47,8 @@ bool PnApplicationExit()
     else
         runtime.recorder.engineWillStop();  // what has been recorded is whole
     runtime.instruments.stopLoading();
-    runtime.audioUnits.scanner.stop();
-    const bool haveEnded = audiounit::Instance::endOthers();
+    runtime.lv2PlugIns.scanner.stop();
+    const bool haveEnded = lv2::Instance::endOthers();
     if (isHanging)
         return false;
     XStreamFinalize();
@@ -82,8 +82,8 @@ bool PnApplicationIdle(PNDOCUMENT document)
             pelion::SlotEditing::passOnReports();
         }
         runtime.audio.watchPlugIns();
-        audiounit::Instance::endOthers();
-        runtime.takeAudioUnits();
+        lv2::Instance::endOthers();
+        runtime.takeLv2PlugIns();
         apogeeIdle();
         for (PnProject* project : std::vector(runtime.projects))
             project->idle();
@@ -109,7 +109,7 @@ void PnApplicationWaitForInstruments()
 void PnApplicationSetLiveMode(bool isLive)
 {
     PnRuntime::shared().isLive = isLive;
-    PnRuntime::shared().audioUnits.scanner.setResting(isLive);
+    PnRuntime::shared().lv2PlugIns.scanner.setResting(isLive);
 }
 
 // Settings are stored as they are made.

@@ -19,9 +19,9 @@ PnRuntime::PnRuntime() : audio(makeClient())
 
 const Transport* PnRuntime::transport() const { return activeProject ? &activeProject->transport : nullptr; }
 
-void PnRuntime::takeAudioUnits()
+void PnRuntime::takeLv2PlugIns()
 {
-    if (!audioUnits.update() || !audio.engine())
+    if (!lv2PlugIns.update() || !audio.engine())
         return;
     catalogue.update(*audio.engine());
     for (PnProject* project : projects)
@@ -40,7 +40,7 @@ AudioHost::Client PnRuntime::makeClient()
             },
         .didStart =
             [this] {
-                audioUnits.update();
+                lv2PlugIns.update();
                 catalogue.update(*audio.engine());
                 for (PnProject* project : projects)
                     project->engineDidStart();

@@ -12,7 +12,7 @@
 #include "pelionpro/core/Audition/Audition.h"
 #include "pelionpro/core/Engine/AudioHost.h"
 #include "pelionpro/core/Engine/Recorder.h"
-#include "pelionpro/core/PlugIns/AudioUnits.h"
+#include "pelionpro/core/PlugIns/Lv2PlugIns.h"
 #include "pelionpro/core/PlugIns/PlugInCatalogue.h"
 #include "pelionpro/core/PlugIns/SamplerInstruments.h"
 #include "pelionpro/core/PnTypes.h"
@@ -23,7 +23,7 @@ public:
 
     pelion::AudioHost audio;
     pelion::PlugInCatalogue catalogue;
-    pelion::AudioUnits audioUnits;
+    pelion::Lv2PlugIns lv2PlugIns;
     pelion::SamplerInstruments instruments;
     pelion::Recorder recorder;
     pelion::Audition audition;
@@ -43,7 +43,7 @@ public:
     std::recursive_timed_mutex streamLock;
 
     // Offers what the scan has found, and loads what concerts have missed.
-    void takeAudioUnits();
+    void takeLv2PlugIns();
 
     bool isMainThread() const { return std::this_thread::get_id() == m_mainThread; }
 

@@ -8,7 +8,7 @@
 #include <QTimer>
 #include <QTreeWidget>
 
-#include "pelionpro/core/PlugIns/PnAudioUnits.h"
+#include "pelionpro/core/PlugIns/PnLv2PlugIns.h"
 #include "platform/ui/closeByKey.h"
 #include "platform/ui/stayAbove.h"
 
@@ -38,12 +38,12 @@ public:
         m_list->setColumnWidth(Maker, 160);
         connect(m_list, &QTreeWidget::itemChanged, this, [](const QTreeWidgetItem* item, int column) {
             if (column == Name)
-                PnAudioUnitSetHidden(item->data(Name, uriRole).toString().toStdString(), !item->checkState(Name));
+                PnLv2PlugInSetHidden(item->data(Name, uriRole).toString().toStdString(), !item->checkState(Name));
         });
 
         m_scan->setAccessibleName(m_scan->text());
         connect(m_scan, &QPushButton::clicked, this, [this] {
-            PnAudioUnitsScanAgain();
+            PnLv2PlugInsScanAgain();
             refresh();
         });
         auto* footer = new QHBoxLayout;
@@ -62,9 +62,9 @@ public:
 private:
     void refresh()
     {
-        const bool isScanning = PnAudioUnitsAreScanning();
+        const bool isScanning = PnLv2PlugInsAreScanning();
         m_scan->setEnabled(!isScanning);
-        if (std::exchange(m_revision, PnAudioUnitRevision()) != PnAudioUnitRevision())
+        if (std::exchange(m_revision, PnLv2PlugInRevision()) != PnLv2PlugInRevision())
             fill();
         m_progress->setText(
             (isScanning ? tr("%1 plug-ins so far…") : tr("%1 plug-ins")).arg(m_list->topLevelItemCount()));
@@ -76,10 +76,10 @@ private:
         const auto current = m_list->currentItem() ? m_list->currentItem()->data(Name, uriRole) : QVariant();
         m_list->setSortingEnabled(false);
         m_list->clear();
-        for (const auto& record : PnAudioUnitRecords()) {
+        for (const auto& record : PnLv2PlugInRecords()) {
             const auto text = [](const std::string& text) { return QString::fromStdString(text).simplified(); };
-            const auto kind = record.kind == PnAudioUnitRecord::Instrument ? tr("Instrument")
-                : record.kind == PnAudioUnitRecord::Effect                 ? tr("Effect")
+            const auto kind = record.kind == PnLv2PlugInRecord::Instrument ? tr("Instrument")
+                : record.kind == PnLv2PlugInRecord::Effect                 ? tr("Effect")
                                                                            : QString();
             const auto state = record.failure.empty() ? tr("Ready") : tr("Not offered: %1").arg(text(record.failure));
             auto* item = new QTreeWidgetItem(m_list, {text(record.name), text(record.maker), kind, state});

@@ -30,7 +30,7 @@
 #include "frameworks/Tessel/theme.h"
 #include "pelionloopbrowser/Packs/DfVelvoManager.h"
 #include "pelionpro/core/Engine/PnAudio.h"
-#include "pelionpro/core/PlugIns/PnAudioUnits.h"
+#include "pelionpro/core/PlugIns/PnLv2PlugIns.h"
 #include "pelionpro/core/PnApplication.h"
 #include "pelionpro/core/PnCallbacks.h"
 #include "pelionpro/ui/PnAlertCollector.h"
@@ -174,7 +174,7 @@ bool WsAppDelegate::startAudio()
     const double wanted = settings().doubleForKey("sampleRate");
     if (const double accepted = PnAudioSetSampleRate(wanted); accepted != wanted)
         settings().setValue(accepted, "sampleRate");
-    PnAudioUnitsScan();
+    PnLv2PlugInsScan();
     return true;
 }
 

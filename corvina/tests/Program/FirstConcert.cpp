@@ -79,7 +79,7 @@ struct FirstConcert : testing::Test, StageOnScreen {
 TEST_F(FirstConcert, isPlayedTaughtSteppedThroughAndFoundAgain)
 {
     program.start();
-    ASSERT_TRUE(eventually([&] { return exists(audiounit::PlugInScanner::cacheFile()); }));
+    ASSERT_TRUE(eventually([&] { return exists(lv2::PlugInScanner::cacheFile()); }));
     program.press("Return");
     program.waitForConcert();
     program.press("ctrl+3");  // to perform

@@ -14,7 +14,7 @@ struct Singing : testing::Test {
         bundles.addInstalled("mda.lv2");
         program.setEnvironment("LV2_PATH", QString::fromStdString(bundles.path("")));
         program.start();
-        EXPECT_TRUE(eventually([] { return exists(audiounit::PlugInScanner::cacheFile()); }));
+        EXPECT_TRUE(eventually([] { return exists(lv2::PlugInScanner::cacheFile()); }));
         program.chooseTemplate();
         voice.play("synth 0.1 sine 500 synth sine mix 3000 vol 0.3 pad 0 0.15");
     }

@@ -15,7 +15,7 @@
 #include "corvina/tools/templates/StripSettings.h"
 #include "corvina/tools/templates/TemplateConcert.h"
 #include "frameworks/KxAudioUnitSupport/PlugInScanner.h"
-#include "pelionpro/core/PlugIns/PnAudioUnits.h"
+#include "pelionpro/core/PlugIns/PnLv2PlugIns.h"
 #include "pelionpro/core/PnApplication.h"
 #include "pelionpro/core/PnRuntime.h"
 #include "platform/audio/AudioDevices.h"
@@ -41,7 +41,7 @@ public:
     Effects()
     {
         const std::filesystem::path bundle = "mda.lv2";
-        for (const auto& folder : audiounit::PlugInScanner::folders()) {
+        for (const auto& folder : lv2::PlugInScanner::folders()) {
             if (exists(folder / bundle)) {
                 m_installed = folder;
                 create_directory_symlink(folder / bundle, m_folder / bundle);
@@ -54,8 +54,8 @@ public:
 
     void find() const
     {
-        PnAudioUnitsScan();
-        while (PnAudioUnitsAreScanning()) {
+        PnLv2PlugInsScan();
+        while (PnLv2PlugInsAreScanning()) {
             sleepMicroseconds(10'000);
             PnApplicationIdle(nullptr);
         }
@@ -64,16 +64,16 @@ public:
 
     void writeListInto(const QString& folder) const
     {
-        std::vector<std::shared_ptr<const audiounit::Bundle>> found;
-        for (const auto& bundle : PnRuntime::shared().audioUnits.scanner.bundles())
-            found.push_back(std::make_shared<audiounit::Bundle>(asInstalled(*bundle)));
-        const auto name = audiounit::PlugInScanner::firstCacheFile().filename();
-        if (replaceFile(std::filesystem::path(folder.toStdString()) / name, audiounit::writeCache(found)))
+        std::vector<std::shared_ptr<const lv2::Bundle>> found;
+        for (const auto& bundle : PnRuntime::shared().lv2PlugIns.scanner.bundles())
+            found.push_back(std::make_shared<lv2::Bundle>(asInstalled(*bundle)));
+        const auto name = lv2::PlugInScanner::firstCacheFile().filename();
+        if (replaceFile(std::filesystem::path(folder.toStdString()) / name, lv2::writeCache(found)))
             qFatal("The list of plug-ins cannot be written.");
     }
 
 private:
-    audiounit::Bundle asInstalled(audiounit::Bundle bundle) const
+    lv2::Bundle asInstalled(lv2::Bundle bundle) const
     {
         const auto place = m_installed / bundle.path.filename();
         bundle.path = place;

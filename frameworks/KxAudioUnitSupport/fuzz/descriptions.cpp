@@ -3,7 +3,7 @@
 #include "frameworks/KxAudioUnitSupport/PlugInScanner.h"
 #include "frameworks/KxCore/core/Checksum.h"
 
-using namespace audiounit;
+using namespace lv2;
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size)
 {

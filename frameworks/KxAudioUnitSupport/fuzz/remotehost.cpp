@@ -39,8 +39,8 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size)
         const auto reply = readProperty(page, property, answer);
         ByteReader reader(reply);
         if (property == Contents)
-            audiounit::readBundleContents(reader);
-        else if (const auto plugIn = audiounit::readPlugIn(reader))
+            lv2::readBundleContents(reader);
+        else if (const auto plugIn = lv2::readPlugIn(reader))
             plugIn->obstacle();
     }
     return 0;

@@ -10,8 +10,8 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size)
     ByteWriter sealed;
     sealed.writeBytes({data, size});
     sealed.write<uint32_t>(checksumOf({data, size}));
-    const auto settings = audiounit::readSettings(sealed.data());
-    if (settings && !audiounit::readSettings(audiounit::writeSettings(*settings)))
+    const auto settings = lv2::readSettings(sealed.data());
+    if (settings && !lv2::readSettings(lv2::writeSettings(*settings)))
         std::abort();
     return 0;
 }

@@ -8,7 +8,7 @@
 #include "platform/base/Clock.h"
 #include "platform/testing/Eventually.h"
 
-using namespace audiounit;
+using namespace lv2;
 
 namespace {
 

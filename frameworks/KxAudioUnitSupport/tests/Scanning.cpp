@@ -11,7 +11,7 @@
 #include "platform/testing/Command.h"
 #include "platform/testing/Eventually.h"
 
-using namespace audiounit;
+using namespace lv2;
 
 namespace {
 

@@ -13,7 +13,7 @@
 #include "frameworks/KxAudioUnitSupport/tests/TestProbe.h"
 #include "platform/testing/TemporaryFolder.h"
 
-inline namespace audiounit_tests {
+inline namespace lv2_tests {
 
 class TestBundles {
 public:
@@ -33,7 +33,7 @@ public:
     static std::filesystem::path libraryFolder()
     {
         Dl_info library {};
-        dladdr(reinterpret_cast<const void*>(&audiounit::PlugInScanner::cacheFile), &library);
+        dladdr(reinterpret_cast<const void*>(&lv2::PlugInScanner::cacheFile), &library);
         return std::filesystem::path(library.dli_fname).parent_path();
     }
 
@@ -81,4 +81,4 @@ private:
     TemporaryFolder m_folder;
 };
 
-}  // namespace audiounit_tests
+}  // namespace lv2_tests

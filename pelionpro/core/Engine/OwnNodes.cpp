@@ -31,7 +31,7 @@ void OwnNode::install()
                 return new TapNode;
             if (number == Loop)
                 return new AuditionNode;
-            return number == Peak ? new PeakNode : PnRuntime::shared().audioUnits.make(number - NumKinds);
+            return number == Peak ? new PeakNode : PnRuntime::shared().lv2PlugIns.make(number - NumKinds);
         });
 }
 

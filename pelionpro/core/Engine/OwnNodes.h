@@ -1,5 +1,5 @@
 // The framework's own nodes, which work in streams of the engine but are no plug-ins for the user. The engine makes
-// them as the first of the plug-ins that its host adds; AudioUnits has the others.
+// them as the first of the plug-ins that its host adds; Lv2PlugIns has the others.
 #pragma once
 
 #include "kxaudioengine/Engine/PlugIns/MDPlug.h"

@@ -11,9 +11,9 @@ namespace pelion {
 
 namespace {
 
-void addFilesOfAudioUnit(const PlugInData& plugIn, UsedFiles& files)
+void addFilesOfLv2PlugIn(const PlugInData& plugIn, UsedFiles& files)
 {
-    const auto settings = audiounit::readSettings(plugIn.settings);
+    const auto settings = lv2::readSettings(plugIn.settings);
     if (!settings) {
         files.mayBeMore = files.mayBeMore || !plugIn.settings.empty();
         return;
@@ -38,8 +38,8 @@ void addFilesOf(const PlugInData& plugIn, UsedFiles& files)
     for (auto& sound : filesInSettings(plugIn.settings))
         files.sounds.insert(std::move(sound));
     files.mayBeMore = files.mayBeMore || !plugIn.unknown.empty();
-    if (plugIn.makerCode == audiounit::kMaker)
-        addFilesOfAudioUnit(plugIn, files);
+    if (plugIn.makerCode == lv2::kMaker)
+        addFilesOfLv2PlugIn(plugIn, files);
     else if (PnRuntime::shared().catalogue.find(plugIn) < 0)
         files.mayBeMore = true;
 }

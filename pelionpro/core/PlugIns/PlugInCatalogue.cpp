@@ -19,7 +19,7 @@ namespace {
 constexpr short kShortName = 9;
 
 // Apart from all ids of the program's own plug-ins.
-int32_t idOfAudioUnit(uint32_t subtype) { return int32_t((subtype & 0x3FFFFFFF) + 0x40000000); }
+int32_t idOfLv2PlugIn(uint32_t subtype) { return int32_t((subtype & 0x3FFFFFFF) + 0x40000000); }
 
 PnPlugInRecord describe(CPlugIn& plugIn, int32_t prototype)
 {
@@ -27,8 +27,8 @@ PnPlugInRecord describe(CPlugIn& plugIn, int32_t prototype)
     PnPlugInRecord record;
     record.typeCode = uint32_t(plugIn.PlugInfo(kInfoTypeCode));
     record.makerCode = uint32_t(plugIn.PlugInfo(kInfoMakerCode));
-    record.isOwn = record.makerCode != audiounit::kMaker;
-    record.id = record.productID = !record.isOwn ? idOfAudioUnit(record.typeCode)
+    record.isOwn = record.makerCode != lv2::kMaker;
+    record.id = record.productID = !record.isOwn      ? idOfLv2PlugIn(record.typeCode)
         : record.makerCode == MDPlugTovel::kMakerCode ? int32_t(record.typeCode)
                                                       : prototype;
     plugIn.PlugMenuName(short(name.size()), name.data());

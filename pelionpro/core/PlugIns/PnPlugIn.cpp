@@ -58,7 +58,7 @@ bool PnPlugInIsOffered(int32_t index)
 {
     const auto* record = catalogue().at(index);
     if (record && !record->isOwn)
-        return PnRuntime::shared().audioUnits.isOffered(record->typeCode);
+        return PnRuntime::shared().lv2PlugIns.isOffered(record->typeCode);
     // The program has strips for instruments outside, which find their MIDI port again.
     const bool isForOutside = record && record->typeCode == bytes::fourCC("ExI1");
     if (!record || (isForOutside && CMDPelionInterface::GetMidiDestMax() == 0))

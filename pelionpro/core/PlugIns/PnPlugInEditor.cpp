@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <filesystem>
 
-#include "pelionpro/core/PlugIns/AudioUnitNode.h"
+#include "pelionpro/core/PlugIns/Lv2Node.h"
 #include "pelionpro/core/PlugIns/SlotEditing.h"
 #include "pelionpro/core/PnRuntime.h"
 #include "pelionpro/core/Project/PnProject.h"
@@ -83,10 +83,10 @@ void PnPlugInCloseEditor(PNDOCUMENT document, int32_t instance, int32_t slot)
 
 namespace {
 
-AudioUnitNode* audioUnitAt(PNDOCUMENT document, int32_t instance, int32_t slot)
+Lv2Node* lv2NodeAt(PNDOCUMENT document, int32_t instance, int32_t slot)
 {
     const PlugInSlot* found = slotAt(document, instance, slot);
-    return found ? dynamic_cast<AudioUnitNode*>(found->plugIn()) : nullptr;
+    return found ? dynamic_cast<Lv2Node*>(found->plugIn()) : nullptr;
 }
 
 SlotEditing* editingAt(PNDOCUMENT document, int32_t instance, int32_t slot)
@@ -99,13 +99,13 @@ SlotEditing* editingAt(PNDOCUMENT document, int32_t instance, int32_t slot)
 
 bool PnPlugInIsStuck(PNDOCUMENT document, int32_t instance, int32_t slot)
 {
-    const auto* node = audioUnitAt(document, instance, slot);
+    const auto* node = lv2NodeAt(document, instance, slot);
     return node && node->isStuck();
 }
 
 bool PnPlugInHasOwnWindow(PNDOCUMENT document, int32_t instance, int32_t slot)
 {
-    const auto* node = audioUnitAt(document, instance, slot);
+    const auto* node = lv2NodeAt(document, instance, slot);
     return node && node->about().hasOwnWindow;
 }
 
@@ -132,7 +132,7 @@ void PnPlugInCloseOwnWindow(PNDOCUMENT document, int32_t instance, int32_t slot)
 std::vector<PnPlugInFile> PnPlugInFiles(PNDOCUMENT document, int32_t instance, int32_t slot)
 {
     std::vector<PnPlugInFile> files;
-    if (const auto* node = audioUnitAt(document, instance, slot)) {
+    if (const auto* node = lv2NodeAt(document, instance, slot)) {
         for (auto& path : node->playedFiles())
             files.push_back({node->about().files[files.size()].name, std::move(path), false});
     }
@@ -147,7 +147,7 @@ bool PnPlugInSetFile(PNDOCUMENT document, int32_t instance, int32_t slot, int32_
 {
     if (const auto* found = slotAt(document, instance, slot); found && found->takesAudioFiles())
         return index == 0 && PnPlugInLoadFile(document, instance, slot, path) == 0;
-    auto* node = audioUnitAt(document, instance, slot);
+    auto* node = lv2NodeAt(document, instance, slot);
     if (!node || index < 0 || !node->playFile(size_t(index), path))
         return false;
     document->knownFiles.others.insert(path);

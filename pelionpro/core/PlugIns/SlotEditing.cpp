@@ -9,7 +9,7 @@
 #include "frameworks/KxDSP/KxDSPEditor.h"
 #include "kxaudioengine/Engine/Host/CPlugIn.h"
 #include "kxaudioengine/Engine/Host/HostText.h"
-#include "pelionpro/core/PlugIns/AudioUnitNode.h"
+#include "pelionpro/core/PlugIns/Lv2Node.h"
 #include "pelionpro/core/PnRuntime.h"
 #include "pelionpro/core/Project/PnProject.h"
 
@@ -131,7 +131,7 @@ std::vector<uint8_t> settingsOf(CPlugIn& plugIn)
 bool SlotEditing::openWindow(uintptr_t parent, std::function<void(int width, int height)> resize)
 {
     closeWindow();
-    auto* node = dynamic_cast<AudioUnitNode*>(&m_plugIn);
+    auto* node = dynamic_cast<Lv2Node*>(&m_plugIn);
     m_settingsAtOpening = node ? settingsOf(*node) : std::vector<uint8_t>();
     m_window = node ? node->openWindow(parent, std::move(resize)) : nullptr;
     return m_window != nullptr;
@@ -155,7 +155,7 @@ bool SlotEditing::closeWindow()
 
 bool SlotEditing::isStuck() const
 {
-    const auto* node = dynamic_cast<const AudioUnitNode*>(&m_plugIn);
+    const auto* node = dynamic_cast<const Lv2Node*>(&m_plugIn);
     return node && node->isStuck();
 }
 
@@ -163,7 +163,7 @@ bool SlotEditing::isStuck() const
 // it is.
 void SlotEditing::endWindow()
 {
-    static auto& left = *new std::vector<std::unique_ptr<audiounit::OwnWindow>>();
+    static auto& left = *new std::vector<std::unique_ptr<lv2::OwnWindow>>();
     if (m_window && isStuck())
         left.push_back(std::move(m_window));
     m_window = nullptr;

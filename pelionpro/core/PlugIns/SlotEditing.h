@@ -11,7 +11,7 @@
 
 class CPlugIn;
 class KxDSPEditor;
-namespace audiounit {
+namespace lv2 {
 class OwnWindow;
 }
 
@@ -51,7 +51,7 @@ private:
     const uint64_t m_serialNumber;
     KxDSPEditor* m_editor = nullptr;
     std::unique_ptr<PlainEditor> m_plainEditor;
-    std::unique_ptr<audiounit::OwnWindow> m_window;
+    std::unique_ptr<lv2::OwnWindow> m_window;
     std::vector<uint8_t> m_settingsAtOpening;
 };
 

@@ -7,7 +7,7 @@
 #include "frameworks/KxAudioUnitSupport/Settings.h"
 #include "pelionpro/core/Engine/PnApogee.h"
 #include "pelionpro/core/Files/ProjectFile.h"
-#include "pelionpro/core/PlugIns/PnAudioUnits.h"
+#include "pelionpro/core/PlugIns/PnLv2PlugIns.h"
 #include "pelionpro/core/PnAlert.h"
 #include "pelionpro/core/PnRuntime.h"
 #include "pelionpro/core/Project/PnProject.h"
@@ -57,12 +57,12 @@ void findPlugInsOf(const ProjectData& project)
     auto& runtime = PnRuntime::shared();
     for (const auto& strip : project.strips) {
         for (const auto& plugIn : strip.slots) {
-            if (!plugIn || plugIn->makerCode != audiounit::kMaker || runtime.catalogue.find(*plugIn) >= 0
-                || !runtime.audioUnits.scanner.isScanning())
+            if (!plugIn || plugIn->makerCode != lv2::kMaker || runtime.catalogue.find(*plugIn) >= 0
+                || !runtime.lv2PlugIns.scanner.isScanning())
                 continue;
-            if (const auto settings = audiounit::readSettings(plugIn->settings)) {
-                runtime.audioUnits.scanner.hurryFor(settings->uri);
-                runtime.takeAudioUnits();
+            if (const auto settings = lv2::readSettings(plugIn->settings)) {
+                runtime.lv2PlugIns.scanner.hurryFor(settings->uri);
+                runtime.takeLv2PlugIns();
             }
         }
     }
@@ -70,7 +70,7 @@ void findPlugInsOf(const ProjectData& project)
 
 void tellOfMissingPlugInsOf(const ProjectData& project)
 {
-    const auto installed = PnAudioUnitRecords();
+    const auto installed = PnLv2PlugInRecords();
     const auto canBeUsed = [&](const std::string& uri) {
         return std::ranges::any_of(
             installed, [&](const auto& plugIn) { return plugIn.uri == uri && plugIn.failure.empty(); });
@@ -78,9 +78,9 @@ void tellOfMissingPlugInsOf(const ProjectData& project)
     std::set<std::string> missing;
     for (const auto& strip : project.strips) {
         for (const auto& plugIn : strip.slots) {
-            if (!plugIn || plugIn->makerCode != audiounit::kMaker)
+            if (!plugIn || plugIn->makerCode != lv2::kMaker)
                 continue;
-            const auto settings = audiounit::readSettings(plugIn->settings);
+            const auto settings = lv2::readSettings(plugIn->settings);
             if (settings && !canBeUsed(settings->uri))
                 missing.insert(plugIn->name);
         }

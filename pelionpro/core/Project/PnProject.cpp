@@ -7,7 +7,7 @@
 #include "kxaudioengine/Engine/Host/CPlugIn.h"
 #include "kxaudioengine/Engine/PlugIns/MDPlugTovel.h"
 #include "pelionpro/core/Engine/EngineAccess.h"
-#include "pelionpro/core/PlugIns/AudioUnitNode.h"
+#include "pelionpro/core/PlugIns/Lv2Node.h"
 #include "pelionpro/core/PlugIns/SlotEditing.h"
 #include "pelionpro/core/PnRuntime.h"
 #include "pelionpro/core/Strips/PnStrip.h"
@@ -69,7 +69,7 @@ std::string PnProject::storedPath(const std::string& file) const
 
 ProjectData PnProject::data() const
 {
-    AudioUnitNode::concertFolder = path;
+    Lv2Node::concertFolder = path;
     ProjectData data { song, {}, m_unknown, interfaceSettings };
     data.song.meter = transport.meter;
     data.song.tuning = tuning.get();
@@ -435,10 +435,10 @@ void PnProject::applySolo(CDriver* engine) const
 bool PnProject::make(const Strip& strip, int32_t channels, PlugInSlot& plugIn)
 {
     CDriver* engine = PnRuntime::shared().audio.engine();
-    AudioUnitNode::concertFolder = path;
+    Lv2Node::concertFolder = path;
     if (!engine || !plugIn.load(*engine, channels, strip.mayWiden()))
         return false;
-    if (auto* node = dynamic_cast<AudioUnitNode*>(plugIn.plugIn()))
+    if (auto* node = dynamic_cast<Lv2Node*>(plugIn.plugIn()))
         node->transport = &transport;
     if (auto* node = dynamic_cast<MDPlugTovel*>(plugIn.plugIn()))
         node->songClock = &transport;

@@ -11,8 +11,8 @@
 #include <random>
 #include <thread>
 
-#include "pelionpro/core/PlugIns/AudioUnitNode.h"
-#include "pelionpro/core/PlugIns/AudioUnits.h"
+#include "pelionpro/core/PlugIns/Lv2Node.h"
+#include "pelionpro/core/PlugIns/Lv2PlugIns.h"
 #include "platform/base/Clock.h"
 
 using namespace pelion;
@@ -22,22 +22,22 @@ namespace {
 constexpr Long kRate = 48000;
 constexpr Long kBlock = 256;
 
-std::vector<uint8_t> settingsOf(AudioUnitNode& node)
+std::vector<uint8_t> settingsOf(Lv2Node& node)
 {
     std::vector<uint8_t> settings(size_t(node.GetSettings(nullptr)));
     node.GetSettings(settings.data());
     return settings;
 }
 
-std::unique_ptr<AudioUnitNode> makeNode(const std::shared_ptr<const AudioUnit>& unit)
+std::unique_ptr<Lv2Node> makeNode(const std::shared_ptr<const Lv2PlugIn>& plugIn)
 {
-    auto node = std::make_unique<AudioUnitNode>(unit);
+    auto node = std::make_unique<Lv2Node>(plugIn);
     node->SetIO(node->isGenerator ? 0 : 2, 2, 0);
     return node->Load(4096, kRate, kBlock) == 0 ? std::move(node) : nullptr;
 }
 
 // Returns the loudest sample; infinite for what is no number.
-float play(AudioUnitNode& node, int numBlocks)
+float play(Lv2Node& node, int numBlocks)
 {
     std::minstd_rand random(1);
     std::uniform_real_distribution<float> noise(-0.3F, 0.3F);
@@ -69,10 +69,10 @@ float play(AudioUnitNode& node, int numBlocks)
 }
 
 // In the child: prints one line, and returns 0 when all went well.
-int tryOne(const std::shared_ptr<const AudioUnit>& unit)
+int tryOne(const std::shared_ptr<const Lv2PlugIn>& plugIn)
 {
     const uint64_t start = microsecondsNow();
-    const auto node = makeNode(unit);
+    const auto node = makeNode(plugIn);
     const uint64_t loaded = microsecondsNow();
     if (!node)
         return std::printf("cannot be loaded"), 1;
@@ -80,13 +80,13 @@ int tryOne(const std::shared_ptr<const AudioUnit>& unit)
     const uint64_t played = microsecondsNow();
 
     const auto settings = settingsOf(*node);
-    const auto again = makeNode(unit);
+    const auto again = makeNode(plugIn);
     const bool isTaken = again && again->SetSettings(settings.data(), Long(settings.size()), 0) == 0;
     const bool isSame = isTaken && settingsOf(*again) == settings;
     int numPresets = 0;
-    while (numPresets < std::min<int>(int(unit->presets.size()), 20) && node->SetProgram(numPresets) == 0)
+    while (numPresets < std::min<int>(int(plugIn->presets.size()), 20) && node->SetProgram(numPresets) == 0)
         ++numPresets;
-    const bool havePresets = numPresets == std::min<int>(int(unit->presets.size()), 20);
+    const bool havePresets = numPresets == std::min<int>(int(plugIn->presets.size()), 20);
     // To the ends of all controls.
     for (const Long end : {0, INT32_MAX}) {
         for (short control = 1; control < node->controlCount; ++control)
@@ -95,7 +95,7 @@ int tryOne(const std::shared_ptr<const AudioUnit>& unit)
     }
     std::printf("%-10s load %5.1f ms, block %6.1f us, latency %5d, %zu bytes, %zu presets%s%s%s%s",
         node->isGenerator ? "instrument" : "effect", double(loaded - start) / 1000, double(played - loaded) / 400,
-        node->PlugInfo(kInfoLatency), settings.size(), unit->presets.size(), peak == 0 ? ", SILENT" : "",
+        node->PlugInfo(kInfoLatency), settings.size(), plugIn->presets.size(), peak == 0 ? ", SILENT" : "",
         std::isinf(peak) ? ", NO NUMBERS" : "", isSame ? "" : isTaken ? ", SETTINGS DIFFER" : ", SETTINGS REFUSED",
         havePresets ? "" : ", PRESET FAILS");
     return isTaken && havePresets && !std::isinf(peak) ? 0 : 1;
@@ -107,35 +107,35 @@ int main()
 {
     const rlimit noCore {0, 0};
     setrlimit(RLIMIT_CORE, &noCore);
-    AudioUnits units;
+    Lv2PlugIns plugIns;
     const uint64_t start = microsecondsNow();
-    units.scanner.start();
-    while (units.scanner.isScanning())
+    plugIns.scanner.start();
+    while (plugIns.scanner.isScanning())
         std::this_thread::sleep_for(std::chrono::milliseconds(20));
     std::printf("Scan: %.2f s\n", double(microsecondsNow() - start) / 1e6);
     const uint64_t cached = microsecondsNow();
-    units.scanner.start();
-    units.update();
+    plugIns.scanner.start();
+    plugIns.update();
     std::printf("With the cache: %.1f ms\n", double(microsecondsNow() - cached) / 1000);
 
     int numTried = 0, numFailed = 0;
-    for (const auto& bundle : units.scanner.bundles()) {
+    for (const auto& bundle : plugIns.scanner.bundles()) {
         if (!bundle->failure.empty())
             std::printf("%s: %s\n", bundle->path.c_str(), bundle->failure.c_str());
         for (const auto& [about, failure] : bundle->plugIns) {
-            if (!failure.empty() || about.kind() == audiounit::Kind::None) {
+            if (!failure.empty() || about.kind() == lv2::Kind::None) {
                 std::printf("%s: not offered. %s\n", about.uri.c_str(), failure.c_str());
                 continue;
             }
             std::fflush(stdout);
             const pid_t child = fork();
             if (child == 0) {
-                AudioUnit unit {std::shared_ptr<const audiounit::PlugIn>(bundle, &about), {}};
-                std::ranges::copy_if(bundle->presets, std::back_inserter(unit.presets),
+                Lv2PlugIn plugIn {std::shared_ptr<const lv2::PlugIn>(bundle, &about), {}};
+                std::ranges::copy_if(bundle->presets, std::back_inserter(plugIn.presets),
                     [&](const auto& preset) { return preset.plugIn == about.uri; });
                 alarm(60);
                 std::printf("%s: ", about.uri.c_str());
-                const int result = tryOne(std::make_shared<const AudioUnit>(std::move(unit)));
+                const int result = tryOne(std::make_shared<const Lv2PlugIn>(std::move(plugIn)));
                 std::printf("\n");
                 std::fflush(stdout);
                 _exit(result);

@@ -7,7 +7,7 @@
 #include <QTreeWidget>
 
 #include "frameworks/KxAudioUnitSupport/tests/TestBundles.h"
-#include "pelionpro/core/PlugIns/PnAudioUnits.h"
+#include "pelionpro/core/PlugIns/PnLv2PlugIns.h"
 #include "pelionpro/core/PlugIns/PnPlugInEditor.h"
 #include "pelionpro/core/PnCallbacks.h"
 #include "pelionpro/core/tests/Stage.h"
@@ -25,8 +25,8 @@ namespace {
 struct OwnWindows : testing::Test {
     void scan()
     {
-        PnAudioUnitsScan();
-        EXPECT_TRUE(eventually([] { return !PnAudioUnitsAreScanning(); }));
+        PnLv2PlugInsScan();
+        EXPECT_TRUE(eventually([] { return !PnLv2PlugInsAreScanning(); }));
         PnApplicationIdle(stage.document);
     }
     void keepPicture(QWidget& window, const char* name) const

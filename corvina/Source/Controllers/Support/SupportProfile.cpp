@@ -114,7 +114,7 @@ void writeFiles(const QString& folder)
         preferences[key] = UserSettings::standard().value(key);
     write(folder + "/com.korvan.corvina.plist", writePropertyList(preferences, PropertyListFormat::Xml));
 
-    const auto cache = audiounit::PlugInScanner::cacheFile();
+    const auto cache = lv2::PlugInScanner::cacheFile();
     QFile::copy(
         QString::fromStdString(cache.string()), folder + '/' + QString::fromStdString(cache.filename().string()));
 
@@ -138,7 +138,7 @@ std::error_code writeSupportProfile(const QString& path)
     const QDeadlineTimer deadline(kLongestWait);
     writeSnapshots(folder, deadline);
     WsAppendCommandOutputToProfile({"ls", "-al", "/dev/snd/"}, folder, "folders.txt", deadline);
-    for (const auto& plugIns : audiounit::PlugInScanner::folders())
+    for (const auto& plugIns : lv2::PlugInScanner::folders())
         WsAppendCommandOutputToProfile(
             {"ls", "-al", QString::fromStdString(plugIns.string())}, folder, "folders.txt", deadline);
     writeFiles(folder);

@@ -1,7 +1,7 @@
 // Installed plug-ins in strips: found, played, stored, and missed.
 #include "frameworks/KxAudioUnitSupport/tests/TestBundles.h"
 #include "pelionpro/core/Files/ProjectFile.h"
-#include "pelionpro/core/PlugIns/PnAudioUnits.h"
+#include "pelionpro/core/PlugIns/PnLv2PlugIns.h"
 #include "pelionpro/core/PnAlert.h"
 #include "pelionpro/core/PnCallbacks.h"
 #include "pelionpro/core/PnRuntime.h"
@@ -12,15 +12,15 @@
 
 namespace {
 
-struct AudioUnits : testing::Test {
+struct Lv2PlugIns : testing::Test {
     // So that a note is recorded whole when the main thread is late.
-    AudioUnits() { stage.speed = 2; }
+    Lv2PlugIns() { stage.speed = 2; }
 
     void scan()
     {
-        PnAudioUnitsScan();
+        PnLv2PlugInsScan();
         const auto end = std::chrono::steady_clock::now() + std::chrono::minutes(2);
-        while (PnAudioUnitsAreScanning() && std::chrono::steady_clock::now() < end)
+        while (PnLv2PlugInsAreScanning() && std::chrono::steady_clock::now() < end)
             stage.play(0.05);
         stage.play(0.05);
     }
@@ -39,7 +39,7 @@ struct AudioUnits : testing::Test {
     const int32_t piano = PnStripCreate(stage.document, kPnInstStrip, 0);
 };
 
-TEST_F(AudioUnits, playAPianoThroughAReverbAndAgainAfterReopening)
+TEST_F(Lv2PlugIns, playAPianoThroughAReverbAndAgainAfterReopening)
 {
     bundles.addInstalled("mda.lv2");
     scan();
@@ -70,15 +70,15 @@ TEST_F(AudioUnits, playAPianoThroughAReverbAndAgainAfterReopening)
     EXPECT_NEAR(after.peak, before.peak, 0.3 * before.peak) << "its tremolo goes on";
     EXPECT_NEAR(after.frequency, before.frequency, 30);  // less than a wrong rate would make it
 
-    PnAudioUnitSetHidden("http://drobilla.net/plugins/mda/EPiano", true);
+    PnLv2PlugInSetHidden("http://drobilla.net/plugins/mda/EPiano", true);
     EXPECT_FALSE(PnPlugInIsOffered(ePiano));
     PnDocumentClose(stage.document);
     ASSERT_EQ(PnDocumentOpen(data, "", stage.document), 0);
     EXPECT_TRUE(PnInsertGet(stage.document, piano, 0)->isLoaded);
-    PnAudioUnitSetHidden("http://drobilla.net/plugins/mda/EPiano", false);
+    PnLv2PlugInSetHidden("http://drobilla.net/plugins/mda/EPiano", false);
 }
 
-TEST_F(AudioUnits, keepNameAndSettingsOfOneThatIsGoneAndLoadItWhenItIsBack)
+TEST_F(Lv2PlugIns, keepNameAndSettingsOfOneThatIsGoneAndLoadItWhenItIsBack)
 {
     bundles.addInstalled("mda.lv2");
     scan();
@@ -112,7 +112,7 @@ TEST_F(AudioUnits, keepNameAndSettingsOfOneThatIsGoneAndLoadItWhenItIsBack)
     EXPECT_EQ(numReloads, 1);
 }
 
-TEST_F(AudioUnits, waitForThePlugInsOfAConcertOnly)
+TEST_F(Lv2PlugIns, waitForThePlugInsOfAConcertOnly)
 {
     bundles.addInstalled("mda.lv2");
     scan();
@@ -126,16 +126,16 @@ TEST_F(AudioUnits, waitForThePlugInsOfAConcertOnly)
     bundles.add("hang", TestBundles::Sound);
     bundles.addInstalled("mda.lv2");
     PnApplicationSetLiveMode(true);
-    PnAudioUnitsScan();
+    PnLv2PlugInsScan();
     stage.play(0.5);
-    EXPECT_TRUE(PnAudioUnitsAreScanning()) << "on stage nothing is tried";
+    EXPECT_TRUE(PnLv2PlugInsAreScanning()) << "on stage nothing is tried";
     ASSERT_EQ(PnDocumentOpen(data, "", stage.document), 0);
     EXPECT_TRUE(PnInsertGet(stage.document, piano, 0)->isLoaded);
-    EXPECT_TRUE(PnAudioUnitsAreScanning());
+    EXPECT_TRUE(PnLv2PlugInsAreScanning());
     PnApplicationSetLiveMode(false);
 }
 
-TEST_F(AudioUnits, soundTheSameAfterTheEngineBeganAnewWhileAllAreTriedAgain)
+TEST_F(Lv2PlugIns, soundTheSameAfterTheEngineBeganAnewWhileAllAreTriedAgain)
 {
     bundles.addInstalled("mda.lv2");
     scan();
@@ -143,11 +143,11 @@ TEST_F(AudioUnits, soundTheSameAfterTheEngineBeganAnewWhileAllAreTriedAgain)
     PnStripSetParam(stage.document, piano, 0, 1, 1234);
     const Sound before = playNote();
     PnApplicationSetLiveMode(true);
-    PnAudioUnitsScanAgain();
+    PnLv2PlugInsScanAgain();
     auto& audio = PnRuntime::shared().audio;
     audio.restart(pelion::AudioHost::Choice(audio.choice()));
     stage.play(0.1);
-    EXPECT_TRUE(PnAudioUnitsAreScanning());
+    EXPECT_TRUE(PnLv2PlugInsAreScanning());
     EXPECT_TRUE(PnInsertGet(stage.document, piano, 0)->isLoaded);
     EXPECT_EQ(PnStripGetParam(stage.document, piano, 0, 1), 1234);
     const Sound after = playNote();
@@ -157,7 +157,7 @@ TEST_F(AudioUnits, soundTheSameAfterTheEngineBeganAnewWhileAllAreTriedAgain)
 }
 
 // What an edit does while a patch begins, which waits no longer than this for the strips.
-TEST_F(AudioUnits, holdUpNobodyWhileTheyAreMadeOrBusy)
+TEST_F(Lv2PlugIns, holdUpNobodyWhileTheyAreMadeOrBusy)
 {
     bundles.add("slow", TestBundles::Sound);
     bundles.add("busy", TestBundles::Sound);
@@ -196,7 +196,7 @@ TEST_F(AudioUnits, holdUpNobodyWhileTheyAreMadeOrBusy)
     EXPECT_EQ(probe.numOverlaps, 0);
 }
 
-TEST_F(AudioUnits, takeSettingsLaterWhileTheyLoadOthers)
+TEST_F(Lv2PlugIns, takeSettingsLaterWhileTheyLoadOthers)
 {
     bundles.add("busy", TestBundles::Sound);
     scan();
@@ -230,7 +230,7 @@ TEST_F(AudioUnits, takeSettingsLaterWhileTheyLoadOthers)
     EXPECT_EQ(probe.numOverlaps, 0);
 }
 
-TEST_F(AudioUnits, keepSettingsThatTheyRefuseUntilTheyAreChanged)
+TEST_F(Lv2PlugIns, keepSettingsThatTheyRefuseUntilTheyAreChanged)
 {
     bundles.addInstalled("mda.lv2");
     scan();

@@ -1,4 +1,4 @@
-// The plug-ins of other makers that are installed. They are found once PnAudioUnitsScan has been called: those that are
+// The plug-ins of other makers that are installed. They are found once PnLv2PlugInsScan has been called: those that are
 // known from an earlier time at once, others while the program goes on. Main thread.
 #pragma once
 
@@ -6,12 +6,12 @@
 #include <string>
 #include <vector>
 
-void PnAudioUnitsScan();
+void PnLv2PlugInsScan();
 // Tries all anew, also those that failed.
-void PnAudioUnitsScanAgain();
-bool PnAudioUnitsAreScanning();
+void PnLv2PlugInsScanAgain();
+bool PnLv2PlugInsAreScanning();
 
-struct PnAudioUnitRecord {
+struct PnLv2PlugInRecord {
     std::string uri;
     std::string name;
     std::string maker;
@@ -20,8 +20,8 @@ struct PnAudioUnitRecord {
     bool isHidden = false;
 };
 // By their names, and a number that changes with them.
-std::vector<PnAudioUnitRecord> PnAudioUnitRecords();
-uint32_t PnAudioUnitRevision();
+std::vector<PnLv2PlugInRecord> PnLv2PlugInRecords();
+uint32_t PnLv2PlugInRevision();
 
 // A hidden plug-in leaves the menus. Concerts that use it still load it.
-void PnAudioUnitSetHidden(const std::string& uri, bool hides);
+void PnLv2PlugInSetHidden(const std::string& uri, bool hides);

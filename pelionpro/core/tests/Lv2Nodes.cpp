@@ -7,8 +7,8 @@
 #include "frameworks/KxAudioUnitSupport/tests/TestBundles.h"
 #include "kxaudioengine/Engine/Host/HostText.h"
 #include "kxfiles/Source/CFileRef.h"
-#include "pelionpro/core/PlugIns/AudioUnitNode.h"
-#include "pelionpro/core/PlugIns/AudioUnits.h"
+#include "pelionpro/core/PlugIns/Lv2Node.h"
+#include "pelionpro/core/PlugIns/Lv2PlugIns.h"
 #include "pelionpro/core/PnAlert.h"
 #include "pelionpro/core/Time/Transport.h"
 #include "platform/base/Clock.h"
@@ -32,26 +32,26 @@ Samples noise(size_t frames)
     return samples;
 }
 
-struct AudioUnitNodes : testing::Test {
+struct Lv2Nodes : testing::Test {
     // One that is installed, or one of testplugins.cpp.
-    std::unique_ptr<AudioUnitNode> make(const std::string& uri, Long inputs, Long outputs, Long block = 512)
+    std::unique_ptr<Lv2Node> make(const std::string& uri, Long inputs, Long outputs, Long block = 512)
     {
-        auto& world = audiounit::PlugInWorld::shared();
+        auto& world = lv2::PlugInWorld::shared();
         const std::lock_guard lock(world.mutex);
         for (const auto& entry : std::filesystem::directory_iterator(bundles.path("")))
             world.open(entry.path());
         auto presets = world.contents().presets;
         std::erase_if(presets, [&](const auto& preset) { return preset.plugIn != uri; });
-        auto unit = std::make_shared<AudioUnit>(
-            AudioUnit {std::make_shared<const audiounit::PlugIn>(world.describe(uri).value()), std::move(presets)});
-        auto node = std::make_unique<AudioUnitNode>(std::move(unit));
+        auto plugIn = std::make_shared<Lv2PlugIn>(
+            Lv2PlugIn {std::make_shared<const lv2::PlugIn>(world.describe(uri).value()), std::move(presets)});
+        auto node = std::make_unique<Lv2Node>(std::move(plugIn));
         node->SetIO(inputs, outputs, configurationFor(*node, inputs, outputs));
         m_load = {block, node.get()};
         return node;
     }
     void load() const { ASSERT_EQ(m_load.second->Load(4096, kRate, m_load.first), 0); }
 
-    static Long configurationFor(AudioUnitNode& node, Long inputs, Long outputs)
+    static Long configurationFor(Lv2Node& node, Long inputs, Long outputs)
     {
         for (Long i = 0; i < node.PlugInfo(kInfoNumConfigurations); ++i) {
             if (node.GetBusFormat(i, 1, 0) == inputs && node.GetBusFormat(i, 0, 0) == outputs)
@@ -59,7 +59,7 @@ struct AudioUnitNodes : testing::Test {
         }
         return -1;
     }
-    static Long controlNamed(AudioUnitNode& node, const std::string& name)
+    static Long controlNamed(Lv2Node& node, const std::string& name)
     {
         for (Long control = 1; control < node.PlugInfo(kInfoControlCount); ++control) {
             if (node.CopyControlName(short(control)) == name)
@@ -69,7 +69,7 @@ struct AudioUnitNodes : testing::Test {
     }
 
     // Two channels, in engine blocks of the given length; the input goes to both.
-    static std::array<Samples, 2> play(AudioUnitNode& node, const Samples& input, size_t block = 4096, size_t start = 0)
+    static std::array<Samples, 2> play(Lv2Node& node, const Samples& input, size_t block = 4096, size_t start = 0)
     {
         std::array<Samples, 2> output {Samples(input.size()), Samples(input.size())};
         for (size_t done = 0; done < input.size(); done += block) {
@@ -83,7 +83,7 @@ struct AudioUnitNodes : testing::Test {
         }
         return output;
     }
-    static std::vector<uint8_t> settingsOf(AudioUnitNode& node)
+    static std::vector<uint8_t> settingsOf(Lv2Node& node)
     {
         std::vector<uint8_t> settings(size_t(node.GetSettings(nullptr)));
         node.GetSettings(settings.data());
@@ -106,10 +106,10 @@ struct AudioUnitNodes : testing::Test {
     TemporaryFolder folder;
 
 private:
-    std::pair<Long, AudioUnitNode*> m_load;
+    std::pair<Long, Lv2Node*> m_load;
 };
 
-TEST_F(AudioUnitNodes, soundLikeLv2apply)
+TEST_F(Lv2Nodes, soundLikeLv2apply)
 {
     bundles.addInstalled("mda.lv2");
     bundles.addInstalled("eg-amp.lv2");
@@ -156,7 +156,7 @@ TEST_F(AudioUnitNodes, soundLikeLv2apply)
     }
 }
 
-TEST_F(AudioUnitNodes, letAReverbFadeOutWhenItsInputEnds)
+TEST_F(Lv2Nodes, letAReverbFadeOutWhenItsInputEnds)
 {
     bundles.addInstalled("mda.lv2");
     constexpr size_t fade = 8000, end = 10'000;
@@ -180,7 +180,7 @@ TEST_F(AudioUnitNodes, letAReverbFadeOutWhenItsInputEnds)
     }
 }
 
-TEST_F(AudioUnitNodes, tellTheMetronomeTheTempo)
+TEST_F(Lv2Nodes, tellTheMetronomeTheTempo)
 {
     bundles.addInstalled("eg-metro.lv2");
     const auto node = make("http://lv2plug.in/plugins/eg-metro", 1, 1);
@@ -207,14 +207,14 @@ TEST_F(AudioUnitNodes, tellTheMetronomeTheTempo)
         EXPECT_NEAR(double(clicks[i] - clicks[i - 1]), 19200, 1);
 }
 
-TEST_F(AudioUnitNodes, findTheirFilesAgainAlsoInAConcertThatHasMoved)
+TEST_F(Lv2Nodes, findTheirFilesAgainAlsoInAConcertThatHasMoved)
 {
     bundles.addInstalled("eg-sampler.lv2");
     constexpr const char* uri = "http://lv2plug.in/plugins/eg-sampler";
     const auto concert = folder.path() / "old";
     create_directory(concert);
     outputOf("sox -n -r 48000 -b 16 " + (concert / "Tone.wav").string() + " synth 1 sine 1000 gain -6");
-    const auto listen = [&](AudioUnitNode& node) {
+    const auto listen = [&](Lv2Node& node) {
         play(node, Samples(48'000));  // its worker reads the file meanwhile
         std::this_thread::sleep_for(std::chrono::milliseconds(300));
         play(node, Samples(4096));
@@ -226,7 +226,7 @@ TEST_F(AudioUnitNodes, findTheirFilesAgainAlsoInAConcertThatHasMoved)
             crossings += heard[i - 1] < 0 && heard[i] >= 0;
         return crossings * 2;
     };
-    AudioUnitNode::concertFolder = concert;
+    Lv2Node::concertFolder = concert;
     const auto node = make(uri, 0, 2);
     load();
     ASSERT_TRUE(node->playFile(0, concert / "Tone.wav"));
@@ -236,7 +236,7 @@ TEST_F(AudioUnitNodes, findTheirFilesAgainAlsoInAConcertThatHasMoved)
 
     const auto moved = folder.path() / "new";
     rename(concert, moved);
-    AudioUnitNode::concertFolder = moved;
+    Lv2Node::concertFolder = moved;
     const auto again = make(uri, 0, 2);
     load();
     ASSERT_EQ(again->SetSettings(settings.data(), Long(settings.size()), 0), 0);
@@ -269,10 +269,10 @@ TEST_F(AudioUnitNodes, findTheirFilesAgainAlsoInAConcertThatHasMoved)
     ASSERT_TRUE(silent->playFile(0, moved / "Other.wav"));
     EXPECT_NEAR(listen(*silent), 500, 10);
     EXPECT_EQ(silent->playedFiles(), std::vector<std::string> {moved / "Other.wav"});
-    AudioUnitNode::concertFolder.clear();
+    Lv2Node::concertFolder.clear();
 }
 
-TEST_F(AudioUnitNodes, playNotesAtTheirFramesAlsoInBlocksThatAreCut)
+TEST_F(Lv2Nodes, playNotesAtTheirFramesAlsoInBlocksThatAreCut)
 {
     bundles.add("notes", TestBundles::Midi);
     const auto node = make("urn:corvina:test:notes", 0, 2, 100);
@@ -299,7 +299,7 @@ TEST_F(AudioUnitNodes, playNotesAtTheirFramesAlsoInBlocksThatAreCut)
     EXPECT_GE(play(*node, Samples(200), 200, 5000)[0][0], 0) << "none is out of order";
 }
 
-TEST_F(AudioUnitNodes, playNotesInOrderWhenControllersAreReset)
+TEST_F(Lv2Nodes, playNotesInOrderWhenControllersAreReset)
 {
     bundles.add("notes", TestBundles::Midi);
     const auto node = make("urn:corvina:test:notes", 0, 2);
@@ -327,7 +327,7 @@ TEST_F(AudioUnitNodes, playNotesInOrderWhenControllersAreReset)
     EXPECT_EQ(frameOf(20, 90'000), 200) << "an old note";
 }
 
-TEST_F(AudioUnitNodes, letNoSamplePassThatIsNoNumber)
+TEST_F(Lv2Nodes, letNoSamplePassThatIsNoNumber)
 {
     bundles.add("broken", TestBundles::Sound);
     const auto node = make("urn:corvina:test:broken", 2, 2);
@@ -344,7 +344,7 @@ TEST_F(AudioUnitNodes, letNoSamplePassThatIsNoNumber)
 }
 
 #if !CORVINA_THREAD_SANITIZER  // which holds signals back
-TEST_F(AudioUnitNodes, areLeftOutOnceTheyNeverReturn)
+TEST_F(Lv2Nodes, areLeftOutOnceTheyNeverReturn)
 {
     bundles.add("stuck", TestBundles::Sound);
     const auto node = make("urn:corvina:test:stuck", 2, 2);
@@ -355,7 +355,7 @@ TEST_F(AudioUnitNodes, areLeftOutOnceTheyNeverReturn)
     EXPECT_EQ(settingsOf(*node), settings);
 }
 
-TEST_F(AudioUnitNodes, areStoredWithWhatWasTurnedBeforeTheyHung)
+TEST_F(Lv2Nodes, areStoredWithWhatWasTurnedBeforeTheyHung)
 {
     bundles.add("stuck", TestBundles::Sound);
     addPreset("stuck");
@@ -376,7 +376,7 @@ TEST_F(AudioUnitNodes, areStoredWithWhatWasTurnedBeforeTheyHung)
 }
 #endif
 
-TEST_F(AudioUnitNodes, keepExactValuesAndRefuseForeignSettings)
+TEST_F(Lv2Nodes, keepExactValuesAndRefuseForeignSettings)
 {
     bundles.addInstalled("mda.lv2");
     const auto piano = make("http://drobilla.net/plugins/mda/EPiano", 0, 2);
@@ -402,7 +402,7 @@ TEST_F(AudioUnitNodes, keepExactValuesAndRefuseForeignSettings)
         EXPECT_NE(piano->SetSettings(damaged.data(), Long(damaged.size()), 0), 0) << at;
         EXPECT_NE(piano->SetSettings(preset.data(), Long(at), 0), 0) << at;
     }
-    auto read = audiounit::readSettings(preset).value();
+    auto read = lv2::readSettings(preset).value();
     read.controls = {{"hardness", 99.0F}, {"unknown", 1.0F}};
     const auto wild = writeSettings(read);
     EXPECT_EQ(piano->SetSettings(wild.data(), Long(wild.size()), 0), 0);
@@ -414,7 +414,7 @@ TEST_F(AudioUnitNodes, keepExactValuesAndRefuseForeignSettings)
 }
 
 // A save must not wait for a sampler that loads.
-TEST_F(AudioUnitNodes, areStoredWithThePresetThatTheyHaveYetToLoad)
+TEST_F(Lv2Nodes, areStoredWithThePresetThatTheyHaveYetToLoad)
 {
     bundles.add("busy", TestBundles::Sound);
     addPreset("busy");
@@ -442,7 +442,7 @@ TEST_F(AudioUnitNodes, areStoredWithThePresetThatTheyHaveYetToLoad)
     EXPECT_TRUE(eventually([&] { return node->GetControlValue(level) == 7500; }, [&] { node->Idle(); }));
 }
 
-TEST_F(AudioUnitNodes, speed)
+TEST_F(Lv2Nodes, speed)
 {
     bundles.addInstalled("eg-amp.lv2");
     const auto node = make("http://lv2plug.in/plugins/eg-amp", 2, 2, 64);

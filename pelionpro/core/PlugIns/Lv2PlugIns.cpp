@@ -1,8 +1,8 @@
-#include "pelionpro/core/PlugIns/AudioUnits.h"
+#include "pelionpro/core/PlugIns/Lv2PlugIns.h"
 
 #include <algorithm>
 
-#include "pelionpro/core/PlugIns/AudioUnitNode.h"
+#include "pelionpro/core/PlugIns/Lv2Node.h"
 #include "platform/base/Log.h"
 #include "platform/base/Settings.h"
 
@@ -14,13 +14,13 @@ constexpr const char* kHiddenPlugIns = "hiddenAudioUnits";
 
 }  // namespace
 
-bool AudioUnits::update()
+bool Lv2PlugIns::update()
 {
     const uint32_t revision = scanner.revision();
     if (std::exchange(m_revision, revision) == revision)
         return false;
     const auto bundles = scanner.bundles();
-    std::map<std::string, std::vector<audiounit::Preset>> presets;
+    std::map<std::string, std::vector<lv2::Preset>> presets;
     for (const auto& bundle : bundles) {
         for (const auto& preset : bundle->presets)
             presets[preset.plugIn].push_back(preset);
@@ -30,7 +30,7 @@ bool AudioUnits::update()
     bool hasNews = false;
     for (const auto& bundle : bundles) {
         for (const auto& [about, failure] : bundle->plugIns) {
-            if (!failure.empty() || about.kind() == audiounit::Kind::None)
+            if (!failure.empty() || about.kind() == lv2::Kind::None)
                 continue;
             const auto [place, isNew] = m_bySubtype.try_emplace(about.subtype(), m_known.size());
             if (isNew) {
@@ -47,47 +47,44 @@ bool AudioUnits::update()
                 continue;
             isThere[place->second] = true;
             auto own = std::move(presets[about.uri]);
-            std::ranges::stable_sort(own, {}, &audiounit::Preset::name);
-            const bool isSame = known.unit && known.unit->about.get() == &about
-                && known.unit->presets.size() == own.size();
-            hasNews = hasNews || !known.unit;
+            std::ranges::stable_sort(own, {}, &lv2::Preset::name);
+            const bool isSame =
+                known.plugIn && known.plugIn->about.get() == &about && known.plugIn->presets.size() == own.size();
+            hasNews = hasNews || !known.plugIn;
             if (!isSame) {
-                known.unit = std::make_shared<const AudioUnit>(
-                    AudioUnit {std::shared_ptr<const audiounit::PlugIn>(bundle, &about), std::move(own)});
+                known.plugIn = std::make_shared<const Lv2PlugIn>(
+                    Lv2PlugIn {std::shared_ptr<const lv2::PlugIn>(bundle, &about), std::move(own)});
             }
         }
     }
     for (size_t number = 0; number < m_known.size(); ++number) {
         if (!isThere[number])
-            m_known[number].unit = nullptr;
+            m_known[number].plugIn = nullptr;
     }
     return hasNews;
 }
 
-MDPlug* AudioUnits::make(int32_t number) const
+MDPlug* Lv2PlugIns::make(int32_t number) const
 {
-    const bool exists = number >= 0 && size_t(number) < m_known.size() && m_known[size_t(number)].unit;
-    return exists ? new AudioUnitNode(m_known[size_t(number)].unit) : nullptr;
+    const bool exists = number >= 0 && size_t(number) < m_known.size() && m_known[size_t(number)].plugIn;
+    return exists ? new Lv2Node(m_known[size_t(number)].plugIn) : nullptr;
 }
 
-const AudioUnits::Known* AudioUnits::find(uint32_t subtype) const
+const Lv2PlugIns::Known* Lv2PlugIns::find(uint32_t subtype) const
 {
     const auto place = m_bySubtype.find(subtype);
     return place == m_bySubtype.end() ? nullptr : &m_known[place->second];
 }
 
-bool AudioUnits::isOffered(uint32_t subtype) const
+bool Lv2PlugIns::isOffered(uint32_t subtype) const
 {
     const Known* known = find(subtype);
-    return known && known->unit && !isHidden(known->uri);
+    return known && known->plugIn && !isHidden(known->uri);
 }
 
-bool AudioUnits::isHidden(const std::string& uri)
-{
-    return !settings::value(kHiddenPlugIns)[uri].isNone();
-}
+bool Lv2PlugIns::isHidden(const std::string& uri) { return !settings::value(kHiddenPlugIns)[uri].isNone(); }
 
-void AudioUnits::setHidden(const std::string& uri, bool hides)
+void Lv2PlugIns::setHidden(const std::string& uri, bool hides)
 {
     auto hidden = settings::value(kHiddenPlugIns).dictionary();
     if (hides)

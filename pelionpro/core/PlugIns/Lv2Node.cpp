@@ -1,4 +1,4 @@
-#include "pelionpro/core/PlugIns/AudioUnitNode.h"
+#include "pelionpro/core/PlugIns/Lv2Node.h"
 
 #include <algorithm>
 #include <bit>
@@ -13,19 +13,19 @@
 #include "kxaudioengine/Engine/MD.h"
 #include "kxaudioengine/Engine/PlugIns/WorkAside.h"
 #include "kxfiles/Source/CFileRef.h"
-#include "pelionpro/core/PlugIns/AudioUnits.h"
+#include "pelionpro/core/PlugIns/Lv2PlugIns.h"
 #include "pelionpro/core/PlugIns/PnPlugIn.h"
 #include "pelionpro/core/PnAlert.h"
 #include "pelionpro/core/PnRuntime.h"
 #include "pelionpro/core/Time/Transport.h"
 #include "platform/base/Clock.h"
 
-using audiounit::Instance;
-using audiounit::Port;
+using lv2::Instance;
+using lv2::Port;
 
 namespace pelion {
 
-std::filesystem::path AudioUnitNode::concertFolder;
+std::filesystem::path Lv2Node::concertFolder;
 
 namespace {
 
@@ -75,7 +75,7 @@ void mix(const float* left, const float* right, float* to, Long frames)
 
 // ---- Controls as numbers
 
-class AudioUnitNode::Scale {
+class Lv2Node::Scale {
 public:
     Scale() = default;
     Scale(const Port& port, double rate)
@@ -166,27 +166,27 @@ private:
     Long m_limit = 0;
 };
 
-const Port* AudioUnitNode::portOf(short control) const
+const Port* Lv2Node::portOf(short control) const
 {
     const auto& ports = about().ports;
     const bool exists = control > 0 && size_t(control) <= ports.size() && isControl(ports[size_t(control) - 1]);
     return exists ? &ports[size_t(control) - 1] : nullptr;
 }
 
-AudioUnitNode::Scale AudioUnitNode::scaleOf(short control) const
+Lv2Node::Scale Lv2Node::scaleOf(short control) const
 {
     const Port* port = portOf(control);
     return port ? Scale(*port, m_rate) : Scale();
 }
 
-Long AudioUnitNode::GetControlName(short control, short size, char* name)
+Long Lv2Node::GetControlName(short control, short size, char* name)
 {
     const Port* port = portOf(control);
     copyText(port ? port->name : "", size, name);
     return 0;
 }
 
-Long AudioUnitNode::GetControlPath(short control, short size, char* path)
+Long Lv2Node::GetControlPath(short control, short size, char* path)
 {
     const Port* port = portOf(control);
     std::string group = port ? port->group : "";
@@ -195,14 +195,14 @@ Long AudioUnitNode::GetControlPath(short control, short size, char* path)
     return 0;
 }
 
-Long AudioUnitNode::GetControlUnit(short control, short size, char* unit)
+Long Lv2Node::GetControlUnit(short control, short size, char* unit)
 {
     const Port* port = portOf(control);
     copyText(port ? port->unit : "", size, unit);
     return 0;
 }
 
-Long AudioUnitNode::GetControlFlags(short control)
+Long Lv2Node::GetControlFlags(short control)
 {
     const Port* port = portOf(control);
     if (!port)
@@ -214,23 +214,23 @@ Long AudioUnitNode::GetControlFlags(short control)
         | (port->isInput() ? 0 : Long(kPnParamReadOnly | kPnParamFastUpdate));
 }
 
-Long AudioUnitNode::GetControlValueLimit(short control) { return control == 0 ? 1 : scaleOf(control).limit(); }
+Long Lv2Node::GetControlValueLimit(short control) { return control == 0 ? 1 : scaleOf(control).limit(); }
 
-Long AudioUnitNode::GetControlValueDefault(short control)
+Long Lv2Node::GetControlValueDefault(short control)
 {
     const Port* port = portOf(control);
     return port ? Scale(*port, m_rate).positionOf(port->initial * (port->has(Port::SampleRate) ? m_rate : 1))
                 : MDPlug::GetControlValueDefault(control);
 }
 
-Long AudioUnitNode::GetControlValue(short control)
+Long Lv2Node::GetControlValue(short control)
 {
     return portOf(control) ? scaleOf(control).positionOf(m_controls[size_t(control) - 1])
                            : MDPlug::GetControlValue(control);
 }
 
 // A value that looks the same stays exactly as it was.
-Long AudioUnitNode::SetControlValue(short control, Long value)
+Long Lv2Node::SetControlValue(short control, Long value)
 {
     const Port* port = portOf(control);
     if (!port)
@@ -240,7 +240,7 @@ Long AudioUnitNode::SetControlValue(short control, Long value)
     return 0;
 }
 
-Long AudioUnitNode::GetControlValueString(short control, Long value, short size, char* text)
+Long Lv2Node::GetControlValueString(short control, Long value, short size, char* text)
 {
     if (!portOf(control))
         return MDPlug::GetControlValueString(control, value, size, text);
@@ -250,7 +250,7 @@ Long AudioUnitNode::GetControlValueString(short control, Long value, short size,
     return 0;
 }
 
-Long AudioUnitNode::GetControlValueFromString(short control, const std::string& text, Long& value)
+Long Lv2Node::GetControlValueFromString(short control, const std::string& text, Long& value)
 {
     const auto position = portOf(control) ? scaleOf(control).positionOfText(text) : std::nullopt;
     value = position.value_or(0);
@@ -259,12 +259,12 @@ Long AudioUnitNode::GetControlValueFromString(short control, const std::string& 
 
 // ---- What it is
 
-AudioUnitNode::AudioUnitNode(std::shared_ptr<const AudioUnit> unit)
-    : m_unit(std::move(unit)), m_about(*m_unit->about), m_controls(m_about.ports.size())
+Lv2Node::Lv2Node(std::shared_ptr<const Lv2PlugIn> plugIn)
+    : m_plugIn(std::move(plugIn)), m_about(*m_plugIn->about), m_controls(m_about.ports.size())
 {
     typeCode = about().subtype();
-    makerCode = audiounit::kMaker;
-    isGenerator = about().kind() == audiounit::Kind::Instrument;
+    makerCode = lv2::kMaker;
+    isGenerator = about().kind() == lv2::Kind::Instrument;
     controlCount = Long(about().ports.size()) + 1;
     Instance::reset(about(), m_rate, m_controls);
 
@@ -291,15 +291,15 @@ AudioUnitNode::AudioUnitNode(std::shared_ptr<const AudioUnit> unit)
         m_forms.push_back({1, 2, 1});
 }
 
-AudioUnitNode::~AudioUnitNode() { UnLoad(); }
+Lv2Node::~Lv2Node() { UnLoad(); }
 
-Long AudioUnitNode::PlugName(short size, char* name)
+Long Lv2Node::PlugName(short size, char* name)
 {
     copyText(about().name, size, name);
     return 0;
 }
 
-Long AudioUnitNode::PlugInfo(short selector)
+Long Lv2Node::PlugInfo(short selector)
 {
     switch (selector) {
     case kInfoIsInstrument: return isGenerator;
@@ -311,7 +311,7 @@ Long AudioUnitNode::PlugInfo(short selector)
 }
 
 // In menus a maker is a category, whose parts ":" would split.
-std::string AudioUnitNode::PlugInfoText(short selector)
+std::string Lv2Node::PlugInfoText(short selector)
 {
     if (selector != kInfoCategory)
         return MDPlug::PlugInfoText(selector);
@@ -320,7 +320,7 @@ std::string AudioUnitNode::PlugInfoText(short selector)
     return maker;
 }
 
-Long AudioUnitNode::GetNumBuses(Long configuration, Long ofInput)
+Long Lv2Node::GetNumBuses(Long configuration, Long ofInput)
 {
     if (configuration < 0 || size_t(configuration) >= m_forms.size())
         return 0;
@@ -328,12 +328,12 @@ Long AudioUnitNode::GetNumBuses(Long configuration, Long ofInput)
     return ofInput ? form.inputs > 0 : form.outputBuses;
 }
 
-Long AudioUnitNode::formatOfExtraBus(Long bus) const
+Long Lv2Node::formatOfExtraBus(Long bus) const
 {
     return size_t(2 * bus + 1) < m_outputs.size() ? kBusStereo : kBusMono;
 }
 
-Long AudioUnitNode::GetBusFormat(Long configuration, Long ofInput, Long bus)
+Long Lv2Node::GetBusFormat(Long configuration, Long ofInput, Long bus)
 {
     if (bus >= GetNumBuses(configuration, ofInput))
         return kBusUnknown;
@@ -343,7 +343,7 @@ Long AudioUnitNode::GetBusFormat(Long configuration, Long ofInput, Long bus)
 
 // ---- Life
 
-Long AudioUnitNode::Load(Long, Long sampleRate, Long largestBlock)
+Long Lv2Node::Load(Long, Long sampleRate, Long largestBlock)
 {
     m_rate = sampleRate;
     m_longestBlock = std::max(largestBlock, 1);
@@ -368,7 +368,7 @@ Long AudioUnitNode::Load(Long, Long sampleRate, Long largestBlock)
     return 0;
 }
 
-Long AudioUnitNode::UnLoad()
+Long Lv2Node::UnLoad()
 {
     m_waitingSettings.reset();
     m_waitingProgram.reset();
@@ -377,14 +377,14 @@ Long AudioUnitNode::UnLoad()
     return 0;
 }
 
-Long AudioUnitNode::reportedLatency() const
+Long Lv2Node::reportedLatency() const
 {
     if (m_latencyPort < 0)
         return 0;
     return Long(std::clamp(m_controls[size_t(m_latencyPort)].load(), 0.0F, float(kMostLatency)));
 }
 
-bool AudioUnitNode::beginAnew()
+bool Lv2Node::beginAnew()
 {
     const auto restart = [](const auto& instance) { return instance->restart(); };
     const bool isNew = std::ranges::count_if(m_instances, restart) == std::ssize(m_instances);
@@ -394,13 +394,13 @@ bool AudioUnitNode::beginAnew()
 }
 
 // One that is busy rings on.
-Long AudioUnitNode::Prime()
+Long Lv2Node::Prime()
 {
     (void)beginAnew();
     return 0;
 }
 
-Long AudioUnitNode::Idle()
+Long Lv2Node::Idle()
 {
     // On the stage nobody reads messages.
     if (isStuck() && !PnRuntime::shared().isLive && !std::exchange(m_hasToldStuck, true))
@@ -419,13 +419,13 @@ Long AudioUnitNode::Idle()
 
 // ---- Settings
 
-bool AudioUnitNode::finishWork(std::chrono::milliseconds longest)
+bool Lv2Node::finishWork(std::chrono::milliseconds longest)
 {
     return std::ranges::all_of(m_instances, [=](const auto& instance) { return instance->finishWork(longest); });
 }
 
 // With `overlaps` the plug-in plays on.
-bool AudioUnitNode::restore(const std::function<bool(Instance&)>& change, bool overlaps)
+bool Lv2Node::restore(const std::function<bool(Instance&)>& change, bool overlaps)
 {
     bool isChanged = true;
     const auto work = [&] {
@@ -439,16 +439,16 @@ bool AudioUnitNode::restore(const std::function<bool(Instance&)>& change, bool o
     return workAside(*this, work) && isChanged;
 }
 
-Long AudioUnitNode::GetFactorySettingName(int index, short size, char* name)
+Long Lv2Node::GetFactorySettingName(int index, short size, char* name)
 {
-    const bool exists = index >= 0 && size_t(index) < m_unit->presets.size();
-    copyText(exists ? m_unit->presets[size_t(index)].name : "", size, name);
+    const bool exists = index >= 0 && size_t(index) < m_plugIn->presets.size();
+    copyText(exists ? m_plugIn->presets[size_t(index)].name : "", size, name);
     return exists ? 0 : -1;
 }
 
-Long AudioUnitNode::SetProgram(Long program)
+Long Lv2Node::SetProgram(Long program)
 {
-    if (program < 0 || size_t(program) >= m_unit->presets.size() || m_instances.empty())
+    if (program < 0 || size_t(program) >= m_plugIn->presets.size() || m_instances.empty())
         return -1;
     m_waitingSettings.reset();
     m_waitingProgram.reset();
@@ -457,7 +457,7 @@ Long AudioUnitNode::SetProgram(Long program)
         m_waitingProgram = m_program = program;
         return 0;
     }
-    const auto& preset = m_unit->presets[size_t(program)];
+    const auto& preset = m_plugIn->presets[size_t(program)];
     if (!restore([&](Instance& instance) { return instance.restorePreset(preset); }, !m_instances.front()->hasState()))
         return -1;
     m_missingFiles.clear();
@@ -468,13 +468,13 @@ Long AudioUnitNode::SetProgram(Long program)
     return 0;
 }
 
-audiounit::Settings AudioUnitNode::settings() const
+lv2::Settings Lv2Node::settings() const
 {
     const auto& instance = *m_instances.front();
     if (m_waitingProgram) {
         auto settings = m_waitingControls;
         settings.uri = about().uri;
-        settings.setPreset(m_unit->presets[size_t(*m_waitingProgram)].uri);
+        settings.setPreset(m_plugIn->presets[size_t(*m_waitingProgram)].uri);
         return settings;
     }
     if (m_waitingSettings || isStuck()) {
@@ -487,7 +487,7 @@ audiounit::Settings AudioUnitNode::settings() const
     }
     auto settings = instance.settings(concertFolder);
     for (const auto& [property, file, inItsPlace] : m_missingFiles) {
-        const auto now = std::ranges::find(settings.state, property.key, &audiounit::StateProperty::key);
+        const auto now = std::ranges::find(settings.state, property.key, &lv2::StateProperty::key);
         if ((now == settings.state.end() ? std::vector<uint8_t>() : now->value) != inItsPlace)
             continue;
         if (now == settings.state.end())
@@ -499,7 +499,7 @@ audiounit::Settings AudioUnitNode::settings() const
     return m_lastSettings = std::move(settings);
 }
 
-void AudioUnitNode::keepMissing(const audiounit::Settings& stored, const std::vector<std::string>& files)
+void Lv2Node::keepMissing(const lv2::Settings& stored, const std::vector<std::string>& files)
 {
     m_missingFiles.clear();
     if (files.empty())
@@ -509,14 +509,14 @@ void AudioUnitNode::keepMissing(const audiounit::Settings& stored, const std::ve
         const std::string path(property.value.begin(), std::ranges::find(property.value, 0));
         if (std::ranges::count(files, path) == 0)
             continue;
-        const auto file = std::ranges::find(stored.files, path, &audiounit::UsedFile::path);
-        const auto other = std::ranges::find(now.state, property.key, &audiounit::StateProperty::key);
-        m_missingFiles.push_back({property, file == stored.files.end() ? audiounit::UsedFile {path, {}} : *file,
+        const auto file = std::ranges::find(stored.files, path, &lv2::UsedFile::path);
+        const auto other = std::ranges::find(now.state, property.key, &lv2::StateProperty::key);
+        m_missingFiles.push_back({property, file == stored.files.end() ? lv2::UsedFile {path, {}} : *file,
             other == now.state.end() ? std::vector<uint8_t>() : other->value});
     }
 }
 
-Long AudioUnitNode::GetSettings(void* settings)
+Long Lv2Node::GetSettings(void* settings)
 {
     if (m_instances.empty())
         return 0;
@@ -530,22 +530,18 @@ Long AudioUnitNode::GetSettings(void* settings)
     return size;
 }
 
-Long AudioUnitNode::SettingsCompatible(const void* settings)
-{
-    return audiounit::areSettingsOf(settings, about().uri);
-}
+Long Lv2Node::SettingsCompatible(const void* settings) { return lv2::areSettingsOf(settings, about().uri); }
 
-Long AudioUnitNode::SetSettings(const void* settings, Long size, Long)
+Long Lv2Node::SetSettings(const void* settings, Long size, Long)
 {
-    const auto stored =
-        audiounit::readSettings({static_cast<const uint8_t*>(settings), size_t(std::max(size, 0))});
+    const auto stored = lv2::readSettings({static_cast<const uint8_t*>(settings), size_t(std::max(size, 0))});
     if (!stored || stored->uri != about().uri || m_instances.empty())
         return kParamErr;
     m_waitingSettings.reset();
     m_waitingProgram.reset();
     if (const auto preset = stored->preset()) {
-        const auto known = std::ranges::find(m_unit->presets, *preset, &audiounit::Preset::uri);
-        return takePreset(Long(known - m_unit->presets.begin()), *stored) == 0 ? 0 : kParamErr;
+        const auto known = std::ranges::find(m_plugIn->presets, *preset, &lv2::Preset::uri);
+        return takePreset(Long(known - m_plugIn->presets.begin()), *stored) == 0 ? 0 : kParamErr;
     }
     if (stored->state.empty() || finishWork(kPatience))
         return take(*stored, concertFolder) ? 0 : kParamErr;
@@ -558,7 +554,7 @@ Long AudioUnitNode::SetSettings(const void* settings, Long size, Long)
 }
 
 // The controls come after the preset, which has its own values for them.
-Long AudioUnitNode::takePreset(Long program, const audiounit::Settings& controls)
+Long Lv2Node::takePreset(Long program, const lv2::Settings& controls)
 {
     const Long result = SetProgram(program);
     if (m_waitingProgram)
@@ -568,16 +564,16 @@ Long AudioUnitNode::takePreset(Long program, const audiounit::Settings& controls
     return result;
 }
 
-void AudioUnitNode::takeWaiting()
+void Lv2Node::takeWaiting()
 {
     if (const auto program = std::exchange(m_waitingProgram, std::nullopt))
-        takePreset(*program, audiounit::Settings(m_waitingControls));
+        takePreset(*program, lv2::Settings(m_waitingControls));
     const auto stored = std::exchange(m_waitingSettings, std::nullopt);
     if (stored && !take(*stored, m_waitingFolder))
         showAlert("The plug-in \"%@\" could not take its settings.", {about().name});
 }
 
-bool AudioUnitNode::take(const audiounit::Settings& stored, const std::filesystem::path& folder)
+bool Lv2Node::take(const lv2::Settings& stored, const std::filesystem::path& folder)
 {
     std::vector<std::string> missing;
     const auto change = [&](Instance& instance) {
@@ -594,7 +590,7 @@ bool AudioUnitNode::take(const audiounit::Settings& stored, const std::filesyste
     return true;
 }
 
-Long AudioUnitNode::GetUsedFiles(std::vector<CFileRef>& files)
+Long Lv2Node::GetUsedFiles(std::vector<CFileRef>& files)
 {
     if (!m_instances.empty()) {
         for (const auto& file : settings().files)
@@ -603,7 +599,7 @@ Long AudioUnitNode::GetUsedFiles(std::vector<CFileRef>& files)
     return 0;
 }
 
-bool AudioUnitNode::playFile(size_t property, const std::string& path)
+bool Lv2Node::playFile(size_t property, const std::string& path)
 {
     bool isSent = property < about().files.size() && !m_instances.empty();
     for (const auto& instance : m_instances)
@@ -611,34 +607,33 @@ bool AudioUnitNode::playFile(size_t property, const std::string& path)
     return isSent;
 }
 
-std::vector<std::string> AudioUnitNode::playedFiles() const
+std::vector<std::string> Lv2Node::playedFiles() const
 {
     std::vector<std::string> paths(about().files.size());
     if (paths.empty() || m_instances.empty())
         return paths;
     const auto state = settings().state;
     std::ranges::transform(about().files, paths.begin(), [&](const auto& file) {
-        const auto found = std::ranges::find(state, file.uri, &audiounit::StateProperty::key);
+        const auto found = std::ranges::find(state, file.uri, &lv2::StateProperty::key);
         return found == state.end() ? std::string()
                                     : std::string(found->value.begin(), std::ranges::find(found->value, 0));
     });
     return paths;
 }
 
-std::unique_ptr<audiounit::OwnWindow> AudioUnitNode::openWindow(
-    uintptr_t parent, std::function<void(int width, int height)> resize)
+std::unique_ptr<lv2::OwnWindow> Lv2Node::openWindow(uintptr_t parent, std::function<void(int width, int height)> resize)
 {
     if (m_instances.empty() || isStuck() || !about().hasOwnWindow)
         return nullptr;
     const auto moved = [this](size_t port) { m_listener.report(Long(port) + 1, AutomationHint::UserMoved); };
-    return audiounit::OwnWindow::open(about(), m_instances, m_controls, m_rate, parent, {std::move(resize), moved});
+    return lv2::OwnWindow::open(about(), m_instances, m_controls, m_rate, parent, {std::move(resize), moved});
 }
 
 // ---- Playing
 
 // Events can come while the main thread has the plug-in begin anew, so only the playing one touches them. Notes that
 // began before do not begin again; what ends them, or moves a controller back, still counts.
-void AudioUnitNode::forgetEvents()
+void Lv2Node::forgetEvents()
 {
     if (!m_hasOldEvents.exchange(false))
         return;
@@ -647,7 +642,7 @@ void AudioUnitNode::forgetEvents()
         event.time = kAtOnce;
 }
 
-void AudioUnitNode::MidiEvent(const MidiRegion* event, bool)
+void Lv2Node::MidiEvent(const MidiRegion* event, bool)
 {
     forgetEvents();
     const bool endsNote = event->isNoteOff() || event->kind() == midi::EngineCommand;
@@ -655,7 +650,7 @@ void AudioUnitNode::MidiEvent(const MidiRegion* event, bool)
         m_events.push_back(*event);
 }
 
-audiounit::SongPosition AudioUnitNode::songPosition()
+lv2::SongPosition Lv2Node::songPosition()
 {
     if (!transport)
         return {.tempo = m_tempo};
@@ -668,7 +663,7 @@ audiounit::SongPosition AudioUnitNode::songPosition()
 }
 
 // At first, and whenever it has changed in another way than by going on.
-void AudioUnitNode::tellPosition()
+void Lv2Node::tellPosition()
 {
     auto position = songPosition();
     const double beats = std::exchange(position.beats, 0);
@@ -684,7 +679,7 @@ void AudioUnitNode::tellPosition()
         instance->addPosition(position, m_rate);
 }
 
-void AudioUnitNode::tellMidi(int32_t frame, const MidiRegion& event)
+void Lv2Node::tellMidi(int32_t frame, const MidiRegion& event)
 {
     const auto kind = event.kind();
     const bool endsNotes = event.isNoteOff() || kind == midi::EngineCommand;
@@ -705,7 +700,7 @@ void AudioUnitNode::tellMidi(int32_t frame, const MidiRegion& event)
 }
 
 // Those that are due before the end of this part. The engine resets controllers at time 0, after what has come before.
-void AudioUnitNode::tellEvents(Long begin, Long frames)
+void Lv2Node::tellEvents(Long begin, Long frames)
 {
     forgetEvents();
     const auto frameOf = [=](const MidiRegion& event) { return int64_t(event.time) - begin; };
@@ -718,7 +713,7 @@ void AudioUnitNode::tellEvents(Long begin, Long frames)
     m_events.erase(m_events.begin(), end);
 }
 
-void AudioUnitNode::hear(const MDPlugInputBusList* inputs, Long done, Long frames)
+void Lv2Node::hear(const MDPlugInputBusList* inputs, Long done, Long frames)
 {
     if (!inputs || inputs->numBuses == 0 || !inputs->buses[0].channels)
         return;
@@ -743,7 +738,7 @@ void AudioUnitNode::hear(const MDPlugInputBusList* inputs, Long done, Long frame
 
 // Some reverbs cut off their tail as soon as exact silence comes in. Until it has faded they get a constant instead,
 // which nobody hears. What an amplifier makes of it is as constant, and so no tail.
-void AudioUnitNode::whisper(Instance& instance, Long frames) const
+void Lv2Node::whisper(Instance& instance, Long frames) const
 {
     constexpr float inaudible = 1e-8F;
     constexpr float faded = 1e-6F;
@@ -766,7 +761,7 @@ void AudioUnitNode::whisper(Instance& instance, Long frames) const
     }
 }
 
-void AudioUnitNode::sound(const MDPlugOutputBusList& outputs, Long done, Long frames)
+void Lv2Node::sound(const MDPlugOutputBusList& outputs, Long done, Long frames)
 {
     const auto made = [&](size_t index) {
         const bool isDoubled = m_instances.size() > 1;
@@ -799,8 +794,8 @@ void AudioUnitNode::sound(const MDPlugOutputBusList& outputs, Long done, Long fr
     silence(outputs, done, frames);
 }
 
-void AudioUnitNode::Process(const MDPlugInputBusList* inputs, const MDPlugOutputBusList* outputs, Long position,
-    Long frames, Long, const float*, eProcessLevel)
+void Lv2Node::Process(const MDPlugInputBusList* inputs, const MDPlugOutputBusList* outputs, Long position, Long frames,
+    Long, const float*, eProcessLevel)
 {
     if (!outputs || m_instances.empty())
         return;

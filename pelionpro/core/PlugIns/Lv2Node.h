@@ -12,26 +12,26 @@
 #include "kxaudioengine/Engine/PlugIns/MDPlug.h"
 #include "platform/base/HangWatch.h"
 
-namespace audiounit {
+namespace lv2 {
 class OwnWindow;
 }
 
 namespace pelion {
 
 class Transport;
-struct AudioUnit;
+struct Lv2PlugIn;
 
-class AudioUnitNode final : public MDPlug {
+class Lv2Node final : public MDPlug {
 public:
-    explicit AudioUnitNode(std::shared_ptr<const AudioUnit> unit);
-    ~AudioUnitNode() override;
+    explicit Lv2Node(std::shared_ptr<const Lv2PlugIn> plugIn);
+    ~Lv2Node() override;
 
     // The song that the plug-in follows; set before it plays. Without one it hears the engine's tempo.
     const Transport* transport = nullptr;
     // Of the concert that is being read or written: files in there are found again when it moves. Main thread.
     static std::filesystem::path concertFolder;
 
-    const audiounit::PlugIn& about() const { return m_about; }
+    const lv2::PlugIn& about() const { return m_about; }
     // It hangs, and is played no more. Nobody may run its code again, also not that of its window.
     bool isStuck() const { return flags & kPlugStuck; }
     // Gives it a file for one of PlugIn::files, and tells the paths that all of them have, or "".
@@ -39,8 +39,7 @@ public:
     std::vector<std::string> playedFiles() const;
 
     // Null when it has none, or it fails. To be closed before the node ends. A parent is a window of the X server.
-    std::unique_ptr<audiounit::OwnWindow> openWindow(
-        uintptr_t parent, std::function<void(int width, int height)> resize);
+    std::unique_ptr<lv2::OwnWindow> openWindow(uintptr_t parent, std::function<void(int width, int height)> resize);
 
     Long PlugName(short size, char* name) override;
     Long PlugInfo(short selector) override;
@@ -89,39 +88,39 @@ private:
     // A control as numbers from 0 to the limit show it; the port's own value is finer.
     class Scale;
 
-    const audiounit::Port* portOf(short control) const;
+    const lv2::Port* portOf(short control) const;
     Scale scaleOf(short control) const;
     Long formatOfExtraBus(Long bus) const;
     bool finishWork(std::chrono::milliseconds longest);
-    bool restore(const std::function<bool(audiounit::Instance&)>& change, bool overlaps);
-    bool take(const audiounit::Settings& stored, const std::filesystem::path& folder);
-    Long takePreset(Long program, const audiounit::Settings& controls);
+    bool restore(const std::function<bool(lv2::Instance&)>& change, bool overlaps);
+    bool take(const lv2::Settings& stored, const std::filesystem::path& folder);
+    Long takePreset(Long program, const lv2::Settings& controls);
     void takeWaiting();
     bool beginAnew();
     Long reportedLatency() const;
     void forgetEvents();
-    audiounit::Settings settings() const;
-    void keepMissing(const audiounit::Settings& stored, const std::vector<std::string>& files);
+    lv2::Settings settings() const;
+    void keepMissing(const lv2::Settings& stored, const std::vector<std::string>& files);
 
-    audiounit::SongPosition songPosition();
+    lv2::SongPosition songPosition();
     void tellPosition();
     void tellEvents(Long begin, Long frames);
     void tellMidi(int32_t frame, const MidiRegion& event);
     void hear(const MDPlugInputBusList* inputs, Long done, Long frames);
-    void whisper(audiounit::Instance& instance, Long frames) const;
+    void whisper(lv2::Instance& instance, Long frames) const;
     void sound(const MDPlugOutputBusList& outputs, Long done, Long frames);
 
-    const std::shared_ptr<const AudioUnit> m_unit;
-    const audiounit::PlugIn& m_about;
+    const std::shared_ptr<const Lv2PlugIn> m_plugIn;
+    const lv2::PlugIn& m_about;
     std::vector<Form> m_forms;
     // By their ports: the signal's channels, and an instrument's further outputs.
     std::vector<size_t> m_inputs;
     std::vector<size_t> m_outputs;
     int m_latencyPort = -1;
 
-    audiounit::Instance::Controls m_controls;
+    lv2::Instance::Controls m_controls;
     // Two where a mono effect works on stereo.
-    std::vector<std::unique_ptr<audiounit::Instance>> m_instances;
+    std::vector<std::unique_ptr<lv2::Instance>> m_instances;
     std::unique_ptr<HangWatch> m_watch;
     bool m_hasToldStuck = false;
     AutomationListener m_listener;
@@ -129,16 +128,16 @@ private:
     Long m_longestBlock = 0;
     Long m_program = 0;
     std::vector<uint8_t> m_snapshot;
-    mutable audiounit::Settings m_lastSettings;  // for when it is stuck, and cannot be asked
+    mutable lv2::Settings m_lastSettings;  // for when it is stuck, and cannot be asked
     // What it gets when it has loaded what it was given before. Until then it plays on.
-    std::optional<audiounit::Settings> m_waitingSettings;
+    std::optional<lv2::Settings> m_waitingSettings;
     std::filesystem::path m_waitingFolder;  // of their concert
     std::optional<Long> m_waitingProgram;
-    audiounit::Settings m_waitingControls;  // that stand otherwise than in this preset
+    lv2::Settings m_waitingControls;  // that stand otherwise than in this preset
     // A file that is not there now is stored again, unless the plug-in has been given another one in the meantime.
     struct MissingFile {
-        audiounit::StateProperty property;
-        audiounit::UsedFile file;
+        lv2::StateProperty property;
+        lv2::UsedFile file;
         std::vector<uint8_t> inItsPlace;
     };
     std::vector<MissingFile> m_missingFiles;
@@ -152,7 +151,7 @@ private:
 
     // The playing thread's.
     std::vector<MidiRegion> m_events;
-    audiounit::SongPosition m_toldPosition;
+    lv2::SongPosition m_toldPosition;
     uint32_t m_toldChange = 0;
 };
 

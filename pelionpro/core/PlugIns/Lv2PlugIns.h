@@ -11,14 +11,14 @@ class MDPlug;
 
 namespace pelion {
 
-struct AudioUnit {
-    std::shared_ptr<const audiounit::PlugIn> about;
-    std::vector<audiounit::Preset> presets;
+struct Lv2PlugIn {
+    std::shared_ptr<const lv2::PlugIn> about;
+    std::vector<lv2::Preset> presets;
 };
 
-class AudioUnits {
+class Lv2PlugIns {
 public:
-    audiounit::PlugInScanner scanner;
+    lv2::PlugInScanner scanner;
 
     // Takes over what the scan has found since the last call. True when there is something new to offer.
     bool update();
@@ -35,7 +35,7 @@ public:
 private:
     struct Known {
         std::string uri;
-        std::shared_ptr<const AudioUnit> unit;  // null when it has gone
+        std::shared_ptr<const Lv2PlugIn> plugIn;  // null when it has gone
     };
     const Known* find(uint32_t subtype) const;
 
