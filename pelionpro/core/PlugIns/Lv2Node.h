@@ -2,14 +2,18 @@
 // see MDPlug.
 #pragma once
 
+#include <filesystem>
 #include <functional>
 #include <memory>
+#include <optional>
 #include <vector>
 
 #include "frameworks/KxAudioUnitSupport/Instance.h"
 #include "kxaudioengine/Engine/Host/HostRecords.h"
 #include "kxaudioengine/Engine/PlugIns/AutomationListener.h"
 #include "kxaudioengine/Engine/PlugIns/MDPlug.h"
+#include "pelionpro/core/PlugIns/PortScale.h"
+#include "pelionpro/core/PlugIns/WaitingSettings.h"
 #include "platform/base/HangWatch.h"
 
 namespace lv2 {
@@ -23,13 +27,13 @@ struct Lv2PlugIn;
 
 class Lv2Node final : public MDPlug {
 public:
-    explicit Lv2Node(std::shared_ptr<const Lv2PlugIn> plugIn);
+    // The folder is that of the concert that is being read or written, so that files in there are found again after it
+    // has moved. It outlives the node.
+    Lv2Node(std::shared_ptr<const Lv2PlugIn> plugIn, const std::filesystem::path& concertFolder);
     ~Lv2Node() override;
 
     // The song that the plug-in follows; set before it plays. Without one it hears the engine's tempo.
     const Transport* transport = nullptr;
-    // Of the concert that is being read or written: files in there are found again when it moves. Main thread.
-    static std::filesystem::path concertFolder;
 
     const lv2::PlugIn& about() const { return m_about; }
     // It hangs, and is played no more. Nobody may run its code again, also not that of its window.
@@ -61,7 +65,7 @@ public:
 
     // The factory settings are the plug-in's presets.
     Long GetFactorySettingName(int index, short size, char* name) override;
-    Long GetProgram() override { return m_program; }
+    Long GetProgram() override { return m_settings.program(); }
     Long SetProgram(Long program) override;
     // The size, and then the bytes of the same moment.
     Long GetSettings(void* settings) override;
@@ -85,33 +89,26 @@ private:
         Long outputs = 0;
         Long outputBuses = 1;
     };
-    // A control as numbers from 0 to the limit show it; the port's own value is finer.
-    class Scale;
-
     const lv2::Port* portOf(short control) const;
-    Scale scaleOf(short control) const;
+    std::optional<PortScale> scaleOf(short control) const;
     Long formatOfExtraBus(Long bus) const;
-    bool finishWork(std::chrono::milliseconds longest);
-    bool restore(const std::function<bool(lv2::Instance&)>& change, bool overlaps);
-    bool take(const lv2::Settings& stored, const std::filesystem::path& folder);
-    Long takePreset(Long program, const lv2::Settings& controls);
-    void takeWaiting();
-    bool beginAnew();
+    bool restart();
     Long reportedLatency() const;
-    void forgetEvents();
-    lv2::Settings settings() const;
-    void keepMissing(const lv2::Settings& stored, const std::vector<std::string>& files);
+    lv2::Settings currentSettings() const;
 
+    // Real-time thread.
+    void dropOldEvents();
     lv2::SongPosition songPosition();
-    void tellPosition();
-    void tellEvents(Long begin, Long frames);
-    void tellMidi(int32_t frame, const MidiRegion& event);
-    void hear(const MDPlugInputBusList* inputs, Long done, Long frames);
-    void whisper(lv2::Instance& instance, Long frames) const;
-    void sound(const MDPlugOutputBusList& outputs, Long done, Long frames);
+    void sendPosition();
+    void sendEvents(Long begin, Long frames);
+    void sendMidi(int32_t frame, const MidiRegion& event);
+    void fillInputs(const MDPlugInputBusList* inputs, Long done, Long frames);
+    void feedDcUntilSilent(lv2::Instance& instance, Long frames) const;
+    void copyOutputs(const MDPlugOutputBusList& outputs, Long done, Long frames);
 
     const std::shared_ptr<const Lv2PlugIn> m_plugIn;
     const lv2::PlugIn& m_about;
+    const std::filesystem::path& m_concertFolder;
     std::vector<Form> m_forms;
     // By their ports: the signal's channels, and an instrument's further outputs.
     std::vector<size_t> m_inputs;
@@ -122,37 +119,24 @@ private:
     // Two where a mono effect works on stereo.
     std::vector<std::unique_ptr<lv2::Instance>> m_instances;
     std::unique_ptr<HangWatch> m_watch;
-    bool m_hasToldStuck = false;
+    WaitingSettings m_settings;
+    bool m_hasReportedStuck = false;
     AutomationListener m_listener;
     Long m_rate = 44100;
     Long m_longestBlock = 0;
-    Long m_program = 0;
     std::vector<uint8_t> m_snapshot;
-    mutable lv2::Settings m_lastSettings;  // for when it is stuck, and cannot be asked
-    // What it gets when it has loaded what it was given before. Until then it plays on.
-    std::optional<lv2::Settings> m_waitingSettings;
-    std::filesystem::path m_waitingFolder;  // of their concert
-    std::optional<Long> m_waitingProgram;
-    lv2::Settings m_waitingControls;  // that stand otherwise than in this preset
-    // A file that is not there now is stored again, unless the plug-in has been given another one in the meantime.
-    struct MissingFile {
-        lv2::StateProperty property;
-        lv2::UsedFile file;
-        std::vector<uint8_t> inItsPlace;
-    };
-    std::vector<MissingFile> m_missingFiles;
 
     std::atomic<float> m_tempo = 120;
     std::atomic<Long> m_latency = 0;
-    std::atomic<bool> m_mustTellPosition = true;
+    std::atomic<bool> m_mustSendPosition = true;
     std::atomic<bool> m_isBroken = false;  // it has made samples that are no numbers, and must begin anew
     std::atomic<bool> m_hasOldEvents = false;  // from before it began anew
     uint64_t m_lastRepair = 0;
 
     // The playing thread's.
     std::vector<MidiRegion> m_events;
-    lv2::SongPosition m_toldPosition;
-    uint32_t m_toldChange = 0;
+    lv2::SongPosition m_sentPosition;
+    uint32_t m_sentChange = 0;
 };
 
 }  // namespace pelion

@@ -67,7 +67,7 @@ bool Lv2PlugIns::update()
 MDPlug* Lv2PlugIns::make(int32_t number) const
 {
     const bool exists = number >= 0 && size_t(number) < m_known.size() && m_known[size_t(number)].plugIn;
-    return exists ? new Lv2Node(m_known[size_t(number)].plugIn) : nullptr;
+    return exists ? new Lv2Node(m_known[size_t(number)].plugIn, concertFolder) : nullptr;
 }
 
 const Lv2PlugIns::Known* Lv2PlugIns::find(uint32_t subtype) const

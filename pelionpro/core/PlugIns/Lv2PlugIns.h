@@ -1,6 +1,7 @@
 // The LV2 plug-ins that the program knows, in the order in which they came. Main thread.
 #pragma once
 
+#include <filesystem>
 #include <map>
 #include <memory>
 #include <vector>
@@ -19,6 +20,8 @@ struct Lv2PlugIn {
 class Lv2PlugIns {
 public:
     lv2::PlugInScanner scanner;
+    // Of the concert that is being read or written. Nodes save paths in there relative to it.
+    std::filesystem::path concertFolder;
 
     // Takes over what the scan has found since the last call. True when there is something new to offer.
     bool update();

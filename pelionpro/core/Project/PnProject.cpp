@@ -69,7 +69,7 @@ std::string PnProject::storedPath(const std::string& file) const
 
 ProjectData PnProject::data() const
 {
-    Lv2Node::concertFolder = path;
+    PnRuntime::shared().lv2PlugIns.concertFolder = path;
     ProjectData data { song, {}, m_unknown, interfaceSettings };
     data.song.meter = transport.meter;
     data.song.tuning = tuning.get();
@@ -435,7 +435,7 @@ void PnProject::applySolo(CDriver* engine) const
 bool PnProject::make(const Strip& strip, int32_t channels, PlugInSlot& plugIn)
 {
     CDriver* engine = PnRuntime::shared().audio.engine();
-    Lv2Node::concertFolder = path;
+    PnRuntime::shared().lv2PlugIns.concertFolder = path;
     if (!engine || !plugIn.load(*engine, channels, strip.mayWiden()))
         return false;
     if (auto* node = dynamic_cast<Lv2Node*>(plugIn.plugIn()))

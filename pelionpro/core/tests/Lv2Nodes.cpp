@@ -44,7 +44,7 @@ struct Lv2Nodes : testing::Test {
         std::erase_if(presets, [&](const auto& preset) { return preset.plugIn != uri; });
         auto plugIn = std::make_shared<Lv2PlugIn>(
             Lv2PlugIn {std::make_shared<const lv2::PlugIn>(world.describe(uri).value()), std::move(presets)});
-        auto node = std::make_unique<Lv2Node>(std::move(plugIn));
+        auto node = std::make_unique<Lv2Node>(std::move(plugIn), concertFolder);
         node->SetIO(inputs, outputs, configurationFor(*node, inputs, outputs));
         m_load = {block, node.get()};
         return node;
@@ -104,6 +104,7 @@ struct Lv2Nodes : testing::Test {
 
     TestBundles bundles;
     TemporaryFolder folder;
+    std::filesystem::path concertFolder;
 
 private:
     std::pair<Long, Lv2Node*> m_load;
@@ -226,7 +227,7 @@ TEST_F(Lv2Nodes, findTheirFilesAgainAlsoInAConcertThatHasMoved)
             crossings += heard[i - 1] < 0 && heard[i] >= 0;
         return crossings * 2;
     };
-    Lv2Node::concertFolder = concert;
+    concertFolder = concert;
     const auto node = make(uri, 0, 2);
     load();
     ASSERT_TRUE(node->playFile(0, concert / "Tone.wav"));
@@ -236,7 +237,7 @@ TEST_F(Lv2Nodes, findTheirFilesAgainAlsoInAConcertThatHasMoved)
 
     const auto moved = folder.path() / "new";
     rename(concert, moved);
-    Lv2Node::concertFolder = moved;
+    concertFolder = moved;
     const auto again = make(uri, 0, 2);
     load();
     ASSERT_EQ(again->SetSettings(settings.data(), Long(settings.size()), 0), 0);
@@ -269,7 +270,6 @@ TEST_F(Lv2Nodes, findTheirFilesAgainAlsoInAConcertThatHasMoved)
     ASSERT_TRUE(silent->playFile(0, moved / "Other.wav"));
     EXPECT_NEAR(listen(*silent), 500, 10);
     EXPECT_EQ(silent->playedFiles(), std::vector<std::string> {moved / "Other.wav"});
-    Lv2Node::concertFolder.clear();
 }
 
 TEST_F(Lv2Nodes, playNotesAtTheirFramesAlsoInBlocksThatAreCut)

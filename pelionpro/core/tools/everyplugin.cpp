@@ -31,7 +31,8 @@ std::vector<uint8_t> settingsOf(Lv2Node& node)
 
 std::unique_ptr<Lv2Node> makeNode(const std::shared_ptr<const Lv2PlugIn>& plugIn)
 {
-    auto node = std::make_unique<Lv2Node>(plugIn);
+    static const std::filesystem::path concertFolder;
+    auto node = std::make_unique<Lv2Node>(plugIn, concertFolder);
     node->SetIO(node->isGenerator ? 0 : 2, 2, 0);
     return node->Load(4096, kRate, kBlock) == 0 ? std::move(node) : nullptr;
 }

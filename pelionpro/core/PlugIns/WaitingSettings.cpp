@@ -1,0 +1,191 @@
+#include "pelionpro/core/PlugIns/WaitingSettings.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "pelionpro/core/PlugIns/Lv2PlugIns.h"
+#include "pelionpro/core/PnAlert.h"
+
+using lv2::Instance;
+
+namespace pelion {
+
+namespace {
+
+// How long the main thread waits for the plug-in's worker.
+constexpr std::chrono::milliseconds kWorkerTimeout(200);
+
+}  // namespace
+
+WaitingSettings::WaitingSettings(const Lv2PlugIn& plugIn, const Instances& instances, RunAside runAside)
+    : m_plugIn(plugIn), m_instances(instances), m_runAside(std::move(runAside))
+{
+}
+
+bool WaitingSettings::finishWork(std::chrono::milliseconds timeout) const
+{
+    return std::ranges::all_of(m_instances, [=](const auto& instance) { return instance->finishWork(timeout); });
+}
+
+bool WaitingSettings::restore(const std::function<bool(Instance&)>& change, bool whilePlaying) const
+{
+    bool isChanged = true;
+    const auto work = [&] {
+        for (const auto& instance : m_instances)
+            isChanged = change(*instance) && isChanged;
+    };
+    if (whilePlaying) {
+        work();
+        return isChanged;
+    }
+    return m_runAside(work) && isChanged;
+}
+
+void WaitingSettings::restoreControls(const lv2::Settings& controls) const
+{
+    for (const auto& instance : m_instances)
+        instance->restoreControls(controls);
+}
+
+void WaitingSettings::dropWaiting()
+{
+    m_settings.reset();
+    m_preset.reset();
+}
+
+// ---- Presets
+
+bool WaitingSettings::loadPreset(int32_t program)
+{
+    if (program < 0 || size_t(program) >= m_plugIn.presets.size() || m_instances.empty())
+        return false;
+    dropWaiting();
+    m_controls = {};
+    const bool hasState = m_instances.front()->hasState();
+    if (hasState && !finishWork(kWorkerTimeout)) {
+        m_preset = m_program = program;
+        return true;
+    }
+    const auto& preset = m_plugIn.presets[size_t(program)];
+    if (!restore([&](Instance& instance) { return instance.restorePreset(preset); }, !hasState))
+        return false;
+    m_missingFiles.clear();
+    m_lastKnown = {};
+    if (hasState)
+        m_lastKnown.setPreset(preset.uri);
+    m_program = program;
+    return true;
+}
+
+// The controls come after the preset, which has its own values for them.
+bool WaitingSettings::loadPreset(int32_t program, const lv2::Settings& controls)
+{
+    const bool isLoaded = loadPreset(program);
+    if (m_preset)
+        m_controls = controls;
+    restoreControls(controls);
+    return isLoaded;
+}
+
+void WaitingSettings::loadWaitingPreset()
+{
+    if (m_preset && finishWork(std::chrono::milliseconds(0)))
+        loadPreset(*std::exchange(m_preset, std::nullopt), lv2::Settings(m_controls));
+}
+
+// ---- Stored settings
+
+bool WaitingSettings::load(const lv2::Settings& stored, const std::filesystem::path& concertFolder)
+{
+    dropWaiting();
+    if (const auto uri = stored.preset()) {
+        const auto preset = std::ranges::find(m_plugIn.presets, *uri, &lv2::Preset::uri);
+        return loadPreset(int32_t(preset - m_plugIn.presets.begin()), stored);
+    }
+    if (stored.state.empty() || finishWork(kWorkerTimeout))
+        return loadNow(stored, concertFolder);
+    restoreControls(stored);
+    m_settings = stored;
+    m_settings->controls.clear();  // the user may move them meanwhile
+    m_folder = concertFolder;
+    return true;
+}
+
+void WaitingSettings::loadWaiting()
+{
+    loadWaitingPreset();
+    if (!m_settings || !finishWork(std::chrono::milliseconds(0)))
+        return;
+    if (!loadNow(*std::exchange(m_settings, std::nullopt), m_folder))
+        showAlert("The plug-in \"%@\" could not take its settings.", {m_plugIn.about->name});
+}
+
+bool WaitingSettings::loadNow(const lv2::Settings& stored, const std::filesystem::path& concertFolder)
+{
+    std::vector<std::string> missing;
+    const auto change = [&](Instance& instance) {
+        auto result = instance.restore(stored, concertFolder);
+        missing = result.value_or(missing);
+        return result.has_value();
+    };
+    if (!restore(change, stored.state.empty()))
+        return false;
+    m_lastKnown = stored;
+    keepMissingFiles(stored, missing, concertFolder);
+    for (const auto& file : missing)
+        showAlert("The file \"%@\" of the plug-in \"%@\" is missing.", {file, m_plugIn.about->name});
+    return true;
+}
+
+void WaitingSettings::keepMissingFiles(
+    const lv2::Settings& stored, const std::vector<std::string>& files, const std::filesystem::path& concertFolder)
+{
+    m_missingFiles.clear();
+    if (files.empty())
+        return;
+    const auto now = m_instances.front()->settings(concertFolder);
+    for (const auto& property : stored.state) {
+        const std::string path(property.value.begin(), std::ranges::find(property.value, 0));
+        if (std::ranges::count(files, path) == 0)
+            continue;
+        const auto file = std::ranges::find(stored.files, path, &lv2::UsedFile::path);
+        const auto other = std::ranges::find(now.state, property.key, &lv2::StateProperty::key);
+        m_missingFiles.push_back({property, file == stored.files.end() ? lv2::UsedFile {path, {}} : *file,
+            other == now.state.end() ? std::vector<uint8_t>() : other->value});
+    }
+}
+
+// ---- Saving
+
+lv2::Settings WaitingSettings::current(const std::filesystem::path& concertFolder, bool isStuck) const
+{
+    const auto& instance = *m_instances.front();
+    if (m_preset) {
+        auto settings = m_controls;
+        settings.uri = m_plugIn.about->uri;
+        settings.setPreset(m_plugIn.presets[size_t(*m_preset)].uri);
+        return settings;
+    }
+    if (m_settings || isStuck) {
+        const auto& known = m_settings ? *m_settings : m_lastKnown;
+        auto settings = instance.controlSettings();
+        settings.state = known.state;
+        settings.uris = known.uris;
+        settings.files = known.files;
+        return settings;
+    }
+    auto settings = instance.settings(concertFolder);
+    for (const auto& [property, file, inItsPlace] : m_missingFiles) {
+        const auto now = std::ranges::find(settings.state, property.key, &lv2::StateProperty::key);
+        if ((now == settings.state.end() ? std::vector<uint8_t>() : now->value) != inItsPlace)
+            continue;
+        if (now == settings.state.end())
+            settings.state.push_back(property);
+        else
+            *now = property;
+        settings.files.push_back(file);
+    }
+    return m_lastKnown = std::move(settings);
+}
+
+}  // namespace pelion

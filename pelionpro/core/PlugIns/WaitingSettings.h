@@ -1,0 +1,73 @@
+// The presets and stored settings that an LV2 plug-in is given. While its worker is busy, as a sampler's that reads a
+// file, it keeps playing and gets them later; until then they are what is saved. Main thread.
+#pragma once
+
+#include <chrono>
+#include <filesystem>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "frameworks/KxAudioUnitSupport/Instance.h"
+
+namespace pelion {
+
+struct Lv2PlugIn;
+
+class WaitingSettings {
+public:
+    using Instances = std::vector<std::unique_ptr<lv2::Instance>>;
+    // Calls `work` while nobody plays the plug-in. False, with nothing done, when that is impossible.
+    using RunAside = std::function<bool(const std::function<void()>& work)>;
+
+    // The plug-in and its instances outlive this object.
+    WaitingSettings(const Lv2PlugIn& plugIn, const Instances& instances, RunAside runAside);
+
+    // The index of the last preset that was chosen.
+    int32_t program() const { return m_program; }
+    // Loads a preset, or has it wait. False when there is no such preset or it cannot be read.
+    bool loadPreset(int32_t program);
+    // Loads stored settings, or has them wait. False when the plug-in refuses them. Files in the folder of the concert
+    // are found again after it has moved.
+    bool load(const lv2::Settings& stored, const std::filesystem::path& concertFolder);
+    // Loads what waits, if the plug-in's worker has finished. Polled.
+    void loadWaiting();
+    void loadWaitingPreset();
+    void dropWaiting();
+
+    // What is to be saved. A plug-in that hangs is not asked: its last known state is returned.
+    lv2::Settings current(const std::filesystem::path& concertFolder, bool isStuck) const;
+
+private:
+    bool finishWork(std::chrono::milliseconds timeout) const;
+    bool restore(const std::function<bool(lv2::Instance&)>& change, bool whilePlaying) const;
+    void restoreControls(const lv2::Settings& controls) const;
+    bool loadPreset(int32_t program, const lv2::Settings& controls);
+    bool loadNow(const lv2::Settings& stored, const std::filesystem::path& concertFolder);
+    void keepMissingFiles(
+        const lv2::Settings& stored, const std::vector<std::string>& files, const std::filesystem::path& concertFolder);
+
+    const Lv2PlugIn& m_plugIn;
+    const Instances& m_instances;
+    const RunAside m_runAside;
+    int32_t m_program = 0;
+
+    // At most one of the two waits.
+    std::optional<lv2::Settings> m_settings;
+    std::filesystem::path m_folder;  // of the concert that m_settings come from
+    std::optional<int32_t> m_preset;
+    lv2::Settings m_controls;  // that differ from those of m_preset
+
+    mutable lv2::Settings m_lastKnown;
+    // A file that is missing is saved again, unless the plug-in has been given another one in the meantime.
+    struct MissingFile {
+        lv2::StateProperty property;
+        lv2::UsedFile file;
+        std::vector<uint8_t> inItsPlace;
+    };
+    std::vector<MissingFile> m_missingFiles;
+};
+
+}  // namespace pelion
