@@ -6,6 +6,7 @@
 # corvina_library(NAME [LINKS public libraries...] [PRIVATE private libraries...] [QT])
 # Builds a shared library of every .cpp below the calling folder, except those in tests/, fuzz/ and tools/ and in folders
 # that are libraries of their own. QT runs Qt's meta-object compiler. Programs find the files of resources/ at run time.
+# A folder named Offered has interfaces for other programs, which Corvina does not run: only tests build and link them.
 function(corvina_library name)
     cmake_parse_arguments(ARG "QT" "" "LINKS;PRIVATE" ${ARGN})
     corvina_sources(sources)
@@ -23,7 +24,9 @@ function(corvina_library name)
     file(CREATE_LINK ${CMAKE_CURRENT_SOURCE_DIR} ${include}/${folder} SYMBOLIC)
     target_include_directories(${name} ${scope} ${include})
     target_link_libraries(${name} ${scope} ${ARG_LINKS})
-    if(sources AND NOT folder MATCHES "^platform/testing")
+    if(folder MATCHES "/Offered$")
+        set_target_properties(${name} PROPERTIES EXCLUDE_FROM_ALL ON)
+    elseif(sources AND NOT folder MATCHES "^platform/testing")
         set_target_properties(${name} PROPERTIES INSTALL_RPATH "$ORIGIN")
         install(TARGETS ${name} LIBRARY DESTINATION lib/corvina)
     endif()

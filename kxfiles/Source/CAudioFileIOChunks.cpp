@@ -1,4 +1,5 @@
 // Finding, adding and removing the chunks of an audio file.
+// Offered to other programs: Corvina does not run it.
 #include <algorithm>
 #include <array>
 #include <string_view>

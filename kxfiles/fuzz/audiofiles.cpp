@@ -1,12 +1,12 @@
 // Describes the input as an audio file, fetches its lists, its transients and its overview, edits its chunks and appends
 // to it. The input's first bytes choose the reader; an input that begins like a sidecar or a resource fork is that of a
 // Sound Designer II file.
+#include "kxfiles/Offered/OverviewStorage.h"
+#include "kxfiles/Offered/Samples/CAuFileIO.h"
+#include "kxfiles/Offered/Samples/Transients.h"
 #include "kxfiles/Source/CAudioFileIO.h"
 #include "kxfiles/Source/MDOverview.h"
-#include "kxfiles/Source/OverviewStorage.h"
 #include "kxfiles/Source/ResourceFork.h"
-#include "kxfiles/Source/Samples/CAuFileIO.h"
-#include "kxfiles/Source/Samples/Transients.h"
 #include "platform/base/Log.h"
 #include "platform/testing/TemporaryFolder.h"
 

@@ -1,8 +1,8 @@
 // Opens the input as an MPEG-4 movie, reads its samples in all ways, and writes it again. An input without a movie in
 // it is parsed as descriptors and commands.
+#include "kxfiles/Offered/MP4/MP4TrackReader.h"
 #include "kxfiles/Source/MP4/Descriptors/MP4Descriptor.h"
 #include "kxfiles/Source/MP4/MP4StreamForm.h"
-#include "kxfiles/Source/MP4/MP4TrackReader.h"
 
 namespace {
 

@@ -1,5 +1,5 @@
+#include "kxfiles/Offered/PMName.h"
 #include "kxfiles/Source/CFileIO.h"
-#include "kxfiles/Source/PMName.h"
 #include "platform/testing/FileSizeLimit.h"
 #include "platform/testing/TemporaryFolder.h"
 

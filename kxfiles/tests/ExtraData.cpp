@@ -2,10 +2,10 @@
 #include <sys/fsuid.h>
 #include <unistd.h>
 
+#include "kxfiles/Offered/CFileUtilData.h"
+#include "kxfiles/Offered/OverviewStorage.h"
 #include "kxfiles/Source/CFileUtil.h"
-#include "kxfiles/Source/CFileUtilData.h"
 #include "kxfiles/Source/MDOverview.h"
-#include "kxfiles/Source/OverviewStorage.h"
 #include "kxfiles/Source/ResourceFork.h"
 #include "kxfiles/tests/XStream/Streams.h"
 #include "platform/testing/FileSizeLimit.h"

@@ -1,6 +1,6 @@
 // CAuFileIO, and sox as the other program.
+#include "kxfiles/Offered/Samples/CAuFileIO.h"
 #include "kxfiles/Source/CFileUtil.h"
-#include "kxfiles/Source/Samples/CAuFileIO.h"
 #include "kxfiles/tests/XStream/Streams.h"
 
 using bytes::fourCC;

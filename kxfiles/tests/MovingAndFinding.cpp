@@ -2,12 +2,12 @@
 
 #include <set>
 
+#include "kxfiles/Offered/Search/CFileUtilSearch.h"
+#include "kxfiles/Offered/Search/LocateFile.h"
+#include "kxfiles/Offered/Search/SearchEngine.h"
 #include "kxfiles/Source/CFileUtil.h"
 #include "kxfiles/Source/CFileUtilDesktop.h"
 #include "kxfiles/Source/FileAttributes.h"
-#include "kxfiles/Source/Search/CFileUtilSearch.h"
-#include "kxfiles/Source/Search/LocateFile.h"
-#include "kxfiles/Source/Search/SearchEngine.h"
 #include "kxfiles/tests/XStream/Streams.h"
 #include "platform/testing/Slowness.h"
 

@@ -1,7 +1,7 @@
 // Sounds that several clients share, and the transients that are kept with them.
 #include "frameworks/KxCore/core/ByteSwap.h"
-#include "kxfiles/Source/Samples/CFileServer.h"
-#include "kxfiles/Source/Samples/Transients.h"
+#include "kxfiles/Offered/Samples/CFileServer.h"
+#include "kxfiles/Offered/Samples/Transients.h"
 #include "kxfiles/tests/XStream/Streams.h"
 
 namespace fs = std::filesystem;

@@ -1,8 +1,8 @@
 #include "kxfiles/Source/MP4/MP4StreamForm.h"
 
+#include "kxfiles/Offered/MP4/MP4TrackReader.h"
 #include "kxfiles/Source/MP4/Descriptors/MP4Commands.h"
 #include "kxfiles/Source/MP4/Descriptors/MP4ObjectDescriptor.h"
-#include "kxfiles/Source/MP4/MP4TrackReader.h"
 #include "kxfiles/tests/MP4/NewMovie.h"
 
 namespace {

@@ -1,8 +1,8 @@
 #include <gtest/gtest.h>
 
+#include "kxfiles/Offered/XStream/CAOwnedBufferList.h"
 #include "kxfiles/Source/XStream/Utility/CAChannelLayout.h"
 #include "kxfiles/Source/XStream/Utility/CADictionary.h"
-#include "kxfiles/Source/XStream/Utility/CAOwnedBufferList.h"
 #include "kxfiles/Source/XStream/Utility/CAStreamFormat.h"
 #include "platform/audio/codecs/AudioFormats.h"
 #include "platform/audio/codecs/CABitReader.h"

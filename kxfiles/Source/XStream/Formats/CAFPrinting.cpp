@@ -1,4 +1,5 @@
 // What a CAF file holds, printed for debugging.
+// Offered to other programs: Corvina does not run it.
 #include "kxfiles/Source/XStream/Formats/CAFAudioFile.h"
 
 #include <cstdio>

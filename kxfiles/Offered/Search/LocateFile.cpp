@@ -1,12 +1,12 @@
-#include "kxfiles/Source/Search/LocateFile.h"
+#include "kxfiles/Offered/Search/LocateFile.h"
 
 #include <algorithm>
 #include <filesystem>
 #include <mutex>
 #include <vector>
 
+#include "kxfiles/Offered/Search/SearchEngine.h"
 #include "kxfiles/Source/FileStatus.h"
-#include "kxfiles/Source/Search/SearchEngine.h"
 #include "platform/base/Log.h"
 
 namespace fs = std::filesystem;

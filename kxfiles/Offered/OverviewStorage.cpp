@@ -1,4 +1,4 @@
-#include "kxfiles/Source/OverviewStorage.h"
+#include "kxfiles/Offered/OverviewStorage.h"
 
 #include <fcntl.h>
 #include <sys/stat.h>
@@ -7,8 +7,8 @@
 #include <algorithm>
 #include <cstdlib>
 
+#include "kxfiles/Offered/CFileUtilData.h"
 #include "kxfiles/Source/CFileUtil.h"
-#include "kxfiles/Source/CFileUtilData.h"
 #include "kxfiles/Source/FileDates.h"
 #include "kxfiles/Source/MDOverview.h"
 #include "kxfiles/Source/ResourceFork.h"

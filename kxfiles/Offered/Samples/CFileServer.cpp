@@ -1,4 +1,4 @@
-#include "kxfiles/Source/Samples/CFileServer.h"
+#include "kxfiles/Offered/Samples/CFileServer.h"
 
 #include <algorithm>
 #include <new>

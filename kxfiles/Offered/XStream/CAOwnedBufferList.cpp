@@ -1,4 +1,4 @@
-#include "kxfiles/Source/XStream/Utility/CAOwnedBufferList.h"
+#include "kxfiles/Offered/XStream/CAOwnedBufferList.h"
 
 #include <algorithm>
 #include <cstdio>

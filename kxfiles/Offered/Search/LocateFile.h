@@ -6,8 +6,8 @@
 #include <cstdint>
 #include <string>
 
+#include "kxfiles/Offered/Search/CFileUtilSearch.h"
 #include "kxfiles/Source/CFileRef.h"
-#include "kxfiles/Source/Search/CFileUtilSearch.h"
 #include "platform/base/Bytes.h"
 #include "platform/base/Folders.h"
 

@@ -1,4 +1,4 @@
-#include "kxfiles/Source/Search/FolderWalk.h"
+#include "kxfiles/Offered/Search/FolderWalk.h"
 
 #include <algorithm>
 #include <utility>

@@ -1,10 +1,10 @@
-#include "kxfiles/Source/Search/CFileUtilSearch.h"
+#include "kxfiles/Offered/Search/CFileUtilSearch.h"
 
 #include <algorithm>
 #include <functional>
 #include <set>
 
-#include "kxfiles/Source/Search/FolderWalk.h"
+#include "kxfiles/Offered/Search/FolderWalk.h"
 #include "platform/base/Folders.h"
 #include "platform/base/TextEncoding.h"
 

@@ -1,4 +1,4 @@
-#include "kxfiles/Source/PMName.h"
+#include "kxfiles/Offered/PMName.h"
 
 #include "kxfiles/Source/CFileIO.h"
 #include "platform/base/Bytes.h"

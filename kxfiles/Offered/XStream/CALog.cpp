@@ -1,4 +1,4 @@
-#include "kxfiles/Source/XStream/Utility/CALog.h"
+#include "kxfiles/Offered/XStream/CALog.h"
 
 #include <syslog.h>
 

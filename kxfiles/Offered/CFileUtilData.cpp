@@ -1,4 +1,4 @@
-#include "kxfiles/Source/CFileUtilData.h"
+#include "kxfiles/Offered/CFileUtilData.h"
 
 #include "kxfiles/Source/CFileUtil.h"
 #include "kxfiles/Source/FileAttributes.h"

@@ -1,4 +1,4 @@
-#include "kxfiles/Source/MP4/MP4TrackReader.h"
+#include "kxfiles/Offered/MP4/MP4TrackReader.h"
 
 #include "kxfiles/Source/MP4/MP4Movie.h"
 #include "kxfiles/Source/MP4/MP4ObjectDescriptorStream.h"

@@ -1,4 +1,4 @@
-#include "kxfiles/Source/Search/SearchEngine.h"
+#include "kxfiles/Offered/Search/SearchEngine.h"
 
 #include <algorithm>
 #include <array>

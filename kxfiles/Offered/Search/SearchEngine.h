@@ -9,8 +9,8 @@
 #include <optional>
 #include <string>
 
+#include "kxfiles/Offered/Search/FolderWalk.h"
 #include "kxfiles/Source/CFileRef.h"
-#include "kxfiles/Source/Search/FolderWalk.h"
 
 inline namespace kxfiles {
 

@@ -1,4 +1,4 @@
-#include "kxfiles/Source/Samples/CAuFileIO.h"
+#include "kxfiles/Offered/Samples/CAuFileIO.h"
 
 #include <algorithm>
 

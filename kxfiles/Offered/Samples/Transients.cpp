@@ -1,7 +1,7 @@
-#include "kxfiles/Source/Samples/Transients.h"
+#include "kxfiles/Offered/Samples/Transients.h"
 
 #include "frameworks/KxCore/core/ByteSwap.h"
-#include "kxfiles/Source/CFileUtilData.h"
+#include "kxfiles/Offered/CFileUtilData.h"
 
 namespace {
 
