@@ -3,9 +3,9 @@
 #include <gtest/gtest.h>
 #include <thread>
 
-#include "kxloopmanagement/ztcore/CConditionalMutex.h"
 #include "kxloopmanagement/ztcore/CException.h"
-#include "kxloopmanagement/ztcore/CSignal.h"
+#include "kxloopmanagement/ztcore/Offered/CConditionalMutex.h"
+#include "kxloopmanagement/ztcore/Offered/CSignal.h"
 
 using namespace ztcore;
 

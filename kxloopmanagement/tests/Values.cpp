@@ -2,10 +2,10 @@
 #include <filesystem>
 #include <gtest/gtest.h>
 
-#include "kxloopmanagement/ztcore/CDataValue.h"
 #include "kxloopmanagement/ztcore/CException.h"
 #include "kxloopmanagement/ztcore/CFileUtilities.h"
-#include "kxloopmanagement/ztcore/CURL.h"
+#include "kxloopmanagement/ztcore/Offered/CDataValue.h"
+#include "kxloopmanagement/ztcore/Offered/CURL.h"
 #include "platform/testing/TemporaryFolder.h"
 
 using namespace ztcore;

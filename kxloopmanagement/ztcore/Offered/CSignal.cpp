@@ -1,4 +1,4 @@
-#include "kxloopmanagement/ztcore/CSignal.h"
+#include "kxloopmanagement/ztcore/Offered/CSignal.h"
 
 #include <cerrno>
 #include <csignal>

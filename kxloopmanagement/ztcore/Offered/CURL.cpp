@@ -1,4 +1,4 @@
-#include "kxloopmanagement/ztcore/CURL.h"
+#include "kxloopmanagement/ztcore/Offered/CURL.h"
 
 #include <charconv>
 

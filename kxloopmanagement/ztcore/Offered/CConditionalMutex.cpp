@@ -1,4 +1,4 @@
-#include "kxloopmanagement/ztcore/CConditionalMutex.h"
+#include "kxloopmanagement/ztcore/Offered/CConditionalMutex.h"
 
 #include <algorithm>
 #include <chrono>

@@ -1,4 +1,4 @@
-#include "kxloopmanagement/ztcore/CDataValue.h"
+#include "kxloopmanagement/ztcore/Offered/CDataValue.h"
 
 #include "kxloopmanagement/ztcore/CException.h"
 #include "platform/base/Bytes.h"
