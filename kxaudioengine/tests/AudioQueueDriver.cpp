@@ -3,8 +3,8 @@
 #include <array>
 #include <memory>
 
-#include "kxaudioengine/Engine/Devices/MDAudioQueueDriver.h"
 #include "kxaudioengine/Engine/Host/Selectors.h"
+#include "kxaudioengine/Offered/MDAudioQueueDriver.h"
 #include "kxaudioengine/tests/EngineHost.h"
 #include "kxaudioengine/tests/TonePlugs.h"
 #include "platform/testing/Eventually.h"

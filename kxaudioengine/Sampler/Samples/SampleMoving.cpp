@@ -1,4 +1,5 @@
 // Copying and moving sample files for the host, as when a project is to hold all that it needs.
+// Offered to other programs: Corvina does not run it.
 #include <algorithm>
 #include <filesystem>
 

@@ -8,7 +8,7 @@
 
 #include "kxaudioengine/Engine/Devices/DeviceMoment.h"
 #include "kxaudioengine/Engine/MD.h"
-#include "platform/audio/AudioQueue.h"
+#include "platform/audio/Offered/AudioQueue.h"
 
 class MDAudioQueueDriver : public MD {
 public:

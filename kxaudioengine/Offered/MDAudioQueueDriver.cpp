@@ -1,4 +1,4 @@
-#include "kxaudioengine/Engine/Devices/MDAudioQueueDriver.h"
+#include "kxaudioengine/Offered/MDAudioQueueDriver.h"
 
 #include <algorithm>
 

@@ -1,4 +1,4 @@
-#include "platform/audio/AudioQueue.h"
+#include "platform/audio/Offered/AudioQueue.h"
 
 #include <algorithm>
 #include <utility>
