@@ -19,7 +19,7 @@
 #include "platform/ui/Commands.h"
 #include "platform/ui/Form.h"
 #include "platform/ui/ObjectModel.h"
-#include "platform/ui/Selection.h"
+#include "platform/ui/Offered/Selection.h"
 #include "platform/ui/TextField.h"
 #include "platform/ui/ToolBar.h"
 

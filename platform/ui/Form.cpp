@@ -15,7 +15,7 @@
 #include <utility>
 
 #include "platform/ui/ColorWell.h"
-#include "platform/ui/Selection.h"
+#include "platform/ui/Multiple.h"
 #include "platform/ui/TextField.h"
 
 namespace {

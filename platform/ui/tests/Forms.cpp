@@ -12,7 +12,7 @@
 #include "platform/model/values/Object.h"
 #include "platform/testing/Screen.h"
 #include "platform/ui/ColorWell.h"
-#include "platform/ui/Selection.h"
+#include "platform/ui/Offered/Selection.h"
 #include "platform/ui/TextField.h"
 
 namespace {

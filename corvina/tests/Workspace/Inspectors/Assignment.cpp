@@ -7,7 +7,7 @@
 #include "corvina/Source/Workspace/Controls/Mixer/WsPMSDrumPadController.h"
 #include "corvina/tests/Workspace/Mixer/MixerStage.h"
 #include "platform/ui/Form.h"
-#include "platform/ui/Selection.h"
+#include "platform/ui/Multiple.h"
 
 namespace {
 

@@ -9,7 +9,7 @@
 #include "corvina/Source/Workspace/Controls/Decoration/WsPTextPlugin.h"
 #include "frameworks/Tessel/SegmentedControl.h"
 #include "platform/ui/Form.h"
-#include "platform/ui/Selection.h"
+#include "platform/ui/Multiple.h"
 
 namespace {
 

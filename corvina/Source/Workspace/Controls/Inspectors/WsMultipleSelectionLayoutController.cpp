@@ -17,7 +17,7 @@
 #include "pelionpro/ui/NoteFormatter.h"
 #include "platform/model/observing/NotificationCenter.h"
 #include "platform/ui/Form.h"
-#include "platform/ui/Selection.h"
+#include "platform/ui/Multiple.h"
 
 namespace {
 

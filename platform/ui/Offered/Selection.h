@@ -8,18 +8,7 @@
 #include <vector>
 
 #include "platform/model/observing/Observable.h"
-
-// The value of a key in which the objects differ.
-struct Multiple {
-    QVariant first;  // that of the first object
-    friend bool operator==(const Multiple&, const Multiple&) = default;
-};
-Q_DECLARE_METATYPE(Multiple)
-
-inline bool isMultiple(const QVariant& value)
-{
-    return value.metaType() == QMetaType::fromType<Multiple>();
-}
+#include "platform/ui/Multiple.h"
 
 class Selection : public Observable {
 public:

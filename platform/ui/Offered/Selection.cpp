@@ -1,4 +1,4 @@
-#include "platform/ui/Selection.h"
+#include "platform/ui/Offered/Selection.h"
 
 #include <algorithm>
 #include <ranges>
