@@ -40,14 +40,15 @@ std::error_code replaceFolder(const fs::path& path, const std::function<std::err
     if ((error = write(fresh)))
         return error;
     struct stat old {};
-    if (::stat(place.c_str(), &old) == 0)
+    const bool isReplaced = ::stat(place.c_str(), &old) == 0;
+    if (isReplaced)
         ::chmod(fresh.c_str(), old.st_mode & 0777);
     if (!work.flushDisk())
         return lastError();
     error = work.putInPlace(place.filename());
     flushFolder(place.parent_path());
-    if (!error)
-        WorkFolder::removeInBackground(std::move(work));
+    if (!error && isReplaced)
+        WorkFolder::removeInBackground(std::move(work));  // with the old one in it
     return error;
 }
 
