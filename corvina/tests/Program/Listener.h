@@ -112,7 +112,7 @@ public:
     ~Listener() override { m_jack.remove(*this); }
 
     Moment now() const { return Moment(m_frames.load()); }
-    // Up to now; the last minute is kept.
+    // Up to now. The last twenty minutes are kept, which is as long as a test may take.
     Recording since(Moment start, Side side = Left) const { return between(uint64_t(start), m_frames, side); }
 
     // Waits for the next seconds, and returns them.
@@ -139,7 +139,8 @@ public:
     double right() const { return since(justNow(), Right).peak(); }
 
 private:
-    static constexpr uint64_t capacity = 64 * rate;
+    static constexpr uint64_t kept = 1200 * rate;
+    static constexpr uint64_t capacity = kept + 4 * rate;  // what is being copied is not overwritten meanwhile
 
     Moment justNow() const { return Moment(std::max<uint64_t>(m_frames, rate / 10) - rate / 10); }
 
@@ -149,7 +150,7 @@ private:
             if (!eventually([&] { return m_frames > heard; }))
                 throw std::runtime_error("The sound server has stopped");
         }
-        if (m_frames - start > 60 * rate)
+        if (m_frames - start > kept)
             throw std::out_of_range("That sound is no longer kept");
         std::vector<float> samples(end - start);
         for (uint64_t frame = start; frame < end; ++frame)
@@ -170,6 +171,7 @@ private:
 
     JackClient& m_jack;
     const std::shared_ptr<JackPort> m_ports[2];
+    // Takes only as much memory as has been written to.
     const std::unique_ptr<float[]> m_samples = std::make_unique_for_overwrite<float[]>(2 * capacity);
     std::atomic<uint64_t> m_frames = 0;
 };
