@@ -85,7 +85,7 @@ TEST_F(MPEG4Streams, writtenFilesPlayInOtherPrograms)
         EXPECT_EQ(Stream(path(name), floats(44100, 2)).readAll(2), decoded);
         run("faad -q -f 2 -b 1 -o faad.raw " + name + " 2> faad.log");
         const auto byFaad = samplesIn<int16_t>(contentsOf(path("faad.raw")));
-        EXPECT_GE(byFaad.size(), samples.size()) << contentsOf(path("faad.log"));
+        ASSERT_GE(byFaad.size(), samples.size()) << contentsOf(path("faad.log"));
         EXPECT_GT(std::ranges::max(byFaad), 0.5 * INT16_MAX);
     }
     EXPECT_EQ(run("ffprobe -v error -of csv=p=0 -show_entries stream=duration_ts:format_tags=major_brand new.m4a"),
