@@ -125,14 +125,17 @@ function(corvina_tests library)
     foreach(source ${sources})
         string(REGEX REPLACE "\\.cpp$" "" name ${source})
         string(REPLACE "/" "." name ${name})
-        add_test(NAME ${prefix}.${name} COMMAND ${program} --file=tests/${source})
-        set_tests_properties(${prefix}.${name} PROPERTIES TIMEOUT $<IF:$<BOOL:${CORVINA_SANITIZE}>,1200,300>)
-        # No test plays through the desktop's own sound server.
-        set_property(TEST ${prefix}.${name} APPEND PROPERTY ENVIRONMENT PIPEWIRE_REMOTE=none)
-        # Sound that is played in real time needs a processor when it is due: at most four such tests run at once.
         file(STRINGS tests/${source} plays LIMIT_COUNT 1 REGEX "JackServer|tests/Program/")
+        set(timeout 300)
+        if(plays OR CORVINA_SANITIZE)
+            set(timeout 1200)
+        endif()
+        add_test(NAME ${prefix}.${name} COMMAND ${program} --file=tests/${source} --timeout=${timeout})
+        # No test plays through the desktop's own sound server.
+        set_tests_properties(${prefix}.${name} PROPERTIES TIMEOUT ${timeout} ENVIRONMENT PIPEWIRE_REMOTE=none)
+        # Sound that is played in real time needs a processor when it is due: at most four such tests run at once.
         if(plays)
-            set_tests_properties(${prefix}.${name} PROPERTIES RESOURCE_GROUPS sound:1 TIMEOUT 1200)
+            set_tests_properties(${prefix}.${name} PROPERTIES RESOURCE_GROUPS sound:1)
         endif()
         # Those of its tests that report figures are a benchmark.
         corvina_reporting_tests(filter tests/${source})

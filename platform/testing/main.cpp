@@ -1,14 +1,17 @@
-// main() of every test program. With --file=tests/NAME.cpp it runs the tests that stand in that file.
+// main() of every test program, with two options beside GoogleTest's:
+//     --file=tests/NAME.cpp   runs the tests of that file
+//     --timeout=SECONDS       prints all threads' stacks a minute before that time is over
 #include <gtest/gtest.h>
 
 #include <cstdio>
 #include <cstdlib>
-#include <cstring>
+#include <span>
 #include <string>
 #include <string_view>
 
 #include "platform/base/Log.h"
 #include "platform/testing/ExpectedRefusal.h"
+#include "platform/testing/StacksOfHungTest.h"
 
 #if defined(QT_WIDGETS_LIB)
 #include <QApplication>
@@ -36,10 +39,22 @@ std::string filterForFile(std::string_view path)
     return filter;
 }
 
+// The value of an argument "--NAME=VALUE", or an empty text.
+std::string option(int argc, char** argv, const std::string& name)
+{
+    const auto start = "--" + name + "=";
+    for (const std::string_view argument : std::span(argv, size_t(argc)))
+        if (argument.starts_with(start))
+            return std::string(argument.substr(start.size()));
+    return {};
+}
+
 }  // namespace
 
 int main(int argc, char** argv)
 {
+    if (const auto timeout = option(argc, argv, "timeout"); !timeout.empty())
+        printStacksAfter(std::chrono::seconds(std::stoi(timeout) - 60));
     setRefusalHandler(ExpectedRefusal::handleRefusal);
     setenv("CORVINA_FATAL_PRECONDITIONS", "1", 1);
     setenv("LV2_PATH", "", 1);  // no test tries all that is installed here
@@ -50,12 +65,10 @@ int main(int argc, char** argv)
     QCoreApplication application(argc, argv);
 #endif
     testing::InitGoogleTest(&argc, argv);
-    for (int i = 1; i < argc; ++i) {
-        if (std::strncmp(argv[i], "--file=", 7) != 0)
-            continue;
-        const auto filter = filterForFile(std::string("/") + (argv[i] + 7));
+    if (const auto file = option(argc, argv, "file"); !file.empty()) {
+        const auto filter = filterForFile("/" + file);
         if (filter.empty()) {
-            std::fprintf(stderr, "No test stands in %s\n", argv[i] + 7);
+            std::fprintf(stderr, "No test stands in %s\n", file.c_str());
             return 1;
         }
         testing::GTEST_FLAG(filter) = filter;
