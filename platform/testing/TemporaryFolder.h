@@ -21,10 +21,8 @@ public:
     }
     ~TemporaryFolder()
     {
-        // Fails when a thread deletes files there at the same time, as after a save.
-        std::error_code error;
-        for (int attempt = 0; attempt == 0 || (error && attempt < 10); ++attempt)
-            std::filesystem::remove_all(m_path, error);
+        std::error_code ignored;
+        std::filesystem::remove_all(m_path, ignored);
     }
     TemporaryFolder(const TemporaryFolder&) = delete;
     TemporaryFolder& operator=(const TemporaryFolder&) = delete;

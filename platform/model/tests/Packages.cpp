@@ -229,6 +229,7 @@ TEST(Packages, linksAndDevicesInAPackageAreNotFollowed)
     ASSERT_FALSE(numberedPackage(3).write(QString::fromStdString(folder.path() / "link")));
     EXPECT_TRUE(fs::is_symlink(folder.path() / "link"));
     EXPECT_EQ(numberOf(*readPackage(folder.path() / "package")), 3);
+    EXPECT_EQ(numMembers(folder.path()), 2);
 }
 
 TEST_P(KilledSave, leavesTheOldOrTheNewPackageWhole)
