@@ -1,0 +1,56 @@
+#include "corvina/Source/Engine/MidiInputs.h"
+
+namespace {
+
+// This many packets within this time are more than a cable carries.
+constexpr int packetsOfLoop = 2500;
+constexpr uint64_t timeOfLoop = 625'000;  // microseconds
+
+}  // namespace
+
+bool MidiInput::hasLoop(uint64_t time)
+{
+    if (m_packets == 0)
+        m_firstPacket = time;
+    if (++m_packets < packetsOfLoop)
+        return false;
+    m_packets = 0;
+    return time - m_firstPacket < timeOfLoop;
+}
+
+WsMIDIPortReference MidiInputs::portInSlot(int32_t slot)
+{
+    return slot == 0 ? WsMIDIPortReference::all() : WsMIDIPortReference {WsMIDIPortReference::Hardware, slot};
+}
+
+MidiInput* MidiInputs::played(int32_t slot) const
+{
+    const auto* inputs = played();
+    const auto index = static_cast<size_t>(slot);
+    return inputs && index < inputs->size() ? (*inputs)[index].get() : nullptr;
+}
+
+std::shared_ptr<MidiInput> MidiInputs::at(int32_t slot) const
+{
+    std::lock_guard lock(m_lock);
+    const auto index = static_cast<size_t>(slot);
+    return index < m_slots.size() ? m_slots[index] : nullptr;
+}
+
+// As slots are only added, it does not matter which of two concurrent calls comes last.
+void MidiInputs::addPorts(size_t ports)
+{
+    std::lock_guard lock(m_lock);
+    if (m_slots.size() > ports)
+        return;
+    while (m_slots.size() <= ports)
+        m_slots.push_back(std::make_shared<MidiInput>());
+    m_published.publish(std::make_unique<Slots>(m_slots));
+}
+
+void MidiInputs::liftSuspensions()
+{
+    std::lock_guard lock(m_lock);
+    for (const auto& each : m_slots)
+        each->isSuspended = false;
+}

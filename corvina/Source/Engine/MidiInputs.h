@@ -1,0 +1,57 @@
+// The table of MIDI ports as the MIDI layer sees them: for each slot the parser of its bytes, whether its input is
+// suspended, and the guard against feedback loops. Slot 0 stands for no particular port; port n has slot n + 1. Slots
+// are only added, never removed.
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <memory>
+#include <mutex>
+#include <vector>
+
+#include "platform/base/Published.h"
+#include "platform/midi/MidiMessage.h"
+#include "platform/midi/WsMIDIPortReference.h"
+
+class ScriptRoute;
+
+struct MidiInput {
+    std::atomic<bool> isSuspended = false;
+    std::atomic<bool> isLoopUnreported = false;
+    std::atomic<bool> hasEnded = false;  // the MIDI thread has to end what is held there
+    std::atomic<bool> isOnline = false;
+    std::atomic<bool> wentWithServer = false;   // when it last went offline
+    std::atomic<ScriptRoute*> route = nullptr;  // through the script of the port, if it has one
+    MidiParser parser;
+
+    // MIDI thread, once for each packet. True when more packets come than a cable carries.
+    bool hasLoop(uint64_t time);
+
+private:
+    int m_packets = 0;
+    uint64_t m_firstPacket = 0;
+};
+
+class MidiInputs {
+public:
+    using Slots = std::vector<std::shared_ptr<MidiInput>>;
+
+    explicit MidiInputs(GracePeriod& events) : m_published(events) {}
+
+    static WsMIDIPortReference portInSlot(int32_t slot);
+
+    // MIDI thread, inside a pass. Null before the first ports, and for a slot that does not exist.
+    const Slots* played() const { return m_published.get(); }
+    MidiInput* played(int32_t slot) const;
+
+    // Not real-time safe. Null for a slot that does not exist.
+    std::shared_ptr<MidiInput> at(int32_t slot) const;
+    // Has slots for at least so many ports.
+    void addPorts(size_t ports);
+    void liftSuspensions();
+
+private:
+    mutable std::mutex m_lock;
+    Slots m_slots;
+    Published<Slots> m_published;  // the same, for the MIDI thread
+};

@@ -1,0 +1,382 @@
+#include "corvina/Source/Engine/MidiLayer.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "corvina/Source/Engine/PartPlayer.h"
+#include "corvina/Source/Engine/WsCorvinaEngine.h"
+#include "corvina/Source/Engine/WsMIDIPorts.h"
+#include "platform/base/Clock.h"
+#include "platform/model/observing/NotificationCenter.h"
+
+namespace {
+
+constexpr int priority = 5;  // that of a client of the audio server
+
+thread_local uint64_t t_timeOfEvent = 0;
+
+uint64_t timeOfEvent() { return t_timeOfEvent ? t_timeOfEvent : microsecondsNow(); }
+
+}  // namespace
+
+uint64_t MidiLayer::timeOfRunningEvent() { return t_timeOfEvent; }
+
+MidiLayer::EarlySender::EarlySender(JackClient& jack, std::function<void(const JackCycle&)> send)
+    : m_jack(jack), m_send(std::move(send))
+{
+    m_jack.add(*this);
+}
+
+MidiLayer::EarlySender::~EarlySender() { m_jack.remove(*this); }
+
+MidiLayer::MidiLayer(JackClient& jack)
+    : m_jack(jack), m_turnOfClock(jack, [this](const auto& cycle) { sendClockOf(cycle); }), m_ports(jack)
+{
+    serverIsGone();
+    m_jack.add(*this);
+}
+
+MidiLayer::~MidiLayer()
+{
+    endScripts();
+    m_ports.setReceiver(nullptr);
+    m_jack.remove(*this);
+    serverComes();
+}
+
+void MidiLayer::start()
+{
+    m_knownPorts = m_ports.ports();
+    followPorts(m_knownPorts);
+    const auto scripts = std::make_shared<ControllerScripts>(ControllerScripts::Outputs {
+        .setRoute = [this](auto port, ScriptRoute* route) { setRoute(port, route); },
+        .hasResults = [this] { m_wake.post(); },
+        .isUpToDate = [this](bool haveChanged) { scriptsAreUpToDate(haveChanged); },
+    });
+    m_scripts = scripts;
+    m_listening = m_ports.listen([this, scripts = scripts.get()](const std::vector<MidiPort>& ports) {
+        followPorts(ports);
+        scripts->portsDidChange();
+    });
+    m_ports.setReceiver([this](const MidiPacket& packet) { receive(packet); });
+    scripts->portsDidChange();
+    m_areScriptsReady.wait();
+    announcePorts();
+    m_loopTimer.start();
+}
+
+void MidiLayer::setHandler(WsMIDIInputActivityHandler handler)
+{
+    m_handler.publish(handler ? std::make_unique<WsMIDIInputActivityHandler>(std::move(handler)) : nullptr);
+}
+
+void MidiLayer::setEngine(const std::shared_ptr<WsCorvinaEngine>& engine)
+{
+    m_engine.publish(engine ? std::make_unique<std::shared_ptr<WsCorvinaEngine>>(engine) : nullptr);
+}
+
+void MidiLayer::inject(const InjectedEvent& event)
+{
+    m_injected.add(event);
+    m_wake.post();
+}
+
+void MidiLayer::endScripts()
+{
+    m_listening.reset();
+    m_scripts = nullptr;
+}
+
+void MidiLayer::suspend(int32_t slot, bool isSuspended)
+{
+    const auto source = m_inputs.at(slot);
+    if (!source)
+        return;
+    source->isSuspended = isSuspended;
+    if (isSuspended)
+        end(*source);
+}
+
+void MidiLayer::end(MidiInput& source)
+{
+    source.hasEnded = true;
+    m_wake.post();
+}
+
+void MidiLayer::hear(const JackCycle& cycle)
+{
+    m_hasHeard = true;
+    runEventsOf(&cycle);
+    ++m_period;
+    m_playedTime += cycle.frames * 1e6 / cycle.rate;
+}
+
+void MidiLayer::sendClockOf(const JackCycle& cycle)
+{
+    if (!std::exchange(m_hasHeard, false))
+        return;
+    const Pass pass(*m_reader);
+    auto* engine = playedEngine();
+    if (!engine)
+        return m_clockSender.send(nullptr, nullptr, cycle);
+    const auto* performance = engine->partPlayer().attend();
+    m_clockSender.send(performance, engine->corvinaConfiguration().pelionDocument(), cycle);
+}
+
+WsCorvinaEngine* MidiLayer::playedEngine() const
+{
+    const auto* engine = m_engine.get();
+    return engine ? engine->get() : nullptr;
+}
+
+// Runs all events but those that come straight from a port.
+void MidiLayer::runEventsOf(const JackCycle* cycle)
+{
+    const Pass pass(*m_reader);
+    attend();
+    const auto* inputs = m_inputs.played();
+    for (size_t slot = 0; inputs && slot < inputs->size(); ++slot)
+        runWhatScriptsReturn(int32_t(slot), *(*inputs)[slot], cycle);
+    while (const auto injected = m_injected.take()) {
+        auto* source = m_inputs.played(injected->port.index);
+        if (source && !source->isSuspended)
+            arrive(injected->port, *source, injected->event);
+    }
+    playFile(cycle);
+}
+
+// Each message is delayed by one period.
+void MidiLayer::runWhatScriptsReturn(int32_t slot, MidiInput& source, const JackCycle* cycle)
+{
+    auto* route = source.route.load();
+    if (!route)
+        return;
+    const auto port = MidiInputs::portInSlot(slot);
+    const uint64_t delay = cycle ? cycle->timeOf(cycle->frames) - cycle->time : 0;
+    const auto runLate = [&](const CEv& event, uint64_t time) {
+        if (!source.isSuspended)
+            runAt(port, event, time + delay, cycle);
+    };
+    const auto endAll = [&] { endPort(port); };
+    const bool hasFailed = route->hasFailed();
+    route->takeResults(cycle && !hasFailed ? m_period : INT32_MAX, runLate, endAll);
+    if (!hasFailed)
+        return;
+    // Run what the failed script has not seen, except notes, which would sound too late.
+    endPort(port);
+    const auto runUnlessKey = [&](const CEv& event, uint64_t time) {
+        if (!event.isNoteOn())
+            runLate(event, time);
+    };
+    route->takeUnseen(runUnlessKey, endAll);
+    source.route.compare_exchange_strong(route, nullptr);
+}
+
+void MidiLayer::playFile(const JackCycle* cycle)
+{
+    const uint64_t now = microsecondsNow();
+    auto* engine = playedEngine();
+    const auto* performance = engine ? engine->partPlayer().attend() : nullptr;
+    const bool hasKeyboard = performance && !performance->keyboards.empty();
+    m_filePlayer.run(cycle ? cycle->time : now, cycle ? cycle->timeOf(cycle->frames) : now + 1,
+        hasKeyboard ? performance->keyboards.front().port : WsMIDIPortReference::all(),
+        [&](WsMIDIPortReference port, const CEv& event, uint64_t time) { runAt(port, event, time, cycle, false); });
+}
+
+void MidiLayer::runAt(WsMIDIPortReference port, CEv event, uint64_t time, const JackCycle* cycle, bool isRecorded)
+{
+    event.frame = cycle ? cycle->frameAt(time) : 0;
+    t_timeOfEvent = cycle ? cycle->timeOf(event.frame) : 0;
+    run(port, event, isRecorded);
+    t_timeOfEvent = 0;
+}
+
+MidiMessageQueue::Label MidiLayer::labelNow() const { return {.time = timeOfEvent(), .number = m_period}; }
+
+void MidiLayer::receive(const MidiPacket& packet)
+{
+    const Pass pass(*m_reader);
+    const int32_t slot = packet.port + 1;
+    auto* source = m_inputs.played(slot);
+    if (!source || source->isSuspended)
+        return;
+    if (packet.isInterruption)
+        source->hasEnded = true;
+    endIfAsked(slot, *source);
+    if (source->hasLoop(packet.time)) {
+        source->isSuspended = true;
+        source->isLoopUnreported = true;
+        source->hasEnded = true;
+        return;
+    }
+    t_timeOfEvent = packet.time;
+    for (const uint8_t byte : packet.bytes) {
+        if (auto event = source->parser.add(byte)) {
+            event->frame = packet.frame;
+            arrive(MidiInputs::portInSlot(slot), *source, *event);
+        }
+    }
+    t_timeOfEvent = 0;
+}
+
+void MidiLayer::attend()
+{
+    auto* engine = playedEngine();
+    const auto* inputs = m_inputs.played();
+    if (!engine || !inputs)
+        return;
+    for (size_t slot = 0; slot < inputs->size(); ++slot)
+        endIfAsked(int32_t(slot), *(*inputs)[slot]);
+    engine->partPlayer().attend();
+}
+
+void MidiLayer::endIfAsked(int32_t slot, MidiInput& source)
+{
+    if (!playedEngine() || !source.hasEnded || !source.hasEnded.exchange(false))
+        return;
+    endPort(MidiInputs::portInSlot(slot));
+    auto* route = source.route.load();
+    if (route && !route->addEnd(labelNow()))
+        source.hasEnded = true;
+}
+
+// Also releases the keys on the screen and in the recording.
+void MidiLayer::endPort(WsMIDIPortReference port)
+{
+    m_held.letGo(port, [this](WsMIDIPortReference from, const CEv& event) {
+        m_recorder.add(from, event, timeOfEvent());
+        const auto* handler = m_handler.get();
+        if (handler && event.isNoteOff())
+            (*handler)(from, event);
+    });
+    if (auto* engine = playedEngine())
+        engine->partPlayer().endPort(port);
+}
+
+// Events go through the script of the port, if it has one. MIDI clock does not: the delay would disturb the tempo.
+void MidiLayer::arrive(WsMIDIPortReference port, MidiInput& source, const CEv& event)
+{
+    auto* route = source.route.load();
+    const bool isPulse = event.status == midi::Clock || event.status == midi::ActiveSensing;
+    if (!route || isPulse)
+        run(port, event);
+    else if (!route->add(event, labelNow()))
+        source.hasEnded = true;  // the queue of the script is full, so a note-off may be lost
+    if (midi::isRealTime(event.status))
+        followClock(port, event);
+}
+
+void MidiLayer::run(WsMIDIPortReference port, const CEv& event, bool isRecorded)
+{
+    if (isRecorded) {
+        m_recorder.add(port, event, timeOfEvent());
+        (void)m_held.note(port, event);
+    }
+    if (const auto* handler = m_handler.get())
+        (*handler)(port, event);
+    if (auto* engine = playedEngine())
+        engine->partPlayer().play(port, event);
+}
+
+void MidiLayer::followClock(WsMIDIPortReference port, const CEv& event)
+{
+    auto* engine = playedEngine();
+    if (!engine)
+        return;
+    const auto* performance = engine->partPlayer().attend();
+    const auto project = engine->corvinaConfiguration().pelionDocument();
+    const double played = m_playedTime + event.frame * 1e6 / std::max(m_jack.rate(), 1U);
+    if (performance
+        && m_clockFollower.follow(*performance, project, port, event.status, {timeOfEvent(), uint64_t(played)}))
+        engine->wakeProcessThread();
+}
+
+// Starts the stand-in thread. JACK's thread may have been killed within a pass, so the next one gets a new reader.
+void MidiLayer::serverIsGone()
+{
+    m_reader.emplace(WsMIDIEvents());
+    m_standIn.emplace("midi", priority, [this] {
+        while (true) {
+            constexpr uint64_t stepOfFile = 1000;
+            if (m_filePlayer.isPlaying())
+                m_wake.waitFor(stepOfFile);
+            else
+                m_wake.wait();
+            if (m_endsStandIn)
+                return;
+            runEventsOf(nullptr);
+        }
+    });
+}
+
+void MidiLayer::serverComes()
+{
+    m_endsStandIn = true;
+    m_wake.post();
+    m_standIn.reset();
+    m_endsStandIn = false;
+}
+
+// Not left to the main thread: notes would hang until it has time.
+void MidiLayer::followPorts(const std::vector<MidiPort>& ports)
+{
+    m_inputs.addPorts(ports.size());
+    for (const auto& port : ports) {
+        const auto source = m_inputs.at(port.number + 1);
+        if (!source->isOnline.exchange(port.isOnline) || port.isOnline)
+            continue;
+        source->wentWithServer = !m_jack.isOnline();
+        end(*source);
+    }
+}
+
+void MidiLayer::setRoute(WsMIDIPortReference port, ScriptRoute* route)
+{
+    const auto source = m_inputs.at(port.index);
+    source->route = route;
+    // Release held keys: their note-offs would take the new route.
+    end(*source);
+    if (!route)
+        WsMIDIEvents().wait();
+}
+
+void MidiLayer::scriptsAreUpToDate(bool haveChanged)
+{
+    if (!std::exchange(m_haveScriptsBegun, true)) {
+        m_areScriptsReady.post();
+        return;
+    }
+    callOnMainThread([weak = weak_from_this(), haveChanged] {
+        if (const auto layer = weak.lock())
+            layer->announcePorts(haveChanged);
+    });
+}
+
+void MidiLayer::announcePorts(bool haveDescriptionsChanged)
+{
+    const auto before = std::exchange(m_knownPorts, m_ports.ports());
+    if (before == m_knownPorts && !haveDescriptionsChanged)
+        return;
+    auto& center = NotificationCenter::defaultCenter();
+    MIDIInputsRemoved removed;
+    for (size_t i = 0; i < before.size(); ++i) {
+        if (m_knownPorts[i].isOnline || !before[i].isOnline || !before[i].isSource)
+            continue;
+        // When the server dies, nobody has unplugged anything.
+        const auto source = m_inputs.at(m_knownPorts[i].number + 1);
+        if (m_jack.isOnline() && source && !source->wentWithServer)
+            removed.ports.append(MidiInputs::portInSlot(m_knownPorts[i].number + 1));
+    }
+    if (!removed.ports.isEmpty())
+        center.post(MIDIObjectRemovedNotification, nullptr, removed);
+    center.post(MIDIConfChangedNotification);
+}
+
+void MidiLayer::announceLoops()
+{
+    for (int32_t slot = 0; const auto source = m_inputs.at(slot); ++slot) {
+        if (source->isLoopUnreported.exchange(false))
+            NotificationCenter::defaultCenter().post(
+                MIDILoopDetectedNotification, nullptr, {MidiInputs::portInSlot(slot)});
+    }
+}

@@ -1,0 +1,148 @@
+// The MIDI layer itself, behind the functions of WsMIDILayer.h. It takes what comes in at the ports, ends what is held
+// where a port goes offline or is suspended, sends events through the scripts of their controllers, and hands them to
+// the PartPlayer of the active concert. It also plays and records MIDI files, and follows and sends MIDI clock.
+//
+// The MIDI thread is JACK's. While no server runs, a stand-in thread of the layer takes its place. Functions of the
+// MIDI thread neither lock nor allocate. All others are for the main thread, unless they say otherwise.
+#pragma once
+
+#include <atomic>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <vector>
+
+#include "corvina/Source/Engine/Files/MIDIFilePlayer.h"
+#include "corvina/Source/Engine/Files/MIDIRecorder.h"
+#include "corvina/Source/Engine/HeldControls.h"
+#include "corvina/Source/Engine/MidiInputs.h"
+#include "corvina/Source/Engine/Scripts/ControllerScripts.h"
+#include "corvina/Source/Engine/Time/MIDIClock.h"
+#include "corvina/Source/Engine/WsMIDILayer.h"
+#include "platform/base/HandoffQueue.h"
+#include "platform/base/MainThread.h"
+#include "platform/base/Published.h"
+#include "platform/base/RealTimeThread.h"
+#include "platform/base/Semaphore.h"
+#include "platform/jack/JackClient.h"
+#include "platform/midi/MidiPorts.h"
+#include "platform/model/values/Guarded.h"
+
+class MidiLayer final : public JackPart, public std::enable_shared_from_this<MidiLayer> {
+public:
+    struct InjectedEvent {
+        WsMIDIPortReference port;
+        CEv event;
+    };
+
+    explicit MidiLayer(JackClient& jack);
+    ~MidiLayer() override;
+
+    // Returns when the scripts have described their controllers.
+    void start();
+    // To be called before the ports go.
+    void endScripts();
+
+    // When one of these returns, the MIDI thread no longer uses the handler or engine before.
+    void setHandler(WsMIDIInputActivityHandler handler);
+    void setEngine(const std::shared_ptr<WsCorvinaEngine>& engine);
+
+    // From any thread but those that play.
+    void inject(const InjectedEvent& event);
+    void suspend(int32_t slot, bool isSuspended);
+    void liftSuspensions() { m_inputs.liftSuspensions(); }
+    // Has the MIDI thread look for work. From any thread.
+    void wake() { m_wake.post(); }
+    // The time of the event that the calling thread is running; 0 when it runs none. From any thread.
+    static uint64_t timeOfRunningEvent();
+
+    MidiPorts& ports() { return m_ports; }
+    // Null after endScripts(). From any thread.
+    std::shared_ptr<ControllerScripts> scripts() const { return m_scripts; }
+    MIDIFilePlayer& filePlayer() { return m_filePlayer; }
+    MIDIRecorder& recorder() { return m_recorder; }
+
+private:
+    // Sends in each cycle before the parts that are added after it.
+    class EarlySender final : public JackPart {
+    public:
+        EarlySender(JackClient& jack, std::function<void(const JackCycle&)> send);
+        ~EarlySender() override;
+
+    private:
+        void send(const JackCycle& cycle) override { m_send(cycle); }
+
+        JackClient& m_jack;
+        const std::function<void(const JackCycle&)> m_send;
+    };
+
+    // ---- MIDI thread. Without a cycle no server runs
+
+    void hear(const JackCycle& cycle) override;
+    void sendClockOf(const JackCycle& cycle);
+    WsCorvinaEngine* playedEngine() const;
+    void runEventsOf(const JackCycle* cycle);
+    void runWhatScriptsReturn(int32_t slot, MidiInput& source, const JackCycle* cycle);
+    void playFile(const JackCycle* cycle);
+    void runAt(WsMIDIPortReference port, CEv event, uint64_t time, const JackCycle* cycle, bool isRecorded = true);
+    MidiMessageQueue::Label labelNow() const;
+    void receive(const MidiPacket& packet);
+    void attend();
+    void endIfAsked(int32_t slot, MidiInput& source);
+    void endPort(WsMIDIPortReference port);
+    void arrive(WsMIDIPortReference port, MidiInput& source, const CEv& event);
+    void run(WsMIDIPortReference port, const CEv& event, bool isRecorded = true);
+    void followClock(WsMIDIPortReference port, const CEv& event);
+
+    // ---- JACK's client thread
+
+    void serverIsGone() override;
+    void serverComes() override;
+
+    // ---- Any thread but those that play
+
+    void end(MidiInput& source);
+    void followPorts(const std::vector<MidiPort>& ports);
+
+    // ---- Threads of the scripts
+
+    void setRoute(WsMIDIPortReference port, ScriptRoute* route);
+    void scriptsAreUpToDate(bool haveChanged);
+
+    // ---- Main thread
+
+    void announcePorts(bool haveDescriptionsChanged = false);
+    void announceLoops();
+
+    JackClient& m_jack;
+    bool m_hasHeard = false;  // hear() has run in this cycle, so the layer is fully constructed
+    ClockSender m_clockSender;
+    EarlySender m_turnOfClock;
+    MidiPorts m_ports;
+    ClockFollower m_clockFollower;
+    std::shared_ptr<void> m_listening;
+    std::vector<MidiPort> m_knownPorts;  // those that the main thread was told of
+    MainThreadTimer m_loopTimer {std::chrono::milliseconds(200), [this] {
+                                     announceLoops();
+                                     m_recorder.collect();
+                                 }};
+
+    MidiInputs m_inputs {WsMIDIEvents()};
+    Published<WsMIDIInputActivityHandler> m_handler {WsMIDIEvents()};
+    Published<std::shared_ptr<WsCorvinaEngine>> m_engine {WsMIDIEvents()};
+    HandoffQueue<InjectedEvent> m_injected {1024};
+    MIDIFilePlayer m_filePlayer;
+    MIDIRecorder m_recorder;
+    HeldControls m_held;      // of what has come in
+    int32_t m_period = 0;     // of the MIDI thread
+    double m_playedTime = 0;  // all periods before this one, in microseconds
+
+    Guarded<std::shared_ptr<ControllerScripts>> m_scripts;
+    bool m_haveScriptsBegun = false;  // of the scripts' thread
+    Semaphore m_areScriptsReady;
+
+    std::optional<Reader> m_reader;
+    Semaphore m_wake;
+    std::atomic<bool> m_endsStandIn = false;
+    std::optional<RealTimeThread> m_standIn;
+};
