@@ -11,7 +11,7 @@
 #include <vector>
 
 #include "kxfiles/Source/FileAlias.h"
-#include "kxfiles/Source/PercentCodes.h"
+#include "platform/base/PercentCodes.h"
 #include "platform/base/TextEncoding.h"
 
 namespace {
@@ -192,7 +192,7 @@ bool CFileRef::SetFromURLString(const std::string& url)
     // What still has a scheme or a host names no file here.
     const auto firstComponent = path.substr(0, path.find('/'));
     const bool isElsewhere = firstComponent.find(':') != std::string_view::npos || path.starts_with("//");
-    const auto decoded = isElsewhere ? std::nullopt : withoutPercentCodes(path.substr(0, path.find_first_of("?#")));
+    const auto decoded = isElsewhere ? std::nullopt : pathWithoutPercentCodes(path.substr(0, path.find_first_of("?#")));
     return setAndFollow(decoded.value_or(""), decoded && decoded->ends_with('/'));
 }
 

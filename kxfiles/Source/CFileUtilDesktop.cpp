@@ -12,8 +12,8 @@
 #include "kxfiles/Source/CFileIO.h"
 #include "kxfiles/Source/CFileUtil.h"
 #include "kxfiles/Source/FileAttributes.h"
-#include "kxfiles/Source/PercentCodes.h"
 #include "platform/base/Folders.h"
+#include "platform/base/PercentCodes.h"
 #include "platform/base/ReplaceFile.h"
 
 namespace fs = std::filesystem;

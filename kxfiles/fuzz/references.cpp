@@ -2,14 +2,15 @@
 // an alias.
 #include "kxfiles/Source/CFileRef.h"
 #include "kxfiles/Source/FileAlias.h"
-#include "kxfiles/Source/PercentCodes.h"
 #include "platform/base/Log.h"
+#include "platform/base/PercentCodes.h"
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size)
 {
     const LogCapture quiet;
     const std::string text(data, data + size);
-    if (const auto path = withoutPercentCodes(text); path && withoutPercentCodes(withPercentCodes(*path)) != path)
+    const auto path = pathWithoutPercentCodes(text);
+    if (path && pathWithoutPercentCodes(withPercentCodes(*path)) != path)
         std::abort();
     CFileRef file;
     file.SetFromURLString(text);

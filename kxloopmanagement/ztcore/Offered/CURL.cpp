@@ -3,45 +3,18 @@
 #include <charconv>
 
 #include "kxloopmanagement/ztcore/CException.h"
+#include "platform/base/PercentCodes.h"
 
 namespace {
 
 using Text = std::optional<std::string_view>;
 
-bool isPlain(char c)
-{
-    return (c >= '0' && c <= '9') || (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z')
-        || std::string_view("/-._~!$&'()*+,=:@").find(c) != std::string_view::npos;
-}
+constexpr std::string_view kPlain = "/-._~!$&'()*+,=:@";
 
-std::string withCodes(std::string_view text)
+std::optional<std::string> decoded(const Text& text)
 {
-    constexpr char digits[] = "0123456789ABCDEF";
-    std::string result;
-    for (const char c : text)
-        if (isPlain(c))
-            result += c;
-        else
-            result += {'%', digits[uint8_t(c) >> 4], digits[uint8_t(c) & 15]};
-    return result;
+    return text ? std::optional(withoutPercentCodes(*text)) : std::nullopt;
 }
-
-// What is no code stays as it is.
-std::string withoutCodes(std::string_view text)
-{
-    std::string result;
-    while (!text.empty()) {
-        uint8_t code = 0;
-        const char* digits = text.data() + 1;
-        const bool isCode = text.starts_with('%') && text.size() > 2 && text[1] != '-'
-            && std::from_chars(digits, digits + 2, code, 16).ptr == digits + 2;
-        result += isCode ? char(code) : text.front();
-        text.remove_prefix(isCode ? 3 : 1);
-    }
-    return result;
-}
-
-std::optional<std::string> withoutCodes(Text text) { return text ? std::optional(withoutCodes(*text)) : std::nullopt; }
 
 // Cuts the text at the first of these characters, and returns what stands behind that one.
 Text takeTail(std::string_view& text, const char* separators)
@@ -102,15 +75,15 @@ CURL::CURL(std::string url) : m_url(std::move(url))
 
 CURL CURL::ofFile(std::string_view path, bool isDirectory)
 {
-    return CURL("file://" + withCodes(path) + (isDirectory && !path.ends_with('/') ? "/" : ""));
+    return CURL("file://" + withPercentCodes(path, kPlain) + (isDirectory && !path.ends_with('/') ? "/" : ""));
 }
 
-std::string CURL::getUnescapedString() const { return withoutCodes(std::string_view(m_url)); }
+std::string CURL::getUnescapedString() const { return withoutPercentCodes(m_url); }
 std::string CURL::getScheme() const { return std::string(parts().scheme); }
-std::string CURL::getPath() const { return withoutCodes(parts().path); }
-std::optional<std::string> CURL::getHostName() const { return withoutCodes(parts().host); }
-std::optional<std::string> CURL::getUserName() const { return withoutCodes(parts().user); }
-std::optional<std::string> CURL::getPassword() const { return withoutCodes(parts().password); }
+std::string CURL::getPath() const { return withoutPercentCodes(parts().path); }
+std::optional<std::string> CURL::getHostName() const { return decoded(parts().host); }
+std::optional<std::string> CURL::getUserName() const { return decoded(parts().user); }
+std::optional<std::string> CURL::getPassword() const { return decoded(parts().password); }
 
 std::optional<int> CURL::getPortNumber() const
 {
@@ -129,8 +102,8 @@ std::optional<std::string> CURL::getParameter(std::string_view name) const
         auto parameter = *left;
         left = takeTail(parameter, "&");
         const auto value = takeTail(parameter, "=");
-        if (value && withoutCodes(parameter) == name)
-            return withoutCodes(*value);
+        if (value && withoutPercentCodes(parameter) == name)
+            return withoutPercentCodes(*value);
     }
     return {};
 }
