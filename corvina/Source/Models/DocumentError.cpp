@@ -3,6 +3,8 @@
 #include <QCoreApplication>
 
 #include "kxfiles/Source/FileStatus.h"
+#include "platform/model/archives/Coder.h"
+#include "platform/model/files/FileWrapper.h"
 #include "platform/ui/Alert.h"
 
 void DocumentError::present() const
@@ -25,4 +27,15 @@ QString textForFileStatus(int status)
     case kFileAccessDenied: return tr("You do not have permission to change that folder.");
     default: return tr("The disk reports the error %1.").arg(status);
     }
+}
+
+std::optional<QString> writePackage(const QString& path, const std::function<std::shared_ptr<FileWrapper>()>& make)
+{
+    try {
+        if (const auto problem = make()->write(path))
+            return QString::fromStdString(problem.message());
+    } catch (const ArchiveError& problem) {
+        return problem.text();
+    }
+    return std::nullopt;
 }

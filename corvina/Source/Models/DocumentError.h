@@ -2,6 +2,11 @@
 #pragma once
 
 #include <QString>
+#include <functional>
+#include <memory>
+#include <optional>
+
+class FileWrapper;
 
 struct DocumentError {
     QString message;
@@ -15,3 +20,6 @@ struct DocumentError {
 
 // Why an operation on files failed: a FileStatus in words.
 QString textForFileStatus(int status);
+
+// Writes the package that `make` returns. Returns why that failed, or nullopt on success.
+std::optional<QString> writePackage(const QString& path, const std::function<std::shared_ptr<FileWrapper>()>& make);

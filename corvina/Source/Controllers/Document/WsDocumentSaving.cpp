@@ -101,21 +101,15 @@ std::shared_ptr<FileWrapper> WsDocument::fileWrapperForConcert() const
 
 bool WsDocument::write(const QString& path, DocumentError* error) const
 {
-    QString problem;
-    try {
+    const auto problem = writePackage(path, [this] {
         const auto package = fileWrapperForConcert();
         if (!filePath().isEmpty())
             concertPackage::addUserMembers(filePath(), *package);
-        const auto cause = package->write(path);
-        if (!cause)
-            return true;
-        problem = QString::fromStdString(cause.message());
-    } catch (const ArchiveError& damage) {
-        problem = damage.text();
-    }
-    if (error)
-        *error = {tr("The document \"%1\" could not be saved.").arg(QFileInfo(path).fileName()), problem};
-    return false;
+        return package;
+    });
+    if (problem && error)
+        *error = {tr("The document \"%1\" could not be saved.").arg(QFileInfo(path).fileName()), *problem};
+    return !problem;
 }
 
 // ---- Saving ----

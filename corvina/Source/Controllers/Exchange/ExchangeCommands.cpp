@@ -18,7 +18,6 @@
 #include "corvina/Source/Patchlist/WsPatchListController.h"
 #include "corvina/Source/Workspace/Standard/Window/WsStandardWorkspaceController.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsWorkspaceManager.h"
-#include "platform/model/archives/Coder.h"
 #include "platform/model/files/FileWrapper.h"
 #include "platform/ui/Alert.h"
 #include "platform/ui/FilePanels.h"
@@ -40,9 +39,12 @@ void rememberFolderOf(const QString& path, const QString& type)
     WsPreferences::setCurrentOpenPanelDirectoryForType(QFileInfo(path).absolutePath(), type);
 }
 
-DocumentError notSaved(const QString& path, const QString& problem)
+bool save(const QString& path, DocumentError* error, const std::function<std::shared_ptr<FileWrapper>()>& makePackage)
 {
-    return {ExchangeCommands::tr("\"%1\" could not be saved.").arg(QFileInfo(path).fileName()), problem};
+    const auto problem = writePackage(path, makePackage);
+    if (problem && error)
+        *error = {ExchangeCommands::tr("\"%1\" could not be saved.").arg(QFileInfo(path).fileName()), *problem};
+    return !problem;
 }
 
 // The concert itself cannot go into another one, but all that it holds can.
@@ -121,18 +123,7 @@ QString ExchangeCommands::exportPatchSetString() const
 
 bool ExchangeCommands::saveNodesToURL(const WsNodes& nodes, const QString& path, DocumentError* error)
 {
-    QString problem;
-    try {
-        const auto cause = patchFile::packageOf(nodes, document())->write(path);
-        if (!cause)
-            return true;
-        problem = QString::fromStdString(cause.message());
-    } catch (const ArchiveError& damage) {
-        problem = damage.text();
-    }
-    if (error)
-        *error = notSaved(path, problem);
-    return false;
+    return save(path, error, [&] { return patchFile::packageOf(nodes, document()); });
 }
 
 void ExchangeCommands::savePatchSet(QObject*)
@@ -210,11 +201,8 @@ void ExchangeCommands::saveAsLayout(QObject*)
 
 bool ExchangeCommands::saveLayoutToURL(const QString& path, DocumentError* error)
 {
-    if (const auto cause = document().workspaceManager()->wrapperForLayout(false)->write(path)) {
-        if (error)
-            *error = notSaved(path, QString::fromStdString(cause.message()));
+    if (!save(path, error, [this] { return document().workspaceManager()->wrapperForLayout(false); }))
         return false;
-    }
     rememberFolderOf(path, "layout");
     return true;
 }
