@@ -7,6 +7,7 @@
 #include "kxloopmanagement/loop/Files/IFile.h"
 #include "kxloopmanagement/loop/ReadLoopFile.h"
 #include "kxloopmanagement/ztcore/CException.h"
+#include "platform/midi/NoteNames.h"
 
 using namespace loop;
 
@@ -14,8 +15,7 @@ namespace {
 
 std::string keyText(int rootNote, KeyType type)
 {
-    constexpr const char* names[] = {"C", "C#", "D", "D#", "E", "F", "F#", "G", "G#", "A", "A#", "B"};
-    const std::string root = rootNote > 0 ? names[rootNote % 12] : "none";
+    const std::string root = rootNote > 0 ? midi::noteNames[size_t(rootNote) % midi::noteNames.size()] : "none";
     return type == KeyType::Minor ? root + " minor" : type == KeyType::Major ? root + " major" : root;
 }
 

@@ -16,6 +16,7 @@
 #include "pelionloopbrowser/Browser/LoopKeywordMatrix.h"
 #include "pelionloopbrowser/LBPelionFunctions.h"
 #include "pelionloopbrowser/LBResourceProvider.h"
+#include "platform/midi/NoteNames.h"
 
 namespace {
 
@@ -64,13 +65,13 @@ LoopBrowserView::LoopBrowserView(QWidget* parent)
       browser(new DfProBrowser),
       table(new DfProSETableView(results)),
       playKey(popUp(tr("Key in which loops are played"),
-          {{"Project Key", LBPrelistenKey::Project}, {"Original Key", LBPrelistenKey::Original}, {"C", 0}, {"C#", 1},
-              {"D", 2}, {"D#", 3}, {"E", 4}, {"F", 5}, {"F#", 6}, {"G", 7}, {"G#", 8}, {"A", 9}, {"A#", 10},
-              {"B", 11}})),
+          {{"Project Key", LBPrelistenKey::Project}, {"Original Key", LBPrelistenKey::Original}})),
       volume(new DfProSlider),
       searchField(new QLineEdit),
       itemCount(new QLabel)
 {
+    for (int key = 0; key < std::ssize(midi::noteNames); ++key)
+        playKey->addItem(localized(midi::noteNames[size_t(key)]), key);
     table->setAccessibleName(tr("Loops"));
     volume->setAccessibleName(tr("Preview volume"));
     searchField->setAccessibleName(tr("Search"));

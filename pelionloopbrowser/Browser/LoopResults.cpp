@@ -14,6 +14,7 @@
 
 #include "pelionloopbrowser/LBResourceProvider.h"
 #include "pelionloopbrowser/Library/SharedSearchEngine.h"
+#include "platform/midi/NoteNames.h"
 #include "platform/model/archives/PropertyList.h"
 
 namespace {
@@ -26,9 +27,8 @@ QString fileName(const DfSearchEngineResultItem& loop)
 
 QString nameOfKey(int rootNote)
 {
-    static constexpr const char* names[] = {"C", "C#", "D", "D#", "E", "F", "F#", "G", "G#", "A", "A#", "B"};
-    return rootNote >= 0 && rootNote < int(std::size(names)) ? LBResourceProvider::localizedString(names[rootNote])
-                                                             : "-";
+    const bool isKey = rootNote >= 0 && rootNote < std::ssize(midi::noteNames);
+    return isKey ? LBResourceProvider::localizedString(midi::noteNames[size_t(rootNote)]) : "-";
 }
 
 QString textOfTempo(float tempo)

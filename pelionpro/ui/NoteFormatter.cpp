@@ -1,7 +1,6 @@
 #include "pelionpro/ui/NoteFormatter.h"
 
-#include <array>
-
+#include "platform/midi/NoteNames.h"
 #include "platform/model/application/UserSettings.h"
 
 const NoteFormatter& NoteFormatter::sharedNoteFormatter()
@@ -12,9 +11,8 @@ const NoteFormatter& NoteFormatter::sharedNoteFormatter()
 
 QString NoteFormatter::noteName(int note)
 {
-    static constexpr std::array names {"C", "C#", "D", "D#", "E", "F", "F#", "G", "G#", "A", "A#", "B"};
     const int octave = note / 12 - (UserSettings::standard().boolForKey("MiddleC") ? 1 : 2);
-    return names[static_cast<unsigned>(note) % 12] + QString::number(octave);
+    return midi::noteNames[static_cast<unsigned>(note) % midi::noteNames.size()] + QString::number(octave);
 }
 
 QString NoteFormatter::stringForObjectValue(const QVariant& note) const { return noteName(note.toInt()); }

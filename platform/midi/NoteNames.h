@@ -1,0 +1,11 @@
+// The names of notes without their octaves, from C on.
+#pragma once
+
+#include <array>
+
+namespace midi {
+
+inline constexpr std::array<const char*, 12> noteNames {
+    "C", "C#", "D", "D#", "E", "F", "F#", "G", "G#", "A", "A#", "B"};
+
+}  // namespace midi
