@@ -1,34 +1,12 @@
 // Copying and moving sample files for the host, as when a project is to hold all that it needs.
 // Offered to other programs: Corvina does not run it.
-#include <algorithm>
 #include <filesystem>
 
 #include "kxaudioengine/Engine/Host/CMDPelionInterface.h"
 #include "kxaudioengine/Sampler/Instrument/CSamplerFile.h"
-#include "kxfiles/Source/CFileIO.h"
 #include "kxfiles/Source/CFileUtil.h"
 
 namespace {
-
-bool haveSameContents(const CFileRef& a, const CFileRef& b)
-{
-    CFileIO first(a, CFileIO::kReadOnly);
-    CFileIO second(b, CFileIO::kReadOnly);
-    const auto size = first.GetEOF();
-    if (!first.isOpen() || !second.isOpen() || size != second.GetEOF())
-        return false;
-    constexpr int64_t kBlock = 1 << 16;
-    std::vector<char> blockOfFirst(kBlock);
-    std::vector<char> blockOfSecond(kBlock);
-    for (int64_t at = 0; at < size; at += kBlock) {
-        const auto count = int32_t(std::min(kBlock, size - at));
-        const bool areRead = first.Read(blockOfFirst.data(), at, count) == kFileOk
-            && second.Read(blockOfSecond.data(), at, count) == kFileOk;
-        if (!areRead || !std::equal(blockOfFirst.begin(), blockOfFirst.begin() + count, blockOfSecond.begin()))
-            return false;
-    }
-    return true;
-}
 
 CFileRef folderOf(CFileRef file)
 {
@@ -53,7 +31,7 @@ bool CSamplerFile::CopyMove(const CFileRef& folder, int& askAgain, bool copy, bo
 
     if (target.Exists()) {
         static bool doTellOfTakenNames = true;
-        if (!haveSameContents(source, target)) {
+        if (!CFileUtilEquals(source, target)) {
             if (doTellOfTakenNames)
                 doTellOfTakenNames = CMDPelionInterface::MDalert(kMsgSampleNameTaken, name()) == 1;
             return false;

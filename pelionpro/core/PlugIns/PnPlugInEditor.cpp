@@ -99,8 +99,8 @@ SlotEditing* editingAt(PNDOCUMENT document, int32_t instance, int32_t slot)
 
 bool PnPlugInIsStuck(PNDOCUMENT document, int32_t instance, int32_t slot)
 {
-    const auto* node = lv2NodeAt(document, instance, slot);
-    return node && node->isStuck();
+    const auto* editing = editingAt(document, instance, slot);
+    return editing && editing->isStuck();
 }
 
 bool PnPlugInHasOwnWindow(PNDOCUMENT document, int32_t instance, int32_t slot)
