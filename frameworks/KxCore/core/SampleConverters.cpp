@@ -6,6 +6,8 @@
 #include <cstring>
 #include <limits>
 
+#include "platform/base/PackedSamples.h"
+
 // Samples are converted in blocks of constant length, through small buffers: such loops are simple enough for the compiler
 // to vectorise. As a block is read whole before any of it is written, the same code works in place, when it goes from the
 // back where samples grow and from the front where they shrink.
@@ -17,22 +19,11 @@ constexpr int kSlack = 4;  // 3-byte samples are read and written as overlapping
 using Raw = uint8_t[kBlock * 4 + kSlack];
 using Floats = float[kBlock];
 
-constexpr uint32_t reversed(uint32_t v) { return v << 24 | (v & 0xFF00) << 8 | (v >> 8 & 0xFF00) | v >> 24; }
-constexpr uint16_t reversed(uint16_t v) { return static_cast<uint16_t>(v << 8 | v >> 8); }
+constexpr ByteOrder orderOf(bool littleEndian) { return littleEndian ? ByteOrder::Little : ByteOrder::Big; }
 
-template <bool LittleEndian, typename T>
-constexpr T native(T bits)
-{
-    return LittleEndian == (std::endian::native == std::endian::little) ? bits : reversed(bits);
-}
-
-template <typename T>
-T load(const uint8_t* from)
-{
-    T value;
-    std::memcpy(&value, from, sizeof(T));
-    return value;
-}
+// Single bytes are unsigned in little-endian files.
+template <int Bytes, bool LittleEndian>
+constexpr uint32_t kSignBit = Bytes == 1 && LittleEndian ? 1U << 31 : 0;
 
 float finite(float value) { return std::abs(value) <= std::numeric_limits<float>::max() ? value : 0.0F; }
 
@@ -41,18 +32,12 @@ template <int Bytes, bool LittleEndian>
 void unpack(const Raw& raw, Floats& floats)
 {
     constexpr float kScale = 1.0F / 2147483648.0F;
+    constexpr size_t kWidth = Bytes < 0 ? -Bytes : Bytes;
+    constexpr int kShift = 32 - 8 * int(sizeof(packed::Word<kWidth>));
     int32_t wide[kBlock];  // each sample in the upper bits
     for (int i = 0; i < kBlock; ++i) {
-        if constexpr (Bytes == 1)
-            wide[i] = static_cast<int32_t>(uint32_t(raw[i] ^ (LittleEndian ? 0x80 : 0)) << 24);
-        else if constexpr (Bytes == 2)
-            wide[i] = static_cast<int32_t>(uint32_t(native<LittleEndian>(load<uint16_t>(raw + 2 * i))) << 16);
-        else if constexpr (Bytes == 3 && LittleEndian)
-            wide[i] = static_cast<int32_t>(native<true>(load<uint32_t>(raw + 3 * i)) << 8);
-        else if constexpr (Bytes == 3)
-            wide[i] = static_cast<int32_t>(native<false>(load<uint32_t>(raw + 3 * i)) & 0xFFFFFF00);
-        else
-            wide[i] = static_cast<int32_t>(native<LittleEndian>(load<uint32_t>(raw + 4 * i)));
+        const uint32_t word = packed::load<kWidth, orderOf(LittleEndian)>(raw + size_t(i) * kWidth);
+        wide[i] = static_cast<int32_t>(word << kShift ^ kSignBit<Bytes, LittleEndian>);
     }
     for (int i = 0; i < kBlock; ++i)
         floats[i] = Bytes == -4 ? finite(std::bit_cast<float>(wide[i])) : static_cast<float>(wide[i]) * kScale;
@@ -74,16 +59,12 @@ void pack(const Floats& floats, Raw& raw)
             whole[i] = static_cast<uint32_t>(static_cast<int32_t>(scaled + std::copysign(kHalf, scaled)));
         }
     }
+    constexpr size_t kWidth = Bytes < 0 ? -Bytes : Bytes;
+    using Word = packed::Word<kWidth>;
+    constexpr uint32_t kSign = kSignBit<Bytes, LittleEndian> >> 24;
     for (int i = 0; i < kBlock; ++i) {
-        if constexpr (Bytes == 1) {
-            raw[i] = static_cast<uint8_t>(whole[i] ^ (LittleEndian ? 0x80 : 0));
-        } else if constexpr (Bytes == 2) {
-            const auto bits = native<LittleEndian>(static_cast<uint16_t>(whole[i]));
-            std::memcpy(raw + 2 * i, &bits, 2);
-        } else {
-            const auto bits = native<LittleEndian>(Bytes == 3 && !LittleEndian ? whole[i] << 8 : whole[i]);
-            std::memcpy(raw + (Bytes == 3 ? 3 : 4) * i, &bits, 4);
-        }
+        const auto word = static_cast<Word>(Bytes == 3 ? whole[i] << 8 : whole[i] ^ kSign);
+        packed::store<kWidth, orderOf(LittleEndian)>(raw + size_t(i) * kWidth, word);
     }
 }
 

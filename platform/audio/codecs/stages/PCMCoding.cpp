@@ -4,6 +4,7 @@
 #include <optional>
 
 #include "platform/audio/codecs/stages/FrameSupply.h"
+#include "platform/base/PackedSamples.h"
 
 namespace codecs {
 
@@ -16,9 +17,7 @@ struct Adjustment {
     bool flipsSign = false;
 };
 
-template <size_t Bytes>
-using Word = std::conditional_t<Bytes == 1, uint8_t,
-    std::conditional_t<Bytes == 2, uint16_t, std::conditional_t<Bytes == 8, uint64_t, uint32_t>>>;
+using packed::Word;
 
 template <typename T>
 constexpr T signBitIf(bool condition)
@@ -26,10 +25,11 @@ constexpr T signBitIf(bool condition)
     return T(T(condition) << (8 * sizeof(T) - 1));
 }
 
-template <size_t Bytes, ByteOrder Order>
-constexpr unsigned placeOf(size_t byte)
+// Samples of three bytes are converted together with the byte behind them, which the last one does not have.
+template <size_t Bytes>
+constexpr size_t countWithNeighbour(size_t count)
 {
-    return unsigned(8 * (sizeof(Word<Bytes>) - 1 - (Order == ByteOrder::Big ? byte : Bytes - 1 - byte)));
+    return Bytes == 3 && count > 0 ? count - 1 : count;
 }
 
 template <size_t Bytes, ByteOrder Order>
@@ -37,36 +37,17 @@ void unpack(const uint8_t* __restrict from, uint8_t* __restrict to, size_t count
 {
     using T = Word<Bytes>;
     const T sign = signBitIf<T>(adjustment.flipsSign);
-    const auto put = [=](size_t i, T sample) {
-        sample = T(T(sample << adjustment.shift) ^ sign);
+    const auto convert = [=](const uint8_t* stored, size_t i) {
+        const T sample = T(T(packed::load<Bytes, Order>(stored) << adjustment.shift) ^ sign);
         std::memcpy(to + i * sizeof(T), &sample, sizeof(T));
     };
-    size_t i = 0;
-    // Three bytes are loaded fastest together with the one that follows them.
-    if constexpr (Bytes == 3) {
-#pragma GCC unroll 4
-        for (; i + 1 < count; ++i) {
-            T four;
-            std::memcpy(&four, from + i * Bytes, sizeof four);
-            if constexpr ((Order == ByteOrder::Big) != (std::endian::native == std::endian::big))
-                four = __builtin_bswap32(four);
-            put(i, Order == ByteOrder::Big ? four & ~T(0xFF) : four << 8);
-        }
-    }
-    // Many of these are turned at once.
-    if constexpr (Bytes == 2) {
-        for (; i < count; ++i) {
-            T sample;
-            std::memcpy(&sample, from + i * Bytes, sizeof sample);
-            put(i,
-                (Order == ByteOrder::Big) != (std::endian::native == std::endian::big) ? std::rotl(sample, 8) : sample);
-        }
-    }
-    for (; i < count; ++i) {
-        T sample = 0;
-        for (size_t byte = 0; byte < Bytes; ++byte)
-            sample |= T(T(from[i * Bytes + byte]) << placeOf<Bytes, Order>(byte));
-        put(i, sample);
+    const size_t together = countWithNeighbour<Bytes>(count);
+    for (size_t i = 0; i < together; ++i)
+        convert(from + i * Bytes, i);
+    if (together < count) {
+        uint8_t last[sizeof(T)] = {};
+        std::memcpy(last, from + together * Bytes, Bytes);
+        convert(last, together);
     }
 }
 
@@ -76,13 +57,20 @@ void pack(const uint8_t* __restrict from, uint8_t* __restrict to, size_t count, 
     using T = Word<Bytes>;
     const T sign = signBitIf<T>(adjustment.flipsSign);
     const T significant = T(T(~T(0)) << adjustment.unusedBits);
-    for (size_t i = 0; i < count; ++i) {
+    const auto convert = [=](size_t i, uint8_t* stored) {
         T sample;
         std::memcpy(&sample, from + i * sizeof(T), sizeof(T));
         sample = T((sample ^ sign) & significant);
         sample = isSigned ? T(std::make_signed_t<T>(sample) >> adjustment.shift) : T(sample >> adjustment.shift);
-        for (size_t byte = 0; byte < Bytes; ++byte)
-            to[i * Bytes + byte] = uint8_t(sample >> placeOf<Bytes, Order>(byte));
+        packed::store<Bytes, Order>(stored, sample);
+    };
+    const size_t together = countWithNeighbour<Bytes>(count);
+    for (size_t i = 0; i < together; ++i)
+        convert(i, to + i * Bytes);
+    if (together < count) {
+        uint8_t last[sizeof(T)];
+        convert(together, last);
+        std::memcpy(to + together * Bytes, last, Bytes);
     }
 }
 
