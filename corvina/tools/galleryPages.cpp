@@ -111,7 +111,7 @@ QWidget* keywordMatrix()
         setUpJxButtonCell(*button, JxButtonStyle::Toggle, LBImage::KeywordButton);
         button->setTitle(title);
         button->toolTip = "Drag with Ctrl to move";
-        button->disabledOpacity = 0.5;
+        button->disabledAlpha = 0.5;
     }
     const auto& buttons = matrix->buttons();
     buttons[0]->rightImageID = LBImage::KeywordReset;

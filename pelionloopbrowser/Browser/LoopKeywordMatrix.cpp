@@ -14,8 +14,8 @@ void setUp(JxButtonCell& button)
 {
     setUpJxButtonCell(button, JxButtonStyle::Toggle, LBImage::KeywordButton);
     button.titleFont = theme::font(9, true);
-    button.titleInset = {5, 0, 5, 0};
-    button.disabledOpacity = 0.6;
+    button.leftTitleInset = button.rightTitleInset = 5;
+    button.disabledAlpha = 0.6;
 }
 
 }  // namespace

@@ -36,21 +36,34 @@ QString JxButtonCell::accessibleValue() const
 
 bool JxButtonCell::isWindowActive() const
 {
-    const auto* own = view()->window();
-    auto* active = QApplication::activeWindow();
+    const auto* own = view() ? view()->window() : nullptr;
+    const auto* active = QApplication::activeWindow();
     while (s_ignoresOwnWindows && active && active != own)
         active = active->parentWidget() ? active->parentWidget()->window() : nullptr;
-    return active == own;
+    return own && active == own;
 }
 
-JxState JxButtonCell::displayState() const
+JxState JxButtonCell::dfState() const
 {
-    const bool looksOn = style == JxButtonStyle::Toggle ? m_isOn : isPressed();
-    if (!isEnabled() || (showsDisabledWhenInactive && view() && !isWindowActive()))
-        return style == JxButtonStyle::Toggle && m_isOn ? JxState::OnDisabled : JxState::OffDisabled;
+    if (!isEnabled() || (view() && !view()->isEnabled()))
+        return m_isOn ? JxState::OnDisabled : JxState::OffDisabled;
     if (isPressed())
-        return looksOn ? JxState::OnPressed : JxState::OffPressed;
-    return looksOn ? JxState::On : JxState::Off;
+        return m_isOn ? JxState::OnPressed : JxState::OffPressed;
+    return m_isOn ? JxState::On : JxState::Off;
+}
+
+JxState JxButtonCell::dfDisplayState() const
+{
+    constexpr auto mouseOver = JxState::OffPressed;
+    auto state = dfState();
+    if (style == JxButtonStyle::Momentary)
+        state = isDisabled(state) ? JxState::OffDisabled
+            : isPressed()         ? JxState::OnPressed
+            : showsMouseOver()    ? mouseOver
+                                  : JxState::Off;
+    if (!showsDisabledWhenNotMainWindow || isWindowActive())
+        return state;
+    return state < JxState::On ? JxState::OffDisabled : JxState::OnDisabled;
 }
 
 Picture JxButtonCell::image(int id, JxState state) const
@@ -58,40 +71,68 @@ Picture JxButtonCell::image(int id, JxState state) const
     return id == kImage_None ? Picture() : JxResourceProvider::defaultResourceProvider().imageForIDAndState(id, state);
 }
 
-void JxButtonCell::draw(QPainter& painter)
+// ---- Drawing -------------------------------------------------------------------------------------------------------
+
+namespace {
+
+void drawAt(QPainter& painter, const Picture& picture, QPointF point, double opacity)
 {
-    const auto state = displayState();
-    const bool isFaint = state == JxState::OffDisabled || state == JxState::OnDisabled;
-    const auto drawAt = [&](const Picture& picture, QPointF point) {
-        painter.setOpacity(isFaint ? disabledOpacity : 1);
-        picture.draw(painter, QRectF(point, picture.size()));
-    };
-    // The upper left corner of a picture that has its middle on the button's.
-    const auto centered = [&](const Picture& picture) {
-        return frame().topLeft()
-            + QPointF(std::floor((frame().width() - picture.size().width()) / 2),
-                std::floor((frame().height() - picture.size().height()) / 2));
-    };
-    drawAt(image(imageID, state), frame().topLeft());
-    const auto content = image(contentImageID, state);
-    drawAt(content, centered(content) + contentOffset);
-    if (showsTitle) {
-        const auto area = frame().marginsRemoved(titleInset);
-        painter.setFont(titleFont.value_or(view()->font()));
-        painter.setPen(isFaint ? QColor(132, 132, 132) : view()->palette().color(QPalette::ButtonText));
-        painter.drawText(area, Qt::AlignCenter,
-            painter.fontMetrics().elidedText(m_title, Qt::ElideMiddle, int(area.width())));
-    }
-    auto right = image(rightImageID, state);
-    if (!right)
-        right = image(rightImageID, JxState::Off);
-    drawAt(right, {frame().right() - right.size().width() - 2, centered(right).y()});
+    const auto before = painter.opacity();
+    painter.setOpacity(before * opacity);
+    picture.draw(painter, QRectF(point, picture.size()));
+    painter.setOpacity(before);
 }
 
-void setUpJxButtonCell(JxButtonCell& cell, JxButtonStyle style, int imageID, bool showsDisabledWhenInactive)
+// From the frame's corner to that of a picture on its middle.
+QPointF centering(const Picture& picture, const QRectF& frame)
+{
+    const auto room = frame.size() - picture.size();
+    return {std::floor(room.width() / 2), std::floor(room.height() / 2)};
+}
+
+}  // namespace
+
+QFont JxButtonCell::font() const { return titleFont.value_or(view() ? view()->font() : QFont()); }
+
+QSizeF JxButtonCell::titleSize() const { return QFontMetricsF(font()).size(0, m_title); }
+
+void JxButtonCell::draw(QPainter& painter)
+{
+    const auto state = dfDisplayState();
+    const double alpha = isDisabled(state) ? disabledAlpha : 1;
+
+    const auto picture = imageForDisplayState(state);
+    const auto middle = centering(picture, frame());
+    const QPointF offset(centersImageHorizontally ? middle.x() : 0, centersImageVertically ? middle.y() : 0);
+    drawAt(painter, picture, frame().topLeft() + offset + imageInset, alpha);
+
+    const auto content = image(contentImageID, state);
+    drawAt(painter, content, frame().topLeft() + centering(content, frame()) + contentOffset, alpha);
+    if (showsTitle)
+        drawTitle(painter, state, alpha);
+}
+
+void JxButtonCell::drawTitle(QPainter& painter, JxState state, double alpha) const
+{
+    const auto& text = state == JxState::OnPressed && !alternateTitle.isEmpty() ? alternateTitle : m_title;
+    const auto area = frame().adjusted(leftTitleInset, verticalTitleInset, -rightTitleInset, -verticalTitleInset);
+    painter.setFont(font());
+    painter.setPen(isDisabled(state) ? QColor(132, 132, 132, qRound(255 * alpha))
+                                     : titleForegroundColor.value_or(view()->palette().color(QPalette::ButtonText)));
+    painter.drawText(area, int(titleAlignment | Qt::AlignVCenter),
+        painter.fontMetrics().elidedText(text, Qt::ElideMiddle, int(area.width())));
+
+    const auto own = image(rightImageID, state);
+    const auto picture = own ? own : image(rightImageID, JxState::Off);
+    const QPointF corner(frame().right() - picture.size().width() - 2,
+        frame().top() + std::ceil((frame().height() - picture.size().height()) / 2));
+    drawAt(painter, picture, corner, !own && isDisabled(state) ? 0.5 : 1);
+}
+
+void setUpJxButtonCell(JxButtonCell& cell, JxButtonStyle style, int imageID, bool showsDisabledWhenNotMainWindow)
 {
     cell.style = style;
     cell.imageID = imageID;
-    cell.showsDisabledWhenInactive = showsDisabledWhenInactive;
+    cell.showsDisabledWhenNotMainWindow = showsDisabledWhenNotMainWindow;
     cell.setNeedsDisplay();
 }

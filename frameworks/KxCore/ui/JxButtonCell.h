@@ -7,8 +7,8 @@
 //     piano->action = [this](Click) { search(); };
 #pragma once
 
+#include <QColor>
 #include <QFont>
-#include <QMarginsF>
 #include <QVariant>
 #include <functional>
 #include <optional>
@@ -26,21 +26,32 @@ public:
     // What the caller keeps with the button.
     int tag = 0;
     QVariant representedObject;
-    // Shows the button's context menu at that point of the screen.
+    // Shows the button's context menu at that point of the screen; the view calls it.
     std::function<void(const QPoint& position)> showContextMenu;
 
-    // How the button is drawn. After a change in a window that is shown, call setNeedsDisplay().
+    // ---- How the button is drawn; after a change in a window that is shown, call setNeedsDisplay() ----
+
     JxButtonStyle style = JxButtonStyle::Momentary;
-    int imageID = kImage_None;         // the button itself
+    int imageID = kImage_None;  // the button itself, from its upper left corner on
+    QPointF imageInset;
+    bool centersImageHorizontally = false;
+    bool centersImageVertically = false;
     int contentImageID = kImage_None;  // lies on its middle, moved by contentOffset
     QPointF contentOffset;
-    int rightImageID = kImage_None;    // stands at its right end
+    int rightImageID = kImage_None;    // stands at the right end of the title
+    double disabledAlpha = 1;
+
     bool showsTitle = true;
+    QString alternateTitle;            // while it is on and pressed
     std::optional<QFont> titleFont;    // else that of the view
-    QMarginsF titleInset;
-    double disabledOpacity = 1;
-    // Whether it looks disabled while its window is inactive.
-    bool showsDisabledWhenInactive = false;
+    std::optional<QColor> titleForegroundColor;
+    Qt::Alignment titleAlignment = Qt::AlignHCenter;
+    double leftTitleInset = 0;
+    double rightTitleInset = 0;
+    double verticalTitleInset = 0;
+
+    // Looks disabled while its window is inactive.
+    bool showsDisabledWhenNotMainWindow = false;
     // A window is inactive when another one has the keyboard. With `true` the windows that belong to it don't count.
     static void setInactiveWindowMode(bool ignoresOwnWindows) { s_ignoresOwnWindows = ignoresOwnWindows; }
 
@@ -49,8 +60,10 @@ public:
     bool isOn() const { return m_isOn; }
     void setOn(bool isOn);
 
-    // The state that is drawn now.
-    JxState displayState() const;
+    // The state that the button is in, and the one that is drawn.
+    JxState dfState() const;
+    virtual JxState dfDisplayState() const;
+    QSizeF titleSize() const;
 
     bool isClickable() const override { return true; }
     void click(Click click = Click::Single) override;
@@ -59,15 +72,23 @@ public:
 protected:
     // The picture of that number; by default the provider's.
     virtual Picture image(int id, JxState state) const;
+    // That of the button itself.
+    virtual Picture imageForDisplayState(JxState state) { return image(imageID, state); }
+    // Whether a momentary button shows that the mouse is over it.
+    virtual bool showsMouseOver() const { return false; }
     void draw(QPainter& painter) override;
 
 private:
     bool isWindowActive() const;
+    QFont font() const;
+    void drawTitle(QPainter& painter, JxState state, double alpha) const;
 
     static inline bool s_ignoresOwnWindows = false;
     QString m_title;
     bool m_isOn = false;
 };
 
+constexpr bool isDisabled(JxState state) { return state == JxState::OffDisabled || state == JxState::OnDisabled; }
+
 void setUpJxButtonCell(
-    JxButtonCell& cell, JxButtonStyle style, int imageID, bool showsDisabledWhenInactive = false);
+    JxButtonCell& cell, JxButtonStyle style, int imageID, bool showsDisabledWhenNotMainWindow = false);

@@ -15,7 +15,7 @@ void WsSwitchButtonView::contextMenuEvent(QContextMenuEvent* event)
 {
     const auto cell = std::dynamic_pointer_cast<WsSwitchButtonCell>(cellAt(event->pos()));
     if (cell && cell->showContextMenu)
-        cell->showContextMenu();
+        cell->showContextMenu(event->globalPos());
     else
         event->ignore();
 }

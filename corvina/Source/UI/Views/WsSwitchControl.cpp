@@ -14,7 +14,7 @@ template <typename T = WsSwitchButtonCell>
 std::shared_ptr<T> toggleWithImage(WsImageSet image)
 {
     auto cell = std::make_shared<T>();
-    cell->buttonType = JxButtonStyle::Toggle;
+    cell->style = JxButtonStyle::Toggle;
     cell->setImageID(image);
     return cell;
 }
