@@ -5,6 +5,7 @@
 #include <string_view>
 
 #include "kxfiles/Source/CAudioFileIO.h"
+#include "kxfiles/Source/Readers/FileChunks.h"
 
 using bytes::fourCC;
 
@@ -83,50 +84,45 @@ int64_t CAudioFileIO::largestForm() const { return m_info.fileType == fourCC("WA
 
 int64_t CAudioFileIO::NextChunkHeader(int64_t position, const ChkHeader& current, ChkHeader* next, int32_t* error)
 {
-    if (position == 0) {
-        *error = readHeader(kFirstChunk, next);
-        return kFirstChunk;
-    }
-    const auto size = sizeOf(current);
-    auto candidate = position + kHeaderSize + size;
-    *error = readHeader(candidate, next);
-    if (*error == kFileOk && size % 2 != 0 && next->id >> 24 == 0)  // a pad byte, which some writers leave out
-        *error = readHeader(++candidate, next);
-    return *error == kFileOk && size >= 0 ? candidate : GetEOF();
+    const auto length = GetEOF();
+    const auto size = position > 0 ? sizeOf(current) : 0;
+    ChunkWalker chunk(readerOf(*this),
+        {.start = position > 0 ? position + kHeaderSize + size : kFirstChunk,
+            .end = length,
+            .order = ByteOrder(),
+            .followsOddData = size % 2 != 0});
+    const bool isThere = size >= 0 && chunk.next();
+    *error = isThere ? kFileOk : kFileEnd;
+    *next = isThere ? ChkHeader {chunk.type(), int32_t(chunk.size())} : ChkHeader();
+    return isThere ? chunk.position() : length;
 }
 
-// Shows `visit` one chunk after another, while it answers true. The result is 0 or a ChunkStatus.
+// Calls `visit` with one chunk after another, while it returns true. The result is 0 or a ChunkStatus.
 int32_t CAudioFileIO::walkChunks(const std::function<bool(const Chunk&)>& visit)
 {
     const auto length = GetEOF();
-    if (isCAF()) {
-        std::array<uint8_t, kCAFHeaderSize> header;
-        for (auto at = kFirstCAFChunk; CFileIO::Read(header.data(), at, kCAFHeaderSize) == kFileOk;) {
-            const auto dataAt = at + kCAFHeaderSize;
-            const auto size = bytes::loadBig<int64_t>(header.data() + 4);
-            const auto next = size < 0 || size > length - dataAt ? length : dataAt + size;
-            if (!visit({bytes::loadBig<uint32_t>(header.data()), at, dataAt, size, next}))
-                break;
-            at = next;
-        }
-        return 0;
+    auto end = length;
+    if (!isCAF()) {
+        if (!IsChunkBased())
+            return kChunkNoForm;
+        ChkHeader form;
+        readHeader(0, &form);
+        end = std::clamp(sizeOf(form) + kHeaderSize, kFirstChunk + 1, std::max(length, kFirstChunk + 1));
     }
-
-    if (!IsChunkBased())
-        return kChunkNoForm;
-    ChkHeader form, header;
-    int32_t error = readHeader(0, &form);
-    auto at = error == kFileOk ? NextChunkHeader(0, form, &header, &error) : 0;
-    if (error != kFileOk)
+    ChunkWalker chunk(readerOf(*this),
+        {.start = isCAF() ? kFirstCAFChunk : kFirstChunk, .end = length, .order = ByteOrder(), .isCAF = isCAF()});
+    bool isThere = chunk.next();
+    if (!isThere && !isCAF())
         return kChunkBadHeader;
-    const auto end = std::min(sizeOf(form) + kHeaderSize, length);
-    do {
-        const auto current = header;
-        const auto next = NextChunkHeader(at, current, &header, &error);
-        if (!visit({current.id, at, at + kHeaderSize, sizeOf(current), next}))
+    while (isThere && chunk.position() < end) {
+        const auto size = isCAF() ? chunk.size() : sizeOf({chunk.type(), int32_t(chunk.size())});
+        Chunk current {chunk.type(), chunk.position(), chunk.dataPosition(), size, chunk.nextPosition()};
+        isThere = chunk.next();
+        if (!isCAF())  // with the pad byte, or with all that follows the last chunk
+            current.nextPosition = isThere ? chunk.position() : length;
+        if (!visit(current))
             break;
-        at = next;
-    } while (at < end);
+    }
     return 0;
 }
 

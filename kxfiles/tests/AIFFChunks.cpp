@@ -75,7 +75,7 @@ TEST(AIFFChunks, compressionTypes)
 TEST(AIFFChunks, oddChunksWithAndWithoutTheirPadByte)
 {
     const std::string odd = "NAME" + big(uint32_t(3)) + "abc";
-    for (const auto& chunks : {odd + kSound, odd + zeros(1) + kSound})
+    for (const auto& chunks : {odd + kSound, odd + zeros(1) + kSound, odd + "\xFF" + kSound})
         EXPECT_EQ(describe(aiffFile(chunks)).info.numFrames, 10000);
 }
 

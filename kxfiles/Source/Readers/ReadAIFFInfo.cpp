@@ -4,7 +4,7 @@
 
 #include "frameworks/KxCore/core/LoopMetadata.h"
 #include "kxfiles/Source/Readers/AudioFileReading.h"
-#include "kxfiles/Source/Readers/ChunkWalker.h"
+#include "kxfiles/Source/Readers/FileChunks.h"
 #include "platform/base/ExtendedRate.h"
 #include "platform/base/Log.h"
 
@@ -53,7 +53,7 @@ private:
 
     AudioFileReading& m_reading;
     AudioFileInfo& m_info;
-    ChunkWalker m_chunk;
+    FileChunks m_chunk;
 
     uint32_t m_compression = 0;
     std::optional<int64_t> m_soundBytes;
@@ -161,7 +161,7 @@ Walk AIFFReader::takeForm()
         m_compression = fourCC("NONE");
     if (m_chunk.position() != 0)
         return Walk::Continue;
-    if (m_reading.update && !m_chunk.changeSize(m_chunk.size() + uint32_t(m_reading.update->addedBytes)))
+    if (m_reading.update && !m_chunk.changeSize(m_chunk.size() + m_reading.update->addedBytes))
         return Walk::Stop;
     m_chunk.enterContainer();
     return Walk::Continue;
@@ -223,7 +223,7 @@ Walk AIFFReader::updateCommon(uint16_t channels)
 Walk AIFFReader::takeSoundData()
 {
     constexpr int64_t kHeaderSize = 8;  // data offset and block size
-    if (m_reading.update && !m_chunk.changeSize(m_chunk.size() + uint32_t(m_reading.update->addedBytes)))
+    if (m_reading.update && !m_chunk.changeSize(m_chunk.size() + m_reading.update->addedBytes))
         return Walk::Stop;
     int64_t offset = std::min(m_chunk.dataSize(), kHeaderSize);
     int64_t numBytes = m_chunk.dataSize() - offset;

@@ -5,7 +5,7 @@
 #include <optional>
 
 #include "kxfiles/Source/Readers/AudioFileReading.h"
-#include "kxfiles/Source/Readers/ChunkWalker.h"
+#include "kxfiles/Source/Readers/FileChunks.h"
 #include "kxfiles/Source/XStream/Formats/CAFStringTable.h"
 
 using bytes::fourCC;
@@ -181,19 +181,13 @@ bool CAFReader::walk()
 {
     constexpr int64_t kFileHeaderSize = 8;
     const auto end = m_info.fileSize;
-    std::array<uint8_t, kChunkHeaderSize> header;
-    for (int64_t at = kFileHeaderSize; end - at > kChunkHeaderSize;) {
-        if (m_file.Read(header.data(), at, kChunkHeaderSize) != kFileOk)
-            break;
-        const auto type = bytes::loadBig<uint32_t>(header.data());
-        auto size = bytes::loadBig<int64_t>(header.data() + 4);
-        if (type == fourCC("data"))
-            size = settleDataSize(at, size);
+    ChunkWalker chunk(readerOf(m_file), {.start = kFileHeaderSize, .end = end, .isCAF = true});
+    while (chunk.next() && chunk.dataPosition() < end) {
+        const auto size =
+            chunk.type() == fourCC("data") ? settleDataSize(chunk.position(), chunk.size()) : chunk.size();
         if (size < 0)
             break;
-        const HeldChunk chunk {at + kChunkHeaderSize, std::min(size, end - at - kChunkHeaderSize)};
-        takeChunk(type, chunk);
-        at = chunk.dataPosition + chunk.dataSize;
+        takeChunk(chunk.type(), {chunk.dataPosition(), std::min(size, end - chunk.dataPosition())});
     }
     return end > kFileHeaderSize + kChunkHeaderSize;
 }

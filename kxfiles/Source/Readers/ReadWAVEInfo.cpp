@@ -4,15 +4,12 @@
 #include <vector>
 
 #include "kxfiles/Source/Readers/AudioFileReading.h"
-#include "kxfiles/Source/Readers/ChunkWalker.h"
+#include "kxfiles/Source/Readers/FileChunks.h"
+#include "platform/base/WaveChunks.h"
 
 using bytes::fourCC;
 
 namespace {
-
-constexpr uint16_t kTagInteger = 1;
-constexpr uint16_t kTagFloat = 3;
-constexpr uint16_t kTagExtensible = 0xFFFE;
 
 struct SamplerKey {
     uint32_t note = 0;
@@ -48,7 +45,6 @@ private:
     Walk takeRiff();
     Walk takeFormat();
     bool updateFormat();
-    void takeExtensibleFormat(uint16_t& tag);
     Walk takeSoundData();
     void takeSampler();
     void takeLoopDescription();
@@ -61,7 +57,7 @@ private:
 
     AudioFileReading& m_reading;
     AudioFileInfo& m_info;
-    ChunkWalker m_chunk;
+    FileChunks m_chunk;
 
     bool m_hasFormat = false;
     std::optional<int64_t> m_soundBytes;
@@ -156,7 +152,7 @@ Walk WAVEReader::takeRiff()
         && bytes::loadBig<uint32_t>(m_chunk.data().data()) == fourCC("WAVE");
     if (!isWave)
         return Walk::Stop;
-    if (m_reading.update && !m_chunk.changeSize(m_chunk.size() + uint32_t(m_reading.update->addedBytes)))
+    if (m_reading.update && !m_chunk.changeSize(m_chunk.size() + m_reading.update->addedBytes))
         return Walk::Stop;
     m_chunk.limit(m_chunk.dataPosition() + m_chunk.size());
     m_chunk.enterContainer();
@@ -165,43 +161,33 @@ Walk WAVEReader::takeRiff()
 
 Walk WAVEReader::takeFormat()
 {
-    if (m_chunk.data().size() < 16)
+    if (m_chunk.data().size() < wave::Format::size)
         return Walk::Stop;
     m_hasFormat = true;
     if (m_reading.update)
         return updateFormat() ? Walk::Continue : Walk::Stop;
 
-    auto tag = m_chunk.field<uint16_t>(0);
-    const auto channels = m_chunk.field<uint16_t>(2);
-    const auto sampleRate = m_chunk.field<int32_t>(4);
-    const auto bits = m_chunk.field<uint16_t>(14);
-    if (channels > std::numeric_limits<int8_t>::max()) {
+    const wave::Format format(m_chunk.data());
+    if (format.channels > std::numeric_limits<int8_t>::max()) {
         m_hasFormat = false;
         return Walk::Stop;
     }
-    m_info.numChannels = int8_t(channels);
-    if (sampleRate > 0)
-        m_info.sampleRate = sampleRate;
-    if (bits > 7)
-        m_info.bitDepth = int8_t(bits);
-    if (tag == kTagExtensible)
-        takeExtensibleFormat(tag);
-    m_info.dataFormat = tag == kTagInteger ? 0 : tag;
-    if (tag == kTagInteger || tag == kTagFloat)
+    m_info.numChannels = int8_t(format.channels);
+    if (int32_t(format.sampleRate) > 0)
+        m_info.sampleRate = int32_t(format.sampleRate);
+    if (format.bitsPerSample > 7)
+        m_info.bitDepth = int8_t(format.bitsPerSample);
+    auto tag = format.tag;
+    const auto& extension = format.extension;
+    if (extension.statedSize >= extension.size && extension.validBits == format.bitsPerSample) {
+        m_info.busFormat = busFormatFromBitmap(extension.channelMask, m_info.channelIDs);
+        tag = extension.tag;
+    }
+    m_info.dataFormat = tag == wave::Integer ? 0 : tag;
+    if (tag == wave::Integer || tag == wave::Float)
         return Walk::Continue;
     m_info.numFrames = 0;
     return Walk::Refuse;
-}
-
-void WAVEReader::takeExtensibleFormat(uint16_t& tag)
-{
-    constexpr uint16_t kExtraSize = 22;
-    const auto extraSize = m_chunk.field<uint16_t>(16);
-    const auto validBits = m_chunk.field<uint16_t>(18);
-    if (extraSize < kExtraSize || validBits != m_chunk.field<uint16_t>(14))
-        return;
-    m_info.busFormat = busFormatFromBitmap(m_chunk.field<uint32_t>(20), m_info.channelIDs);
-    tag = m_chunk.field<uint16_t>(24);
 }
 
 bool WAVEReader::updateFormat()
@@ -216,7 +202,7 @@ bool WAVEReader::updateFormat()
 
 Walk WAVEReader::takeSoundData()
 {
-    if (m_reading.update && !m_chunk.changeSize(m_chunk.size() + uint32_t(m_reading.update->addedBytes)))
+    if (m_reading.update && !m_chunk.changeSize(m_chunk.size() + m_reading.update->addedBytes))
         return Walk::Stop;
     if (m_chunk.dataPosition() > std::numeric_limits<int32_t>::max())
         return Walk::Stop;
@@ -238,32 +224,28 @@ void WAVEReader::takeSampler()
 
 void WAVEReader::takeLoopDescription()
 {
-    constexpr size_t kSizeToBeats = 16;
-    constexpr uint32_t kIsOneShot = 1;
-    constexpr uint32_t kHasRootNote = 2;
-    if (m_chunk.data().size() < kSizeToBeats)
+    if (m_chunk.data().size() < wave::Loop::size)
         return;
-    const auto flags = m_chunk.field<uint32_t>(0);
-    const auto rootNote = m_chunk.field<uint8_t>(4);
-    if (rootNote > 0 && (flags & kHasRootNote)) {
-        m_info.rootKey = rootNote;
+    const wave::Loop loop(m_chunk.data());
+    if (loop.rootNote > 0) {
+        m_info.rootKey = loop.rootNote;
         m_hasLoopKey = true;
     }
-    if (flags & kIsOneShot)
+    if (loop.isOneShot)
         m_info.isOneShot = true;
     else
-        m_info.numEighths = 2 * float(std::max(m_chunk.field<int32_t>(12), 0));
+        m_info.numEighths = 2 * float(std::max(int32_t(loop.beats), 0));
 }
 
 void WAVEReader::takeTransients()
 {
-    constexpr int64_t kRecordsAt = 28;
+    constexpr auto kHeaderSize = int64_t(wave::transients::headerSize);
     TransientTable table;
-    table.recordSize = 32;
-    table.positionAt = 8;
+    table.recordSize = wave::transients::recordSize;
+    table.positionAt = wave::transients::positionAt;
     table.order = ByteOrder::Little;
-    table.offset = m_chunk.dataPosition() + kRecordsAt;
-    table.count = (m_chunk.dataSize() - kRecordsAt) / table.recordSize;
+    table.offset = m_chunk.dataPosition() + kHeaderSize;
+    table.count = (m_chunk.dataSize() - kHeaderSize) / table.recordSize;
     if (table.count < 1)
         return;
     readTransients(m_reading, table);

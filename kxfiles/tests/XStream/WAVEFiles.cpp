@@ -123,6 +123,8 @@ TEST_F(WAVEStreams, oddHeadersAreReadAsFarAsTheyMakeSense)
     } cases[] = {
         {"data before the format", waveFile(kThreeFrames + kMono16), 0},
         {"a rate with an extended sign", waveFile(waveFormat(1, 1, 16, 0xFFFFAC44) + kThreeFrames), 0},
+        {"a missing pad byte", waveFile(kMono16 + "odd " + little(3U) + "abc" + kThreeFrames), 0},
+        {"a pad byte that is not 0", waveFile(kMono16 + "odd " + little(3U) + "abc\xFF" + kThreeFrames), 0},
         {"data of unknown size", waveFile(kMono16 + "data" + little(0xFFFFFFFFU) + zeros(6)), 0},
         {"data beyond the end", waveFile(kMono16 + "data" + little(0xFFFFFFF8U) + zeros(7)), 0},
         {"a cut header after the data", waveFile(kMono16 + kThreeFrames + "LIS"), 0},

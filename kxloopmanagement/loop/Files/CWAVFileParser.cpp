@@ -2,6 +2,7 @@
 
 #include "kxloopmanagement/ztcore/CException.h"
 #include "platform/base/TextEncoding.h"
+#include "platform/base/WaveChunks.h"
 
 using ztcore::CParamException;
 
@@ -28,30 +29,23 @@ void CWAVFileParser::readDataChunk()
 
 void CWAVFileParser::readFormat()
 {
-    constexpr size_t kSize = 16;
-    constexpr int16_t kIntegers = 1, kFloats = 3;
     const auto* chunk = findChunk("fmt ");
     if (!chunk)
         CParamException("couldn't find format tag").raise();
-    const auto data = readChunk(file(), *chunk, kSize);
-    ByteReader reader(data, ByteOrder::Little);
-    const auto tag = reader.read<int16_t>();
+    const wave::Format stored(readChunk(file(), *chunk));
+    const auto bits = stored.bitsPerSample;
+    if (stored.tag != wave::Integer && stored.tag != wave::Float)
+        CParamException("unsupported WAV format (the format tag is %x)", unsigned(int16_t(stored.tag))).raise();
+    if (stored.tag == wave::Integer && bits > 32)
+        CParamException("PCM sample size is greater than 32 bits (it is %u bits)", bits).raise();
+    if (bits < 8)
+        CParamException("sample size is less than 8 bits (it is %u bits)", bits).raise();
     AudioStreamBasicDescription format;
     format.formatID = kLinearPCM;
-    format.channelsPerFrame = reader.read<uint16_t>();
-    format.sampleRate = double(float(reader.read<uint32_t>()));
-    reader.skip(6);  // bytes per second and per frame
-    format.bitsPerChannel = reader.read<uint16_t>();
-
-    if (tag != kIntegers && tag != kFloats)
-        CParamException("unsupported WAV format (the format tag is %x)", unsigned(tag)).raise();
-    if (tag == kIntegers && format.bitsPerChannel > 32)
-        CParamException("PCM sample size is greater than 32 bits (it is %u bits)", format.bitsPerChannel).raise();
-    if (format.bitsPerChannel < 8)
-        CParamException("sample size is less than 8 bits (it is %u bits)", format.bitsPerChannel).raise();
-    format.formatFlags = tag == kFloats ? kPCMIsFloat
-        : format.bitsPerChannel == 8    ? kPCMFlagsAreAllClear
-                                        : kPCMIsSigned;
+    format.formatFlags = stored.tag == wave::Float ? kPCMIsFloat : bits == 8 ? kPCMFlagsAreAllClear : kPCMIsSigned;
+    format.channelsPerFrame = stored.channels;
+    format.sampleRate = double(float(stored.sampleRate));
+    format.bitsPerChannel = bits;
     format.framesPerPacket = 1;
     format.bytesPerFrame = format.bytesPerPacket = format.channelsPerFrame * ((format.bitsPerChannel + 7) / 8);
     setFormat(format);
@@ -59,18 +53,12 @@ void CWAVFileParser::readFormat()
 
 void CWAVFileParser::readBasicInfo()
 {
-    constexpr size_t kSize = 24;
-    constexpr uint32_t kIsOneShot = 1, kHasRootNote = 2;
     tagging::BasicTaggingChunk info;
     if (const auto* chunk = findChunk("acid")) {
-        const auto data = readChunk(file(), *chunk, kSize);
-        ByteReader reader(data, ByteOrder::Little);
-        const auto flags = reader.read<uint32_t>();
-        const auto rootNote = reader.read<uint8_t>();
-        reader.seek(12);
-        info.numberOfBeats = reader.read<uint32_t>();
-        info.rootNote = (flags & kHasRootNote) != 0 ? rootNote : 0;
-        if ((flags & kIsOneShot) != 0)
+        const wave::Loop stored(readChunk(file(), *chunk));
+        info.numberOfBeats = stored.beats;
+        info.rootNote = stored.rootNote;
+        if (stored.isOneShot)
             info.loopType = kOneShot;
     }
     if (info.numberOfBeats != 0 || info.loopType == kOneShot) {
@@ -94,14 +82,12 @@ void CWAVFileParser::readTransients()
 
 bool CWAVFileParser::takeTransients(std::span<const uint8_t> data)
 {
-    constexpr size_t kHeaderSize = 28, kMarkerSize = 32;
+    using namespace wave::transients;
     constexpr uint32_t kHighestDivisionCode = 6;
-    if (data.size() < kHeaderSize + kMarkerSize)
+    if (data.size() < headerSize + recordSize)
         return false;
-    ByteReader reader(data, ByteOrder::Little);
-    reader.skip(20);
-    setSensitivity(reader.read<int32_t>());
-    const auto divisionCode = reader.read<uint32_t>();
+    setSensitivity(bytes::loadLittle<int32_t>(&data[sensitivityAt]));
+    const auto divisionCode = bytes::loadLittle<uint32_t>(&data[divisionAt]);
     setDivision(divisionCode <= kHighestDivisionCode ? 1 << divisionCode : 8);
 
     struct Marker {
@@ -109,11 +95,9 @@ bool CWAVFileParser::takeTransients(std::span<const uint8_t> data)
         int32_t position;
     };
     std::vector<Marker> markers;
-    while (reader.left() >= kMarkerSize) {
-        const auto kind = reader.read<uint16_t>();
-        reader.skip(6);
-        markers.push_back({kind, reader.read<int32_t>()});
-        reader.skip(20);
+    for (auto left = data.subspan(headerSize); left.size() >= recordSize; left = left.subspan(recordSize)) {
+        markers.push_back(
+            {bytes::loadLittle<uint16_t>(&left[kindAt]), bytes::loadLittle<int32_t>(&left[positionAt])});
         if (markers.back().position > frameCount())
             return false;
     }

@@ -17,14 +17,14 @@ struct Chunk {
 };
 
 // Those of an AIFF or WAVE file from its position on; empty ones are left out. An odd size has a pad byte, which counts
-// as data, only when the byte there is 0: some writers leave it out.
+// as data: some writers leave it out.
 std::vector<Chunk> listChunks(IFileData& file);
 
 // Those of a CAF file. One of negative size ends the list, except the sound of size -1, which is all that follows.
 std::vector<Chunk> listCAFChunks(IFileData& file);
 
-// The chunk's data as far as the file has them, cut to a size that is never met in earnest, and followed by zeros up to
-// `minimumSize`.
+// The chunk's data as far as the file has them, truncated to a limit far above any real file's, and followed by zeros up
+// to `minimumSize`.
 std::vector<uint8_t> readChunk(IFileData& file, const Chunk& chunk, size_t minimumSize = 0);
 
 // The first data as a record; what the chunk lacks is 0.

@@ -39,6 +39,7 @@ public:
     // The byte order is that of the file's numbers.
     explicit IFileData(ByteOrder order) : m_order(order) {}
 
+    ByteOrder order() const { return m_order; }
     virtual int64_t size() const = 0;
     virtual ModificationTime modificationTime() const = 0;
 

@@ -16,8 +16,6 @@
 
 namespace {
 
-// A damaged file, or one filled up with zeros, reads as an endless row of empty chunks.
-constexpr size_t kMaxChunks = 65536;
 constexpr int64_t kMoveBufferSize = 1 << 20;
 
 // Within one source the bytes may only move towards the start.
@@ -57,40 +55,24 @@ struct XStreamChunkContainer::Arrangement {
 
 // ---- Reading
 
-OSStatus XStreamChunkContainer::ReadChunkHeader(int64_t offset, uint32_t& id, int64_t& contentSize)
+ChunkWalker XStreamChunkContainer::ChunksOnDisk(int64_t start, int64_t fileSize, OSStatus& status)
 {
-    uint8_t header[sizeof(uint32_t) + sizeof(int64_t)];
-    if (const OSStatus status = DataSource()->ReadExactly(offset, std::span(header).first(size_t(m_layout.headerSize))))
-        return status;
-    id = bytes::loadBig<uint32_t>(header);
-    if (m_layout.headerSize == sizeof header)
-        contentSize = bytes::load<int64_t>(header + sizeof id, m_layout.order);
-    else if (contentSize = bytes::load<uint32_t>(header + sizeof id, m_layout.order); contentSize == UINT32_MAX)
-        contentSize = -1;  // written by programs that stream the file, and cannot go back
-    return 0;
+    const auto read = [this, &status](int64_t position, std::span<uint8_t> to) {
+        status = DataSource()->ReadExactly(position, to);
+        return status == 0;
+    };
+    return {read, {.start = start, .end = fileSize, .order = m_layout.order, .isCAF = !m_layout.padsToEven}};
 }
 
 OSStatus XStreamChunkContainer::ScanChunks(int64_t end, int64_t fileSize)
 {
     m_chunks.clear();
     OSStatus status = 0;
-    bool followsPad = false;
-    for (int64_t offset = m_layout.firstChunkOffset; offset < end && m_chunks.size() < kMaxChunks;) {
-        uint32_t id = 0;
-        int64_t size = 0;
-        if ((status = ReadChunkHeader(offset, id, size)) != 0)
-            break;
-        // Without the pad byte, the last character of the type is really the first byte of the size.
-        if (std::exchange(followsPad, false) && m_layout.forgivesMissingPad && uint8_t(id) < ' ') {
-            --offset;
-            continue;
-        }
-        const int64_t rest = std::max<int64_t>(fileSize - offset - m_layout.headerSize, 0);
-        const ChunkEntry chunk {id, m_layout.headerSize + (size < 0 ? rest : std::min(size, rest)), offset};
-        m_chunks.push_back(chunk);
-        followsPad = padded(chunk.size) > chunk.size;
-        offset += padded(chunk.size);
-    }
+    auto chunk = ChunksOnDisk(m_layout.firstChunkOffset, fileSize, status);
+    while (chunk.next() && chunk.position() < end)
+        m_chunks.push_back({chunk.type(), m_layout.headerSize + chunk.dataSize(), chunk.position()});
+    if (status == 0 && chunk.nextPosition() < end)
+        status = kFileEnd;
 
     const auto* data = FindChunk(m_layout.dataChunkID);
     m_dataOffset = data ? data->offset + m_layout.dataChunkHeaderSize : 0;
@@ -276,14 +258,21 @@ OSStatus XStreamChunkContainer::writeChunk(const ChunkEntry& chunk, std::span<co
     return status != 0 ? status : WriteChunkHeader(chunk);
 }
 
+// Up to the next chunk. Other writers leave pad bytes out.
+int64_t XStreamChunkContainer::spaceOf(const ChunkEntry& chunk) const
+{
+    const auto* next = &chunk + 1;
+    return next != m_chunks.data() + m_chunks.size() ? next->offset - chunk.offset : padded(chunk.size);
+}
+
 // The filler that leaves the least: nothing, or enough for a filler with content.
 std::vector<ChunkEntry>::iterator XStreamChunkContainer::FindFillerChunk(int64_t needed)
 {
     auto best = m_chunks.end();
     for (auto chunk = m_chunks.begin(); chunk != m_chunks.end(); ++chunk) {
-        const int64_t waste = padded(chunk->size) - padded(needed);
+        const int64_t waste = spaceOf(*chunk) - padded(needed);
         const bool fits = chunk->id == m_layout.fillerID && (waste == 0 || waste > m_layout.headerSize);
-        if (fits && (best == m_chunks.end() || padded(chunk->size) < padded(best->size)))
+        if (fits && (best == m_chunks.end() || spaceOf(*chunk) < spaceOf(*best)))
             best = chunk;
     }
     return best;
@@ -297,7 +286,7 @@ OSStatus XStreamChunkContainer::AddChunk(uint32_t type, std::span<const uint8_t>
         return appendChunk(type, content);
 
     const ChunkEntry chunk {type, needed, filler->offset};
-    const ChunkEntry rest {m_layout.fillerID, padded(filler->size) - padded(needed), filler->offset + padded(needed)};
+    const ChunkEntry rest {m_layout.fillerID, spaceOf(*filler) - padded(needed), filler->offset + padded(needed)};
     if (const OSStatus status = rest.size > 0 ? WriteChunkHeader(rest) : 0)
         return status;
     if (const OSStatus status = writeChunk(chunk, content))
@@ -347,7 +336,7 @@ void XStreamChunkContainer::CoalesceFreeChunks()
     std::vector<ChunkEntry> chunks;
     for (const auto& chunk : m_chunks) {
         if (chunk.id == m_layout.fillerID && !chunks.empty() && chunks.back().id == m_layout.fillerID)
-            chunks.back().size = padded(chunks.back().size) + padded(chunk.size);
+            chunks.back().size = chunk.offset + spaceOf(chunk) - chunks.back().offset;
         else
             chunks.push_back(chunk);
     }
@@ -371,7 +360,8 @@ OSStatus XStreamChunkContainer::UpdateDataChunk()
     const ChunkEntry resized {data->id, m_layout.dataChunkHeaderSize + GetNumBytes(), data->offset};
     if (const OSStatus status = WriteChunkHeader(resized))
         return status;
-    const int64_t shrinkage = padded(std::exchange(*data, resized).size) - padded(resized.size);
+    const int64_t shrinkage = spaceOf(*data) - padded(resized.size);
+    *data = resized;
     if (const OSStatus status = shrinkage > 0 ? ShiftChunksAfter(size_t(data - m_chunks.begin()), shrinkage) : 0)
         return status;
     return setFileSize(m_chunks.back().offset + padded(m_chunks.back().size));

@@ -4,6 +4,7 @@
 #pragma once
 
 #include "kxfiles/Source/XStream/Files/XStreamFile.h"
+#include "platform/base/ChunkWalker.h"
 
 inline namespace kxfiles {
 
@@ -41,7 +42,6 @@ protected:
         int64_t firstChunkOffset;
         int64_t headerSize;  // of a chunk: its type, and its size in 4 or 8 bytes
         bool padsToEven;
-        bool forgivesMissingPad;
         uint32_t fillerID;
         uint32_t dataChunkID;
         int64_t dataChunkHeaderSize;  // all that comes before the sound in its chunk
@@ -64,8 +64,8 @@ protected:
     // Fills the list with the chunks that start before `end`, and finds the sound among them. kFileEnd when the file
     // ends inside a header; the chunks before it count.
     OSStatus ScanChunks(int64_t end, int64_t fileSize);
-    // The header at this place, with the size that it states; a negative one stands for the rest of the file.
-    OSStatus ReadChunkHeader(int64_t offset, uint32_t& id, int64_t& contentSize);
+    // The chunks as they stand in the file. `status` gets the result of each read, and must outlive the walker.
+    ChunkWalker ChunksOnDisk(int64_t start, int64_t fileSize, OSStatus& status);
     // Writes a file of these chunks, a filler, and no sound.
     OSStatus WriteEmptyFile(std::span<const NewChunk> chunks);
     // Gives the chunk with the sound the size of the byte count, moves the later ones up, and ends the file after them.
@@ -103,6 +103,7 @@ private:
     struct Arrangement;
 
     int64_t padded(int64_t size) const { return m_layout.padsToEven ? size + size % 2 : size; }
+    int64_t spaceOf(const ChunkEntry& chunk) const;
     std::vector<uint32_t> distinctChunkTypes() const;
     void appendChunkHeader(ByteWriter& writer, const ChunkEntry& chunk) const;
     OSStatus WriteChunkHeader(const ChunkEntry& chunk);

@@ -11,7 +11,6 @@ XStreamChunkedFile::XStreamChunkedFile(
             .firstChunkOffset = kFirstChunkOffset,
             .headerSize = kChunkHeaderSize,
             .padsToEven = true,
-            .forgivesMissingPad = order == ByteOrder::Big,
             .fillerID = bytes::fourCC("FLLR"),
             .dataChunkID = ids.data,
             .dataChunkHeaderSize = dataChunkHeaderSize,
@@ -88,15 +87,16 @@ OSStatus XStreamChunkedFile::PrintChunkList()
 
 OSStatus XStreamChunkedFile::PrintChunksOnDisk()
 {
-    int64_t fileSize = 0, size = 0;
+    int64_t fileSize = 0;
     if (const OSStatus status = DataSource()->GetSize(fileSize))
         return status;
-    uint32_t id = 0;
-    int index = 0;
-    for (int64_t offset = 0; size >= 0 && offset < fileSize && ReadChunkHeader(offset, id, size) == 0; ++index) {
-        std::printf("dck %2d %08X %4.4s %5d %8lld\n", index, id, CAFourCharacters(id).c_str(), int(size),
-            static_cast<long long>(index == 0 ? fileSize : offset));
-        offset += index == 0 ? kFirstChunkOffset : kChunkHeaderSize + size + size % 2;
+    OSStatus readStatus = 0;
+    auto chunk = ChunksOnDisk(0, fileSize, readStatus);
+    for (int index = 0; chunk.next(); ++index) {
+        std::printf("dck %2d %08X %4.4s %5d %8lld\n", index, chunk.type(), CAFourCharacters(chunk.type()).c_str(),
+            int(chunk.size()), static_cast<long long>(index == 0 ? fileSize : chunk.position()));
+        if (index == 0)
+            chunk.enterContainer();
     }
     return 0;
 }

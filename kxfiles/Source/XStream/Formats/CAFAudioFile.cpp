@@ -50,7 +50,6 @@ CAFAudioFile::CAFAudioFile()
             .firstChunkOffset = kFileHeaderSize,
             .headerSize = kChunkHeaderSize,
             .padsToEven = false,
-            .forgivesMissingPad = false,
             .fillerID = fourCC("free"),
             .dataChunkID = kDataChunk,
             .dataChunkHeaderSize = kChunkHeaderSize + int64_t(sizeof m_editCount),

@@ -29,20 +29,18 @@ OSStatus CAFAudioFile::PrintChunkList() const
 
 OSStatus CAFAudioFile::PrintChunksOnDisk()
 {
-    int64_t fileSize = 0, size = 0;
+    int64_t fileSize = 0;
     DataSource()->GetSize(fileSize);
-    uint32_t type = 0;
-    int index = 0;
-    for (int64_t offset = kFileHeaderSize; offset < fileSize && ReadChunkHeader(offset, type, size) == 0;) {
-        const int64_t end = size < 0 || size > fileSize ? fileSize : offset + kChunkHeaderSize + size;
+    OSStatus status = 0;
+    auto chunk = ChunksOnDisk(kFileHeaderSize, fileSize, status);
+    for (int index = 1; chunk.next(); ++index) {
         uint8_t first[4], last[4];
-        if (DataSource()->ReadExactly(offset + kChunkHeaderSize, first) != 0
-            || DataSource()->ReadExactly(end - std::ssize(last), last) != 0)
+        if (DataSource()->ReadExactly(chunk.dataPosition(), first) != 0
+            || DataSource()->ReadExactly(chunk.nextPosition() - std::ssize(last), last) != 0)
             break;
-        std::printf("dck %2d %08X %4.4s %8lld %8lld %8lld  %02X %02X %02X %02X   %02X %02X %02X %02X\n", ++index, type,
-            CAFourCharacters(type).c_str(), printable(size), printable(offset), printable(fileSize), first[0], first[1],
-            first[2], first[3], last[0], last[1], last[2], last[3]);
-        offset = end;
+        std::printf("dck %2d %08X %4.4s %8lld %8lld %8lld  %02X %02X %02X %02X   %02X %02X %02X %02X\n", index,
+            chunk.type(), CAFourCharacters(chunk.type()).c_str(), printable(chunk.size()), printable(chunk.position()),
+            printable(fileSize), first[0], first[1], first[2], first[3], last[0], last[1], last[2], last[3]);
     }
     return 0;
 }

@@ -6,6 +6,7 @@
 #include "kxfiles/Source/XStream/Utility/CAChannelLayout.h"
 #include "platform/audio/codecs/AudioFormats.h"
 #include "platform/audio/codecs/Speakers.h"
+#include "platform/base/WaveChunks.h"
 
 using bytes::fourCC;
 
@@ -14,22 +15,6 @@ namespace {
 constexpr uint32_t kFormatChunk = fourCC("fmt ");
 constexpr uint32_t kDataChunk = fourCC("data");
 
-enum FormatTag : uint16_t {
-    kTagNone = 0,
-    kTagInteger = 1,
-    kTagMSADPCM = 2,
-    kTagFloat = 3,
-    kTagALaw = 6,
-    kTagULaw = 7,
-    kTagIMAADPCM = 17,
-    kTagExtensible = 0xFFFE,
-};
-
-// The GUID of the extensible form's sub-format, after its first two bytes, which are the format tag.
-constexpr uint8_t kSubFormatTail[] = {0, 0, 0, 0, 0x10, 0, 0x80, 0, 0, 0xAA, 0, 0x38, 0x9B, 0x71};
-constexpr uint16_t kExtensionSize = 22;
-constexpr size_t kExtensibleFormatSize = 40;
-
 // The atoms around the 'fmt ' chunk's content in a magic cookie.
 constexpr uint32_t kAtomHeaderSize = 8;
 constexpr uint32_t kFormatAtomSize = 12;
@@ -37,25 +22,25 @@ constexpr uint32_t kFormatAtomSize = 12;
 uint32_t formatIDOf(uint16_t tag)
 {
     switch (tag) {
-    case kTagInteger:
-    case kTagFloat: return kLinearPCM;
-    case kTagALaw: return kFormatALaw;
-    case kTagULaw: return kFormatULaw;
-    case kTagMSADPCM: return kFormatMSADPCM;
-    case kTagIMAADPCM: return kFormatIMAADPCM;
+    case wave::Integer:
+    case wave::Float: return kLinearPCM;
+    case wave::ALaw: return kFormatALaw;
+    case wave::ULaw: return kFormatULaw;
+    case wave::MSADPCM: return kFormatMSADPCM;
+    case wave::IMAADPCM: return kFormatIMAADPCM;
     default: return 0;
     }
 }
 
-FormatTag tagOf(const AudioStreamBasicDescription& format)
+uint16_t tagOf(const AudioStreamBasicDescription& format)
 {
     switch (format.formatID) {
-    case kLinearPCM: return format.formatFlags & kPCMIsFloat ? kTagFloat : kTagInteger;
-    case kFormatALaw: return kTagALaw;
-    case kFormatULaw: return kTagULaw;
-    case kFormatMSADPCM: return kTagMSADPCM;
-    case kFormatIMAADPCM: return kTagIMAADPCM;
-    default: return kTagNone;
+    case kLinearPCM: return format.formatFlags & kPCMIsFloat ? wave::Float : wave::Integer;
+    case kFormatALaw: return wave::ALaw;
+    case kFormatULaw: return wave::ULaw;
+    case kFormatMSADPCM: return wave::MSADPCM;
+    case kFormatIMAADPCM: return wave::IMAADPCM;
+    default: return 0;
     }
 }
 
@@ -71,28 +56,28 @@ uint16_t storedBitsOf(const AudioStreamBasicDescription& format)
 // The content of the 'fmt ' chunk; empty for a format that has no tag or does not fit the fields.
 std::vector<uint8_t> MakeFormatChunk(AudioStreamBasicDescription format, uint32_t channelMask)
 {
-    const FormatTag tag = tagOf(format);
+    const uint16_t tag = tagOf(format);
     audioformat::complete(format);
     const double bytesPerSecond = format.bytesPerPacket * format.sampleRate / std::max(format.framesPerPacket, 1U);
     const bool fits = format.sampleRate >= 0 && std::max(format.sampleRate, bytesPerSecond) <= UINT32_MAX
         && std::max(format.channelsPerFrame, format.bytesPerPacket) <= UINT16_MAX;
-    if (tag == kTagNone || !fits)
+    if (tag == 0 || !fits)
         return {};
 
     ByteWriter chunk(ByteOrder::Little);
-    chunk.write<uint16_t>(channelMask != 0 ? kTagExtensible : tag);
+    chunk.write<uint16_t>(channelMask != 0 ? uint16_t(wave::Extensible) : tag);
     chunk.write<uint16_t>(uint16_t(format.channelsPerFrame));
     chunk.write<uint32_t>(uint32_t(format.sampleRate));
     chunk.write<uint32_t>(uint32_t(bytesPerSecond));
     chunk.write<uint16_t>(uint16_t(format.bytesPerPacket));
     chunk.write<uint16_t>(storedBitsOf(format));
     if (channelMask != 0) {
-        chunk.write<uint16_t>(kExtensionSize);
+        chunk.write<uint16_t>(wave::Format::Extension::size);
         chunk.write<uint16_t>(uint16_t(format.bitsPerChannel));
         chunk.write<uint32_t>(channelMask);
         chunk.write<uint16_t>(tag);
-        chunk.writeBytes(kSubFormatTail);
-    } else if (tag == kTagALaw || tag == kTagULaw) {
+        chunk.writeBytes(wave::guidTail);
+    } else if (tag == wave::ALaw || tag == wave::ULaw) {
         chunk.write<uint16_t>(sizeof(uint16_t));
         chunk.write<uint16_t>(1);  // frames in a block
     }
@@ -147,27 +132,21 @@ OSStatus WAVEAudioFile::ParseChunks()
 // Leaves the format empty for a codec that is not known.
 OSStatus WAVEAudioFile::readFormatChunk(const ChunkEntry& chunk, AudioStreamBasicDescription& format)
 {
-    std::array<uint8_t, kExtensibleFormatSize> content;
+    std::array<uint8_t, wave::Format::extensibleSize> content;
     uint32_t size = 0;
     if (const OSStatus status = DataSource()->ReadBytes({}, ContentOffset(chunk), content, size);
         status != 0 && status != kFileEnd)
         return status;
 
-    ByteReader reader(std::span(content).first(size), ByteOrder::Little);
-    auto tag = reader.read<uint16_t>();
-    const auto channels = reader.read<uint16_t>();
-    auto rate = reader.read<uint32_t>();
-    reader.skip(sizeof(uint32_t) + sizeof(uint16_t));  // bytes per second and per block
-    const auto bits = reader.read<uint16_t>();
-    m_hasMagicCookie = tag == kTagMSADPCM || (tag == kTagIMAADPCM && ContentSize(chunk) > 14);
-    if (tag == kTagExtensible) {
-        reader.skip(2 * sizeof(uint16_t));  // the extension's size and the valid bits
-        m_channelMask = reader.read<uint32_t>();
-        tag = reader.read<uint16_t>();
-        if (!std::ranges::equal(reader.readBytes(sizeof kSubFormatTail), kSubFormatTail))
-            tag = kTagNone;
+    const wave::Format stored(std::span(content).first(size));
+    auto tag = stored.tag;
+    auto rate = stored.sampleRate;
+    m_hasMagicCookie = tag == wave::MSADPCM || (tag == wave::IMAADPCM && ContentSize(chunk) > 14);
+    if (tag == wave::Extensible) {
+        m_channelMask = stored.extension.channelMask;
+        tag = stored.extension.hasKnownGUID ? stored.extension.tag : 0;
     }
-    if (reader.failed())
+    if (size < (stored.tag == wave::Extensible ? wave::Format::extensibleSize : wave::Format::size))
         return kFileEnd;
     if (formatIDOf(tag) == 0)
         return 0;
@@ -175,8 +154,11 @@ OSStatus WAVEAudioFile::readFormatChunk(const ChunkEntry& chunk, AudioStreamBasi
         rate &= 0xFFFF;
 
     format = {
-        .sampleRate = double(rate), .formatID = formatIDOf(tag), .channelsPerFrame = channels, .bitsPerChannel = bits};
-    FillStreamDescriptionForCompressionType(format, tag == kTagFloat);
+        .sampleRate = double(rate),
+        .formatID = formatIDOf(tag),
+        .channelsPerFrame = stored.channels,
+        .bitsPerChannel = stored.bitsPerSample};
+    FillStreamDescriptionForCompressionType(format, tag == wave::Float);
     if (std::vector<uint8_t> cookie; GetMagicCookieData(cookie) == 0)
         audioformat::complete(format, cookie);
     return 0;

@@ -1,0 +1,56 @@
+#include "platform/base/ChunkWalker.h"
+
+bool ChunkWalker::next()
+{
+    constexpr int kMostChunks = 65536;
+    if (isPadded())
+        ++m_next;
+    const int64_t left = m_range.end - m_next;
+    if (left < headerSize() || ++m_count > kMostChunks)
+        return false;
+    const auto length = size_t(std::min(left, headerSize() + int64_t(m_range.dataRead)));
+    if (!m_read(m_next, std::span(m_block).first(length)))
+        return false;
+    m_held = length - size_t(headerSize());
+    m_position = m_next;
+    passData();
+    return true;
+}
+
+void ChunkWalker::passData()
+{
+    m_next = dataPosition() + dataSize();
+    m_mayPad = !m_range.isCAF && size() % 2 != 0;
+}
+
+// No type begins with a control character or a blank.
+bool ChunkWalker::isPadded() const
+{
+    uint8_t byte = 0;
+    return m_mayPad && m_next < m_range.end && m_read(m_next, {&byte, 1}) && (byte <= ' ' || byte > '~');
+}
+
+void ChunkWalker::enterContainer()
+{
+    m_next = dataPosition() + 4;
+    m_mayPad = false;
+}
+
+int64_t ChunkWalker::size() const
+{
+    const auto* stored = m_block.data() + sizeof(uint32_t);
+    return m_range.isCAF ? bytes::load<int64_t>(stored, m_range.order) : bytes::load<uint32_t>(stored, m_range.order);
+}
+
+int64_t ChunkWalker::dataSize() const
+{
+    const int64_t left = std::max<int64_t>(m_range.end - dataPosition(), 0);
+    return size() < 0 ? left : std::min(size(), left);
+}
+
+void ChunkWalker::didChange(size_t offset, std::span<const uint8_t> bytes)
+{
+    std::ranges::copy(bytes, m_block.begin() + int64_t(offset));
+    if (offset < size_t(headerSize()))
+        passData();
+}
