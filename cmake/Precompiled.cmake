@@ -9,6 +9,12 @@ else()
 endif()
 set(CORVINA_HEADER_CACHE ${cache}/corvina-build CACHE PATH "Where precompiled headers are kept for all checkouts")
 
+# An update can replace system headers, after which they are compiled anew. The headers keep the dates of their package,
+# so only the list of installed packages tells.
+if(EXISTS /var/lib/dpkg/status)
+    set_property(DIRECTORY ${CMAKE_SOURCE_DIR} APPEND PROPERTY CMAKE_CONFIGURE_DEPENDS /var/lib/dpkg/status)
+endif()
+
 # corvina_precompile(TARGET [FLAGS further compiler flags of the target...] HEADERS standard [qt] [tests])
 function(corvina_precompile target)
     cmake_parse_arguments(ARG "" "" "FLAGS;HEADERS" ${ARGN})
@@ -80,7 +86,7 @@ function(corvina_is_precompiled result header flags)
         set(status 1)
     elseif(CMAKE_CXX_COMPILER_ID STREQUAL "Clang")
         execute_process(COMMAND ${CMAKE_CXX_COMPILER} ${flags} -Xclang -fmodules-validate-system-headers
-            -include-pch ${header}.gch -E -x c++ /dev/null RESULT_VARIABLE status OUTPUT_QUIET ERROR_QUIET)
+            -include-pch ${header}.gch -fsyntax-only -x c++ /dev/null RESULT_VARIABLE status OUTPUT_QUIET ERROR_QUIET)
     endif()
     string(COMPARE EQUAL "${status}" 0 is_usable)
     set(${result} ${is_usable} PARENT_SCOPE)
