@@ -116,8 +116,6 @@ void PnDocumentSetNSDocument(PNDOCUMENT document, void* object)
         document->nsDocument = object;
 }
 
-void* PnDocumentGetNSDocument(PNDOCUMENT document) { return document ? document->nsDocument : nullptr; }
-
 std::string PnDocumentGetPath(PNDOCUMENT document) { return document ? document->path : std::string(); }
 
 void PnDocumentResetFileReference(PNDOCUMENT document)

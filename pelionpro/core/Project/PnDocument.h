@@ -45,7 +45,6 @@ int32_t PnDocumentConcludeSave(PNDOCUMENT document, bool wasWritten, const PnSav
 
 // The program's own object for the project, not owned.
 void PnDocumentSetNSDocument(PNDOCUMENT document, void* object);
-void* PnDocumentGetNSDocument(PNDOCUMENT document);
 // Where the concert lies, or "".
 std::string PnDocumentGetPath(PNDOCUMENT document);
 // The concert has no file any more.
