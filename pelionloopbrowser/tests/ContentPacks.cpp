@@ -8,8 +8,8 @@
 #include <map>
 
 #include "pelionloopbrowser/LoopBrowserNotifications.h"
+#include "pelionloopbrowser/Offered/VelvoLibraryModel.h"
 #include "pelionloopbrowser/Packs/DfVelvoManager.h"
-#include "pelionloopbrowser/Packs/VelvoLibraryModel.h"
 #include "pelionloopbrowser/tests/OwnHome.h"
 #include "platform/base/Log.h"
 #include "platform/model/archives/PropertyList.h"

@@ -3,7 +3,7 @@
 
 #include <QDir>
 
-#include "corvina/Source/Patchlist/Browser/WsBrowserArrayItem.h"
+#include "corvina/Offered/Patchlist/WsBrowserArrayItem.h"
 #include "corvina/Source/Patchlist/Browser/WsBrowserDictionaryItem.h"
 #include "platform/model/application/UserSettings.h"
 #include "platform/testing/Benchmark.h"

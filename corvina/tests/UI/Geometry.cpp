@@ -5,8 +5,8 @@
 #include <QRandomGenerator>
 #include <numbers>
 
-#include "corvina/Source/UI/Drawing/WsInterpolation.h"
-#include "corvina/Source/UI/Drawing/WsRectHandles.h"
+#include "corvina/Offered/UI/WsInterpolation.h"
+#include "corvina/Offered/UI/WsRectHandles.h"
 #include "platform/model/values/GeometryText.h"
 
 namespace {

@@ -3,11 +3,11 @@
 #include <QAction>
 #include <QApplication>
 
-#include "corvina/Source/UI/Cells/WsCellAdditions.h"
+#include "corvina/Offered/UI/WsCellAdditions.h"
+#include "corvina/Offered/UI/WsViewAdditions.h"
 #include "corvina/Source/UI/Views/WsIconPicker.h"
 #include "corvina/Source/UI/Views/WsLearnButton.h"
 #include "corvina/Source/UI/Views/WsSlider.h"
-#include "corvina/Source/UI/Views/WsViewAdditions.h"
 #include "platform/testing/Eventually.h"
 #include "platform/testing/Screen.h"
 #include "platform/ui/Commands.h"

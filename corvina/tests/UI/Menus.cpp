@@ -1,6 +1,6 @@
 #include <gtest/gtest.h>
 
-#include "corvina/Source/UI/Menus/WsMenu.h"
+#include "corvina/Offered/UI/WsMenu.h"
 #include "corvina/Source/UI/Menus/WsPopUpButton.h"
 #include "corvina/Source/UI/Menus/WsRadioMenu.h"
 #include "platform/testing/Screen.h"

@@ -2,8 +2,8 @@
 
 #include <random>
 
+#include "corvina/Offered/UI/WsMutableSetDictionary.h"
 #include "corvina/Source/UI/Containers/WsMutableArrayDictionary.h"
-#include "corvina/Source/UI/Containers/WsMutableSetDictionary.h"
 #include "corvina/Source/UI/Foundation/WsPluginIdentity.h"
 #include "platform/testing/ExpectedRefusal.h"
 

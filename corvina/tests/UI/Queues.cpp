@@ -3,9 +3,9 @@
 #include <memory>
 #include <thread>
 
-#include "corvina/Source/UI/Containers/WsLockingQueue.h"
+#include "corvina/Offered/UI/WsLockingQueue.h"
+#include "corvina/Offered/UI/WsQueue.h"
 #include "corvina/Source/UI/Containers/WsNonBlockingQueue.h"
-#include "corvina/Source/UI/Containers/WsQueue.h"
 
 namespace {
 

@@ -1,6 +1,6 @@
 #include <gtest/gtest.h>
 
-#include "corvina/Source/UI/Foundation/WsNanoTimer.h"
+#include "corvina/Offered/UI/WsNanoTimer.h"
 
 namespace {
 

@@ -3,7 +3,7 @@
 
 #include <QPushButton>
 
-#include "corvina/Source/UI/Transitions/WsAnimatingSplitView.h"
+#include "corvina/Offered/UI/WsAnimatingSplitView.h"
 #include "corvina/Source/UI/Transitions/WsSnapshot.h"
 #include "corvina/Source/UI/Transitions/WsTransitionController.h"
 #include "corvina/Source/UI/Transitions/WsTransitionWindow.h"

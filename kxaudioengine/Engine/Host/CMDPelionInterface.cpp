@@ -2,6 +2,7 @@
 
 #include <cstdio>
 
+// Offered to other programs: Corvina does not run it.
 void CMDPelionInterface::GetMidiDestString(char* buffer, Long size, Long destination)
 {
     if (size > 0)

@@ -1,7 +1,7 @@
 #include <gtest/gtest.h>
 
-#include "corvina/Source/Workspace/Standard/Render/GL/WsGLAllocators.h"
-#include "corvina/Source/Workspace/Standard/Render/GL/WsGLAnimationCallback.h"
+#include "corvina/Offered/Workspace/WsGLAllocators.h"
+#include "corvina/Offered/Workspace/WsGLAnimationCallback.h"
 #include "corvina/Source/Workspace/Standard/Render/GL/WsGLPixelFormat.h"
 #include "corvina/Source/Workspace/Standard/Render/GL/WsGraphicsLevel.h"
 #include "platform/model/application/UserSettings.h"

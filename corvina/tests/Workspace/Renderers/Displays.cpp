@@ -1,10 +1,10 @@
 #include <QBuffer>
 
+#include "corvina/Offered/Workspace/WsRPBufferItem.h"
+#include "corvina/Offered/Workspace/WsRenderPBuffer.h"
 #include "corvina/Source/Workspace/Standard/Render/GL/WsStageResources.h"
-#include "corvina/Source/Workspace/Standard/Render/Items/WsRPBufferItem.h"
 #include "corvina/Source/Workspace/Standard/Render/Items/WsRTImageItem.h"
 #include "corvina/Source/Workspace/Standard/Render/Items/WsRTShelfItem.h"
-#include "corvina/Source/Workspace/Standard/Render/Renderers/WsRenderPBuffer.h"
 #include "corvina/Source/Workspace/Standard/Render/Texture/WsGLTexture.h"
 #include "corvina/Source/Workspace/Standard/Render/Texture/WsGLTextureMipmap.h"
 #include "corvina/tests/Workspace/Renderers/ControlStage.h"

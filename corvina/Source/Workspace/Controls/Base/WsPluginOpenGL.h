@@ -42,6 +42,7 @@ public:
     bool wasDrawingAsLocked() const { return m_wasSelectedPlugin; }
 
     // Turns the control about the horizontal and the vertical axis, in degrees from 0 to 360.
+    // Offered to other programs: Corvina does not run it.
     void rightMouseDragged(const WsMouseEvent& event);
     QPointF trackBallRotation() const { return m_trackBallRotation; }
 

@@ -1,4 +1,4 @@
-#include "corvina/Source/UI/Views/WsTesselSegmentedControl.h"
+#include "corvina/Offered/UI/WsTesselSegmentedControl.h"
 
 #include <QPainter>
 

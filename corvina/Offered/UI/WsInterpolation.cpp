@@ -1,4 +1,4 @@
-#include "corvina/Source/UI/Drawing/WsInterpolation.h"
+#include "corvina/Offered/UI/WsInterpolation.h"
 
 #include <QRandomGenerator>
 #include <algorithm>

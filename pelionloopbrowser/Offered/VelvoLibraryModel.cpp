@@ -1,4 +1,4 @@
-#include "pelionloopbrowser/Packs/VelvoLibraryModel.h"
+#include "pelionloopbrowser/Offered/VelvoLibraryModel.h"
 
 #include "pelionloopbrowser/Packs/DfVelvoManager.h"
 #include "platform/model/observing/NotificationCenter.h"

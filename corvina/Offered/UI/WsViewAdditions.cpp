@@ -1,4 +1,4 @@
-#include "corvina/Source/UI/Views/WsViewAdditions.h"
+#include "corvina/Offered/UI/WsViewAdditions.h"
 
 #include <QAction>
 #include <QKeyEvent>

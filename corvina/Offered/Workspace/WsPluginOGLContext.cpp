@@ -1,7 +1,7 @@
-#include "corvina/Source/Workspace/Controls/Base/WsPluginOGLContext.h"
+#include "corvina/Offered/Workspace/WsPluginOGLContext.h"
 
+#include "corvina/Offered/Workspace/WsRenderPBuffer.h"
 #include "corvina/Source/Workspace/Standard/Render/GL/WsGLDeallocHelper.h"
-#include "corvina/Source/Workspace/Standard/Render/Renderers/WsRenderPBuffer.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsStandardWorkspace.h"
 #include "platform/ui/GLContext.h"
 

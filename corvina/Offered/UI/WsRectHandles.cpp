@@ -1,4 +1,4 @@
-#include "corvina/Source/UI/Drawing/WsRectHandles.h"
+#include "corvina/Offered/UI/WsRectHandles.h"
 
 #include <algorithm>
 #include <cmath>

@@ -1,4 +1,4 @@
-#include "corvina/Source/UI/Transitions/WsAnimatingSplitView.h"
+#include "corvina/Offered/UI/WsAnimatingSplitView.h"
 
 #include <QLabel>
 #include <QMouseEvent>

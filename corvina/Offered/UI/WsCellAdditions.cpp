@@ -1,4 +1,4 @@
-#include "corvina/Source/UI/Cells/WsCellAdditions.h"
+#include "corvina/Offered/UI/WsCellAdditions.h"
 
 #include <QApplication>
 #include <QKeyEvent>

@@ -1,4 +1,4 @@
-#include "corvina/Source/UI/Foundation/WsNanoTimer.h"
+#include "corvina/Offered/UI/WsNanoTimer.h"
 
 #include <algorithm>
 #include <cstdio>

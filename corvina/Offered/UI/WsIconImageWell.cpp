@@ -1,4 +1,4 @@
-#include "corvina/Source/UI/Views/WsIconImageWell.h"
+#include "corvina/Offered/UI/WsIconImageWell.h"
 
 #include <QPainter>
 #include <QVBoxLayout>

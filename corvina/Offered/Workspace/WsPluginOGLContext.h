@@ -2,8 +2,8 @@
 // as a rectangle.
 #pragma once
 
+#include "corvina/Offered/Workspace/WsRPBufferItem.h"
 #include "corvina/Source/Workspace/Controls/Base/WsPluginOpenGL.h"
-#include "corvina/Source/Workspace/Standard/Render/Items/WsRPBufferItem.h"
 
 class GLContext;
 class WsRenderHost;

@@ -1,4 +1,4 @@
-#include "corvina/Source/UI/Menus/WsMenu.h"
+#include "corvina/Offered/UI/WsMenu.h"
 
 QAction* WsMenu::addItemWithTitle(const QString& title, const MenuAction& action, QAction* before)
 {

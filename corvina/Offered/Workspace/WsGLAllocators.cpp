@@ -1,4 +1,4 @@
-#include "corvina/Source/Workspace/Standard/Render/GL/WsGLAllocators.h"
+#include "corvina/Offered/Workspace/WsGLAllocators.h"
 
 #include "platform/ui/GLContext.h"
 

@@ -5,7 +5,7 @@
 #include <string>
 #include <utility>
 
-#include "corvina/Source/UI/Containers/WsQueue.h"
+#include "corvina/Offered/UI/WsQueue.h"
 
 // A WsQueue for any threads but those that play: each operation holds one lock.
 template <typename T>

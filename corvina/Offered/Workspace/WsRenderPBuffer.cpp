@@ -1,7 +1,7 @@
-#include "corvina/Source/Workspace/Standard/Render/Renderers/WsRenderPBuffer.h"
+#include "corvina/Offered/Workspace/WsRenderPBuffer.h"
 
+#include "corvina/Offered/Workspace/WsRPBufferItem.h"
 #include "corvina/Source/Workspace/Standard/Render/GL/WsGLUtilities.h"
-#include "corvina/Source/Workspace/Standard/Render/Items/WsRPBufferItem.h"
 #include "corvina/Source/Workspace/Standard/Render/Renderers/Drawing.h"
 #include "corvina/Source/Workspace/Standard/Render/Renderers/ItemResources.h"
 
