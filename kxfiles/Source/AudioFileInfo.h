@@ -40,7 +40,7 @@ struct AudioFileInfo {
     int32_t loopStart = 0;     // the sustain loop in frames
     int32_t loopLength = 0;    // 0: none
     uint8_t rootKey = 0;       // MIDI note of the recorded pitch
-    int8_t fineTune = 0;       // cents, -50 to +50
+    int8_t fineTune = 0;       // cents by which it is to be played higher, -50 to +50
     uint8_t lowKey = 0;        // always 0 to 127, whatever the file says
     uint8_t highKey = 127;
     uint8_t lowVelocity = 1;

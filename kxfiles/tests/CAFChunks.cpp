@@ -167,7 +167,7 @@ TEST(CAFChunks, packetsKeysAndLoops)
         (std::vector<uint32_t> {0, 100, 300, 600}));
 
     const auto keys = describe(caf(chunk("inst", big(60.75F, "\1\2\3\4", zeros(20))))).info;
-    EXPECT_EQ(std::tuple(keys.rootKey, keys.fineTune, keys.lowVelocity, keys.highVelocity), std::tuple(61, -25, 3, 4));
+    EXPECT_EQ(std::tuple(keys.rootKey, keys.fineTune, keys.lowVelocity, keys.highVelocity), std::tuple(61, 25, 3, 4));
 
     const auto loop = chunk("uuid",
         big(0x29819273b5bf4aefULL, 0xb78d62d1ef90bb2cULL, 3)

@@ -87,9 +87,9 @@ TEST(FilesOfOtherPrograms, keepKeysLoopsAndFloats)
         const auto info = describe(path);
         EXPECT_EQ(info.numFrames, 1000);
         EXPECT_EQ(info.rootKey, 61);
-        EXPECT_EQ(info.fineTune, 25);
+        EXPECT_EQ(info.fineTune, -25);
         EXPECT_EQ(info.loopStart, 100);
-        EXPECT_EQ(info.loopLength, 800);
+        EXPECT_EQ(info.loopLength, 801);
     }
     const auto info = describe(aiff);
     EXPECT_TRUE(info.isFloat && !info.swapped);

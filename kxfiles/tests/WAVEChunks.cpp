@@ -114,9 +114,10 @@ TEST(WAVEChunks, keysAndLoops)
     } cases[] = {
         {"instrument", instrument, 50, -7, 0, 0},
         {"loop before instrument", loop + instrument, 57, 0, 0, 0},
-        {"sampler before instrument", instrument + sampler(60, 0x80000000, 1, 0, 100, 900), 60, 50, 100, 800},
-        {"nearer to the next note", sampler(60, 0xC0000000, 0, 0, 100, 900), 61, -25, 0, 0},
-        {"loop to the end", sampler(60, 0, 1, 2, 0, 10000), 60, 0, 0, 10000},
+        {"sampler before instrument", instrument + sampler(60, 0x80000000, 1, 0, 100, 900), 60, -50, 100, 801},
+        {"nearer to the next note", sampler(60, 0xC0000000, 0, 0, 100, 900), 61, 25, 0, 0},
+        {"loop to the end", sampler(60, 0, 1, 2, 0, 9999), 60, 0, 0, 10000},
+        {"loop that counts the end as the next frame", sampler(60, 0, 1, 2, 0, 10000), 60, 0, 0, 10000},
         {"loop beyond the end", sampler(60, 0, 1, 0, 0, 10001), 60, 0, 0, 0},
         {"loop that ends before it begins", sampler(60, 0, 1, 0, 900, 100), 60, 0, 0, 0},
         {"loop of another type", sampler(60, 0, 1, 3, 100, 900), 60, 0, 0, 0},

@@ -6,11 +6,25 @@
 
 #include "kxaudioengine/Sampler/Controls/SamplerCurves.h"
 #include "kxaudioengine/tests/Sampler/PlayedSampler.h"
+#include "platform/testing/AudioChunks.h"
 
 namespace {
 
 double ratio(double cents) { return std::exp2(cents / 1200); }
 double decibels(double level) { return std::pow(10, level / 20); }
+
+// A second of a sine that lies so many cents above 441 Hz, the pitch of key 60, as its 'smpl' chunk says. The loop ends with
+// the frame that it names.
+std::string sampleAbove60(uint32_t cents, uint32_t loopStart, uint32_t loopEnd)
+{
+    std::string samples;
+    for (int i = 0; i < 44100; ++i)
+        samples += little(float(0.5 * std::sin(2 * std::numbers::pi * 441 * ratio(cents) * i / 44100)));
+    const auto fraction = uint32_t((uint64_t(cents) << 32) / 100);
+    const auto sampler =
+        little(zeros(12), 60U, fraction, zeros(8), 1U, zeros(4), 0U, 0U, loopStart, loopEnd, zeros(8));
+    return waveFile(waveFormat(3, 1, 32, 44100) + waveChunk("smpl", sampler) + waveChunk("data", samples));
+}
 
 }  // namespace
 
@@ -25,6 +39,24 @@ TEST(SamplerPlaying, soundsASineWithoutAnInstrument)
         played.release(69);
         played.play(0.1);
         EXPECT_LT(played.peak(0.05), 1e-6);
+    }
+}
+
+TEST(SamplerPlaying, playsSamplesOfOtherProgramsInTune)
+{
+    const struct {
+        uint32_t cents, loopStart, loopEnd;
+    } cases[] = {{0, 0, 44099}, {25, 0, 44099}, {50, 0, 44099}, {75, 0, 44099}, {0, 100, 199}};  // the last is one cycle
+    const TemporaryFolder folder;
+    for (const auto& [cents, loopStart, loopEnd] : cases) {
+        const CFileRef file(folder.write("sample.wav", sampleAbove60(cents, loopStart, loopEnd)).c_str());
+        SineInstrument sine;
+        sine.zone->file = sine.instrument.AddObject(std::make_unique<CSamplerFile>(&file));
+        ASSERT_TRUE(sine.zone->file->SearchInstrument(sine.zone->data, true, true));
+        sine.begin();
+        sine.played.press(60);
+        sine.played.play(0.9);
+        EXPECT_NEAR(sine.played.frequency(0.1), 441, 0.05) << cents << ", " << loopStart;
     }
 }
 

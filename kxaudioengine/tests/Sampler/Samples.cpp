@@ -237,9 +237,9 @@ TEST(Samples, tellTheirKeysAndLoops)
     CSamplerInst instrument(false);
     auto& zone = addSample(instrument, ref);
     EXPECT_EQ(zone.data.loopStart, 100);
-    EXPECT_EQ(zone.data.loopEnd, 900);
+    EXPECT_EQ(zone.data.loopEnd, 901);
     EXPECT_TRUE(zone.data.loopFlags & kLoopOn);
-    EXPECT_EQ(zone.data.fineTune, 25);
+    EXPECT_EQ(zone.data.fineTune, -25);
     const struct {
         Long source;
         int key;
@@ -254,7 +254,7 @@ TEST(Samples, tellTheirKeysAndLoops)
     zone.data.loopFlags = kLoopOn | kLoopFromFile;
     zone.data.loopEnd = 1;
     instrument.IncRefCount(false);
-    EXPECT_EQ(zone.data.loopEnd, 900);
+    EXPECT_EQ(zone.data.loopEnd, 901);
     EXPECT_EQ(zone.data.loopFlags, kLoopOn);
     instrument.DecRefCount();
 

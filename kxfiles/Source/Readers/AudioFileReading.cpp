@@ -2,6 +2,7 @@
 
 #include <array>
 #include <charconv>
+#include <cmath>
 #include <limits>
 
 #include "frameworks/KxCore/core/ChannelLayout.h"
@@ -85,6 +86,13 @@ void takeEmbeddedData(AudioFileReading& reading, eGetDataType type, int64_t offs
     infoSize = int32_t(std::min<size_t>(size_t(infoSize), buffer.size()));
     if (reading.file.Read(buffer.data(), offset, infoSize) != kFileOk)
         infoSize = 0;
+}
+
+void takeRecordedPitch(AudioFileInfo& info, double note)
+{
+    const double nearest = std::ceil(note - 0.5);
+    info.rootKey = uint8_t(int64_t(nearest));
+    info.fineTune = int8_t(std::lround((nearest - note) * 100));
 }
 
 void readTransients(AudioFileReading& reading, const TransientTable& table)

@@ -107,6 +107,10 @@ int32_t framesInBytes(const AudioFileInfo& info, int64_t numBytes);
 void takeEmbeddedData(AudioFileReading& reading, eGetDataType type, int64_t offset, int64_t size, int64_t& infoOffset,
                       int32_t& infoSize);
 
+// Takes the pitch at which the sound was recorded, as a MIDI note with a fraction. A sampler plays it by as much lower as
+// it lies above the root key.
+void takeRecordedPitch(AudioFileInfo& info, double note);
+
 inline namespace kxfiles {
 
 // A table of records of which each names a transient's position.

@@ -290,10 +290,8 @@ void CAFReader::takeInstrument(const HeldChunk& chunk)
 {
     const auto data = head(chunk, 8);
     ByteReader reader(data);
-    const double base = reader.read<float>();
-    const auto note = rounded(base);
-    m_info.rootKey = uint8_t(note & 0x7F);
-    m_info.fineTune = std::abs(base - note) <= 0.5 ? int8_t((base - note) * 100) : 0;
+    if (const double pitch = reader.read<float>(); pitch >= 0 && pitch <= 127)
+        takeRecordedPitch(m_info, pitch);
     for (auto* field : {&m_info.lowKey, &m_info.highKey, &m_info.lowVelocity, &m_info.highVelocity})
         *field = reader.read<uint8_t>();
 }

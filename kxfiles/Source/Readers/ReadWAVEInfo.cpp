@@ -13,13 +13,13 @@ namespace {
 
 struct SamplerKey {
     uint32_t note = 0;
-    uint32_t fraction = 0;  // of a semitone above the note, in 2^-32
+    uint32_t fraction = 0;  // of a semitone, in 2^-32, by which the recording lies above the note
 };
 
 struct SamplerLoop {
     uint32_t type = 0;
     int32_t start = 0;
-    int32_t end = 0;
+    int32_t end = 0;  // the last frame that is played
 };
 
 // What an 'adtl' list says about one cue point.
@@ -258,12 +258,8 @@ void WAVEReader::describeKeys()
         m_info.rootKey = m_instrument->first;
         m_info.fineTune = m_instrument->second;
     }
-    if (m_samplerKey) {
-        int cents = int(m_samplerKey->fraction * 100.0 / 4294967296.0 + 0.5);
-        const bool isNearerToNext = cents > 50;
-        m_info.rootKey = uint8_t(m_samplerKey->note + (isNearerToNext ? 1 : 0));
-        m_info.fineTune = int8_t(cents - (isNearerToNext ? 100 : 0));
-    }
+    if (m_samplerKey)
+        takeRecordedPitch(m_info, m_samplerKey->note + m_samplerKey->fraction / 4294967296.0);
 }
 
 void WAVEReader::setLoop()
@@ -273,7 +269,7 @@ void WAVEReader::setLoop()
     const auto [type, start, end] = *m_samplerLoop;
     if (type <= 2 && start >= 0 && start <= end && end <= m_info.numFrames) {
         m_info.loopStart = start;
-        m_info.loopLength = end - start;
+        m_info.loopLength = std::min(end + 1, m_info.numFrames) - start;  // some writers count the end as the next frame
     }
 }
 
