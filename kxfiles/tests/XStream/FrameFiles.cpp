@@ -112,6 +112,14 @@ TEST_F(FrameStreams, anMP3PlaysExactlyWhenItSaysItsLength)
     EXPECT_LT(largestDifference(tagged.read(0, kFrames, 2), original), 0.1);
     EXPECT_LT(largestDifference(tagged.read(9000, 3000, 2), std::span(original).subspan(18000, 6000)), 0.1);
 
+    // As the first frame of most others says.
+    for (const auto* name : {"variable.mp3", "constant.mp3"}) {
+        Stream said(path(name), floats(44100, 2), kXStreamRead, kAllReadings);
+        EXPECT_EQ(said.get<int64_t>(kXStreamFrameCount), kFrames) << name;
+        EXPECT_LT(largestDifference(said.read(0, kFrames, 2), original), 0.1) << name;
+        EXPECT_LT(largestDifference(said.read(9000, 3000, 2), std::span(original).subspan(18000, 6000)), 0.1) << name;
+    }
+
     // Of two files that were joined, the first one's header tells its own length only.
     folder.write("joined.mp3", contentsOf(path("constant.mp3")) + frames);
     AudioFileInfo joined;

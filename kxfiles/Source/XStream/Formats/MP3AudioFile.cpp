@@ -160,11 +160,34 @@ void MP3AudioFile::estimateLength(std::span<const uint8_t> firstFrame, const Fra
         m_saysFrameCount = std::abs(size - sizeBefore) <= size / 64;
         m_estimatedPackets = count;
         m_estimatedFrames = int64_t(count) * samplesInFrame;
+        if (m_saysFrameCount)
+            readEncoderDelay(firstFrame.subspan(place), flags);
     } else {
         const auto frames = int64_t(double(GetNumBytes()) / header.exactLength(m_version));
         m_estimatedPackets = std::max<int64_t>(frames - kPacketsInDoubt, 0);
         m_estimatedFrames = frames * samplesInFrame;
     }
+}
+
+// Behind the counts, many encoders say how many frames they have added at either end. `header` begins with 'Xing' or 'Info'.
+void MP3AudioFile::readEncoderDelay(std::span<const uint8_t> header, uint32_t flags)
+{
+    constexpr size_t kSizeOfFields[] = {4, 4, 100, 4};  // of the frame count, byte count, table and quality, if there
+    constexpr size_t kFromNameToDelay = 21;
+    constexpr uint32_t kDecoderDelay = 529;  // frames that every decoder adds at the start
+    ByteReader reader(header);
+    reader.skip(8);
+    for (size_t field = 0; field < std::size(kSizeOfFields); ++field)
+        reader.skip(flags >> field & 1 ? kSizeOfFields[field] : 0);
+    const auto encoder = reader.read<uint32_t>();
+    reader.skip(kFromNameToDelay - sizeof encoder);
+    const auto stored = reader.readBytes(3);
+    const bool isKnown = encoder == fourCC("LAME") || encoder == fourCC("Lavf") || encoder == fourCC("Lavc");
+    if (!isKnown || reader.failed())
+        return;
+    const uint32_t delay = uint32_t(stored[0]) << 4 | stored[1] >> 4, padding = (stored[1] & 15U) << 8 | stored[2];
+    if (m_estimatedFrames > delay + padding)
+        m_statedLength = {m_estimatedFrames - delay - padding, delay + kDecoderDelay, padding};
 }
 
 OSStatus MP3AudioFile::readLength(bool acceptsEstimate)
@@ -178,7 +201,7 @@ OSStatus MP3AudioFile::readLength(bool acceptsEstimate)
     } else if (acceptsEstimate) {
         if (const OSStatus status = m_saysFrameCount ? 0 : countFrames())
             return status;
-        m_exactLength = {.frames = m_estimatedFrames};
+        m_exactLength = m_statedLength.value_or(ExactLength {.frames = m_estimatedFrames});
     }
     return 0;
 }

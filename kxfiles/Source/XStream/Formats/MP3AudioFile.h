@@ -36,6 +36,7 @@ private:
     int64_t findFrame(ScanWindow& window, int64_t start, int64_t end);
     OSStatus readFirstFrame(ScanWindow& window);
     void estimateLength(std::span<const uint8_t> firstFrame, const Frame& header);
+    void readEncoderDelay(std::span<const uint8_t> header, uint32_t flags);
     OSStatus readLength(bool acceptsEstimate);
     OSStatus countFrames();
 
@@ -54,6 +55,7 @@ private:
         uint32_t delay = 0;  // frames that the encoder has added
         uint32_t drain = 0;
     };
+    std::optional<ExactLength> m_statedLength;  // by the encoder, in the first frame
     std::optional<ExactLength> m_exactLength;
 };
 
