@@ -171,3 +171,14 @@ TEST(MP4Atoms, userDataIsGroupedByType)
     EXPECT_EQ(textOf(item), "text");
     EXPECT_EQ(data.getItem(fourCC("name"), 1, item), MP4ErrBadArgument);
 }
+
+TEST(MP4Atoms, holdNoChildThatIsRefusedOrReplaced)
+{
+    MP4TrackAtom track;
+    EXPECT_EQ(track.addAtom(std::make_unique<MP4TrackHeaderAtom>()), MP4ErrNone);
+    EXPECT_EQ(track.addAtom(std::make_unique<MP4TrackHeaderAtom>()), MP4ErrMalformed);
+    EXPECT_EQ(track.children().size(), 1U);
+
+    const auto header = [](uint32_t number) { return fullAtom("mfhd", big(number)); };
+    EXPECT_EQ(rewritten(atom("moof", header(1) + header(2))), atom("moof", header(2)));
+}

@@ -55,7 +55,15 @@ void MP4FullAtom::code(MP4Coder& coder)
 MP4Err MP4ContainerAtom::addAtom(std::unique_ptr<MP4Atom> atom)
 {
     m_children.push_back(std::move(atom));
-    return adopt(*m_children.back());
+    const MP4Err error = adopt(*m_children.back());
+    if (error != MP4ErrNone)
+        m_children.pop_back();
+    return error;
+}
+
+void MP4ContainerAtom::removeAtom(const MP4Atom& atom)
+{
+    std::erase_if(m_children, [&atom](const auto& child) { return child.get() == &atom; });
 }
 
 void MP4ContainerAtom::code(MP4Coder& coder)

@@ -68,6 +68,17 @@ protected:
         place = dynamic_cast<Atom*>(&child);
         return place ? MP4ErrNone : MP4ErrMalformed;
     }
+    // The same where a second child replaces the first.
+    template <typename Atom>
+    MP4Err replace(Atom*& place, MP4Atom& child)
+    {
+        auto* const typed = dynamic_cast<Atom*>(&child);
+        if (!typed)
+            return MP4ErrMalformed;
+        if (const auto* former = std::exchange(place, typed))
+            removeAtom(*former);
+        return MP4ErrNone;
+    }
     // The same for children of which there can be many.
     template <typename Atom>
     static MP4Err placeIn(std::vector<Atom*>& list, MP4Atom& child, size_t most = SIZE_MAX)
@@ -80,6 +91,8 @@ protected:
     }
 
 private:
+    void removeAtom(const MP4Atom& atom);
+
     std::vector<std::unique_ptr<MP4Atom>> m_children;
 };
 

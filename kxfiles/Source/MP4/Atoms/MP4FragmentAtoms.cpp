@@ -98,7 +98,7 @@ uint64_t MP4TrackFragmentRunAtom::getDataSize(const SampleDefaults& defaults) co
 MP4Err MP4TrackFragmentAtom::adopt(MP4Atom& child)
 {
     switch (child.type) {
-    case fourCC("tfhd"): header = nullptr; return place(header, child);
+    case fourCC("tfhd"): return replace(header, child);
     case fourCC("trun"): return placeIn(m_runs, child);
     default: return MP4ErrMalformed;
     }

@@ -73,8 +73,10 @@ MP4Err MP4MovieAtom::newTrack(uint32_t flags, uint32_t trackID, MP4TrackAtom*& t
     } else if (flags & MP4TrackAtom::kAudio) {
         header.lx_volume = kFullVolume;
     }
-    track = made.get();
-    return addAtom(std::move(made));
+    auto* const added = made.get();
+    const MP4Err error = addAtom(std::move(made));
+    track = error == MP4ErrNone ? added : nullptr;
+    return error;
 }
 
 void MP4MovieAtom::setMovie(MP4Movie& movie)

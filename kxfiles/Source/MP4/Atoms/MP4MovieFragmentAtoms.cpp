@@ -52,7 +52,7 @@ MP4Err MP4MovieExtendsAtom::createTrackFragments(
 MP4Err MP4MovieFragmentAtom::adopt(MP4Atom& child)
 {
     switch (child.type) {
-    case fourCC("mfhd"): fragmentHeader = nullptr; return place(fragmentHeader, child);
+    case fourCC("mfhd"): return replace(fragmentHeader, child);
     case fourCC("traf"): return placeIn(m_trackFragments, child);
     default: return MP4ErrMalformed;
     }
