@@ -246,9 +246,14 @@ OSStatus XStreamChunkContainer::WriteChunkHeader(const ChunkEntry& chunk)
 
 OSStatus XStreamChunkContainer::WriteChunkData(const ChunkEntry& chunk, std::span<const uint8_t> content)
 {
+    const OSStatus status = DataSource()->WriteExactly(ContentOffset(chunk), content);
+    return status != 0 ? status : writePadByte(chunk);
+}
+
+// Only after data of odd length.
+OSStatus XStreamChunkContainer::writePadByte(const ChunkEntry& chunk)
+{
     const uint8_t pad[1] = {};
-    if (const OSStatus status = DataSource()->WriteExactly(ContentOffset(chunk), content))
-        return status;
     return padded(chunk.size) > chunk.size ? DataSource()->WriteExactly(chunk.offset + chunk.size, pad) : 0;
 }
 
@@ -374,6 +379,8 @@ OSStatus XStreamChunkContainer::ShiftChunksAfter(size_t index, int64_t delta)
                 MoveBytes(*DataSource(), chunk.offset, *DataSource(), chunk.offset - delta, chunk.size))
             return status;
         chunk.offset -= delta;
+        if (const OSStatus status = writePadByte(chunk))
+            return status;
     }
     return 0;
 }

@@ -108,6 +108,7 @@ private:
     void appendChunkHeader(ByteWriter& writer, const ChunkEntry& chunk) const;
     OSStatus WriteChunkHeader(const ChunkEntry& chunk);
     OSStatus WriteChunkData(const ChunkEntry& chunk, std::span<const uint8_t> content);
+    OSStatus writePadByte(const ChunkEntry& chunk);
     OSStatus writeChunk(const ChunkEntry& chunk, std::span<const uint8_t> content);
     OSStatus appendChunk(uint32_t type, std::span<const uint8_t> content);
     OSStatus setFileSize(int64_t size);
