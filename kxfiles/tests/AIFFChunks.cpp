@@ -79,6 +79,14 @@ TEST(AIFFChunks, oddChunksWithAndWithoutTheirPadByte)
         EXPECT_EQ(describe(aiffFile(chunks)).info.numFrames, 10000);
 }
 
+// A recorder that lost power has not written it.
+TEST(AIFFChunks, soundIsWholeWithoutAnOverallSize)
+{
+    auto file = aiffFile(kSound);
+    bytes::storeBig(&file[4], uint32_t(0));
+    EXPECT_EQ(describe(file).info.numFrames, 10000);
+}
+
 TEST(AIFFChunks, markersByName)
 {
     const auto file = aiffFile(kSound + markers({marker(1, 7, "Tempo: 96.5"), marker(2, 8, "Tempo: 1200"),

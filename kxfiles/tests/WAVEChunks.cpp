@@ -101,6 +101,18 @@ TEST(WAVEChunks, timeReference)
     EXPECT_EQ(describe(waveFile(waveChunk("bext", little(zeros(338), time, zeros(256))) + kSound)).info.timestamp, time);
 }
 
+// A recorder that lost power has not written them.
+TEST(WAVEChunks, soundIsWholeWhateverTheOverallSizeSays)
+{
+    for (const uint32_t size : {0U, 4U, 1000U, UINT32_MAX}) {
+        auto file = waveFile(kSound);
+        bytes::storeLittle(&file[4], size);
+        const auto [status, info] = describe(file);
+        EXPECT_EQ(status, 0) << size;
+        EXPECT_EQ(info.numFrames, 10000) << size;
+    }
+}
+
 TEST(WAVEChunks, keysAndLoops)
 {
     const auto instrument = waveChunk("inst", little(uint8_t(50), int8_t(-7), zeros(5)));

@@ -41,11 +41,11 @@ public:
     // chunks than any real file has: one that is all zeros would go on for ever.
     bool next();
 
-    // Makes next() go to the first chunk inside the current one, a container whose data begin with another type.
+    // For a container, whose data begin with another type: that type, whatever size the container states. Needs four bytes
+    // of `dataRead`.
+    uint32_t containedType() const { return m_held < 4 ? 0 : bytes::loadBig<uint32_t>(&m_block[size_t(headerSize())]); }
+    // Makes next() go to the first chunk inside.
     void enterContainer();
-
-    // Keeps the walk before `end`, when that is nearer than the end so far.
-    void limit(int64_t end) { m_range.end = std::min(m_range.end, end); }
 
     uint32_t type() const { return bytes::loadBig<uint32_t>(m_block.data()); }
     int64_t position() const { return m_position; }

@@ -154,7 +154,7 @@ Walk AIFFReader::takeChunk()
 
 Walk AIFFReader::takeForm()
 {
-    const auto type = m_chunk.field<uint32_t>(0);
+    const auto type = m_chunk.containedType();
     if (type != fourCC("AIFF") && type != fourCC("AIFC"))
         return Walk::Refuse;
     if (type == fourCC("AIFF"))

@@ -59,6 +59,7 @@ private:
     AudioFileInfo& m_info;
     FileChunks m_chunk;
 
+    int64_t m_containerEnd = 0;
     bool m_hasFormat = false;
     std::optional<int64_t> m_soundBytes;
     std::optional<std::pair<uint8_t, int8_t>> m_instrument;  // note and cents
@@ -73,7 +74,8 @@ private:
 
 int32_t WAVEReader::read()
 {
-    while (m_chunk.next()) {
+    // A recorder that lost power has not written the container's size: up to the sound, that is no bound.
+    while (m_chunk.next() && (m_chunk.position() < m_containerEnd || !m_soundBytes)) {
         const Walk walk = takeChunk();
         if (walk == Walk::Refuse)
             return kCompressedWAVE;
@@ -148,13 +150,11 @@ Walk WAVEReader::takeChunk()
 
 Walk WAVEReader::takeRiff()
 {
-    const bool isWave = m_chunk.type() == fourCC("RIFF") && m_chunk.size() >= 4 && m_chunk.dataSize() >= 4
-        && bytes::loadBig<uint32_t>(m_chunk.data().data()) == fourCC("WAVE");
-    if (!isWave)
+    if (m_chunk.type() != fourCC("RIFF") || m_chunk.containedType() != fourCC("WAVE"))
         return Walk::Stop;
     if (m_reading.update && !m_chunk.changeSize(m_chunk.size() + m_reading.update->addedBytes))
         return Walk::Stop;
-    m_chunk.limit(m_chunk.dataPosition() + m_chunk.size());
+    m_containerEnd = m_chunk.dataPosition() + m_chunk.size();
     m_chunk.enterContainer();
     return Walk::Continue;
 }

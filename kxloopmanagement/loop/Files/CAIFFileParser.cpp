@@ -20,11 +20,8 @@ std::string textField(const char* field) { return {field, ::strnlen(field, kText
 
 void CAIFFileParser::readContainerHeader()
 {
-    const auto containers = loop::listChunks(file());
-    const auto form = std::ranges::find(containers, bytes::fourCC("FORM"), &Chunk::type);
-    if (form == containers.end())
+    if (!seekContainer("FORM"))
         CParamException("Couldn't find FORM header.").raise();
-    file().seek(form->position);
     char type[5] = {};
     bytes::storeBig(type, file().readFourCC());
     if (std::string_view(type) != "AIFF" && std::string_view(type) != "AIFC")

@@ -10,11 +10,8 @@ namespace loop {
 
 void CWAVFileParser::readContainerHeader()
 {
-    const auto containers = loop::listChunks(file());
-    const auto riff = std::ranges::find(containers, bytes::fourCC("RIFF"), &Chunk::type);
-    if (riff == containers.end())
+    if (!seekContainer("RIFF"))
         CParamException("couldn't find RIFF tag").raise();
-    file().seek(riff->position);
     if (file().readFourCC() != bytes::fourCC("WAVE"))
         CParamException("WAVE is not in the RIFF tag!").raise();
 }

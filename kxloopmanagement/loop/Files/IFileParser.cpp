@@ -67,6 +67,24 @@ bool IFileParser::beginsWith(const char (&container)[5], const char (&first)[5],
     return file().position() <= file().size();
 }
 
+bool IFileParser::seekContainer(const char (&type)[5])
+{
+    constexpr int64_t kHeaderSize = 8;
+    const auto wanted = bytes::fourCC(type);
+    file().seek(0);
+    int64_t position = kHeaderSize;
+    if (file().readFourCC() != wanted) {
+        file().seek(0);
+        const auto containers = loop::listChunks(file());
+        const auto found = std::ranges::find(containers, wanted, &Chunk::type);
+        if (found == containers.end())
+            return false;
+        position = found->position;
+    }
+    file().seek(position);
+    return true;
+}
+
 void IFileParser::setFormat(const AudioStreamBasicDescription& format)
 {
     if (!isValid(format))

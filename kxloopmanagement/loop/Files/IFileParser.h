@@ -103,6 +103,9 @@ protected:
     IFileData& file() const { return *m_fileData; }
     const std::vector<Chunk>& chunks() const { return m_chunks; }
     const Chunk* findChunk(const char (&type)[5]) const;
+    // Goes to the data of the first chunk of that type in an AIFF or WAVE file; false when there is none. At the file's
+    // start its size does not matter: an unfinished recording has left it 0.
+    bool seekContainer(const char (&type)[5]);
 
     void setFormat(const AudioStreamBasicDescription& format);
     // The sound begins some bytes into its chunk, and ends with the chunk or the file.

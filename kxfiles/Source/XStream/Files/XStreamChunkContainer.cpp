@@ -69,7 +69,7 @@ OSStatus XStreamChunkContainer::ScanChunks(int64_t end, int64_t fileSize)
     m_chunks.clear();
     OSStatus status = 0;
     auto chunk = ChunksOnDisk(m_layout.firstChunkOffset, fileSize, status);
-    while (chunk.next() && chunk.position() < end)
+    while (chunk.next() && (chunk.position() < end || !FindChunk(m_layout.dataChunkID)))
         m_chunks.push_back({chunk.type(), m_layout.headerSize + chunk.dataSize(), chunk.position()});
     if (status == 0 && chunk.nextPosition() < end)
         status = kFileEnd;

@@ -61,8 +61,8 @@ protected:
     // A chunk found no free space, and now follows the sound.
     virtual OSStatus ChunkWasAppended() { return 0; }
 
-    // Fills the list with the chunks that start before `end`, and finds the sound among them. kFileEnd when the file
-    // ends inside a header; the chunks before it count.
+    // Fills the list with the chunks that start before `end`, and all up to the sound: an unfinished recording can have a
+    // container of size 0. kFileEnd when the file ends inside a header; the chunks before it count.
     OSStatus ScanChunks(int64_t end, int64_t fileSize);
     // The chunks as they stand in the file. `status` gets the result of each read, and must outlive the walker.
     ChunkWalker ChunksOnDisk(int64_t start, int64_t fileSize, OSStatus& status);
