@@ -19,7 +19,7 @@ class KxDSPEditor;
 
 // One block. The lists have the channels of all buses, each bus in the order of channelOrder(). Outputs may be inputs.
 struct KxDSPProcessRecord {
-    int32_t position = 0;
+    int32_t position = 0;  // wraps, see WrappedPosition.h
     int32_t frames = 0;
     float** inputs = nullptr;
     float** outputs = nullptr;

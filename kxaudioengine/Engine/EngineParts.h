@@ -9,6 +9,7 @@
 #include "kxaudioengine/Engine/Handoff/EventCells.h"
 #include "kxaudioengine/Engine/Handoff/Relaxed.h"
 #include "kxaudioengine/Engine/Host/CMDNodeInterface.h"
+#include "kxaudioengine/Engine/Position.h"
 #include "kxaudioengine/Engine/Routing/PublishedPlan.h"
 #include "kxaudioengine/Engine/Streams/StreamDirectory.h"
 
@@ -31,6 +32,8 @@ struct EngineSizes {
     Long numReWireChannels = 0;          // and those after them
     Long numSends = 0;                   // of each stream
     Long silenceBlocks = 2;              // periods of silence written after an output has ended
+    // Where the time line begins when the transport does not run. Above 0 in tests of what lasts for hours.
+    Position firstPosition = 0;
     eProcessLevel liveLevel() const { return eProcessLevel(threadLevels); }
 };
 
@@ -44,7 +47,7 @@ struct EngineState {
     Relaxed<Long> sameDevice = 0;        // not 0: input and output run on one clock
     Relaxed<Long> scrubEnabled = 0;
     Relaxed<Long> scrubRate = 0;
-    Relaxed<Long> scrubPos = 0;
+    Relaxed<Position> scrubPos = 0;
     Relaxed<Long> stereoStreams = 0;     // one stream may carry several channels (DrvSetInfo 27)
     Relaxed<Long> surroundFormat = kBus5_1;
     Relaxed<Long> recordEnabled = 0;
@@ -64,16 +67,16 @@ struct EngineState {
 
     // Where the levels are: what they have processed, how far they may get, and the output position at which the
     // device's thread gives them more.
-    std::array<std::atomic<Long>, kNumLevels> levelPos {};
-    std::array<std::atomic<Long>, kNumLevels> levelScheduled {};
-    std::array<Relaxed<Long>, kNumLevels> levelTrigger {};
+    std::array<std::atomic<Position>, kNumLevels> levelPos {};
+    std::array<std::atomic<Position>, kNumLevels> levelScheduled {};
+    std::array<Relaxed<Position>, kNumLevels> levelTrigger {};
     // Levels that kept the next one waiting.
     std::array<std::atomic<bool>, kNumLevels> levelLate {};
     // How far the device's input has come.
-    std::atomic<Long> inputPos = 0;
+    std::atomic<Position> inputPos = 0;
     // The device's time and the engine's position at the last output.
-    Relaxed<Long> outputTime = 0;
-    Relaxed<Long> outputPos = 0;
+    Relaxed<Position> outputTime = 0;
+    Relaxed<Position> outputPos = 0;
 
     // For recording: the device's time at the output less that at the input, and the frames from what is heard back to
     // what was played at the same time, below 0.

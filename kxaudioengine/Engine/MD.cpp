@@ -17,11 +17,11 @@ constexpr std::array<Long, 12> kFixedRates { 44100, 48000, 88200, 96000, 32000, 
 constexpr size_t kMaxDeviceRates = 32;
 
 // value * numerator / denominator, as the engine's clocks count: without a denominator the end of time, or none.
-Long scaled(Long value, Long numerator, Long denominator)
+Position scaled(Position value, Long numerator, Long denominator)
 {
     if (denominator == 0)
         return value != 0 && numerator != 0 ? 0x7FFF0000 : 0;
-    return Long(int64_t(value) * numerator / denominator);
+    return value * numerator / denominator;
 }
 
 }  // namespace
@@ -46,7 +46,7 @@ Long MDGetCPULoadSpider(int, int)
 
 uint32_t MD::GetTickCount() { return ticksNow(); }
 void MD::ThreadDelay(uint32_t ticks) { sleepTicks(ticks); }
-Long MD::GetDriverLocation() { return 0; }
+Position MD::GetDriverLocation() { return 0; }
 
 void MD::CompileRouting(Compile when)
 {
@@ -143,12 +143,12 @@ Long MD::SetPunchInOut(Long punchIn, Long punchOut)
     return 0;
 }
 
-Long MD::playedPosition()
+Position MD::playedPosition()
 {
     const auto& state = m_parts.state;
-    const Long outputTime = state.outputTime;
-    const Long outputPos = state.outputPos;
-    const Long device = state.synchronous ? outputTime : GetDriverLocation();
+    const Position outputTime = state.outputTime;
+    const Position outputPos = state.outputPos;
+    const Position device = state.synchronous ? outputTime : GetDriverLocation();
     if (outputPos == outputTime)
         return device;
     return scaled(device - outputTime, state.currentRate, state.deviceRate) + outputPos - 2;
@@ -159,8 +159,9 @@ Long MD::GetLocation()
     const auto& state = m_parts.state;
     if (state.runState <= 0)
         return 0;
-    Long position = playedPosition();
+    Position position = playedPosition();
     if (state.scrubEnabled)
         position = scaled(position - state.outputPos, state.scrubRate, state.currentRate) + state.scrubPos - 2;
-    return m_location + position;
+    // What tracks play and record ends there.
+    return Long(std::min<Position>(m_location + position, INT32_MAX));
 }

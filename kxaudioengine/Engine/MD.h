@@ -37,7 +37,7 @@ public:
     // Makes sure that there is an output stream with this index, also beyond the device's.
     void makeOutput(Long index);
     // Where the device is, in frames.
-    virtual Long GetDriverLocation();
+    virtual Position GetDriverLocation();
     // Ticks of 1/60 s.
     static uint32_t GetTickCount();
     static void ThreadDelay(uint32_t ticks);
@@ -157,7 +157,7 @@ protected:
 
 private:
     // Where the device is on the engine's time line.
-    Long playedPosition();
+    Position playedPosition();
 
     // Life.
     Long createStreams();
@@ -168,7 +168,7 @@ private:
 
     // Priming. PrimeProcess lets every level run as far ahead of the device as it is to stay.
     void chooseKeptStreams();
-    Long PrimeProcess();
+    Long PrimeProcess(Position start);
     void resetControllersSoon();
 
     // Streams.
@@ -230,7 +230,8 @@ private:
     std::vector<std::shared_ptr<Recording>> m_lostRecordings;  // that a thread which hangs may still feed
     float m_bouncePeak = 0;
     Long m_outputLatencyBefore = 0;  // an offline bounce has none
-    Long m_lastInstrumentWake = 0;
+    Position m_lastInstrumentWake = 0;
+    Long m_numStarts = 0;
 };
 
 // The load of the other machines, if the newest engine uses any.

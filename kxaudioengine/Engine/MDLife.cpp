@@ -61,6 +61,8 @@ void setSizes(EngineSizes& sizes, int fileBlockFactor, bool safetyBuffer)
     if (sizes.memBlockLen % 2 != 0)
         sizes.memBlockLen += block;
     sizes.primingLength = roundUp(2048, sizes.deviceBlock);
+    const auto first = Position(settings::value("MD_FirstPosition").toDouble(0));
+    sizes.firstPosition = first - first % sizes.memBlockLen;
 
     const bool reduced = CMDConfiguration::IsFeatureEnabled(kFeatureReducedEngine);
     sizes.numTracks = reduced ? 8 : 256;

@@ -9,9 +9,6 @@ namespace {
 // How a host wants an event to affect the instrument.
 enum EventMode { kLeavesAsleep = 3, kKeeps = 4, kKeepsForNow = 5 };
 
-// Shortly after it, 32 bits can count no further.
-constexpr Long kLastPosition = 0x7FFE0000;
-
 // An instrument that has just been woken takes nothing but what a player does now. Answers false when the event is
 // dropped.
 bool passesTailStart(MDStream& stream, const MidiRegion& event)
@@ -39,13 +36,14 @@ Long MD::MidiEvent(short kind, short index, const MidiRegion* event, int mode)
 
     const auto& state = m_parts.state;
     const bool isLive = event->time == kAtOnce;
-    MidiRegion queued = *event;
+    Position due = MidiEventQueue::kNow;
     if (!isLive) {
-        if (stream->isPastTimeStretch && queued.time >= 0)
-            queued.time = Long(int64_t(queued.time) * state.sampleRate / std::max(state.currentRate.get(), 1));
-        queued.time += state.outputLatency - stream->lowLatencyOffset;
+        due = unwrapped(event->time, state.levelPos[0]);
+        if (stream->isPastTimeStretch)
+            due = due * state.sampleRate / std::max(state.currentRate.get(), 1);
+        due += state.outputLatency - stream->lowLatencyOffset;
     }
-    const Long result = (isLive ? stream->liveEvents : stream->timedEvents)->push(queued);
+    const Long result = (isLive ? stream->liveEvents : stream->timedEvents)->push(*event, due);
 
     const Long kept = stream->kept;
     Long wanted = kept;
@@ -68,7 +66,7 @@ namespace {
 using Peaks = std::array<float, kNumChannelSlots>;
 
 // The peaks that are due since the last reading.
-Peaks takePeaks(MeterRing& ring, Long position)
+Peaks takePeaks(MeterRing& ring, Position position)
 {
     Peaks peaks {};
     const uint32_t end = ring.write.load(std::memory_order_acquire);
@@ -114,16 +112,7 @@ Long MD::GetActMeters(Long preFader)
     CompileRouting(Compile::Now);
     m_routing.WatchMPLoad();
 
-    const Long position = playedPosition();
-    if (position > kLastPosition) {
-        const bool wasMonitoring = m_inputMonitoring != 0;
-        Stop(0);
-        SetInputMonitoring(0);
-        UnPrime();
-        if (wasMonitoring)
-            SetInputMonitoring(1);
-    }
-
+    const Position position = playedPosition();
     const MDStream* master = GetStream(kMasterStream, 0);
     const float masterGain = master ? master->sends.front().volume.gainLeft.get() : 1.0F;
     for (const auto& planned : m_parts.plan.get().streams) {

@@ -16,15 +16,17 @@ namespace {
 
 void send(MDPlug& plug, midi::Kind kind, int channel, int data1, int data2)
 {
-    const MidiRegion event { 0, 0, midi::statusOf(kind, channel), uint8_t(data1), uint8_t(data2), 0 };
+    const MidiRegion event {.status = midi::statusOf(kind, channel), .data1 = uint8_t(data1), .data2 = uint8_t(data2)};
     plug.MidiEvent(&event, false);
 }
 
 // Plays what waits in a queue, and ends all notes that still sound.
 void endNotes(MDPlug& plug, MidiEventQueue& queue)
 {
-    while (const MidiRegion* event = queue.first()) {
-        plug.MidiEvent(event, false);
+    while (const auto* waiting = queue.first()) {
+        MidiRegion event = *waiting;
+        event.time = kAtOnce;
+        plug.MidiEvent(&event, false);
         queue.pop(false);
     }
     for (size_t key = 0; key < queue.noteChannels.size(); ++key) {
@@ -44,7 +46,7 @@ void finishChanges(MDStream& stream, EventCells& cells)
         send.volume.setLevels(send.volume.levelLeft, send.volume.levelRight);
     }
     for (const auto& plug : stream.chain) {
-        while (EventCell* change = plug->controlChanges.takeBefore(INT32_MAX)) {
+        while (EventCell* change = plug->controlChanges.takeBefore(INT64_MAX)) {
             plug->SetControlValue(short(change->first), change->second);
             if (plug->nodeTwin)
                 plug->nodeTwin->SetControlValue(short(change->first), change->second);
@@ -240,7 +242,7 @@ void MD::PrepareForStart(Long touchMemory)
         if (m_location != m_parts.filePlayer->location())
             m_parts.filePlayer->start(m_location);
         CMDPelionInterface::PrimeVirtualInstrument();
-        PrimeProcess();
+        PrimeProcess(0);
         beginTrackRecordings();
     }
 }
@@ -266,7 +268,7 @@ void MD::EndPrepareForStart()
     auto& state = m_parts.state;
     state.synchronous = 0;
     const Long ratio = std::max((state.sampleRate + state.deviceRate - 1) / std::max(state.deviceRate.get(), 1), 1);
-    state.lookAhead = state.levelPos[0] + ratio * m_parts.sizes.levelBlock[0] - state.outputLatency;
+    state.lookAhead = Long(state.levelPos[0]) + ratio * m_parts.sizes.levelBlock[0] - state.outputLatency;
 }
 
 Long MD::PrepareForMonitoring()
@@ -280,16 +282,17 @@ Long MD::PrepareForMonitoring()
         if (planned.active && planned.freezeState == kLive)
             MDStreamPrime(*planned.stream, true);
     }
-    return PrimeProcess();
+    return PrimeProcess(m_parts.sizes.firstPosition);
 }
 
-Long MD::PrimeProcess()
+Long MD::PrimeProcess(Position start)
 {
     m_threads.SyncMPThreads();
+    ++m_numStarts;
     auto& state = m_parts.state;
-    m_processor.reset();
-    m_callback.reset();
-    state.scrubPos = 0;
+    m_processor.reset(start);
+    m_callback.reset(start);
+    state.scrubPos = start;
 
     if (state.currentRate != state.sampleRate) {
         for (const auto& output : m_parts.streams.ofKind(kOutputStream)) {
@@ -301,11 +304,11 @@ Long MD::PrimeProcess()
     PlanReader reader(m_parts.plan);
     for (Long level = 0; level < kNumLevels; ++level) {
         auto& position = state.levelPos[size_t(level)];
-        const Long lead = leadOf(level, m_parts.sizes, state);
-        while (position < lead)
+        const Position end = start + leadOf(level, m_parts.sizes, state);
+        while (position < end)
             m_processor.Process(eProcessLevel(level), reader);
         state.levelScheduled[size_t(level)] = position.load();
-        state.levelTrigger[size_t(level)] = 0;
+        state.levelTrigger[size_t(level)] = start;
     }
     return 0;
 }

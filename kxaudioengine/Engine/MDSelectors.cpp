@@ -56,7 +56,8 @@ Long MD::DrvGetInfo(short selector)
     case kDrvPlugInDelay: return m_parts.plan.get().totalDelay;
     case kDrvNumNodes: return CMDNodeInterface::GetNumConnections(m_parts.nodeMaster);
     case kDrvSurroundFormat: return state.surroundFormat;
-    case kDrvPosition: return state.levelPos[0];
+    case kDrvPosition: return wrapped(state.levelPos[0]);
+    case kDrvNumStarts: return m_numStarts;
     default: return fixedDriverInfo(selector);
     }
 }
@@ -286,7 +287,7 @@ void MD::wake(MDStream& stream)
         resetStream(stream, touch);
         if (stream.kind == kInstStream) {
             // Of patches that follow each other quickly, only what the player does counts, not what is left over.
-            const Long now = KxAEProfile::sSamplePos;
+            const Position now = KxAEProfile::sSamplePos;
             const Long rate = m_parts.state.sampleRate;
             stream.tailStart = now - m_lastInstrumentWake <= rate ? rate : 0;
             m_lastInstrumentWake = now;

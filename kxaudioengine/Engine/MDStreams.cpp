@@ -137,7 +137,7 @@ bool MD::queueLevels(MDVolume& volume, Long position)
     EventCell* cell = m_parts.cells.take();
     if (!cell)
         return false;
-    cell->time = position & ~3;
+    cell->time = unwrapped(position, m_parts.state.levelPos[0]) & ~3;
     cell->first = volume.levelLeft;
     cell->second = volume.levelRight;
     volume.changes.push(cell);

@@ -54,13 +54,14 @@ Long MDAudioQueueDriver::Idle() { return 0; }
 void MDAudioQueueDriver::fill(std::span<int16_t> buffer)
 {
     const Long frames = m_parts.sizes.deviceBlock;
-    const Long position = m_filled.load().position;
+    const Position position = m_time;
     std::array<float*, 2> outputs;
     for (size_t side = 0; side < outputs.size(); ++side) {
         outputs[side] = m_channels[side].data();
         std::fill(m_channels[side].begin(), m_channels[side].end(), 0.0F);
     }
-    m_filled = DeviceMoment::now(advanced(position, frames));
+    m_time = position + frames;
+    m_filled = DeviceMoment::now(m_time);
     DriverCallback({ .outputs = { outputs, frames, position } });
     for (size_t side = 0; side < outputs.size(); ++side)
         AudioQueueWriteChannel16(buffer.data() + side, outputs[side], frames);
@@ -70,6 +71,7 @@ void MDAudioQueueDriver::PrepareForStart(Long touchMemory)
 {
     m_queue.reset();
     MD::PrepareForStart(touchMemory);
+    m_time = 0;
     m_filled = DeviceMoment();
     const auto frames = uint32_t(m_parts.sizes.deviceBlock);
     m_queue.emplace(kQueueRate, frames, [this](std::span<int16_t> buffer) { fill(buffer); });
@@ -80,7 +82,7 @@ Long MDAudioQueueDriver::Start(unsigned char)
 {
     if (!m_queue)
         return kUnsupported;
-    m_filled = DeviceMoment::now(m_filled.load().position);
+    m_filled = DeviceMoment::now(m_time);
     m_parts.state.runState = 1;
     if (m_queue->start())
         return 0;
@@ -96,9 +98,9 @@ Long MDAudioQueueDriver::Stop(unsigned char)
 }
 
 // A buffer is filled when one has been played, and the others still wait.
-Long MDAudioQueueDriver::GetDriverLocation()
+Position MDAudioQueueDriver::GetDriverLocation()
 {
-    return Long(m_filled.load().positionNow(kQueueRate) - DrvGetInfo(kDrvOutputLatency));
+    return m_filled.load().positionNow(kQueueRate, m_time) - DrvGetInfo(kDrvOutputLatency);
 }
 
 Long MDAudioQueueDriver::GetObjectName(short kind, short index, short size, char* name)

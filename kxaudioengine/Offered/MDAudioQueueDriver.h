@@ -23,7 +23,7 @@ public:
     void PrepareForStart(Long touchMemory) override;
     Long Start(unsigned char mode) override;
     Long Stop(unsigned char mode) override;
-    Long GetDriverLocation() override;
+    Position GetDriverLocation() override;
     Long GetObjectName(short kind, short index, short size, char* name) override;
     Long DrvGetInfo(short selector) override;
 
@@ -32,7 +32,8 @@ private:
 
     const Long m_rateWanted;
     std::array<std::vector<float>, 2> m_channels;  // of the buffer that is being filled
-    std::atomic<DeviceMoment> m_filled { DeviceMoment() };
+    Relaxed<Position> m_time = 0;                         // the end of the last buffer that was filled,
+    std::atomic<DeviceMoment> m_filled {DeviceMoment()};  // and when that was
     std::optional<AudioQueue> m_queue;
 };
 

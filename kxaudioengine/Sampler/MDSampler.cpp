@@ -531,10 +531,11 @@ void MDSampler::playExtension(const CSamplerInst* played, Long position, Long fr
             m_player->addEvent(event);
             return true;
         }
-        const OVTMidiEvent due { std::max(event.time, position), event.status, event.data1, event.data2 };
-        if (due.time - position < frames)
+        const Long wait = event.time == kAtOnce ? 0 : std::max(framesBetween(position, event.time), 0);
+        const OVTMidiEvent due {advanced(position, wait), event.status, event.data1, event.data2};
+        if (wait < frames)
             vsl->VSLEvent(handle, &due);
-        return due.time - position < frames;
+        return wait < frames;
     });
     if (handle)
         vsl->VSLProcess(handle, position, frames);

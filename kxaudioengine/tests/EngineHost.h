@@ -128,10 +128,10 @@ public:
         m_inputMonitoring = on;
         if (!on || PrepareForMonitoring() != 0)
             return;
-        m_time = 0;
+        m_time = m_parts.sizes.firstPosition;
         const auto play = [this](const AudioBlock& block) {
             const auto frames = Long(block.frames);
-            const Long time = m_time;
+            const Position time = m_time;
             DriverCallback({ .inputs = { block.inputs, frames, time }, .outputs = { block.outputs, frames, time } });
             m_time += frames;
         };
@@ -139,7 +139,7 @@ public:
             { .hasInputs = true, .hasOutputs = true, .frames = uint32_t(deviceBlock), .procedure = play });
         m_stream->start();
     }
-    Long GetDriverLocation() override { return m_time - deviceBlock; }
+    Position GetDriverLocation() override { return m_time - deviceBlock; }
 
     // Plays so many frames. The device's clock stands.
     void play(Long frames)
@@ -156,7 +156,7 @@ public:
 
 private:
     NullDevice& m_device;
-    std::atomic<Long> m_time = 0;
+    std::atomic<Position> m_time = 0;
     std::unique_ptr<AudioStream> m_stream;
 };
 

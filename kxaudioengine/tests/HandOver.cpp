@@ -10,9 +10,9 @@
 
 namespace {
 
-MidiRegion note(int key, int velocity, Long time = kAtOnce, Long length = 0)
+MidiRegion note(int key, int velocity, Long length = 0)
 {
-    return { time, length, 0x90, uint8_t(key), uint8_t(velocity), 0 };
+    return {kAtOnce, length, 0x90, uint8_t(key), uint8_t(velocity), 0};
 }
 
 TEST(EventCells, wanderBetweenThreadsInOrder)
@@ -23,7 +23,7 @@ TEST(EventCells, wanderBetweenThreadsInOrder)
     Long next = 0;
     std::thread player([&] {
         while (!done || !queue.isEmpty()) {
-            while (EventCell* cell = queue.takeBefore(INT32_MAX)) {
+            while (EventCell* cell = queue.takeBefore(INT64_MAX)) {
                 EXPECT_EQ(cell->first, next++);
                 cells.giveBack(cell);
             }
@@ -59,14 +59,15 @@ TEST(MidiEventQueue, keepsRoomForNoteOffs)
 TEST(MidiEventQueue, putsTheEndsOfNotesInOrder)
 {
     MidiEventQueue queue(MidiEventQueue::Timed);
-    queue.push(note(60, 100, 0, 1000));
-    queue.push(note(64, 100, 500));
-    queue.push(note(67, 100, 999));
+    constexpr Position start = (int64_t(1) << 32) - 700;  // the ends come when 32 bits have run over
+    queue.push(note(60, 100, 1000), start);
+    queue.push(note(64, 100), start + 500);
+    queue.push(note(67, 100), start + 999);
     for (const auto& [time, key, velocity] :
         { std::tuple { 0, 60, 100 }, { 500, 64, 100 }, { 999, 60, 0 }, { 999, 67, 100 } }) {
-        const MidiRegion* event = queue.first();
+        const auto* event = queue.first();
         ASSERT_NE(event, nullptr);
-        EXPECT_EQ(event->time, time);
+        EXPECT_EQ(event->due, start + time);
         EXPECT_EQ(event->data1, key);
         EXPECT_EQ(event->data2, velocity);
         queue.pop(true);
@@ -75,16 +76,16 @@ TEST(MidiEventQueue, putsTheEndsOfNotesInOrder)
     EXPECT_EQ(queue.noteChannels[60], 0);
     EXPECT_EQ(queue.noteChannels[64], 1);
 
-    queue.push(note(64, 0, 2000));
-    queue.push(note(72, 0, 2000));
-    queue.push(note(72, 100, 2000));
+    queue.push(note(64, 0), start + 2000);
+    queue.push(note(72, 0), start + 2000);
+    queue.push(note(72, 100), start + 2000);
     EXPECT_EQ(queue.keepOnlyNoteEnds(), 1U);
     ASSERT_NE(queue.first(), nullptr);
     EXPECT_EQ(queue.first()->data1, 64);
     queue.pop(false);
     EXPECT_EQ(queue.first(), nullptr);
     int room = 0;
-    while (queue.push(note(60, 100, 0)) == 0)
+    while (queue.push(note(60, 100)) == 0)
         ++room;
     EXPECT_EQ(room, 127);
 }

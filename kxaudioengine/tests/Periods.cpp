@@ -44,9 +44,7 @@ protected:
     }
     void TearDown() override { Exit(); }
 
-    void SetInputMonitoring(short on) override { monitoring.push_back(on); }
-    std::vector<int> monitoring;
-    Long GetDriverLocation() override { return location; }
+    Position GetDriverLocation() override { return location; }
     Long location = 0;
 
     void monitorInput()
@@ -156,7 +154,7 @@ TEST_F(Periods, silenceIsWrittenForAWhileAndThenLeftToTheDevice)
         EXPECT_EQ(left[0], period < 2 ? 0 : 9) << period;
     }
     m_parts.state.offlineBounce = 1;
-    const Long position = m_parts.state.outputPos;
+    const Position position = m_parts.state.outputPos;
     EXPECT_EQ(DriverCallback({ .outputs = outputs(5 * kFrames) }), 0);
     EXPECT_EQ(m_parts.state.outputPos, position);
     m_parts.state.offlineBounce = 0;
@@ -190,12 +188,6 @@ TEST_F(Periods, metersTellThePeaksSinceTheLastReading)
     tone->amplitude = 0.1F;
     play(10000);
     EXPECT_NEAR(GetMeter(kOutputStream, 1, 0), 0.1 * 0x1p31, 0x1p20) << "nothing is left of the earlier sound";
-
-    m_inputMonitoring = 1;
-    m_parts.state.outputPos = 0x7FFF0000;
-    m_parts.state.outputTime = location;
-    GetActMeters(0);
-    EXPECT_EQ(monitoring, std::vector({ 0, 1 })) << "positions begin anew before 32 bits end";
 }
 
 }  // namespace

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include "platform/base/WrappedPosition.h"
+
 namespace {
 
 using Scale = KxDSPControl::Scale;
@@ -113,7 +115,7 @@ void LoopPlugIn::beginCountIn(int32_t position)
     }
     const auto ahead = int32_t(kTimeToStartSong * m_sampleRate);
     if (KxDSPSongClock* clock = host() ? host()->GetSongClock() : nullptr)
-        clock->startSongFrom(position + ahead);
+        clock->startSongFrom(advanced(position, ahead));
     request(HostRequest::StartSong);
     m_framesOfCountIn = ahead + std::llround(bar);
 }

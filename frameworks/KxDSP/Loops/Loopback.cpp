@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include "platform/base/WrappedPosition.h"
+
 namespace {
 
 constexpr double kLowestTempo = 40;
@@ -519,7 +521,7 @@ void Loopback::Process(const KxDSPProcessRecord& block)
     if (const auto end = countIn(block.frames))
         m_wait = *end;
     for (int32_t done = 0; done < block.frames;) {
-        act(block.position + done);
+        act(advanced(block.position, done));
         const int32_t count = std::min(framesToNextEvent(block.frames - done), kFramesAtOnce);
         render(block, done, count);
         if (m_wait)

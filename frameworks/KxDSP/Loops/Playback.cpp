@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include "platform/base/WrappedPosition.h"
+
 namespace {
 
 std::span<const KxDSPControl> controls()
@@ -178,7 +180,7 @@ void Playback::Process(const KxDSPProcessRecord& block)
     if (const auto end = countIn(block.frames)) {
         render(left, right, *end);
         done = *end;
-        start(block.position + done);
+        start(advanced(block.position, done));
     }
     render(left + done, right + done, block.frames - done);
     applyLevel(left, right == left ? nullptr : right, block.frames);

@@ -29,15 +29,15 @@ Long DeviceCallback::allocate()
     return m_scratch && m_silence ? 0 : kMemFullErr;
 }
 
-void DeviceCallback::reset()
+void DeviceCallback::reset(Position start)
 {
     auto& state = m_parts.state;
-    m_inputPos = state.inputPos = 0;
-    state.outputPos = state.outputTime = 0;
+    m_inputPos = state.inputPos = start;
+    state.outputPos = state.outputTime = start;
     state.lateCount = 0;
     m_lostEnd = 0;
     m_measureStartIn = 0;
-    m_nextMeasure = 2 * state.deviceRate;
+    m_nextMeasure = start + 2 * state.deviceRate;
     std::fill(m_inputConverters.begin(), m_inputConverters.end(), SRConvert());
     std::fill(m_outputConverters.begin(), m_outputConverters.end(), SRConvert());
     m_outputPace = {};
@@ -72,7 +72,7 @@ void DeviceCallback::takeInput(const RoutingPlan& plan, const DeviceBuffers<cons
     const bool isDirect = (rate == state.deviceRate && inputs.sampleTime == m_inputPos) || plan.timeStretchBus;
 
     // All inputs get equally far, the silent ones too.
-    Long end = m_inputPos + inputs.frames;
+    Position end = m_inputPos + inputs.frames;
     for (const PlannedStream* stream : plan.ofKind[kInputStream]) {
         const auto index = size_t(stream->index);
         if (index >= m_inputConverters.size() || !stream->memory)
@@ -83,16 +83,17 @@ void DeviceCallback::takeInput(const RoutingPlan& plan, const DeviceBuffers<cons
     }
     m_parts.takenInputs.forEach([&](Recording& recording) {
         if (state.runState > 0 || !recording.needsTransport())
-            recording.take(m_inputPos, end - m_inputPos, false, state.synchronous != 0);
+            recording.take(m_inputPos, Long(end - m_inputPos), false, state.synchronous != 0);
     });
     m_inputPos = end;
     state.inputPos = end;
 }
 
 // Puts a period of one channel into a stream's memory, through a converter if need be. Answers the position after it.
-Long DeviceCallback::capture(ChannelMemory& memory, const float* samples, Long frames, SRConvert* converter, Long rate)
+Position DeviceCallback::capture(
+    ChannelMemory& memory, const float* samples, Long frames, SRConvert* converter, Long rate)
 {
-    Long position = m_inputPos;
+    Position position = m_inputPos;
     for (Long done = 0; done < frames;) {
         MDMem& block = memory.blockAt(position);
         const Long offset = memory.offsetOf(position);
@@ -119,7 +120,7 @@ Long DeviceCallback::capture(ChannelMemory& memory, const float* samples, Long f
 
 // How many frames of the engine a second of a separate input device is worth: measured against the output device over
 // half a minute, so that it does not jump.
-Long DeviceCallback::inputRate(Long inputTime)
+Long DeviceCallback::inputRate(Position inputTime)
 {
     const auto& state = m_parts.state;
     if (state.currentRate != state.sampleRate || state.sameDevice)
@@ -136,7 +137,7 @@ Long DeviceCallback::inputRate(Long inputTime)
         m_measureStartOut = state.outputTime;
         m_nextMeasure += (m_inputRate > 0 ? 10 : 2) * second;
     } else {
-        const double frames = inputTime - m_measureStartIn;
+        const auto frames = double(inputTime - m_measureStartIn);
         const double measured = double(state.outputTime - m_measureStartOut) * state.currentRate / frames;
         const double share = std::min(frames / (30.0 * second), 1.0);
         rate = m_inputRate = Long(share * measured + (1 - share) * rate);
@@ -159,7 +160,7 @@ Long DeviceCallback::giveOutput(const RoutingPlan& plan, const DeviceBuffers<flo
 
     auto& load = gProcessLoad[kDeviceLevel];
     load.open(kDeviceLevel);
-    CMDPelionInterface::LowLevelMovieSync(state.outputPos, state.currentRate);
+    CMDPelionInterface::LowLevelMovieSync(wrapped(state.outputPos), state.currentRate);
     const Chunks chunks = playAhead(plan, outputs.frames, isDirect);
     if (plan.timeStretchBus)
         m_scheduler.runLiveLevel();
@@ -196,15 +197,15 @@ DeviceCallback::Chunks DeviceCallback::playAhead(const RoutingPlan& plan, Long f
 {
     const auto& state = m_parts.state;
     const Long blockLength = m_parts.sizes.memBlockLen;
-    Long position = state.outputPos;
+    Position position = state.outputPos;
     Long done = 0;
     size_t count = 0;
     while (done < frames && count < m_chunks.size()) {
         if (!m_scheduler.run(plan, position))
             m_lostEnd = plan.timeStretchBus ? 0 : state.levelPos[kDeviceLevel].load();
-        const Long ready = std::max(state.levelPos[size_t(lastLevel(plan))] - position, 0);
-        const Long room = blockLength - position % blockLength;
-        Chunk chunk { .position = position, .available = std::min(ready, room), .start = done };
+        const Position ready = state.levelPos[size_t(lastLevel(plan))] - position;
+        const Position room = blockLength - position % blockLength;
+        Chunk chunk {.position = position, .available = Long(std::clamp<Position>(ready, 0, room)), .start = done};
         chunk.isLost = position < m_lostEnd;
         if (isDirect) {
             chunk.frames = chunk.taken = std::min(frames - done, chunk.available);
@@ -228,7 +229,7 @@ void DeviceCallback::addLive(const RoutingPlan& plan, Long side, float* samples,
 {
     ChannelMemory* memory = plan.timeStretchBus->memory;
     const Long block = m_parts.sizes.levelBlock[kDeviceLevel];
-    const Long position = m_parts.state.levelPos[kDeviceLevel] - block;
+    const Position position = m_parts.state.levelPos[kDeviceLevel] - block;
     const float* live = memory && position >= 0 ? memory->blockAt(position).channel(int(side)) : nullptr;
     if (live)
         add(samples, live + memory->offsetOf(position), std::min(frames, block));

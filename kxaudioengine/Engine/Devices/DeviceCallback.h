@@ -16,7 +16,7 @@ template <typename Sample>
 struct DeviceBuffers {
     std::span<Sample* const> channels;  // by the index of the stream; null for one that takes no part
     Long frames = 0;                    // 0: the period has no such side
-    Long sampleTime = 0;                // of the first frame. A device begins at 0 and leaves out nothing
+    Position sampleTime = 0;            // of the first frame. A device begins at the start and leaves out nothing
 };
 
 struct IODriverAudioPB {
@@ -31,8 +31,8 @@ public:
 
     // Makes the buffers: 0 or kMemFullErr. Host's thread, before anything plays; so is the next one.
     Long allocate();
-    // Waits for the device to begin at time 0.
-    void reset();
+    // Waits for the device to begin at time `start`.
+    void reset(Position start);
 
     // The device's thread; periods with and without outputs may come on two threads at once. 0, or an engineError that
     // has also been reported.
@@ -44,18 +44,18 @@ public:
 private:
     // A stretch of the period that lies in one block of the streams' memory.
     struct Chunk {
-        Long position = 0;   // in the engine's time,
-        Long available = 0;  // where so many frames are ready,
-        Long taken = 0;      // and so many are used up
-        Long start = 0;      // in the period
+        Position position = 0;  // in the engine's time,
+        Long available = 0;     // where so many frames are ready,
+        Long taken = 0;         // and so many are used up
+        Long start = 0;         // in the period
         Long frames = 0;
         bool isLost = false;
     };
     using Chunks = std::span<const Chunk>;
 
     void takeInput(const RoutingPlan& plan, const DeviceBuffers<const float>& inputs, bool isAlone);
-    Long capture(ChannelMemory& memory, const float* samples, Long frames, SRConvert* converter, Long rate);
-    Long inputRate(Long inputTime);
+    Position capture(ChannelMemory& memory, const float* samples, Long frames, SRConvert* converter, Long rate);
+    Long inputRate(Position inputTime);
 
     Long giveOutput(const RoutingPlan& plan, const DeviceBuffers<float>& outputs);
     Chunks playAhead(const RoutingPlan& plan, Long frames, bool isDirect);
@@ -67,19 +67,19 @@ private:
     PlanReader m_inputReader;
     PlanReader m_outputReader;
 
-    Long m_inputPos = 0;
+    Position m_inputPos = 0;
     std::vector<SRConvert> m_inputConverters;
     // A separate input device has a clock of its own. How many frames of the engine a second of it is worth:
     Long m_inputRate = 0;  // 0: not known yet
     std::atomic<bool> m_hasOtherInput = false;
-    Long m_nextMeasure = 0;
-    Long m_measureStartIn = 0;
-    Long m_measureStartOut = 0;
+    Position m_nextMeasure = 0;
+    Position m_measureStartIn = 0;
+    Position m_measureStartOut = 0;
 
     SRConvert m_outputPace;  // tells how many frames of the streams a period takes
     std::vector<SRConvert> m_outputConverters;
     std::array<Chunk, 8> m_chunks;
-    Long m_lostEnd = 0;  // of the last block that level 7 lost
+    Position m_lostEnd = 0;  // of the last block that level 7 lost
     SoundBuffer m_scratch;
     SoundBuffer m_silence;
 };

@@ -3,27 +3,25 @@
 
 #include <atomic>
 
-#include "kxaudioengine/Engine/EngineTypes.h"
+#include "kxaudioengine/Engine/Position.h"
 #include "platform/base/Clock.h"
 
 inline namespace kxaudioengine {
 
 struct DeviceMoment {
-    Long position = 0;  // frames
+    Long position = 0;  // wrapped
     uint32_t time = 0;  // the lower half of microsecondsNow()
 
-    static DeviceMoment now(Long position) { return { position, uint32_t(microsecondsNow()) }; }
+    static DeviceMoment now(Position position) { return {wrapped(position), uint32_t(microsecondsNow())}; }
 
-    // Where the device is now if it has played on.
-    int64_t positionNow(Long rate) const
+    // Where the device is now if it has played on. `reference` tells which of the wrapped positions is meant: any that
+    // it has reached within the last hours.
+    Position positionNow(Long rate, Position reference) const
     {
         const uint32_t elapsed = uint32_t(microsecondsNow()) - time;
-        return position + int64_t(elapsed) * rate / 1'000'000;
+        return unwrapped(position, reference) + int64_t(elapsed) * rate / 1'000'000;
     }
 };
 
 }  // namespace kxaudioengine
 static_assert(std::atomic<DeviceMoment>::is_always_lock_free);
-
-// Positions wrap.
-constexpr Long advanced(Long position, Long frames) { return Long(uint32_t(position) + uint32_t(frames)); }

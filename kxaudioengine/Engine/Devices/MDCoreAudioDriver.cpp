@@ -180,23 +180,29 @@ void MDCoreAudioDriver::play(const AudioBlock& block)
         for (size_t i = 0; i < m_inputChannels.size(); ++i)
             m_inputChannels[i] = block.inputs[i < block.inputs.size() ? i : 0];
         period.inputs = { m_inputChannels, frames, m_inputTime };
-        m_inputTime = advanced(m_inputTime, frames);
+        m_inputTime.add(frames);
     }
     if (!block.outputs.empty()) {
-        const Long position = m_outputMoment.load().position;
-        period.outputs = { block.outputs, frames, position };
-        m_outputMoment = DeviceMoment::now(advanced(position, frames));
+        period.outputs = {block.outputs, frames, m_outputTime};
+        m_outputTime.add(frames);
+        m_outputMoment = DeviceMoment::now(m_outputTime);
     }
     DriverCallback(period);
 }
 
 // ---- Running -------------------------------------------------------------------------------------------------------
 
+void MDCoreAudioDriver::resetTime(Position start)
+{
+    m_inputTime = m_outputTime = start;
+    m_outputMoment = DeviceMoment();
+}
+
 Long MDCoreAudioDriver::startProcedures()
 {
     readLatencies();
     auto& state = m_parts.state;
-    state.recordShift = m_outputMoment.load().position - m_inputTime;
+    state.recordShift = Long(m_outputTime - m_inputTime);
     state.recordLatency = CMDConfiguration::GetIntPreference(kPrefRecordOffset, 0)
         - (2 * m_parts.sizes.deviceBlock + m_input.delay() + m_output.delay());
     bool isStarted = m_outputStream && m_outputStream->start();
@@ -217,8 +223,7 @@ void MDCoreAudioDriver::PrepareForStart(Long touchMemory)
 {
     MD::PrepareForStart(touchMemory);
     if (m_primedState > 0) {
-        m_inputTime = 0;
-        m_outputMoment = DeviceMoment();
+        resetTime(0);
         m_primedState = 2;
         readLatencies();
     }
@@ -267,8 +272,7 @@ void MDCoreAudioDriver::SetInputMonitoring(short mode)
     } else if (m_inputMonitoring == 0 && state.runState != 0) {
         m_inputMonitoring = -1;
     } else if (m_inputMonitoring == 0) {
-        m_inputTime = 0;
-        m_outputMoment = DeviceMoment();
+        resetTime(m_parts.sizes.firstPosition);
         PrepareForMonitoring();
         if (m_parts.errors.write(startProcedures()) == 0)
             m_inputMonitoring = 1;
@@ -277,13 +281,13 @@ void MDCoreAudioDriver::SetInputMonitoring(short mode)
     }
 }
 
-Long MDCoreAudioDriver::GetDriverLocation()
+Position MDCoreAudioDriver::GetDriverLocation()
 {
     const DeviceMoment last = m_outputMoment;
-    if (m_parts.state.runState == 0 || last.position == 0)
+    if (m_parts.state.runState == 0 || last.time == 0)
         return 0;
-    const int64_t played = last.positionNow(m_parts.state.deviceRate) - m_parts.sizes.deviceBlock;
-    return Long(std::clamp<int64_t>(played, 0, INT32_MAX));
+    const Position played = last.positionNow(m_parts.state.deviceRate, m_outputTime) - m_parts.sizes.deviceBlock;
+    return std::max<Position>(played, 0);
 }
 
 // ---- Rates and latencies -------------------------------------------------------------------------------------------

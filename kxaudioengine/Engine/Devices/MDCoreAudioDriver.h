@@ -49,7 +49,7 @@ public:
     Long Stop(unsigned char mode) override;
     void SetInputMonitoring(short mode) override;
     // From any thread.
-    Long GetDriverLocation() override;
+    Position GetDriverLocation() override;
 
     // What happens to the devices: MDCoreAudioChanges.cpp.
     Long Idle() override;
@@ -83,6 +83,7 @@ private:
     void play(const AudioBlock& block);
 
     // Running.
+    void resetTime(Position start);
     Long startProcedures();
     void stopProcedures();
     Long setDeviceRates(Long rate);
@@ -112,8 +113,9 @@ private:
     std::atomic<bool> m_isSuspended = false;
     std::atomic<int> m_outputCalls = 0;  // under way: never more than one, if the device is sound
     std::atomic<int> m_inputCalls = 0;
-    Relaxed<Long> m_inputTime = 0;
-    std::atomic<DeviceMoment> m_outputMoment { DeviceMoment() };
+    Relaxed<Position> m_inputTime = 0;  // how far each side has come
+    Relaxed<Position> m_outputTime = 0;
+    std::atomic<DeviceMoment> m_outputMoment {DeviceMoment()};  // the latter, and when; set once it has begun
 
     // Events.
     HandoffQueue<AudioEvent> m_events { 15 };

@@ -18,7 +18,7 @@ double SRConvert::Window::at(double phase, double unit) const
 
 // `take` moves the windows on by one input frame, `put` writes an output frame at a phase.
 template <typename Take, typename Put>
-Long SRConvert::run(Long wanted, double unit, Long available, double step, Long position, Take take, Put put)
+Long SRConvert::run(Long wanted, double unit, Long available, double step, Position position, Take take, Put put)
 {
     consumed = 0;
     if (position != nextPosition) {
@@ -65,7 +65,7 @@ Long SRConvert::run(Long wanted, double unit, Long available, double step, Long 
 }
 
 Long SRConvert::ProcessBest(float* output, Long wanted, double unit, const float* input, Long available, double step,
-                            Long position, Long stride, float* secondOutput, const float* secondInput)
+    Position position, Long stride, float* secondOutput, const float* secondInput)
 {
     auto& [first, second] = m_windows;
     if (!secondInput) {
@@ -98,7 +98,7 @@ Long SRConvert::ProcessBest(float* output, Long wanted, double unit, const float
         });
 }
 
-Long SRConvert::ProcessRef(Long wanted, double unit, Long available, double step, Long position)
+Long SRConvert::ProcessRef(Long wanted, double unit, Long available, double step, Position position)
 {
     return run(wanted, unit, available, step, position, [] {}, [](double) {});
 }

@@ -7,7 +7,7 @@
 
 #include <array>
 
-#include "kxaudioengine/Engine/EngineTypes.h"
+#include "kxaudioengine/Engine/Position.h"
 
 inline namespace kxaudioengine {
 
@@ -17,12 +17,12 @@ public:
     // made; `consumed` tells how many it read. With a second input and a second output both channels are converted;
     // with a second input alone, their mean.
     Long ProcessBest(float* output, Long wanted, double unit, const float* input, Long available, double step,
-                     Long position, Long stride = 1, float* secondOutput = nullptr, const float* secondInput = nullptr);
+        Position position, Long stride = 1, float* secondOutput = nullptr, const float* secondInput = nullptr);
     // The same without any sound: keeps step with another converter that has some.
-    Long ProcessRef(Long wanted, double unit, Long available, double step, Long position);
+    Long ProcessRef(Long wanted, double unit, Long available, double step, Position position);
 
-    Long nextPosition = -1;  // the output position that goes on from here
-    Long consumed = 0;       // input frames read by the last call
+    Position nextPosition = -1;  // the output position that goes on from here
+    Long consumed = 0;           // input frames read by the last call
     // Above 0: the step goes over to that of the coming calls within so many output frames. A call ends with the glide.
     Long glideFrames = 0;
 
@@ -37,7 +37,7 @@ private:
     };
 
     template <typename Take, typename Put>
-    Long run(Long wanted, double unit, Long available, double step, Long position, Take take, Put put);
+    Long run(Long wanted, double unit, Long available, double step, Position position, Take take, Put put);
 
     std::array<Window, 2> m_windows;
     double m_phase = 0;  // from 0 to the unit

@@ -72,9 +72,9 @@ void FilePlayer::close()
 // ---- The device's thread -------------------------------------------------------------------------------------------
 
 // A block is free for the next one but one as soon as the device has left it; some streams hear a little of the past.
-void FilePlayer::playedTo(Long position)
+void FilePlayer::playedTo(Position position)
 {
-    const Long next = (position - m_parts.sizes.levelBlock[0]) / m_parts.sizes.memBlockLen + 1;
+    const auto next = Long((position - m_parts.sizes.levelBlock[0]) / m_parts.sizes.memBlockLen + 1);
     if (position < m_parts.sizes.levelBlock[0] || next <= m_wanted)
         return;
     m_wanted = next;
@@ -89,11 +89,11 @@ void FilePlayer::readSoon()
         DiskThread::forPlaying().post(shared_from_this());
 }
 
-void FilePlayer::scrubbedTo(Long position)
+void FilePlayer::scrubbedTo(Position position)
 {
     const Long length = m_parts.sizes.memBlockLen;
-    const Long half = position - length / 2;
-    const Long first = half >= 0 ? half / length : (half + 1) / length - 1;
+    const Position half = position - length / 2;
+    const auto first = Long(half >= 0 ? half / length : (half + 1) / length - 1);
     if (m_scrubbed.exchange(first) != first)
         readSoon();
 }
@@ -115,14 +115,14 @@ void FilePlayer::work()
 }
 
 // True when the levels have come to the block before the disk: they leave it out, and it must stay as it is.
-bool FilePlayer::isLate(Long start) const
+bool FilePlayer::isLate(Position start) const
 {
     return !m_parts.state.scrubEnabled && start > 0 && m_parts.state.levelPos[0] > start;
 }
 
 void FilePlayer::fill(Long number)
 {
-    const Long start = number * m_parts.sizes.memBlockLen;
+    const Position start = Position(number) * m_parts.sizes.memBlockLen;
     m_filled[size_t(number & 1)] = number;
     std::vector<Track> tracks;
     CDriver::Feeder feeder = nullptr;
@@ -138,8 +138,13 @@ void FilePlayer::fill(Long number)
             ReadAhead::countMissed(length);
             return;
         }
-        const Long windowStart = m_location + start + track.stream->timeOffset;
-        const AREGION* region = feeder ? feeder(windowStart, windowStart + length, track.feederValue) : nullptr;
+        // The host has 32 bits for the places of regions.
+        constexpr Position kEndOfRegions = INT32_MAX;
+        const Position window = m_location + start + track.stream->timeOffset;
+        const auto windowStart = Long(std::min(window, kEndOfRegions));
+        const auto windowEnd = Long(std::min(window + length, kEndOfRegions));
+        const AREGION* region =
+            feeder && windowStart < windowEnd ? feeder(windowStart, windowEnd, track.feederValue) : nullptr;
         if (std::exchange(isFilledByNeighbour, false))
             continue;
         m_track = &track;

@@ -46,16 +46,16 @@ public:
 
     // ---- The device's thread
 
-    void playedTo(Long position);
+    void playedTo(Position position);
     // The same while the files move both ways: the blocks before and behind the place are kept.
-    void scrubbedTo(Long position);
+    void scrubbedTo(Position position);
 
     void work() override;
 
 private:
     void readSoon();
     void fill(Long number);
-    bool isLate(Long start) const;
+    bool isLate(Position start) const;
     void playRegion(const AREGION& region, Long windowStart, const AREGION* before);
     bool readSamples(MDFile& file, const AREGION& region, Long first, Long frames);
     void deliver(const MDFile& file, Long offset, Long frames, float gain, Long fadeFrames);

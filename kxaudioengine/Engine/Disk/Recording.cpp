@@ -34,7 +34,7 @@ Recording::Recording(Setup setup)
 
 // ---- The playing thread --------------------------------------------------------------------------------------------
 
-void Recording::take(Long position, Long frames, bool isSilent, bool isSynchronous)
+void Recording::take(Position position, Long frames, bool isSilent, bool isSynchronous)
 {
     if (m_isOver || frames <= 0)
         return;
@@ -89,7 +89,7 @@ void Recording::work()
         }
         // Time goes on without a disk, too.
         if (m_error == 0)
-            end(write(samples.first(size_t(frames * channels)), Long(m_position), frames));
+            end(write(samples.first(size_t(frames * channels)), m_position, frames));
         m_position += frames;
         m_ring.take(frames);
     }
@@ -111,7 +111,8 @@ bool Recording::findRegion(Long position)
     if (position >= m_windowEnd) {
         const Long length = m_setup.windowLength;
         const Long start = m_setup.isRunning ? 0 : position - ((position % length) + length) % length;
-        const auto region = m_setup.regionAt(start, start + length);
+        const auto end = Long(std::min<int64_t>(int64_t(start) + length, INT32_MAX));
+        const auto region = m_setup.regionAt(start, end);
         m_windowEnd = m_setup.isRunning ? INT64_MAX : int64_t(start) + length;
         m_hasRegion = region && region->file;
         if (m_hasRegion) {
@@ -123,12 +124,11 @@ bool Recording::findRegion(Long position)
 }
 
 // Writes as much of the frames as belongs into the file.
-Long Recording::write(std::span<const float> samples, Long taken, Long frames)
+Long Recording::write(std::span<const float> samples, int64_t taken, Long frames)
 {
     const Long channels = m_ring.channels();
     for (Long done = 0; done < frames;) {
-        const int64_t time =
-            m_setup.isRunning ? int64_t(taken) + done : int64_t(m_begin) + taken + done + m_setup.offset;
+        const int64_t time = taken + done + (m_setup.isRunning ? 0 : m_begin + m_setup.offset);
         if (time > INT32_MAX)
             return kFileTooLarge;
         const bool hasRegion = findRegion(Long(time));

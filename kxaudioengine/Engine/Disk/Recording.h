@@ -45,7 +45,7 @@ public:
     explicit operator bool() const { return bool(m_ring); }
 
     // The playing thread's: the streams' frames from `position` on, which lie in their memory.
-    void take(Long position, Long frames, bool isSilent, bool isSynchronous);
+    void take(Position position, Long frames, bool isSilent, bool isSynchronous);
     bool needsTransport() const { return m_setup.needsTransport; }
 
     // Writes what waits.
@@ -61,14 +61,14 @@ public:
     float lastLevel() const { return m_lastLevel; }             // and of the last piece
 
 private:
-    Long write(std::span<const float> samples, Long start, Long frames);
+    Long write(std::span<const float> samples, int64_t taken, Long frames);
     bool findRegion(Long position);
     void end(Long error);
 
     const Setup m_setup;
     SoundRing m_ring;
     Long m_waitingToWake = 0;  // frames since the disk thread was woken
-    std::atomic<Long> m_begin = 0;
+    std::atomic<Position> m_begin = 0;
     std::atomic<bool> m_hasBegun = false;
     std::atomic<bool> m_isOver = false;  // takes no more
     std::atomic<bool> m_isTooSlow = false;

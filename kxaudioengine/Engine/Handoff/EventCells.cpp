@@ -58,7 +58,7 @@ void EventCellQueue::fetch()
     m_last = newest;
 }
 
-EventCell* EventCellQueue::takeBefore(Long position)
+EventCell* EventCellQueue::takeBefore(Position position)
 {
     fetch();
     EventCell* cell = m_first;
@@ -69,7 +69,7 @@ EventCell* EventCellQueue::takeBefore(Long position)
     return cell;
 }
 
-Long EventCellQueue::nextTimeBefore(Long position)
+Position EventCellQueue::nextTimeBefore(Position position)
 {
     fetch();
     return m_first ? std::min(m_first->time, position) : position;
@@ -77,6 +77,6 @@ Long EventCellQueue::nextTimeBefore(Long position)
 
 void EventCellQueue::clear(EventCells& cells)
 {
-    while (EventCell* cell = takeBefore(INT32_MAX))
+    while (EventCell* cell = takeBefore(INT64_MAX))
         cells.giveBack(cell);
 }

@@ -6,13 +6,13 @@
 #include <array>
 #include <atomic>
 
-#include "kxaudioengine/Engine/EngineTypes.h"
+#include "kxaudioengine/Engine/Position.h"
 
 inline namespace kxaudioengine {
 
 struct EventCell {
     EventCell* next = nullptr;
-    Long time = 0;
+    Position time = 0;
     Long first = 0;   // volumes: the left level; controls: the control
     Long second = 0;  // volumes: the right level; controls: the value
 };
@@ -39,9 +39,9 @@ public:
     void push(EventCell* cell);
 
     // Playing thread: the first change if its time lies before `position`, else null. The caller gives the cell back.
-    EventCell* takeBefore(Long position);
+    EventCell* takeBefore(Position position);
     // The time of the first change, or `position` when that is earlier: as far as a block can be processed in one go.
-    Long nextTimeBefore(Long position);
+    Position nextTimeBefore(Position position);
 
     // From any thread.
     bool isEmpty() const { return m_count.load(std::memory_order_acquire) == 0; }

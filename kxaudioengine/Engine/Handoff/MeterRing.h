@@ -4,7 +4,7 @@
 #include <array>
 #include <atomic>
 
-#include "kxaudioengine/Engine/EngineTypes.h"
+#include "kxaudioengine/Engine/Position.h"
 
 inline namespace kxaudioengine {
 
@@ -12,7 +12,7 @@ inline namespace kxaudioengine {
 // next entry is still to be read. The host reads entries from `read` up to, not including, `write`.
 struct MeterRing {
     struct Entry {
-        Long endPos = 0;
+        Position endPos = 0;
         std::array<float, kNumChannelSlots> peak {};
     };
     std::array<Entry, 8> entries;

@@ -10,7 +10,7 @@ namespace {
 uint16_t channelBit(const MidiRegion& event) { return uint16_t(1U << midi::channelIndexOf(event.status)); }
 
 struct Event {
-    MidiRegion region;
+    MidiEventQueue::Waiting region;
     bool endsNote = false;  // queued with the note that it ends, or a late one, and so perhaps too early
 };
 
@@ -28,7 +28,7 @@ struct MidiEventQueue::Events {
         while (auto event = incoming.take()) {
             auto place = sorted.end();
             while (place != sorted.begin() + first && std::prev(place)->endsNote
-                && std::prev(place)->region.time > event->region.time)
+                && std::prev(place)->region.due > event->region.due)
                 --place;
             if (sorted.size() == sorted.capacity()) {
                 const auto offset = place - sorted.begin() - first;
@@ -64,7 +64,7 @@ MidiEventQueue::MidiEventQueue(Kind kind)
 
 MidiEventQueue::~MidiEventQueue() = default;
 
-Long MidiEventQueue::push(const MidiRegion& event)
+Long MidiEventQueue::push(const MidiRegion& event, Position due)
 {
     auto& events = *m_events;
     const Long count = event.length > 0 ? 2 : 1;
@@ -75,18 +75,17 @@ Long MidiEventQueue::push(const MidiRegion& event)
     }
 
     // As many places as there are wait for the taking thread, so that nothing is refused from here on.
-    bool taken = events.incoming.tryAdd({event, event.isLate});
+    bool taken = events.incoming.tryAdd({{event, due}, event.isLate});
     if (event.length > 0) {
         MidiRegion end = event;
-        end.time = event.time + event.length - 1;
         end.length = 0;
         end.data2 = 0;
-        taken = events.incoming.tryAdd({ end, true }) && taken;
+        taken = events.incoming.tryAdd({{end, due + event.length - 1}, true}) && taken;
     }
     return taken ? 0 : kQueueFullErr;
 }
 
-const MidiRegion* MidiEventQueue::first()
+const MidiEventQueue::Waiting* MidiEventQueue::first()
 {
     auto& events = *m_events;
     events.fetch();
@@ -141,7 +140,7 @@ uint32_t MidiEventQueue::keepOnlyNoteEnds()
             continue;
         sounding &= uint16_t(~channelBit(event->region));
         channels |= channelBit(event->region);
-        event->region.time = 0;
+        event->region.due = 0;
         ends.push_back(*event);
     }
     events.waiting.fetch_sub(Long(events.sorted.size()) - Long(events.first) - Long(ends.size()));

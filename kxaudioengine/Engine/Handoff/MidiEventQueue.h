@@ -8,6 +8,7 @@
 
 #include "kxaudioengine/Engine/Handoff/Relaxed.h"
 #include "kxaudioengine/Engine/Host/HostRecords.h"
+#include "kxaudioengine/Engine/Position.h"
 
 inline namespace kxaudioengine {
 
@@ -17,14 +18,21 @@ public:
     explicit MidiEventQueue(Kind kind);
     ~MidiEventQueue();
 
-    // Queues an event and, for a length above 0, the end of its note; both or none. kQueueFullErr when there is no
-    // room. A live queue takes 1024 events, the last 256 of them only note-offs; a timed one 127. From any thread.
-    Long push(const MidiRegion& event);
+    // When an event is to be played that has no time of its own.
+    static constexpr Position kNow = INT64_MIN;
+
+    // Queues an event and, for a length above 0, the end of its note; both or none. `due` counts, not the event's time.
+    // kQueueFullErr when there is no room. A live queue takes 1024 events, the last 256 of them only note-offs; a timed
+    // one 127. From any thread.
+    Long push(const MidiRegion& event, Position due = kNow);
 
     // The rest belongs to the thread that plays the stream, or to the host's while none does.
 
+    struct Waiting : MidiRegion {
+        Position due = kNow;
+    };
     // The first event, in order of time, or null.
-    const MidiRegion* first();
+    const Waiting* first();
     // Takes it away. With `played`, keeps account of the notes that it starts and ends.
     void pop(bool played);
 

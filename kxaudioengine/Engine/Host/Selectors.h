@@ -12,13 +12,13 @@ enum DriverSelector : short {
     kDrvNumBuses = 4,
     kDrvNumAuxes = 5,
     kDrvNumSends = 8,
-    kDrvMonoStreams = 10,       // the opposite of kDrvStereoStreams
-    kDrvNumPlugIns = 12,        // prototypes, see CDriver::GetProtoPlug
+    kDrvMonoStreams = 10,  // the opposite of kDrvStereoStreams
+    kDrvNumPlugIns = 12,   // prototypes, see CDriver::GetProtoPlug
     kDrvFlag = 18,
-    kDrvStereoStreams = 27,     // set: one stream carries a stereo signal. To be set before streams are built
+    kDrvStereoStreams = 27,  // set: one stream carries a stereo signal. To be set before streams are built
     kDrvNumInstruments = 28,
-    kDrvLookAhead = 32,         // frames
-    kDrvOutputLatency = 33,     // frames, with the device's block
+    kDrvLookAhead = 32,      // frames
+    kDrvOutputLatency = 33,  // frames, with the device's block
     kDrvInputLatency = 34,
     kDrvDeviceBlock = 35,
     kDrvBlockWanted = 36,
@@ -29,11 +29,12 @@ enum DriverSelector : short {
     kDrvPlugInDelay = 42,       // frames from a live stream to the device, because of plug-ins
     kDrvNumNodes = 43,
     kDrvInputIsMicrophone = 44,
-    kDrvSurroundFormat = 45,    // set: formats 3 to 8
+    kDrvSurroundFormat = 45,  // set: formats 3 to 8
     kDrvInputIsMono = 46,
-    kDrvPosition = 47,          // where the engine is; it stands still when nothing plays
-    kDrvOutputDevice = 1001,    // AudioDeviceId of the device that plays,
-    kDrvInputDevice = 1002,     // and of the one that hears; 0 for none
+    kDrvPosition = 47,            // where the engine is, see wrapped(); it stands still when nothing plays
+    kDrvNumStarts = 48,           // how often it has begun anew, and forgotten all notes and controllers
+    kDrvOutputDevice = 1001,      // AudioDeviceId of the device that plays,
+    kDrvInputDevice = 1002,       // and of the one that hears; 0 for none
     kDrvResetControllers = 12345  // set: soon resets the controllers of all playing instruments
 };
 

@@ -109,7 +109,8 @@ Long MDGetCPULoadOfLastPeak(Long* samplesAgo, int reset)
 {
     auto& profile = gProcessLoad[size_t(gLevelCount.load())];
     const Long peak = profile.lastPeak();
-    *samplesAgo = peak ? KxAEProfile::sSamplePos - profile.lastPeakPosition() : 0;
+    const Position ago = KxAEProfile::sSamplePos - profile.lastPeakPosition();
+    *samplesAgo = peak ? Long(std::clamp<Position>(ago, 0, INT32_MAX)) : 0;
     if (reset)
         profile.clearLastPeak();
     return peak / 10;

@@ -8,6 +8,7 @@
 
 #include "kxaudioengine/Engine/EngineTypes.h"
 #include "kxaudioengine/Engine/Handoff/Relaxed.h"
+#include "kxaudioengine/Engine/Position.h"
 
 class KxAEProfile {
 public:
@@ -25,11 +26,11 @@ public:
 
     // The last peak, per mille, and sSamplePos at that time.
     Long lastPeak() const { return m_lastPeak; }
-    Long lastPeakPosition() const { return m_lastPeakPosition; }
+    Position lastPeakPosition() const { return m_lastPeakPosition; }
     void clearLastPeak() { m_lastPeak = 0; }
 
     // Where the engine is. Statistics begin at 65536, when everything has settled.
-    static inline Relaxed<Long> sSamplePos = 0;
+    static inline Relaxed<Position> sSamplePos = 0;
 
 private:
     void measure(uint64_t now);
@@ -45,7 +46,7 @@ private:
     Relaxed<uint64_t> m_busySum;
     Relaxed<Long> m_overallPeak = 0;
     Relaxed<Long> m_lastPeak = 0;
-    Relaxed<Long> m_lastPeakPosition = 0;
+    Relaxed<Position> m_lastPeakPosition = 0;
 };
 
 // Levels 0 to 6, the device's call, and the disk.

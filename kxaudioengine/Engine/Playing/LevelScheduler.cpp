@@ -17,7 +17,7 @@ bool LevelScheduler::runsHere(const RoutingPlan& plan, size_t level) const
     return state.synchronous || (isEmpty && isIdle);
 }
 
-bool LevelScheduler::run(const RoutingPlan& plan, Long position)
+bool LevelScheduler::run(const RoutingPlan& plan, Position position)
 {
     auto& state = m_parts.state;
     std::array<bool, kDeviceLevel> hasWork {};

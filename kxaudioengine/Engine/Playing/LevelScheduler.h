@@ -20,7 +20,7 @@ public:
 
     // To be called when the device has played up to `position`. False when level 7 could not do its block because the
     // levels before it are late: the block is lost.
-    bool run(const RoutingPlan& plan, Long position);
+    bool run(const RoutingPlan& plan, Position position);
     // While a plug-in stretches the time, level 7 does a block in each period of the device, wherever the others are.
     void runLiveLevel() { m_levels.process(kDeviceLevel); }
 

@@ -13,7 +13,7 @@ namespace {
 
 // ---- Gains ---------------------------------------------------------------------------------------------------------
 
-void takeLevels(const ProcessBlock& block, MDVolume& volume, Long before)
+void takeLevels(const ProcessBlock& block, MDVolume& volume, Position before)
 {
     while (EventCell* change = volume.changes.takeBefore(before)) {
         volume.setLevels(change->first, change->second);
@@ -127,7 +127,7 @@ MixTarget findTarget(const ProcessBlock& block, const PlannedDestination& destin
 // ---- Peaks ---------------------------------------------------------------------------------------------------------
 
 // The next entry begins once the last one's time is over, and waits while the host has not read it.
-void moveOn(MeterRing& ring, Long position, Long length)
+void moveOn(MeterRing& ring, Position position, Long length)
 {
     const uint32_t write = ring.write.load(std::memory_order_relaxed);
     const uint32_t next = (write + 1) % uint32_t(ring.entries.size());
@@ -193,7 +193,7 @@ void AddToMix(const ProcessBlock& block, const PlannedDestination& destination, 
     bool hasGain = false;
     for (Long done = 0; done < block.frames;) {
         takeLevels(block, volume, block.position + done + 1);
-        const Long end = volume.changes.nextTimeBefore(block.position + block.frames) - block.position;
+        const auto end = Long(volume.changes.nextTimeBefore(block.position + block.frames) - block.position);
         const float left = volume.isLeaving ? 0 : volume.gainLeft.get();
         const float right = volume.isLeaving ? 0 : volume.gainRight.get();
         for (int slot = 0; slot < kNumChannelSlots; ++slot) {
@@ -224,7 +224,7 @@ void AddToMix(const ProcessBlock& block, const PlannedDestination& destination, 
         MDPlugInputBusList buses;
         buses.numBuses = 1;
         buses.buses[0] = { signal.format, target.channels.data() };
-        bounce->Process(&buses, nullptr, block.position, block.frames, 0, nullptr, block.level);
+        bounce->Process(&buses, nullptr, wrapped(block.position), block.frames, 0, nullptr, block.level);
     }
 }
 
@@ -256,12 +256,12 @@ void ProcessPan(const ProcessBlock& block, MDPlug& node, MDProcInfo& signal)
             node.SetControlValue(short(change->first), change->second);
             block.parts.cells.giveBack(change);
         }
-        const Long end = node.controlChanges.nextTimeBefore(block.position + block.frames) - block.position;
+        const auto end = Long(node.controlChanges.nextTimeBefore(block.position + block.frames) - block.position);
         for (size_t slot = 0; slot < from.size(); ++slot) {
             from[slot] = signal.channels[slot] ? signal.channels[slot] + done : nullptr;
             to[slot] = panned.channels[slot] + done;
         }
-        node.Process(&inputs, &outputs, block.position + done, end - done, 0, nullptr, block.level);
+        node.Process(&inputs, &outputs, wrapped(block.position + done), end - done, 0, nullptr, block.level);
         done = end;
     }
     signal = panned;

@@ -10,7 +10,7 @@ namespace {
 constexpr int kMaxOutputChannels = 41;
 constexpr float kMinus3dB = 0.7079458F;
 
-void takeControls(const ProcessBlock& block, MDPlug& plug, Long before)
+void takeControls(const ProcessBlock& block, MDPlug& plug, Position before)
 {
     while (EventCell* change = plug.controlChanges.takeBefore(before)) {
         if (plug.nodeTwin)
@@ -28,7 +28,7 @@ Channels sideChain(const ProcessBlock& block, const PlannedStream* source)
         return channels;
     const bool isInput = source->kind == kInputStream;
     const bool isPlaying = isInput ? block.hasInput : source->kind != kAudioStream || block.parts.state.runState >= 0;
-    const Long position = isInput ? block.inputPosition : block.position;
+    const Position position = isInput ? block.inputPosition : block.position;
     const auto hear = [&](const PlannedStream& stream, int slot) -> float* {
         const MDMem& memory = stream.memory->blockAt(position);
         float* samples = memory.channel(slot);
@@ -121,10 +121,11 @@ void processPlug(const ProcessBlock& block, const PlannedPlug& node, const PlugC
     MDPlug& plug = *node.plug;
     for (Long done = 0; done < block.frames;) {
         takeControls(block, plug, block.position + done + 1);
-        const Long end = plug.controlChanges.nextTimeBefore(block.position + block.frames) - block.position;
+        const auto end = Long(plug.controlChanges.nextTimeBefore(block.position + block.frames) - block.position);
         const Buses buses(block, node, call, done, end - done);
-        call.worker->Process(&buses.inputs, &buses.outputs, block.position + done + call.latencyAhead, end - done,
-            call.latencyAhead, call.tuning, block.level);
+        const Long position = wrapped(block.position + done + call.latencyAhead);
+        call.worker->Process(
+            &buses.inputs, &buses.outputs, position, end - done, call.latencyAhead, call.tuning, block.level);
         done = end;
     }
 }

@@ -49,7 +49,7 @@ private:
             node.plug->wet.startAt(isOn(*node.plug) ? 1.0F : 0.0F);
         }
         if (MDPlug* bounce = m_planned.bouncePlug)
-            bounce->Process(nullptr, nullptr, m_block.position, m_block.frames, 0, nullptr, m_block.level);
+            bounce->Process(nullptr, nullptr, wrapped(m_block.position), m_block.frames, 0, nullptr, m_block.level);
     }
 
     void runSignal()

@@ -37,9 +37,9 @@ struct ProcessBlock {
     const RoutingPlan& plan;
     LevelScratch& scratch;
     eProcessLevel level;
-    Long position;  // of the first frame
+    Position position;  // of the first frame
     Long frames;
-    Long inputPosition = 0;         // where the block lies in the input streams,
+    Position inputPosition = 0;     // where the block lies in the input streams,
     bool hasInput = false;          // if they have got that far
     double scrubFrom = 0;           // where in its file a track is that is scrubbed,
     double scrubStep = 0;           // and how far it moves with each frame

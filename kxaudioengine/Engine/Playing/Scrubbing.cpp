@@ -12,8 +12,8 @@ constexpr Long kAfter = 2;
 // Whether all is there on the way from one place to another.
 bool isRead(ChannelMemory& memory, double from, double to)
 {
-    const Long first = Long(std::floor(std::min(from, to))) - kBefore;
-    const Long last = Long(std::floor(std::max(from, to))) + kAfter;
+    const Position first = Position(std::floor(std::min(from, to))) - kBefore;
+    const Position last = Position(std::floor(std::max(from, to))) + kAfter;
     return memory.readAt(first) && memory.readAt(last) && last - first < memory.blockAt(first).frames;
 }
 
@@ -28,7 +28,7 @@ void resample(const ProcessBlock& block, ChannelMemory& memory, int slot, float*
 {
     for (Long i = 0; i < block.frames; ++i) {
         const double place = block.scrubFrom + i * block.scrubStep;
-        const auto frame = Long(std::floor(place));
+        const auto frame = Position(std::floor(place));
         float samples[4] {};
         for (Long near = -kBefore; near <= kAfter; ++near) {
             const MDMem& from = memory.blockAt(frame + near);
@@ -58,7 +58,7 @@ MDProcInfo scrub(const ProcessBlock& block, const PlannedStream& track)
     ChannelMemory* const right = track.linked ? track.linked->memory : nullptr;
     signal.format = right ? kBusStereo : kBusMono;
     for (const double place : {block.scrubFrom, end})
-        signal.format = std::max(signal.format, TAudioBusFormat(track.memory->blockAt(Long(place)).format.get()));
+        signal.format = std::max(signal.format, TAudioBusFormat(track.memory->blockAt(Position(place)).format.get()));
     signal.channels = block.scratch.mix.channels();
     for (int slot = 0; slot < kNumChannelSlots; ++slot) {
         if (!hasSlot(signal.format, slot))

@@ -27,7 +27,7 @@ struct Place {
     const MDMem* memory = nullptr;
     Long offset = 0;
 
-    Place(ChannelMemory* channels, Long position)
+    Place(ChannelMemory* channels, Position position)
     {
         if (channels) {
             memory = &channels->blockAt(position);
@@ -43,7 +43,7 @@ struct Place {
 };
 
 // Whether the disk has delivered what a track, or a frozen instrument, plays at `position`.
-bool isReadFromDisk(const ProcessBlock& block, const PlannedStream& stream, Long position)
+bool isReadFromDisk(const ProcessBlock& block, const PlannedStream& stream, Position position)
 {
     if (!stream.memory || isOnlyMonitoring(block))
         return true;
@@ -89,7 +89,7 @@ MDProcInfo ownSignal(const ProcessBlock& block, const PlannedStream& stream)
     const bool isInput = stream.kind == kInputStream;
     if (isInput && !block.hasInput)
         return { .source = &stream, .sourceTwin = &stream };
-    const Long position = isInput ? block.inputPosition : block.position + stream.delayOffset;
+    const Position position = isInput ? block.inputPosition : block.position + stream.delayOffset;
     MDProcInfo signal
         = read(stream, { stream.memory, position }, { stream.linked ? stream.linked->memory : nullptr, position });
     if (stream.linked)
@@ -128,9 +128,9 @@ MDProcInfo GetInputProcInfo(const ProcessBlock& block, const PlannedStream& stre
 
     const bool isFromDevice = input->kind == kInputStream || input->kind == kInstStream;
     const bool takesAnyFormat = block.parts.state.stereoStreams != 0;
-    const Long position = input->kind == kInputStream ? block.inputPosition
-        : isFromDevice                                ? block.position
-                                                      : block.position + stream.delayOffset;
+    const Position position = input->kind == kInputStream ? block.inputPosition
+        : isFromDevice                                    ? block.position
+                                                          : block.position + stream.delayOffset;
     const bool hearsPair
         = neighbouringHalf(stream) || (isFromDevice && takesAnyFormat && stream.channelMode != kModeMono);
     const bool hasRight = hearsPair && input->neighbour && (isFromDevice || !takesAnyFormat);
@@ -342,17 +342,17 @@ namespace {
 // Hands over the events that are due, those with a time first; without a plug-in they are dropped.
 void deliverMidi(const ProcessBlock& block, MDStream& stream, MDPlug* plug)
 {
-    Long at = block.position;
+    Position at = block.position;
     while (true) {
-        const MidiRegion* timed = stream.timedEvents->first();
-        const MidiRegion* live = stream.liveEvents->first();
-        const bool isLive = live && (!timed || live->time < timed->time);
-        const MidiRegion* next = isLive ? live : timed;
-        if (!next || next->time >= block.position + block.frames)
+        const auto* timed = stream.timedEvents->first();
+        const auto* live = stream.liveEvents->first();
+        const bool isLive = live && (!timed || live->due < timed->due);
+        const auto* next = isLive ? live : timed;
+        if (!next || next->due >= block.position + block.frames)
             break;
-        at = std::max(at, isLive ? block.position + std::min(next->frame, block.frames - 1) : next->time);
+        at = std::max(at, isLive ? block.position + std::min(next->frame, block.frames - 1) : next->due);
         MidiRegion event = *next;
-        event.time = at + stream.timeOffset;
+        event.time = eventTime(at + stream.timeOffset);
         event.length = 0;
         event.data1 &= 0x7F;
         if (plug && isLive && event.isNoteOn() && stream.liveEvents->endLateNote(event)) {
@@ -386,7 +386,7 @@ bool waitsForNote(const ProcessBlock& block, MDStream& stream)
 void playReWireDevices(const ProcessBlock& block)
 {
     const auto& channels = block.parts.reWireChannels;
-    DriveReWireDevices(block.position, block.frames, block.parts.state.sampleRate, [&](Long channel) {
+    DriveReWireDevices(wrapped(block.position), block.frames, block.parts.state.sampleRate, [&](Long channel) {
         ChannelMemory& memory = *channels[size_t(channel)];
         memory.blockAt(block.position).format = kBusMono;
         return writeExtraOutput(block, memory);

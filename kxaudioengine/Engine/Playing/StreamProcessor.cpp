@@ -307,7 +307,7 @@ void StreamProcessor::StreamProcessing(const ProcessBlock& block)
     NodeMaster nodes = block.level == 0 ? m_parts.nodeMaster : nullptr;
     if (nodes) {
         const unsigned mode = m_parts.state.synchronous ? 2 : m_parts.state.runState > 0 ? 3 : 0;
-        CMDNodeInterface::StartBlock(nodes, block.position, block.frames, mode);
+        CMDNodeInterface::StartBlock(nodes, wrapped(block.position), block.frames, mode);
     }
 
     LastSignal last;
@@ -338,12 +338,12 @@ Long StreamProcessor::allocate()
     return 0;
 }
 
-void StreamProcessor::reset()
+void StreamProcessor::reset(Position start)
 {
-    m_inputPos = {};
-    m_scrubPos = 0;
+    m_inputPos.fill(start);
+    m_scrubPos = double(start);
     for (size_t level = 0; level < kNumLevels; ++level) {
-        m_parts.state.levelPos[level] = 0;
+        m_parts.state.levelPos[level] = start;
         m_parts.state.levelLate[level] = false;
     }
     m_parts.streams.forEach([](MDStream& stream) {
@@ -392,7 +392,7 @@ void StreamProcessor::Process(eProcessLevel level, PlanReader& reader)
         // Scrubbing begins where the transport is.
         m_scrubPos =
             isScrubbing(m_parts.state) ? m_scrubPos + block.frames * block.scrubStep : block.position + block.frames;
-        m_parts.state.scrubPos = Long(std::floor(m_scrubPos));
+        m_parts.state.scrubPos = Position(std::floor(m_scrubPos));
         Long countdown = m_parts.state.midiResetCountdown;
         if (countdown > 0)
             m_parts.state.midiResetCountdown.compare_exchange_strong(countdown, countdown - 1);

@@ -12,8 +12,8 @@ public:
 
     // Makes the levels' buffers: 0 or kMemFullErr. Host's thread, before anything plays; so is the next one.
     Long allocate();
-    // All levels begin at position 0.
-    void reset();
+    // All levels begin at `start`.
+    void reset(Position start);
 
     // Plays the next block of a level and raises its EngineState::levelPos. The level's thread.
     void Process(eProcessLevel level, PlanReader& reader);
@@ -30,7 +30,7 @@ private:
 
     EngineParts& m_parts;
     std::array<LevelScratch, kNumLevels> m_scratch;
-    std::array<Long, kNumLevels> m_inputPos {};  // how much of the device's input each level has taken
+    std::array<Position, kNumLevels> m_inputPos {};  // how much of the device's input each level has taken
     double m_scrubPos = 0;                       // the live level's
 };
 

@@ -83,7 +83,7 @@ void MDGainerPlug::Process(const MDPlugInputBusList* inputs, const MDPlugOutputB
                            Long frames, Long, const float*, eProcessLevel)
 {
     const Factors wanted = wantedFactors();
-    const Factors before = std::exchange(m_end, position + frames) == position ? m_factors : wanted;
+    const Factors before = std::exchange(m_end, advanced(position, frames)) == position ? m_factors : wanted;
     m_factors = wanted;
 
     const MDPlugBus& input = inputs->buses[0];

@@ -193,7 +193,7 @@ Long MDPlug::SetControlValueAuto(short control, Long value, Long time)
     EventCell* cell = engine->parts().cells.take();
     if (!cell)
         return -1;
-    cell->time = time & ~31;
+    cell->time = unwrapped(time, engine->parts().state.levelPos[0]) & ~31;
     cell->first = control;
     cell->second = value;
     controlChanges.push(cell);

@@ -41,9 +41,9 @@ public:
     MDPlug();
     ~MDPlug() override;
 
-    // Processes `frames` frames at `position`. `latencyAhead` is the latency of the nodes after this one: position
-    // minus it is the block's place in the stream's memory. `centOffsets` are 128 tuning values or null. A bounce node
-    // gets null lists for silence.
+    // Processes `frames` frames at `position`, which wraps (see WrappedPosition.h). `latencyAhead` is the latency of
+    // the nodes after this one: position minus it is the block's place in the stream's memory. `centOffsets` are 128
+    // tuning values or null. A bounce node gets null lists for silence.
     virtual void Process(const MDPlugInputBusList* inputs, const MDPlugOutputBusList* outputs, Long position,
                          Long frames, Long latencyAhead, const float* centOffsets, eProcessLevel level) = 0;
 

@@ -11,6 +11,7 @@
 #include "platform/base/Folders.h"
 #include "platform/base/GracePeriod.h"
 #include "platform/base/MainThread.h"
+#include "platform/base/WrappedPosition.h"
 #include "platform/base/plist/PropertyList.h"
 
 ReWireKit& ReWireKit::shared()
@@ -50,10 +51,12 @@ public:
                 std::swap(at(i), at(i - 1));
         }
         size_t count = 0;
-        for (Long frame = 0; next < end && at(next).time <= position + frames; ++next) {
+        const auto frameOf = [&](const Slot& slot) {
+            return slot.time == kAtOnce ? 0 : framesBetween(position, slot.time);
+        };
+        for (Long frame = 0; next < end && frameOf(at(next)) <= frames; ++next) {
             const Slot& slot = at(next);
-            if (slot.time >= position)
-                frame = slot.time - position;
+            frame = std::max(frame, frameOf(slot));
             const auto kind = midi::kindOf(slot.status);
             events[count++] = {frame, slot.bus, uint8_t(slot.status & 0x0F),
                 uint8_t(kind == midi::NoteOn && slot.data2 == 0 ? midi::NoteOff : kind), slot.data1, slot.data2};

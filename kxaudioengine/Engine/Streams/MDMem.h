@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "kxaudioengine/Engine/Handoff/Relaxed.h"
+#include "kxaudioengine/Engine/Position.h"
 #include "kxaudioengine/Engine/Streams/EngineMemory.h"
 
 // One block. The playing threads share it: a level writes only frames that no other level works on.
@@ -16,8 +17,8 @@ struct MDMem {
     std::array<std::atomic<float*>, kNumChannelSlots> channels {};
 
     Long frames = 0;                         // room in each channel
-    static constexpr Long kNoPosition = -0x10000000;
-    Relaxed<Long> position = kNoPosition;    // of the first frame
+    static constexpr Position kNoPosition = INT64_MIN;
+    Relaxed<Position> position = kNoPosition;  // of the first frame
     Relaxed<Long> length = 0;                // frames that count, for recording and file playback
     Relaxed<Long> format = kBusUnknown;      // TAudioBusFormat of what was put in; kBusUnknown: nothing
 
@@ -27,7 +28,7 @@ struct MDMem {
     std::atomic<uint8_t> written = 0;
 
     // The position for which the disk thread has filled the block of a track: only then may it be played.
-    std::atomic<Long> readFor = kNoPosition;
+    std::atomic<Position> readFor = kNoPosition;
 
     // Clears all channels if anything was written, and forgets format and length.
     void clear();
@@ -54,16 +55,16 @@ public:
     uint32_t channels() const { return m_slots; }
 
     // The block that holds `position`. A position before 0 lies in the last block.
-    MDMem& blockAt(Long position)
+    MDMem& blockAt(Position position)
     {
-        const Long index = position >= 0 ? position / m_frames : (position + 1) / m_frames - 1;
-        const auto count = Long(m_blocks.size());
+        const Position index = position >= 0 ? position / m_frames : (position + 1) / m_frames - 1;
+        const auto count = Position(m_blocks.size());
         return m_blocks[size_t((index % count + count) % count)];
     }
     // Where it lies in that block.
-    Long offsetOf(Long position) const { return (position % m_frames + m_frames) % m_frames; }
+    Long offsetOf(Position position) const { return Long((position % m_frames + m_frames) % m_frames); }
     // The block of a track that holds `position`; null before the disk has filled it for that.
-    const MDMem* readAt(Long position)
+    const MDMem* readAt(Position position)
     {
         const MDMem& block = blockAt(position);
         return block.readFor.load(std::memory_order_acquire) == position - offsetOf(position) ? &block : nullptr;

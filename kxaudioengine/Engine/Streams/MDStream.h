@@ -127,8 +127,8 @@ public:
     // ---- The playing thread's own; the host's while the stream is not played ---------------------------------------
 
     struct Playing {
-        Long signalEnd = 0;     // end of the last block with a signal,
-        Long soundEnd = 0;      // and of the last one that was not all zeros
+        Position signalEnd = 0;  // end of the last block with a signal,
+        Position soundEnd = 0;   // and of the last one that was not all zeros
         bool isResting = true;  // left out of the last block
         Relaxed<Long> lastFormat = kBusUnknown;  // TAudioBusFormat of that block; the meters read it
         float loudness = 0;    // the peaks since it was looked at last; above kSilence the stream sounds

@@ -43,8 +43,9 @@ void SamplerPlayer::addEvent(const MidiRegion& event)
         = event.isNoteOff() || event.kind() == midi::EngineCommand || event.isController(midi::AllNotesOff);
     if (m_numEvents >= kMostEvents - (endsNotes ? 0 : kRoomForNoteEnds))
         return;
-    m_events[(m_firstEvent + m_numEvents++) % kMostEvents]
-        = { event.time, event.status, uint8_t(event.data1 & 127), uint8_t(event.data2 & 127) };
+    const Position time = event.time == kAtOnce ? m_time : unwrapped(event.time, m_time);
+    m_events[(m_firstEvent + m_numEvents++) % kMostEvents] = {
+        time, event.status, uint8_t(event.data1 & 127), uint8_t(event.data2 & 127)};
 }
 
 void SamplerPlayer::reset()
@@ -264,9 +265,10 @@ void SamplerPlayer::takeInstrument(const CSamplerInst* instrument)
 
 uint64_t SamplerPlayer::process(const Block& block, const CSamplerInst* instrument)
 {
+    m_time = unwrapped(block.position, m_time);
     takeInstrument(instrument);
     const Long transpose = m_state.values[kControlTranspose];
-    const auto isHeld = [&](const CSamplerVoice* voice) { return voice->offTime > block.position; };
+    const auto isHeld = [&](const CSamplerVoice* voice) { return voice->offTime > m_time; };
     if (transpose != m_transpose && std::ranges::none_of(m_voices.active(), isHeld))
         m_transpose = transpose;
     if (block.tuning) {
@@ -277,7 +279,7 @@ uint64_t SamplerPlayer::process(const Block& block, const CSamplerInst* instrume
     uint64_t soundMask = 0;
     for (Long done = 0; done < block.frames;) {
         const Long frames = std::min(block.frames - done, m_stretchLength);
-        const int64_t time = int64_t(block.position) + done;
+        const Position time = m_time + done;
         takeControls();
         if (block.sideChain && m_state.modulation.hasInput(ModulationMatrix::kInputSideChain))
             hearSideChain(block.sideChain + done, frames);

@@ -11,6 +11,7 @@
 
 #include "kxaudioengine/Engine/Handoff/Relaxed.h"
 #include "kxaudioengine/Engine/Host/HostRecords.h"
+#include "kxaudioengine/Engine/Position.h"
 #include "kxaudioengine/Sampler/Playing/SamplerState.h"
 #include "kxaudioengine/Sampler/Playing/SamplerVoices.h"
 #include "kxaudioengine/Sampler/Playing/VoiceRenderer.h"
@@ -32,7 +33,7 @@ public:
     void beginInstrument(float expressionGain);
 
     struct Block {
-        Long position = 0;
+        Long position = 0;  // wrapped
         Long frames = 0;
         SamplerOutputs outputs;
         const float* sideChain = nullptr;
@@ -48,7 +49,7 @@ public:
 
 private:
     struct Event {
-        int64_t time = 0;
+        Position time = 0;
         uint8_t status = 0;
         uint8_t data1 = 0;
         uint8_t data2 = 0;
@@ -75,6 +76,7 @@ private:
     SamplerVoices m_voices;
     VoiceRenderer m_renderer;
     const Long m_stretchLength;
+    Position m_time = 0;  // of the last block
 
     uint32_t m_changesTaken = 0;
     Long m_matrixTaken = 0;

@@ -33,8 +33,6 @@ constexpr uint64_t kLongSilence = 2 * kSecond;
 constexpr uint64_t kOverloadsWithin = 10 * kSecond;
 constexpr int kManyOverloads = 3;
 constexpr Long kSilentMeter = 1 << 20;  // 2 to the power of -11 of full scale
-// Half of what the engine can count before it has to begin anew.
-constexpr Long kLateTime = 0x7FFE0000 / 2;
 
 int preference(ESelector selector, int32_t latencyStep)
 {
@@ -122,7 +120,6 @@ int32_t AudioHost::start(const Choice& choice)
         return kNoDevice;
     }
     m_choice = choice;
-    m_hasAdvised = false;
     if (settings::value("SmallDiscBuffer").isNone())
         settings::setValue("SmallDiscBuffer", true);
     ScanCoreAudioDrivers();
@@ -153,10 +150,10 @@ int32_t AudioHost::launch()
         m_engine->SetSampleRate(rate);
     m_channels = channelsOfDevices();
     m_wantsRelaunch = false;
-    m_position = 0;
     m_lastSound = microsecondsNow();
     m_client.didStart();
     m_engine->SetInputMonitoring(1);
+    m_numStarts = m_engine->DrvGetInfo(kDrvNumStarts);
     engineAccess::publish(m_engine);
     return 0;
 }
@@ -245,7 +242,7 @@ void AudioHost::idle()
         m_client.devicesChanged();
     }
     if (m_engine)
-        watchTime();
+        watchStarts();
     watchOverload();
 }
 
@@ -258,18 +255,12 @@ void AudioHost::watchSilence()
     }
 }
 
-void AudioHost::watchTime()
+// The engine begins anew by itself after some changes of its devices.
+void AudioHost::watchStarts()
 {
-    if (m_engine->DrvGetInfo(kDrvPosition) > kLateTime && microsecondsNow() - m_lastSound > kLongSilence) {
-        m_engine->SetInputMonitoring(0);
-        m_engine->SetInputMonitoring(1);
-    }
-    // It also begins anew by itself, when it has lost its place.
-    const Long position = m_engine->DrvGetInfo(kDrvPosition);
-    if (position < std::exchange(m_position, position)) {
+    const Long starts = m_engine->DrvGetInfo(kDrvNumStarts);
+    if (starts != std::exchange(m_numStarts, starts))
         m_client.didReset();
-        notices::post(audioEngineResetNotification);
-    }
 }
 
 void AudioHost::watchPlugIns()
@@ -294,7 +285,8 @@ void AudioHost::watchOverload()
     if (now - m_firstOverload > kOverloadsWithin) {
         m_firstOverload = now;
         m_numOverloads = 1;
-    } else if (m_numOverloads >= kManyOverloads && !std::exchange(m_hasAdvised, true)) {
+    } else if (m_numOverloads >= kManyOverloads) {
+        m_numOverloads = 0;
         notices::post(audioEngineResetNotification);
     }
 }

@@ -71,7 +71,7 @@ private:
     std::array<uint32_t, 2> channelsOfDevices() const;
     bool wantedDriverIsBack() const;
     void watchSilence();
-    void watchTime();
+    void watchStarts();
     void watchOverload();
 
     Client m_client;
@@ -89,10 +89,9 @@ private:
     int m_numOverloads = 0;
 
     std::array<uint32_t, 2> m_channels {};  // of the devices when they began, by AudioSide
-    Long m_position = 0;
+    Long m_numStarts = 0;                   // of the engine, when it was asked last
     uint64_t m_lastSound = 0;  // microseconds
     uint64_t m_firstOverload = 0;
-    bool m_hasAdvised = false;
     uint64_t m_lastCheck = 0;
     int m_numHangs = 0;  // in a row
 };

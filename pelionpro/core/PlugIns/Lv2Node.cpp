@@ -469,16 +469,18 @@ void Lv2Node::sendMidi(int32_t frame, const MidiRegion& event)
     }
 }
 
-// Those that are due before the end of this part. The engine resets controllers at time 0, after what has come before.
+// Those that are due before the end of this part, in the order in which they came.
 void Lv2Node::sendEvents(Long begin, Long frames)
 {
     dropOldEvents();
-    const auto frameOf = [=](const MidiRegion& event) { return int64_t(event.time) - begin; };
+    const auto frameOf = [=](const MidiRegion& event) {
+        return event.time == kAtOnce ? 0 : framesBetween(begin, event.time);
+    };
     const auto end = std::ranges::find_if(m_events, [=](const auto& event) { return frameOf(event) >= frames; });
-    int64_t last = 0;
+    Long last = 0;
     for (auto event = m_events.begin(); event != end; ++event) {
         last = std::max(last, frameOf(*event));
-        sendMidi(int32_t(last), *event);
+        sendMidi(last, *event);
     }
     m_events.erase(m_events.begin(), end);
 }
@@ -581,7 +583,7 @@ void Lv2Node::Process(const MDPlugInputBusList* inputs, const MDPlugOutputBusLis
             instance->begin();
         if (done == 0)
             sendPosition();
-        sendEvents(position + done, part);
+        sendEvents(advanced(position, done), part);
         fillInputs(inputs, done, part);
         const auto run = [&] {
             for (size_t copy = 0; copy < m_instances.size(); ++copy)

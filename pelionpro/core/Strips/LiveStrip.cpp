@@ -6,6 +6,7 @@
 #include "kxaudioengine/Engine/Host/CPlugIn.h"
 #include "kxaudioengine/Engine/Host/Selectors.h"
 #include "kxaudioengine/Engine/PlugIns/MDPlug.h"
+#include "kxaudioengine/Engine/Position.h"
 #include "platform/base/Clock.h"
 
 namespace pelion {
@@ -352,7 +353,7 @@ void LiveStrip::playKeptNote(size_t key, CDriver& engine)
     // What the pedal holds may have been long.
     const int64_t length = std::min<uint32_t>(last.length, kLatestNote);
     if (length > 0) {
-        end.time = engine.DrvGetInfo(kDrvPosition) + Long(length * engine.GetSampleRate() / 1000);
+        end.time = eventTime(int64_t(engine.DrvGetInfo(kDrvPosition)) + length * engine.GetSampleRate() / 1000);
         end.isLate = true;
     }
     send(end, engine);

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "platform/base/WrappedPosition.h"
 #include "platform/midi/Midi.h"
 
 namespace pelion {
@@ -46,7 +47,7 @@ KxDSPSongPosition Transport::songPosition(int32_t position) const
             break;
     }
     const PnMeter bar = meter;
-    ticks += double(int32_t(uint32_t(position) - uint32_t(from))) * ticksPerFrame;
+    ticks += double(framesBetween(from, position)) * ticksPerFrame;
     return {ticksPerFrame > 0, tempo, ticks / double(ticksPerBeat(bar)), bar.numerator, bar.denominator};
 }
 
@@ -67,7 +68,7 @@ bool Transport::mustWait(const Block& block)
     const int64_t from = m_startFrom;
     if (from == kNowhere)
         return false;
-    const int64_t ahead = int32_t(uint32_t(from) - uint32_t(block.position));
+    const int32_t ahead = framesBetween(block.position, int32_t(from));
     return ahead >= block.frames && double(ahead) < block.rate;
 }
 
@@ -82,8 +83,7 @@ void Transport::followWish(int64_t frame, const Block& block)
             return;
         constexpr double latestStart = 2;  // seconds; an older request has come to nothing
         const int64_t from = m_startFrom.exchange(kNowhere);
-        const double played =
-            from == kNowhere ? 0 : double(int32_t(uint32_t(block.position) - uint32_t(int32_t(from))));
+        const double played = from == kNowhere ? 0 : double(framesBetween(int32_t(from), block.position));
         m_ticks = std::abs(played) < latestStart * block.rate ? played * block.ticksPerFrame : 0;
         m_nextStep = 0;
     }
