@@ -40,6 +40,18 @@ TEST(EventCells, wanderBetweenThreadsInOrder)
     EXPECT_EQ(next, 100000);
 }
 
+TEST(EventCells, aChangeThatComesLateWaitsForTheNextStretch)
+{
+    EventCells cells;
+    EventCellQueue queue;
+    ASSERT_EQ(queue.takeBefore(1000), nullptr);
+    EventCell* const late = cells.take();
+    late->time = 900;
+    queue.push(late);
+    EXPECT_EQ(queue.nextTimeBefore(1064), 1064) << "or a plug-in gets a negative number of frames";
+    EXPECT_EQ(queue.takeBefore(1064), late);
+}
+
 TEST(MidiEventQueue, keepsRoomForNoteOffs)
 {
     MidiEventQueue queue(MidiEventQueue::Live);

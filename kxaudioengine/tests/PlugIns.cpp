@@ -76,6 +76,7 @@ TEST(PlugIns, changeTheirControlsAtOnceOrInTime)
     EXPECT_EQ(plug.SetControlValueAuto(1, 5, 100), -1) << "without a stream";
     engine->InsertPlug(plugIn, kInstStream, 0, 0);
     EXPECT_EQ(plug.SetControlValueAuto(1, 5, 100), 0);
+    EXPECT_EQ(plug.controlChanges.takeBefore(96), nullptr);
     EXPECT_EQ(plug.controlChanges.nextTimeBefore(1000), 96);
 
     char text[32];

@@ -69,9 +69,8 @@ EventCell* EventCellQueue::takeBefore(Position position)
     return cell;
 }
 
-Position EventCellQueue::nextTimeBefore(Position position)
+Position EventCellQueue::nextTimeBefore(Position position) const
 {
-    fetch();
     return m_first ? std::min(m_first->time, position) : position;
 }
 

@@ -40,8 +40,9 @@ public:
 
     // Playing thread: the first change if its time lies before `position`, else null. The caller gives the cell back.
     EventCell* takeBefore(Position position);
-    // The time of the first change, or `position` when that is earlier: as far as a block can be processed in one go.
-    Position nextTimeBefore(Position position);
+    // The time of the next change that takeBefore() has seen and left, or `position` when that is earlier: how far a
+    // block can be processed in one go. Later additions wait, as their time may have passed.
+    Position nextTimeBefore(Position position) const;
 
     // From any thread.
     bool isEmpty() const { return m_count.load(std::memory_order_acquire) == 0; }
