@@ -12,7 +12,7 @@ namespace pelion {
 namespace {
 
 constexpr double kLowest = 26.7;  // half a semitone below the lowest A
-constexpr double kHighest = 2050;
+constexpr double kHighest = 4310;     // half a semitone above the highest C of a piano
 constexpr float kQuietest = 0.0005F;  // of full scale
 
 // The sum of a[i] * b[i], in parts that the processor adds at once.
@@ -125,6 +125,27 @@ std::vector<Peak> possiblePeriods(std::span<const float> samples, double rate)
     return peaks;
 }
 
+// The lower rate takes some of the shortest periods for their multiples. Returns the part of `period` that is most like
+// one of them.
+Peak shortPeriodIn(const Peak& period, const Likeness& likeness, double rate)
+{
+    constexpr double highestOfLowerRate = 2000;
+    const double longest = rate / highestOfLowerRate;
+    Peak best;
+    // The sound is always like itself at once: only what comes after it has been unlike counts.
+    size_t unlike = 3;
+    while (double(unlike) < longest && likeness.at(unlike) >= 0)
+        unlike += 3;
+    const auto lagOf = [&](double parts) { return period.lag / parts; };
+    for (double parts = std::floor(lagOf(rate / kHighest)); parts > 1 && lagOf(parts) < longest; --parts) {
+        if (lagOf(parts) < double(unlike))
+            continue;
+        if (const auto part = peakNear(likeness, lagOf(parts), 1); part.height > best.height)
+            best = part;
+    }
+    return best;
+}
+
 double periodOf(std::span<const float> samples, double rate)
 {
     constexpr double leastOfTone = 0.8;
@@ -151,6 +172,8 @@ double periodOf(std::span<const float> samples, double rate)
             break;
         }
     }
+    if (const auto shorter = shortPeriodIn(period, likeness, rate); shorter.height >= asHigh * period.height)
+        period = shorter;
     // Measured over as many periods as there are, twice as many at each step.
     for (double count = 2; count * period.lag + 3 < double(likeness.longest()); count *= 2) {
         const auto several = peakNear(likeness, count * period.lag, 1.5);

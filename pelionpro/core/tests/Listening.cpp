@@ -46,7 +46,7 @@ TEST(Pitch, isRightForEverySemitoneWhateverItsOvertones)
         {"a weak fundamental", {{1, 0.1}, {2, 1}, {3, 0.8}, {5, 0.5}}},
     };
     for (const auto& [name, overtones] : sounds) {
-        for (int key = 21; key <= 95; ++key) {
+        for (int key = 21; key <= 108; ++key) {
             for (const double cents : {0.0, 37.0, -37.0}) {
                 const double frequency = 440 * std::pow(2, (key - 69 + cents / 100) / 12);
                 const double found = pelion::pitchOf(toneOf(frequency, overtones), rate);
