@@ -58,7 +58,7 @@ public:
     Long framesWritten() const { return m_framesWritten; }
     int64_t numWaiting() const { return m_ring.numWaiting(); }  // frames that are not written yet
     float peak() const { return m_peak; }                       // of all that was written,
-    float lastLevel() const { return m_lastLevel; }             // and of the last piece
+    float lastLevel() const { return m_isOver ? 0 : m_lastLevel.load(); }  // and of the last piece, until it ends
 
 private:
     Long write(std::span<const float> samples, int64_t taken, Long frames);
