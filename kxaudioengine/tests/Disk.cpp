@@ -1,9 +1,7 @@
 // Tracks that play files, bounces and recordings. What is written is compared with what was played, sample for sample.
 #include <gtest/gtest.h>
-#include <sys/resource.h>
 
 #include <algorithm>
-#include <csignal>
 #include <ctime>
 #include <filesystem>
 #include <fstream>
@@ -20,6 +18,7 @@
 #include "platform/testing/Benchmark.h"
 #include "platform/testing/Command.h"
 #include "platform/testing/Eventually.h"
+#include "platform/testing/FileSizeLimit.h"
 #include "platform/testing/Sound.h"
 #include "platform/testing/TemporaryFolder.h"
 
@@ -192,6 +191,47 @@ TEST_F(Disk, effectsRingOnAfterTheEndOfAFile)
     ASSERT_EQ(engine->NewPlug(&ring, EngineHost::kTestPlug, 2, 2, -1), 0);
     ASSERT_EQ(engine->InsertPlug(ring, kAudioStream, 0, 0), 0);
     EXPECT_GT(bounce(200'000)[2 * 180'000], 0.005F);
+}
+
+// It goes on behind its end for as long as what it has written last is no silence.
+TEST_F(Disk, anOfflineBounceEndsThoughTheDiskIsFull)
+{
+    makeFile("long.wav", 3 * kRate, 2);
+    addTrack(0, {{.length = 3 * kRate, .file = open("long.wav")}});
+    engine->DrvSetInfo(kDrvWatchRecordLevel, 1);
+    MDFile* target = create("bounce.wav");
+    AREGION region {.length = kRate, .file = target};
+    engine->Prime();
+    engine->SetBounceRegion(kOutputStream, 0, &region);
+    engine->EnableOfflineBounce(1);
+    engine->PrepareForStart(0);
+    const FileSizeLimit fullDisk(200'000);
+    const auto stopLate = [](Long position, Long, Long) { return short(position > 5 * kRate); };
+    EXPECT_EQ(engine->OfflineBounce(stopLate, 0, kRate), 0);
+    EXPECT_LT(engine->SetBounceRegion(kOutputStream, 0, nullptr), 0);
+    engine->EnableOfflineBounce(0);
+}
+
+TEST_F(Disk, aFileInMemoryCanBeOpenedAgainWhileATrackReadsIt)
+{
+    const Samples samples = makeFile("loop.wav", 20'000, 2);
+    const Long markers[] {5'000, 10'000};
+    const UserFileInfo info {.keepInMemory = true, .markers = markers};
+    MDFile* handle = nullptr;
+    ASSERT_EQ(engine->NewFile(CFileRef((folder.path() / "loop.wav").c_str()), &handle, &info, 0), 0);
+    std::atomic<int> numReads = 0;
+    std::atomic<int> numWrong = 0;
+    std::jthread track([&, file = engine->parts().files.find(handle)](const std::stop_token& stop) {
+        for (Samples read(samples.size()); !stop.stop_requested(); ++numReads) {
+            if (file->read(read.data(), 0, 20'000) != 0 || read != samples)
+                ++numWrong;
+        }
+    });
+    for (int i = 0; i < 100 || numReads < 100; ++i)
+        ASSERT_EQ(engine->RefreshFileInfo(handle, &info), 0);
+    track.request_stop();
+    track.join();
+    EXPECT_EQ(numWrong, 0);
 }
 
 TEST_F(Disk, aTimeMapWarpsAFile)
@@ -428,18 +468,13 @@ TEST_F(LiveRecording, leavesAValidFileOnAFullDisk)
 {
     MDFile* target = create("full.aif", fourCC("AIFF"), 24);
     begin(target);
-    // No file may get longer than this, which fails like a full disk.
-    const auto before = std::signal(SIGXFSZ, SIG_IGN);
-    rlimit limit {};
-    getrlimit(RLIMIT_FSIZE, &limit);
-    const rlimit small {200'000, limit.rlim_max};
-    setrlimit(RLIMIT_FSIZE, &small);
-    play(100'000);
-    EXPECT_TRUE(eventually([&] { return !engine->FileRecordEnabled(target); }));
-    play(10'000);
-    EXPECT_LT(end(target), 0);
-    setrlimit(RLIMIT_FSIZE, &limit);
-    std::signal(SIGXFSZ, before);
+    {
+        const FileSizeLimit fullDisk(200'000);
+        play(100'000);
+        EXPECT_TRUE(eventually([&] { return !engine->FileRecordEnabled(target); }));
+        play(10'000);
+        EXPECT_LT(end(target), 0);
+    }
     const auto info = outputOf("sndfile-info '" + (folder.path() / "full.aif").string() + "'");
     EXPECT_NE(info.find("Channels    : 2"), std::string::npos) << info;
     EXPECT_GT(samplesOf(folder.path() / "full.aif").size(), 10'000U);

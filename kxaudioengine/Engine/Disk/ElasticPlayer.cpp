@@ -23,7 +23,7 @@ std::optional<eElasticAudioType> typeOf(ElasticMode mode)
 // A file that knows its key is moved to the region's.
 Long semitonesOf(const AREGION& region, const MDFile& file)
 {
-    const Long root = file.elastic().rootKey;
+    const Long root = file.elastic()->rootKey;
     return region.transpose + (root > 0 ? semitonesBetween(root, region.key) : 0);
 }
 
@@ -45,7 +45,8 @@ ElasticSegment inMap(int64_t position, const ElasticTimeMap* map, int64_t fileFr
 ElasticSegment ElasticSegment::at(int64_t position, const ElasticTimeMap* map, const MDFile& file, bool isSliced)
 {
     const ElasticSegment whole = inMap(position, map, file.numFrames());
-    const auto& markers = file.elastic().markers;
+    const auto known = file.elastic();
+    const auto& markers = known->markers;
     if (!isSliced || markers.empty())
         return whole;
     const int64_t frame = whole.source + (position - whole.playback) * whole.sourceLength / whole.playbackLength;
@@ -74,7 +75,7 @@ bool ElasticPlayer::changes(const MDFile& file, const AREGION& region) const
 {
     if (region.timeMap)
         return true;
-    return m_mode == kElasticOwn ? !file.elastic().markers.empty() && !(region.flags & kRegionNotSliced)
+    return m_mode == kElasticOwn ? !file.elastic()->markers.empty() && !(region.flags & kRegionNotSliced)
                                  : semitonesOf(region, file) != 0;
 }
 
@@ -95,7 +96,7 @@ Long ElasticPlayer::read(MDFile& file, const AREGION& region, Long position, Lon
 Long ElasticPlayer::readAtItsPitch(MDFile& file, const AREGION& region, int64_t position, Long frames, float* samples)
 {
     constexpr Long kPiece = 256;
-    if (m_mode == kElasticSlices && (file.elastic().samples.empty() || file.elastic().markers.empty()))
+    if (m_mode == kElasticSlices && (file.elastic()->samples.empty() || file.elastic()->markers.empty()))
         return kNoErr;
     const auto segmentAt = [&](int64_t time) {
         return ElasticSegment::at(time, region.timeMap, file, !(region.flags & kRegionNotSliced));

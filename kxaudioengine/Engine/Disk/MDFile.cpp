@@ -22,11 +22,14 @@ MDFile::~MDFile() { close(); }
 Long MDFile::open(const UserFileInfo* userInfo, bool withoutMarkers)
 {
     const std::lock_guard lock(m_mutex);
-    if (const Long error = GetAudioFileInfo(m_place, &m_info))
+    AudioFileInfo info;
+    if (const Long error = GetAudioFileInfo(m_place, &info))
         return error;
-    m_numFrames = m_info.numFrames;
+    m_info = info;
+    m_numChannels = info.numChannels;
+    m_numFrames = info.numFrames;
     if (!withoutMarkers)
-        loadElastic(userInfo);
+        setElastic(loadElastic(userInfo));
     return m_isRecording ? m_target.OpenReadWrite(m_place, 0) : openForPlaying();
 }
 
@@ -57,16 +60,19 @@ bool MDFile::isOpen() const
 
 Long MDFile::read(float* samples, Long start, Long frames)
 {
-    const auto channels = std::max<int64_t>(m_info.numChannels, 1);
+    const auto channels = std::max<int64_t>(m_numChannels, 1);
+    const auto known = elastic();
+    const bool isInMemory = !known->samples.empty();
+    const Long numFrames = isInMemory ? Long(int64_t(known->samples.size()) / channels) : m_numFrames.load();
     const Long before = std::clamp(-start, 0, frames);
-    const Long there = std::clamp(m_numFrames - std::max(start, 0), 0, frames - before);
+    const Long there = std::clamp(numFrames - std::max(start, 0), 0, frames - before);
     std::fill_n(samples, before * channels, 0.0F);
     std::fill_n(samples + (before + there) * channels, (frames - before - there) * channels, 0.0F);
     if (there == 0)
         return kNoErr;
     float* const to = samples + before * channels;
-    if (!m_elastic.samples.empty()) {
-        std::copy_n(m_elastic.samples.begin() + int64_t(std::max(start, 0)) * channels, there * channels, to);
+    if (isInMemory) {
+        std::copy_n(known->samples.begin() + int64_t(std::max(start, 0)) * channels, there * channels, to);
         return kNoErr;
     }
     const std::lock_guard lock(m_mutex);
@@ -90,35 +96,43 @@ Long MDFile::readBytes(void* buffer, int64_t position, Long count)
 }
 
 // Loops that know their transients, and files of which the host asks it, are kept in memory.
-void MDFile::loadElastic(const UserFileInfo* userInfo)
+MDFile::Elastic MDFile::loadElastic(const UserFileInfo* userInfo) const
 {
-    m_elastic = {};
+    Elastic elastic;
     const auto numMarkers = size_t(std::max(m_info.numTransients, 0));
     if (m_info.numFrames < 1 || m_info.numChannels < 1)
-        return;
+        return elastic;
     if (userInfo && userInfo->markers.empty())
         userInfo = nullptr;
     if (!userInfo && numMarkers == 0)
-        return;
-    m_elastic.numEighths = m_info.numEighths;
-    m_elastic.rootKey = m_info.rootKey;
+        return elastic;
+    elastic.numEighths = m_info.numEighths;
+    elastic.rootKey = m_info.rootKey;
     if (userInfo) {
         const Long eighth = std::max(m_info.sampleRate / 8, 1);
-        m_elastic.numEighths = userInfo->numEighths > 0 ? userInfo->numEighths : float(m_info.numFrames / eighth / 2);
-        m_elastic.rootKey = userInfo->rootKey;
-        m_elastic.markers.assign(userInfo->markers.begin(), userInfo->markers.end());
+        elastic.numEighths = userInfo->numEighths > 0 ? userInfo->numEighths : float(m_info.numFrames / eighth / 2);
+        elastic.rootKey = userInfo->rootKey;
+        elastic.markers.assign(userInfo->markers.begin(), userInfo->markers.end());
     } else {
         std::vector<uint32_t> markers(numMarkers);
         AudioFileInfo info;
         GetAudioFileInfo(m_place, &info, markers.data(), int32_t(numMarkers * sizeof(uint32_t)), eGetTransients);
-        m_elastic.markers.assign(markers.begin(), markers.end());
+        elastic.markers.assign(markers.begin(), markers.end());
     }
-    std::ranges::sort(m_elastic.markers);
+    std::ranges::sort(elastic.markers);
     if ((numMarkers > 0 && m_info.numEighths > 0) || (userInfo && userInfo->keepInMemory)) {
-        m_elastic.samples.resize(size_t(m_info.numFrames) * size_t(m_info.numChannels));
-        if (CAudioFileIO(m_place, CFileIO::kReadOnly).Read(m_elastic.samples.data(), 0, m_info.numFrames) != kFileOk)
-            m_elastic = {};
+        elastic.samples.resize(size_t(m_info.numFrames) * size_t(m_info.numChannels));
+        if (CAudioFileIO(m_place, CFileIO::kReadOnly).Read(elastic.samples.data(), 0, m_info.numFrames) != kFileOk)
+            elastic = {};
     }
+    return elastic;
+}
+
+void MDFile::setElastic(Elastic elastic)
+{
+    auto next = std::make_shared<const Elastic>(std::move(elastic));
+    const std::lock_guard lock(m_elasticMutex);
+    m_elastic.swap(next);
 }
 
 // ---- Recording -----------------------------------------------------------------------------------------------------
@@ -136,7 +150,7 @@ Long MDFile::beginRecording()
         openForPlaying();
         return error;
     }
-    m_elastic = {};
+    setElastic({});
     m_framesInHeader = m_numFrames;
     m_isRecording = true;
     return kNoErr;

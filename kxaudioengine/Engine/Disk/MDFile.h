@@ -24,7 +24,7 @@ public:
 
     const CFileRef& place() const { return m_place; }
     std::string name() const override { return m_place.GetFileName(); }
-    Long numChannels() const override { return m_info.numChannels; }
+    Long numChannels() const override { return m_numChannels; }
     Long numFrames() const override { return m_numFrames; }
     const AudioFileInfo& info() const { return m_info; }
 
@@ -66,19 +66,26 @@ public:
         float numEighths = 0;
         Long rootKey = 0;  // 0: none
     };
-    // Never changes while the file is open.
-    const Elastic& elastic() const { return m_elastic; }
+    // Never null. A file that is opened again or recorded gets another one, while players keep theirs.
+    std::shared_ptr<const Elastic> elastic() const
+    {
+        const std::lock_guard lock(m_elasticMutex);
+        return m_elastic;
+    }
 
 private:
     Long openForPlaying();
     Long writeHeader();
-    void loadElastic(const UserFileInfo* userInfo);
+    Elastic loadElastic(const UserFileInfo* userInfo) const;
+    void setElastic(Elastic elastic);
 
     const CFileRef m_place;
     AudioFileInfo m_info;
+    std::atomic<Long> m_numChannels = 0;
     std::atomic<Long> m_numFrames = 0;
     std::atomic<bool> m_isRecording = false;
-    Elastic m_elastic;
+    mutable std::mutex m_elasticMutex;  // never held while a disk works
+    std::shared_ptr<const Elastic> m_elastic = std::make_shared<Elastic>();
 
     // For the rest. The host's thread takes it with patience: a disk may hang.
     mutable std::mutex m_mutex;
