@@ -2,14 +2,20 @@
 #     #include "platform/base/Bytes.h"
 # and only targets that link the library find them: each library has an include folder of its own in the build tree
 # that holds nothing but a link to the library's folder. So an include that points upwards does not compile.
+#
+# A folder can also be two libraries. The lower one is made of some of its subfolders, the upper one of all the rest:
+#     corvina_library(corvina_concert FOLDERS Source/Engine Source/Mappings)
+#     corvina_library(corvina_source LINKS corvina_concert)
+# The include folder of the lower one links to its subfolders only, so they cannot include anything of the upper one.
 
-# corvina_library(NAME [LINKS public libraries...] [PRIVATE private libraries...] [QT])
+# corvina_library(NAME [FOLDERS subfolders...] [LINKS public libraries...] [PRIVATE private libraries...] [QT])
 # Builds a shared library of every .cpp below the calling folder, except those in tests/, fuzz/ and tools/ and in folders
-# that are libraries of their own. QT runs Qt's meta-object compiler. Programs find the files of resources/ at run time.
+# that are libraries of their own. With FOLDERS it takes only those below these subfolders. QT runs Qt's meta-object
+# compiler. Programs find the files of resources/ at run time.
 # A folder named Offered has interfaces for other programs, which Corvina does not run: only tests build and link them.
 function(corvina_library name)
-    cmake_parse_arguments(ARG "QT" "" "LINKS;PRIVATE" ${ARGN})
-    corvina_sources(sources)
+    cmake_parse_arguments(ARG "QT" "" "FOLDERS;LINKS;PRIVATE" ${ARGN})
+    corvina_sources(sources ${ARG_FOLDERS})
     if(sources)
         add_library(${name} SHARED ${sources})
         set(scope PUBLIC)
@@ -19,9 +25,7 @@ function(corvina_library name)
     endif()
     file(RELATIVE_PATH folder ${CMAKE_SOURCE_DIR} ${CMAKE_CURRENT_SOURCE_DIR})
     set(include ${CMAKE_BINARY_DIR}/include/${name})
-    get_filename_component(parent ${include}/${folder} DIRECTORY)
-    file(MAKE_DIRECTORY ${parent})
-    file(CREATE_LINK ${CMAKE_CURRENT_SOURCE_DIR} ${include}/${folder} SYMBOLIC)
+    corvina_include_folder(${include} ${ARG_FOLDERS})
     target_include_directories(${name} ${scope} ${include})
     target_link_libraries(${name} ${scope} ${ARG_LINKS})
     if(folder MATCHES "/Offered$")
@@ -43,9 +47,26 @@ function(corvina_library name)
     elseif(sources)
         corvina_precompile(${name} HEADERS ${headers})
     endif()
-    if(IS_DIRECTORY ${CMAKE_CURRENT_SOURCE_DIR}/resources)
+    if(IS_DIRECTORY ${CMAKE_CURRENT_SOURCE_DIR}/resources AND NOT ARG_FOLDERS)
         corvina_resources(${name})
     endif()
+endfunction()
+
+# Makes the include folder of a library: links to the calling folder, or to the given subfolders of it.
+function(corvina_include_folder include)
+    file(REMOVE_RECURSE ${include})  # links to subfolders that belong to the library no more
+    set(folders ${ARGN})
+    if(NOT folders)
+        set(folders .)
+    endif()
+    foreach(subfolder ${folders})
+        cmake_path(ABSOLUTE_PATH subfolder NORMALIZE OUTPUT_VARIABLE source)
+        string(REGEX REPLACE "/$" "" source ${source})
+        file(RELATIVE_PATH path ${CMAKE_SOURCE_DIR} ${source})
+        cmake_path(GET path PARENT_PATH parent)
+        file(MAKE_DIRECTORY ${include}/${parent})
+        file(CREATE_LINK ${source} ${include}/${path} SYMBOLIC)
+    endforeach()
 endfunction()
 
 # Runs Qt's meta-object compiler for the target. By itself it would overlook a file that is new since it ran last.
@@ -70,9 +91,30 @@ function(corvina_system_headers result)
     endforeach()
 endfunction()
 
-# The .cpp and .h files that belong to the calling folder's library.
+# For folders that make two libraries or test programs: removes from the list the files that an earlier one has taken from
+# its subfolders. `kind` is SOURCES or TESTS; the subfolders of the present one follow.
+function(corvina_share files kind)
+    get_property(taken DIRECTORY PROPERTY CORVINA_${kind}_OF_SUBFOLDERS)
+    if(taken)
+        list(REMOVE_ITEM ${files} ${taken})
+    endif()
+    if(ARGN)
+        set_property(DIRECTORY APPEND PROPERTY CORVINA_${kind}_OF_SUBFOLDERS ${${files}})
+    endif()
+    set(${files} ${${files}} PARENT_SCOPE)
+endfunction()
+
+# The .cpp and .h files that belong to the calling folder's library, or to the one that is made of these subfolders.
 function(corvina_sources result)
-    file(GLOB_RECURSE sources CONFIGURE_DEPENDS *.cpp *.h)
+    set(patterns *.cpp *.h)
+    if(ARGN)
+        set(patterns "")
+        foreach(subfolder ${ARGN})
+            list(APPEND patterns ${subfolder}/*.cpp ${subfolder}/*.h)
+        endforeach()
+    endif()
+    file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${patterns})
+    corvina_share(sources SOURCES ${ARGN})
     file(GLOB_RECURSE nested CONFIGURE_DEPENDS CMakeLists.txt)
     list(FILTER sources EXCLUDE REGEX "^${CMAKE_CURRENT_SOURCE_DIR}/(.*/)?(tests|fuzz|tools|resources)/")
     foreach(file ${nested})
@@ -90,12 +132,20 @@ function(corvina_sources result)
     set(${result} ${sources} PARENT_SCOPE)
 endfunction()
 
-# corvina_tests(LIBRARY [LINKS further libraries...] [NEEDS targets that the tests run or read...] [QT])
-# Makes one test program of tests/**/*.cpp, and of each of these files one test. kxfiles/tests/Reading.cpp is the test
-# "kxfiles.Reading", corvina/tests/Engine/Ports.cpp is "corvina.Engine.Ports". A file that holds no test fails.
+# corvina_tests(LIBRARY [FOLDERS subfolders of tests/...] [LINKS further libraries...]
+#     [NEEDS targets that the tests run or read...] [QT])
+# Makes one test program of tests/**/*.cpp, or of those in the subfolders, and of each of these files one test.
+# kxfiles/tests/Reading.cpp is the test "kxfiles.Reading", corvina/tests/Engine/Ports.cpp is "corvina.Engine.Ports". A
+# file that holds no test fails.
 function(corvina_tests library)
-    cmake_parse_arguments(ARG "QT" "" "LINKS;NEEDS" ${ARGN})
-    file(GLOB_RECURSE sources RELATIVE ${CMAKE_CURRENT_SOURCE_DIR}/tests CONFIGURE_DEPENDS tests/*.cpp)
+    cmake_parse_arguments(ARG "QT" "" "FOLDERS;LINKS;NEEDS" ${ARGN})
+    set(patterns *.cpp)
+    if(ARG_FOLDERS)
+        list(TRANSFORM ARG_FOLDERS APPEND /*.cpp OUTPUT_VARIABLE patterns)
+    endif()
+    list(TRANSFORM patterns PREPEND tests/)
+    file(GLOB_RECURSE sources RELATIVE ${CMAKE_CURRENT_SOURCE_DIR}/tests CONFIGURE_DEPENDS ${patterns})
+    corvina_share(sources TESTS ${ARG_FOLDERS})
     if(NOT CORVINA_TESTS OR NOT sources OR CORVINA_SANITIZE STREQUAL "fuzzer")
         return()
     endif()

@@ -72,7 +72,7 @@ WsMainWindowController::~WsMainWindowController()
     m_focusController.setIsClosing(true);  // the panes go one after the other, and the focus with them
 }
 
-WsDocument* WsMainWindowController::concertDocument() const { return static_cast<WsDocument*>(document()); }
+WsDocument* WsMainWindowController::concertDocument() const { return WsDocument::of(document()); }
 WsWindow* WsMainWindowController::mainWindow() const { return static_cast<WsWindow*>(window()); }
 
 WsPatchListController* WsMainWindowController::outlineController() const

@@ -1,10 +1,10 @@
 #include "corvina/Source/Engine/WsCorvinaController.h"
 
-#include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Mappings/Channel/WsPlugInParameterMapping.h"
 #include "corvina/Source/Mappings/WsParameterMapping.h"
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
+#include "corvina/Source/Models/ConcertDocument.h"
 #include "frameworks/KxDSP/CHost.h"
 #include "pelionpro/core/PnCallbacks.h"
 

@@ -7,8 +7,8 @@
 #include "pelionpro/core/PnTypes.h"
 #include "platform/model/observing/Observation.h"
 
+class ConcertDocument;
 class WsCorvinaEngine;
-class WsDocument;
 class WsParameterMapping;
 struct PnParameterChange;
 
@@ -18,7 +18,7 @@ public:
     ~WsCorvinaController();
 
     // The document outlives the controller, or takes itself away with null.
-    void setDocument(WsDocument* document) { m_document = document; }
+    void setDocument(ConcertDocument* document) { m_document = document; }
     // Has the engine framework report to the engine while its concert is the active one; null ends that.
     void setActiveEngine(const std::shared_ptr<WsCorvinaEngine>& engine);
 
@@ -35,7 +35,7 @@ private:
     void plugInParameterDidChange(const PnParameterChange& change);
 
     std::weak_ptr<WsCorvinaEngine> m_engine;
-    WsDocument* m_document = nullptr;
+    ConcertDocument* m_document = nullptr;
     PNDOCUMENT m_reportingProject = nullptr;
     std::vector<Observation> m_observations;
 };

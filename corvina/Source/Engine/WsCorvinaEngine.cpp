@@ -4,8 +4,6 @@
 #include <QThread>
 #include <algorithm>
 
-#include "corvina/Source/Controllers/Document/WsDocument.h"
-#include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "corvina/Source/Engine/Deliveries.h"
 #include "corvina/Source/Engine/Mapping/MappingEngine.h"
 #include "corvina/Source/Engine/NodeOrder.h"
@@ -15,6 +13,7 @@
 #include "corvina/Source/Mappings/WsHardwareSetup.h"
 #include "corvina/Source/Mappings/WsParameterMapping.h"
 #include "corvina/Source/Mixer/Models/WsKeyboardLayer.h"
+#include "corvina/Source/Models/ConcertDocument.h"
 #include "pelionpro/core/Strips/PnEvent.h"
 #include "platform/base/MainThread.h"
 #include "platform/base/RealTimeThread.h"
@@ -384,7 +383,7 @@ void WsCorvinaEngine::deliverNotifications()
         passOnToMainThread(*notification);
 }
 
-void WsCorvinaEngine::mainThreadDeliverInDocument(WsDocument* document)
+void WsCorvinaEngine::mainThreadDeliverInDocument(ConcertDocument* document)
 {
     const auto keepsAlive = self(this);  // a command may close the concert
     deliverNotifications();
@@ -397,7 +396,7 @@ void WsCorvinaEngine::mainThreadDeliverInDocument(WsDocument* document)
     m_mappingEngine->lookForChanges();
     m_deliveries->deliverOnMainThread();
     m_deliveries->deliverCommands([this, document = QPointer(document)]() -> QObject* {
-        return document && m_windowMode != WsWindowMode::Layout ? document->mainWindowController() : nullptr;
+        return document && m_windowMode != WsWindowMode::Layout ? document->commandTarget() : nullptr;
     });
 }
 

@@ -18,10 +18,10 @@
 #include "platform/model/observing/NotificationCenter.h"
 #include "platform/model/values/Key.h"
 
+class ConcertDocument;
 class Deliveries;
 class MappingEngine;
 class PartPlayer;
-class WsDocument;
 class WsFolderEngine;
 class WsHardwareSetup;
 class WsMapping;
@@ -252,7 +252,7 @@ public:
 
     // Hand the threads what waits for them: the main thread 25 times a second, the calculate thread at each of its
     // ticks.
-    void mainThreadDeliverInDocument(WsDocument* document);
+    void mainThreadDeliverInDocument(ConcertDocument* document);
     void calculateThreadDeliverWithSetup(const std::shared_ptr<WsHardwareSetup>& setup);
 
 private:

@@ -12,7 +12,6 @@
 #include <utility>
 #include <vector>
 
-#include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Engine/Mapping/MappingTable.h"
 #include "corvina/Source/Engine/MidiLayer.h"
 #include "corvina/Source/Engine/NodeTitle.h"
@@ -23,6 +22,7 @@
 #include "corvina/Source/Engine/WsFolderEngine.h"
 #include "corvina/Source/Engine/WsMIDIPorts.h"
 #include "corvina/Source/Mappings/WsParameterMapping.h"
+#include "corvina/Source/Models/ConcertDocument.h"
 #include "pelionpro/core/Strips/PnEvent.h"
 #include "pelionpro/core/Strips/PnStrip.h"
 #include "pelionpro/core/Time/PnTransport.h"
@@ -37,7 +37,7 @@ namespace {
 
 std::shared_ptr<MidiLayer> g_layer;
 std::recursive_mutex g_lock;
-WsDocument* g_documentOfHandler = nullptr;
+ConcertDocument* g_documentOfHandler = nullptr;
 Guarded<std::shared_ptr<WsCorvinaEngine>> g_engine;  // of the active document
 
 // Waits for room where many messages are sent at a time.
@@ -95,7 +95,7 @@ void WsMIDILock() { g_lock.lock(); }
 
 void WsMIDIUnlock() { g_lock.unlock(); }
 
-void WsMIDISetActiveDocument(WsDocument* document)
+void WsMIDISetActiveDocument(ConcertDocument* document)
 {
     if (document != g_documentOfHandler)
         WsMIDIRegisterInputActivityHandler(document, nullptr);
@@ -118,7 +118,7 @@ void WsMIDISetActiveDocument(WsDocument* document)
     before->partPlayer().attend();
 }
 
-void WsMIDIRegisterInputActivityHandler(WsDocument* document, WsMIDIInputActivityHandler handler)
+void WsMIDIRegisterInputActivityHandler(ConcertDocument* document, WsMIDIInputActivityHandler handler)
 {
     g_documentOfHandler = document;
     if (g_layer)

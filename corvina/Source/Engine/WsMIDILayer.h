@@ -22,12 +22,12 @@
 #include "platform/midi/CEv.h"
 #include "platform/midi/WsMIDIPortReference.h"
 
+class ConcertDocument;
 class GracePeriod;
 class JackClient;
 class QByteArray;
 class WsController;
 class WsCorvinaEngine;
-class WsDocument;
 namespace mapping {
 struct Control;
 }
@@ -47,12 +47,12 @@ void WsMIDIUnlock();
 
 // The document whose current node is played, or null; under the lock, on the main thread. What its predecessor holds
 // ends. That one's handler is not running any more when this returns, and will not be called again.
-void WsMIDISetActiveDocument(WsDocument* document);
+void WsMIDISetActiveDocument(ConcertDocument* document);
 
 // Called with every event that comes in, on the MIDI thread, before it is played.
 using WsMIDIInputActivityHandler = std::function<void(WsMIDIPortReference port, const CEv& event)>;
 // Takes the place of the handler before. None takes it away.
-void WsMIDIRegisterInputActivityHandler(WsDocument* document, WsMIDIInputActivityHandler handler);
+void WsMIDIRegisterInputActivityHandler(ConcertDocument* document, WsMIDIInputActivityHandler handler);
 
 // Plays a message as though it had come in at `port`; of a shorter message the last bytes do not count. From any
 // thread but those that play.

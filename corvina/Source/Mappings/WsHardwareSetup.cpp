@@ -2,10 +2,10 @@
 
 #include <QCoreApplication>
 
-#include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Engine/WsMIDILayer.h"
 #include "corvina/Source/Mappings/WithNewKeys.h"
+#include "corvina/Source/Models/ConcertDocument.h"
 #include "platform/base/MainThread.h"
 #include "platform/model/application/RunOnMainThread.h"
 #include "platform/model/archives/Coder.h"
@@ -49,11 +49,11 @@ QHash<Key, WsController> controllersIn(const QVariant& dictionary)
 
 }  // namespace
 
-WsHardwareSetup::WsHardwareSetup(WsDocument* document) : m_document(document), m_assignments(WsMIDIEvents()) {}
+WsHardwareSetup::WsHardwareSetup(ConcertDocument* document) : m_document(document), m_assignments(WsMIDIEvents()) {}
 
 WsHardwareSetup::~WsHardwareSetup() { m_assignments.publish(nullptr); }
 
-void WsHardwareSetup::setDocument(WsDocument* document) { m_document = document; }
+void WsHardwareSetup::setDocument(ConcertDocument* document) { m_document = document; }
 
 void WsHardwareSetup::setPluginIdentityForController(const Key& identity, const std::optional<WsController>& controller)
 {

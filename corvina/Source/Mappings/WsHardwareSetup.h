@@ -17,8 +17,8 @@
 #include "platform/model/undo/UndoableObject.h"
 #include "platform/model/values/Object.h"
 
+class ConcertDocument;
 class WsCorvinaEngine;
-class WsDocument;
 
 class WsHardwareSetup : public UndoableObject {
 public:
@@ -33,9 +33,9 @@ public:
     static constexpr NotificationName<Change> assignmentChangedNotification {"ControllerAssignmentChangedNotification"};
 
     // Without a document nothing can be undone, and no engine is told.
-    explicit WsHardwareSetup(WsDocument* document = nullptr);
+    explicit WsHardwareSetup(ConcertDocument* document = nullptr);
     ~WsHardwareSetup() override;
-    void setDocument(WsDocument* document);
+    void setDocument(ConcertDocument* document);
 
     // Assigns the controller in place of the one before. Assigning an equal controller again only takes over its value.
     void setPluginIdentityForController(const Key& identity, const std::optional<WsController>& controller);
@@ -114,7 +114,7 @@ private:
         return table;
     }
 
-    QPointer<WsDocument> m_document;
+    QPointer<ConcertDocument> m_document;
 
     // Held only to read or write the tables, never while something else is called.
     mutable std::mutex m_lock;

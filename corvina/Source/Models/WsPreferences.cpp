@@ -8,9 +8,6 @@
 #include <algorithm>
 #include <bit>
 
-#include "corvina/Source/Controllers/Document/WsDocument.h"
-#include "corvina/Source/Controllers/Document/WsDocumentController.h"
-#include "corvina/Source/Controllers/WsApplication.h"
 #include "corvina/Source/UI/Foundation/WsStringAdditions.h"
 #include "frameworks/KxCore/core/JxHardwareUtilities.h"
 #include "platform/base/Folders.h"
@@ -36,20 +33,14 @@ QVariant readResource(const QString& folder, const QString& name)
     return readPropertyListFile(folder + "/" + name + ".plist");
 }
 
-// Pictures and scripts inside a concert are also looked for while it is read.
-const WsDocument* documentWithFiles()
-{
-    const auto* documents = WsDocumentController::sharedDocumentController();
-    return documents && documents->isLoading() ? documents->documentBeingRead() : WsApplication::currentDocument();
-}
+std::function<QString()> g_concertFolder;
 
 // Where support files lie, beginning with what is nearest to the user. A concert is a folder once it has been saved.
 QStringList supportPlaces(bool withDocument)
 {
     QStringList places;
-    const auto* document = withDocument ? documentWithFiles() : nullptr;
-    if (document && !document->filePath().isEmpty())
-        places.append(document->filePath());
+    if (const auto concert = withDocument && g_concertFolder ? g_concertFolder() : QString(); !concert.isEmpty())
+        places.append(concert);
     return places << WsPreferences::userApplicationSupportFolder() << WsPreferences::localApplicationSupportFolder()
                   << resources();
 }
@@ -114,6 +105,8 @@ QVariantMap WsPreferences::basePreferences(
     }
     return result;
 }
+
+void WsPreferences::setConcertFolder(std::function<QString()> folder) { g_concertFolder = std::move(folder); }
 
 QString WsPreferences::appDisplayName() { return QCoreApplication::applicationName(); }
 

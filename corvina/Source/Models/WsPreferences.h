@@ -9,6 +9,7 @@
 
 #include <QStringList>
 #include <QVariantMap>
+#include <functional>
 #include <vector>
 
 #include "corvina/Source/Mixer/Models/WsChannelType.h"
@@ -66,6 +67,9 @@ public:
     //
     // Looked for in the open concert (`withDocument`), among the user's files, among those for all users, and among
     // those that come with the program, in this order.
+
+    // Tells where the open concert lies, for these calls; empty while there is none on the disk.
+    static void setConcertFolder(std::function<QString()> folder);
 
     // Where the sampler's instruments lie among them.
     static constexpr const char* samplerInstrumentFolderName = "Sampler/Sampler Instruments";

@@ -10,6 +10,7 @@
 #include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
 
 class FileWrapper;
+class WsDocument;
 
 namespace patchFile {
 

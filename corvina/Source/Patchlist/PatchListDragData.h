@@ -9,6 +9,7 @@
 #include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
 
 class FileWrapper;
+class WsDocument;
 
 namespace pasteboardType {
 

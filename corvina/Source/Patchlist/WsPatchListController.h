@@ -19,6 +19,7 @@ class QKeyEvent;
 class QMimeData;
 class WsAbstractFolder;
 class WsBrowserController;
+class WsDocument;
 class WsMixerViewController;
 class WsPatch;
 class WsPatchListOutlineView;

@@ -18,6 +18,7 @@
 #include "corvina/Source/Patchlist/Models/WsConcert.h"
 #include "corvina/Source/Patchlist/Models/WsLayoutProxy.h"
 #include "corvina/Source/Patchlist/Models/WsPatch.h"
+#include "corvina/Source/Workspace/Controls/Base/WsPluginObjectKeys.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsWorkspaceManager.h"
 #include "kxaudioengine/Engine/PlugIns/AutosavedSounds.h"
 #include "pelionpro/core/Files/PnProjectFiles.h"
@@ -72,6 +73,8 @@ void WsDocument::makeWindowControllers()
     if (currentNode())
         currentNodeDidChange();
 }
+
+QObject* WsDocument::commandTarget() const { return m_mainWindowController; }
 
 void WsDocument::documentDidBecomeMain()
 {
@@ -185,6 +188,14 @@ void WsDocument::setHardwareSetup(const std::shared_ptr<WsHardwareSetup>& setup)
     m_hardwareSetup = setup;
     m_corvinaEngine->corvinaConfiguration().setHardwareSetup(setup);
     m_corvinaEngine->updatePelionConfiguration(WsCorvinaConfiguration::Ordinary);
+}
+
+QList<Key> WsDocument::screenControls() const
+{
+    QList<Key> identities;
+    for (const auto& control : m_workspaceManager->objectsTypesAndPositions())
+        identities.append(Key::fromVariant(control.type[WsPluginObjectIdentityKey]));
+    return identities;
 }
 
 QVariantList WsDocument::keyboardIdentities() const

@@ -10,39 +10,26 @@
 
 #include "corvina/Source/Controllers/Document/AutosavedConcerts.h"
 #include "corvina/Source/Controllers/Document/StripObjectType.h"
+#include "corvina/Source/Models/ConcertDocument.h"
 #include "corvina/Source/Models/DocumentError.h"
-#include "pelionpro/core/PnTypes.h"
 #include "platform/base/NotificationName.h"
 #include "platform/model/application/DelayedCalls.h"
 #include "platform/model/observing/Observable.h"
 #include "platform/model/observing/Observation.h"
-#include "platform/model/values/Key.h"
 #include "platform/ui/Commands.h"
-#include "platform/ui/Document.h"
 
 class FileWrapper;
 struct PnProgress;
 struct PnSaveToken;
 
-class CPnPluginManager;
 class Coder;
-class WsAbstractNode;
-class WsChannelID;
-class WsConcert;
 class WsControllerEventManager;
 class WsCorvinaController;
-class WsCorvinaEngine;
-class WsHardwareSetup;
-class WsLayoutProxy;
 class WsMainWindowController;
-class WsMixerModel;
 class WsMixerModelController;
-class WsNodeEngine;
 class WsWorkspaceManager;
 
-enum class WsChannelStateReason { StripChanged, OutputChanged, NumChaChanged, SendChanged };
-
-class WsDocument : public Document, public Observable, public CommandValidator {
+class WsDocument : public ConcertDocument, public Observable, public CommandValidator {
     Q_OBJECT
     Q_PROPERTY(QVariantList keyboardIdentities READ keyboardIdentities)
     Q_PROPERTY(bool sequencerIsPlaying READ sequencerIsPlaying)
@@ -56,6 +43,11 @@ public:
     ~WsDocument() override;
     const QMetaObject& keys() const override { return staticMetaObject; }
 
+    // The document of a node, a channel or a window as the program has it: all of its documents are WsDocuments. Null
+    // for null.
+    static WsDocument* of(Document* document) { return static_cast<WsDocument*>(document); }
+    static const WsDocument* of(const Document* document) { return static_cast<const WsDocument*>(document); }
+
     QString displayName() const override;
     void makeWindowControllers() override;
     // Asks whether to save what has changed, and saves it. False when the user goes on with the concert.
@@ -63,10 +55,9 @@ public:
     // Ends everything in order. The destructor calls it, too.
     void close() override;
 
-    // ---- Notifications, with the document as sender -----------------------------------------------------------------
+    // ---- Notifications, with the document as sender. ConcertDocument has further ones -------------------------------
 
     static constexpr NotificationName<> willLoadNotification {"Document Will Load Notification"};
-    static constexpr NotificationName<> didLoadNotification {"Document Did Load Notification"};
     static constexpr NotificationName<> didBecomeMainNotification {"Document Did Become Main Notification"};
     static constexpr NotificationName<> didResignMainNotification {"Document Did Resign Main Notification"};
     // From the application's idle timer, for the active document.
@@ -78,31 +69,10 @@ public:
     // An input of a protected channel hears its own loudspeaker.
     static constexpr NotificationName<> audioDidFeedBackNotification {"Audio Did Feed Back Notification"};
 
-    struct TransportState {
-        bool isPlaying = false;
-    };
-    static constexpr NotificationName<TransportState> transportStateDidChangeNotification {
-        "Document Transport State Did Change"};
-
-    // From the main window's learn controller: the user learns what drives a screen control, and has done so.
-    static constexpr NotificationName<> learnEnabledNotification {"Document Learn Enabled Notification"};
-    static constexpr NotificationName<> learnDisabledNotification {"Document Learn Disabled Notification"};
-
-    struct TunerState {
-        bool state = false;  // the tuner is shown
-    };
-    static constexpr NotificationName<TunerState> tunerChangedNotification {"Tuner Changed Notification"};
-
     struct SelectionChange {
         QObject* sender = nullptr;  // the controller of the pane whose selection has changed
     };
     static constexpr NotificationName<SelectionChange> selectionChangedNotification {"Selection Changed Notification"};
-
-    struct ChannelStateChange {
-        WsChannelStateReason reason = WsChannelStateReason::StripChanged;
-        std::shared_ptr<WsChannelID> channelID;
-    };
-    static constexpr NotificationName<ChannelStateChange> channelStateChangedNotification {"DfChannelStateChanged"};
 
     // ---- The concert on the disk: see ConcertPackage.h -------------------------------------------------------------
 
@@ -140,24 +110,25 @@ public:
     void setLiveMode(bool isLive);
 
     // The parts of the concert; null before they are made and after the document has closed.
-    const std::shared_ptr<WsConcert>& concert() const { return m_concert; }
+    const std::shared_ptr<WsConcert>& concert() const override { return m_concert; }
     void setConcert(const std::shared_ptr<WsConcert>& concert);
-    const std::shared_ptr<WsMixerModel>& mixerModel() const { return m_mixerModel; }
+    const std::shared_ptr<WsMixerModel>& mixerModel() const override { return m_mixerModel; }
     void setMixerModel(const std::shared_ptr<WsMixerModel>& mixerModel);
     WsMixerModelController* mixerModelController() const { return m_mixerModelController.get(); }
     const std::shared_ptr<WsWorkspaceManager>& workspaceManager() const { return m_workspaceManager; }
     const std::shared_ptr<WsControllerEventManager>& controllerEventManager() const { return m_controllerEventManager; }
-    const std::shared_ptr<WsCorvinaEngine>& corvinaEngine() const { return m_corvinaEngine; }
+    const std::shared_ptr<WsCorvinaEngine>& corvinaEngine() const override { return m_corvinaEngine; }
     const std::shared_ptr<WsCorvinaController>& corvinaController() const { return m_corvinaController; }
     WsMainWindowController* mainWindowController() const { return m_mainWindowController; }
-    CPnPluginManager* pluginManager() const { return m_pluginManager.get(); }
+    QObject* commandTarget() const override;
+    CPnPluginManager* pluginManager() const override { return m_pluginManager.get(); }
 
-    // Which controllers drive the layout's screen controls; null without a layout.
-    const std::shared_ptr<WsHardwareSetup>& hardwareSetup() const { return m_hardwareSetup; }
+    const std::shared_ptr<WsHardwareSetup>& hardwareSetup() const override { return m_hardwareSetup; }
     void setHardwareSetup(const std::shared_ptr<WsHardwareSetup>& setup);
     // The keyboards of the layout by their numbers. Who changes them, or what they are called, announces it.
     QVariantList keyboardIdentities() const;
     void keyboardIdentitiesUpdated();
+    QList<Key> screenControls() const override;
     // Empty when no keyboard has the number.
     Key keyboardIdentityForKeyboardIndex(int index) const;
 
@@ -165,13 +136,12 @@ public:
     // its keyboards asks for that by the name "ASSIGN". The user is told what to do when there is no such device.
     // Nothing happens while Shift and Alt are held.
     void autoDeviceAssignment();
-    // The node that stands for the layout while that is edited.
-    const std::shared_ptr<WsLayoutProxy>& layoutProxyNode() const { return m_layoutProxyNode; }
+    const std::shared_ptr<WsLayoutProxy>& layoutProxyNode() const override { return m_layoutProxyNode; }
 
     // ---- What is played --------------------------------------------------------------------------------------------
 
     // The node that is played, or null.
-    std::shared_ptr<WsAbstractNode> currentNode() const;
+    std::shared_ptr<WsAbstractNode> currentNode() const override;
     // Has a node played. Null changes nothing.
     void setCurrentNode(const std::shared_ptr<WsAbstractNode>& node);
     // Also switches the window to the mode in which the node is edited. One that has left the concert is not played.
@@ -204,22 +174,17 @@ public:
     void switchToLayoutProxyNode();
     void restoreNode();
 
-    // Folders call these before nodes come into the concert and leave it. Another node is played in place of one that
-    // goes.
-    void nodesWillBeAdded(const QList<std::shared_ptr<WsAbstractNode>>& /*nodes*/) { emit treeWillChange(); }
-    void nodesWillBeDeleted(const QList<std::shared_ptr<WsAbstractNode>>& nodes);
+    void nodesWillBeAdded(const QList<std::shared_ptr<WsAbstractNode>>& /*nodes*/) override { emit treeWillChange(); }
+    void nodesWillBeDeleted(const QList<std::shared_ptr<WsAbstractNode>>& nodes) override;
 
-    // Which node of the model belongs to a node of the engine. The nodes themselves keep this up to date.
-    void setNodeForEngineNode(const std::shared_ptr<WsAbstractNode>& node, const std::shared_ptr<WsNodeEngine>& twin);
-    void removeEngineNode(const std::shared_ptr<WsNodeEngine>& twin);
-    std::shared_ptr<WsAbstractNode> nodeFromEngineNode(const std::shared_ptr<WsNodeEngine>& twin) const;
+    void setNodeForEngineNode(
+        const std::shared_ptr<WsAbstractNode>& node, const std::shared_ptr<WsNodeEngine>& twin) override;
+    void removeEngineNode(const std::shared_ptr<WsNodeEngine>& twin) override;
+    std::shared_ptr<WsAbstractNode> nodeFromEngineNode(const std::shared_ptr<WsNodeEngine>& twin) const override;
 
-    // Dirty: closing asks whether to save. Changes that register undo make the document dirty by themselves; others
-    // call setDirty(). Half dirty: there is something to save, but nothing worth asking for, such as the window's
-    // place.
-    void setDirty(bool dirty);
+    void setDirty(bool dirty) override;
     bool isDirty() const { return isDocumentEdited(); }
-    void setHalfDirty(bool halfDirty) { m_isHalfDirty = halfDirty; }
+    void setHalfDirty(bool halfDirty) override { m_isHalfDirty = halfDirty; }
     bool isHalfDirty() const { return m_isHalfDirty; }
     bool canBeSaved() const { return isDirty() || isHalfDirty(); }
 
@@ -231,8 +196,7 @@ public:
     //
     // Without an open project these do nothing, and answer none, 0 or false.
 
-    // Null until openPelionDocument() has succeeded. Any thread.
-    PNDOCUMENT pelionDocument() const { return m_isPelionDocumentValid ? m_pelionDocument : nullptr; }
+    PNDOCUMENT pelionDocument() const override { return m_isPelionDocumentValid ? m_pelionDocument : nullptr; }
     // Opens what pelionSongData() has given, for a concert at that path. False when it is damaged; all stays as it was.
     bool openPelionDocument(const QByteArray& data, const QString& path);
     // Begins a concert that has nothing but a master and an output. Others are copies of a template.
@@ -255,8 +219,7 @@ public:
     void sequencerStartWithRewind(bool rewinds);
     void sequencerStop();
     void sequencerToggleStartStop();
-    // See PnPanLaw.
-    void setPanLaw(int panLaw);
+    void setPanLaw(int panLaw) override;
 
     // A project has a folder of its own, to which these kinds of files are copied.
     bool isProject() const;
@@ -294,9 +257,8 @@ public:
 
     bool validate(const QString& command, QAction& item) override;
 
-    // Channels ask this before they announce changes.
     void setShouldPostNotifications(bool shouldPost) { m_shouldNotify = shouldPost; }
-    bool willPostNotifications() const { return m_shouldNotify; }
+    bool willPostNotifications() const override { return m_shouldNotify; }
 
 public slots:
     void saveDocument(QObject* sender = nullptr);
@@ -314,8 +276,6 @@ public slots:
 signals:
     // Nodes come into the concert or leave it: time to show it for editing.
     void treeWillChange();
-    // Undo or redo is about to change a mapping of the layout: time to show the layout for editing.
-    void layoutWillChange();
 
 protected:
     void writeAutosavedCopy() override;

@@ -50,6 +50,11 @@ WsDocumentController::WsDocumentController()
 {
     g_shared = this;
     Commands::setOwner(qApp, this);
+    // Pictures and scripts inside a concert are also looked for while it is read.
+    WsPreferences::setConcertFolder([this] {
+        const auto* document = isLoading() ? documentBeingRead() : currentDocument();
+        return document ? document->filePath() : QString();
+    });
 }
 
 WsDocumentController::~WsDocumentController()
@@ -57,6 +62,7 @@ WsDocumentController::~WsDocumentController()
     setCurrentDocument(nullptr);
     for (auto* document : documents())
         document->disconnect(this);  // they close while the members go
+    WsPreferences::setConcertFolder({});
     g_shared = nullptr;
 }
 

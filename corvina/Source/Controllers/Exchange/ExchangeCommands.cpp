@@ -68,7 +68,7 @@ ExchangeCommands* ExchangeCommands::current()
     return controller ? controller->findChild<ExchangeCommands*>() : nullptr;
 }
 
-WsDocument& ExchangeCommands::document() const { return static_cast<WsDocument&>(*m_controller.document()); }
+WsDocument& ExchangeCommands::document() const { return *WsDocument::of(m_controller.document()); }
 
 std::vector<MenuItem> ExchangeCommands::menuItems()
 {

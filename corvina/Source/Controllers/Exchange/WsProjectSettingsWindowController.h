@@ -4,6 +4,8 @@
 #include "corvina/Source/Controllers/Exchange/ProjectWindow.h"
 #include "platform/model/observing/Observation.h"
 
+class WsDocument;
+
 class WsProjectSettingsWindowController : public ProjectWindow {
     Q_OBJECT
 public:

@@ -4,6 +4,8 @@
 #include "corvina/Source/Controllers/Exchange/ProjectWindow.h"
 #include "platform/model/observing/Observable.h"
 
+class WsDocument;
+
 class WsRenameProjectWindowController : public ProjectWindow, public Observable {
     Q_OBJECT
     Q_PROPERTY(QString newName READ newName WRITE setNewName)

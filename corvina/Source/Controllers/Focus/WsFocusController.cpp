@@ -102,7 +102,7 @@ WsPaneTabView* WsFocusController::inspectorView() const
 void WsFocusController::observe()
 {
     auto& center = NotificationCenter::defaultCenter();
-    auto* document = static_cast<WsDocument*>(m_windowController.document());
+    auto* document = WsDocument::of(m_windowController.document());
     m_interruptedTyping = std::make_unique<InterruptedTyping>(document->corvinaEngine());
     m_observations.push_back(center.addObserver(WsDocument::selectionChangedNotification, document,
         [this](const auto& change) { selectionDidChange(change.sender); }));

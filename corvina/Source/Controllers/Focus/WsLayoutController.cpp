@@ -29,7 +29,7 @@ QMenu* newWorkspaceLayoutMenu(QWidget* parent)
 WsLayoutController::WsLayoutController(
     WsMainWindowController* windowController, QWidget* patchList, WorkspacePane* workspace, QWidget* channelStrips)
     : m_windowController(windowController),
-      m_layoutView(new WsLayoutView(static_cast<WsDocument*>(windowController->document()))),
+      m_layoutView(new WsLayoutView(WsDocument::of(windowController->document()))),
       m_workspace(workspace),
       m_workspaceLayoutMenu(newWorkspaceLayoutMenu(workspace)),
       m_patchlistBox(newBox(patchList, windowController->outlineController())),

@@ -108,7 +108,7 @@ DebugCommands::DebugCommands(WsMainWindowController& controller, QObject& previo
     Commands::setOwner(this, controller.document());
 }
 
-WsDocument& DebugCommands::document() const { return static_cast<WsDocument&>(*m_controller.document()); }
+WsDocument& DebugCommands::document() const { return *WsDocument::of(m_controller.document()); }
 const WsAbstractNode& DebugCommands::node() const { return *document().currentNode(); }
 const WsNodeEngine& DebugCommands::twin() const { return *node().engineNode(); }
 

@@ -4,10 +4,10 @@
 #include <algorithm>
 #include <cmath>
 
-#include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Engine/WsMIDIPorts.h"
 #include "corvina/Source/Mappings/Actions/Scene.h"
 #include "corvina/Source/Mappings/EngineOfCoder.h"
+#include "corvina/Source/Models/ConcertDocument.h"
 #include "corvina/Source/Patchlist/Models/WsUnarchiverDelegate.h"
 #include "corvina/Source/UI/Foundation/WsStringAdditions.h"
 #include "corvina/Source/UI/Foundation/WsTypeAdditions.h"
@@ -83,13 +83,13 @@ QString translated(const char* text) { return QCoreApplication::translate("WsAct
 }  // namespace
 
 std::shared_ptr<WsActionParameterMapping> WsActionParameterMapping::actionMappingWithIndexReferenceDocument(
-    int32_t actionIndex, const QString& reference, const WsDocument* document)
+    int32_t actionIndex, const QString& reference, const ConcertDocument* document)
 {
     return make<WsActionParameterMapping>(actionIndex, reference, document);
 }
 
 WsActionParameterMapping::WsActionParameterMapping(
-    int32_t actionIndex, const QString& reference, const WsDocument* document)
+    int32_t actionIndex, const QString& reference, const ConcertDocument* document)
     : m_actionIndex(actionIndex), m_document(document)
 {
     if (document)

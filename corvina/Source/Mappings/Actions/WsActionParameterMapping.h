@@ -13,17 +13,17 @@
 #include "corvina/Source/Mappings/Actions/WsAction.h"
 #include "corvina/Source/Mappings/WsParameterMapping.h"
 
+class ConcertDocument;
 class WsCorvinaEngine;
-class WsDocument;
 
 class WsActionParameterMapping : public WsParameterMapping {
 public:
     // The reference is the path of a script, for WsAction::Script.
     static std::shared_ptr<WsActionParameterMapping> actionMappingWithIndexReferenceDocument(
-        int32_t actionIndex, const QString& reference, const WsDocument* document);
+        int32_t actionIndex, const QString& reference, const ConcertDocument* document);
 
     WsActionParameterMapping() = default;
-    WsActionParameterMapping(int32_t actionIndex, const QString& reference, const WsDocument* document);
+    WsActionParameterMapping(int32_t actionIndex, const QString& reference, const ConcertDocument* document);
     void init() override;
 
     Kind kind() const override { return Kind::Action; }
@@ -115,7 +115,7 @@ private:
 
     int32_t m_actionIndex = 0;
     std::weak_ptr<WsCorvinaEngine> m_corvinaEngine;
-    QPointer<const WsDocument> m_document;  // main thread
+    QPointer<const ConcertDocument> m_document;  // main thread
     std::atomic<int32_t> m_minLongValue = 0;
     std::atomic<int32_t> m_maxLongValue = 127;
     std::atomic<int32_t> m_shownValue = 0;  // by updateActionValue()

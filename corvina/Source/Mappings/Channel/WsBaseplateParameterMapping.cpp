@@ -1,10 +1,10 @@
 #include "corvina/Source/Mappings/Channel/WsBaseplateParameterMapping.h"
 
-#include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Mappings/WsTranslatingMIDIParameterMapping.h"
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
 #include "corvina/Source/Mixer/Models/WsPanFormatter.h"
 #include "corvina/Source/Mixer/Models/WsVolumeFormatter.h"
+#include "corvina/Source/Models/ConcertDocument.h"
 #include "pelionpro/core/Strips/PnEvent.h"
 #include "platform/base/Log.h"
 #include "platform/midi/Midi.h"

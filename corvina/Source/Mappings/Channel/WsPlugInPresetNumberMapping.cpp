@@ -2,9 +2,9 @@
 
 #include <QFileInfo>
 
-#include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Mixer/Models/DfPlugIn.h"
+#include "corvina/Source/Models/ConcertDocument.h"
 
 void WsPlugInPresetNumberMapping::readPlugIn(DfPlugIn& plugIn) { m_settingPaths = plugIn.settingPaths(); }
 

@@ -1,12 +1,10 @@
 #include "corvina/Source/Mappings/Learning/WsControllerEventManager.h"
 
-#include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Engine/Scripts/WsMIDIScripts.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Engine/WsMIDILayer.h"
 #include "corvina/Source/Mappings/WsHardwareSetup.h"
-#include "corvina/Source/Workspace/Controls/Base/WsPluginObjectKeys.h"
-#include "corvina/Source/Workspace/Standard/Workspace/WsWorkspaceManager.h"
+#include "corvina/Source/Models/ConcertDocument.h"
 #include "platform/midi/Midi.h"
 #include "platform/model/observing/NotificationCenter.h"
 
@@ -27,7 +25,7 @@ std::optional<int32_t> typeKnownByMessage(const WsController& controller)
 
 }  // namespace
 
-WsControllerEventManager::WsControllerEventManager(WsDocument& document)
+WsControllerEventManager::WsControllerEventManager(ConcertDocument& document)
     : m_document(document), m_engine(document.corvinaEngine())
 {
 }
@@ -38,9 +36,9 @@ void WsControllerEventManager::init()
 {
     auto& center = NotificationCenter::defaultCenter();
     m_observations.push_back(
-        center.addObserver(WsDocument::learnEnabledNotification, &m_document, [this] { setLearnMode(true); }));
+        center.addObserver(ConcertDocument::learnEnabledNotification, &m_document, [this] { setLearnMode(true); }));
     m_observations.push_back(
-        center.addObserver(WsDocument::learnDisabledNotification, &m_document, [this] { setLearnMode(false); }));
+        center.addObserver(ConcertDocument::learnDisabledNotification, &m_document, [this] { setLearnMode(false); }));
     m_observations.push_back(center.addObserver(WsCorvinaEngine::MIDIActivityNotification, m_engine,
         [this](const auto& activity) { addToLearnQueue(activity); }));
 }
@@ -138,8 +136,7 @@ void WsControllerEventManager::resetControllers()
     m_engine->resetSeenAndLearnedControllers();
     clearLearnQueue();
     const auto& setup = m_document.hardwareSetup();
-    for (const auto& control : m_document.workspaceManager()->objectsTypesAndPositions()) {
-        const auto identity = Key::fromVariant(control.type[WsPluginObjectIdentityKey]);
+    for (const auto& identity : m_document.screenControls()) {
         if (const auto controller = setup ? setup->uncheckedControllerForPluginIdentity(identity) : std::nullopt)
             m_engine->addLearnedController(*controller);
     }

@@ -26,8 +26,8 @@
 #include "platform/model/observing/Observation.h"
 #include "platform/model/values/Object.h"
 
+class ConcertDocument;
 class WsCorvinaEngine;
-class WsDocument;
 struct MIDIActivity;
 
 class WsControllerEventManager : public Object {
@@ -40,7 +40,7 @@ public:
         "Controller Learned Notification"};
 
     // The document has its engine already, and outlives the manager.
-    explicit WsControllerEventManager(WsDocument& document);
+    explicit WsControllerEventManager(ConcertDocument& document);
     ~WsControllerEventManager() override;
     void init() override;
 
@@ -67,7 +67,7 @@ private:
     void learn(const WsController& controller);
     void announce(const WsController& controller);
 
-    WsDocument& m_document;
+    ConcertDocument& m_document;
     const std::shared_ptr<WsCorvinaEngine> m_engine;
     std::atomic<bool> m_isLearnMode = false;
 

@@ -4,8 +4,8 @@
 #include <QSet>
 #include <algorithm>
 
-#include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
+#include "corvina/Source/Models/ConcertDocument.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
 #include "corvina/Source/Patchlist/Models/WsArchiverDelegate.h"
 #include "corvina/Source/Patchlist/Models/WsKeyedArchiver.h"
@@ -21,10 +21,10 @@ constexpr QLatin1StringView sourceType {"canCreateAliasesPboardType"};
 constexpr const char* channelsKey = "channels";
 
 // Known by no other document of this or any later run, unlike its address.
-quint64 numberOf(const WsDocument& document)
+quint64 numberOf(const ConcertDocument& document)
 {
     constexpr const char* property = "numberOnPasteboards";
-    auto& object = const_cast<WsDocument&>(document);
+    auto& object = const_cast<ConcertDocument&>(document);
     if (!object.property(property).isValid())
         object.setProperty(property, quint64(QRandomGenerator::system()->generate64() >> 1));
     return object.property(property).toULongLong();
@@ -34,7 +34,7 @@ std::shared_ptr<WsChannelID> originalOf(const WsChannelID& id) { return id.copyW
 
 }  // namespace
 
-std::unique_ptr<QMimeData> CopiedChannels::dataOf(const WsChannels& channels, WsDocument& document)
+std::unique_ptr<QMimeData> CopiedChannels::dataOf(const WsChannels& channels, ConcertDocument& document)
 {
     WsArchiverDelegate delegate(&document, WsArchiverDelegate::CopyChannels);
     WsKeyedArchiver archiver;
@@ -79,7 +79,7 @@ std::optional<CopiedChannels> CopiedChannels::in(const QMimeData* data)
     return copied;
 }
 
-bool CopiedChannels::isFrom(const WsDocument& document) const
+bool CopiedChannels::isFrom(const ConcertDocument& document) const
 {
     return m_sourceProcess == QCoreApplication::applicationPid() && m_sourceDocument == numberOf(document);
 }

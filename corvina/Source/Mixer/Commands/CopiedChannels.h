@@ -14,12 +14,14 @@
 
 #include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
 
+class ConcertDocument;
+
 class CopiedChannels {
     Q_DECLARE_TR_FUNCTIONS(CopiedChannels)
 
 public:
     // Throws ArchiveError.
-    static std::unique_ptr<QMimeData> dataOf(const WsChannels& channels, WsDocument& document);
+    static std::unique_ptr<QMimeData> dataOf(const WsChannels& channels, ConcertDocument& document);
     // None when the data holds no channels, or damaged ones.
     static std::optional<CopiedChannels> in(const QMimeData* data);
 
@@ -30,7 +32,7 @@ public:
     WsChannels read(const WsAbstractNode& node, bool asAliases) const;
 
 private:
-    bool isFrom(const WsDocument& document) const;
+    bool isFrom(const ConcertDocument& document) const;
 
     QByteArray m_archive;
     QList<std::shared_ptr<WsChannelID>> m_channelIDs;

@@ -2,10 +2,10 @@
 
 #include <QScopedValueRollback>
 
-#include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Mappings/WsParameterMapping.h"
 #include "corvina/Source/Mixer/Models/SettingFiles.h"
 #include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
+#include "corvina/Source/Models/ConcertDocument.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
 #include "pelionpro/core/Strips/PnStrip.h"
 #include "platform/model/undo/AllOrNothing.h"

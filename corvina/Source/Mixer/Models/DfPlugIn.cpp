@@ -2,8 +2,8 @@
 
 #include <QFileInfo>
 
-#include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Mixer/Models/NeighbourSetting.h"
+#include "corvina/Source/Models/ConcertDocument.h"
 #include "corvina/Source/Models/WsPreferences.h"
 #include "frameworks/KxDSP/KxDSPDataSources.h"
 #include "pelionpro/core/PlugIns/PnPlugIn.h"
@@ -17,7 +17,7 @@ DfPlugIn::DfPlugIn(const std::shared_ptr<WsAbstractChannel>& channel, int slot) 
     readAgain();
 }
 
-WsDocument* DfPlugIn::document() const
+ConcertDocument* DfPlugIn::document() const
 {
     const auto owner = channel();
     return owner ? owner->document() : nullptr;

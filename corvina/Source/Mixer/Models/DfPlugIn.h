@@ -28,7 +28,7 @@ public:
     // ---- What it is ------------------------------------------------------------------------------------------------
 
     std::shared_ptr<WsAbstractChannel> channel() const { return m_channel.get().lock(); }
-    WsDocument* document() const;
+    ConcertDocument* document() const;
     int slot() const { return m_slot; }
     // -1 for a plug-in that was stored with the concert and is not known here. Its settings are kept.
     qint32 catalogueIndex() const;

@@ -2,11 +2,11 @@
 
 #include <algorithm>
 
-#include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Engine/WsMIDIPorts.h"
 #include "corvina/Source/Mixer/Models/ChannelMappings.h"
 #include "corvina/Source/Mixer/Models/ChannelStripSetting.h"
+#include "corvina/Source/Models/ConcertDocument.h"
 #include "corvina/Source/Patchlist/Models/WsUnarchiverDelegate.h"
 #include "corvina/Source/UI/Foundation/WsIdentity.h"
 #include "corvina/Source/UI/Foundation/WsStringAdditions.h"
@@ -78,9 +78,9 @@ std::shared_ptr<WsChannelID> WsAbstractChannel::newAliasID() const
     return m_channelID->copyWithAliasIndex(highest + 1);
 }
 
-WsDocument* WsAbstractChannel::document() const { return m_document; }
+ConcertDocument* WsAbstractChannel::document() const { return m_document; }
 
-void WsAbstractChannel::setDocument(WsDocument* document) { m_document = document; }
+void WsAbstractChannel::setDocument(ConcertDocument* document) { m_document = document; }
 
 // ---- How it looks ----
 
@@ -252,7 +252,7 @@ void WsAbstractChannel::postStateChange(WsChannelStateReason reason) const
     const auto channels = m_shared->channels;
     for (const auto* channel : channels)
         NotificationCenter::defaultCenter().post(
-            WsDocument::channelStateChangedNotification, m_document.data(), {reason, channel->channelID()});
+            ConcertDocument::channelStateChangedNotification, m_document.data(), {reason, channel->channelID()});
 }
 
 // ---- Archives ----

@@ -26,6 +26,7 @@
 #include "platform/model/values/Guarded.h"
 
 class ChannelStripSetting;
+class ConcertDocument;
 class DfPlugIn;
 class QKeyEvent;
 class QPoint;
@@ -33,7 +34,6 @@ class QPointF;
 class QWidget;
 class WsAbstractChannel;
 class WsAbstractNode;
-class WsDocument;
 class WsMixerModel;
 enum class WsChannelStateReason;
 struct PnSend;
@@ -182,8 +182,8 @@ public:
     //
     // The node that holds the channel sets all of these.
 
-    WsDocument* document() const;
-    void setDocument(WsDocument* document);
+    ConcertDocument* document() const;
+    void setDocument(ConcertDocument* document);
     std::shared_ptr<WsAbstractNode> parent() const { return m_parent.lock(); }
     void setParent(const std::shared_ptr<WsAbstractNode>& node) { m_parent = node; }
     int indexInParent() const { return m_indexInParent; }
@@ -613,7 +613,7 @@ private:
     std::shared_ptr<Shared> m_shared;
     QString m_uuid;
 
-    QPointer<WsDocument> m_document;
+    QPointer<ConcertDocument> m_document;
     std::weak_ptr<WsAbstractNode> m_parent;
     std::vector<std::weak_ptr<WsAbstractChannel>> m_announcedSignalFlow; // weak, as buses can form a ring
     QVariant m_archivedMappings;

@@ -1,8 +1,8 @@
 // What a channel knows of feedback at its input.
 #include <algorithm>
 
-#include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
+#include "corvina/Source/Models/ConcertDocument.h"
 #include "pelionpro/core/Listening/PnFeedback.h"
 
 void WsAbstractChannel::setFeedbackProtectionEnabled(bool isEnabled)

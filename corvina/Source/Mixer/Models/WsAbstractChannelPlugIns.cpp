@@ -4,11 +4,11 @@
 #include <QScopedValueRollback>
 #include <algorithm>
 
-#include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Mixer/Models/ChannelStripSetting.h"
 #include "corvina/Source/Mixer/Models/DfPlugIn.h"
 #include "corvina/Source/Mixer/Models/PlugInMappings.h"
 #include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
+#include "corvina/Source/Models/ConcertDocument.h"
 #include "pelionpro/core/PlugIns/PnPlugIn.h"
 #include "pelionpro/core/PlugIns/PnPlugInEditor.h"
 #include "pelionpro/core/Strips/PnStrip.h"

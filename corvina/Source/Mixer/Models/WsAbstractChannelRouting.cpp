@@ -2,10 +2,10 @@
 #include <algorithm>
 #include <cmath>
 
-#include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Mixer/Models/DfPlugIn.h"
 #include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
+#include "corvina/Source/Models/ConcertDocument.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
 #include "pelionpro/core/Strips/PnEvent.h"
 #include "pelionpro/core/Strips/PnStrip.h"

@@ -3,10 +3,10 @@
 #include <QFile>
 #include <QFileInfo>
 
-#include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Mixer/Models/ChannelStripSetting.h"
 #include "corvina/Source/Mixer/Models/NeighbourSetting.h"
 #include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
+#include "corvina/Source/Models/ConcertDocument.h"
 #include "corvina/Source/Models/WsPreferences.h"
 #include "pelionpro/core/Strips/PnStrip.h"
 #include "platform/base/Log.h"

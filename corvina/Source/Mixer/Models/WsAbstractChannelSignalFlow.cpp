@@ -2,9 +2,9 @@
 #include <QSet>
 #include <algorithm>
 
-#include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
+#include "corvina/Source/Models/ConcertDocument.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
 #include "pelionpro/core/Strips/PnStrip.h"
 
@@ -201,7 +201,7 @@ void WsAbstractChannel::signalFlowAuxesChangedForBus(const WsAbstractChannel& bu
     for (const int slot : std::as_const(sends))
         center.post(sendOutputChangedNotification, this, {slot});
     if (isOutputBus)
-        center.post(WsDocument::channelStateChangedNotification, document(),
+        center.post(ConcertDocument::channelStateChangedNotification, document(),
             {WsChannelStateReason::OutputChanged, channelID()});
 }
 

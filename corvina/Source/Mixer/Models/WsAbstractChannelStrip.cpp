@@ -3,13 +3,13 @@
 #include <algorithm>
 #include <array>
 
-#include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Mixer/Models/ChannelParameters.h"
 #include "corvina/Source/Mixer/Models/ChannelStripSetting.h"
 #include "corvina/Source/Mixer/Models/DfPlugIn.h"
 #include "corvina/Source/Mixer/Models/PlugInMappings.h"
 #include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
+#include "corvina/Source/Models/ConcertDocument.h"
 #include "pelionpro/core/Engine/PnAudio.h"
 #include "pelionpro/core/Listening/PnFeedback.h"
 #include "pelionpro/core/PlugIns/PnPlugIn.h"

@@ -1,15 +1,18 @@
 // A channel and the windows of its plug-ins.
 #include <QScopedValueRollback>
 
-#include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Mixer/Models/ChannelStripSetting.h"
 #include "corvina/Source/Mixer/Models/DfPlugIn.h"
 #include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
+#include "corvina/Source/Models/ConcertDocument.h"
 #include "pelionpro/ui/CPnPluginManager.h"
 
 namespace {
 
-CPnPluginManager* pluginManagerOf(const WsDocument* document) { return document ? document->pluginManager() : nullptr; }
+CPnPluginManager* pluginManagerOf(const ConcertDocument* document)
+{
+    return document ? document->pluginManager() : nullptr;
+}
 
 }  // namespace
 

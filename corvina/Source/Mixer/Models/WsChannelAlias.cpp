@@ -1,9 +1,9 @@
 #include "corvina/Source/Mixer/Models/WsChannelAlias.h"
 
-#include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Mixer/Models/ChannelMappings.h"
 #include "corvina/Source/Mixer/Models/WsConcreteChannel.h"
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
+#include "corvina/Source/Models/ConcertDocument.h"
 #include "corvina/Source/Patchlist/Models/WsUnarchiverDelegate.h"
 #include "platform/model/archives/Coder.h"
 

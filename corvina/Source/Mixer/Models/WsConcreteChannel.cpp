@@ -1,10 +1,10 @@
 #include "corvina/Source/Mixer/Models/WsConcreteChannel.h"
 
-#include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Mixer/Models/ChannelStripSetting.h"
 #include "corvina/Source/Mixer/Models/DfPlugIn.h"
 #include "corvina/Source/Mixer/Models/WsChannelAlias.h"
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
+#include "corvina/Source/Models/ConcertDocument.h"
 #include "corvina/Source/Patchlist/Models/WsUnarchiverDelegate.h"
 #include "corvina/Source/UI/Foundation/WsColorSource.h"
 #include "pelionpro/core/Strips/PnStrip.h"
@@ -41,7 +41,7 @@ int WsConcreteChannel::defaultIconIDForType(WsChannelType type)
 }
 
 std::optional<WsChannelType> WsConcreteChannel::channelTypeForChannelStripDataDocument(
-    const QByteArray& data, const WsDocument* /*document*/)
+    const QByteArray& data, const ConcertDocument* /*document*/)
 {
     const auto setting = PnGetStripDataInfo(std::vector<uint8_t>(data.begin(), data.end()));
     return setting ? std::optional(WsChannelType(setting->type)) : std::nullopt;

@@ -16,7 +16,7 @@ public:
     static int defaultIconIDForType(WsChannelType type);
     // The type of channel that a strip setting is for; none for what is no setting.
     static std::optional<WsChannelType> channelTypeForChannelStripDataDocument(
-        const QByteArray& data, const WsDocument* document);
+        const QByteArray& data, const ConcertDocument* document);
 
     using WsAbstractChannel::WsAbstractChannel;
     void init() override;

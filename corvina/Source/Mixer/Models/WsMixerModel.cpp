@@ -3,10 +3,10 @@
 #include <algorithm>
 #include <cmath>
 
-#include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Mixer/Models/ChannelStripSetting.h"
 #include "corvina/Source/Mixer/Models/WsChannelAlias.h"
 #include "corvina/Source/Mixer/Models/WsConcreteChannel.h"
+#include "corvina/Source/Models/ConcertDocument.h"
 #include "corvina/Source/Patchlist/Models/WsConcert.h"
 #include "pelionpro/core/Engine/PnAudio.h"
 #include "pelionpro/core/Listening/PnTuner.h"
@@ -29,7 +29,7 @@ PNDOCUMENT WsMixerModel::pelionDocument() const { return m_document ? m_document
 
 // ---- The concert ----
 
-void WsMixerModel::setDocument(WsDocument* document)
+void WsMixerModel::setDocument(ConcertDocument* document)
 {
     if (m_document && m_document->concert())
         m_document->concert()->setMixerModel(nullptr);
@@ -336,7 +336,7 @@ void WsMixerModel::setTunerEnabledNumChannelsInputIndexInputIsBus(
     const auto kind = inputIsBus ? PnStripInput::Bus : PnStripInput::DeviceInputs;
     PnTunerSet(pelionDocument(), isOn, numChannels, isOn ? PnStripInput {kind, inputIndex} : PnStripInput());
     if (m_isTunerEnabled.exchange(isOn) != isOn)
-        NotificationCenter::defaultCenter().post(WsDocument::tunerChangedNotification, m_document.data(), {isOn});
+        NotificationCenter::defaultCenter().post(ConcertDocument::tunerChangedNotification, m_document.data(), {isOn});
 }
 
 std::optional<WsMixerModel::TunerReading> WsMixerModel::getTunerNoteCentsOctave() const

@@ -32,7 +32,7 @@ public:
     const QMetaObject& keys() const override { return staticMetaObject; }
 
     // The document calls this when the model becomes its own, and with null before it is another's or none's.
-    void setDocument(WsDocument* document);
+    void setDocument(ConcertDocument* document);
     // The document has another concert, whose nodes belong to the mixer from here on, or has opened the project of the
     // one that it has. A concert with a project has a master and outputs.
     void concertDidChange();
@@ -137,7 +137,7 @@ private:
     void updateConnectionsTo(WsAbstractChannel& channel);
     void audioDeviceDidChange();
 
-    QPointer<WsDocument> m_document;
+    QPointer<ConcertDocument> m_document;
     std::shared_ptr<WsAbstractChannel> m_tunerChannel;
     std::atomic<bool> m_isTunerEnabled = false;
     Observation m_deviceObservation;

@@ -3,10 +3,10 @@
 #include <QSet>
 #include <algorithm>
 
-#include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Mixer/Models/DfPlugIn.h"
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
+#include "corvina/Source/Models/ConcertDocument.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
 #include "pelionpro/core/Strips/PnEvent.h"
 #include "pelionpro/core/Time/PnTransport.h"
@@ -39,7 +39,7 @@ QList<Source> sourcesOf(const WsAbstractChannel& channel)
 
 } // namespace
 
-WsMixerModelController::WsMixerModelController(WsDocument& document) : m_document(&document)
+WsMixerModelController::WsMixerModelController(ConcertDocument& document) : m_document(&document)
 {
     m_currentNodeObservation =
         NotificationCenter::defaultCenter().addObserver(WsCorvinaEngine::currentNodeChangedNotification,
@@ -50,9 +50,9 @@ WsMixerModelController::WsMixerModelController(WsDocument& document) : m_documen
         m_metronomeObservations.push_back(
             UserSettings::standard().observe(key, [this](const auto&) { updateMetronome(); }));
     m_metronomeObservations.push_back(NotificationCenter::defaultCenter().addObserver(
-        WsDocument::transportStateDidChangeNotification, &document, [this] { updateMetronome(); }));
+        ConcertDocument::transportStateDidChangeNotification, &document, [this] { updateMetronome(); }));
     m_metronomeObservations.push_back(NotificationCenter::defaultCenter().addObserver(
-        WsDocument::didLoadNotification, &document, [this] { updateMetronome(); }));
+        ConcertDocument::didLoadNotification, &document, [this] { updateMetronome(); }));
 }
 
 void WsMixerModelController::enableMetronome(bool isOn)

@@ -9,7 +9,7 @@
 
 #include "platform/model/observing/Observable.h"
 
-class WsDocument;
+class ConcertDocument;
 class WsParameterMapping;
 struct DocumentError;
 
@@ -19,7 +19,7 @@ class WsMixerModelController : public Observable {
 public:
     // Follows the document's current node, also when it moves. Nothing is loaded or freed for that: its channels, those
     // of the folders around it and those behind their aliases play at once, and all others ring out.
-    explicit WsMixerModelController(WsDocument& document);
+    explicit WsMixerModelController(ConcertDocument& document);
     // Ends a recording.
     ~WsMixerModelController() override;
     const QMetaObject& keys() const override { return staticMetaObject; }
@@ -45,7 +45,7 @@ private:
     void updateMetronome() const;
     void setRecording(bool isRecording, const std::shared_ptr<WsParameterMapping>& mapping);
 
-    QPointer<WsDocument> m_document;
+    QPointer<ConcertDocument> m_document;
     Observation m_currentNodeObservation;
     Observation m_treeObservation;
     std::vector<Observation> m_metronomeObservations;

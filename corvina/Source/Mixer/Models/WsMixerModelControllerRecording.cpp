@@ -3,9 +3,9 @@
 #include <QDateTime>
 #include <QDir>
 
-#include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Mixer/Models/WsMixerModelController.h"
+#include "corvina/Source/Models/ConcertDocument.h"
 #include "corvina/Source/Models/DocumentError.h"
 #include "corvina/Source/Models/WsPreferences.h"
 #include "pelionpro/core/Engine/PnRecord.h"

@@ -10,6 +10,7 @@
 
 class NewChannelConfiguration;
 class NewChannelSheet;
+class WsDocument;
 class WsMixerViewController;
 
 class WsNewChannelController : public QObject {

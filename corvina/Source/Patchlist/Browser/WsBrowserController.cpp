@@ -72,7 +72,7 @@ WsBrowserController::~WsBrowserController()
 
 WsDocument* WsBrowserController::document() const
 {
-    return m_mainWindowController ? static_cast<WsDocument*>(m_mainWindowController->document()) : nullptr;
+    return m_mainWindowController ? WsDocument::of(m_mainWindowController->document()) : nullptr;
 }
 
 bool WsBrowserController::browserIsVisible() const { return m_browser && m_browser->isVisible(); }

@@ -21,6 +21,7 @@ class QMenu;
 class WsAbstractChannel;
 class WsAbstractNode;
 class WsBrowserController;
+class WsDocument;
 class WsMainWindowController;
 
 class WsBrowserControllerDelegate {

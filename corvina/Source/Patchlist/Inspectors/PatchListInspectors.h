@@ -11,6 +11,7 @@
 #include "corvina/Source/Patchlist/Inspectors/NodeTuning.h"
 
 class Form;
+class WsDocument;
 
 class PatchListInspectors : public QObject, public WsTabDelegate {
     Q_OBJECT

@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Engine/WsFolderEngine.h"
+#include "corvina/Source/Models/ConcertDocument.h"
 #include "platform/base/Log.h"
 #include "platform/model/archives/Coder.h"
 

@@ -3,10 +3,10 @@
 #include <QFileInfo>
 #include <algorithm>
 
-#include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Engine/WsFolderEngine.h"
 #include "corvina/Source/Engine/WsTuningEngine.h"
+#include "corvina/Source/Models/ConcertDocument.h"
 #include "corvina/Source/Models/WsPreferences.h"
 #include "corvina/Source/Patchlist/Models/WsConcert.h"
 #include "corvina/Source/Patchlist/Models/WsLayoutProxy.h"
@@ -24,7 +24,7 @@ QString existingImagePath(const QString& path)
 
 }  // namespace
 
-WsAbstractNode::WsAbstractNode(WsDocument* document)
+WsAbstractNode::WsAbstractNode(ConcertDocument* document)
     : m_document(document), m_channelList(std::make_shared<WsChannelList>())
 {
 }
@@ -49,9 +49,9 @@ void WsAbstractNode::teardown()
 
 // ---- Its place ----
 
-WsDocument* WsAbstractNode::document() const { return m_document; }
+ConcertDocument* WsAbstractNode::document() const { return m_document; }
 
-void WsAbstractNode::setDocument(WsDocument* document)
+void WsAbstractNode::setDocument(ConcertDocument* document)
 {
     if (document == m_document)
         return;

@@ -28,11 +28,11 @@
 #include "platform/model/undo/UndoableObject.h"
 #include "platform/model/values/Key.h"
 
+class ConcertDocument;
 class WsAbstractFolder;
 class WsAbstractNode;
 class WsChannelBasedParameterMapping;
 class WsCorvinaEngine;
-class WsDocument;
 class WsMixerModel;
 
 using WsNodes = QList<std::shared_ptr<WsAbstractNode>>;
@@ -54,7 +54,7 @@ class WsAbstractNode : public UndoableObject {
     Q_DECLARE_TR_FUNCTIONS(WsAbstractNode)
 
 public:
-    explicit WsAbstractNode(WsDocument* document = nullptr);
+    explicit WsAbstractNode(ConcertDocument* document = nullptr);
     WsAbstractNode(const WsAbstractNode&) = delete;
     ~WsAbstractNode() override;
     void init() override;
@@ -107,10 +107,10 @@ public:
 
     // ---- Its place -------------------------------------------------------------------------------------------------
 
-    WsDocument* document() const;
+    ConcertDocument* document() const;
     UndoScope undoScope() const override;
     // Null for a node that leaves the document.
-    void setDocument(WsDocument* document);
+    void setDocument(ConcertDocument* document);
     // Set while the node is in the tree: its channels then belong to the mixer, and its mappings follow them.
     std::shared_ptr<WsMixerModel> mixerModel() const { return m_mixerModel.lock(); }
     virtual void setMixerModel(const std::shared_ptr<WsMixerModel>& mixerModel);
@@ -426,7 +426,7 @@ private:
     void forgetMapping(const std::shared_ptr<WsMapping>& mapping);
     void showAgain(const std::shared_ptr<WsMapping>& mapping) const;
 
-    QPointer<WsDocument> m_document;
+    QPointer<ConcertDocument> m_document;
     std::weak_ptr<WsMixerModel> m_mixerModel;
     std::weak_ptr<WsAbstractFolder> m_parent;
     std::shared_ptr<WsNodeEngine> m_engineNode;

@@ -1,6 +1,6 @@
 // How nodes are written and read.
-#include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Engine/WsFolderEngine.h"
+#include "corvina/Source/Models/ConcertDocument.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
 #include "corvina/Source/Patchlist/Models/WsReversingHierarchicalDictionary.h"
 #include "corvina/Source/Patchlist/Models/WsUnarchiverDelegate.h"
@@ -9,7 +9,7 @@
 
 namespace {
 
-QString concertPath(const WsDocument* document) { return document ? document->filePath() : QString(); }
+QString concertPath(const ConcertDocument* document) { return document ? document->filePath() : QString(); }
 
 // As many as the last child's position has, and none for an only child.
 int numberOfDigits(qsizetype children) { return children > 1 ? int(QString::number(children).size()) : 0; }

@@ -2,11 +2,11 @@
 #include <QScopedValueRollback>
 #include <algorithm>
 
-#include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Mappings/WsChannelBasedParameterMapping.h"
 #include "corvina/Source/Mappings/WsHardwareSetup.h"
 #include "corvina/Source/Mappings/WsNoParameterMapping.h"
+#include "corvina/Source/Models/ConcertDocument.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractFolder.h"
 #include "corvina/Source/Patchlist/Models/WsReversingHierarchicalDictionary.h"
 #include "platform/base/Log.h"

@@ -2,11 +2,11 @@
 
 #include <algorithm>
 
-#include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Engine/WsFolderEngine.h"
 #include "corvina/Source/Engine/WsTuningEngine.h"
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
+#include "corvina/Source/Models/ConcertDocument.h"
 #include "corvina/Source/Patchlist/Models/WsPatch.h"
 #include "platform/base/Log.h"
 #include "platform/model/archives/Coder.h"

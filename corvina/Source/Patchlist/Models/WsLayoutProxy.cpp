@@ -1,11 +1,11 @@
 #include "corvina/Source/Patchlist/Models/WsLayoutProxy.h"
 
-#include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Mappings/WsHardwareSetup.h"
 #include "corvina/Source/Mappings/WsNoParameterMapping.h"
 #include "corvina/Source/Mappings/WsPassThroughParameterMapping.h"
 #include "corvina/Source/Mappings/WsTranslatingMIDIParameterMapping.h"
+#include "corvina/Source/Models/ConcertDocument.h"
 #include "platform/model/application/UserSettings.h"
 
 void WsLayoutProxy::didEnterDocument()

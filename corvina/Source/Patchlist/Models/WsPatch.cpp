@@ -2,7 +2,7 @@
 
 #include "platform/model/archives/Coder.h"
 
-std::shared_ptr<WsPatch> WsPatch::patchWithNameAndDocument(const QString& name, WsDocument* document)
+std::shared_ptr<WsPatch> WsPatch::patchWithNameAndDocument(const QString& name, ConcertDocument* document)
 {
     const auto patch = make<WsPatch>(document);
     patch->engineNode()->setName(name);

@@ -14,7 +14,7 @@ class WsPatch : public WsAbstractNode {
 
 public:
     // A new patch that answers to program changes.
-    static std::shared_ptr<WsPatch> patchWithNameAndDocument(const QString& name, WsDocument* document);
+    static std::shared_ptr<WsPatch> patchWithNameAndDocument(const QString& name, ConcertDocument* document);
 
     using WsAbstractNode::WsAbstractNode;
     void init() override;

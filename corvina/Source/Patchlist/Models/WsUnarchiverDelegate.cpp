@@ -1,7 +1,7 @@
 #include "corvina/Source/Patchlist/Models/WsUnarchiverDelegate.h"
 
-#include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
+#include "corvina/Source/Models/ConcertDocument.h"
 #include "corvina/Source/Patchlist/Models/WsConcert.h"
 #include "platform/base/Log.h"
 
@@ -17,14 +17,14 @@ bool isA(const ClassInfo* info)
 
 }  // namespace
 
-WsUnarchiverDelegate::WsUnarchiverDelegate(WsDocument* document, Type type)
+WsUnarchiverDelegate::WsUnarchiverDelegate(ConcertDocument* document, Type type)
     : m_document(document), m_delegateType(type)
 {
 }
 
 WsUnarchiverDelegate::~WsUnarchiverDelegate() = default;
 
-WsDocument* WsUnarchiverDelegate::document() const { return m_document; }
+ConcertDocument* WsUnarchiverDelegate::document() const { return m_document; }
 
 bool WsUnarchiverDelegate::isCopying() const
 {

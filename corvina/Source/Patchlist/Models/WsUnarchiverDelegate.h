@@ -15,8 +15,8 @@
 #include "platform/model/archives/Coder.h"
 #include "platform/model/values/Key.h"
 
+class ConcertDocument;
 class WsAbstractChannel;
-class WsDocument;
 
 class WsUnarchiverDelegate : public CoderDelegate, public WsEngineSource {
 public:
@@ -29,10 +29,10 @@ public:
         AliasNodes = 5,         // the same for the channels of pasted nodes
     };
 
-    WsUnarchiverDelegate(WsDocument* document, Type type);
+    WsUnarchiverDelegate(ConcertDocument* document, Type type);
     ~WsUnarchiverDelegate() override;
 
-    WsDocument* document() const;
+    ConcertDocument* document() const;
     Type delegateType() const { return m_delegateType; }
     bool isCopying() const;
     bool wantsAliases() const { return m_delegateType == AliasChannels || m_delegateType == AliasNodes; }
@@ -63,7 +63,7 @@ public:
     QVariant externalObjectForIdentityClassName(const QVariant& identity, const QString& className) override;
 
 private:
-    QPointer<WsDocument> m_document;
+    QPointer<ConcertDocument> m_document;
     Type m_delegateType;
     QHash<Key, std::shared_ptr<WsAbstractChannel>> m_channelsByChannelID;  // those that were read
     QHash<QString, std::shared_ptr<WsAbstractChannel>> m_createdChannels;

@@ -28,6 +28,8 @@ public:
     // Eight colours that new keyboard layers take in turn; none when there are fewer presets.
     static QList<QColor> defaultLayerColors();
 
+    // ---- Menus: UI/Menus ----
+
     // A new menu of the presets, "Default" and "Customize...". WsColorPopUp shows it and acts on the choice.
     static std::unique_ptr<QMenu> colorMenuForType(int type);
     // The same, with an item of its own for a colour that is no preset.
@@ -35,6 +37,8 @@ public:
     // Invalid for the items that have a title in place of a chip.
     static QColor colorOfItem(const QAction& item);
     static Picture colorChipWithColorForType(const QColor& color, int type);
+
+    // ---- Shades ----
 
     // A lighter and stronger shade, or with a negative amount a darker and duller one. Always opaque.
     static QColor modifiedColorForColor(const QColor& color, float amount = 1);

@@ -99,7 +99,7 @@ WsPaletteController::~WsPaletteController()
 
 WsDocument* WsPaletteController::document() const
 {
-    return static_cast<WsDocument*>(m_mainWindowController.document());
+    return WsDocument::of(m_mainWindowController.document());
 }
 
 void WsPaletteController::makePaletteView()

@@ -20,6 +20,7 @@
 class QMenu;
 class WsBaseplateParameterMapping;
 class WsChannelStripController;
+class WsDocument;
 class WsMixerViewController;
 class WsRadioMenu;
 

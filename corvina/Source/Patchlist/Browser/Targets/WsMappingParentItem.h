@@ -8,6 +8,7 @@
 #include "corvina/Source/Patchlist/Browser/WsBrowserItem.h"
 
 class WsBrowserController;
+class WsDocument;
 class WsPMappingController;
 
 // A step on the way to a target, as the user would go it in the browser.

@@ -14,6 +14,7 @@
 
 #include "corvina/Source/Workspace/Controls/Base/WsPluginController.h"
 
+class WsDocument;
 class WsPBackgroundController;
 class WsPTextController;
 

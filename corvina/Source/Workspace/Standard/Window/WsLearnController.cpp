@@ -42,7 +42,7 @@ std::shared_ptr<WsMapping> mappingAtNode(const std::shared_ptr<WsMapping>& mappi
 
 }  // namespace
 
-WsDocument& WsLearnController::document() const { return static_cast<WsDocument&>(*m_windowController.document()); }
+WsDocument& WsLearnController::document() const { return *WsDocument::of(m_windowController.document()); }
 
 WsStandardWorkspaceController& WsLearnController::workspaceController() const
 {

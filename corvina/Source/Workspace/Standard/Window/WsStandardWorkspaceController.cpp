@@ -111,7 +111,7 @@ WsStandardWorkspaceController::~WsStandardWorkspaceController()
 
 WsDocument* WsStandardWorkspaceController::document() const
 {
-    return static_cast<WsDocument*>(m_mainWindowController.document());
+    return WsDocument::of(m_mainWindowController.document());
 }
 
 UndoManager* WsStandardWorkspaceController::undoManager() const

@@ -19,6 +19,7 @@
 
 class LayoutCommands;
 class UndoManager;
+class WsDocument;
 class WsInsertView;
 class WsMainWindowController;
 class WsMultipleSelectionLayoutController;
