@@ -49,6 +49,17 @@ TEST_F(Recording, isNamedAfterConcertAndTimeAndNeverReplacesAnother)
     }
 }
 
+TEST_F(Recording, leavesTheExtensionOfTheConcertOutOfItsName)
+{
+    DocumentError error;
+    document.setFilePath("/tours/Tour 2.5.concert");
+    ASSERT_TRUE(controller.startRecordingOutErrorFromMapping(&error, nullptr)) << error.message.toStdString();
+    play(0.2);
+    ASSERT_TRUE(controller.stopRecordingOutErrorFromMapping(&error, nullptr)) << error.message.toStdString();
+    ASSERT_EQ(files().size(), 1);
+    EXPECT_TRUE(files().first().startsWith("Tour 2.5 2")) << files().first().toStdString();
+}
+
 TEST_F(Recording, saysWhatIsMissing)
 {
     DocumentError error;

@@ -117,7 +117,8 @@ bool WsMixerModelController::startRecordingOutErrorFromMapping(
             startRecordingOutErrorFromMapping(&error, nullptr);
         error.present();
     };
-    const auto result = PnRecordStart(newFile(folder, m_document->displayName()).toStdString(),
+    const auto concert = QFileInfo(m_document->displayName()).completeBaseName();
+    const auto result = PnRecordStart(newFile(folder, concert).toStdString(),
         UserSettings::standard().intForKey("recordingOutputIndex"), hasEnded);
     if (result != PnRecordError::None)
         return fail(error, describeStart(result, folder));
