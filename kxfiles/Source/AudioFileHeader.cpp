@@ -3,6 +3,7 @@
 #include "frameworks/KxCore/core/ChannelLayout.h"
 #include "platform/base/Bytes.h"
 #include "platform/base/ExtendedRate.h"
+#include "platform/base/WaveChunks.h"
 
 #include <algorithm>
 #include <cstring>
@@ -115,28 +116,26 @@ ByteWriter aifcHeader(const Format& format)
 
 ByteWriter waveHeader(const Format& format)
 {
-    constexpr uint8_t kRestOfSubFormat[] = { 0, 0, 0x10, 0, 0x80, 0, 0, 0xAA, 0, 0x38, 0x9B, 0x71 };
-    constexpr uint16_t kExtensibleTag = 0xFFFE;
     const bool isExtensible = format.busFormat > kBusStereo;
-    const uint16_t tag = format.isFloat() ? 3 : 1;
+    const uint16_t tag = format.isFloat() ? wave::Float : wave::Integer;
     const int64_t headerSize = isExtensible ? 68 : 44;
     ByteWriter header(ByteOrder::Little);
     header.writeText("RIFF");
     header.write<uint32_t>(size32(format.dataBytes() + headerSize - 8));
     header.writeText("WAVEfmt ");
     header.write<uint32_t>(isExtensible ? 40 : 16);
-    header.write<uint16_t>(isExtensible ? kExtensibleTag : tag);
+    header.write<uint16_t>(isExtensible ? uint16_t(wave::Extensible) : tag);
     header.write<uint16_t>(uint16_t(format.channels));
     header.write<int32_t>(format.sampleRate);
     header.write<uint32_t>(uint32_t(format.sampleRate) * uint32_t(format.frameBytes()));
     header.write<uint16_t>(uint16_t(format.frameBytes()));
     header.write<uint16_t>(uint16_t(format.bits));
     if (isExtensible) {
-        header.write<uint16_t>(22);  // bytes that follow
+        header.write<uint16_t>(wave::Format::Extension::size);
         header.write<uint16_t>(uint16_t(format.bits));
         header.write<uint32_t>(channelBitmap(format.busFormat));
-        header.write<uint32_t>(tag);
-        header.writeBytes(kRestOfSubFormat);
+        header.write<uint16_t>(tag);
+        header.writeBytes(wave::guidTail);
     }
     header.writeText("data");
     header.write<uint32_t>(size32(format.dataBytes()));
