@@ -3,9 +3,10 @@
 #include <QCoreApplication>
 #include <QFileInfo>
 
-#include "kxfiles/Source/AudioFileInfo.h"
+#include "kxfiles/Source/CAudioFileIO.h"
 #include "kxfiles/Source/CFileRef.h"
 #include "kxfiles/Source/XStream/XStreamRefusal.h"
+#include "platform/ui/Alert.h"
 
 namespace {
 
@@ -14,6 +15,16 @@ struct AudioFileProblem {
 };
 
 }  // namespace
+
+QStringList audioFileExtensions()
+{
+    return {"aac", "aif", "aifc", "aiff", "caf", "m4a", "mp3", "mp4", "wav", "wave"};
+}
+
+QString audioFileFilter()
+{
+    return AudioFileProblem::tr("Audio Files (%1)").arg("*." + audioFileExtensions().join(" *."));
+}
 
 QString audioFileProblem(const QString& path, AudioFilePlayer player)
 {
@@ -38,4 +49,26 @@ QString audioFileProblem(const QString& path, AudioFilePlayer player)
     case XStreamRefusal::UnknownLength: return AudioFileProblem::tr("It does not say exactly how long it is.");
     default: return AudioFileProblem::tr("It is damaged, or of a kind that cannot be played.");
     }
+}
+
+QString unheardChannels(const QStringList& paths)
+{
+    constexpr int channelsPlayed = 2;
+    QStringList names;
+    for (const auto& path : paths) {
+        AudioFileInfo info;
+        const auto flags = kAcceptsEstimatedLength | kAcceptsAnyMovie | kKeepsSampleRate;
+        if (GetAudioFileInfo(CFileRef(path.toUtf8()), flags, &info) == 0 && info.numChannels > channelsPlayed)
+            names.append('"' + QFileInfo(path).fileName() + '"');
+    }
+    if (names.isEmpty())
+        return {};
+    return AudioFileProblem::tr("Only the first two channels of %1 play. To hear all of them, mix them down to stereo.")
+        .arg(names.join(", "));
+}
+
+void tellOfUnheardChannels(const QStringList& paths, QWidget* window)
+{
+    if (const auto text = unheardChannels(paths); !text.isEmpty())
+        Alert(Alert::Warning, AudioFileProblem::tr("Some channels do not play."), text).openFor(window, [](auto) {});
 }

@@ -177,10 +177,11 @@ void CPnPluginWindow::addForm()
     connect(m_form, &PlugInForm::failed, this, &CPnPluginWindow::showMessage);
     connect(m_form, &PlugInForm::instrumentChosen, this, &CPnPluginWindow::playInstrument);
     connect(m_form, &PlugInForm::fileChosen, this, [this](int index, const QString& path) {
-        if (changeSetting([&] { return m_place.call(PnPlugInSetFile, index, path.toStdString()); }))
-            return showMessage({});
+        const bool isTaken = changeSetting([&] { return m_place.call(PnPlugInSetFile, index, path.toStdString()); });
         const auto files = m_place.call(PnPlugInFiles);
         const bool isPlayedBack = index < std::ssize(files) && files[size_t(index)].isPlayedBack;
+        if (isTaken)
+            return showMessage(isPlayedBack ? unheardChannels({path}) : QString());
         showMessage(tr("The plug-in could not take \"%1\".").arg(QFileInfo(path).fileName())
             + (isPlayedBack ? ' ' + audioFileProblem(path) : QString()));
     });

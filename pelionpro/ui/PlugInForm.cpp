@@ -134,7 +134,7 @@ QLayout* PlugInForm::makeFileChoosers(const std::vector<PnPlugInFile>& files)
         button->setAccessibleName(name);
         form->addRow(name, button);
         connect(button, &QPushButton::clicked, this, [=, this] {
-            auto* dialog = new QFileDialog(this, name);
+            auto* dialog = new QFileDialog(this, name, {}, file.isPlayedBack ? audioFileFilter() : QString());
             dialog->setAttribute(Qt::WA_DeleteOnClose);
             dialog->setFileMode(QFileDialog::ExistingFile);
             connect(dialog, &QFileDialog::fileSelected, button, [=, this](const QString& path) {
@@ -201,7 +201,7 @@ void PlugInForm::playInstrument(const QString& path)
 
 void PlugInForm::askForAudioFiles()
 {
-    auto* dialog = new QFileDialog(this, tr("Choose the Sounds of a New Instrument"));
+    auto* dialog = new QFileDialog(this, tr("Choose the Sounds of a New Instrument"), {}, audioFileFilter());
     dialog->setAttribute(Qt::WA_DeleteOnClose);
     dialog->setFileMode(QFileDialog::ExistingFiles);
     connect(dialog, &QFileDialog::filesSelected, this, &PlugInForm::makeInstrument);

@@ -313,7 +313,22 @@ TEST_F(ChannelCommands, importedAudioFilesBecomeStripsOrTellWhatIsWrong)
     for (const auto* name : {"phone.wav", "long.wav"})
         EXPECT_TRUE(audioFileProblem(at(name)).contains("Convert it")) << name;
     EXPECT_TRUE(audioFileProblem(at("empty.wav")).contains("no sound"));
+    EXPECT_EQ(unheardChannels({at("song.m4a"), at("long.wav")}), "");
     EXPECT_TRUE(audioFileProblem(at("gone.wav")).contains("read"));
+}
+
+TEST_F(ChannelCommands, aSurroundFileIsImportedWithANoticeOfWhatDoesNotPlay)
+{
+    const TemporaryFolder folder;
+    const auto path = QString::fromStdString(folder.path() / "film.wav");
+    outputOf("ffmpeg -v error -f lavfi -i sine=d=1 -af aformat=channel_layouts=5.1 " + path.toStdString());
+    const AlertAnswer answer("OK");
+    const Details details;
+    EXPECT_TRUE(pane.importAudioFilePathsAtIndex({path}, 0));
+    settle();
+    EXPECT_EQ(names(), QStringList("film"));
+    EXPECT_EQ(answer.messages(), QStringList("Some channels do not play."));
+    EXPECT_TRUE(details.text.contains("\"film.wav\"")) << details.text.toStdString();
 }
 
 TEST_F(ChannelCommands, damagedChannelsOnTheClipboardLeaveTheConcertAsItWas)

@@ -9,6 +9,7 @@
 #include "pelionpro/core/PlugIns/PnPlugIn.h"
 #include "pelionpro/core/PlugIns/PnPlugInEditor.h"
 #include "pelionpro/core/Strips/PnStrip.h"
+#include "pelionpro/ui/AudioFileProblem.h"
 #include "platform/base/Bytes.h"
 #include "platform/base/Log.h"
 
@@ -298,7 +299,4 @@ std::shared_ptr<KxDSPDataSource> DfPlugIn::createDataSourceOfType(KxDSPDataSourc
     return PnPlugInDataSource(pelionDocument(), instID(), m_slot, type);
 }
 
-QStringList DfPlugIn::supportedPlaybackFileExtensions()
-{
-    return {"aac", "aif", "aifc", "aiff", "caf", "m4a", "mp3", "mp4", "wav", "wave"};
-}
+QStringList DfPlugIn::supportedPlaybackFileExtensions() { return audioFileExtensions(); }

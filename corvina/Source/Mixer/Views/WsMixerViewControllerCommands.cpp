@@ -249,11 +249,7 @@ void WsMixerViewController::importAudioFiles(QObject* /*sender*/)
 {
     if (!hasOneNode())
         return;
-    QStringList patterns;
-    for (const auto& extension : DfPlugIn::supportedPlaybackFileExtensions())
-        patterns.append("*." + extension);
-    FilesAndFoldersPanel panel(
-        window(), tr("Import Audio Files"), tr("Audio Files (%1)").arg(patterns.join(' ')), tr("Import"));
+    FilesAndFoldersPanel panel(window(), tr("Import Audio Files"), audioFileFilter(), tr("Import"));
     if (panel.exec() == QDialog::Accepted && hasOneNode())
         importAudioFilePathsAtIndex(playableFilesIn(panel.chosen()), insertionIndex());
 }
@@ -274,7 +270,7 @@ bool WsMixerViewController::importAudioFilePathsAtIndex(const QStringList& paths
     const auto node = m_selectedNode;  // also while he is asked about feedback
     const auto playback = QString::fromStdString((resourceFolder() / "Playback.cst").string());
     NewChannelConfiguration configuration;
-    QStringList failed;
+    QStringList failed, imported;
     for (const auto& path : paths) {
         QString error;
         const bool isPlaying = allOrNothing(*m_document->undoManager(), [&] {
@@ -289,11 +285,14 @@ bool WsMixerViewController::importAudioFilePathsAtIndex(const QStringList& paths
             channel->setNameIsCustom(QFileInfo(path).completeBaseName(), true);
             return true;
         });
-        if (!isPlaying)
+        if (isPlaying)
+            imported.append(path);
+        else
             failed.append(QFileInfo(path).fileName() + ": " + error);
     }
     if (!failed.isEmpty())
         Alert(Alert::Warning, tr("Some audio files could not be imported."), failed.join('\n')).runModal();
+    tellOfUnheardChannels(imported, window());
     return failed.size() < paths.size();
 }
 

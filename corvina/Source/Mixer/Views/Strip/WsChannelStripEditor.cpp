@@ -128,7 +128,9 @@ bool WsChannelStripEditor::canLoadAudioFileAtPath(const QString& path) const
 bool WsChannelStripEditor::loadAudioFileAtPath(const QString& path)
 {
     const bool isLoaded = m_currentChannel->loadAudioFileAtPath(path);
-    if (!isLoaded)
+    if (isLoaded)
+        tellOfUnheardChannels({path}, m_mixerController.window());
+    else
         settingFolders::tellNotLoaded(
             QFileInfo(path).fileName(), audioFileProblem(path), m_mixerController.window());
     return isLoaded;
