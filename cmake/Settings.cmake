@@ -22,6 +22,8 @@ if(CMAKE_CXX_COMPILER_ID STREQUAL "Clang")
     add_compile_options(-Wno-potentially-evaluated-expression)
 else()
     add_compile_options(-Wshadow=local)
+    # Otherwise plug-ins would share static variables of inline functions with the program: see PlugInLibrary.h.
+    add_compile_options(-fno-gnu-unique)
 endif()
 
 # A library calls its own functions directly, and a change inside it does not link its users again.

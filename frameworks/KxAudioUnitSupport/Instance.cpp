@@ -1,6 +1,5 @@
 #include "frameworks/KxAudioUnitSupport/Instance.h"
 
-#include <dlfcn.h>
 #include <lv2/atom/forge.h>
 #include <lv2/atom/util.h>
 #include <lv2/buf-size/buf-size.h>
@@ -19,6 +18,7 @@
 
 #include "frameworks/KxAudioUnitSupport/AtomURIDs.h"
 #include "frameworks/KxAudioUnitSupport/LilvPointers.h"
+#include "frameworks/KxAudioUnitSupport/PlugInLibrary.h"
 #include "frameworks/KxAudioUnitSupport/PlugInWorld.h"
 #include "frameworks/KxAudioUnitSupport/UriMap.h"
 #include "frameworks/KxAudioUnitSupport/Worker.h"
@@ -224,11 +224,12 @@ bool Instance::load(double rate, int32_t longestBlock)
     const LilvPlugin* plugIn = world.find(m_about.uri);
     if (!plugIn || lilv_plugin_get_num_ports(plugIn) != m_about.ports.size())
         return false;
+    // lilv opens the same library again, which changes nothing.
+    if (!loadPlugInLibrary(pathOf(lilv_plugin_get_library_uri(plugIn))))
+        return false;
     m_instance = lilv_plugin_instantiate(plugIn, rate, list.data());
     if (!m_instance)
         return false;
-    // Code with threads of its own does not survive its unloading.
-    dlopen(pathOf(lilv_plugin_get_library_uri(plugIn)).c_str(), RTLD_NOW | RTLD_NOLOAD | RTLD_NODELETE);
     connect(longestBlock);
     m_worker->begin(m_instance->lv2_handle, static_cast<const LV2_Worker_Interface*>(extension(LV2_WORKER__interface)));
     return true;

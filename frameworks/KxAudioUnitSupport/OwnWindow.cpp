@@ -14,6 +14,7 @@
 #include <cstring>
 
 #include "frameworks/KxAudioUnitSupport/LilvPointers.h"
+#include "frameworks/KxAudioUnitSupport/PlugInLibrary.h"
 #include "frameworks/KxAudioUnitSupport/PlugInWorld.h"
 #include "frameworks/KxAudioUnitSupport/UriMap.h"
 #include "platform/base/Log.h"
@@ -46,10 +47,9 @@ Code codeOf(const std::string& plugInUri)
     return {};
 }
 
-// The library stays: windows leave threads and handlers of the toolkit behind.
 const LV2UI_Descriptor* descriptorIn(const Code& code)
 {
-    void* library = code.binary.empty() ? nullptr : dlopen(code.binary.c_str(), RTLD_NOW | RTLD_LOCAL | RTLD_NODELETE);
+    void* library = loadPlugInLibrary(code.binary);
     const auto get = reinterpret_cast<LV2UI_DescriptorFunction>(library ? dlsym(library, "lv2ui_descriptor") : nullptr);
     for (uint32_t index = 0; get; ++index) {
         const LV2UI_Descriptor* descriptor = get(index);

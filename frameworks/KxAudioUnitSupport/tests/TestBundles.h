@@ -9,6 +9,7 @@
 
 #include <cstdlib>
 
+#include "frameworks/KxAudioUnitSupport/PlugInLibrary.h"
 #include "frameworks/KxAudioUnitSupport/PlugInScanner.h"
 #include "frameworks/KxAudioUnitSupport/tests/TestProbe.h"
 #include "platform/testing/TemporaryFolder.h"
@@ -40,7 +41,7 @@ public:
     // That of the plug-ins in this process.
     static TestProbe& probe()
     {
-        void* library = dlopen((libraryFolder() / "libtestplugins.so").c_str(), RTLD_NOW | RTLD_NODELETE);
+        void* library = lv2::loadPlugInLibrary(libraryFolder() / "libtestplugins.so");
         return *static_cast<TestProbe*>(dlsym(library, "testProbe"));
     }
 

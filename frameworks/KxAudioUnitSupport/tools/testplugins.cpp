@@ -10,6 +10,7 @@
 //                the mouse presses, and shows only tenths
 //     busy       has its worker begin something whenever the control changes; a test decides how long that takes
 //     stuck      never returns from its run once it has heard something
+//     names      has classes that are called like some of the program's, and passes its input on as long as it gets its own
 //
 // A test reaches `testProbe` through TestBundles::probe().
 #include <X11/Xlib.h>
@@ -27,9 +28,11 @@
 #include <cstdlib>
 #include <cstring>
 #include <iterator>
+#include <memory>
 #include <utility>
 
 #include "frameworks/KxAudioUnitSupport/tests/TestProbe.h"
+#include "frameworks/KxAudioUnitSupport/tools/SameNames.h"
 
 TestProbe testProbe;
 
@@ -116,6 +119,20 @@ void passOn(LV2_Handle handle, uint32_t frames)
     std::memmove(plugIn.samples(Output), plugIn.samples(Input), frames * sizeof(float));
 }
 
+void useNames(LV2_Handle handle, uint32_t frames)
+{
+    Semaphore semaphore(1);
+    semaphore.post();
+    semaphore.wait();
+    semaphore.post();
+    const std::unique_ptr<Observable> observable = std::make_unique<Observable>();
+    Document document;
+    document.showWindows();
+    passOn(handle, frames);
+    if (semaphore.count() != 2 || observable->value() != 1 || document.timesShown() != 1)
+        std::fill_n(static_cast<PlugIn*>(handle)->samples(Output), frames, 0.0F);
+}
+
 void getStuck(LV2_Handle handle, uint32_t frames)
 {
     const float* input = static_cast<PlugIn*>(handle)->samples(Input);
@@ -178,6 +195,7 @@ const LV2_Descriptor plugIns[] = {
     {"urn:corvina:test:window", make, connect, nullptr, playControl, nullptr, end, nullptr},
     {"urn:corvina:test:busy", make, connect, noteOverlap, haveWorkDone, noteOverlap, end, extensionOfBusy},
     {"urn:corvina:test:stuck", make, connect, nullptr, getStuck, nullptr, end, extensionOfBusy},
+    {"urn:corvina:test:names", make, connect, nullptr, useNames, nullptr, end, nullptr},
 };
 
 // ---- The window

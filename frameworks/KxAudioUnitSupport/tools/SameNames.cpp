@@ -1,0 +1,11 @@
+// Apart from its callers, so that the dynamic linker finds the functions for them.
+#include "frameworks/KxAudioUnitSupport/tools/SameNames.h"
+
+Semaphore::Semaphore(unsigned count) : m_count(count) {}
+void Semaphore::post() { ++m_count; }
+void Semaphore::wait() { --m_count; }
+
+Observable::~Observable() = default;
+int Observable::value() { return 1; }
+
+void Document::showWindows() { ++m_timesShown; }
