@@ -1,26 +1,13 @@
 #include "pelionpro/ui/PlugInOwnView.h"
 
-#include <xcb/xcb.h>
+#include <QEvent>
 
-#include <QGuiApplication>
-#include <memory>
-
-namespace {
-
-xcb_connection_t* display()
-{
-    const auto* x11 = qGuiApp->nativeInterface<QNativeInterface::QX11Application>();
-    return x11 ? x11->connection() : nullptr;
-}
-
-template <typename Reply>
-using ReplyPointer = std::unique_ptr<Reply, decltype([](Reply* reply) { std::free(reply); })>;
-
-}  // namespace
+#include "pelionpro/ui/ProgramKeys.h"
+#include "pelionpro/ui/XDisplay.h"
 
 bool PlugInOwnView::isPossibleFor(const PlugInPlace& place)
 {
-    return QGuiApplication::platformName() == "xcb" && display() && place.call(PnPlugInHasOwnWindow);
+    return QGuiApplication::platformName() == "xcb" && xDisplay() && place.call(PnPlugInHasOwnWindow);
 }
 
 PlugInOwnView::PlugInOwnView(const PlugInPlace& place, QWidget* parent) : QWidget(parent), m_place(place)
@@ -50,14 +37,28 @@ bool PlugInOwnView::open()
         takeSize({width, height});
     };
     const auto window = xcb_window_t(winId());
-    xcb_flush(display());  // the plug-in has a connection of its own, and must find the window there
+    xcb_flush(xDisplay());  // the plug-in has a connection of its own, and must find the window there
     if (!PnPlugInOpenOwnWindow(m_place.document, m_place.instance, m_place.slot, window, resize))
         return false;
-    xcb_map_subwindows(display(), window);
-    xcb_flush(display());
+    xcb_map_subwindows(xDisplay(), window);
+    xcb_flush(xDisplay());
     if (!m_hasAskedForSize)
         takeSize(sizeOfContents());
+    takeMainWindowKeys();
     return true;
+}
+
+void PlugInOwnView::takeMainWindowKeys() const
+{
+    if (const auto* mainWindow = window()->parentWidget())
+        takeProgramKeys(*this, mainWindow->actions());
+}
+
+void PlugInOwnView::changeEvent(QEvent* event)
+{
+    if (event->type() == QEvent::ActivationChange && isActiveWindow())
+        takeMainWindowKeys();
+    QWidget::changeEvent(event);
 }
 
 bool PlugInOwnView::refresh()
@@ -81,12 +82,12 @@ void PlugInOwnView::takeSize(QSize pixels)
 // Many windows never say how large they are.
 QSize PlugInOwnView::sizeOfContents() const
 {
-    auto* connection = display();
-    const ReplyPointer<xcb_query_tree_reply_t> tree(
+    auto* connection = xDisplay();
+    const XReply<xcb_query_tree_reply_t> tree(
         xcb_query_tree_reply(connection, xcb_query_tree(connection, xcb_window_t(winId())), nullptr));
     if (!tree || xcb_query_tree_children_length(tree.get()) == 0)
         return {};
-    const ReplyPointer<xcb_get_geometry_reply_t> geometry(xcb_get_geometry_reply(
+    const XReply<xcb_get_geometry_reply_t> geometry(xcb_get_geometry_reply(
         connection, xcb_get_geometry(connection, xcb_query_tree_children(tree.get())[0]), nullptr));
     return geometry ? QSize(geometry->width, geometry->height) : QSize();
 }

@@ -23,7 +23,11 @@ public:
     // open it.
     bool refresh();
 
+protected:
+    void changeEvent(QEvent* event) override;
+
 private:
+    void takeMainWindowKeys() const;
     void takeSize(QSize pixels);
     QSize sizeOfContents() const;
 

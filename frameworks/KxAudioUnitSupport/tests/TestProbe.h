@@ -16,6 +16,7 @@ struct TestProbe {
     std::atomic<bool> refusesWindow = false;
     std::atomic<int> numOpenings = 0;
     std::atomic<int> numWindowCalls = 0;  // of all its other functions
+    std::atomic<int> numKeys = 0;         // that were pressed in it
 };
 
 extern "C" __attribute__((visibility("default"))) TestProbe testProbe;

@@ -7,7 +7,7 @@
 //     broken     passes its input on, or with the control above 0 samples that are no numbers
 //     notes      makes a sample of a note's velocity at the note's frame; -1 for an event out of order or of the block
 //     window     is as loud as its control, once it has had a message from its window. That has a knob which is wherever
-//                the mouse presses, and shows only tenths
+//                the mouse presses, and shows only tenths. Keys go to it
 //     busy       has its worker begin something whenever the control changes; a test decides how long that takes
 //     stuck      never returns from its run once it has heard something
 //     names      has classes that are called like some of the program's, and passes its input on as long as it gets its own
@@ -65,7 +65,11 @@ LV2_Handle make(const LV2_Descriptor* descriptor, double, const char*, const LV2
     return plugIn;
 }
 
-void connect(LV2_Handle plugIn, uint32_t port, void* data) { static_cast<PlugIn*>(plugIn)->ports[port] = data; }
+void connect(LV2_Handle plugIn, uint32_t port, void* data)
+{
+    if (port < NumPorts)
+        static_cast<PlugIn*>(plugIn)->ports[port] = data;
+}
 void noteOverlap(LV2_Handle plugIn) { testProbe.numOverlaps += static_cast<PlugIn*>(plugIn)->isAtWork; }
 void end(LV2_Handle plugIn)
 {
@@ -230,7 +234,7 @@ LV2UI_Handle open(const LV2UI_Descriptor*, const char*, const char*, LV2UI_Write
     auto* self = new Window_ {XOpenDisplay(nullptr), 0, write, controller};
     self->messages = uris->map(uris->handle, LV2_ATOM__eventTransfer);
     self->window = XCreateSimpleWindow(self->display, parent, 0, 0, width, height, 0, 0, 0x3070C0);
-    XSelectInput(self->display, self->window, ButtonPressMask);
+    XSelectInput(self->display, self->window, ButtonPressMask | KeyPressMask);
     XMapWindow(self->display, self->window);
     XFlush(self->display);
     *widget = reinterpret_cast<LV2UI_Widget>(self->window);
@@ -270,6 +274,7 @@ int idle(LV2UI_Handle handle)
     while (XPending(self.display)) {
         XEvent event;
         XNextEvent(self.display, &event);
+        testProbe.numKeys += event.type == KeyPress;
         if (event.type != ButtonPress)
             continue;
         const float value = float(event.xbutton.x) / width;

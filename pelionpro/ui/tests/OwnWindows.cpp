@@ -92,6 +92,45 @@ TEST_F(OwnWindows, turnControlsThatAreHeardAndReported)
     EXPECT_TRUE(eventually([&] { return manager->pluginControllers().isEmpty(); }));
 }
 
+// With the pointer on the plug-in's window the X server sends it all keys.
+TEST_F(OwnWindows, leaveTheProgramItsKeys)
+{
+    QWidget main;
+    const auto addAction = [&](const QKeySequence& keys, int& count) {
+        auto* action = new QAction(&main);
+        action->setShortcut(keys);
+        main.addAction(action);
+        QObject::connect(action, &QAction::triggered, &main, [&count] { ++count; });
+    };
+    int numPanics = 0, numCopies = 0;
+    addAction(QKeySequence("Ctrl+."), numPanics);
+    addAction(QKeySequence::Copy, numCopies);
+    showOnScreen(main);
+    manager->mainWindow = &main;
+    bundles.add("window", TestBundles::Sound | TestBundles::Window);
+    scan();
+    ASSERT_TRUE(PnInsertSet(stage.document, strip, 1, plugInNamed("Test window: 1/2")));
+    ASSERT_TRUE(manager->openPlugin(strip, 1));
+    auto* window = manager->pluginControllers().first();
+    const auto* view = window->findChild<PlugInOwnView*>();
+    ASSERT_TRUE(view);
+    ASSERT_TRUE(becomesActive(*window));
+    const auto at = view->mapToGlobal(view->rect().center());
+    outputOf("xdotool mousemove " + std::to_string(at.x()) + " " + std::to_string(at.y()));
+
+    auto& probe = TestBundles::probe();
+    outputOf("xdotool key a");
+    EXPECT_TRUE(eventually([&] { return probe.numKeys == 1; }));
+    outputOf("xdotool key ctrl+period");
+    EXPECT_TRUE(eventually([&] { return numPanics == 1; }));
+    const int before = probe.numKeys;  // Ctrl itself
+    outputOf("xdotool key ctrl+c");
+    EXPECT_TRUE(eventually([&] { return probe.numKeys == before + 2; })) << "a text field of the plug-in needs it";
+    EXPECT_EQ(numCopies, 0);
+    EXPECT_TRUE(window->isActiveWindow());
+    manager->closeAllPlugins();
+}
+
 #if !CORVINA_THREAD_SANITIZER  // which holds signals back
 TEST_F(OwnWindows, giveWayToAMessageOnceThePlugInHangs)
 {

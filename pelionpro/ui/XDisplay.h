@@ -1,0 +1,18 @@
+// Qt's connection to the X server.
+#pragma once
+
+#include <xcb/xcb.h>
+
+#include <QGuiApplication>
+#include <cstdlib>
+#include <memory>
+
+// Null without an X server, as on Wayland.
+inline xcb_connection_t* xDisplay()
+{
+    const auto* x11 = qGuiApp->nativeInterface<QNativeInterface::QX11Application>();
+    return x11 ? x11->connection() : nullptr;
+}
+
+template <typename Reply>
+using XReply = std::unique_ptr<Reply, decltype([](Reply* reply) { std::free(reply); })>;
