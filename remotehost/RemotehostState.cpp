@@ -75,9 +75,10 @@ int16_t RemotehostState::open()
         if (!matches(wanted.subtype, PlugIn::subtypeOf(uri)))
             continue;
         auto plugIn = m_world.describe(uri);
-        if (plugIn && matches(wanted.type, typeOf(*plugIn))) {
+        const bool isOnlyDescribed = wanted.type == kDescriptionType;
+        if (plugIn && (isOnlyDescribed || matches(wanted.type, typeOf(*plugIn)))) {
             m_plugIn = std::move(plugIn);
-            const int16_t result = play();
+            const int16_t result = isOnlyDescribed ? int16_t(NoError) : play();
             if (result != NoError)
                 m_plugIn.reset();
             return result;

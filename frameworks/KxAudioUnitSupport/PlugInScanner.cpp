@@ -21,7 +21,8 @@ namespace lv2 {
 namespace {
 
 constexpr uint32_t kSignature = bytes::fourCC("LV2C");
-constexpr uint32_t kVersion = 1;
+// Another one has all plug-ins tried again, as after a change that lets more of them load.
+constexpr uint32_t kVersion = 2;
 constexpr size_t kChecksumSize = 4;
 constexpr std::chrono::seconds kLongestWait(20);
 
@@ -264,11 +265,14 @@ std::shared_ptr<const Bundle> PlugInScanner::tryBundle(const path& file, uint64_
         return bundle;
     }
     bundle->presets = std::move(contents->presets);
+    const auto revive = [&] {
+        if (!client->isAlive())
+            client = std::make_unique<RemotehostClient>(file, m_mustStop);
+    };
     for (const auto& uri : contents->plugIns) {
         if (m_mustStop)
             break;
-        if (!client->isAlive())
-            client = std::make_unique<RemotehostClient>(file, m_mustStop);
+        revive();
         TriedPlugIn& tried = bundle->plugIns.emplace_back();
         tried.about.uri = tried.about.name = uri;
         tried.about.bundle = file;
@@ -278,6 +282,9 @@ std::shared_ptr<const Bundle> PlugInScanner::tryBundle(const path& file, uint64_
             tried.about = std::move(*about);
         } else {
             tried.failure = client->isAlive() ? "It cannot be loaded." : "It crashed or hung when it was tried.";
+            revive();
+            if (about = client->describe(uri); about && about->uri == uri)
+                tried.about = std::move(*about);
         }
     }
     return bundle;

@@ -15,7 +15,7 @@
 namespace lv2 {
 
 struct TriedPlugIn {
-    PlugIn about;         // of one that failed perhaps only the URI
+    PlugIn about;         // of one whose description cannot be read only the URI, which is its name, too
     std::string failure;  // why it is not offered, or nothing
 };
 

@@ -169,6 +169,13 @@ bool RemotehostClient::open(const std::string& uri)
     return open({.subtype = lv2::PlugIn::subtypeOf(uri), .manufacturer = lv2::kMaker}) == NoError;
 }
 
+std::optional<lv2::PlugIn> RemotehostClient::describe(const std::string& uri)
+{
+    const auto subtype = lv2::PlugIn::subtypeOf(uri);
+    const bool isOpen = open({.type = kDescriptionType, .subtype = subtype, .manufacturer = lv2::kMaker}) == NoError;
+    return isOpen ? description() : std::nullopt;
+}
+
 std::optional<lv2::PlugIn> RemotehostClient::description()
 {
     const auto reply = property(Description);

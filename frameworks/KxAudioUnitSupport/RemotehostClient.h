@@ -31,6 +31,8 @@ public:
     std::optional<lv2::BundleContents> contents();
     // Makes the plug-in and plays a moment.
     bool open(const std::string& uri);
+    // Reads what is known of the plug-in without loading its code.
+    std::optional<lv2::PlugIn> describe(const std::string& uri);
     // Of the one that is open.
     std::optional<lv2::PlugIn> description();
 

@@ -32,7 +32,8 @@ struct ComponentDescription {
     uint32_t flags = 0;
     uint32_t flagsMask = 0;
 };
-constexpr uint32_t kBundleType = 0x626E646C;  // 'bndl': the bundles themselves
+constexpr uint32_t kBundleType = 0x626E646C;       // 'bndl': the bundles themselves
+constexpr uint32_t kDescriptionType = 0x64657363;  // 'desc': a plug-in of any type, whose code is not loaded
 
 struct PropertyInfo {
     uint32_t property = 0;

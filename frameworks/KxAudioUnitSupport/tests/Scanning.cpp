@@ -102,6 +102,7 @@ TEST_F(Scanning, goesOnAfterPlugInsThatCrashOrHang)
     found = scanner.bundles();
     EXPECT_EQ(found.size(), 5U);
     EXPECT_NE(find("urn:corvina:test:abort").failure, "");
+    EXPECT_EQ(find("urn:corvina:test:abort").about.name, "Test abort: 1/2");
     EXPECT_NE(find("urn:corvina:test:hang").failure, "");
     EXPECT_EQ(find("urn:corvina:test:broken").failure, "");
     EXPECT_EQ(find("urn:corvina:test:notes").about.kind(), Kind::Instrument);

@@ -181,7 +181,7 @@ TEST_F(OwnWindows, theManagerListsHidesAndTellsWhyOneFailed)
     EXPECT_FALSE(PnPlugInIsOffered(plugIn));
     notes->setCheckState(0, Qt::Checked);
     EXPECT_TRUE(PnPlugInIsOffered(plugIn));
-    auto* failed = list->findItems("urn:corvina:test:abort", Qt::MatchExactly).value(0);
+    auto* failed = list->findItems("Test abort: 1/2", Qt::MatchExactly).value(0);
     ASSERT_TRUE(failed);
     EXPECT_TRUE(failed->text(3).contains("crashed"));
     list->window()->close();
