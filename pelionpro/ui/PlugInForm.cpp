@@ -101,6 +101,8 @@ QLayout* PlugInForm::makePages(std::vector<Group> groups)
     auto* list = new QListWidget;
     list->setAccessibleName(tr("Groups"));
     list->setFixedWidth(140);
+    if (groups.size() == 1)
+        list->hide();
     for (const auto& group : groups)
         list->addItem(group.name.isEmpty() ? tr("Other") : group.name);
     auto* page = new QScrollArea;

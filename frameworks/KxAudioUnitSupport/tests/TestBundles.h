@@ -18,7 +18,7 @@ inline namespace lv2_tests {
 
 class TestBundles {
 public:
-    enum Kind { Midi = 1, Sound = 2, Window = 4 };
+    enum Kind { Midi = 1, Sound = 2, Window = 4, ManyControls = 8 };
 
     TestBundles()
     {
@@ -67,6 +67,8 @@ public:
             + ",\n" + port(2, "level", "a lv2:InputPort, lv2:ControlPort ; lv2:minimum 0.0 ; lv2:maximum 1.0 ; "
                 "lv2:default 0.0")
             + ",\n" + port(3, "out", "a lv2:OutputPort, lv2:AudioPort");
+        for (int index = 4; kind & ManyControls && index < 44; ++index)
+            text += ",\n" + port(index, "more" + std::to_string(index), "a lv2:InputPort, lv2:ControlPort");
         if (kind & Window)
             text += " ; ui:ui <urn:corvina:test:window#ui> .\n<urn:corvina:test:window#ui> a ui:X11UI ; ui:binary " + binary;
         m_folder.write("lv2/" + name + ".lv2/manifest.ttl", text + " .\n");

@@ -3,7 +3,9 @@
 
 #include <QCheckBox>
 #include <QLabel>
+#include <QListWidget>
 #include <QPushButton>
+#include <QSlider>
 #include <QTreeWidget>
 
 #include "frameworks/KxAudioUnitSupport/tests/TestBundles.h"
@@ -158,6 +160,18 @@ TEST_F(OwnWindows, giveWayToAMessageOnceThePlugInHangs)
     EXPECT_EQ(TestBundles::probe().numWindowCalls, calls) << "it might never return";
 }
 #endif
+
+TEST_F(OwnWindows, haveNoListForASingleGroupOfControls)
+{
+    bundles.add("broken", TestBundles::Sound | TestBundles::ManyControls);
+    scan();
+    ASSERT_TRUE(PnInsertSet(stage.document, strip, 1, plugInNamed("Test broken: 1/2")));
+    ASSERT_TRUE(manager->openPlugin(strip, 1));
+    const auto* form = manager->pluginControllers().first()->findChild<PlugInForm*>();
+    ASSERT_TRUE(form);
+    EXPECT_TRUE(form->findChild<QSlider*>()->isVisible());
+    EXPECT_FALSE(form->findChild<QListWidget*>()->isVisible());
+}
 
 TEST_F(OwnWindows, theManagerListsHidesAndTellsWhyOneFailed)
 {
