@@ -161,10 +161,11 @@ void PlugInScanner::stop()
 void PlugInScanner::start()
 {
     stop();
-    auto known = readFile(cacheFile());
-    if (!known)
-        known = readFile(firstCacheFile());
-    start(readCache(known.value_or(std::vector<uint8_t>())), false);
+    const auto bundlesIn = [](const path& file) { return readCache(readFile(file).value_or(std::vector<uint8_t>())); };
+    auto known = bundlesIn(cacheFile());
+    if (known.empty())
+        known = bundlesIn(firstCacheFile());
+    start(known, false);
 }
 
 void PlugInScanner::startOver()
