@@ -22,6 +22,8 @@
 #include "frameworks/KxAudioUnitSupport/PlugInWorld.h"
 #include "frameworks/KxAudioUnitSupport/UriMap.h"
 #include "frameworks/KxAudioUnitSupport/Worker.h"
+#include "platform/base/ForeignCode.h"
+#include "platform/base/Log.h"
 #include "platform/base/MovedFiles.h"
 
 namespace lv2 {
@@ -227,8 +229,7 @@ bool Instance::load(double rate, int32_t longestBlock)
     // lilv opens the same library again, which changes nothing.
     if (!loadPlugInLibrary(pathOf(lilv_plugin_get_library_uri(plugIn))))
         return false;
-    m_instance = lilv_plugin_instantiate(plugIn, rate, list.data());
-    if (!m_instance)
+    if (!returnsNormally([&] { m_instance = lilv_plugin_instantiate(plugIn, rate, list.data()); }) || !m_instance)
         return false;
     connect(longestBlock);
     m_worker->begin(m_instance->lv2_handle, static_cast<const LV2_Worker_Interface*>(extension(LV2_WORKER__interface)));
@@ -579,7 +580,8 @@ Settings Instance::settings(const std::filesystem::path& concertFolder) const
     Paths paths({}, concertFolder);
     // Saving may overlap playing, and if it must be, other work.
     const Worker::Pause pause(*m_worker, kShortWait);
-    interface->save(m_instance->lv2_handle, store, &settings, 0, paths.features());
+    if (!returnsNormally([&] { interface->save(m_instance->lv2_handle, store, &settings, 0, paths.features()); }))
+        logMessage("The plug-in \"%s\" could not store all of its settings.", m_about.name.c_str());
     settings.files = std::move(paths.files);
     return settings;
 }
@@ -648,7 +650,8 @@ std::optional<std::vector<std::string>> Instance::restore(
         return value->bytes.data();
     };
     Paths paths(settings.files, concertFolder);
-    interface->restore(m_instance->lv2_handle, retrieve, &values, 0, paths.features());
+    if (!returnsNormally([&] { interface->restore(m_instance->lv2_handle, retrieve, &values, 0, paths.features()); }))
+        return std::nullopt;
     return std::move(paths.missing);
 }
 
@@ -692,8 +695,7 @@ bool Instance::restorePreset(const Preset& preset)
         if (const float number = numberIn(value, type); index >= 0 && std::isfinite(number))
             self.setControl(size_t(index), number);
     };
-    lilv_state_restore(state.get(), m_instance, set, this, 0, nullptr);
-    return true;
+    return returnsNormally([&] { lilv_state_restore(state.get(), m_instance, set, this, 0, nullptr); });
 }
 
 void Instance::restoreDefaultState()

@@ -92,8 +92,8 @@ public:
     Settings settings(const std::filesystem::path& concertFolder) const;
     // Only the controls, which the plug-in need not be asked for.
     Settings controlSettings() const;
-    // Skips what the plug-in does not know. Returns the files that have gone; none, with nothing done, when the plug-in
-    // is busy.
+    // Skips what the plug-in does not know. Returns the files that have gone; nullopt when the plug-in fails, or, with
+    // nothing done, when it is busy.
     std::optional<std::vector<std::string>> restore(
         const Settings& settings, const std::filesystem::path& concertFolder);
     // Their controls alone, while it plays and whatever it does.

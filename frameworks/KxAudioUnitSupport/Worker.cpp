@@ -1,5 +1,8 @@
 #include "frameworks/KxAudioUnitSupport/Worker.h"
 
+#include "platform/base/ForeignCode.h"
+#include "platform/base/Log.h"
+
 namespace lv2 {
 
 namespace {
@@ -112,8 +115,12 @@ void Worker::work()
 {
     uint32_t tag = 0;
     auto& request = m_messages->request;
-    if (const int64_t size = m_messages->requests.read(tag, request); size >= 0)
+    const int64_t size = m_messages->requests.read(tag, request);
+    const auto work = [&] {
         m_interface->work(m_instance, &respond, this, uint32_t(size), size > 0 ? request.data() : nullptr);
+    };
+    if (size >= 0 && !returnsNormally(work))
+        logText("A plug-in has failed to load what it was asked for.");
 }
 
 void Worker::deliver()

@@ -19,6 +19,8 @@
 #include <utility>
 #include <vector>
 
+#include "platform/base/ForeignCode.h"
+
 namespace {
 
 // The watching thread counts its own looks: on a machine that stands still, both stand still.
@@ -145,10 +147,12 @@ bool HangWatch::call(void (*work)(void*), void* context)
     m_thread = t_thread;
     ++m_count;
     t_watch = this;
-    work(context);
+    const bool hasReturned = returnsNormally([=] { work(context); });
     t_watch = nullptr;
     ++m_count;
-    return true;
+    if (!hasReturned)
+        std::fesetenv(&environment);
+    return hasReturned;
 }
 
 // On the thread that hangs. The call may have ended just now. Where the thread cannot leave, the next signal tries again.

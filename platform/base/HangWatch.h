@@ -1,7 +1,7 @@
-// Gets a thread out of foreign code that never returns, such as a plug-in's, so that all else plays on.
+// Gets a thread out of foreign code that never returns or throws, such as a plug-in's, so that all else plays on.
 //
 //     HangWatch watch;                                   // one for each plug-in
-//     if (!watch.call([&] { plugIn.run(frames); }))      // it hangs: nobody may use it any more
+//     if (!watch.call([&] { plugIn.run(frames); }))      // it has failed: nobody may use it any more
 //         passOn(input, output);
 #pragma once
 
@@ -20,7 +20,7 @@ public:
 
     // Does the work on the calling thread, which may be one that plays. False when it has not returned after about two
     // seconds: then it ends in the middle, without destructors. It keeps the locks that it holds, but never that of the
-    // program's memory. One thread at a time.
+    // program's memory. False as well when it throws. One thread at a time.
     template <typename Work>
     [[nodiscard]] bool call(Work work)
     {

@@ -10,6 +10,8 @@ struct TestProbe {
     std::atomic<int> numRestored = 0;
     std::atomic<int> numSaved = 0;
     std::atomic<int> numOverlaps = 0;  // of its work with what must not overlap it
+    enum Call { Nowhere, Make, Run, Work, Save, Restore };
+    std::atomic<Call> throwsIn = Nowhere;
     // All.
     std::atomic<int> numEnded = 0;
     // The window.

@@ -6,11 +6,13 @@
 //     hang       never returns from its first run
 //     broken     passes its input on, or with the control above 0 samples that are no numbers
 //     notes      makes a sample of a note's velocity at the note's frame; -1 for an event out of order or of the block
-//     window     is as loud as its control, once it has had a message from its window. That has a knob which is wherever
-//                the mouse presses, and shows only tenths. Keys go to it
-//     busy       has its worker begin something whenever the control changes; a test decides how long that takes
+//     window     is as loud as its control, once it has had a message from its window. That has a knob which is
+//                wherever the mouse presses, and shows only tenths. It takes keys
+//     busy       has its worker begin something whenever the control changes; a test decides how long that takes, and
+//                which of the plug-in's functions throws an exception
 //     stuck      never returns from its run once it has heard something
-//     names      has classes that are called like some of the program's, and passes its input on as long as it gets its own
+//     names      has classes that are called like some of the program's, and passes its input on as long as it gets
+//                its own
 //
 // A test reaches `testProbe` through TestBundles::probe().
 #include <X11/Xlib.h>
@@ -29,6 +31,7 @@
 #include <cstring>
 #include <iterator>
 #include <memory>
+#include <new>
 #include <utility>
 
 #include "frameworks/KxAudioUnitSupport/tests/TestProbe.h"
@@ -51,12 +54,19 @@ struct PlugIn {
     bool hasMessage = false;
 };
 
+void throwIfAsked(TestProbe::Call call)
+{
+    if (testProbe.throwsIn == call)
+        throw std::bad_alloc();
+}
+
 LV2_Handle make(const LV2_Descriptor* descriptor, double, const char*, const LV2_Feature* const* features)
 {
     if (std::strstr(descriptor->URI, "abort"))
         std::abort();
     if (std::strstr(descriptor->URI, "slow"))
         sleep(1);
+    throwIfAsked(TestProbe::Make);
     auto* plugIn = new PlugIn;
     for (; *features; ++features) {
         if (std::strcmp((*features)->URI, LV2_WORKER__schedule) == 0)
@@ -147,6 +157,7 @@ void getStuck(LV2_Handle handle, uint32_t frames)
 
 void haveWorkDone(LV2_Handle handle, uint32_t frames)
 {
+    throwIfAsked(TestProbe::Run);
     auto& plugIn = *static_cast<PlugIn*>(handle);
     if (plugIn.control() != plugIn.lastControl)
         plugIn.worker->schedule_work(plugIn.worker->handle, 0, nullptr);
@@ -156,6 +167,7 @@ void haveWorkDone(LV2_Handle handle, uint32_t frames)
 
 LV2_Worker_Status work(LV2_Handle handle, LV2_Worker_Respond_Function, LV2_Worker_Respond_Handle, uint32_t, const void*)
 {
+    throwIfAsked(TestProbe::Work);
     auto& plugIn = *static_cast<PlugIn*>(handle);
     plugIn.isAtWork = true;
     ++testProbe.numWorking;
@@ -169,6 +181,7 @@ LV2_Worker_Status work(LV2_Handle handle, LV2_Worker_Respond_Function, LV2_Worke
 LV2_State_Status save(
     LV2_Handle, LV2_State_Store_Function store, LV2_State_Handle handle, uint32_t, const LV2_Feature* const*)
 {
+    throwIfAsked(TestProbe::Save);
     ++testProbe.numSaved;
     constexpr uint32_t anything = 1;
     return store(handle, anything, "state", sizeof "state", anything, LV2_STATE_IS_POD);
@@ -177,6 +190,7 @@ LV2_State_Status restore(
     LV2_Handle plugIn, LV2_State_Retrieve_Function, LV2_State_Handle, uint32_t, const LV2_Feature* const*)
 {
     noteOverlap(plugIn);
+    throwIfAsked(TestProbe::Restore);
     ++testProbe.numRestored;
     return LV2_STATE_SUCCESS;
 }

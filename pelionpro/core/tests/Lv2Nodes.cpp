@@ -12,6 +12,7 @@
 #include "pelionpro/core/PnAlert.h"
 #include "pelionpro/core/Time/Transport.h"
 #include "platform/base/Clock.h"
+#include "platform/base/Log.h"
 #include "platform/base/Sanitizers.h"
 #include "platform/testing/Benchmark.h"
 #include "platform/testing/Command.h"
@@ -440,6 +441,34 @@ TEST_F(Lv2Nodes, areStoredWithThePresetThatTheyHaveYetToLoad)
 
     probe.holdsWork = false;
     EXPECT_TRUE(eventually([&] { return node->GetControlValue(level) == 7500; }, [&] { node->Idle(); }));
+}
+
+TEST_F(Lv2Nodes, endNothingButThemselvesByAnException)
+{
+    bundles.add("busy", TestBundles::Sound);
+    auto& throwsIn = TestBundles::probe().throwsIn;
+    const auto node = make("urn:corvina:test:busy", 1, 1);
+    load();
+    const auto settings = settingsOf(*node);
+    throwsIn = TestProbe::Save;
+    EXPECT_NE(settingsOf(*node), settings);
+    throwsIn = TestProbe::Restore;
+    EXPECT_NE(node->SetSettings(settings.data(), Long(settings.size()), 0), 0);
+    throwsIn = TestProbe::Make;
+    EXPECT_NE(make("urn:corvina:test:busy", 1, 1)->Load(4096, kRate, 512), 0);
+
+    LogCapture log;
+    throwsIn = TestProbe::Work;
+    node->SetControlValue(short(controlNamed(*node, "level")), 1000);
+    const auto input = noise(64);
+    EXPECT_EQ(play(*node, input)[0], input);
+    EXPECT_TRUE(eventually([&] { return log.take().find("has failed to load") != std::string::npos; }));
+    EXPECT_EQ(play(*node, input)[0], input);
+
+    throwsIn = TestProbe::Run;
+    EXPECT_EQ(play(*node, input)[0], Samples(64));
+    EXPECT_TRUE(node->isStuck());
+    throwsIn = TestProbe::Nowhere;
 }
 
 TEST_F(Lv2Nodes, speed)
