@@ -85,7 +85,8 @@ int32_t CFileIO::Open(const CFileRef& file, uint32_t openMode)
         return kFileNotFound;
     if (wanted.IsFolder())
         return kFileBadParameter;
-    m_file = ::open(wanted.GetPath(), (openMode & kReadWrite ? O_RDWR : O_RDONLY) | O_CLOEXEC);
+    // Opening a named pipe would otherwise wait for somebody to write into it.
+    m_file = ::open(wanted.GetPath(), (openMode & kReadWrite ? O_RDWR : O_RDONLY) | O_CLOEXEC | O_NONBLOCK);
     if (m_file < 0)
         return fileStatusFromErrno(errno);
     m_openMode = openMode;

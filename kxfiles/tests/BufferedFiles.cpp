@@ -7,6 +7,7 @@
 
 #include <numeric>
 #include <optional>
+#include <sys/stat.h>
 
 namespace {
 
@@ -56,6 +57,15 @@ TEST_F(BufferedFiles, onlyFilesOpen)
     EXPECT_EQ(file.Write(&byte, 1), kFileOk);
     EXPECT_EQ(file.Close(), kFileOk);
     EXPECT_FALSE(file.IsValid());
+}
+
+TEST_F(BufferedFiles, aNamedPipeKeepsNobodyWaiting)
+{
+    const auto pipe = folder.path() / "pipe";
+    ASSERT_EQ(mkfifo(pipe.c_str(), 0600), 0);
+    CFileIO file(CFileRef(pipe.c_str()), CFileIO::kReadOnly);
+    char byte = 0;
+    EXPECT_NE(file.Read(&byte, 0, 1), kFileOk);
 }
 
 TEST_F(BufferedFiles, theReadCacheServesWhatItHolds)

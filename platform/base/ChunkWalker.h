@@ -1,6 +1,6 @@
 // Walks over the chunks of WAVE, AIFF and CAF files: a four-character type, a size, the data, and after data of odd
 // length a pad byte, which some writers leave out.
-//     ChunkWalker chunk(read, {.end = fileSize, .order = ByteOrder::Little});
+//     ChunkWalker chunk(read, {.end = fileSize, .order = ByteOrder::Little, .dataRead = 16});
 //     while (chunk.next()) {
 //         if (chunk.type() == bytes::fourCC("RIFF"))
 //             chunk.enterContainer();
@@ -41,8 +41,8 @@ public:
     // chunks than any real file has: one that is all zeros would go on for ever.
     bool next();
 
-    // For a container, whose data begin with another type: that type, whatever size the container states. Needs four bytes
-    // of `dataRead`.
+    // The type with which the data of a container begin, also when the container states the size 0. Needs a `dataRead`
+    // of 4.
     uint32_t containedType() const { return m_held < 4 ? 0 : bytes::loadBig<uint32_t>(&m_block[size_t(headerSize())]); }
     // Makes next() go to the first chunk inside.
     void enterContainer();
@@ -51,10 +51,10 @@ public:
     int64_t position() const { return m_position; }
     int64_t dataPosition() const { return m_position + headerSize(); }
     int64_t size() const;      // of the data as the chunk states it, which in CAF files can be negative
-    int64_t dataSize() const;  // the same without what lies behind the end; all up to the end for a negative size
+    int64_t dataSize() const;  // of the data that are there; a negative size means all up to the end
     // Whether a pad byte follows the data. Reads it.
     bool isPadded() const;
-    // Where next() looks for a chunk, but for a pad byte.
+    // The end of the data, where the next chunk or a pad byte stands.
     int64_t nextPosition() const { return m_next; }
 
     // The first bytes of the data, as many as were asked for and are there.
