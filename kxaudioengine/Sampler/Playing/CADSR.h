@@ -51,6 +51,14 @@ public:
             moveFar(frames);
     }
 
+    // True while only a release can change the level. Then the envelope can count from a start that lies so much later.
+    bool isSustaining() const { return m_position >= m_decayEnd && m_position < m_releaseStart; }
+    void moveStart(Long frames)
+    {
+        m_position -= frames;
+        m_attackEnd = m_holdEnd = m_decayEnd = 0;
+    }
+
     double level() const { return m_level; }
     Long position() const { return m_position; }
     Long releaseStart() const { return m_releaseStart; }

@@ -79,6 +79,20 @@ struct CSamplerVoice {
     bool isOneShot() const { return entry.zone->data.flags & kZoneOneShot; }
     // Not cut short.
     bool isSounding() const { return amplitude.isSounding(); }
+    // A key can be held for longer than kHeldLength: now and then the voice counts from a later start.
+    void stayHeld()
+    {
+        constexpr Long kMoved = kHeldLength / 2;
+        if (framesRendered < kMoved || endTime < kHeldLength || amplitude.position() < kMoved
+            || !amplitude.isSustaining() || filter.position() < kMoved || !filter.isSustaining())
+            return;
+        if (offTime >= startTime + kHeldLength)
+            offTime += kMoved;
+        startTime += kMoved;
+        framesRendered -= kMoved;
+        amplitude.moveStart(kMoved);
+        filter.moveStart(kMoved);
+    }
     // Lets the envelopes' release begin at a place that may be past.
     void release(Long position)
     {

@@ -95,7 +95,8 @@ void SamplerVoices::update(int64_t time, Long frames)
     if (isMono)
         returnToHeldNote(time, frames);
     for (size_t place = m_numActive; place-- > 0;) {
-        const auto& voice = *m_active[place];
+        auto& voice = *m_active[place];
+        voice.stayHeld();
         if (voice.isOver() && (!isMono || voice.offTime <= time))
             remove(place);
     }

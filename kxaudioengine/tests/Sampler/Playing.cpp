@@ -257,6 +257,38 @@ TEST(SamplerPlaying, holdsKeysWithThePedal)
     EXPECT_LT(played.peak(0.01), 1e-6);
 }
 
+// An organist puts a weight on a key, and a foot stays on the pedal.
+TEST(SamplerPlaying, keysAndPedalsCanBeHeldForHours)
+{
+    constexpr double hours = 1.8;
+    constexpr double atOnce = 60;
+    for (const bool isPedal : {false, true}) {
+        PlayedSampler played;
+        played.press(69);
+        if (isPedal) {
+            played.control(midi::Sustain, 127);
+            played.release(69, 1);
+        }
+        played.play(atOnce);
+        const double level = played.peak(1);
+        const double step = played.largestStep(1);
+        EXPECT_GT(level, 0.1);
+        double faintest = level;
+        double roughest = step;
+        for (double time = atOnce; time < hours * 3600; time += atOnce) {
+            played.play(atOnce);
+            faintest = std::min(faintest, played.peak());
+            roughest = std::max(roughest, played.largestStep());
+        }
+        EXPECT_NEAR(faintest, level, 1e-4) << isPedal;
+        EXPECT_NEAR(roughest, step, 1e-4) << isPedal;
+        isPedal ? played.control(midi::Sustain, 0) : played.release(69);
+        played.play(0.1);
+        EXPECT_LE(played.largestStep(), step + 1e-4);
+        EXPECT_LT(played.peak(0.05), 1e-6);
+    }
+}
+
 TEST(SamplerPlaying, followsVelocityExpressionAndVolume)
 {
     SineInstrument sine;
