@@ -12,6 +12,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <cmath>
 #include <functional>
 #include <thread>
 #include <utility>
@@ -34,7 +35,8 @@ class Stage {
 public:
     static constexpr double kRate = 44100;
 
-    explicit Stage(PnStartup startup = { .programName = "Test", .latencyStep = -3 })
+    explicit Stage(PnStartup startup = {.programName = "Test", .latencyStep = -3})
+        : m_block(uint32_t(512 * std::exp2(startup.latencyStep)))
     {
         devices.nullDevice().setSpeed(0);
         EXPECT_EQ(PnApplicationInit(startup), 0);
@@ -74,8 +76,14 @@ public:
     // Plays so many seconds, and records them in place of the last ones. `midway` is called in their middle.
     void play(double seconds, std::function<void()> midway = {})
     {
-        constexpr double idleInterval = 0.04;
         devices.nullDevice().record(file());
+        pass(seconds, std::move(midway));
+        devices.nullDevice().stopRecording();
+    }
+    // The same without a recording.
+    void pass(double seconds, std::function<void()> midway = {})
+    {
+        constexpr double idleInterval = 0.04;
         const uint64_t start = m_frames;
         const auto played = [&] { return double(m_frames - start) / kRate; };
         for (double next = 0; played() < seconds; std::this_thread::sleep_for(std::chrono::milliseconds(1))) {
@@ -86,7 +94,6 @@ public:
                 next = played() + idleInterval;
             }
         }
-        devices.nullDevice().stopRecording();
         if (midway) // a busy machine has missed the middle
             midway();
     }
@@ -114,7 +121,6 @@ private:
     // to make up for what a busy machine has missed, as others were just as late.
     void run()
     {
-        constexpr uint32_t frames = 64;
         constexpr double mostLate = 0.005;  // seconds
         double due = double(microsecondsNow()) / 1e6;
         while (!m_ends) {
@@ -124,14 +130,15 @@ private:
                     waitForLevels(*engine);
             }
             devices.nullDevice().step();
-            m_frames += frames;
+            m_frames += m_block;
             const double now = double(microsecondsNow()) / 1e6;
-            due = std::max(due + frames / kRate / speed, now - mostLate);
+            due = std::max(due + m_block / kRate / speed, now - mostLate);
             if (due > now + 0.001)
                 sleepMicroseconds(uint64_t((due - now) * 1e6));
         }
     }
 
+    const uint32_t m_block;
     std::atomic<uint64_t> m_frames = 0;
     std::atomic<bool> m_ends = false;
     const std::thread::id m_mainThread = std::this_thread::get_id();
