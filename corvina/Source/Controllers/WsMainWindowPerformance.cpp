@@ -5,6 +5,7 @@
 
 #include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Controllers/Document/WsDocumentController.h"
+#include "corvina/Source/Controllers/Preferences/WsPreferencesAudio.h"
 #include "corvina/Source/Controllers/Scripts/KorvanScript.h"
 #include "corvina/Source/Controllers/Window/StageMessage.h"
 #include "corvina/Source/Controllers/WsApplication.h"
@@ -192,7 +193,7 @@ void WsMainWindowController::clearTunerMode(QObject*)
 
 // ---- The engine ----
 
-// It has lost its place, or the machine does not keep up.
+// The machine does not keep up.
 void WsMainWindowController::audioEngineReset()
 {
     // The window outlives its concert for a moment.
@@ -207,9 +208,16 @@ void WsMainWindowController::audioEngineReset()
     static bool isShowing = false;
     if (UserSettings::standard().boolForKey("AudioShowOverloadMessage") && quiet.hasExpired() && !isShowing) {
         isShowing = true;
-        const Alert alert(Alert::Warning, tr("System Overload."),
+        Alert alert(Alert::Warning, tr("System Overload."),
             tr("The audio engine was not able to process all required data in time."));
-        showStageMessage(alert, [](auto) {
+        const int larger = WsPreferencesAudio::largerBufferSize();
+        if (larger > 0) {
+            alert.setButtons(tr("OK"), tr("Use a Buffer of %1 Samples").arg(larger));
+            alert.setEscapeAnswer(Alert::Default);
+        }
+        showStageMessage(alert, [larger](Alert::Answer answer) {
+            if (answer == Alert::Alternate)
+                WsPreferencesAudio::setBufferSize(larger);
             isShowing = false;
             quiet.setRemainingTime(quietTime);
         });

@@ -64,19 +64,22 @@ TEST(Meter, showsAHeldNoteWhileAClockTicks)
     EXPECT_EQ(pictureAfter({.mb0 = 0xFE}), note);
 }
 
-TEST(Overload, isToldOnceInFiveSeconds)
+TEST(Overload, isToldOnceInFiveSecondsAndOffersTheNextLargerBuffer)
 {
     OpenConcert concert;
     concert.document.showWindows();
+    UserSettings::standard().setValue(256, "AudioLatency");
     const auto reset = [] {
-        const AlertAnswer answer("OK");
+        const AlertAnswer answer("Use a Buffer of 512 Samples");
         NotificationCenter::defaultCenter().post(audioEngineResetNotification);
         return answer.messages();
     };
     UserSettings::standard().setValue(true, "AudioShowOverloadMessage");
     EXPECT_EQ(reset(), QStringList("System Overload."));
+    EXPECT_EQ(UserSettings::standard().intForKey("AudioLatency"), 512);
     EXPECT_EQ(reset(), QStringList()) << "a moment after the last one";
-    UserSettings::standard().remove("AudioShowOverloadMessage");
+    for (const char* key : {"AudioShowOverloadMessage", "AudioLatency"})
+        UserSettings::standard().remove(key);
 }
 
 // Keys choose the next patch, and would go to the message until somebody has clicked it away.

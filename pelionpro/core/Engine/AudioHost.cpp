@@ -188,7 +188,7 @@ void AudioHost::restart(const Choice& choice)
     if (isHanging())
         return;
     notices::post(audioDriverWillChangeNotification);
-    if (std::exchange(m_requestsBlock, false))
+    if (std::exchange(m_requestsBlock, false) && AudioDevices::current())
         requestBlockOf(choice);
     // Alerts about plug-ins wait until nobody waits for them.
     auto& isIdling = PnRuntime::shared().isIdling;

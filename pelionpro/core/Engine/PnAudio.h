@@ -9,7 +9,7 @@
 #include "kxaudioengine/Engine/Devices/DriverNotifications.h"
 #include "platform/audio/AudioEvents.h"
 
-// Posted without a sender when the audio engine has been started anew.
+// Posted without a sender when the machine does not keep up: three overloads within ten seconds.
 inline constexpr NotificationName<> audioEngineResetNotification {"Audio Engine Reset Notification"};
 
 constexpr int kPnDriverNone = -2;

@@ -3,6 +3,7 @@
 
 #include <cmath>
 
+#include "kxaudioengine/Engine/Host/Selectors.h"
 #include "kxaudioengine/tests/EngineHost.h"
 #include "kxaudioengine/tests/TestDevice.h"
 #include "pelionpro/core/Engine/PnAudio.h"
@@ -12,6 +13,7 @@
 #include "pelionpro/core/PnRuntime.h"
 #include "pelionpro/core/Project/PnDocument.h"
 #include "pelionpro/core/Strips/PnStrip.h"
+#include "platform/base/Notices.h"
 #include "platform/testing/Eventually.h"
 
 using namespace pelion;
@@ -62,6 +64,32 @@ protected:
 };
 
 }  // namespace
+
+// The message that follows offers a larger buffer, so it must come for nothing else.
+TEST_F(Devices, threeOverloadsInARowAreToldEachTime)
+{
+    begin("Stage Box", "None");
+    int numTold = 0;
+    const notices::Listener listener(
+        [&](const Notice& notice) { numTold += notice.name == audioEngineResetNotification; });
+    const auto numToldAfter = [&](int overloads) {
+        for (int i = 0; i < overloads; ++i) {
+            CMDPelionInterface::MDalmmess(kAlmOverload);
+            idle();
+        }
+        return numTold;
+    };
+    EXPECT_EQ(numToldAfter(2), 0);
+    EXPECT_EQ(numToldAfter(1), 1);
+    EXPECT_EQ(numToldAfter(3), 2);
+
+    const auto numStarts = [] { return PnRuntime::shared().audio.engine()->DrvGetInfo(kDrvNumStarts); };
+    const Long before = numStarts();
+    box->announce(AudioProperty::Configuration);
+    EXPECT_TRUE(eventually([&] { return numStarts() > before; }, idle));
+    idle();
+    EXPECT_EQ(numTold, 2) << "the engine has begun anew, but was not too slow";
+}
 
 TEST_F(Devices, inputsAreHeardWhereTheyAreSent)
 {

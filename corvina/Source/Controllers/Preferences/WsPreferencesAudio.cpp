@@ -8,6 +8,7 @@
 #include <QFormLayout>
 #include <QLabel>
 #include <QPushButton>
+#include <algorithm>
 #include <set>
 
 #include "corvina/Source/Controllers/Document/WsDocument.h"
@@ -39,6 +40,8 @@ PendingChanges g_pending;
 
 UserSettings& settings() { return UserSettings::standard(); }
 
+constexpr int bufferSizes[] {32, 64, 128, 256, 512, 1024, 2048};
+
 // A sound server's buffer can be another one than the user has chosen here: any program can change it.
 int bufferSize()
 {
@@ -69,7 +72,34 @@ private:
     std::vector<std::shared_ptr<WsWorkspaceManager>> m_managers;
 };
 
+// A new buffer begins with the drivers, and they with the rate. In this order the devices start once for each.
+void startDevicesAgain(const PendingChanges& changes, int input, int output)
+{
+    const ConcertsHeld concertsHeld;
+    const bool hasNewBuffer = changes.ioBuffer || changes.safetyBuffer;
+    if (hasNewBuffer)
+        PnAudioSetLatency(WsPreferences::audioLatencyEnum(), settings().boolForKey("AudioSafetyBuffer"));
+    if (changes.ioBuffer)
+        PnAudioRequestLatency();
+    if (hasNewBuffer || changes.outputDriver || changes.inputDriver)
+        PnAudioSetActiveDrivers(input, output);
+    if (hasNewBuffer || changes.outputDriver || changes.sampleRate)
+        PnAudioSetSampleRate(settings().doubleForKey("sampleRate"));
+}
+
 }  // namespace
+
+int WsPreferencesAudio::largerBufferSize()
+{
+    const auto* larger = std::ranges::upper_bound(bufferSizes, bufferSize());
+    return larger == std::end(bufferSizes) ? 0 : *larger;
+}
+
+void WsPreferencesAudio::setBufferSize(int frames)
+{
+    settings().setValue(frames, "AudioLatency");
+    startDevicesAgain({.ioBuffer = true}, kPnDriverAsBefore, kPnDriverAsBefore);
+}
 
 bool WsPreferencesAudio::driverNeedsUpdate() { return g_pending != PendingChanges(); }
 void WsPreferencesAudio::resetDriverChangeStatus() { g_pending = {}; }
@@ -188,7 +218,7 @@ void WsPreferencesAudio::updateAudioPrefsInterface(bool hasChosenOutput, bool ha
 void WsPreferencesAudio::updateBufferSizes()
 {
     const int present = bufferSize();
-    std::set<int> sizes {32, 64, 128, 256, 512, 1024, 2048};
+    std::set<int> sizes(std::begin(bufferSizes), std::end(bufferSizes));
     if (present > 0)
         sizes.insert(present);
     m_IOBufferSize->clear();
@@ -261,11 +291,9 @@ void WsPreferencesAudio::applyChanges()
         setUpdatedDriverSettings();
 }
 
-// A new buffer begins with the drivers, and they with the rate. In this order the devices start once for each.
 void WsPreferencesAudio::setUpdatedDriverSettings()
 {
     const auto changes = g_pending;
-    const bool hasNewBuffer = changes.ioBuffer || changes.safetyBuffer;
     if (changes.ioBuffer)
         settings().setValue(m_IOBufferSize->currentData().toInt(), "AudioLatency");
     if (changes.safetyBuffer) {
@@ -274,19 +302,8 @@ void WsPreferencesAudio::setUpdatedDriverSettings()
     }
     if (changes.sampleRate)
         settings().setValue(m_sampleRate->currentData().toDouble(), "sampleRate");
-    {
-        const ConcertsHeld concertsHeld;
-        if (hasNewBuffer)
-            PnAudioSetLatency(WsPreferences::audioLatencyEnum(), settings().boolForKey("AudioSafetyBuffer"));
-        if (changes.ioBuffer)
-            PnAudioRequestLatency();
-        if (hasNewBuffer || changes.outputDriver || changes.inputDriver) {
-            PnAudioSetActiveDrivers(changes.inputDriver ? m_inputDrivers->selectedDriver() : kPnDriverAsBefore,
-                changes.outputDriver ? m_outputDrivers->selectedDriver() : kPnDriverAsBefore);
-        }
-        if (hasNewBuffer || changes.outputDriver || changes.sampleRate)
-            PnAudioSetSampleRate(settings().doubleForKey("sampleRate"));
-    }
+    startDevicesAgain(changes, changes.inputDriver ? m_inputDrivers->selectedDriver() : kPnDriverAsBefore,
+        changes.outputDriver ? m_outputDrivers->selectedDriver() : kPnDriverAsBefore);
     updateAudioPrefsInterface(changes.outputDriver, changes.inputDriver);
 }
 

@@ -28,6 +28,11 @@ public:
     static bool driverNeedsUpdate();
     static void resetDriverChangeStatus();
 
+    // The next larger I/O buffer in frames; 0 while the largest one is in use.
+    static int largerBufferSize();
+    // Starts the devices again with that buffer, and keeps it.
+    static void setBufferSize(int frames);
+
 private:
     void addDeviceRows(QFormLayout& form);
     void addRecordingRows(QFormLayout& form);
