@@ -7,14 +7,19 @@
 //     EXPECT_GT(listener.since(start).levelOf(440, 1), 0.01);
 #pragma once
 
+#include <gtest/gtest.h>
+
 #include <algorithm>
 #include <atomic>
 #include <cmath>
 #include <complex>
+#include <cstdio>
+#include <cstdlib>
 #include <memory>
 #include <numbers>
 #include <span>
 #include <stdexcept>
+#include <string>
 #include <vector>
 
 #include "platform/jack/JackClient.h"
@@ -109,7 +114,12 @@ public:
     {
         m_jack.add(*this);
     }
-    ~Listener() override { m_jack.remove(*this); }
+    ~Listener() override
+    {
+        m_jack.remove(*this);
+        if (const char* folder = std::getenv("CORVINA_SOUNDS"))
+            save(folder);
+    }
 
     Moment now() const { return Moment(m_frames.load()); }
     // Up to now. The last twenty minutes are kept, which is as long as a test may take.
@@ -156,6 +166,20 @@ private:
         for (uint64_t frame = start; frame < end; ++frame)
             samples[frame - start] = m_samples[side * capacity + frame % capacity];
         return Recording(std::move(samples));
+    }
+
+    // Lets a developer hear the test: writes all that was kept to FOLDER/SUITE.TEST.wav.
+    void save(const std::string& folder) const
+    {
+        const auto* test = testing::UnitTest::GetInstance()->current_test_info();
+        const auto file = folder + '/' + test->test_suite_name() + '.' + test->name() + ".wav";
+        auto* sox = popen(("sox -t f32 -c 2 -r " + std::to_string(rate) + " - '" + file + "'").c_str(), "w");
+        const uint64_t end = m_frames;
+        for (uint64_t frame = end - std::min(end, kept); sox && frame < end; ++frame)
+            for (const Side side : {Left, Right})
+                std::fwrite(&m_samples[side * capacity + frame % capacity], sizeof(float), 1, sox);
+        if (sox)
+            pclose(sox);
     }
 
     void hear(const JackCycle& cycle) override
