@@ -108,6 +108,8 @@ void CPnPluginWindow::closeEvent(QCloseEvent*)
 // What has no shortcut goes there by hand: Space for the transport, and the keys that pedals send.
 void CPnPluginWindow::keyPressEvent(QKeyEvent* event)
 {
+    if (m_ownView && m_ownView->handleKey(*event))
+        return;
     if (parentWidget())
         QCoreApplication::sendEvent(parentWidget(), event);
     else

@@ -1,9 +1,10 @@
 #include "pelionpro/ui/PlugInOwnView.h"
 
-#include <QEvent>
+#include <QCoreApplication>
+#include <QCursor>
+#include <QKeyEvent>
 
 #include "pelionpro/ui/ProgramKeys.h"
-#include "pelionpro/ui/XDisplay.h"
 
 bool PlugInOwnView::isPossibleFor(const PlugInPlace& place)
 {
@@ -61,6 +62,20 @@ void PlugInOwnView::changeEvent(QEvent* event)
     QWidget::changeEvent(event);
 }
 
+bool PlugInOwnView::handleKey(QKeyEvent& event) const
+{
+    const auto tree = rect().contains(mapFromGlobal(QCursor::pos())) ? contents() : nullptr;
+    const auto* windows = tree ? xcb_query_tree_children(tree.get()) : nullptr;
+    for (int i = 0; tree && i < xcb_query_tree_children_length(tree.get()); ++i) {
+        const auto* widget = QWidget::find(windows[i]);
+        if (widget && widget->focusWidget()) {
+            QCoreApplication::sendEvent(widget->focusWidget(), &event);
+            return event.isAccepted();
+        }
+    }
+    return false;
+}
+
 bool PlugInOwnView::refresh()
 {
     if (!m_place.call(PnPlugInIdleOwnWindow))
@@ -79,12 +94,17 @@ void PlugInOwnView::takeSize(QSize pixels)
     window()->adjustSize();
 }
 
+XReply<xcb_query_tree_reply_t> PlugInOwnView::contents() const
+{
+    const auto request = xcb_query_tree(xDisplay(), xcb_window_t(winId()));
+    return XReply<xcb_query_tree_reply_t>(xcb_query_tree_reply(xDisplay(), request, nullptr));
+}
+
 // Many windows never say how large they are.
 QSize PlugInOwnView::sizeOfContents() const
 {
     auto* connection = xDisplay();
-    const XReply<xcb_query_tree_reply_t> tree(
-        xcb_query_tree_reply(connection, xcb_query_tree(connection, xcb_window_t(winId())), nullptr));
+    const auto tree = contents();
     if (!tree || xcb_query_tree_children_length(tree.get()) == 0)
         return {};
     const XReply<xcb_get_geometry_reply_t> geometry(xcb_get_geometry_reply(

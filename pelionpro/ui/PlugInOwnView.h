@@ -4,6 +4,9 @@
 #include <QWidget>
 
 #include "pelionpro/ui/PlugInPlace.h"
+#include "pelionpro/ui/XDisplay.h"
+
+class QKeyEvent;
 
 class PlugInOwnView : public QWidget {
     Q_OBJECT
@@ -23,6 +26,11 @@ public:
     // open it.
     bool refresh();
 
+    // Hands a key to the plug-in while the pointer is on its window, as the X server does with all others. Only for a
+    // window that is made with the program's own Qt, which sends keys elsewhere. False when the plug-in has no use for
+    // it.
+    bool handleKey(QKeyEvent& event) const;
+
 protected:
     void changeEvent(QEvent* event) override;
 
@@ -30,6 +38,7 @@ private:
     void takeMainWindowKeys() const;
     void takeSize(QSize pixels);
     QSize sizeOfContents() const;
+    XReply<xcb_query_tree_reply_t> contents() const;
 
     const PlugInPlace m_place;
     bool m_hasAskedForSize = false;

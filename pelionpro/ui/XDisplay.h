@@ -14,5 +14,8 @@ inline xcb_connection_t* xDisplay()
     return x11 ? x11->connection() : nullptr;
 }
 
+struct FreeXReply {
+    void operator()(void* reply) const { std::free(reply); }
+};
 template <typename Reply>
-using XReply = std::unique_ptr<Reply, decltype([](Reply* reply) { std::free(reply); })>;
+using XReply = std::unique_ptr<Reply, FreeXReply>;

@@ -3,6 +3,7 @@
 
 #include <QCheckBox>
 #include <QLabel>
+#include <QLineEdit>
 #include <QListWidget>
 #include <QPushButton>
 #include <QSlider>
@@ -130,6 +131,18 @@ TEST_F(OwnWindows, leaveTheProgramItsKeys)
     EXPECT_TRUE(eventually([&] { return probe.numKeys == before + 2; })) << "a text field of the plug-in needs it";
     EXPECT_EQ(numCopies, 0);
     EXPECT_TRUE(window->isActiveWindow());
+
+    // Some plug-ins make their windows with the same Qt, which would give the key to the window with the focus.
+    QLineEdit field;
+    field.resize(view->size());
+    const auto fieldWindow = std::to_string(field.winId());
+    QGuiApplication::sync();
+    outputOf("xdotool windowreparent " + fieldWindow + " " + std::to_string(view->winId()));
+    field.show();
+    field.setFocus();
+    settle();
+    outputOf("xdotool key 7");
+    EXPECT_TRUE(eventually([&] { return field.text() == "7"; }));
     manager->closeAllPlugins();
 }
 
