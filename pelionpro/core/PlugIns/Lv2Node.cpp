@@ -25,7 +25,7 @@ namespace pelion {
 namespace {
 
 constexpr Long kMaxChannels = 2;
-// As many as find room in the plug-in's port.
+// As many as fit into the plug-in's port.
 constexpr size_t kMaxEvents = 1024;
 constexpr size_t kReservedForNoteEnds = 512;
 constexpr uint32_t kHostDriven = Port::Latency | Port::Enabled | Port::Tempo | Port::FreeWheeling;
@@ -35,7 +35,7 @@ constexpr Long kMaxLatency = 1 << 20;
 
 bool isControl(const Port& port) { return port.kind == Port::Kind::Control && !(port.flags & kHostDriven); }
 
-// Copies the samples, and returns whether all are numbers.
+// Returns whether all samples are finite.
 bool copyNumbers(const float* from, float* to, Long frames)
 {
     uint32_t largest = 0;
@@ -134,7 +134,7 @@ Long Lv2Node::GetControlValue(short control)
     return scale ? scale->positionOf(m_controls[size_t(control) - 1]) : MDPlug::GetControlValue(control);
 }
 
-// A value that looks the same stays exactly as it was.
+// The port's value is finer than the control's: it is kept unless the control moves.
 Long Lv2Node::SetControlValue(short control, Long value)
 {
     const Port* port = portOf(control);
@@ -163,7 +163,7 @@ Long Lv2Node::GetControlValueFromString(short control, const std::string& text, 
     return position ? 0 : -1;
 }
 
-// ---- What it is
+// ---- Description
 
 Lv2Node::Lv2Node(std::shared_ptr<const Lv2PlugIn> plugIn, const std::filesystem::path& concertFolder)
     : m_plugIn(std::move(plugIn)),
@@ -251,7 +251,7 @@ Long Lv2Node::GetBusFormat(Long configuration, Long ofInput, Long bus)
     return ofInput ? form.inputs : bus > 0 ? formatOfExtraBus(bus) : form.outputs;
 }
 
-// ---- Life
+// ---- Loading and restarting
 
 Long Lv2Node::Load(Long, Long sampleRate, Long largestBlock)
 {
@@ -269,7 +269,7 @@ Long Lv2Node::Load(Long, Long sampleRate, Long largestBlock)
         m_instances.push_back(std::move(instance));
     }
     m_watch = std::make_unique<HangWatch>();
-    // Only a run tells the latency.
+    // The latency is known only after a run.
     m_instances.front()->begin();
     if (!m_watch->call([this] { m_instances.front()->run(m_longestBlock); }))
         return kParamErr;
@@ -401,8 +401,8 @@ std::unique_ptr<lv2::OwnWindow> Lv2Node::openWindow(uintptr_t parent, std::funct
 
 // ---- Playing
 
-// Events can come while the main thread has the plug-in begin anew, so only the playing one touches them. Notes that
-// began before do not begin again; what ends them, or moves a controller back, still counts.
+// Call before each use of m_events. After a restart it drops their notes, but keeps note-offs and controllers. The main
+// thread, which restarts, must not touch them itself.
 void Lv2Node::dropOldEvents()
 {
     if (!m_hasOldEvents.exchange(false))
@@ -432,7 +432,7 @@ lv2::SongPosition Lv2Node::songPosition()
         meter.denominator};
 }
 
-// At first, and whenever it has changed in another way than by going on.
+// Sends the song's position at first, and whenever it has changed other than by playing on.
 void Lv2Node::sendPosition()
 {
     auto position = songPosition();
@@ -469,7 +469,7 @@ void Lv2Node::sendMidi(int32_t frame, const MidiRegion& event)
     }
 }
 
-// Those that are due before the end of this part, in the order in which they came.
+// Sends the events that are due within the next `frames`, in the order in which they came.
 void Lv2Node::sendEvents(Long begin, Long frames)
 {
     dropOldEvents();
@@ -573,10 +573,10 @@ void Lv2Node::Process(const MDPlugInputBusList* inputs, const MDPlugOutputBusLis
         return;
     inPlace = 0;
     hasProcessed = 1;
-    // Once more while the engine fades over to what goes past it.
+    // Called a few more times while the engine crossfades to the bypassed signal.
     if (isStuck())
         return silence(*outputs, 0, frames);
-    // Some plug-ins fail with longer blocks than they were promised.
+    // Some plug-ins fail with blocks longer than the nominal length.
     for (Long done = 0; done < frames;) {
         const Long part = std::min(frames - done, m_longestBlock);
         for (const auto& instance : m_instances)

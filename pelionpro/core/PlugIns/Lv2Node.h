@@ -1,5 +1,5 @@
-// An LV2 plug-in as a node of the engine. Its description answers all questions; the code is loaded by Load. Threads:
-// see MDPlug.
+// An LV2 plug-in as a node of the engine. Questions are answered from its description; only Load() loads its code.
+// Threads: see MDPlug.
 #pragma once
 
 #include <filesystem>
@@ -27,22 +27,25 @@ struct Lv2PlugIn;
 
 class Lv2Node final : public MDPlug {
 public:
-    // The folder is that of the concert that is being read or written, so that files in there are found again after it
-    // has moved. It outlives the node.
+    // `concertFolder` is the folder of the concert that is being read or written: paths in there are stored relative to
+    // it. The variable outlives the node.
     Lv2Node(std::shared_ptr<const Lv2PlugIn> plugIn, const std::filesystem::path& concertFolder);
     ~Lv2Node() override;
 
-    // The song that the plug-in follows; set before it plays. Without one it hears the engine's tempo.
+    // The song that the plug-in follows, set before it plays. When null, it gets the engine's tempo only.
     const Transport* transport = nullptr;
 
     const lv2::PlugIn& about() const { return m_about; }
-    // It hangs, and is played no more. Nobody may run its code again, also not that of its window.
+    // The plug-in has hung or thrown while it played, and is bypassed from then on. Its code must not be called again,
+    // including that of its window.
     bool isStuck() const { return flags & kPlugStuck; }
-    // Gives it a file for one of PlugIn::files, and tells the paths that all of them have, or "".
+    // Has the plug-in use a file; `property` is an index into PlugIn::files.
     bool playFile(size_t property, const std::string& path);
+    // The path for each of PlugIn::files, or "".
     std::vector<std::string> playedFiles() const;
 
-    // Null when it has none, or it fails. To be closed before the node ends. A parent is a window of the X server.
+    // Opens the plug-in's own window inside `parent`, an X window. Null when it has none or fails. To be closed before
+    // the node is destroyed.
     std::unique_ptr<lv2::OwnWindow> openWindow(uintptr_t parent, std::function<void(int width, int height)> resize);
 
     Long PlugName(short size, char* name) override;
@@ -84,11 +87,14 @@ public:
         Long latencyAhead, const float* centOffsets, eProcessLevel level) override;
 
 private:
+    // One configuration of buses; inputs and outputs are the channels of the main bus.
     struct Form {
         Long inputs = 0;
         Long outputs = 0;
         Long outputBuses = 1;
     };
+
+    // Null when the control is none that the user sets.
     const lv2::Port* portOf(short control) const;
     std::optional<PortScale> scaleOf(short control) const;
     Long formatOfExtraBus(Long bus) const;
@@ -110,13 +116,13 @@ private:
     const lv2::PlugIn& m_about;
     const std::filesystem::path& m_concertFolder;
     std::vector<Form> m_forms;
-    // By their ports: the signal's channels, and an instrument's further outputs.
+    // Indices of the ports for the main bus, followed by an instrument's further outputs.
     std::vector<size_t> m_inputs;
     std::vector<size_t> m_outputs;
     int m_latencyPort = -1;
 
     lv2::Instance::Controls m_controls;
-    // Two where a mono effect works on stereo.
+    // Two when a mono effect processes stereo.
     std::vector<std::unique_ptr<lv2::Instance>> m_instances;
     std::unique_ptr<HangWatch> m_watch;
     WaitingSettings m_settings;
@@ -129,11 +135,11 @@ private:
     std::atomic<float> m_tempo = 120;
     std::atomic<Long> m_latency = 0;
     std::atomic<bool> m_mustSendPosition = true;
-    std::atomic<bool> m_isBroken = false;  // it has made samples that are no numbers, and must begin anew
-    std::atomic<bool> m_hasOldEvents = false;  // from before it began anew
+    std::atomic<bool> m_isBroken = false;      // its output was not finite: it must be restarted
+    std::atomic<bool> m_hasOldEvents = false;  // m_events are from before a restart
     uint64_t m_lastRepair = 0;
 
-    // The playing thread's.
+    // Real-time thread.
     std::vector<MidiRegion> m_events;
     lv2::SongPosition m_sentPosition;
     uint32_t m_sentChange = 0;

@@ -23,10 +23,10 @@ public:
     // Of the concert that is being read or written. Nodes save paths in there relative to it.
     std::filesystem::path concertFolder;
 
-    // Takes over what the scan has found since the last call. True when there is something new to offer.
+    // Takes over the results of the scan since the last call. True when there are new plug-ins to offer.
     bool update();
 
-    // A plug-in's number never changes. Null for an unused one, and for one that has gone.
+    // Null for an unused number and for an uninstalled plug-in. The number of a plug-in never changes.
     MDPlug* make(int32_t number) const;
     // Whether the plug-in of this kind is there, and the user wants it in menus.
     bool isOffered(uint32_t subtype) const;
@@ -38,7 +38,7 @@ public:
 private:
     struct Known {
         std::string uri;
-        std::shared_ptr<const Lv2PlugIn> plugIn;  // null when it has gone
+        std::shared_ptr<const Lv2PlugIn> plugIn;  // null once it is uninstalled
     };
     const Known* find(uint32_t subtype) const;
 

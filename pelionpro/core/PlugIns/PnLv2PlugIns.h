@@ -1,5 +1,5 @@
-// The plug-ins of other makers that are installed. They are found once PnLv2PlugInsScan has been called: those that are
-// known from an earlier time at once, others while the program goes on. Main thread.
+// The installed plug-ins of other makers. PnLv2PlugInsScan() lists those that are in the cache at once; new ones follow
+// while the program runs. Main thread.
 #pragma once
 
 #include <cstdint>
@@ -7,7 +7,7 @@
 #include <vector>
 
 void PnLv2PlugInsScan();
-// Tries all anew, also those that failed.
+// Tries all again, including those that failed.
 void PnLv2PlugInsScanAgain();
 bool PnLv2PlugInsAreScanning();
 
@@ -16,11 +16,12 @@ struct PnLv2PlugInRecord {
     std::string name;
     std::string maker;
     enum Kind : uint8_t { Other, Instrument, Effect } kind = Other;
-    std::string failure;  // why it cannot be used, or nothing
+    std::string failure;  // why it cannot be used, or ""
     bool isHidden = false;
 };
-// By their names, and a number that changes with them.
+// Sorted by name.
 std::vector<PnLv2PlugInRecord> PnLv2PlugInRecords();
+// A number that changes whenever the records do.
 uint32_t PnLv2PlugInRevision();
 
 // A hidden plug-in leaves the menus. Concerts that use it still load it.
