@@ -27,6 +27,9 @@ bool canBeHeld(const CEv& event)
     return kind == PitchBend || kind == ChannelPressure || (kind == ControlChange && midi::isPedal(event.data1));
 }
 
+// Tells controls of one channel apart. The first data byte of a bend is part of its value.
+int32_t controllerOf(const CEv& event) { return event.kind() == ControlChange ? event.data1 : -1; }
+
 int32_t restOf(midi::Kind kind) { return kind == PitchBend ? CEv::fromValue7(midi::middleValue) : 0; }
 
 bool isSustainDown(const CEv& event) { return event.isController(Sustain) && event.value7() >= midi::middleValue; }
@@ -294,8 +297,7 @@ void PartPlayer::controlWhereHeld(const MIDIInput& input, const CEv& event)
     if (!canBeHeld(event))
         return;
     const auto isHere = [&](const HeldControl& held) {
-        const bool isMessage = held.message == event.kind();
-        return isMessage && held.input == input && (held.message != ControlChange || held.controller == event.data1);
+        return held.message == event.kind() && held.controller == controllerOf(event) && held.input == input;
     };
     for (auto& held : m_controls) {
         if (!isHere(held) || std::exchange(held.isTold, false))
@@ -323,10 +325,15 @@ void PartPlayer::controlPart(const Part& part, const MIDIInput& input, const CEv
         };
         m_outputs.transformed(controller(event), controller(output));
     }
-    if (canBeHeld(event))
-        hold({input, event.kind(), event.data1, destination, output.data1, isSustainDown(event), true});
-    else if (event.isController(Expression) || output.isController(Expression))
+    if (canBeHeld(event)) {
+        const bool isHeld = hold(
+            {input, event.kind(), controllerOf(event), destination, output.data1, isSustainDown(event), true});
+        // What cannot be remembered would never come back to rest.
+        if (!isHeld && event.value != restOf(event.kind()))
+            return;
+    } else if (event.isController(Expression) || output.isController(Expression)) {
         noteMoved({input, withoutFrame(event), part.channel->number, destination});
+    }
     send(destination, output);
 }
 
@@ -359,17 +366,22 @@ void PartPlayer::noteMoved(const MovedChannel& channel)
         m_movedChannels.push_back(channel);
 }
 
-// Remembers a control whose destination is told of it just now.
-void PartPlayer::hold(const HeldControl& control)
+// Remembers a control whose destination is told of it just now. Returns false if there is no room: half of it is only for
+// sustain pedals, so that keyboards with a channel for each finger cannot fill it with bends.
+bool PartPlayer::hold(const HeldControl& control)
 {
     const auto known = std::ranges::find_if(m_controls, [&](const HeldControl& held) {
         return held.message == control.message && held.controller == control.controller && held.input == control.input
             && held.destination == control.destination;
     });
-    if (known != m_controls.end())
+    if (known != m_controls.end()) {
         *known = control;
-    else if (m_controls.size() < mostControls)
-        m_controls.push_back(control);
+        return true;
+    }
+    if (m_controls.size() >= (control.isDown ? mostControls : mostControls / 2))
+        return false;
+    m_controls.push_back(control);
+    return true;
 }
 
 // Ends what the sender holds. Notes of other keyboards go on, so "all notes off" itself is not passed on.

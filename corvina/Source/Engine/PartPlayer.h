@@ -87,7 +87,7 @@ private:
     struct HeldControl {
         MIDIInput input;
         midi::Kind message {};
-        int32_t controller = 0;  // of a control change
+        int32_t controller = 0;  // of a control change; -1 for other messages
         PartDestination destination;
         int32_t soundingController = 0;
         bool isDown = false;     // a sustain pedal
@@ -129,7 +129,7 @@ private:
     void controlPart(const Part& part, const MIDIInput& input, const CEv& event);
     void notePedal(const MIDIInput& input, const CEv& event);
     void noteMoved(const MovedChannel& channel);
-    void hold(const HeldControl& control);
+    bool hold(const HeldControl& control);
     bool runsModeMessage(const MIDIInput& input, const CEv& event);
     void send(const PartDestination& destination, CEv event) const;
     template <typename Which>

@@ -2,7 +2,9 @@
 
 #include <atomic>
 #include <cstdlib>
+#include <map>
 #include <new>
+#include <ranges>
 
 #include "corvina/Source/Engine/PartPlayer.h"
 #include "corvina/Source/Engine/WsChannelEngine.h"
@@ -172,6 +174,61 @@ TEST_F(Parts, aHeldChordRingsOnWhileTheNextKeyPlaysTheNewPatch)
     EXPECT_EQ(play({0xB0, 64, 0}), "0:b0 64 0, 2:b0 64 0, 1:b0 64 0") << "and so does the pedal";
     EXPECT_EQ(play({0xB0, 64, 127}), "0:b0 64 127, 2:b0 64 127");
     EXPECT_EQ(releases, 1);
+}
+
+TEST_F(Parts, aWheelThatUsesAllItsBitsBendsEachLayerOnce)
+{
+    add(*first, 1);
+    add(*first, 2);
+    add(*second, 3);
+    perform(*first);
+    const auto bend = [&](int value) { return play({0xE0, uint8_t(value & 127), uint8_t(value >> 7)}); };
+    for (int value = 8192; value < 9000; value += 37) {
+        const auto bytes = std::to_string(value & 127) + ' ' + std::to_string(value >> 7);
+        ASSERT_EQ(bend(value), "1:e0 " + bytes + ", 2:e0 " + bytes);
+    }
+    perform(*second);
+    EXPECT_EQ(bend(8200), "3:e0 8 64, 1:e0 8 64, 2:e0 8 64");
+    EXPECT_EQ(bend(8192), "3:e0 0 64, 1:e0 0 64, 2:e0 0 64");
+    EXPECT_EQ(bend(8201), "3:e0 9 64");
+}
+
+// As keyboards with a channel for each finger play them.
+TEST_F(Parts, aPedalThatWentDownComesUpHoweverManyChannelsAreBent)
+{
+    std::map<std::pair<int, int>, int> pedals, wheels;  // by strip and channel
+    PartPlayer::Outputs outputs {[&](const PartDestination& destination, const CEv& event) {
+                                     const std::pair place(destination.strip, destination.channel);
+                                     if (event.isController(midi::Sustain))
+                                         pedals[place] = event.value7();
+                                     if (event.kind() == midi::PitchBend)
+                                         wheels[place] = event.value14();
+                                 },
+        [](auto) {}, [] {}, [](const WsController&, const WsController&) {}, [] {}};
+    PartPlayer hands {outputs};
+    const auto playAll = [&](uint8_t kind, uint8_t data1, uint8_t data2) {
+        for (uint8_t channel = 0; channel < midi::channelCount; ++channel)
+            hands.play(upper, eventFromMessage(kind | channel, data1, data2));
+    };
+    constexpr int patches = 12, layers = 6;
+    for (int patch = 0; patch < patches; ++patch) {
+        const auto node = make<WsNodeEngine>();
+        for (int layer = 0; layer < layers; ++layer)
+            add(*node, patch * layers + layer);
+        hands.perform(makePerformance(node.get(), nullptr, nullptr));
+        for (uint8_t low = 1; low < 100; ++low)
+            playAll(0xE0, low, 70);
+        playAll(0xB0, midi::Sustain, 127);
+        if (patch == 1) {
+            EXPECT_EQ(pedals.size(), size_t(2 * layers * midi::channelCount));
+            EXPECT_EQ(std::ranges::count(std::views::values(pedals), 127), std::ssize(pedals));
+        }
+    }
+    playAll(0xB0, midi::Sustain, 0);
+    playAll(0xE0, 0, 64);
+    EXPECT_EQ(std::ranges::count(std::views::values(pedals), 0), std::ssize(pedals));
+    EXPECT_EQ(std::ranges::count(std::views::values(wheels), 8192), std::ssize(wheels));
+    EXPECT_FALSE(hands.isHolding());
 }
 
 TEST_F(Parts, whatIsHeldEndsOnDemand)
