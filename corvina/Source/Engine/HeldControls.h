@@ -12,6 +12,7 @@ class HeldControls {
 public:
     HeldControls() { m_held.reserve(most); }
 
+    bool isEmpty() const { return m_held.empty(); }
     // False for one that there is no room for.
     bool note(WsMIDIPortReference port, const CEv& event);
 

@@ -138,9 +138,11 @@ void MidiLayer::runEventsOf(const JackCycle* cycle)
     for (size_t slot = 0; inputs && slot < inputs->size(); ++slot)
         runWhatScriptsReturn(int32_t(slot), *(*inputs)[slot], cycle);
     while (const auto injected = m_injected.take()) {
+        const bool hasPort = injected->port != WsMIDIPortReference::all();
+        const auto [port, event] = hasPort ? *injected : atFirstKeyboard(injected->event);
         auto* source = m_inputs.played(injected->port.index);
         if (source && !source->isSuspended)
-            arrive(injected->port, *source, injected->event);
+            arrive(port, *source, event);
     }
     playFile(cycle);
 }
@@ -172,14 +174,29 @@ void MidiLayer::runWhatScriptsReturn(int32_t slot, MidiInput& source, const Jack
     source.route.compare_exchange_strong(route, nullptr);
 }
 
-void MidiLayer::playFile(const JackCycle* cycle)
+// Where events come in that no port has sent.
+MIDIInput MidiLayer::firstKeyboard() const
 {
-    const uint64_t now = microsecondsNow();
     auto* engine = playedEngine();
     const auto* performance = engine ? engine->partPlayer().attend() : nullptr;
     const bool hasKeyboard = performance && !performance->keyboards.empty();
-    m_filePlayer.run(cycle ? cycle->time : now, cycle ? cycle->timeOf(cycle->frames) : now + 1,
-        hasKeyboard ? performance->keyboards.front().port : WsMIDIPortReference::all(),
+    return hasKeyboard ? performance->keyboards.front() : MIDIInput {WsMIDIPortReference::all(), 0};
+}
+
+// The keyboards on the screen play the first one of the concert, even if that listens to hardware which is not there.
+// Another one takes its place only when all keys on the screen are up, so that a note ends where it began.
+MidiLayer::InjectedEvent MidiLayer::atFirstKeyboard(const CEv& event)
+{
+    if (m_heldOnScreen.isEmpty())
+        m_screenInput = firstKeyboard();
+    (void)m_heldOnScreen.note(WsMIDIPortReference::all(), event);
+    return {m_screenInput.port, m_screenInput.channel > 0 ? event.onChannel(m_screenInput.channel) : event};
+}
+
+void MidiLayer::playFile(const JackCycle* cycle)
+{
+    const uint64_t now = microsecondsNow();
+    m_filePlayer.run(cycle ? cycle->time : now, cycle ? cycle->timeOf(cycle->frames) : now + 1, firstKeyboard().port,
         [&](WsMIDIPortReference port, const CEv& event, uint64_t time) { runAt(port, event, time, cycle, false); });
 }
 

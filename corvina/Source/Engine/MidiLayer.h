@@ -16,6 +16,7 @@
 #include "corvina/Source/Engine/Files/MIDIRecorder.h"
 #include "corvina/Source/Engine/HeldControls.h"
 #include "corvina/Source/Engine/MidiInputs.h"
+#include "corvina/Source/Engine/Performance.h"
 #include "corvina/Source/Engine/Scripts/ControllerScripts.h"
 #include "corvina/Source/Engine/Time/MIDIClock.h"
 #include "corvina/Source/Engine/WsMIDILayer.h"
@@ -84,6 +85,8 @@ private:
     void runEventsOf(const JackCycle* cycle);
     void runWhatScriptsReturn(int32_t slot, MidiInput& source, const JackCycle* cycle);
     void playFile(const JackCycle* cycle);
+    MIDIInput firstKeyboard() const;
+    InjectedEvent atFirstKeyboard(const CEv& event);
     void runAt(WsMIDIPortReference port, CEv event, uint64_t time, const JackCycle* cycle, bool isRecorded = true);
     MidiMessageQueue::Label labelNow() const;
     void receive(const MidiPacket& packet);
@@ -134,6 +137,8 @@ private:
     MIDIFilePlayer m_filePlayer;
     MIDIRecorder m_recorder;
     HeldControls m_held;      // of what has come in
+    HeldControls m_heldOnScreen;
+    MIDIInput m_screenInput;  // where these have gone down
     int32_t m_period = 0;     // of the MIDI thread
     double m_playedTime = 0;  // all periods before this one, in microseconds
 

@@ -27,4 +27,24 @@ TEST(Keystrum, theLetterKeysHoldAChord)
     EXPECT_EQ(program.quit(), 0);
 }
 
+TEST(Keystrum, playsThoughTheStagesKeyboardBelongsToHardware)
+{
+    stage::RunningProgram program;
+    program.openConcert();
+    program.press("ctrl+1"); // to the layout
+    program.click(Control { "Workspace", "0 (Bank Select), All, Channel 1-16, Keyboard" }.at(0.5, 0.9));
+    program.learn("Learn port and channel", "Controller, Keyboard out, Channel 3, Keyboard", [&] {
+        program.keyboard.play({ 0x92, 48, 100 });
+        program.keyboard.play({ 0x82, 48, 0 });
+    });
+    program.press("ctrl+2"); // to edit
+    program.choose({ "View", "Keyboard" });
+    program.click("Keystrum");
+    ASSERT_TRUE(program.shows("Details"));
+    outputOf("xdotool keydown h");
+    EXPECT_TRUE(program.sounds());
+    outputOf("xdotool keyup h");
+    EXPECT_TRUE(program.isSilent());
+}
+
 } // namespace
