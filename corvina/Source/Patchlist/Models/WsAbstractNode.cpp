@@ -44,7 +44,7 @@ void WsAbstractNode::teardown()
         return;
     setMixerModel(nullptr);
     for (const auto& channel : channels())
-        m_engineNode->removeChannelForChannelID(channel->channelID());
+        m_engineNode->removeChannelForChannelID(channel->channelEngine()->channelID());
 }
 
 // ---- Its place ----

@@ -262,7 +262,6 @@ void WsAbstractNode::removeChannelsAtIndexesInteractively(const WsChannelList::I
     const bool hasOtherSignalFlow = countSignalFlowOutOf(channels);
     for (const auto& channel : channels) {
         ignoreChannel(channel);
-        m_engineNode->removeChannelForChannelID(channel->channelID());
         channel->setParent(nullptr);
         if (!channel->isAlias())
             channel->setActiveState(false);
@@ -271,6 +270,12 @@ void WsAbstractNode::removeChannelsAtIndexesInteractively(const WsChannelList::I
         removeLayer(*channel);
     }
     m_channelList->removeObjectsFromChannelsAtIndexes(indexes);
+    for (const auto& channel : channels) {
+        // An alias shares the twin of its channel, which another one in this node may still need.
+        const auto twin = channel->channelEngine();
+        if (std::ranges::none_of(this->channels(), [&](const auto& other) { return other->channelEngine() == twin; }))
+            m_engineNode->removeChannelForChannelID(twin->channelID());
+    }
     updateChannelPlacement();
 
     if (hasOtherSignalFlow)

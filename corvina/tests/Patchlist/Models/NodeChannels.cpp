@@ -1,3 +1,4 @@
+#include "corvina/Source/Mixer/Models/WsChannelAlias.h"
 #include "corvina/Source/UI/Foundation/WsColorSource.h"
 #include "corvina/tests/Patchlist/Models/ConcertForTests.h"
 #include "platform/base/Log.h"
@@ -229,6 +230,23 @@ TEST_F(NodeChannels, aNodeOutsideTheTreeGetsOneAuxOrAnError)
     QString error;
     EXPECT_FALSE(patch->ensureAuxExistsForBus(mixer->strip(WsChannelType::Bus), &error));
     EXPECT_EQ(error, "“Patch” belongs to no open concert.");
+}
+
+TEST_F(NodeChannels, theTwinOfAChannelStaysUntilItsLastAliasHasLeft)
+{
+    const auto strip = addStrip(*patch);
+    const auto other = addPatch("Other", *concert);
+    for (int i = 0; i < 2; ++i)
+        other->addChannelInteractively(WsChannelAlias::aliasOfChannel(strip), false);
+    const auto twins = [&] { return other->engineNode()->effectiveChannelEngines(); };
+    EXPECT_EQ(twins(), QList {strip->channelEngine()});
+    other->removeChannelsAtIndexesInteractively({0}, false);
+    EXPECT_EQ(twins(), QList {strip->channelEngine()});
+    endAction();
+    other->removeChannelsAtIndexesInteractively({0}, false);
+    EXPECT_TRUE(twins().isEmpty());
+    undo.undo();
+    EXPECT_EQ(twins(), QList {strip->channelEngine()});
 }
 
 TEST_F(NodeChannels, anInsertionAtABadIndexChangesNothing)
