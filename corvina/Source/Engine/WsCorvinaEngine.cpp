@@ -212,6 +212,8 @@ void WsCorvinaEngine::setCurrentNode(const std::shared_ptr<WsNodeEngine>& node)
 {
     {
         const std::lock_guard lock(m_nodeLock);
+        if (isDeleted(node))
+            return;
         if (mustWait(node)) {
             m_waitingNode = node;
             m_processSemaphore.post();  // the last key may just have come up
@@ -232,6 +234,18 @@ void WsCorvinaEngine::replaceCurrentNode(const std::shared_ptr<WsNodeEngine>& no
     announceNewNode();
 }
 
+void WsCorvinaEngine::leaveDeletedNode(const std::shared_ptr<WsNodeEngine>& node)
+{
+    std::shared_ptr<WsNodeEngine> successor;
+    {
+        const std::lock_guard lock(m_nodeLock);
+        if (!isDeleted(m_currentNode))
+            return;
+        successor = isDeleted(node) ? m_concertNode : node;
+    }
+    replaceCurrentNode(successor);
+}
+
 bool WsCorvinaEngine::mustWait(const std::shared_ptr<WsNodeEngine>& next) const
 {
     const bool isPatchChange = next != m_currentNode && isInConcert(next) && isInConcert(m_currentNode);
@@ -243,6 +257,11 @@ bool WsCorvinaEngine::isInConcert(std::shared_ptr<WsNodeEngine> node) const
     while (node && node != m_concertNode)
         node = node->parent();
     return node != nullptr;
+}
+
+bool WsCorvinaEngine::isDeleted(const std::shared_ptr<WsNodeEngine>& node) const
+{
+    return node && m_concertNode && node != m_defaultsNode && !isInConcert(node);
 }
 
 void WsCorvinaEngine::letWait(const std::shared_ptr<WsNodeEngine>& next)
@@ -258,6 +277,8 @@ void WsCorvinaEngine::changeToWaitingNode()
 {
     {
         const std::lock_guard lock(m_nodeLock);
+        if (isDeleted(m_waitingNode))
+            m_waitingNode = nullptr;
         if (!m_waitingNode || mustWait(m_waitingNode))
             return;
         m_currentNode = std::exchange(m_waitingNode, nullptr);

@@ -145,6 +145,9 @@ public:
     void setCurrentNode(const std::shared_ptr<WsNodeEngine>& node);
     // The same for a current node that is about to go: never waits.
     void replaceCurrentNode(const std::shared_ptr<WsNodeEngine>& node);
+    // After nodes have left the concert: a controller can choose one while it is being deleted. In its place `node` is
+    // played, or the concert if that has gone, too.
+    void leaveDeletedNode(const std::shared_ptr<WsNodeEngine>& node);
     // The node that waits to follow the current one, or else that one.
     std::shared_ptr<WsNodeEngine> chosenNode() const;
 
@@ -268,6 +271,7 @@ private:
     // With m_nodeLock.
     bool mustWait(const std::shared_ptr<WsNodeEngine>& next) const;
     bool isInConcert(std::shared_ptr<WsNodeEngine> node) const;
+    bool isDeleted(const std::shared_ptr<WsNodeEngine>& node) const;
 
     mutable std::mutex m_nodeLock;
     std::shared_ptr<WsFolderEngine> m_concertNode;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Engine/WsFolderEngine.h"
 #include "corvina/Source/Models/ConcertDocument.h"
 #include "platform/base/Log.h"
@@ -89,6 +90,8 @@ void WsAbstractFolder::removeChildrenDeleteChannels(const WsNodes& children, boo
         return;
     if (document())
         document()->nodesWillBeDeleted(removed);
+    const auto engine = document() ? document()->corvinaEngine() : nullptr;
+    const auto played = engine ? engine->currentNode() : nullptr;
     for (const auto& child : removed) {
         if (deleteChannels)
             child->deleteAllChannelsInteractively(false);
@@ -96,6 +99,8 @@ void WsAbstractFolder::removeChildrenDeleteChannels(const WsNodes& children, boo
         child->setDocument(nullptr);
     }
     takeOut(removed);
+    if (engine)
+        engine->leaveDeletedNode(played);
 }
 
 void WsAbstractFolder::moveChildToFolderAtIndex(

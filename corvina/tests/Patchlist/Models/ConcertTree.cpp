@@ -150,6 +150,20 @@ TEST_F(ConcertTree, anotherPatchPlaysInPlaceOfOneThatIsDeleted)
     EXPECT_EQ(nodes["4"]->document(), nullptr);
 }
 
+TEST_F(ConcertTree, aPatchThatAPedalChoosesWhileItIsDeletedDoesNotPlay)
+{
+    auto& engine = *document.corvinaEngine();
+    const auto deleted = nodes["2"]->engineNode();
+    engine.setCurrentNode(nodes["1"]->engineNode());
+    addStrip(*nodes["2"]);
+    const auto observation = NotificationCenter::defaultCenter().addObserver(
+        WsAbstractNode::channelsRemovedNotification, nodes["2"], [&] { engine.setCurrentNode(deleted); });
+    folder("A").removeChildrenDeleteChannels({nodes["2"]}, true);
+    EXPECT_EQ(document.currentNode(), nodes["1"]);
+    engine.setCurrentNode(deleted);
+    EXPECT_EQ(document.currentNode(), nodes["1"]) << "it was chosen before, and comes late";
+}
+
 TEST_F(ConcertTree, numbersPatches)
 {
     const auto numbers = [this] {
