@@ -315,8 +315,12 @@ void WsAppDelegate::timerIdle()
     // The framework's questions may go on until the concert has closed.
     const QPointer<WsDocument> document = WsApplication::currentDocument();
     const bool hasNews = PnApplicationIdle(document ? document->pelionDocument() : nullptr);
-    if (!hasNews || !document || !document->isActive() || isTracking())
+    if (!hasNews || !document || !document->isActive())
         return;
+    if (isTracking()) {
+        document->corvinaEngine()->mainThreadDeliverUrgentActions(document);
+        return;
+    }
     NotificationCenter::defaultCenter().post(WsDocument::idleCallNotification, document.data());
     if (const auto engine = document ? document->corvinaEngine() : nullptr)
         engine->mainThreadDeliverInDocument(document);

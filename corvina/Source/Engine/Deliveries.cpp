@@ -4,6 +4,7 @@
 #include <algorithm>
 
 #include "corvina/Source/Engine/Mapping/MappingEngine.h"
+#include "corvina/Source/Mappings/Actions/WsAction.h"
 #include "corvina/Source/Mappings/WsHardwareSetup.h"
 #include "corvina/Source/Mappings/WsParameterMapping.h"
 #include "platform/base/Log.h"
@@ -33,6 +34,12 @@ void appendActivity(std::vector<MIDIActivity>& messages, const MIDIActivity& mes
     if (messages.size() >= manyMessages && messages.size() == messages.capacity())
         dropOlderValues(messages, false);
     messages.push_back(message);
+}
+
+bool isUrgentAction(const MappingCommand& command)
+{
+    return command.mapping && command.mapping->kind() == WsMapping::Kind::Action
+        && isUrgent(WsAction(command.mapping->index()));
 }
 
 void performCommand(QObject& receiver, const QByteArray& selector, const MappingCommand& command)
@@ -82,10 +89,23 @@ void Deliveries::valueDidChange(const std::shared_ptr<WsParameterMapping>& mappi
     m_forMainThread.changedValues.insert(mapping);
 }
 
-void Deliveries::deliverCommands(const std::function<QObject*()>& receiver)
+std::optional<Deliveries::Command> Deliveries::takeCommand(Which which)
 {
-    // Asked each time: a command may end the window, or change its mode.
-    while (const auto command = m_commands.dequeueObject()) {
+    while (auto command = m_commands.dequeueObject())
+        m_waitingCommands.push_back(std::move(*command));
+    const auto next = std::ranges::find_if(
+        m_waitingCommands, [=](const Command& command) { return which == Which::All || isUrgentAction(command.second); });
+    if (next == m_waitingCommands.end())
+        return {};
+    auto command = std::move(*next);
+    m_waitingCommands.erase(next);
+    return command;
+}
+
+void Deliveries::deliverCommands(Which which, const std::function<QObject*()>& receiver)
+{
+    // Asked each time: a command may end the window, change its mode, or run an event loop in which this is called.
+    while (const auto command = takeCommand(which)) {
         if (auto* current = receiver())
             performCommand(*current, command->first, command->second);
     }

@@ -38,8 +38,9 @@ public:
         m_commands.addObject({selector, command});
     }
     void valueDidChange(const std::shared_ptr<WsParameterMapping>& mapping);
-    // `receiver` takes the commands; null drops them.
-    void deliverCommands(const std::function<QObject*()>& receiver);
+    // `receiver` takes the commands; null drops them. Those that are not urgent can wait for a later call.
+    enum class Which { All, Urgent };
+    void deliverCommands(Which which, const std::function<QObject*()>& receiver);
     void deliverOnMainThread();
 
     // ---- For the calculate thread
@@ -74,6 +75,9 @@ private:
         QStringList listEvents;
     };
 
+    using Command = std::pair<QByteArray, MappingCommand>;
+    std::optional<Command> takeCommand(Which which);
+
     template <typename Pending>
     Pending take(Pending& pending)
     {
@@ -86,7 +90,8 @@ private:
     WsNonBlockingQueue<MIDIActivity> m_inputActivity {8192};
     std::atomic<bool> m_hasInputActivity = false;
     WsNonBlockingQueue<std::pair<QString, MappingEventInfo>> m_mappingEvents {16};
-    WsNonBlockingQueue<std::pair<QByteArray, MappingCommand>> m_commands {16};
+    WsNonBlockingQueue<Command> m_commands {16};
+    std::vector<Command> m_waitingCommands;  // of the main thread
 
     mutable std::mutex m_lock;
     ForMainThread m_forMainThread;

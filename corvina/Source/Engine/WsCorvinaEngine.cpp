@@ -416,9 +416,20 @@ void WsCorvinaEngine::mainThreadDeliverInDocument(ConcertDocument* document)
         postNotificationOnMainThread(nodeReconfiguredNotification);
     m_mappingEngine->lookForChanges();
     m_deliveries->deliverOnMainThread();
-    m_deliveries->deliverCommands([this, document = QPointer(document)]() -> QObject* {
+    m_deliveries->deliverCommands(Deliveries::Which::All, commandTargetOf(document));
+}
+
+void WsCorvinaEngine::mainThreadDeliverUrgentActions(ConcertDocument* document)
+{
+    const auto keepsAlive = self(this);
+    m_deliveries->deliverCommands(Deliveries::Which::Urgent, commandTargetOf(document));
+}
+
+std::function<QObject*()> WsCorvinaEngine::commandTargetOf(ConcertDocument* document) const
+{
+    return [this, document = QPointer(document)]() -> QObject* {
         return document && m_windowMode != WsWindowMode::Layout ? document->commandTarget() : nullptr;
-    });
+    };
 }
 
 // ---- Mappings ----

@@ -256,6 +256,8 @@ public:
     // Hand the threads what waits for them: the main thread 25 times a second, the calculate thread at each of its
     // ticks.
     void mainThreadDeliverInDocument(ConcertDocument* document);
+    // In its place while a menu is open or the mouse holds something: only runs the actions that are urgent.
+    void mainThreadDeliverUrgentActions(ConcertDocument* document);
     void calculateThreadDeliverWithSetup(const std::shared_ptr<WsHardwareSetup>& setup);
 
 private:
@@ -272,6 +274,7 @@ private:
     bool mustWait(const std::shared_ptr<WsNodeEngine>& next) const;
     bool isInConcert(std::shared_ptr<WsNodeEngine> node) const;
     bool isDeleted(const std::shared_ptr<WsNodeEngine>& node) const;
+    std::function<QObject*()> commandTargetOf(ConcertDocument* document) const;
 
     mutable std::mutex m_nodeLock;
     std::shared_ptr<WsFolderEngine> m_concertNode;

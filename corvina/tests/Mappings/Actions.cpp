@@ -242,6 +242,29 @@ TEST_F(Actions, areDoneByThePressOfAButton)
     }
 }
 
+// The mouse may hold a fader for as long as a song lasts.
+TEST_F(Actions, thatAMusicianNeedsAtOnceComeBeforeAllOthers)
+{
+    document.makeWindowControllers();
+    constexpr auto button = WsController::ButtonMomentary;
+    assign(MasterTune, 20, WsController::Absolute);
+    assign(MasterMute, 21, WsController::ButtonAlternate);
+    assign(Play, 22, button);
+    configuration.setGlobalTuningFromPrefs(0, false);
+    turn(20, 127);
+    turn(21, 127);
+    turn(22, 127);
+    engine->mainThreadDeliverUrgentActions(&document);
+    EXPECT_TRUE(configuration.isMasterMuted());
+    EXPECT_TRUE(document.sequencerIsPlaying());
+    EXPECT_EQ(configuration.globalTuning(), 0);
+    configuration.setIsMasterMutedFromMapping(false, nullptr);
+    deliver();
+    EXPECT_EQ(configuration.globalTuning(), 100);
+    EXPECT_FALSE(configuration.isMasterMuted()) << "each is done once";
+    document.sequencerStop();
+}
+
 TEST_F(Actions, tapATempoOrSetItWithAFader)
 {
     const auto tempo = actionOf(TapTempo);

@@ -144,6 +144,18 @@ TEST_F(StageActions, workTheClickTheMuteARecordingAndAPanic)
     EXPECT_TRUE(eventually([&] { return redPixels() > ofAFullMeter; }));
 }
 
+TEST_F(StageActions, silenceTheMusicWhileTheMouseHoldsAControl)
+{
+    press(metronomeController);
+    EXPECT_TRUE(program.sounds());
+    program.mouseDown(theStage());
+    press(muteController);
+    EXPECT_TRUE(program.isSilent());
+    program.mouseUp();
+    press(muteController);
+    EXPECT_TRUE(program.sounds());
+}
+
 TEST_F(StageActions, followTheClockOfAnotherProgram)
 {
     EXPECT_TRUE(shows(clockPlace, "1\\.1"));

@@ -42,3 +42,12 @@ constexpr bool isSwitch(WsAction action)
     return action == Tuner || action == MasterMute || action == PlayStop || action == ResetCompare
         || action == Metronome || action == Record;
 }
+
+// Those that a musician needs at once, even while a menu is open or the mouse holds something. None of them runs a script
+// or opens a window.
+constexpr bool isUrgent(WsAction action)
+{
+    using enum WsAction;
+    return action == Panic || action == MasterMute || action == PlayStop || action == Play || action == Stop
+        || action == Continue || action == Metronome;
+}
