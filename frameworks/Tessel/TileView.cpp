@@ -23,9 +23,11 @@ void TileView::setTiles(const QList<QWidget*>& tiles)
         tile->hide();
         tile->deleteLater();  // it may be what the user has just clicked
     }
-    for (auto* tile : m_tiles)
+    for (auto* tile : m_tiles) {
         if (tile->parentWidget() != this)
             tile->setParent(this);
+        tile->raise();  // screen readers follow this order
+    }
     updateSize();
     select(selected);
 }

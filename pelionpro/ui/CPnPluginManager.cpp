@@ -34,6 +34,15 @@ CPnPluginWindow* CPnPluginManager::windowFor(int32_t instance, int32_t slot) con
     return found == m_windows.end() ? nullptr : *found;
 }
 
+// Of several linked windows, the one that shows the same slot of another strip. Null without any.
+CPnPluginWindow* CPnPluginManager::linkedWindowFor(int32_t slot) const
+{
+    auto linked = m_windows;
+    linked.removeIf([](const auto* window) { return !window->isSlaved(); });
+    const auto sameSlot = std::ranges::find(linked, slot, &CPnPluginWindow::insert);
+    return sameSlot != linked.end() ? *sameSlot : linked.value(0);
+}
+
 // Window managers put it into a corner, over the main window's menus, when that fills the screen.
 void CPnPluginManager::placeWindow(QWidget& window) const
 {
@@ -77,13 +86,8 @@ bool CPnPluginManager::openPlugin(int32_t instance, int32_t slot)
     if (m_areHidden)
         showAllPlugins();
     CPnPluginWindow* window = windowFor(instance, slot);
-    if (!window) {
-        // Of several linked windows, the one that shows the same slot of another strip.
-        auto linked = m_windows;
-        linked.removeIf([](const auto* other) { return !other->isSlaved(); });
-        const auto sameSlot = std::ranges::find(linked, slot, &CPnPluginWindow::insert);
-        window = sameSlot != linked.end() ? *sameSlot : linked.value(0);
-    }
+    if (!window)
+        window = linkedWindowFor(slot);
     if (window)
         window->setPlace({m_document, instance, slot});
     else
@@ -91,6 +95,16 @@ bool CPnPluginManager::openPlugin(int32_t instance, int32_t slot)
     window->show();
     window->raise();
     window->activateWindow();  // some window managers leave the keys, such as Ctrl+W, with the concert
+    return true;
+}
+
+bool CPnPluginManager::showInLinkedWindow(int32_t instance, int32_t slot)
+{
+    auto* window = linkedWindowFor(slot);
+    if (!window || !PnInsertGet(m_document, instance, slot))
+        return false;
+    if (!windowFor(instance, slot))
+        window->setPlace({m_document, instance, slot});
     return true;
 }
 

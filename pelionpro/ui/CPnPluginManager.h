@@ -31,6 +31,9 @@ public:
     // Shows the slot in the window that it has, else in a linked one, else in a new one; hidden windows come back. False
     // for an empty slot.
     bool openPlugin(int32_t instance, int32_t slot);
+    // Has a linked window follow to the slot, which leaves the keyboard where it is. False for an empty slot, or when no
+    // window is linked.
+    bool showInLinkedWindow(int32_t instance, int32_t slot);
     // False when the slot has no window.
     bool closePlugin(int32_t instance, int32_t slot);
     // Closes a window that is visible, and opens one otherwise.
@@ -55,6 +58,7 @@ public:
 private:
     explicit CPnPluginManager(PNDOCUMENT document);
     CPnPluginWindow* windowFor(int32_t instance, int32_t slot) const;
+    CPnPluginWindow* linkedWindowFor(int32_t slot) const;
     void placeWindow(QWidget& window) const;
     CPnPluginWindow* makeWindow(int32_t instance, int32_t slot);
 

@@ -523,4 +523,37 @@ TEST_F(ChannelCommands, feedbackSilencesTheInputAndAsksOnce)
     EXPECT_FALSE(voice->isBypassingInput() || voice->isFeedbackDetected());
 }
 
+// Strips on one input have the mark of its feedback in common.
+TEST_F(ChannelCommands, feedbackSilencesAnOpenStripWhateverElseHearsItsInputs)
+{
+    enum State { Open, Muted, Faded };
+    const WsChannels strips {
+        add(WsChannelType::Audio, patch), add(WsChannelType::Audio, patch), add(WsChannelType::Audio, patch)};
+    for (const auto& strip : strips)
+        strip->setInputIndexIsBus(0, false);
+    settle();
+    std::array states {Faded, Muted, Open};
+    std::sort(states.begin(), states.end());
+    do {
+        SCOPED_TRACE(testing::PrintToString(states));
+        for (int i = 0; i < strips.size(); ++i) {
+            strips[i]->setFeedbackProtectionEnabled(true);
+            strips[i]->setMuted(states[i] == Muted);
+            strips[i]->setLongVolume(states[i] == Faded ? 0 : kPnVolumeUnity);
+        }
+        strips[0]->debugSimulateFeedback();
+        NotificationCenter::defaultCenter().post(WsDocument::audioDidFeedBackNotification, &document);
+        const auto box = pane.window()->findChild<QMessageBox*>();
+        ASSERT_TRUE(box);
+        for (int i = 0; i < strips.size(); ++i)
+            EXPECT_TRUE(strips[i]->isBypassingInput()) << i;
+        for (auto* button : box->buttons())
+            if (button->text() == "Continue")
+                button->click();
+        settle();
+        for (const auto& strip : strips)
+            EXPECT_FALSE(strip->isBypassingInput() || strip->isFeedbackDetected());
+    } while (std::next_permutation(states.begin(), states.end()));
+}
+
 }  // namespace

@@ -7,6 +7,7 @@
 #include "corvina/Source/Patchlist/Models/WsSet.h"
 #include "corvina/Source/UI/Menus/WsRadioMenu.h"
 #include "corvina/tests/Mixer/ShownMixer.h"
+#include "platform/base/Log.h"
 #include "platform/testing/Benchmark.h"
 
 namespace {
@@ -57,10 +58,39 @@ TEST_F(MixerContents, withTheSignalFlowComeTheStripsAroundAndThoseThatAreReached
     select(document.concert());
     settle();
     EXPECT_EQ(names().count(mixer()->masterChannel()->name()), 1) << "it is the concert's own";
-    document.setPatchlistHasMultipleSelection(true);
     select(song);
     settle();
+    document.setPatchlistHasMultipleSelection(true);
     EXPECT_TRUE(names().isEmpty());
+    document.setPatchlistHasMultipleSelection(false);
+    EXPECT_FALSE(names().isEmpty()) << "the patch that is left is the same";
+}
+
+TEST_F(MixerContents, keepTheirSelectionWhenAStripThatIsNotShownIsToBeSelected)
+{
+    const auto shared = add(WsChannelType::Instrument, document.concert());
+    const auto piano = add(WsChannelType::Instrument, patch);
+    settle();
+    pane.setSelectedChannels({piano});
+    LogCapture log;
+    pane.selectChannel(shared);
+    EXPECT_EQ(pane.selectedChannel(), piano);
+    EXPECT_EQ(log.take(), "Tried to select channel not in currentNode\n");
+}
+
+TEST_F(MixerContents, tellScreenReadersTheStripsFromLeftToRightAndWhatIsMuted)
+{
+    const auto piano = add(WsChannelType::Instrument, patch);
+    const auto organ = add(WsChannelType::Instrument, patch);
+    settle();
+    patch->moveChannelToIndex(organ, 0);
+    piano->setMuted(true);
+    settle();
+    const auto strips = pane.view()->findChildren<WsChannelStripView*>(Qt::FindDirectChildrenOnly);
+    ASSERT_EQ(strips.size(), 2);
+    EXPECT_EQ(strips[0]->dataSource()->name(), organ->name());
+    EXPECT_EQ(part("Mute", 0)->accessibleValue(), "Off");
+    EXPECT_EQ(part("Mute", 1)->accessibleValue(), "On");
 }
 
 TEST_F(MixerContents, equalSectionsOfAllStripsStandSideBySide)

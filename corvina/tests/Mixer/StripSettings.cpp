@@ -258,6 +258,17 @@ TEST_F(StripSettings, openAMicrophoneOnlyWhenAskedTo)
     voice->setBypassingInput(true);
     ASSERT_TRUE(load(voice, pathOf("Closed"), true));
     EXPECT_FALSE(voice->isBypassingInput());
+
+    // Nor is what the tuner mutes: neither saved settings nor undo have it.
+    voice->setBypassingInput(true, WsAbstractChannel::InputBypass::Tuner);
+    ASSERT_EQ(voice->saveChannelStripToFile(pathOf("Tuned")), std::nullopt);
+    EXPECT_TRUE(voice->resetChannelStrip());
+    endAction();
+    voice->setBypassingInput(false, WsAbstractChannel::InputBypass::Tuner);
+    undo.undo();
+    EXPECT_FALSE(voice->isBypassingInput());
+    ASSERT_TRUE(load(voice, pathOf("Tuned"), true));
+    EXPECT_FALSE(voice->isBypassingInput());
 }
 
 TEST_F(StripSettings, areComparedWithWhatWasSaved)

@@ -20,6 +20,7 @@
 #include "platform/testing/Benchmark.h"
 #include "platform/testing/Command.h"
 #include "platform/testing/Eventually.h"
+#include "platform/testing/Screen.h"
 
 namespace {
 
@@ -158,6 +159,14 @@ TEST_F(PlugInWindows, aLinkedWindowShowsTheNextSlotThatIsOpened)
     EXPECT_EQ(manager->pluginControllers(), QList {window});
     EXPECT_EQ(std::pair(window->channelStripIndex(), window->insert()), std::pair(other, 1));
     EXPECT_EQ(window->windowTitle(), "Channel EQ");
+
+    // It also follows the selection, but leaves the keyboard to where the user works.
+    QWidget mixer;
+    showOnScreen(mixer);
+    EXPECT_TRUE(manager->showInLinkedWindow(strip, 0));
+    EXPECT_EQ(std::pair(window->channelStripIndex(), window->insert()), std::pair(strip, 0));
+    EXPECT_TRUE(staysTrue([&] { return mixer.isActiveWindow(); }, std::chrono::milliseconds(200)));
+    EXPECT_TRUE(manager->showInLinkedWindow(other, 1));
 
     manager->hideAllPlugins();
     EXPECT_FALSE(window->isVisible());

@@ -73,6 +73,9 @@ public:
         QObject* sender = nullptr;  // the controller of the pane whose selection has changed
     };
     static constexpr NotificationName<SelectionChange> selectionChangedNotification {"Selection Changed Notification"};
+    // patchlistHasMultipleSelection() has changed.
+    static constexpr NotificationName<> patchlistHasMultipleSelectionNotification {
+        "Patchlist Has Multiple Selection Notification"};
 
     // ---- The concert on the disk: see ConcertPackage.h -------------------------------------------------------------
 
@@ -146,9 +149,9 @@ public:
     void setCurrentNode(const std::shared_ptr<WsAbstractNode>& node);
     // Also switches the window to the mode in which the node is edited. One that has left the concert is not played.
     void showNode(const std::shared_ptr<WsAbstractNode>& node);
-    // The patch list tells whether more than one node is selected there. Choosing the current node again when that has
-    // changed announces the node again.
-    void setPatchlistHasMultipleSelection(bool hasMultiple) { m_patchlistHasMultipleSelection = hasMultiple; }
+    // The patch list tells whether more than one node is selected there, and patchlistHasMultipleSelectionNotification
+    // announces it. Choosing the current node again when that has changed announces the node again.
+    void setPatchlistHasMultipleSelection(bool hasMultiple);
     bool patchlistHasMultipleSelection() const { return m_patchlistHasMultipleSelection; }
 
     // By the position among the enabled patches; what lies past one end goes on at the other.

@@ -30,6 +30,12 @@ void WsDocument::setCurrentNode(const std::shared_ptr<WsAbstractNode>& node)
         m_corvinaEngine->setCurrentNode(node->engineNode());
 }
 
+void WsDocument::setPatchlistHasMultipleSelection(bool hasMultiple)
+{
+    if (std::exchange(m_patchlistHasMultipleSelection, hasMultiple) != hasMultiple)
+        NotificationCenter::defaultCenter().post(patchlistHasMultipleSelectionNotification, this);
+}
+
 void WsDocument::showNode(const std::shared_ptr<WsAbstractNode>& node)
 {
     const bool isLayout = node == m_layoutProxyNode;

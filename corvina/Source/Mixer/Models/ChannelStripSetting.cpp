@@ -97,7 +97,7 @@ void ChannelStripSetting::didSave(WsAbstractChannel& channel, const Origin& orig
 ChannelStripSetting::State ChannelStripSetting::stateOf(const WsAbstractChannel& channel) const
 {
     return {PnStripGetData(channel.pelionDocument(), channel.instID()), m_origin, m_changes, m_kept,
-        channel.isBypassingInput()};
+        channel.isBypassingInput(WsAbstractChannel::InputBypass::Setting)};
 }
 
 bool ChannelStripSetting::replace(WsAbstractChannel& channel, const State& state, const QString& actionName)
@@ -139,8 +139,9 @@ bool ChannelStripSetting::load(WsAbstractChannel& channel, const Setting& settin
         for (const auto bus : info ? info->sendBuses : std::vector<int32_t>())
             if (!channel.ensureAuxForBus(bus, nullptr))
                 return false;
-        const bool bypassesInput =
-            info && setting.restoresInputMonitoring ? info->isInputBypassed : channel.isBypassingInput();
+        const bool bypassesInput = info && setting.restoresInputMonitoring
+            ? info->isInputBypassed
+            : channel.isBypassingInput(WsAbstractChannel::InputBypass::Setting);
         // An empty strip is an edit of the one that there was.
         const State state {setting.data, setting.origin, {false, setting.data.empty()},
             setting.data.empty() ? m_kept : std::make_shared<const std::vector<uint8_t>>(setting.data), bypassesInput};

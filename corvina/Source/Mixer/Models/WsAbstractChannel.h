@@ -273,9 +273,12 @@ public:
     QString sourceName() const { return m_shared->sourceName; }
     // Whether that bus is there, with as many channels as this one has.
     bool isSourceValid() const;
-    // Keeps the input from being heard; the tuner still hears it. Without undo.
-    bool isBypassingInput() const { return m_shared->isBypassingInput; }
-    void setBypassingInput(bool bypasses);
+    // Why the input is silent; the tuner still hears it. Each owner takes back only its own reason, and undo and saved
+    // settings know nothing but Setting. Cannot be undone.
+    enum class InputBypass : unsigned { Setting = 1, Tuner = 2, Feedback = 4 };
+    bool isBypassingInput() const { return m_shared->inputBypasses != 0; }
+    bool isBypassingInput(InputBypass reason) const { return m_shared->inputBypasses & unsigned(reason); }
+    void setBypassingInput(bool bypasses, InputBypass reason = InputBypass::Setting);
 
     // A protected channel has its inputs watched for feedback, and the document announces it. What was found stays on
     // the input channels until it is cleared there; other channels return it for theirs.
@@ -542,7 +545,7 @@ private:
         QString sourceName;
         qint32 storedReWireSourceIndex = -1;
         bool shouldCreateSignalFlowAuxes = false;
-        bool isBypassingInput = false;
+        unsigned inputBypasses = 0;  // a bit for each InputBypass in force
         bool hasYieldedInput = false;
         bool isSilenced = false;  // while it is not active
         bool isFeedbackProtected = false;

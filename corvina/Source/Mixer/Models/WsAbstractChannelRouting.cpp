@@ -73,9 +73,12 @@ bool WsAbstractChannel::setInput(const PnStripInput& input)
     return true;
 }
 
-void WsAbstractChannel::setBypassingInput(bool bypasses)
+void WsAbstractChannel::setBypassingInput(bool bypasses, InputBypass reason)
 {
-    m_shared->isBypassingInput = bypasses;
+    if (bypasses)
+        m_shared->inputBypasses |= unsigned(reason);
+    else
+        m_shared->inputBypasses &= ~unsigned(reason);
     applyInputBypass();
 }
 

@@ -201,8 +201,9 @@ void WsAbstractChannel::applyInputBypass()
     const auto input = PnStripGetInput(pelionDocument(), instID());
     const bool hearsPlayer = type() == WsChannelType::Audio && input.kind == PnStripInput::DeviceInputs;
     const bool isCut = !isActive() && (hearsPlayer || m_shared->hasYieldedInput);
-    PnStripSetInputBypassed(pelionDocument(), instID(), isBypassingInput());
-    PnStripSetInputCut(pelionDocument(), instID(), isCut);
+    const bool isSilencedOnStage = isBypassingInput(InputBypass::Tuner) || isBypassingInput(InputBypass::Feedback);
+    PnStripSetInputBypassed(pelionDocument(), instID(), isBypassingInput(InputBypass::Setting));
+    PnStripSetInputCut(pelionDocument(), instID(), isCut || isSilencedOnStage);
 }
 
 // ---- Meters ----

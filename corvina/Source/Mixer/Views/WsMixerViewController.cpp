@@ -156,12 +156,16 @@ WsMixerViewController::StripControllers WsMixerViewController::stripControllersF
     return strips;
 }
 
+bool WsMixerViewController::hasOneNode() const
+{
+    return m_selectedNode && m_document && !m_document->patchlistHasMultipleSelection();
+}
+
 void WsMixerViewController::recycleChannelStrips()
 {
     // The window outlives its concert for a moment.
     const bool isOpen = m_document && m_document->mixerModel();
-    m_stripControllers = isOpen && m_selectedNode && !m_hasMultiplePatches ? stripControllersForNode(m_selectedNode)
-                                                                           : StripControllers();
+    m_stripControllers = isOpen && hasOneNode() ? stripControllersForNode(m_selectedNode) : StripControllers();
     std::erase_if(m_stripObservations, [&](const auto& strip) { return !m_stripControllers.contains(strip.first); });
     for (const auto& strip : m_stripControllers)
         if (!m_stripObservations.contains(strip))
@@ -177,12 +181,16 @@ void WsMixerViewController::recycleChannelStrips()
 
 void WsMixerViewController::setSelectedNode(const std::shared_ptr<WsAbstractNode>& node)
 {
-    const bool hasMultiplePatches = m_document && m_document->patchlistHasMultipleSelection();
-    if (node == m_selectedNode && hasMultiplePatches == m_hasMultiplePatches)
-        return postSelectionChange();
+    if (node == m_selectedNode)
+        postSelectionChange();
+    else
+        showNode(node);
+}
+
+void WsMixerViewController::showNode(const std::shared_ptr<WsAbstractNode>& node)
+{
     auto places = m_view->selectionIndexes();
     m_view->deselectAll();
-    m_hasMultiplePatches = hasMultiplePatches;
     m_selectedNode = node;
     m_nodeObservations.clear();
     if (node)
@@ -306,6 +314,13 @@ void WsMixerViewController::setSelectedChannels(const WsChannels& channels)
         m_view->scrollTileToVisible(strip);
 }
 
+void WsMixerViewController::selectChannel(const std::shared_ptr<WsAbstractChannel>& channel)
+{
+    if (std::ranges::find(m_stripControllers, channel, &WsChannelStripController::channel) == m_stripControllers.end())
+        return logText("Tried to select channel not in currentNode");
+    setSelectedChannels({channel});
+}
+
 void WsMixerViewController::selectionDidChange()
 {
     const auto selected = selectedChannels();
@@ -360,13 +375,13 @@ void WsMixerViewController::libraryIndicatorMoved(const WsChannelStripController
 // that they show of another one.
 void WsMixerViewController::openSlavedPluginForStripController(const WsChannelStripController& strip)
 {
-    const auto* manager = m_document ? m_document->pluginManager() : nullptr;
+    auto* manager = m_document ? m_document->pluginManager() : nullptr;
     if (!manager || manager->pluginsAreHidden())
         return;
     const auto selected = selectedPlugInForStripController(strip);
     for (const auto* window : manager->pluginControllers()) {
         if (window->isSlaved() && (selected || !strip.channel()->isAux()))
-            strip.channel()->openPlugIn(selected ? selected->slot() : window->insert());
+            manager->showInLinkedWindow(strip.channel()->instID(), selected ? selected->slot() : window->insert());
     }
 }
 

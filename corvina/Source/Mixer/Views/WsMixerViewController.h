@@ -84,7 +84,8 @@ public:
     std::shared_ptr<DfPlugIn> selectedPlugIn() const override;
     // And brings the last one into view. Channels that are not shown are left out.
     void setSelectedChannels(const WsChannels& channels);
-    void selectChannel(const std::shared_ptr<WsAbstractChannel>& channel) override { setSelectedChannels({channel}); }
+    // Changes nothing for a channel that is not shown.
+    void selectChannel(const std::shared_ptr<WsAbstractChannel>& channel) override;
 
     // ---- The tuner ----
 
@@ -204,6 +205,7 @@ private:
 
     // What is shown.
     void setSelectedNode(const std::shared_ptr<WsAbstractNode>& node);
+    void showNode(const std::shared_ptr<WsAbstractNode>& node);
     StripControllers stripControllersForNode(const std::shared_ptr<WsAbstractNode>& node);
     void recycleChannelStrips();
     void updateVisibleMask();
@@ -247,7 +249,7 @@ private:
 
     // Commands.
     void createChannelWithType(WsChannelType type);
-    bool hasOneNode() const { return m_selectedNode && !m_hasMultiplePatches; }
+    bool hasOneNode() const;
     bool canDeleteSelectedChannels() const;
     // Null without a selection, or if it cannot be copied, which the user is told.
     std::unique_ptr<QMimeData> copyOfSelectedChannels() const;
@@ -267,7 +269,6 @@ private:
 
     const QPointer<WsDocument> m_document;
     std::shared_ptr<WsAbstractNode> m_selectedNode;
-    bool m_hasMultiplePatches = false;  // the patch list had several nodes selected when this one was set
 
     bool m_debugShowsTuner = false;
     bool m_debugShowsInputs = false;
@@ -290,6 +291,7 @@ private:
 
     std::shared_ptr<WsAbstractChannel> m_channelForTuning;
     std::shared_ptr<WsAbstractChannel> m_bypassedForTuning;  // the one whose input the tuner has taken away
+    WsChannels m_mutedForFeedback;
     FeedbackPanel m_feedbackPanel;
     DelayedCalls m_delayed;
 };

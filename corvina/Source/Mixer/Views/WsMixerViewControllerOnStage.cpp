@@ -67,33 +67,33 @@ void WsMixerViewController::updateTuner()
 void WsMixerViewController::bypassTunedInput(const std::shared_ptr<WsAbstractChannel>& channel)
 {
     if (const auto former = std::exchange(m_bypassedForTuning, nullptr))
-        former->setBypassingInput(false);
-    if (channel && !channel->isBypassingInput() && UserSettings::standard().boolForKey("BypassWhileTuning")) {
-        channel->setBypassingInput(true);
+        former->setBypassingInput(false, WsAbstractChannel::InputBypass::Tuner);
+    if (channel && UserSettings::standard().boolForKey("BypassWhileTuning")) {
+        channel->setBypassingInput(true, WsAbstractChannel::InputBypass::Tuner);
         m_bypassedForTuning = channel;
     }
 }
 
 // ---- Feedback ----
 
-// The inputs are silenced first. Where nobody can hear a strip, that is all there was to it.
+// Strips can share an input, and with it the mark that feedback was found there: all of them are muted before any mark is
+// cleared. Those that nobody hears stay muted until the question about the others is answered.
 void WsMixerViewController::audioDidFeedBack()
 {
     if (!m_document || !m_selectedNode)
         return;
-    WsChannels audible;
+    WsChannels muted;
     for (const auto& channel : m_selectedNode->effectiveChannels()) {
         if (!channel->hasAudioInput() || !channel->isFeedbackProtectionEnabled() || !channel->isFeedbackDetected()
             || channel->isBypassingInput())
             continue;
-        channel->setBypassingInput(true);
-        if (channel->isSignalFlowAudible()) {
-            audible.append(channel);
-        } else {
-            channel->setFeedbackDetected(false);
-            channel->setBypassingInput(false);
-        }
+        channel->setBypassingInput(true, WsAbstractChannel::InputBypass::Feedback);
+        muted.append(channel);
     }
+    m_mutedForFeedback.append(muted);
+    WsChannels audible;
+    std::copy_if(muted.begin(), muted.end(), std::back_inserter(audible),
+        [](const auto& channel) { return channel->isSignalFlowAudible(); });
     if (audible.isEmpty()) {
         if (!m_feedbackPanel.isOpen())
             clearFeedback();
@@ -117,13 +117,15 @@ void WsMixerViewController::endFeedback(FeedbackPanel::Answer answer)
         } else if (answer == FeedbackPanel::Answer::TurnOffProtection) {
             channel->setFeedbackProtectionEnabled(false);
         }
-        channel->setBypassingInput(false);
     }
     clearFeedback();
 }
 
+// Gives the muted inputs back, and has them watched again.
 void WsMixerViewController::clearFeedback()
 {
+    for (const auto& channel : std::exchange(m_mutedForFeedback, {}))
+        channel->setBypassingInput(false, WsAbstractChannel::InputBypass::Feedback);
     if (!m_document || !m_document->mixerModel())
         return;
     for (const auto& input : m_document->mixerModel()->inputChannels())

@@ -43,6 +43,7 @@ void WsMixerViewController::observeModel()
         center.post(auxInputMenusChangedNotification, this);
         center.post(outputMenuChangedNotification, this);
     });
+    add(WsDocument::patchlistHasMultipleSelectionNotification, m_document.data(), [this] { showNode(m_selectedNode); });
     add(WsAbstractNode::channelsAddedNotification, nullptr,
         [this](const auto& change, const auto& node) { nodeChannelsChanged(node, change, true); });
     add(WsAbstractNode::channelsRemovedNotification, nullptr,

@@ -325,10 +325,8 @@ QString WsBrowserController::showRows()
     const auto mode = this->mode();
     auto* controller = controllerFor(mode);
     const auto object = mode == Mode::PlugInSettings ? variantOf(m_currentPlugin.lock()) : browserObject(m_currentObject);
-    if (qobject_cast<WsPatchListController*>(m_currentObject) && mode == Mode::None) {
-        m_hadMultipleSelection = true;
+    if (qobject_cast<WsPatchListController*>(m_currentObject) && mode == Mode::None)
         return tr("Multiple patches are currently selected.");
-    }
     if (qobject_cast<WsMixerViewController*>(m_currentObject) && mode == Mode::None) {
         const auto count = static_cast<WsMixerViewController*>(m_currentObject.data())->selectedChannels().size();
         return count == 0 ? tr("There are no channel strips currently selected.")
@@ -339,9 +337,8 @@ QString WsBrowserController::showRows()
         return tr("No editable parameters");
     if (mode == Mode::Patch) {
         const bool needsFullReload = std::exchange(m_needsFullReload, false);
-        const bool hadMultipleSelection = std::exchange(m_hadMultipleSelection, false);
         controller->reloadMaintainSelectionNeedsFullReload(
-            object, true, needsFullReload || hadMultipleSelection || m_browser->delegate() != controller);
+            object, true, needsFullReload || m_browser->delegate() != controller);
     } else {
         controller->reload(object);
     }

@@ -123,7 +123,6 @@ private:
     QPointer<QObject> m_currentObject;  // the controller of the pane with the focus
     std::weak_ptr<DfPlugIn> m_currentPlugin;
     bool m_needsFullReload = false;
-    bool m_hadMultipleSelection = false;
     bool m_ignoresUpdate = false;
     WsBrowserControllerDelegate* m_delegate = nullptr;
     QList<LooperChannel> m_looperChannelsList;

@@ -4,6 +4,8 @@
 #include <QCursor>
 #include <QDrag>
 #include <QTimer>
+#include <QWindow>
+#include <algorithm>
 
 #include "corvina/Source/Mixer/Models/DfPlugIn.h"
 #include "corvina/Source/Mixer/Views/Strip/PlugInDragData.h"
@@ -24,7 +26,13 @@ public:
         QTimer::singleShot(0, this, [this] { QCoreApplication::instance()->installEventFilter(this); });
     }
 
-    bool isOutsideOfProgram() const { return m_place && !QGuiApplication::topLevelAt(*m_place); }
+    bool isOutsideOfProgram() const
+    {
+        const auto isThere = [&](const QWindow* window) {
+            return window->isVisible() && window->frameGeometry().contains(*m_place);  // its title bar, too
+        };
+        return m_place && std::ranges::none_of(QGuiApplication::topLevelWindows(), isThere);
+    }
 
 protected:
     bool eventFilter(QObject* /*receiver*/, QEvent* event) override

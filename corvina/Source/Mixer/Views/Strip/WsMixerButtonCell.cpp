@@ -43,6 +43,14 @@ void WsMixerButtonCell::setPluginLoaded(bool isLoaded)
         setNeedsDisplay();
 }
 
+QString WsMixerButtonCell::accessibleValue() const
+{
+    if (!isSwitch)
+        return m_title;
+    return m_state == 1 ? QCoreApplication::translate("WsMixerButtonCell", "On")
+                        : QCoreApplication::translate("WsMixerButtonCell", "Off");
+}
+
 // ---- Clicks ----
 
 void WsMixerButtonCell::perform(Click click)

@@ -32,6 +32,8 @@ public:
     std::function<void()> shortClickAction;
     // Looks like state 1 while it is pressed.
     bool isMomentary = false;
+    // Screen readers are told whether it is on, which it is in state 1.
+    bool isSwitch = false;
 
     QSize size() const;
 
@@ -44,7 +46,7 @@ public:
     // A plug-in that could not be loaded is struck through.
     void setPluginLoaded(bool isLoaded);
 
-    QString accessibleValue() const override { return m_title; }
+    QString accessibleValue() const override;
     bool isClickable() const override { return action || doubleAction; }
     // Without a mouse, a button that has only the action for double clicks does that.
     void click(Click click = Click::Single) override { perform(action ? click : Click::Double); }

@@ -99,6 +99,11 @@ WsStandardWorkspaceController::WsStandardWorkspaceController(WsMainWindowControl
             if (standardWorkspace())
                 standardWorkspace()->setShowingHUD(tuner.state);
         });
+    m_patchesObservation = NotificationCenter::defaultCenter().addObserver(
+        WsDocument::patchlistHasMultipleSelectionNotification, document(), [this] {
+            dropInspector();
+            showInspectorsAnew();
+        });
 }
 
 WsStandardWorkspaceController::~WsStandardWorkspaceController()

@@ -158,6 +158,7 @@ private:
     Observation m_mappingObservation;
     Observation m_learnObservations[2];
     Observation m_tunerObservation;
+    Observation m_patchesObservation;
     std::unique_ptr<QObject> m_screenWatch;  // in full screen
 
     std::shared_ptr<WsPluginController> m_pluginElementController;
