@@ -27,6 +27,7 @@ public:
         setWindowTitle(tr("Plug-in Manager"));
         resize(720, 480);
         closeByKey(*this);
+        closeByEscape(*this);
 
         m_list->setAccessibleName(tr("Plug-ins"));
         m_list->setHeaderLabels({tr("Name"), tr("Maker"), tr("Kind"), tr("State")});

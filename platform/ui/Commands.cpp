@@ -18,6 +18,7 @@ namespace {
 
 constexpr const char* ownerProperty = "commandOwner";
 constexpr const char* commandProperty = "command";
+constexpr const char* editedPaneProperty = "editedPane";
 
 std::function<bool(const QString&, QObject*)> gate;
 
@@ -98,7 +99,18 @@ private:
     Watcher() : QObject(qApp)
     {
         remember(QApplication::focusWidget());
-        connect(qApp, &QApplication::focusChanged, this, [this](QWidget*, QWidget* now) { remember(now); });
+        connect(qApp, &QApplication::focusChanged, this, [this](QWidget* before, QWidget* now) {
+            endTypingByMouse(before);
+            remember(now);
+        });
+    }
+
+    // A press elsewhere ends the typing before it does anything. What was typed is a step of undo by itself.
+    static void endTypingByMouse(const QWidget* field)
+    {
+        auto* document = takesTyping(field) && QGuiApplication::mouseButtons() ? documentOf(instance().mainWindow()) : nullptr;
+        if (auto* undoManager = document ? document->undoManager() : nullptr)
+            undoManager->endAction();
     }
 
     void remember(QWidget* focus)
@@ -141,6 +153,15 @@ QObject* receiverFrom(QObject* object, const QString& command)
     while (object && !hasCommand(object, command))
         object = ownerOf(object);
     return object;
+}
+
+// The widget that is asked after this one: what was last used in the pane that an inspector edits, or else the parent.
+QWidget* nextForCommands(const QWidget& widget)
+{
+    const auto pane = widget.property(editedPaneProperty).value<QPointer<QWidget>>();
+    if (!pane)
+        return widget.parentWidget();
+    return pane->focusWidget() ? pane->focusWidget() : pane.data();
 }
 
 bool isTextCommand(const QObject* receiver, const QString& command)
@@ -186,10 +207,15 @@ void Commands::setOwner(QObject* object, QObject* owner)
     Watcher::instance();
 }
 
+void Commands::setEditedPane(QWidget* inspector, QWidget* pane)
+{
+    inspector->setProperty(editedPaneProperty, QVariant::fromValue(QPointer<QWidget>(pane)));
+}
+
 QObject* Commands::receiverOf(const QString& command)
 {
     const auto& watcher = Watcher::instance();
-    for (auto* widget = watcher.focus(); widget; widget = widget->parentWidget()) {
+    for (auto* widget = watcher.focus(); widget; widget = nextForCommands(*widget)) {
         if (auto* found = receiverFrom(widget, command))
             return found;
     }

@@ -53,6 +53,9 @@ public:
     // Receives the commands that `object` does not have: a controller those of its pane. WindowController does this for
     // its window, and its document comes after it.
     static void setOwner(QObject* object, QObject* owner);
+    // Commands that nothing in the inspector takes are for the pane whose selection it edits: after a tick in a check box
+    // the user can still copy what is selected there.
+    static void setEditedPane(QWidget* inspector, QWidget* pane);
     // The object that gets the command now, or null: the widget that last had the focus and its parents, each followed
     // by its owners, then the main window in the same way, then the application.
     static QObject* receiverOf(const QString& command);

@@ -1,6 +1,7 @@
 #include "platform/ui/closeByKey.h"
 
 #include <QKeyEvent>
+#include <QShortcut>
 #include <QWidget>
 
 namespace {
@@ -10,15 +11,21 @@ public:
     using QObject::QObject;
 
 protected:
-    bool eventFilter(QObject* window, QEvent* event) override
+    bool eventFilter(QObject* receiver, QEvent* event) override
     {
         const bool isPress = event->type() == QEvent::KeyPress;
         if (!(isPress || event->type() == QEvent::ShortcutOverride)
             || !static_cast<QKeyEvent*>(event)->matches(QKeySequence::Close))
             return false;
         event->accept();  // then it is no shortcut, but comes again as a press
-        if (isPress)
-            static_cast<QWidget*>(window)->close();
+        auto* window = static_cast<QWidget*>(receiver);
+        if (isPress) {
+            window->close();
+        } else {
+            // A pop-up menu would take the press as text to search for, and not pass it on to the window.
+            const auto closeUnlessClosed = [window] { return !window->isVisible() || window->close(); };
+            QMetaObject::invokeMethod(window, closeUnlessClosed, Qt::QueuedConnection);
+        }
         return true;
     }
 };
@@ -26,3 +33,8 @@ protected:
 }  // namespace
 
 void closeByKey(QWidget& window) { window.installEventFilter(new ClosingKey(&window)); }
+
+void closeByEscape(QWidget& window)
+{
+    QObject::connect(new QShortcut(Qt::Key_Escape, &window), &QShortcut::activated, &window, &QWidget::close);
+}

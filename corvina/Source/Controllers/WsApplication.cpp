@@ -26,6 +26,7 @@
 #include "platform/base/Log.h"
 #include "platform/model/observing/NotificationCenter.h"
 #include "platform/ui/ToolBar.h"
+#include "platform/ui/returnKeyboard.h"
 
 namespace {
 
@@ -44,6 +45,7 @@ bool opensConcert(const QString& command)
 
 WsApplication::WsApplication(int& argc, char** argv) : QApplication(argc, argv)
 {
+    returnKeyboardAfterDialogs(*this);
     Commands::setGate([](const QString& command, QObject* sender) {
         if (hasCommandInMode(command, currentWindowMode()))
             return !opensConcert(command)

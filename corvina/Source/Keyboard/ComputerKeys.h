@@ -29,8 +29,9 @@ constexpr std::array modulation {Digit3, Digit4, Digit5, Digit6, Digit7, Digit8}
 constexpr std::array modulationValues {0, 32, 54, 76, 98, 127};
 constexpr auto sustain = Tab;
 
-// These keep their meaning in the rest of the program.
-constexpr std::array passThrough {Space, Left, Right, Down, Up, Return, Backspace, Delete, Escape};
+// These keep their meaning in the rest of the program. Pedals send the page keys.
+constexpr std::array passThrough {
+    Space, Left, Right, Down, Up, PageUp, PageDown, Return, Backspace, Delete, Escape};
 
 template <typename T, size_t count>
 constexpr std::optional<size_t> indexIn(const std::array<T, count>& list, T key)

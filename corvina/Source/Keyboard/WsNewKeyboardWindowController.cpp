@@ -16,6 +16,7 @@
 #include "frameworks/Tessel/theme.h"
 #include "platform/model/values/GeometryText.h"
 #include "platform/ui/TextField.h"
+#include "platform/ui/closeByKey.h"
 
 namespace {
 
@@ -56,6 +57,7 @@ WsNewKeyboardWindowController::WsNewKeyboardWindowController() : WindowControlle
     window.setCanBecomeKeyWindow(true);
     window.setCanBecomeMainWindow(false);
     window.setDelegate(*this);
+    closeByKey(window);
     m_lastTopLeftWindowPoint = window.screen()->geometry().bottomLeft() + QPoint(firstPlace.x(), -firstPlace.y());
     makeControls();
 
@@ -332,10 +334,15 @@ void WsNewKeyboardWindowController::mainWindowEvent(const QEvent& event)
 void WsNewKeyboardWindowController::modalWindowDidOpen()
 {
     auto* modal = QGuiApplication::modalWindow();
-    if (modal && modal->modality() == Qt::WindowModal)
+    if (modal && modal->modality() == Qt::WindowModal) {
         orderOut();
-    else if (auto* handle = window()->windowHandle())
-        handle->setTransientParent(modal);  // a dialog blocks all windows but its own, and the mouse shall play on
+    } else if (auto* handle = window()->windowHandle()) {
+        // A dialog blocks all windows but its own, and the mouse shall play on. One that was opened above this window
+        // belongs to the main window from now on: two windows above each other would have Qt search for ever.
+        if (modal && handle->isAncestorOf(modal, QWindow::IncludeTransients))
+            modal->setTransientParent(m_mainWindow->windowHandle());
+        handle->setTransientParent(modal);
+    }
 }
 
 void WsNewKeyboardWindowController::orderOut()

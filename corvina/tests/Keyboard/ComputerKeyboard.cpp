@@ -2,12 +2,15 @@
 #include <QDialog>
 #include <QLineEdit>
 #include <QProcess>
+#include <QTimer>
+#include <QWindow>
 
 #include "corvina/Source/Keyboard/ComputerKeycaps.h"
 #include "corvina/Source/Keyboard/WsNewCapsLockKeyboardDetailsView.h"
 #include "corvina/Source/Keyboard/WsNewCapsLockKeyboardView.h"
 #include "corvina/Source/UI/Views/WsSwitchControl.h"
 #include "corvina/tests/Keyboard/KeyboardWindowFixture.h"
+#include "platform/ui/Alert.h"
 
 namespace {
 
@@ -246,6 +249,28 @@ TEST_F(ComputerKeyboard, playsWhenOpenedAgainWhileTheMainWindowIsMinimized)
     EXPECT_FALSE(window.isVisible());
     controller.openCapsLockKeyboardAndCenter(true);
     EXPECT_TRUE(controller.handleKeyCodeDown(A, false));
+}
+
+// Qt follows the windows above a window to the last one, so there has to be one.
+TEST_F(ComputerKeyboard, isNeverAboveAndBelowAQuestion)
+{
+    bool hasEnd = false;
+    QTimer::singleShot(0, &window, [&] {
+        auto* question = QApplication::activeModalWidget();
+        const auto* above = question->windowHandle();
+        for (int i = 0; above && i < 10; ++i)
+            above = above->transientParent();
+        hasEnd = !above;
+        question->close();
+    });
+    Alert(Alert::Warning, "Do you want to save the changes?").runModal();
+    EXPECT_TRUE(hasEnd);
+}
+
+TEST_F(ComputerKeyboard, leavesThePageKeysOfPedalsToThePatches)
+{
+    for (const auto key : {PageUp, PageDown, Space})
+        EXPECT_FALSE(down(key));
 }
 
 TEST_F(ComputerKeyboard, closesWithTheMainWindowAndNoOther)

@@ -19,7 +19,7 @@ enum class KeyCode : uint16_t {
     A = 30, S, D, F, G, H, J, K, L, Semicolon, Apostrophe,
     Z = 44, X, C, V,
     Space = 57,
-    Up = 103, Left = 105, Right, Down = 108, Delete = 111,
+    Up = 103, PageUp, Left, Right, Down = 108, PageDown, Delete = 111,
     None = 0xFFFF,
     // clang-format on
 };

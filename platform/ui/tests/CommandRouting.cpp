@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <QAction>
+#include <QCheckBox>
 #include <QLineEdit>
 #include <QMenu>
 #include <QMenuBar>
@@ -152,6 +153,36 @@ TEST_F(CommandRouting, goesOnFromPanelsToTheMainWindow)
     panel.close();
     EXPECT_TRUE(Commands::send("save"));
     EXPECT_EQ(take(), (QStringList {"document save", "document save"}));
+}
+
+TEST_F(CommandRouting, goesOnFromAnInspectorToThePaneThatItEdits)
+{
+    QWidget inspector(window);
+    auto* box = new QCheckBox("Group", &inspector);
+    Commands::setEditedPane(&inspector, mixer);
+    inspector.show();
+    box->setFocus();
+    EXPECT_TRUE(Commands::send("delete_"));
+    EXPECT_EQ(take(), QStringList("mixer delete_"));
+}
+
+TEST_F(CommandRouting, takesWhatWasTypedAsAStepOfItsOwnWhenTheMouseEndsTheTyping)
+{
+    auto* undo = concert.undoManager();
+    const auto registerStep = [undo](const char* step) {
+        undo->registerUndoForTarget(undo, [step] { carriedOut << step; });
+    };
+    QObject::connect(name, &TextField::taken, [&] { registerStep("name"); });
+    name->setFocus();
+    QTest::keyClick(window->windowHandle(), Qt::Key_X);
+    Mouse(*mixer).press({10, 10});
+    registerStep("fader");
+    Mouse(*mixer).release({10, 10});
+    settle();
+    undo->undo();
+    EXPECT_EQ(take(), QStringList("fader"));
+    undo->undo();
+    EXPECT_EQ(take(), QStringList("name"));
 }
 
 TEST_F(CommandRouting, asksTheGateFirst)

@@ -18,6 +18,7 @@
 #include "corvina/Source/Workspace/Standard/Window/WsLearnController.h"
 #include "corvina/Source/Workspace/Standard/Window/WsStandardWorkspaceController.h"
 #include "platform/model/observing/NotificationCenter.h"
+#include "platform/ui/Commands.h"
 
 WsFocusController::WsFocusController(WsMainWindowController& windowController) : m_windowController(windowController)
 {
@@ -61,8 +62,10 @@ void WsFocusController::setCurrentBox(WsFocussingBox* box)
         if (other)
             other->setShowsFocus(other == box);
     }
-    if (m_inspectorPane)
+    if (m_inspectorPane) {
         m_inspectorPane->tabView().setFocusProxy(box->pane());
+        Commands::setEditedPane(m_inspectorPane, box->pane());
+    }
     if (former)
         former->inspectorWillLoseFocus();
     emit focusUpdated();

@@ -6,9 +6,13 @@
 #include "corvina/Source/Controllers/Focus/WsLayoutView.h"
 #include "corvina/Source/UI/Views/SegmentedProjectHeader.h"
 #include "frameworks/Tessel/theme.h"
+#include "platform/model/application/UserSettings.h"
 
 WsFocussingBox::WsFocussingBox(QWidget* pane, WsInspectorOwner* controller, QWidget* parent)
-    : QWidget(parent), m_pane(pane), m_controller(controller)
+    : QWidget(parent),
+      m_pane(pane),
+      m_controller(controller),
+      m_drawsFocusRing(!UserSettings::standard().boolForKey("HideFocusRing"))
 {
     auto* layout = new QVBoxLayout(this);
     layout->addWidget(pane);
@@ -54,6 +58,6 @@ void WsFocussingBox::paintEvent(QPaintEvent*)
     painter.fillRect(rect(), theme::color("paneBackgroundColor"));
     if (!m_hasFrame)
         return;
-    painter.setPen(theme::color(m_showsFocus ? "paneFocusColor" : "paneHeaderLineColor"));
+    painter.setPen(theme::color(m_showsFocus && m_drawsFocusRing ? "paneFocusColor" : "paneHeaderLineColor"));
     painter.drawRect(rect().adjusted(0, 0, -1, -1));
 }

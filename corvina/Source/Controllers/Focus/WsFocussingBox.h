@@ -28,6 +28,7 @@ protected:
 private:
     QWidget* m_pane;
     WsInspectorOwner* m_controller;
+    const bool m_drawsFocusRing;
     bool m_showsFocus = false;
     bool m_hasFrame = false;
 };

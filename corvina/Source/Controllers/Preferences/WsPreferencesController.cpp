@@ -19,6 +19,7 @@
 #include "platform/model/application/UserSettings.h"
 #include "platform/model/observing/NotificationCenter.h"
 #include "platform/ui/ToolBar.h"
+#include "platform/ui/closeByKey.h"
 #include "platform/ui/stayAbove.h"
 
 namespace {
@@ -44,6 +45,7 @@ constexpr std::pair<const char*, PaneMaker> panes[] {
 WsPreferencesController::WsPreferencesController() : m_toolBar(new ToolBar("WsPreferences", this))
 {
     setWindowTitle(tr("Preferences"));
+    closeByKey(*this);
     auto* layout = new QVBoxLayout(this);
     layout->setContentsMargins({});
     layout->setSpacing(0);

@@ -22,6 +22,7 @@ MultitimbralPanel::MultitimbralPanel(WsChannelController& controller, QWidget* m
 {
     setAttribute(Qt::WA_QuitOnClose, false);
     closeByKey(*this);
+    closeByEscape(*this);
     auto* layout = new QGridLayout(this);
     layout->setVerticalSpacing(2);
     layout->addWidget(m_deviceHeader, 0, 1);

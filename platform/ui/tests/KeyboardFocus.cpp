@@ -1,0 +1,54 @@
+// Which window has the keyboard after dialogs and keys that close windows.
+#include <gtest/gtest.h>
+
+#include <QComboBox>
+#include <QVBoxLayout>
+
+#include "platform/testing/AlertAnswer.h"
+#include "platform/testing/Screen.h"
+#include "platform/testing/WindowManager.h"
+#include "platform/ui/Alert.h"
+#include "platform/ui/closeByKey.h"
+#include "platform/ui/returnKeyboard.h"
+
+namespace {
+
+TEST(KeyboardFocus, returnsToAToolWindowWhenItsDialogHasClosed)
+{
+    const WindowManager desktop;
+    returnKeyboardAfterDialogs(*qGuiApp);
+    QWidget main;
+    main.resize(400, 300);
+    showOnScreen(main);
+    QWidget tool(&main, Qt::Tool);
+    tool.resize(200, 100);
+    showOnScreen(tool);
+    for (int question = 0; question < 2; ++question) {
+        const AlertAnswer answer("OK");
+        Alert(Alert::Warning, "Sure?").runModal();
+        EXPECT_TRUE(becomesActive(tool)) << question;
+    }
+    // The user's own choice stays.
+    main.activateWindow();
+    EXPECT_TRUE(becomesActive(main));
+    EXPECT_TRUE(staysTrue([&] { return main.isActiveWindow(); }, std::chrono::milliseconds(200)));
+}
+
+TEST(KeyboardFocus, aWindowClosesByItsKeysThoughAPopUpHasTheKeyboard)
+{
+    for (const auto& key : {QKeySequence(QKeySequence::Close), QKeySequence(Qt::Key_Escape)}) {
+        QWidget window;
+        closeByKey(window);
+        closeByEscape(window);
+        QVBoxLayout layout(&window);
+        QComboBox channel;
+        channel.addItems({"1", "2"});
+        layout.addWidget(&channel);
+        showOnScreen(window);
+        channel.setFocus();
+        QTest::keyClick(window.windowHandle(), Qt::Key(key[0].key()), key[0].keyboardModifiers());
+        EXPECT_TRUE(eventually([&] { return !window.isVisible(); })) << key.toString().toStdString();
+    }
+}
+
+}  // namespace
