@@ -202,6 +202,11 @@ void WsAppDelegate::applicationDidFinishLaunching()
 void WsAppDelegate::registerObservers()
 {
     auto& center = NotificationCenter::defaultCenter();
+    // Patches and layouts that the user has opened while there was no concert wait for the next one.
+    m_observations.push_back(center.addObserver(WsDocument::didBecomeMainNotification, [this](const auto&) {
+        if (!m_deferredFiles.isEmpty())
+            m_delayed.perform("openDeferredFiles", 0, [this] { applicationOpenFiles({}); });
+    }));
     m_observations.push_back(center.addObserver(
         MIDIObjectRemovedNotification, [this](const MIDIInputsRemoved& removed) { midiObjectRemoved(removed.ports); }));
     m_observations.push_back(center.addObserver(MIDILoopDetectedNotification, [this](const MIDILoop& loop) {
@@ -265,7 +270,8 @@ void WsAppDelegate::openDeferredFiles(bool defersLayoutsAndPatches)
         const auto path = QDir::cleanPath(m_deferredFiles.takeFirst());  // a shell ends a folder's name with a slash
         const auto type = typeOf(path);
         const auto kind = type == "layout" ? FileKind::Layout : type == "patch" ? FileKind::Patch : FileKind::Document;
-        if (defersLayoutsAndPatches && kind != FileKind::Document)
+        const bool needsConcert = kind != FileKind::Document;
+        if (needsConcert && (defersLayoutsAndPatches || !ExchangeCommands::current()))
             kept.append(path);
         else
             openFile(path, kind != FileKind::Document || isOfKnownType(path) ? kind : FileKind::Unknown);

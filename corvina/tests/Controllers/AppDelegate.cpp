@@ -73,14 +73,16 @@ TEST_F(AppDelegate, opensConcertsBeforeTheFirstOneAndTheRestInIt)
     EXPECT_EQ(delegate.opened, QStringList());
     delegate.openDeferredFiles(true);
     EXPECT_EQ(delegate.opened, QStringList("/Live.concert"));
-    delegate.applicationDidFinishLaunching();
-    EXPECT_EQ(delegate.opened, (QStringList {"/Live.concert", "/Solo.PATCH", "/Stage.layout"}));
-
     EXPECT_EQ(delegate.refused, (QStringList {"/notes.unheardof", "/README"}));
+    delegate.applicationDidFinishLaunching();
+    EXPECT_EQ(delegate.opened, QStringList("/Live.concert")) << "there is no concert for the others yet";
 
     delegate.arrivesMeanwhile = "/Third.concert";
     delegate.applicationOpenFiles({"/First.concert", "/Second.concert"});
-    EXPECT_EQ(delegate.opened.mid(3), (QStringList {"/First.concert", "/Second.concert", "/Third.concert"}));
+    EXPECT_EQ(delegate.opened.mid(1), (QStringList {"/First.concert", "/Second.concert", "/Third.concert"}));
+
+    chooseTemplate(documents);
+    EXPECT_TRUE(eventually([&] { return delegate.opened.mid(4) == QStringList {"/Solo.PATCH", "/Stage.layout"}; }));
 }
 
 TEST_F(AppDelegate, deliversWhenIdleUnlessAMenuIsOpen)

@@ -146,13 +146,12 @@ TEST_F(Autosaving, restsWhileTheConcertIsPerformed)
     concert.setLiveMode(false);
     EXPECT_EQ(documents.autosavingDelay(), 0.05);
     concert.setLiveMode(true);
-    EXPECT_EQ(documents.autosavingDelay(), 0.05) << "there was nothing to save";
     concert.setDirty(true);
     EXPECT_TRUE(staysTrue([] { return autosavedConcerts().isEmpty(); }, std::chrono::milliseconds(300)));
 
     concert.setLiveMode(false);
     concert.setLiveMode(true);
-    EXPECT_EQ(documents.autosavingDelay(), 0);
+    EXPECT_EQ(documents.autosavingDelay(), 0.05) << "other concerts are still copied";
     EXPECT_TRUE(isCopied()) << "once, at the beginning";
     EXPECT_FALSE(concert.hasUnautosavedChanges());
     concert.setDirty(true);

@@ -21,6 +21,7 @@
 #include "platform/testing/Eventually.h"
 #include "platform/testing/Screen.h"
 #include "platform/testing/TemporaryFolder.h"
+#include "platform/ui/Alert.h"
 
 namespace {
 
@@ -121,6 +122,32 @@ TEST_F(Launch, reopensTheLastConcertUnlessThatHasFailedBefore)
     EXPECT_FALSE(UserSettings::standard().boolForKey("RecoveringFromCrash"));
     ASSERT_TRUE(shownChooser());
     shownChooser()->close();
+}
+
+TEST_F(Launch, offersTheChangesOfTheNextCrashThoughReopeningHadFailed)
+{
+    UserSettings::standard().setValue(true, "RecoveringFromCrash");
+    const auto concert = makeConcert(QString::fromStdString((folder.path() / "Show.concert").string()));
+    ASSERT_TRUE(documents.openDocumentWithContentsOfURLDisplay(concert, true));
+    EXPECT_FALSE(UserSettings::standard().boolForKey("RecoveringFromCrash"));
+}
+
+TEST_F(Launch, opensNothingWhenTheUserCancelsTheClosing)
+{
+    for (const char* name : {"First", "Second"}) {
+        const auto path = makeConcert(QString::fromStdString((folder.path() / name).string()) + ".concert");
+        ASSERT_TRUE(documents.openDocumentWithContentsOfURLDisplay(path, true));
+    }
+    documents.documents().back()->setDirty(true);
+    auto& settings = UserSettings::standard();
+    settings.setValue(true, "dontWarnAgain_closeDocumentBeforeOpen");
+    settings.setValue(int(Alert::Default), "DefaultCloseDocumentBehavior");
+    const AlertAnswer answer("Cancel");
+    EXPECT_FALSE(documents.checkToCloseCurrentDocument());
+    EXPECT_EQ(answer.messages().size(), 1);
+    EXPECT_EQ(documents.documents().size(), 2U);
+    settings.remove("dontWarnAgain_closeDocumentBeforeOpen");
+    settings.remove("DefaultCloseDocumentBehavior");
 }
 
 TEST_F(Launch, forgetsConcertsThatHaveGone)

@@ -81,6 +81,29 @@ TEST_F(Scripts, ofSomebodysConcertAskOnceForEachContent)
     EXPECT_TRUE(isAllowed(path, "Don't Run", 0));
 }
 
+TEST_F(Scripts, ofAConcertForItsEventsAskWhenItOpensAndNeverLater)
+{
+    OpenConcert concert;
+    const auto path = QString::fromStdString((folder.path() / "Show.concert").string());
+    concert.document.setFilePath(path);
+    const QByteArray text = "function action() error('has run') end";
+    write(path + "/Corvina Callbacks/close.scpt", text);
+    {
+        const AlertAnswer answer("Stop");
+        runEventScript("close.scpt", concert.document);
+        EXPECT_EQ(answer.messages(), QStringList());
+    }
+    {
+        const AlertAnswer answer("Run");
+        korvanScript::askForEventScripts(concert.document);
+        EXPECT_EQ(answer.messages().size(), 1);
+    }
+    const AlertAnswer answer("Stop");
+    runEventScript("close.scpt", concert.document);
+    EXPECT_EQ(answer.messages().size(), 1);
+    concert.document.setFilePath({});
+}
+
 TEST_F(Scripts, areToldOfEachNewPatch)
 {
     OpenConcert concert;

@@ -22,6 +22,7 @@
 #include "corvina/Source/Workspace/Standard/Workspace/WsWorkspaceManager.h"
 #include "kxaudioengine/Engine/PlugIns/AutosavedSounds.h"
 #include "pelionpro/core/Files/PnProjectFiles.h"
+#include "pelionpro/core/PnApplication.h"
 #include "pelionpro/core/PnCallbacks.h"
 #include "pelionpro/core/Project/PnDocument.h"
 #include "pelionpro/ui/CPnPluginManager.h"
@@ -80,6 +81,7 @@ void WsDocument::documentDidBecomeMain()
 {
     if (std::exchange(m_isActive, true))
         return;
+    PnApplicationSetLiveMode(m_isLive);
     WsMIDILock();
     PnDocumentSetActiveDocument(pelionDocument());
     // What is being read is taken over when it is whole.
@@ -110,6 +112,7 @@ void WsDocument::documentDidResignMain()
         m_mainWindowController->replaceContextWithImage();
     m_pluginManager->closeAllPlugins();
     m_corvinaController->setActiveEngine(nullptr);
+    PnApplicationSetLiveMode(false);
     WsMIDILock();
     WsMIDISetActiveDocument(nullptr);
     WsMIDIUnlock();
@@ -124,11 +127,12 @@ void WsDocument::close()
         m_mainWindowController->focusController().setIsClosing(true);
     if (m_isLive)
         setLiveMode(false);
-    if (m_isActive) {
+    if (m_isActive)
         m_pluginManager->closeAllPlugins();
+    if (m_isActive || m_mainWindowController)  // else it has never opened, or is closed already
         runEventScript("close.scpt", *this);
+    if (m_isActive)
         UserSettings::standard().remove("metronomeEnabled");
-    }
     Document::close();
     m_autosavedConcert.remove();
     m_autosavedConcert.wait();

@@ -85,6 +85,7 @@ WsDocument* WsDocumentController::add(std::unique_ptr<WsDocument> made, bool dis
     document->setAutosavingDelay(m_autosavingDelay);
     if (display)
         show(*document, m_templatePicker.get());
+    concertDidOpen();
     return document;
 }
 

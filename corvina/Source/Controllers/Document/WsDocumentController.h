@@ -95,6 +95,7 @@ private:
     void reopenLastConcert();
     void offerAutosavedConcerts();
     void reopenAutosavedConcert(const FoundConcert& found);
+    void concertDidOpen();
     // The template chooser, which it makes when it is first wanted.
     void showTemplates();
     void templatePickerDidSelectTemplateAtPathNewDocument(const QString& path, bool newDocument);

@@ -23,12 +23,20 @@ namespace {
 // The preference "StartupAction". 2 and 3 reopen the concert, too, to perform.
 enum StartupAction { ShowTemplates = 0, ReopenConcert = 1, ReopenToPerform = 2, ReopenFullScreen = 3 };
 
-// Set while the last concert is reopened: when that ends the program, the next start does without.
+// Set from when the program reopens a concert until any concert has opened: if that ends the program or fails, the next
+// start opens none by itself.
 constexpr const char* recoveringKey = "RecoveringFromCrash";
 constexpr const char* closeBehaviorKey = "DefaultCloseDocumentBehavior";
 
 UserSettings& settings() { return UserSettings::standard(); }
 int startupAction() { return settings().intForKey("StartupAction"); }
+
+void showInStartupMode(WsDocument& document)
+{
+    if (const int action = startupAction(); action == ReopenToPerform || action == ReopenFullScreen)
+        document.mainWindowController()->setWindowMode(
+            action == ReopenFullScreen ? WsWindowMode::FullScreen : WsWindowMode::Perform);
+}
 
 // The user went on with the concert as it was, or the program ended before it could remove the copy.
 bool wasSavedSince(const FoundConcert& found)
@@ -66,13 +74,10 @@ void WsDocumentController::reopenLastConcert()
     settings().setValue(true, recoveringKey);
     settings().synchronize();
     DocumentError error;
-    auto* document = openDocumentWithContentsOfURLDisplay(recent.first(), true, &error);
-    if (!document)
-        return error.present();
-    settings().setValue(false, recoveringKey);
-    if (const int action = startupAction(); action != ReopenConcert)
-        document->mainWindowController()->setWindowMode(
-            action == ReopenFullScreen ? WsWindowMode::FullScreen : WsWindowMode::Perform);
+    if (auto* document = openDocumentWithContentsOfURLDisplay(recent.first(), true, &error))
+        showInStartupMode(*document);
+    else
+        error.present();
 }
 
 // What a crash has left.
@@ -111,7 +116,7 @@ void WsDocumentController::reopenAutosavedConcert(const FoundConcert& found)
     if (document) {
         // The user may have opened it as it was saved, just now.
         const auto others = documents();
-        add(std::move(document), true);
+        showInStartupMode(*add(std::move(document), true));
         for (auto* other : others) {
             if (!found.concertPath.isEmpty() && other->filePath() == found.concertPath)
                 other->close();
@@ -132,6 +137,12 @@ void WsDocumentController::lastDocumentDidClose()
         else if (m_documents.empty() && startupAction() >= ShowTemplates)
             showTemplates();
     });
+}
+
+void WsDocumentController::concertDidOpen()
+{
+    if (settings().boolForKey(recoveringKey))
+        settings().setValue(false, recoveringKey);
 }
 
 void WsDocumentController::hideTemplates()
@@ -206,10 +217,11 @@ bool WsDocumentController::checkToCloseCurrentDocument()
         settings().setValue(int(answer), closeBehaviorKey);
     if (answer == Alert::Default) {
         const QEventLoopLocker keepsRunning;  // without a window the program would end
-        for (auto* document : documents()) {
-            if (document->canClose())
-                document->close();
-        }
+        const auto open = documents();
+        if (!std::ranges::all_of(open, &WsDocument::canClose))
+            return false;  // the user goes on with them
+        for (auto* document : open)
+            document->close();
     }
     return answer != Alert::Other;
 }

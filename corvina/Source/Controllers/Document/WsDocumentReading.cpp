@@ -241,6 +241,7 @@ bool WsDocument::readFromFileWrapper(const FileWrapper& package, const QString& 
         warnOfUnreadLayout(QFileInfo(path).fileName());
     warnOfMissingStrips(QFileInfo(path).fileName(), *concert(), delegate.missingStrips());
     warnOfSilence();
+    korvanScript::askForEventScripts(*this);
     runEventScript("open.scpt", *this);
     return true;
 }

@@ -211,16 +211,14 @@ bool WsDocument::isGoodTimeToAutosave() const
 void WsDocument::setLiveMode(bool isLive)
 {
     m_isLive = isLive;
-    PnApplicationSetLiveMode(isLive);
+    if (m_isActive)
+        PnApplicationSetLiveMode(isLive);
     auto* documents = WsDocumentController::sharedDocumentController();
     const double delay = UserSettings::standard().doubleForKey("autosavingDelay");
-    if (isLive && delay != 0 && hasUnautosavedChanges()) {
+    if (isLive && delay != 0 && hasUnautosavedChanges())
         m_delayed.perform("performAutosave", 0, [this] { performAutosave(); });
-        if (documents)
-            documents->setAutosavingDelay(0);
-    } else if (!isLive && documents) {
+    else if (!isLive && documents)
         documents->setAutosavingDelay(delay);
-    }
 }
 
 // ---- Project flags ----
@@ -287,8 +285,8 @@ void WsDocument::revertDocumentToSaved(QObject*)
     Alert question(Alert::Warning, tr("Do you want to revert to the most recently saved version of \"%1\"?")
                                        .arg(displayName()),
         tr("Your current changes will be lost."));
-    question.setButtons(tr("Revert"), tr("Cancel"));
-    if (question.runModal() == Alert::Default)
+    question.setButtons(tr("Cancel"), tr("Revert"));
+    if (!isDirty() || question.runModal() == Alert::Alternate)
         WsDocumentController::sharedDocumentController()->revertDocument(this);
 }
 

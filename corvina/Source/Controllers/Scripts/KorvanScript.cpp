@@ -45,6 +45,15 @@ bool isUsersOwn(const QString& path)
     }) && !place.contains(".concert/");
 }
 
+// The concert's own script for an event, or else the one that all concerts have. Empty for none.
+QString pathOfEventScript(const QString& fileName, const WsDocument& document)
+{
+    const auto own = document.filePath() + "/" + callbackFolder + "/" + fileName;
+    return !document.filePath().isEmpty() && QFileInfo(own).isFile()
+        ? own
+        : WsPreferences::getSupportFileInFolderWithDocument(fileName, callbackFolder, false);
+}
+
 // Of the concert and the script's content; empty when that cannot be read.
 QString fingerprint(const QString& path, const WsDocument* document)
 {
@@ -55,6 +64,15 @@ QString fingerprint(const QString& path, const WsDocument* document)
     hash.addData((document ? document->filePath() : QString()).toUtf8() + '\0');
     hash.addData(&file);
     return QString::fromLatin1(hash.result().toHex());
+}
+
+bool isAllowedAlready(const QString& path, const WsDocument* document)
+{
+    if (isUsersOwn(path))
+        return true;
+    const auto print = fingerprint(path, document);
+    // A script that cannot be read tells so itself.
+    return print.isEmpty() || UserSettings::standard().value(allowedScriptsKey).toStringList().contains(print);
 }
 
 }  // namespace
@@ -80,13 +98,11 @@ korvanScript::Result korvanScript::run(const QString& path)
 bool korvanScript::isAllowed(const QString& path, const WsDocument* document)
 {
     static QSet<QString> refused;
-    if (isUsersOwn(path))
+    if (isAllowedAlready(path, document))
         return true;
     const auto print = fingerprint(path, document);
     auto& settings = UserSettings::standard();
     auto allowed = settings.value(allowedScriptsKey).toStringList();
-    if (print.isEmpty() || allowed.contains(print))
-        return true;  // a script that cannot be read tells so itself
     if (refused.contains(print))
         return false;
     refused.insert(print);  // also while the question is on the screen
@@ -101,6 +117,14 @@ bool korvanScript::isAllowed(const QString& path, const WsDocument* document)
     allowed.append(print);
     settings.setValue(allowed.last(std::min(allowed.size(), mostAllowedScripts)), allowedScriptsKey);
     return true;
+}
+
+void korvanScript::askForEventScripts(const WsDocument& document)
+{
+    for (const auto* fileName : {"open.scpt", "changePatch.scpt", "close.scpt"}) {
+        if (const auto path = pathOfEventScript(fileName, document); !path.isEmpty())
+            isAllowed(path, &document);
+    }
 }
 
 QVariantMap korvanScript::whatIsPlayed(const WsDocument& document)
@@ -135,8 +159,8 @@ void runCallbackScript(const QString& fileName, const std::function<void()>& wil
 
 void runEventScript(const QString& fileName, const WsDocument& document)
 {
-    const auto path = WsPreferences::getSupportFileInFolderWithDocument(fileName, callbackFolder, true);
-    if (path.isEmpty() || !korvanScript::isAllowed(path, &document))
+    const auto path = pathOfEventScript(fileName, document);
+    if (path.isEmpty() || !isAllowedAlready(path, &document))
         return;
     const auto patch = std::dynamic_pointer_cast<WsPatch>(document.currentNode());
     auto event = korvanScript::whatIsPlayed(document);

@@ -31,6 +31,10 @@ Result run(const QString& path);
 // once for each concert and content. A yes is kept for good, a no until the program ends.
 bool isAllowed(const QString& path, const WsDocument* document);
 
+// Asks for the consent to all scripts that the concert has for its events. Call it when the concert has opened: no
+// question comes when the events do, on stage or at the end of the session.
+void askForEventScripts(const WsDocument& document);
+
 // What every script of a concert is told: the names of patch, set and concert.
 QVariantMap whatIsPlayed(const WsDocument& document);
 
