@@ -253,11 +253,15 @@ bool WsSplitPointView::event(QEvent* event)
 {
     if (m_press && (event->type() == QEvent::Hide || event->type() == QEvent::EnabledChange))
         endEditing();
-    // The modifier keys go to whoever has the keyboard.
-    if (event->type() == QEvent::Enter)
-        window()->windowHandle()->installEventFilter(this);
-    if (event->type() == QEvent::Leave)
-        window()->windowHandle()->removeEventFilter(this);
+    // The modifier keys go to whoever has the keyboard. By the time that the mouse leaves, a patch change can have taken
+    // this view out of its window.
+    if (event->type() == QEvent::Enter || event->type() == QEvent::Leave) {
+        if (m_watchedWindow)
+            m_watchedWindow->removeEventFilter(this);
+        m_watchedWindow = event->type() == QEvent::Enter ? window()->windowHandle() : nullptr;
+        if (m_watchedWindow)
+            m_watchedWindow->installEventFilter(this);
+    }
     return QWidget::event(event);
 }
 

@@ -6,6 +6,7 @@
 // Main thread only.
 #pragma once
 
+#include <QPointer>
 #include <QTimer>
 #include <QWidget>
 #include <memory>
@@ -110,6 +111,7 @@ private:
     int m_trackedKey = -1;  // under the mouse
     std::vector<LayerEnd> m_nearestEnds;
     QTimer m_scrollTimer;
+    QPointer<QWindow> m_watchedWindow;  // gets the modifier keys while the mouse is here
 };
 
 // With scroll bars, for a tab of the inspector. The keyboard stays in sight while there is room.

@@ -124,6 +124,21 @@ TEST_F(LayerEditor, aBarDoesNotPassTheEndOfTheKeyboard)
     EXPECT_EQ(rangeOf(high).section('-', 1).toInt() - rangeOf(high).section('-', 0, 0).toInt(), 24);
 }
 
+TEST_F(LayerEditor, canLeaveItsWindowWhileTheMouseHoldsABar)
+{
+    mouse().move(at(48, low));
+    mouse().press(at(48, low));
+    settle();
+    // So does a patch change, whose patch has no strip selected.
+    const std::unique_ptr<QWidget> taken(inspector.release());
+    taken->hide();
+    view->setParent(nullptr);
+    QEvent leave(QEvent::Leave);
+    QCoreApplication::sendEvent(view, &leave);
+    EXPECT_FALSE(view->isEditing());
+    delete view;
+}
+
 TEST_F(LayerEditor, aPressedKeyTakesTheNearestEndsWithIt)
 {
     mouse().click(onKey(62));
