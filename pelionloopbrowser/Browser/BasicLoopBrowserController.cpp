@@ -483,7 +483,7 @@ void BasicLoopBrowserController::selectRow(int row)
 void BasicLoopBrowserController::togglePrelistenOfSelectedRow()
 {
     const int row = m_view.table->selectedRow();
-    preListenAudioFile(row < 0 ? QString() : playablePath(row));
+    preListenAudioFile(row < 0 ? QString() : playablePath(row), Prelisten::OrStop);
     updateSEInterface();
 }
 

@@ -55,7 +55,11 @@ protected:
     virtual int getGlobalKey() const = 0;
     // Plays a loop; the one that is heard is stopped by asking for it again, or for none. Returns whether a loop is
     // heard.
-    enum class Prelisten { Always, OnlyIfPlaying };
+    enum class Prelisten {
+        Always,  // a loop that cannot be played leaves the one that is heard
+        OnlyIfPlaying,
+        OrStop,  // a loop that cannot be played silences the one that is heard
+    };
     virtual bool preListenAudioFile(const QString& path, Prelisten when = Prelisten::Always) = 0;
     virtual QString getPreListenAudioFile() const = 0;  // empty for none
 

@@ -128,9 +128,11 @@ bool LBLoopBrowserController::preListenAudioFile(const QString& path, Prelisten 
         functions.stopPrelisten();
         return false;
     }
-    // Then the one before plays on, and can still be stopped.
-    if (!functions.startPrelisten(path, m_prelistenKeyScale))
+    if (!functions.startPrelisten(path, m_prelistenKeyScale)) {
+        if (when == Prelisten::OrStop && !m_preListenAudioFile.isEmpty())
+            preListenAudioFile({}, Prelisten::Always);
         return !m_preListenAudioFile.isEmpty();
+    }
     m_preListenAudioFile = path;
     NotificationCenter::defaultCenter().post(loopbrowser::didStartPrelistening, this);
     return true;

@@ -264,6 +264,10 @@ TEST_F(Browsing, KeepsTheLoopThatPlaysWhenTheNextCannotBePlayed)
     browser.click("Funk");
     browser.click("Kick");
     EXPECT_EQ(browser.playing(), "Funk");
+    browser.type(Qt::Key_Space);
+    EXPECT_EQ(browser.playing(), "") << "the key that starts and stops does one of them";
+    browser.click("Funk");
+    calls.clear();
     browser.press("Drums");
     EXPECT_EQ(calls, QStringList("stop")) << "as a new search does";
     EXPECT_EQ(browser.playing(), "");

@@ -1,11 +1,13 @@
 #include "pelionpro/ui/PnLoopBrowser.h"
 
-#include <QCoreApplication>
+#include <QApplication>
 #include <QDirIterator>
 #include <QFile>
 #include <QFileInfo>
 #include <QMouseEvent>
+#include <QTimer>
 #include <QToolTip>
+#include <chrono>
 #include <cmath>
 #include <memory>
 
@@ -36,6 +38,16 @@ void showVolume(const QMouseEvent* event, double volume)
     QToolTip::showText(event->globalPosition().toPoint(), text);
 }
 
+// A tool tip goes when the mouse button is let go, so it waits for that.
+void showToolTip(const QString& text)
+{
+    constexpr std::chrono::milliseconds pause(50);
+    if (QGuiApplication::mouseButtons() == Qt::NoButton)
+        QToolTip::showText(QCursor::pos(), text);
+    else
+        QTimer::singleShot(pause, qApp, [text] { showToolTip(text); });
+}
+
 // Tells what is wrong beside the loop, as an alert would stand in the way of the next one.
 bool startAudition(const QString& path, int key)
 {
@@ -44,7 +56,7 @@ bool startAudition(const QString& path, int key)
     const auto problem = PnAuditionWasTooSlow()
         ? QCoreApplication::translate("PnLoopBrowser", "Its disk takes too long to read it.")
         : audioFileProblem(path);
-    QToolTip::showText(QCursor::pos(), QFileInfo(path).fileName() + ": " + problem);
+    showToolTip(QFileInfo(path).fileName() + ": " + problem);
     return false;
 }
 

@@ -145,4 +145,18 @@ TEST_F(Menus, aPopUpButtonShowsWhatIsSelected)
     EXPECT_EQ(channels->selectedItem()->data(), 1);
 }
 
+TEST_F(Menus, aPopUpButtonShowsAnItemThatIsChosenForTheSecondTime)
+{
+    WsPopUpButton button;
+    auto* channels = new WsRadioMenu;
+    for (const int tag : { 1, 2 })
+        addMenuItem(*channels, QString("Channel %1").arg(tag), tag,
+            [channels](QAction* item) { channels->setSelectedItem(item); });
+    button.setMenu(std::unique_ptr<QMenu>(channels));
+    for (const int tag : { 2, 1, 2, 1 }) {
+        menuItemWithTag(*channels, tag)->trigger();
+        EXPECT_EQ(button.text(), QString("Channel %1").arg(tag));
+    }
+}
+
 }  // namespace

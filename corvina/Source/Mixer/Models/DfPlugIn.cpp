@@ -245,9 +245,17 @@ QString DfPlugIn::userSettingPath() const
     return settingFolderIn(WsPreferences::userApplicationSupportFolder(), WsPreferences::userPlugInFolder());
 }
 
+QString DfPlugIn::windowSettingPath() const
+{
+    return QString::fromStdString(PnPlugInSettingFolder(catalogueIndex(), true));
+}
+
 QStringList DfPlugIn::requiredFileExtension() const
 {
-    return {isSampler() ? "ovt" : QString::fromStdString(PnPlugInSettingExtension(catalogueIndex()))};
+    QStringList extensions {QString::fromStdString(PnPlugInSettingExtension(catalogueIndex()))};
+    if (isSampler())
+        extensions.prepend("ovt");
+    return extensions;
 }
 
 bool DfPlugIn::loadAdjacentSetting(int step)

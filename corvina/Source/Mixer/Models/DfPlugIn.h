@@ -98,6 +98,8 @@ public:
     // The folders for those, whether they exist or not, and their extensions in lower case.
     QString factorySettingPath() const;
     QString userSettingPath() const;
+    // Where the plug-in's window saves settings: for a sampler another folder than that of the user's instruments.
+    QString windowSettingPath() const;
     QStringList requiredFileExtension() const;
     // 0, or an error that leaves the plug-in as it was. A sampler plays an instrument as soon as its sounds are read.
     int loadSettingFromFile(const QString& path);

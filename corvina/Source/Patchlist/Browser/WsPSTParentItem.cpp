@@ -58,7 +58,9 @@ WsBrowserItems WsPSTParentItem::childrenAtIndex(int)
             folders.append(some);
     };
     add(factorySettingPaths(*plugIn), settingFolders::showsFactory(), "factorySettingPath");
-    add({plugIn->userSettingPath()}, settingFolders::showsUser(), "userSettingPath");
+    QStringList userFolders {plugIn->userSettingPath(), plugIn->windowSettingPath()};
+    userFolders.removeDuplicates();
+    add(userFolders, settingFolders::showsUser(), "userSettingPath");
 
     WsBrowserItems items;
     if (!folders.isEmpty())

@@ -55,8 +55,7 @@ WsRadioMenu::WsRadioMenu(const QString& title, QWidget* parent) : QMenu(title, p
 // Submenus and their items are deleted later.
 WsRadioMenu::~WsRadioMenu()
 {
-    if (m_selectedItem)
-        m_selectedItem->disconnect(this);
+    disconnect(m_itemDestroyed);
 }
 
 void WsRadioMenu::setSelectedItem(QAction* item)
@@ -64,14 +63,14 @@ void WsRadioMenu::setSelectedItem(QAction* item)
     if (item == m_selectedItem)
         return;
     if (m_selectedItem) {
-        m_selectedItem->disconnect(this);
+        disconnect(m_itemDestroyed);  // nothing else: the menu itself also listens to its items
         setMenuItemMarked(m_selectedItem, false);
     }
     clearPath();
     m_selectedItem = item;
     if (item) {
         setMenuItemMarked(item, true);
-        connect(item, &QObject::destroyed, this, [this] {
+        m_itemDestroyed = connect(item, &QObject::destroyed, this, [this] {
             clearPath();
             updateIndicatorItem();
         });

@@ -44,5 +44,6 @@ private:
     QAction* m_indicatorSeparator;
     bool m_showsIndicatorItem = true;
     QPointer<QAction> m_selectedItem;
+    QMetaObject::Connection m_itemDestroyed;
     QPointer<QAction> m_selectedParentItem;
 };

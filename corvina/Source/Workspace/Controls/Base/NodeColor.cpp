@@ -36,23 +36,23 @@ QColor shownColor(const std::shared_ptr<WsMaskedDictionary>& settings)
 bool overrides(const std::shared_ptr<WsMaskedDictionary>& settings) { return settings && settings->containsForKey(key); }
 
 bool setOwnColor(const std::shared_ptr<WsMaskedDictionary>& settings, const QColor& color,
-    const std::function<void()>& willChange)
+    const std::function<void()>& willChange, bool dependsOnMapping)
 {
     if (!settings || settings->objectForKey(key) == QVariant(color))
         return false;
     willChange();
-    settings->setContainsBasedOnExistenceOfMappingForKey(false, key);
+    settings->setContainsBasedOnExistenceOfMappingForKey(dependsOnMapping, key);
     settings->setObjectForKey(color, key);
     return true;
 }
 
-bool setOverrides(
-    const std::shared_ptr<WsMaskedDictionary>& settings, bool isOverriding, const std::function<void()>& willChange)
+bool setOverrides(const std::shared_ptr<WsMaskedDictionary>& settings, bool isOverriding,
+    const std::function<void()>& willChange, bool dependsOnMapping)
 {
     if (!settings || isOverriding == overrides(settings))
         return false;
     willChange();
-    settings->setContainsBasedOnExistenceOfMappingForKey(false, key);
+    settings->setContainsBasedOnExistenceOfMappingForKey(dependsOnMapping, key);
     settings->setContainsForKey(isOverriding, key);
     return true;
 }

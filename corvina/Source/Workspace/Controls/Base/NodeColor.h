@@ -20,10 +20,11 @@ QColor shownColor(const std::shared_ptr<WsMaskedDictionary>& settings);
 bool overrides(const std::shared_ptr<WsMaskedDictionary>& settings);
 
 // Store what the user has chosen, after a call of `willChange` that registers the way back. False, and nothing has
-// happened, when it is no change.
+// happened, when it is no change. With `dependsOnMapping` the colour counts only while the node also has the mapping that
+// is in force.
 bool setOwnColor(const std::shared_ptr<WsMaskedDictionary>& settings, const QColor& color,
-    const std::function<void()>& willChange);
-bool setOverrides(
-    const std::shared_ptr<WsMaskedDictionary>& settings, bool isOverriding, const std::function<void()>& willChange);
+    const std::function<void()>& willChange, bool dependsOnMapping = false);
+bool setOverrides(const std::shared_ptr<WsMaskedDictionary>& settings, bool isOverriding,
+    const std::function<void()>& willChange, bool dependsOnMapping = false);
 
 }  // namespace nodeColor

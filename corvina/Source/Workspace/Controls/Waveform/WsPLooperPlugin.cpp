@@ -52,7 +52,6 @@ QVariantMap WsPLooperPlugin::objectType() const
     auto type = WsPluginOpenGL::objectType();
     type[WsPluginObjectNameKey] = "Waveform";
     type[WsPluginImageNameKey] = "Waveform";
-    type[WsPluginObjectPrimaryLookupKey] = nodeColor::key;
     return type;
 }
 
@@ -99,7 +98,7 @@ QColor WsPLooperPlugin::objectColor() const { return nodeColor::ownColor(perform
 
 void WsPLooperPlugin::setObjectColor(const QColor& color)
 {
-    if (nodeColor::setOwnColor(performanceDict(), color, [&] { model().setObjectColor(color); }))
+    if (nodeColor::setOwnColor(performanceDict(), color, [&] { model().setObjectColor(color); }, true))
         repaint();
 }
 
@@ -107,7 +106,7 @@ bool WsPLooperPlugin::overrideObjectColor() const { return nodeColor::overrides(
 
 void WsPLooperPlugin::setOverrideObjectColor(bool overrides)
 {
-    if (nodeColor::setOverrides(performanceDict(), overrides, [&] { model().setOverrideObjectColor(overrides); }))
+    if (nodeColor::setOverrides(performanceDict(), overrides, [&] { model().setOverrideObjectColor(overrides); }, true))
         repaint();
 }
 
