@@ -5,7 +5,9 @@
 #include <QPainter>
 #include <QPalette>
 #include <QProxyStyle>
+#include <QStyleOption>
 #include <QToolTip>
+#include <algorithm>
 
 #include "platform/base/Log.h"
 #include "platform/ui/Picture.h"
@@ -39,7 +41,7 @@ const QHash<QString, QColor>& colors()
         {"tabDropLineColor", 0x0d51b8},
 
         // Patch list and browsers
-        {"patchlistLabelColor", 0xa3a8ad},
+        {"patchlistLabelColor", 0xdcdfe2},
         {"patchlistSeparatorLineColor", 0x44474b},
         {"browserCornerBorderColor", 0x17181a},
         {"browserCornerFillColor", 0x2b2d30},
@@ -115,6 +117,30 @@ public:
         constexpr int leastMargin = 12;
         const auto size = QProxyStyle::sizeFromContents(type, option, contents, widget);
         return type == CT_PushButton ? size.expandedTo({contents.width() + 2 * leastMargin, 0}) : size;
+    }
+
+    // Fusion marks the chosen radio button by a grey dot on dark grey.
+    void drawPrimitive(
+        PrimitiveElement element, const QStyleOption* option, QPainter* painter, const QWidget* widget) const override
+    {
+        if (element != PE_IndicatorRadioButton)
+            return QProxyStyle::drawPrimitive(element, option, painter, widget);
+        const bool isOn = option->state & State_On;
+        const auto& colors = option->palette;
+        const auto center = QRectF(option->rect).center();
+        const double radius = std::min(option->rect.width(), option->rect.height()) / 2.0 - 0.5;
+        painter->save();
+        painter->setRenderHint(QPainter::Antialiasing);
+        painter->setOpacity(option->state & State_Enabled ? 1 : 0.4);
+        painter->setPen(option->state & State_HasFocus ? colors.text().color() : colors.placeholderText().color());
+        painter->setBrush(isOn ? theme::color("paneFocusColor") : colors.base().color());
+        painter->drawEllipse(center, radius, radius);
+        if (isOn) {
+            painter->setPen(Qt::NoPen);
+            painter->setBrush(Qt::white);
+            painter->drawEllipse(center, radius * 0.45, radius * 0.45);
+        }
+        painter->restore();
     }
 };
 

@@ -42,7 +42,10 @@ TEST(Theme, isDarkAndCanBeRead)
         EXPECT_GE(contrast(palette.color(text), palette.color(ground)), 4.5) << text << " on " << ground;
     for (const auto* ground : {"paneHeaderColor", "paneHeaderFocusColor"})
         EXPECT_GE(contrast(theme::color("paneHeaderTextColor"), theme::color(ground)), 4.5);
-    EXPECT_GE(contrast(theme::color("patchlistLabelColor"), palette.color(QPalette::Base)), 4.5);
+    const QColor rows[] {palette.color(QPalette::Base), theme::color("solidSelectionColor"),
+        theme::color("secondarySelectedControlColor")};
+    for (const auto& row : rows)
+        EXPECT_GE(contrast(theme::color("patchlistLabelColor"), row), 4.5) << row.name().toStdString();
 }
 
 TEST(Theme, saysWhichColorIsMissing)
