@@ -33,6 +33,7 @@ struct CAudioFileIO::Chunk {
     int64_t dataPosition = 0;
     int64_t size = 0;
     int64_t nextPosition = 0;  // never beyond the file's end
+    bool isUncountedSound = false;
 
     bool fits() const { return size >= 0 && size <= nextPosition - dataPosition; }
 };
@@ -116,7 +117,8 @@ int32_t CAudioFileIO::walkChunks(const std::function<bool(const Chunk&)>& visit)
         return kChunkBadHeader;
     while (isThere && chunk.position() < end) {
         const auto size = isCAF() ? chunk.size() : sizeOf({chunk.type(), int32_t(chunk.size())});
-        Chunk current {chunk.type(), chunk.position(), chunk.dataPosition(), size, chunk.nextPosition()};
+        Chunk current {chunk.type(), chunk.position(), chunk.dataPosition(), size, chunk.nextPosition(),
+            chunk.isUncountedSound()};
         isThere = chunk.next();
         if (!isCAF())  // with the pad byte, or with all that follows the last chunk
             current.nextPosition = isThere ? chunk.position() : length;
@@ -256,7 +258,7 @@ int32_t CAudioFileIO::AddChunk(uint32_t id, std::span<const uint8_t> data, bool 
     if (last && last->nextPosition < GetEOF() && !m_info.isRex && (!hasSound || last->nextPosition < soundEnd))
         return kChunkNoWalk;
     // What seems a last chunk may be sound that an unfinished recording has not counted: no size is written into that.
-    if (last && isCAF() && !holdsSound(last->id) && !last->fits())
+    if (last && (last->isUncountedSound || (isCAF() && !holdsSound(last->id) && !last->fits())))
         return kChunkNoWalk;
     return last ? appendChunk(*last, id, data) : kChunkBadHeader;
 }
@@ -348,7 +350,7 @@ int32_t CAudioFileIO::AddFrames(int32_t frames)
             return !sound;
         });
         const bool isOpenEnded = sound && isCAF() && sound->size == -1;
-        if (!sound || !(sound->fits() || isOpenEnded) || readHeader(0, &form) != kFileOk)
+        if (!sound || sound->isUncountedSound || !(sound->fits() || isOpenEnded) || readHeader(0, &form) != kFileOk)
             return kFileBadFormat;
         if (!isOpenEnded) {
             const auto end = sound->dataPosition + sound->size;

@@ -79,12 +79,15 @@ TEST(AIFFChunks, oddChunksWithAndWithoutTheirPadByte)
         EXPECT_EQ(describe(aiffFile(chunks)).info.numFrames, 10000);
 }
 
-// A recorder that lost power has not written it.
-TEST(AIFFChunks, soundIsWholeWithoutAnOverallSize)
+// A recorder that lost power has written them as they were at its start, or not at all.
+TEST(AIFFChunks, soundIsWholeWithoutItsSizes)
 {
-    auto file = aiffFile(kSound);
-    bytes::storeBig(&file[4], uint32_t(0));
-    EXPECT_EQ(describe(file).info.numFrames, 10000);
+    for (const uint32_t soundSize : {20008U, 8U, 0U}) {
+        auto file = aiffFile(kSound);
+        bytes::storeBig(&file[4], uint32_t(0));
+        bytes::storeBig(&file[file.size() - 20012], soundSize);
+        EXPECT_EQ(describe(file).info.numFrames, 10000) << soundSize;
+    }
 }
 
 TEST(AIFFChunks, markersByName)

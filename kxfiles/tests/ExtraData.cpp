@@ -140,10 +140,14 @@ TEST_F(ExtraData, aWrongChunkSizeCostsNoSound)
     }
 
     // A recording that was cut off has more sound than its header says.
-    const auto unfinished = caf() + std::string(100, '\x90');
-    CAudioFileIO file(make("b", unfinished), CFileIO::kReadWrite);
-    EXPECT_EQ(file.AddChunk(kID, kData, true), kChunkNoWalk);
-    EXPECT_TRUE(contentsOf(file.GetPath()) == unfinished);
+    auto uncounted = wave();
+    bytes::storeLittle(&uncounted[uncounted.find("data") + 4], uint32_t(0));
+    CAudioFileIO file;
+    for (const auto& unfinished : {caf() + std::string(100, '\x90'), uncounted}) {
+        file.Open(make("b", unfinished), CFileIO::kReadWrite);
+        EXPECT_EQ(file.AddChunk(kID, kData, true), kChunkNoWalk);
+        EXPECT_TRUE(contentsOf(file.GetPath()) == unfinished);
+    }
 
     // A chunk behind the sound that was cut off is replaced.
     file.Open(make("c", wave({}, "abcd" + little(5000) + "xx")), CFileIO::kReadWrite);

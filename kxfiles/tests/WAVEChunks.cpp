@@ -101,16 +101,20 @@ TEST(WAVEChunks, timeReference)
     EXPECT_EQ(describe(waveFile(waveChunk("bext", little(zeros(338), time, zeros(256))) + kSound)).info.timestamp, time);
 }
 
-// A recorder that lost power has not written them.
-TEST(WAVEChunks, soundIsWholeWhateverTheOverallSizeSays)
+// A recorder that lost power has written them as they were at its start, or not at all.
+TEST(WAVEChunks, soundIsWholeWhateverTheSizesSay)
 {
-    for (const uint32_t size : {0U, 4U, 1000U, UINT32_MAX}) {
-        auto file = waveFile(kSound);
-        bytes::storeLittle(&file[4], size);
-        const auto [status, info] = describe(file);
-        EXPECT_EQ(status, 0) << size;
-        EXPECT_EQ(info.numFrames, 10000) << size;
+    for (const uint32_t size : {0U, 4U, 8U, 36U, 1000U, UINT32_MAX}) {
+        for (const uint32_t soundSize : {20000U, 0U}) {
+            auto file = waveFile(kSound);
+            bytes::storeLittle(&file[4], size);
+            bytes::storeLittle(&file[file.size() - 20004], soundSize);
+            const auto [status, info] = describe(file);
+            EXPECT_EQ(status, 0) << size;
+            EXPECT_EQ(info.numFrames, 10000) << size << " " << soundSize;
+        }
     }
+    EXPECT_EQ(describe(waveFile(kFormat + waveChunk("data", "") + waveChunk("junk", zeros(100)))).info.numFrames, 0);
 }
 
 TEST(WAVEChunks, keysAndLoops)

@@ -19,8 +19,28 @@ bool ChunkWalker::next()
 
 void ChunkWalker::passData()
 {
+    m_isUncountedSound = false;
+    const int64_t end = dataPosition() + size();
+    m_isUncountedSound = lacksSound() && end + headerSize() <= m_range.end && !isChunkAt(end);
     m_next = dataPosition() + dataSize();
     m_mayPad = !m_range.isCAF && size() % 2 != 0;
+}
+
+// The size is the one that a recorder writes before the first frame.
+bool ChunkWalker::lacksSound() const
+{
+    constexpr int64_t kSoundHeaderSize = 8;  // in AIFF files
+    return !m_range.isCAF
+        && ((type() == bytes::fourCC("data") && size() == 0)
+            || (type() == bytes::fourCC("SSND") && (size() == 0 || size() == kSoundHeaderSize)));
+}
+
+bool ChunkWalker::isChunkAt(int64_t position) const
+{
+    std::array<uint8_t, 8> header {};
+    return m_read(position, header)
+        && std::all_of(header.begin(), header.begin() + 4, [](uint8_t byte) { return byte >= ' ' && byte <= '~'; })
+        && bytes::load<uint32_t>(&header[4], m_range.order) <= m_range.end - position - std::ssize(header);
 }
 
 // No type begins with a control character or a blank.
@@ -45,7 +65,7 @@ int64_t ChunkWalker::size() const
 int64_t ChunkWalker::dataSize() const
 {
     const int64_t left = std::max<int64_t>(m_range.end - dataPosition(), 0);
-    return size() < 0 ? left : std::min(size(), left);
+    return size() < 0 || m_isUncountedSound ? left : std::min(size(), left);
 }
 
 void ChunkWalker::didChange(size_t offset, std::span<const uint8_t> bytes)

@@ -52,6 +52,8 @@ public:
     int64_t dataPosition() const { return m_position + headerSize(); }
     int64_t size() const;      // of the data as the chunk states it, which in CAF files can be negative
     int64_t dataSize() const;  // of the data that are there; a negative size means all up to the end
+    // Sound that a WAVE or AIFF file does not count, as its recorder lost power: all up to the end is sound.
+    bool isUncountedSound() const { return m_isUncountedSound; }
     // Whether a pad byte follows the data. Reads it.
     bool isPadded() const;
     // The end of the data, where the next chunk or a pad byte stands.
@@ -78,12 +80,15 @@ protected:
 private:
     int64_t headerSize() const { return m_range.isCAF ? 12 : 8; }
     void passData();
+    bool lacksSound() const;
+    bool isChunkAt(int64_t position) const;
 
     Read m_read;
     Range m_range;
     int64_t m_position = 0;
     int64_t m_next = 0;
     bool m_mayPad;  // the byte at m_next may be a pad byte
+    bool m_isUncountedSound = false;
     int m_count = 0;
     size_t m_held = 0;  // bytes of the data in m_block
     std::array<uint8_t, kMostDataRead + 12> m_block {};

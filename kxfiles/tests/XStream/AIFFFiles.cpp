@@ -91,6 +91,9 @@ TEST_F(AIFFStreams, oddHeadersAreReadAsFarAsTheyMakeSense)
 {
     const auto sound = aiffChunk("SSND", zeros(8) + big(int16_t(0x0102), int16_t(0x0304)));
     const auto order = [](int16_t isLittle) { return aiffChunk("wave", big(12, "frmaNONE", 10, "enda", isLittle)); };
+    auto uncounted = aiffCommon(1, 16, 44100) + aiffChunk("SSND", zeros(8) + big(int64_t(0x0102030405060708)));
+    bytes::storeBig(&uncounted[10], uint32_t(0));
+    bytes::storeBig(&uncounted[uncounted.size() - 20], uint32_t(8));
     const auto none = aiffCommon(1, 16, 44100, "NONE" + zeros(2));
     const struct {
         const char* what;
@@ -100,6 +103,7 @@ TEST_F(AIFFStreams, oddHeadersAreReadAsFarAsTheyMakeSense)
     } cases[] = {
         {"a missing pad byte", aiffFile(aiffCommon(1, 16, 44100) + big("NAME", 3, "abc") + sound), 0},
         {"bytes after the container", aiffFile(sound + aiffCommon(1, 16, 44100)) + aiffCommon(2, 8, 8000) + "x", 0},
+        {"sound that was never counted", aiffFile(uncounted), 0, {0x0102, 0x0304, 0x0506, 0x0708}},
         {"a cookie that says big-endian", aiffFile(none + order(0) + sound, "AIFC"), 0},
         {"a cookie that says little-endian", aiffFile(none + order(1) + sound, "AIFC"), 0, {0x0201, 0x0403}},
         {"no description", aiffFile(sound), kXStreamInvalidFile},

@@ -126,6 +126,7 @@ TEST_F(WAVEStreams, oddHeadersAreReadAsFarAsTheyMakeSense)
         {"a missing pad byte", waveFile(kMono16 + "odd " + little(3U) + "abc" + kThreeFrames), 0},
         {"a pad byte that is not 0", waveFile(kMono16 + "odd " + little(3U) + "abc\xFF" + kThreeFrames), 0},
         {"data of unknown size", waveFile(kMono16 + "data" + little(0xFFFFFFFFU) + zeros(6)), 0},
+        {"data that were never counted", waveFile(kMono16 + "data" + little(0U) + zeros(20)), 0, 10},
         {"data beyond the end", waveFile(kMono16 + "data" + little(0xFFFFFFF8U) + zeros(7)), 0},
         {"a cut header after the data", waveFile(kMono16 + kThreeFrames + "LIS"), 0},
         {"no data", waveFile(kMono16), 0, 0},

@@ -15,9 +15,9 @@ std::vector<Chunk> listChunks(IFileData& file, ByteOrder order, bool isCAF)
     std::vector<Chunk> chunks;
     ChunkWalker chunk(read, {.start = file.position(), .end = file.size(), .order = order, .isCAF = isCAF});
     while (chunk.next()) {
-        const auto size = isCAF && chunk.size() == -1 && chunk.type() == bytes::fourCC("data")
-            ? chunk.dataSize()
-            : chunk.size() + chunk.isPadded();
+        const bool isOpenEnded = isCAF && chunk.size() == -1 && chunk.type() == bytes::fourCC("data");
+        const auto size =
+            isOpenEnded || chunk.isUncountedSound() ? chunk.dataSize() : chunk.size() + chunk.isPadded();
         if (size > 0)
             chunks.push_back({chunk.type(), chunk.dataPosition(), size});
         if (size < 0)

@@ -79,10 +79,13 @@ TEST(AIFFLoops, TellTheirMusic)
 
 TEST(WAVELoops, TellTheirMusic)
 {
+    auto uncounted = waveLoop(2);
     const Case cases[] = {
         {"described", waveLoop(4, acid(2, 0x0139, 8)), "8 beats 4/4 root 57 key 3 loop"},
         {"unfinished, without an overall size", waveLoop(4, acid(2, 57, 8)).replace(4, 4, 4, '\0'),
             "8 beats 4/4 root 57 key 3 loop"},
+        {"unfinished, without any size", uncounted.replace(uncounted.find("data") + 4, 4, 4, '\0'),
+            "4 beats 4/4 root 0 key 3 loop"},
         {"no root note", waveLoop(4, acid(0, 57, 8)), "8 beats 4/4 root 0 key 3 loop"},
         {"a one-shot without beats", waveLoop(4, acid(3, 60, 0)), "0 beats 4/4 root 60 key 3 one-shot"},
         {"a loop without beats", waveLoop(2, acid(2, 60, 0)), "4 beats 4/4 root 0 key 3 loop"},

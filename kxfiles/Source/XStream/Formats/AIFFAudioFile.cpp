@@ -126,7 +126,10 @@ OSStatus AIFFAudioFile::ParseChunks()
         return status;
     m_maxPacketSize = format.bytesPerPacket;
     UpdateDataFormat(format);
-    SetNumPackets(std::min<int64_t>(common.numSampleFrames, GetNumBytes() / std::max(format.bytesPerPacket, 1U)));
+    // A recorder that lost power has not counted them.
+    const bool isUncounted = common.numSampleFrames == 0 && format.formatID == kLinearPCM;
+    const int64_t packets = GetNumBytes() / std::max(format.bytesPerPacket, 1U);
+    SetNumPackets(isUncounted ? packets : std::min<int64_t>(common.numSampleFrames, packets));
     return 0;
 }
 
