@@ -90,8 +90,9 @@ TEST_F(Jack, aRecordingIsWhatAnotherRecorderTakes)
     const auto taken = (folder.path() / "taken.wav").string();
     ASSERT_EQ(PnRecordStart(own, 0, [](PnRecordError) { ADD_FAILURE(); }), PnRecordError::None);
     {
+        // Its buffer takes all of it, in case the thread that writes the file gets no time.
         const auto recorder
-            = server.launch("jack_rec -f '" + taken + "' -d 3 -b 24 'Corvina:out 1' 'Corvina:out 2'");
+            = server.launch("jack_rec -B 262144 -f '" + taken + "' -d 3 -b 24 'Corvina:out 1' 'Corvina:out 2'");
         const auto isRecording = [this] { return server.areConnected("Corvina:out 1", "jackrec"); };
         ASSERT_TRUE(eventually(isRecording, idle));
         idleFor(std::chrono::milliseconds(300));
