@@ -111,8 +111,10 @@ TEST(MIDILayer, bringsAKeyboardBackToItsSlot)
     const auto removal = center.addObserver(MIDIObjectRemovedNotification, [&] { ++removals; });
 
     const auto keyboard = WsMIDIPortFromDictionary({{"uniqueIDType", 1}, {"isSource", true}, {"name", "Keyboard out"}});
+    EXPECT_TRUE(eventually([&] { return changes > 0; }, running(mainThread)));
     for (int round = 1; round <= 2; ++round) {
         const auto count = layer.heard().size();
+        changes = removals = 0;
         {
             JackClient client("Keyboard", server.name());
             Desk keys(client);
@@ -126,7 +128,6 @@ TEST(MIDILayer, bringsAKeyboardBackToItsSlot)
         EXPECT_TRUE(eventually([&] { return removals == 1; }, running(mainThread)));
         EXPECT_EQ(findPort("Keyboard out", false), keyboard);
         EXPECT_EQ(layer.heard().back(), (Heard {keyboard, 0x90, 60}));
-        changes = removals = 0;
     }
 }
 

@@ -24,10 +24,7 @@ const ControllerDescription::Item* ControllerDescription::itemFor(const WsContro
     return item == items.end() ? nullptr : &*item;
 }
 
-bool setControllerDescriptions(ControllerDescriptions all)
-{
-    return descriptions().exchange(all) != all;
-}
+void setControllerDescriptions(ControllerDescriptions all) { descriptions() = std::move(all); }
 
 std::shared_ptr<const ControllerDescription> controllerDescriptionOf(WsMIDIPortReference input)
 {

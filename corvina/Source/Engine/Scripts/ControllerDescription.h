@@ -31,8 +31,7 @@ struct ControllerDescription {
 };
 using ControllerDescriptions = std::vector<std::shared_ptr<const ControllerDescription>>;
 
-// Those of the controllers that are connected just now. From any thread but those that play. False when they were the
-// same before.
-bool setControllerDescriptions(ControllerDescriptions descriptions);
+// Those of the controllers that are connected just now. From any thread but those that play.
+void setControllerDescriptions(ControllerDescriptions descriptions);
 // That of the controller at an input, or null.
 std::shared_ptr<const ControllerDescription> controllerDescriptionOf(WsMIDIPortReference input);

@@ -165,7 +165,9 @@ void ControllerScripts::update()
         if (device->isReady() && device->isRunning())
             descriptions.push_back(device->description());
     }
-    const bool haveChanged = setControllerDescriptions(std::move(descriptions));
+    const bool haveChanged = descriptions != m_descriptions;
+    if (haveChanged)
+        setControllerDescriptions(m_descriptions = std::move(descriptions));
     m_devices = now;
     for (size_t i = firstNew; i < now.size(); ++i)
         connect(*now[i]);

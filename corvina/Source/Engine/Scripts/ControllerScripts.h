@@ -50,6 +50,7 @@ private:
 
     const Outputs m_outputs;
     Guarded<Devices> m_devices;  // changed by its thread only
+    ControllerDescriptions m_descriptions;  // that its thread has set last
     Guarded<std::optional<ShownPatch>> m_patch;
     Semaphore m_wake;
     std::atomic<bool> m_ends = false;
