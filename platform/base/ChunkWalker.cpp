@@ -19,9 +19,7 @@ bool ChunkWalker::next()
 
 void ChunkWalker::passData()
 {
-    m_isUncountedSound = false;
-    const int64_t end = dataPosition() + size();
-    m_isUncountedSound = lacksSound() && end + headerSize() <= m_range.end && !isChunkAt(end);
+    m_isUncountedSound = lacksSound() && !isChunkAt(dataPosition() + size());
     m_next = dataPosition() + dataSize();
     m_mayPad = !m_range.isCAF && size() % 2 != 0;
 }
@@ -35,12 +33,15 @@ bool ChunkWalker::lacksSound() const
             || (type() == bytes::fourCC("SSND") && (size() == 0 || size() == kSoundHeaderSize)));
 }
 
+// Also true at the end of the file.
 bool ChunkWalker::isChunkAt(int64_t position) const
 {
     std::array<uint8_t, 8> header {};
-    return m_read(position, header)
-        && std::all_of(header.begin(), header.begin() + 4, [](uint8_t byte) { return byte >= ' ' && byte <= '~'; })
-        && bytes::load<uint32_t>(&header[4], m_range.order) <= m_range.end - position - std::ssize(header);
+    const int64_t left = m_range.end - position - std::ssize(header);
+    if (left < 0 || !m_read(position, header))
+        return true;
+    return std::all_of(header.begin(), header.begin() + 4, [](uint8_t byte) { return byte >= ' ' && byte <= '~'; })
+        && bytes::load<uint32_t>(&header[4], m_range.order) <= left;
 }
 
 // No type begins with a control character or a blank.
