@@ -85,7 +85,6 @@ void WsMainWindowController::toggleMetronome(QObject*)
     if (!isCurrentDocument() || m_windowMode == WsWindowMode::Layout)
         return;
     setMetronome(!UserSettings::standard().boolForKey("metronomeEnabled"));
-    concertDocument()->corvinaEngine()->mappingEventWithInfo(MappingEvent::metronome);
 }
 
 void WsMainWindowController::setMetronome(bool isOn)
@@ -234,7 +233,6 @@ void WsMainWindowController::actionContinue() { concertDocument()->sequencerStar
 void WsMainWindowController::setMetronomeMapping(const MappingCommand& command)
 {
     setMetronome(command.outgoingLongValue != 0);
-    concertDocument()->corvinaEngine()->mappingEventWithInfo(MappingEvent::metronome, {command.mapping});
 }
 
 void WsMainWindowController::setRecordingMapping(const MappingCommand& command)
@@ -267,7 +265,7 @@ void WsMainWindowController::resetPatchMapping(const MappingCommand& command)
 void WsMainWindowController::setGlobalTuningMapping(const MappingCommand& command)
 {
     const auto cents = int8_t(std::clamp(command.outgoingLongValue - 100, -100, 100));
-    concertDocument()->corvinaEngine()->corvinaConfiguration().setGlobalTuningFromPrefs(cents, false);
+    concertDocument()->corvinaEngine()->corvinaConfiguration().setGlobalTuning(cents);
     UserSettings::standard().setValue(int(cents), "globalTuning");
 }
 

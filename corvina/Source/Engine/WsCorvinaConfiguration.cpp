@@ -138,6 +138,14 @@ TransformGraph WsCorvinaConfiguration::defaultGraphForMappingAndAssignment(
 
 // ---- States that actions show ----
 
+template <typename State>
+void WsCorvinaConfiguration::changeState(std::atomic<State>& state, State value, const QString& event,
+    const std::shared_ptr<WsParameterMapping>& mapping)
+{
+    if (state.exchange(value) != value)
+        m_engine.mappingEventWithInfo(event, {mapping});
+}
+
 bool WsCorvinaConfiguration::isMasterMuted() const
 {
     return PnStripGetParam(pelionDocument(), masterStrip, -1, kPnMute) != 0;
@@ -160,31 +168,33 @@ void WsCorvinaConfiguration::setIsMasterMutedFromMapping(
 void WsCorvinaConfiguration::setIsRecordingFromMapping(
     bool isRecording, const std::shared_ptr<WsParameterMapping>& mapping)
 {
-    if (m_isRecording.exchange(isRecording) != isRecording)
-        m_engine.mappingEventWithInfo(MappingEvent::record, {mapping});
+    changeState(m_isRecording, isRecording, MappingEvent::record, mapping);
 }
 
 void WsCorvinaConfiguration::setResetCompareActiveFromMapping(
     bool isActive, const std::shared_ptr<WsParameterMapping>& mapping)
 {
-    if (m_resetCompareActive.exchange(isActive) != isActive)
-        m_engine.mappingEventWithInfo(MappingEvent::resetCompare, {mapping});
+    changeState(m_resetCompareActive, isActive, MappingEvent::resetCompare, mapping);
 }
 
-void WsCorvinaConfiguration::setGlobalTuningFromPrefs(int8_t tuning, bool fromPrefs)
+void WsCorvinaConfiguration::setGlobalTuning(int8_t tuning)
 {
-    const bool isNew = m_globalTuning.exchange(tuning) != tuning;
     // Another concert may have detuned the sound meanwhile.
     if (PnAudioGetGlobalDetune() != tuning)
         PnAudioSetGlobalDetune(tuning);
-    if (isNew && fromPrefs)
-        m_engine.mappingEventWithInfo(MappingEvent::tuning);
+    changeState(m_globalTuning, tuning, MappingEvent::tuning);
 }
+
+void WsCorvinaConfiguration::setIsTunerActive(bool isActive)
+{
+    changeState(m_isTunerActive, isActive, MappingEvent::displayTuner);
+}
+
+void WsCorvinaConfiguration::setCpuLoad(int percent) { changeState(m_cpuLoad, percent, MappingEvent::cpuLoad); }
 
 void WsCorvinaConfiguration::setIsPlaying(bool isPlaying)
 {
-    if (m_isPlaying.exchange(isPlaying) != isPlaying)
-        m_engine.mappingEventWithInfo(MappingEvent::playStop);
+    changeState(m_isPlaying, isPlaying, MappingEvent::playStop);
 }
 
 // ---- Time ----

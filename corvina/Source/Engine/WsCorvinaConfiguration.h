@@ -68,15 +68,14 @@ public:
     // Meanwhile no parameter counts as touched.
     bool resetCompareInProgress() const { return m_resetCompareInProgress; }
     void setResetCompareInProgress(bool isInProgress) { m_resetCompareInProgress = isInProgress; }
-    // How far the whole concert is tuned up or down, in cents. Only a change from the preferences is told.
+    // How far the whole concert is tuned up or down, in cents.
     int8_t globalTuning() const { return m_globalTuning; }
-    void setGlobalTuningFromPrefs(int8_t tuning, bool fromPrefs);
-    // Whoever sets one of these sends the event. The load is in per cent.
+    void setGlobalTuning(int8_t tuning);
+    // What the document has last said of its tuner, of the load in per cent, and of the transport.
     bool isTunerActive() const { return m_isTunerActive; }
-    void setIsTunerActive(bool isActive) { m_isTunerActive = isActive; }
+    void setIsTunerActive(bool isActive);
     int cpuLoad() const { return m_cpuLoad; }
-    void setCpuLoad(int percent) { m_cpuLoad = percent; }
-    // What the document has last said of the transport.
+    void setCpuLoad(int percent);
     bool isPlaying() const { return m_isPlaying; }
     void setIsPlaying(bool isPlaying);
 
@@ -111,6 +110,9 @@ private:
     void updateTime(const WsNodeEngine& node, UpdateMode mode);
     void updateTuning(const WsNodeEngine& node) const;
     void announceTempo(float tempo);
+    template <typename State>
+    void changeState(std::atomic<State>& state, State value, const QString& event,
+        const std::shared_ptr<WsParameterMapping>& mapping = nullptr);
 
     WsCorvinaEngine& m_engine;
     std::recursive_mutex m_lock;

@@ -87,7 +87,7 @@ TEST_F(Tuning, ofTheBandIsThatOfThePreferences)
     document.documentDidBecomeMain();
     EXPECT_EQ(configuration.globalTuning(), 37);
     EXPECT_EQ(PnAudioGetGlobalDetune(), 37);
-    configuration.setGlobalTuningFromPrefs(-100, false);
+    configuration.setGlobalTuning(-100);
     EXPECT_EQ(PnAudioGetGlobalDetune(), -100);
     document.documentDidResignMain();
     document.documentDidBecomeMain();

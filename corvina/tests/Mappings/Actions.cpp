@@ -62,7 +62,7 @@ TEST_F(Actions, showHowThingsStand)
 {
     configuration.setIsMasterMutedFromMapping(true, nullptr);
     configuration.setIsTunerActive(true);
-    configuration.setGlobalTuningFromPrefs(-7, false);
+    configuration.setGlobalTuning(-7);
     configuration.setCpuLoad(40);
     configuration.setTempo(95);
     const struct {

@@ -94,8 +94,8 @@ void WsDocument::documentDidBecomeMain()
     });
     m_corvinaController->setActiveEngine(m_corvinaEngine);
     WsMIDIUnlock();
-    m_corvinaEngine->corvinaConfiguration().setGlobalTuningFromPrefs(
-        int8_t(std::clamp(UserSettings::standard().intForKey("globalTuning"), -100, 100)), true);
+    m_corvinaEngine->corvinaConfiguration().setGlobalTuning(
+        int8_t(std::clamp(UserSettings::standard().intForKey("globalTuning"), -100, 100)));
     observePlugIns();
     m_corvinaEngine->updatePelionConfiguration(WsCorvinaConfiguration::Ordinary);
     if (m_mainWindowController)

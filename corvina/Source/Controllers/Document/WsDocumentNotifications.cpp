@@ -165,11 +165,11 @@ void WsDocument::observeNotifications()
     observe(MIDIConfChangedNotification, nullptr, [this](const auto&) { midiDeviceChanged(); });
     observe(tunerChangedNotification, this, [this](const TunerState& tuner) {
         m_corvinaEngine->corvinaConfiguration().setIsTunerActive(tuner.state);
-        m_corvinaEngine->mappingEventWithInfo(MappingEvent::displayTuner);
     });
+    m_observations.push_back(UserSettings::standard().observe(
+        "metronomeEnabled", [this](const auto&) { m_corvinaEngine->mappingEventWithInfo(MappingEvent::metronome); }));
     observe(WsLoadInfo::measuredNotification, nullptr, [this](const auto&) {
         m_corvinaEngine->corvinaConfiguration().setCpuLoad(WsLoadInfo::sharedInstance().cpuLoad());
-        m_corvinaEngine->mappingEventWithInfo(MappingEvent::cpuLoad);
     });
     auto* clock = new QTimer(this);
     clock->callOnTimeout([this] {

@@ -87,7 +87,7 @@ void WsPreferencesGlobal::tuningChanged()
 {
     const int cents = std::clamp(UserSettings::standard().intForKey(tuningKey), -furthestTuning, furthestTuning);
     if (const auto* document = WsApplication::currentDocument())
-        document->corvinaEngine()->corvinaConfiguration().setGlobalTuningFromPrefs(int8_t(cents), true);
+        document->corvinaEngine()->corvinaConfiguration().setGlobalTuning(int8_t(cents));
 }
 
 // So that the new one applies at once.

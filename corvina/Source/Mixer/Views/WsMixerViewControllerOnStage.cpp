@@ -154,8 +154,7 @@ void WsMixerViewController::hintSpecialHandler(qint32 instID, int slot, int para
     switch (parameterIndex) {
     case MetronomeOff:
     case MetronomeOn:
-        UserSettings::standard().setValue(parameterIndex == MetronomeOn, "metronomeEnabled");
-        return m_document->corvinaEngine()->mappingEventWithInfo(MappingEvent::metronome);
+        return UserSettings::standard().setValue(parameterIndex == MetronomeOn, "metronomeEnabled");
     case HoldMetronome:
         return controller->retainMetronome();
     case LetGoOfMetronome:
