@@ -92,9 +92,9 @@ int32_t WsBaseplateParameterMapping::longValue() const
     if (!strip && control != StripControl::Unknown)
         return control == StripControl::Pan ? centeredPan : 0;
     switch (control) {
-    case StripControl::Solo: return strip->isSoloed();
+    case StripControl::Solo:
+    case StripControl::Mute: return strip->parameter(index()) != 0;
     case StripControl::Volume: return strip->longVolume();
-    case StripControl::Mute: return strip->isMuted();
     case StripControl::Pan: return strip->intPan() + centeredPan;
     case StripControl::Expression: return strip->expression();
     case StripControl::SendVolume: return int32_t(double(strip->sendVolumeForSlot(sendSlotAt(index()))) * kPnVolumeMax);

@@ -224,6 +224,9 @@ public:
     void setMuted(bool muted);
     bool isSoloed() const { return m_shared->isSoloed; }
     void setSoloed(bool soloed);
+    // A value as the strip has it now, by its BaseplateParameter. Of a mute or solo that is played, the main thread
+    // learns a little later, and isMuted() and isSoloed() with it.
+    qint32 parameter(qint32 index) const;
     // Called when something else than these setters has changed a value of the strip.
     void parameterDidChange(qint32 parameter);
 
@@ -568,7 +571,6 @@ private:
     void announceDidChange(const char* key) override;
 
     // The strip.
-    qint32 parameter(qint32 index) const;
     void setParameter(qint32 index, qint32 value);
     void applyMuteAndSolo();
     void applyInputBypass();
