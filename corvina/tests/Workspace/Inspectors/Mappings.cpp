@@ -25,6 +25,8 @@ TEST(RelationGraph, leadsAFurtherTargetFromWhereBothStand)
         {Offset, 0.5F, 0.75F, line, {{0, 0.25}, {0.75, 1}}},
         {Offset, 0.5F, 0.25F, line, {{0.25, 0}, {1, 0.75}}},
         {Offset, 0.5F, 0.5F, line, line},
+        {Offset, 1, 0, line, {{0, 0}, {1, 0}}},
+        {Offset, 0, 1, line, {{0, 1}, {1, 1}}},
         {Offset, 0, 0.5F, {{0, 0}, {0.5, 0}, {0.5, 1}, {1, 1}}, {{0, 0.5}, {0.5, 0.5}, {0.5, 1}}},
         {Proportional, 0.5F, 0.25F, line, {{0, 0}, {1, 0.5}}},
         {Proportional, 0.25F, 0.5F, line, {{0, 0}, {0.5, 1}}},
@@ -32,6 +34,7 @@ TEST(RelationGraph, leadsAFurtherTargetFromWhereBothStand)
         {Proportional, 0.25F, 0, line, {{0.25, 0}, {1, 0.75}}},
         {Meeting, 0.25F, 0.75F, line, {{0, 0}, {0.25, 0.75}, {1, 1}}},
         {Meeting, 0, 0.75F, line, {{0, 0.75}, {1, 1}}},
+        {Meeting, 1, 0, line, {{0, 0}, {1, 0}}},
         {MappingRelation(7), 0.25F, 0.75F, line, {}},
     };
     for (const auto& each : cases)

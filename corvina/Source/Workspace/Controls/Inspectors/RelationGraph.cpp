@@ -13,9 +13,11 @@ TransformGraph proportionalGraph(float first, float other)
 
 TransformGraph meetingGraph(float first, float other)
 {
-    TransformGraph graph {{first, other}, {1, 1}};
+    TransformGraph graph {{first, other}};
     if (first != 0)
         graph.prepend({0, 0});
+    if (first != 1)
+        graph.append({1, 1});
     return graph;
 }
 
@@ -50,7 +52,11 @@ TransformGraph shiftedGraph(const TransformGraph& graph, float difference)
             add(point);
         last = point;
     }
-    return shifted;
+    if (shifted.size() > 1)
+        return shifted;
+    // At most one end of the graph is left. Alone, it would go on to the upper right corner.
+    const double y = difference < 0 ? 0 : 1;
+    return {{0, y}, {1, y}};
 }
 
 }  // namespace
