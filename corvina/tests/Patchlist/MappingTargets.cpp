@@ -182,7 +182,8 @@ TEST_F(MappingTargets, anInheritedMappingIsOverriddenOrBlockedOnlyWhenTheUserAgr
         EXPECT_TRUE(isOverridden());
         EXPECT_EQ(pathOf(*knob), row.startsWith("Block") ? row : piano->name() + "/Volume");
         EXPECT_EQ(document.concert()->parameterMappingsForPluginIdentity(knob->identity()).size(), 1);
-        EXPECT_TRUE(titlesIn(browser(), 0).startsWith("None Actions>")) << titlesIn(browser(), 0).toStdString();
+        EXPECT_TRUE(titlesIn(browser(), 0).startsWith("Existing Parent Mapping Block Parent Mapping Actions>"))
+            << titlesIn(browser(), 0).toStdString();
         endAction();
         undo.undo();
         settle();

@@ -292,7 +292,7 @@ TEST_F(InspectorsInWindow, anInheritedMappingCanOnlyBeOverridden)
     learning().setLearnModeEnabled(true);
     EXPECT_FALSE(learning().learnModeEnabled());
     pane().findChild<QCheckBox*>()->click();
-    EXPECT_EQ(tabs(), "Attributes, Mappings, [Unmapped]");
+    EXPECT_EQ(tabs(), "Attributes, Mappings, [Existing Parent Mapping]");
 }
 
 TEST_F(InspectorsInWindow, aTouchedParameterIsLearnedAndEscapeTakesItBack)

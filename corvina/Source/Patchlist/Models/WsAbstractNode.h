@@ -278,6 +278,8 @@ public:
     WsMappings effectiveParameterMappingsForPluginIdentity(const Key& identity) const;
     bool effectiveParameterMappingExistsForPluginIdentity(const Key& identity) const;
     bool effectiveParameterMappingExistsInParentForIdentity(const Key& identity) const;
+    // Whether that is in force here, as it also is where the user overrides it but has stored no mapping yet.
+    bool isParentMappingInForceForIdentity(const Key& identity) const;
     KeySet effectiveMappedPluginIdentities() const;
     bool overrideParentMappingForIdentity(const Key& identity) const;
     // Whether the node's own mappings are the ones that hold.

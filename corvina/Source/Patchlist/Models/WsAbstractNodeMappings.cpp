@@ -101,6 +101,13 @@ bool WsAbstractNode::effectiveParameterMappingExistsInParentForIdentity(const Ke
     return folder && folder->effectiveParameterMappingExistsForPluginIdentity(identity);
 }
 
+bool WsAbstractNode::isParentMappingInForceForIdentity(const Key& identity) const
+{
+    const bool hasOwn =
+        overrideParentMappingForIdentity(identity) && !parameterMappingsForPluginIdentity(identity).isEmpty();
+    return !hasOwn && effectiveParameterMappingExistsInParentForIdentity(identity);
+}
+
 KeySet WsAbstractNode::effectiveMappedPluginIdentities() const
 {
     return m_engineNode->parameterMappingMap()->effectiveMappedKeys();

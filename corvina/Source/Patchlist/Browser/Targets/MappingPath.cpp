@@ -40,8 +40,7 @@ MappingPath WsMappingParentItem::browserPathForMappingPluginAtIndexDocument(
     case LoopRegionList: return {step(tr("Loop Regions"), "Icon_Folder")};
     case LooperData: return {{tr("Waveform")}};
     case None: {
-        const bool isInherited = node && node->effectiveParameterMappingExistsInParentForIdentity(identity)
-            && !node->overrideParentMappingForIdentity(identity);
+        const bool isInherited = node && node->isParentMappingInForceForIdentity(identity);
         const bool isBlocked = node && isMappingBlocked(*node, identity, index);
         return {step(isBlocked ? tr("Block Parent Mapping") : isInherited ? tr("Existing Parent Mapping") : name,
             "Icon_None")};

@@ -76,6 +76,18 @@ bool WsMappingParentItem::translatesInput() const
         && (mapping->kind() == WsMapping::Kind::TranslatingMIDI || mapping->kind() == WsMapping::Kind::AutoAssociate);
 }
 
+// Whether the parent's mapping is in force while the current slot is empty: then no other slot holds a mapping.
+bool WsMappingParentItem::canLeaveToParent() const
+{
+    const auto node = m_node.lock();
+    if (!node || !m_hasParentMapping)
+        return false;
+    const auto current = node->virtualMappingForPluginIdentityAtIndex(m_plugin, currentMappingIndex());
+    const bool isStored =
+        current->kind() != WsMapping::Kind::None || isMappingBlocked(*node, m_plugin, currentMappingIndex());
+    return isInherited() || node->parameterMappingsForPluginIdentity(m_plugin).size() == qsizetype(isStored);
+}
+
 // ---- The first column ----------------------------------------------------------------------------------------------
 
 WsBrowserItems WsMappingParentItem::childrenAtIndex(int)
@@ -86,7 +98,8 @@ WsBrowserItems WsMappingParentItem::childrenAtIndex(int)
     };
     const bool translates = translatesInput();
     const bool listsPatches = m_user == TargetUser::List;
-    if (isInherited()) {
+    const bool leavesToParent = canLeaveToParent();
+    if (leavesToParent) {
         add(tr("Existing Parent Mapping"), noMapping);
         if (!isForLists())
             add(tr("Block Parent Mapping"), block);
@@ -99,14 +112,14 @@ WsBrowserItems WsMappingParentItem::childrenAtIndex(int)
         add(tr("None"), noMapping);
     }
     if (isForLists()) {
-        if (listsPatches && isInherited())
+        if (listsPatches && leavesToParent)
             add(tr("Patch List"), patchList, "Icon_Patch");
         items.append(std::make_shared<WsMappingLooperChannelsItem>(
             parent(), listsPatches ? tr("Loop Regions") : tr("Waveform"), m_user));
         return items;
     }
 
-    if (isInherited() && translates)
+    if (leavesToParent && translates)
         add(tr("Same as Input"), sameAsInput, "Icon_MIDI_Event");
     items.append(std::make_shared<WsBrowserActionsParentItem>(
         parent(), tr("Actions"), actionsFolder, PelionImageFromName("Icon_Folder")));

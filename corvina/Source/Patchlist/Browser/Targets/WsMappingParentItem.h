@@ -42,6 +42,7 @@ public:
 private:
     int currentMappingIndex() const;
     bool isInherited() const { return m_hasParentMapping && !m_hasMapping; }
+    bool canLeaveToParent() const;
     bool translatesInput() const;
     bool isForLists() const { return m_user == TargetUser::List || m_user == TargetUser::Waveform; }
     WsBrowserController* browserController() const;

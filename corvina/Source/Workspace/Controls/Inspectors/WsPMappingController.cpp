@@ -89,7 +89,9 @@ void WsPMappingController::moveMappingAtIndexToIndex(int from, int to)
 
 QString WsPMappingController::mappingText() const
 {
-    const auto mapping = parameterMappings().value(currentMappingIndex());
+    auto mapping = parameterMappings().value(currentMappingIndex());
+    if (const auto current = node(); current && current->isParentMappingInForceForIdentity(plugin()->identity()))
+        mapping = current->effectiveParameterMappingsForPluginIdentity(plugin()->identity()).value(0);
     const auto driving = mapping ? mapping->parameterMapping() : nullptr;
     if (!driving || driving->kind() == WsMapping::Kind::None)
         return tr("Not mapped");
