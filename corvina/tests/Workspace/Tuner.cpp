@@ -70,4 +70,5 @@ TEST_F(TunerFace, namesTheNoteAndTheReference)
     EXPECT_TRUE(shows("440", true));
     UserSettings::standard().setValue(100, "globalTuning");
     EXPECT_TRUE(shows("466", true));
+    stage().runOnDrawThread([&] { EXPECT_EQ(changesToRestingState(stage().cgl_ctx()), ""); });
 }

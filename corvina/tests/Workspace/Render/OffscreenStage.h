@@ -6,7 +6,8 @@
 //     stage.add(knob, WsRenderClass::of<WsPMCHKnob>(), WsRenderClass::of<WsPMixerItem>());
 //     EXPECT_EQ(stage.draw().pixelColor(stage.pixelAt({70, 44})), ...);
 //
-// It fails the test when a frame leaves an OpenGL error, and when a name is left in the context at its end.
+// It fails the test when a frame leaves an OpenGL error or a changed state, and when a name is left in the context at its
+// end.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -22,6 +23,7 @@
 #include "corvina/Source/Workspace/Standard/Render/Tree/WsGLRenderer.h"
 #include "corvina/Source/Workspace/Standard/Render/Tree/WsRenderHost.h"
 #include "corvina/Source/Workspace/Standard/Render/Tree/WsRenderNode.h"
+#include "corvina/tests/Workspace/Render/RestingState.h"
 #include "platform/base/Log.h"
 #include "platform/ui/GLContext.h"
 
@@ -125,6 +127,7 @@ public:
         gl.glDisable(GL_DEPTH_TEST);
         m_helper->freeInContextObj(gl);
         EXPECT_EQ(gl.glGetError(), GLenum(GL_NO_ERROR));
+        EXPECT_EQ(changesToRestingState(gl), "");
         return picture.image();
     }
 

@@ -452,6 +452,7 @@ QImage ControlStage::drawWith(WsOverlays& overlays)
         cgl_ctx().glDisable(GL_DEPTH_TEST);
         overlays.drawOverlays(cgl_ctx(), renderer(),
             {std::exchange(renderer().sceneChanged, false), renderer().renderMode == WsWindowMode::Edit});
+        EXPECT_FALSE(cgl_ctx().glIsEnabled(GL_DEPTH_TEST)) << "as the overlays have found it";
     });
 }
 

@@ -139,9 +139,10 @@ void WsPTunerPlugin::draw(GLContext& gl, WsGLRenderer& renderer)
     gl.glMaterialf(GL_FRONT_AND_BACK, GL_SHININESS, 8.192F);
     gl.glColor4fv(drawing::grey(0.15F).raw());
     mesh->fastDrawObjectInCGLContextObj("Back Plate", gl);
-    gl.glDepthFunc(GL_ALWAYS);
-    mesh->fastDrawObjectInCGLContextObj("Display", gl);
-    gl.glDepthFunc(GL_LESS);
+    {
+        const drawing::DepthFunction overPlate(gl, GL_ALWAYS);
+        mesh->fastDrawObjectInCGLContextObj("Display", gl);
+    }
 
     drawing::useProgram(gl, renderer.shaders.PureColor);
     const auto drawLight = [&](int fromMiddle, const glColor& color) {

@@ -108,6 +108,13 @@ private:
     GLenum m_capability;
 };
 
+// Another comparison with what has been drawn than GL_LEQUAL, which lets a surface be drawn over itself.
+class DepthFunction : Guard {
+public:
+    DepthFunction(GLContext& gl, GLenum function) : Guard(gl) { gl.glDepthFunc(function); }
+    ~DepthFunction() { m_gl.glDepthFunc(GL_LEQUAL); }
+};
+
 // Fills only the depth buffer. Of what is then drawn there again with blending, only the front surfaces show.
 class DepthOnly : Guard {
 public:
