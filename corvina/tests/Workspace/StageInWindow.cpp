@@ -299,6 +299,26 @@ TEST_F(StageInWindow, aClickedControlIsGroupedWithThePlateUnderIt)
     EXPECT_FALSE(Commands::validate(*group)) << "they are one group already";
 }
 
+TEST_F(StageInWindow, aGroupThatWasCutComesBackWholeWithItsMappings)
+{
+    const auto identity = control->identity();
+    patch->setMappingAtIndexForPluginIdentity(
+        WsBaseplateParameterMapping::mappingWithChannelParameterIndex(
+            add(WsChannelType::Instrument, patch), BaseplateParameter::Mute),
+        0, identity);
+    setMode(Layout);
+    stage().setKeyPluginElement(control);
+    stage().setGrouped(true);
+    stage().setKeyPluginElement(stage().backgroundObjects().at(0));
+    endAction();
+    EXPECT_TRUE(Commands::send("cut", &view()));
+    EXPECT_TRUE(stage().selectableViewItems().empty());
+    EXPECT_TRUE(Commands::send("paste", &view()));
+    ASSERT_EQ(stage().viewObjects().size(), 1);
+    EXPECT_EQ(stage().viewObjects()[0]->identity(), identity) << "by which patches know its mappings";
+    EXPECT_EQ(stage().backgroundObjects().at(0)->holdingPlugins(), stage().viewObjects());
+}
+
 TEST_F(StageInWindow, hardwareLabelsAreAddedOneAfterTheOther)
 {
     const MixerControl knobs[] = {addMixerControl(stage(), "Round Knob", {50, 40, 12, 20}),

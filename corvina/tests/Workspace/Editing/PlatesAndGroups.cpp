@@ -67,6 +67,17 @@ TEST_F(PlatesAndGroups, whatIsDeletedTogetherComesBackTogether)
     }
 }
 
+TEST_F(PlatesAndGroups, aSecondPressOfDeleteSparesWhatStoodOnThePlate)
+{
+    const auto control = place({12, 12, 5, 5});
+    selectOnly({place<PlainPlate>({10, 10, 20, 20})});
+    for (int press = 0; press < 2; ++press) {
+        stage().deleteAllKeyPluginElements();
+        settle();
+        EXPECT_EQ(stage().selectableViewItems(), Controls {control});
+    }
+}
+
 TEST_F(PlatesAndGroups, aGroupedPlateTakesItsControlsAlong)
 {
     const auto control = place({12, 12, 5, 5});

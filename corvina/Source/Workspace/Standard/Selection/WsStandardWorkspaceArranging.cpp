@@ -117,6 +117,9 @@ void WsStandardWorkspace::_groupObjects(const Controls& controls)
         plate->setInitialConstrainedResize(true);
         registerModelUndo(&WsStandardWorkspace::removePluginModelItems, {plate}, tr("Group"));
     } else if (!rest.empty()) {
+        for (const auto& control : rest)
+            if (const auto other = m_pluginGroups->groupForPlugin(*control))
+                std::ranges::for_each(*other, [this](const Control& member) { _selectPlugin(member); });
         _removeGroups(rest);
         plate->createDictionaryForUndo({plate});
         for (const auto& control : keyPluginElementsSet())

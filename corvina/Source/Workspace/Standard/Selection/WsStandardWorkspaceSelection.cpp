@@ -173,14 +173,13 @@ void WsStandardWorkspace::removeAllKeyPluginElements()
     selectionChanged();
 }
 
-void WsStandardWorkspace::deleteAllKeyPluginElements()
+void WsStandardWorkspace::deletePluginElements(const Controls& controls)
 {
     setLearnModeEnabledInPlugin(false, nullptr);
     {
         const MultiPluginElementOp quiet(*this);
-        const auto selected = keyPluginElementsSet();
         _removeAllKeyPluginElements();
-        removeItems(selected);
+        removeItems(controls);
         cleanupPlugins();
     }
     selectionChanged();

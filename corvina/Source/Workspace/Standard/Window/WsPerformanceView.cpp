@@ -472,7 +472,7 @@ void WsPerformanceView::cut(QObject*)
     if (!isInLayoutState() || !copySelection())
         return;
     m_retainIdentity = true;
-    workspace()->deleteAllKeyPluginElements();
+    workspace()->deletePluginElements(workspace()->encodingGroupFromSelection());
 }
 
 void WsPerformanceView::paste(QObject*)

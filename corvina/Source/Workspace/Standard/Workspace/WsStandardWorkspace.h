@@ -197,8 +197,9 @@ public:
     void selectAllPluginElements();
     void removeKeyPluginElement(const Control& control);
     void removeAllKeyPluginElements();
-    // Removes the selected controls from the stage. Main thread.
-    void deleteAllKeyPluginElements();
+    // Removes the selected controls from the stage, or others. Nothing is selected afterwards. Main thread.
+    void deleteAllKeyPluginElements() { deletePluginElements(keyPluginElementsSet()); }
+    void deletePluginElements(const Controls& controls);
     // Selects the controls that would not fit a stage of that many blocks; false, and no change, when all would.
     bool itemExistsSelectOutsideOfTargetSize(const QSizeF& size);
     // In reading order, the panel before the shelves; after the last comes the first.

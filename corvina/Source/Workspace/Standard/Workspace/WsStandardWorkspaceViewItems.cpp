@@ -74,8 +74,6 @@ void WsStandardWorkspace::_removeGroups(const Controls& controls)
         const auto group = m_pluginGroups->groupForPlugin(*control);
         if (!group)
             continue;
-        for (const auto& member : *group)
-            _selectPlugin(member);
         m_pluginGroups->removePluginGroup(*group);
         retire(plates.emplace_back(group->backgroundPlugin()));
         m_workspaceManager->hardwareSetup()->removePluginIdentity(plates.back()->identity());
