@@ -116,12 +116,6 @@ std::vector<WsParameterMappingLink> WsCorvinaConfiguration::allCurrentMappings()
     return links;
 }
 
-bool WsCorvinaConfiguration::sendAutomationValueForParameterMappingBSetToMax(
-    float value, const std::shared_ptr<WsParameterMapping>& mapping, bool setToMax)
-{
-    return mapping && m_engine.mappingEngine().moveOnScreen(mapping, value, setToMax);
-}
-
 TransformGraph WsCorvinaConfiguration::scalingGraphForMappingAndAssignment(
     const WsParameterMapping& mapping, const std::optional<WsController>& assignment)
 {
@@ -139,8 +133,8 @@ TransformGraph WsCorvinaConfiguration::defaultGraphForMappingAndAssignment(
 // ---- States that actions show ----
 
 template <typename State>
-void WsCorvinaConfiguration::changeState(std::atomic<State>& state, State value, const QString& event,
-    const std::shared_ptr<WsParameterMapping>& mapping)
+void WsCorvinaConfiguration::changeState(
+    std::atomic<State>& state, State value, const QString& event, const std::shared_ptr<WsParameterMapping>& mapping)
 {
     if (state.exchange(value) != value)
         m_engine.mappingEventWithInfo(event, {mapping});

@@ -44,11 +44,6 @@ public:
 
     // Those of the last update, screen control by screen control.
     std::vector<WsParameterMappingLink> allCurrentMappings() const;
-    // Runs a value from 0 to 1 through a mapping, as a screen control that is moved. Returns whether the mapping is
-    // driven into its upper half. The control's later mappings get the first one's result as `setToMax`, and those that
-    // only switch follow that.
-    bool sendAutomationValueForParameterMappingBSetToMax(
-        float value, const std::shared_ptr<WsParameterMapping>& mapping, bool setToMax);
     // The way from a controller to a mapping's range, before that is flipped: its own graph, or else the default one.
     static TransformGraph scalingGraphForMappingAndAssignment(
         const WsParameterMapping& mapping, const std::optional<WsController>& assignment);

@@ -32,6 +32,7 @@ public:
     int32_t rangeLow() const override { return m_offset; }
     int32_t rangeHigh() const override { return m_offset; }
     bool boolValue() const override;
+    float inputFloatValue() const override { return boolValue(); }
     QString stringForLongValue(int32_t value) const override;
     QString stringValue() const override { return stringForLongValue(longValue()); }
     QString name() const override;

@@ -1,17 +1,12 @@
-// An open concert with screen controls that have controllers and mappings. The test's thread takes the place of the
-// MIDI and process threads, so that everything has happened when a call returns.
+// An open concert with screen controls that have controllers and mappings.
 #pragma once
 
-#include "corvina/Source/Engine/Mapping/MappingEngine.h"
-#include "corvina/Source/Engine/PartPlayer.h"
-#include "corvina/Source/Engine/WsMIDILayer.h"
 #include "corvina/Source/Engine/WsNodeEngine.h"
 #include "corvina/Source/Mappings/Channel/WsBaseplateParameterMapping.h"
 #include "corvina/Source/Mappings/WsHardwareSetup.h"
 #include "corvina/Source/Patchlist/Models/WsMaskedDictionary.h"
 #include "corvina/Source/UI/Foundation/WsPluginIdentity.h"
-#include "corvina/tests/Mixer/OpenConcert.h"
-#include "platform/midi/MidiMessage.h"
+#include "corvina/tests/Engine/EngineOnThisThread.h"
 
 inline namespace corvina_tests {
 
@@ -39,10 +34,9 @@ inline std::shared_ptr<WsParameterMapping> valueOf(const std::shared_ptr<WsAbstr
     return WsBaseplateParameterMapping::mappingWithChannelParameterIndex(channel, index);
 }
 
-struct MappedConcert : OpenConcert {
-    MappedConcert()
+struct MappedConcert : OpenConcert, EngineOnThisThread {
+    MappedConcert() : EngineOnThisThread(document)
     {
-        UserSettings::standard().registerDefaults({{"AutoCenterMIDIControllers", QVariantList {-1}}});
         if (!document.hardwareSetup())
             document.setHardwareSetup(make<WsHardwareSetup>(&document));
         configuration.update(WsCorvinaConfiguration::PatchChange);
@@ -59,29 +53,7 @@ struct MappedConcert : OpenConcert {
         settings->setContainsForKey(true, setting);
     }
 
-    void rebuild() { configuration.update(WsCorvinaConfiguration::Ordinary); }
-    void changeTo(const std::shared_ptr<WsAbstractNode>& node)
-    {
-        select(node);
-        configuration.update(WsCorvinaConfiguration::PatchChange);
-    }
-    // Only what the MIDI thread does.
-    void receive(const CEv& event)
-    {
-        const Pass pass(reader);
-        engine->partPlayer().play({WsMIDIPortReference::Hardware, 1}, event);
-    }
-    void play(uint8_t status, int first, int second)
-    {
-        receive(eventFromMessage(status, uint8_t(first), uint8_t(second)));
-        engine->mappingEngine().attend();
-    }
-    void turn(int controller, int value) { play(midi::ControlChange, controller, value); }
-
-    const std::shared_ptr<WsCorvinaEngine> engine = document.corvinaEngine();
-    WsCorvinaConfiguration& configuration = engine->corvinaConfiguration();
     std::shared_ptr<WsAbstractChannel> piano = add(WsChannelType::Instrument, patch);
-    Reader reader {WsMIDIEvents()};
 };
 
 }  // namespace corvina_tests

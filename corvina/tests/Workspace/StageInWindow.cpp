@@ -302,9 +302,8 @@ TEST_F(StageInWindow, aClickedControlIsGroupedWithThePlateUnderIt)
 TEST_F(StageInWindow, aGroupThatWasCutComesBackWholeWithItsMappings)
 {
     const auto identity = control->identity();
-    patch->setMappingAtIndexForPluginIdentity(
-        WsBaseplateParameterMapping::mappingWithChannelParameterIndex(
-            add(WsChannelType::Instrument, patch), BaseplateParameter::Mute),
+    patch->setMappingAtIndexForPluginIdentity(WsBaseplateParameterMapping::mappingWithChannelParameterIndex(
+                                                  add(WsChannelType::Instrument, patch), BaseplateParameter::Mute),
         0, identity);
     setMode(Layout);
     stage().setKeyPluginElement(control);

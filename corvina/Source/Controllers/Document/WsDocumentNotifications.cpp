@@ -163,9 +163,8 @@ void WsDocument::observeNotifications()
             currentNodeDidChange();
         });
     observe(MIDIConfChangedNotification, nullptr, [this](const auto&) { midiDeviceChanged(); });
-    observe(tunerChangedNotification, this, [this](const TunerState& tuner) {
-        m_corvinaEngine->corvinaConfiguration().setIsTunerActive(tuner.state);
-    });
+    observe(tunerChangedNotification, this,
+        [this](const TunerState& tuner) { m_corvinaEngine->corvinaConfiguration().setIsTunerActive(tuner.state); });
     m_observations.push_back(UserSettings::standard().observe(
         "metronomeEnabled", [this](const auto&) { m_corvinaEngine->mappingEventWithInfo(MappingEvent::metronome); }));
     observe(WsLoadInfo::measuredNotification, nullptr, [this](const auto&) {

@@ -1,8 +1,24 @@
 #include "corvina/Source/Engine/Mapping/ControllerFeedback.h"
 
 #include "corvina/Source/Engine/WsMIDILayer.h"
+#include "corvina/Source/Mappings/WsParameterMapping.h"
 
 namespace mapping {
+
+namespace {
+
+// A button that transposes is lit while the keyboard is transposed that way, as on the screen.
+Position shownPosition(const Control& control)
+{
+    if (control.records.empty())
+        return 0;
+    const auto& first = control.records.front();
+    if (first.target.kind == Target::Kind::Transposition)
+        return top * first.parameter->inputFloatValue();
+    return first.isMomentary && control.tellsRelease() ? control.state->held : control.state->position;
+}
+
+}  // namespace
 
 bool isBeingMoved(const Control& control, uint64_t now)
 {
@@ -20,8 +36,7 @@ void sendFeedback(const Control& control, uint64_t now)
     if (state.isFeedbackDue)
         return;
     auto output = *control.outputController;
-    const bool isHeldOnly = !control.records.empty() && control.records.front().isMomentary;
-    output.setObjectValue(control.records.empty() ? 0 : (isHeldOnly ? state.held : state.position) / top);
+    output.setObjectValue(shownPosition(control) / top);
     // A controller that has been moved since may show anything.
     if (!midi::isChannelStatus(output.midiStatus()))
         return;

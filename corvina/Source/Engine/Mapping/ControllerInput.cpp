@@ -17,17 +17,6 @@ int stepsOfEndlessKnob(int32_t type, int value)
     }
 }
 
-Move moveTo(const ControlState& state, Position position)
-{
-    position = std::clamp(position, 0.0F, top);
-    return {.position = position, .isFlipped = isUpperHalf(position) != isUpperHalf(state.position)};
-}
-
-Move toggle(const ControlState& state, Position held)
-{
-    return {.position = isUpperHalf(state.position) ? 0 : top, .held = held, .isFlipped = true};
-}
-
 std::optional<Move> moveAbsolute(const Control& control, Position hardware)
 {
     auto& state = *control.state;
@@ -49,12 +38,16 @@ std::optional<Move> moveByType(const Control& control, const WsController& messa
 {
     auto& state = *control.state;
     const auto value = Position(double(top) * message.value() / message.maxValue());
-    const auto presses = [&] { return value > 0 || state.echoes.hidPress(); };
     switch (const int32_t type = control.controller->type()) {
-    case WsController::ButtonSingle: return presses() ? std::optional(toggle(state, 0)) : std::nullopt;
-    case WsController::ButtonAlternate: state.hardware = value; return Move {.position = value, .isFlipped = true};
+    case WsController::ButtonAlternate:
+        state.hardware = value;
+        return Move {.position = value, .isPress = true, .isFlipped = true};
+    case WsController::ButtonSingle:
     case WsController::ButtonMomentary:
-    case WsController::Note: return presses() ? toggle(state, value) : Move();
+    case WsController::Note:
+        if (value > 0 || state.echoes.hidPress())
+            return press(state, value, control.tellsRelease());
+        return control.tellsRelease() ? std::optional(release) : std::nullopt;
     case WsController::Relative2C:
     case WsController::RelativeSM:
     case WsController::DirectionAndSpeed:
@@ -66,6 +59,20 @@ std::optional<Move> moveByType(const Control& control, const WsController& messa
 
 }  // namespace
 
+Move moveTo(const ControlState& state, Position position)
+{
+    position = std::clamp(position, 0.0F, top);
+    return {.position = position, .isFlipped = isUpperHalf(position) != isUpperHalf(state.position)};
+}
+
+Move press(const ControlState& state, Position strength, bool tellsRelease)
+{
+    return {.position = isUpperHalf(state.position) ? 0 : top,
+        .held = tellsRelease ? std::optional(strength) : std::nullopt,
+        .isPress = true,
+        .isFlipped = true};
+}
+
 std::optional<Move> takeMessage(const Control& control, const WsController& message, uint64_t now)
 {
     auto& state = *control.state;
@@ -76,10 +83,7 @@ std::optional<Move> takeMessage(const Control& control, const WsController& mess
     const auto move = moveByType(control, message);
     if (!move)
         return {};
-    state.movedAt = now;
-    state.held = move->held;
-    if (move->position)
-        state.position = *move->position;
+    state.take(*move, now);
     return move;
 }
 

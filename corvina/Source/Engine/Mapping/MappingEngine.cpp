@@ -175,6 +175,7 @@ void MappingEngine::repeatFeedback() const
 void MappingEngine::clear()
 {
     while (m_player.takeFlip()) {}
+    m_pressedControls.clear();
     m_formerTable = nullptr;
     m_table = std::make_shared<const Table>();
 }
@@ -279,7 +280,7 @@ void MappingEngine::attend()
 {
     const bool hasReport = m_player.takeReport();
     while (const auto flip = m_player.takeFlip())
-        midiActivityMappingWithDictionary(*flip->control, flip->move);
+        takeFlip(*flip);
     if (const auto former = std::exchange(m_formerTable, nullptr))
         takeMoves(*former);
     if (hasReport)
@@ -291,7 +292,9 @@ void MappingEngine::takeMoves(const Table& table)
     for (const auto& control : table.controls()) {
         if (!control->hasMoved.load() || !control->hasMoved.exchange(false))
             continue;
-        Move move {.position = control->state->position, .held = control->state->held};
+        Move move {.position = control->state->position};
+        if (control->tellsRelease())
+            move.held = control->state->held;
         if (control->hasLateValue.exchange(false))
             midiActivityMappingWithDictionary(*control, move);
         move.isFlipped = true;
@@ -302,6 +305,20 @@ void MappingEngine::takeMoves(const Table& table)
             didMove(control.get(), record, position);
         });
     }
+}
+
+// A button that is released ends the actions that it has begun, also when it has other mappings by then.
+void MappingEngine::takeFlip(const Flip& flip)
+{
+    const auto& [control, move] = flip;
+    const auto pressed = std::ranges::find(m_pressedControls, control->state, &Control::state);
+    const auto former = pressed == m_pressedControls.end() ? nullptr : *pressed;
+    if (former)
+        m_pressedControls.erase(pressed);
+    if (move.isPress && move.held.value_or(0) > 0)
+        m_pressedControls.push_back(control);
+    if (const auto& concerned = move.isPress || move.position ? control : former)
+        midiActivityMappingWithDictionary(*concerned, move);
 }
 
 void MappingEngine::midiActivityMappingWithDictionary(const Control& control, const Move& move)
@@ -329,6 +346,10 @@ void MappingEngine::execute(
 {
     if (m_engine.windowMode() == WsWindowMode::Layout)
         return;
+    // What takes no value is done by a press, or by a knob that passes its middle.
+    const bool isTrigger = record.parameter->needsMomentaryFeedback() && !isSwitch(WsAction(record.target.index));
+    if (isTrigger && record.maxLongValue <= 1 && !isFlipped)
+        return;
     m_engine.executeActionTypeValueFlipped(record.target.index, record.output(position), isFlipped);
     record.parameter->executeActionFromControllerWithValue(controller, actionValue(record, position));
 }
@@ -347,7 +368,7 @@ void MappingEngine::didMove(const Control* control, const Record& record, Positi
     m_deliveries.valueDidChange(mapping);
     if (control && kind == Target::Kind::Parameter)
         control->shownValues[indexIn(*control, record)] = record.output(position);
-    if (control)
+    if (control && isInForce(*control))
         show(*control, record);
     // An action tells of its new state itself, when it has one.
     if (kind != Target::Kind::Action)
@@ -356,42 +377,53 @@ void MappingEngine::didMove(const Control* control, const Record& record, Positi
 
 // ---- The screen ----
 
-bool MappingEngine::moveOnScreen(const std::shared_ptr<WsParameterMapping>& mapping, float value, bool setToMax)
+std::shared_ptr<const Control> MappingEngine::controlOnScreen(const Key& identity) const
+{
+    const auto current = table();
+    const auto* control = current->controlWithIdentity(identity);
+    return control && !control->records.empty() ? std::shared_ptr<const Control>(current, control) : nullptr;
+}
+
+bool MappingEngine::isInForce(const Control& control) const
+{
+    const auto current = table();
+    const auto* now = current->controlWithIdentity(control.identity);
+    return now == &control || (now && haveSameMappings(*now, control));
+}
+
+void MappingEngine::moveOnScreen(const Control& control, const Move& move)
+{
+    control.state->take(move, 0);
+    control.state->isPickedUp = false;
+    control.eachRecord(move, [&](const Record& record, Position position) {
+        const auto& target = record.target;
+        if (target.kind == Target::Kind::Action) {
+            if (move.position || isSwitch(WsAction(target.index)))
+                execute(record, position, move.isFlipped, {});
+        } else if (target.kind != Target::Kind::Transposition) {
+            send(record, record.output(position), control.controller);
+        } else if (move.isStep()) {
+            m_parts.transposeBy(target.keyboardIndex, record.output(position));
+        }
+        didMove(&control, record, position);
+    });
+}
+
+void MappingEngine::sendThroughMapping(const std::shared_ptr<WsParameterMapping>& mapping, float input)
 {
     const auto current = table();
     const auto places = current->placesOf(*mapping);
     const auto place = std::ranges::find(places, mapping, [](const Place& each) { return each.record->parameter; });
-    const Control* control = place == places.end() ? nullptr : place->control;
-    // Made anew: the inspector sends a value through a graph that it has only just set.
+    const auto* control = place == places.end() ? nullptr : place->control;
     const auto record = TableBuilder::createCorvinaMappingForMappingLink({nullptr, mapping, {}, 0, 0});
-    Position position = top * (std::isnan(value) ? 0 : std::clamp(value, 0.0F, 1.0F));
-    if (record.target.kind == Target::Kind::None)
-        return isUpperHalf(position);
-    if (control && place->record->followsFirst)
-        position = setToMax ? top : 0;
-
-    const bool isPress = isUpperHalf(position);
-    if (control && indexIn(*control, *place->record) == control->leader) {
-        control->state->position = position;
-        control->state->isPickedUp = false;
-        control->state->movedAt = 0;
-    }
-    const auto source = control ? control->controller : std::nullopt;
-    if (record.target.kind == Target::Kind::Action) {
-        // Those that take no value are run by the press, and not again by the release.
-        const bool isTrigger = mapping->needsMomentaryFeedback() && !isSwitch(WsAction(record.target.index));
-        const bool isRelease = isTrigger && (record.maxLongValue <= 1 ? !isPress : position == 0);
-        if (!isRelease)
-            execute(record, position, isPress, {});
-    } else if (record.target.kind == Target::Kind::Transposition) {
-        const int32_t keyboard = record.target.keyboardIndex;
-        if (isPress)
-            m_parts.transposeBy(keyboard, record.output(position));
-    } else {
-        send(record, record.output(position), source);
-    }
+    const Position position = top * input;
+    if (record.target.kind == Target::Kind::None || record.target.kind == Target::Kind::Transposition)
+        return;
+    if (record.target.kind == Target::Kind::Action)
+        execute(record, position, false, {});
+    else
+        send(record, record.output(position), control ? control->controller : std::nullopt);
     didMove(control, control ? *place->record : record, position);
-    return record.drivesUpperHalf(position);
 }
 
 // ---- Values that have changed ----

@@ -41,8 +41,17 @@ public:
 
     // Never null.
     std::shared_ptr<const mapping::Table> table() const { return m_table.get(); }
-    // See WsCorvinaConfiguration::sendAutomationValueForParameterMappingBSetToMax().
-    bool moveOnScreen(const std::shared_ptr<WsParameterMapping>& mapping, float value, bool setToMax);
+
+    // The stage's controls, with the results that the hardware has. Whoever presses one keeps what controlOnScreen()
+    // has returned until the release, so that the press ends with the mappings that it began with. Null for a control
+    // without mappings.
+    std::shared_ptr<const mapping::Control> controlOnScreen(const Key& identity) const;
+    // Whether the screen control still has these mappings.
+    bool isInForce(const mapping::Control& control) const;
+    // For mapping::moveTo(), press() and release.
+    void moveOnScreen(const mapping::Control& control, const mapping::Move& move);
+    // Sends what a mapping makes of an input from 0 to 1, also when its graph is newer than the table.
+    void sendThroughMapping(const std::shared_ptr<WsParameterMapping>& mapping, float input);
 
     enum class Cause {
         Program,  // a controller that is being moved keeps the control
@@ -53,6 +62,7 @@ public:
 
 private:
     void takeMoves(const mapping::Table& table);
+    void takeFlip(const mapping::Flip& flip);
     void midiActivityMappingWithDictionary(const mapping::Control& control, const mapping::Move& move);
     void execute(const mapping::Record& record, mapping::Position position, bool isFlipped,
         const std::optional<WsController>& controller);
@@ -76,4 +86,5 @@ private:
     // Of the process thread.
     std::shared_ptr<const mapping::Table> m_formerTable;      // the MIDI thread may have moved its controls to the last
     std::vector<std::weak_ptr<WsNodeEngine>> m_enteredNodes;  // the current one and the folders around it
+    std::vector<std::shared_ptr<const mapping::Control>> m_pressedControls;  // whose buttons hold actions
 };

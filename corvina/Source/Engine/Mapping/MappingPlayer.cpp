@@ -98,17 +98,22 @@ std::optional<CEv> MappingPlayer::play(const Performance& performance, WsMIDIPor
 void MappingPlayer::run(
     const std::shared_ptr<const Control>& control, const Move& move, const WsController& message, uint32_t frame)
 {
-    const bool isButton = control->controller->type() <= WsController::Note;
     bool concernsProcessThread = false;
     control->eachRecord(move, [&](const Record& record, Position position) {
         const auto& target = record.target;
-        if (target.kind == Target::Kind::Action || target.kind == Target::Kind::Preset)
+        if (target.kind == Target::Kind::Action || target.kind == Target::Kind::Preset) {
             concernsProcessThread = true;
-        else if (target.kind == Target::Kind::Transposition && !(move.isFlipped && (isButton || isUpperHalf(position))))
             return;
-        else if (target.kind != Target::Kind::PassThrough)
-            sendAndHold({target, record.output(position), message, frame});
+        }
+        // What was pressed under another mapping is not released under this one.
+        const bool wasPressedElsewhere = !move.position && target.kind == Target::Kind::Parameter && !isHolding(target);
+        const bool takesNoStep = target.kind == Target::Kind::Transposition && !move.isStep();
+        if (target.kind != Target::Kind::PassThrough && !wasPressedElsewhere && !takesNoStep)
+            sendAndHold({target, record.output(position), message, frame,
+                record.isMomentary && move.held ? std::optional(record.output(0)) : std::nullopt});
     });
+    if (move.held)
+        concernsProcessThread |= control->state->holdsActions.exchange(concernsProcessThread && *move.held > 0);
     if (concernsProcessThread) {
         // Of a knob's values only the last one counts, so that they can never crowd out a press.
         const bool isFlip = move.isFlipped || !move.position;
@@ -151,8 +156,9 @@ void MappingPlayer::endWhatIsMappedNoMore(const Table& table, const WsController
 {
     const auto isStillMapped = [&](const Held& held) {
         const auto leadsThere = [&](const Record& record) {
-            const bool passes = held.target.kind == Target::Kind::PassThrough;
-            return passes ? record.target.kind == held.target.kind : record.target == held.target;
+            if (held.target.kind == Target::Kind::PassThrough)
+                return record.target.kind == held.target.kind;
+            return record.target == held.target && (held.target.kind != Target::Kind::Parameter || record.isMomentary);
         };
         return std::ranges::any_of(table.controlsForControllerID(message.controllerID()), [&](const auto& control) {
             return hears(*control->controller, message) && std::ranges::any_of(control->records, leadsThere);
@@ -167,7 +173,15 @@ void MappingPlayer::endWhatIsMappedNoMore(const Table& table, const WsController
 void MappingPlayer::end(std::optional<WsMIDIPortReference> port)
 {
     m_performance = m_parts.performance();
-    endWhere([&](const Held& held) { return !port || (held.source && held.source->port() == *port); });
+    endWhere([&](const Held& held) {
+        // Silencing everything leaves alone the mute of a strip whose button is still held.
+        return port ? held.source && held.source->port() == *port : held.target.kind != Target::Kind::Parameter;
+    });
+}
+
+bool MappingPlayer::isHolding(const Target& target) const
+{
+    return std::ranges::find(m_held, target, &Held::target) != m_held.end();
 }
 
 template <typename Which>
@@ -176,14 +190,15 @@ void MappingPlayer::endWhere(Which which)
     std::erase_if(m_held, [&](const Held& held) {
         if (!which(held))
             return false;
-        send({held.target, *restingValue(held.target), held.source});
+        send({held.target, held.rest, held.source});
         return true;
     });
 }
 
 void MappingPlayer::sendAndHold(const Message& message)
 {
-    if (const auto rest = restingValue(message.target)) {
+    const auto ofTarget = restingValue(message.target);
+    if (const auto rest = ofTarget ? ofTarget : message.rest) {
         const auto known = std::ranges::find(m_held, message.target, &Held::target);
         if (known != m_held.end()) {
             // A note that is struck again ends first.
@@ -194,7 +209,7 @@ void MappingPlayer::sendAndHold(const Message& message)
         if (message.value != *rest) {
             if (m_held.size() == mostHeldMessages)  // it would never end
                 return;
-            m_held.push_back({message.target, message.source});
+            m_held.push_back({message.target, message.source, *rest});
         }
     }
     send(message);

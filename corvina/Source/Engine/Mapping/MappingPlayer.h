@@ -2,7 +2,7 @@
 // at once; actions, and showing what has moved, are left to the process thread.
 //
 // A note, pedal or wheel that a mapping has sent comes to rest with the control that has sent it, also when that is
-// mapped to something else by then.
+// mapped to something else by then. So does all that a momentary mapping holds.
 #pragma once
 
 #include <functional>
@@ -26,6 +26,7 @@ struct Message {
     int32_t value = 0;
     std::optional<WsController> source;
     uint32_t frame = 0;
+    std::optional<int32_t> rest {};  // the value that ends it, for a target that does not say so itself
 };
 
 }  // namespace mapping
@@ -65,6 +66,7 @@ private:
     struct Held {
         mapping::Target target;
         std::optional<WsController> source;
+        int32_t rest = 0;
     };
 
     void run(const std::shared_ptr<const mapping::Control>& control, const mapping::Move& move,
@@ -75,6 +77,7 @@ private:
     void send(const mapping::Message& message);
     void setInParts(const mapping::Target& target, const CEv& event);
     bool isKeyboard(const WsController& source) const;
+    bool isHolding(const mapping::Target& target) const;
     template <typename Which>
     void endWhere(Which which);
 

@@ -83,6 +83,9 @@ CEv Target::event(int32_t value) const
 
 int32_t Record::output(Position position) const
 {
+    // Whatever the range, a note of any other velocity would never end.
+    if (position <= 0 && midi::kindOf(target.status) == midi::NoteOn)
+        return 0;
     double place = std::clamp(position, 0.0F, top);
     if (std::abs(place - std::round(place)) < 1e-4)
         place = std::round(place);
@@ -103,11 +106,11 @@ std::optional<Position> Control::positionOf(const Record& record, const Move& mo
     if (record.target.kind == Target::Kind::None)
         return {};
     // A soft touch of a pad switches as well as a hard one.
-    if (record.isMomentary)
-        return record.isBinary() && move.held > 0 ? top : move.held;
+    if (record.isMomentary && move.held)
+        return record.isBinary() && *move.held > 0 ? top : *move.held;
     if (!move.position)
         return {};
-    if (record.isTrigger)
+    if (record.isTrigger && move.isPress)
         return top;
     if (record.followsFirst && isFirstUp)
         return *isFirstUp ? top : 0;

@@ -70,7 +70,7 @@ struct Record {
     int32_t rangeHigh = 0;
     int32_t maxLongValue = 0;
     bool isFlipped = false;
-    bool isMomentary = false;   // follows a button while that is held, where others toggle
+    bool isMomentary = false;   // follows a button that tells of its release, where others toggle
     bool isTrigger = false;     // has no state to toggle: each press sends the top
     bool followsFirst = false;  // it only switches, and does so when the group's first mapping passes its middle
 
@@ -80,18 +80,23 @@ struct Record {
     bool drivesUpperHalf(Position position) const;
 };
 
-// What a message has done to a screen control.
+// What a message or the mouse has done to a screen control.
 struct Move {
     std::optional<Position> position;  // none when a button is released
-    Position held = 0;                 // of a momentary button
-    bool isFlipped = false;            // a button was pressed, or the middle crossed
+    std::optional<Position> held;      // how hard a button is pressed, if it tells of its release
+    bool isPress = false;              // a button has gone down
+    bool isFlipped = false;            // that, or the middle was crossed
+
+    // For what takes steps, such as a transposition: every press, and a knob that comes to its upper half.
+    bool isStep() const { return isPress || (isFlipped && position && isUpperHalf(*position)); }
 };
 
 // What a screen control keeps from one table to the next.
 struct ControlState {
     std::atomic<Position> position = 0;
     std::atomic<Position> held = 0;
-    std::atomic<Position> hardware = -1;  // below 0: it has not moved yet
+    std::atomic<bool> holdsActions = false;  // by the press that is held, whose release the process thread awaits
+    std::atomic<Position> hardware = -1;     // below 0: it has not moved yet
     std::atomic<bool> isPickedUp = false;
     std::atomic<uint64_t> movedAt = 0;  // by the hardware, in microseconds
 
@@ -100,6 +105,15 @@ struct ControlState {
     std::atomic<uint64_t> feedbackAt = 0;
     std::atomic<bool> isFeedbackDue = false;
     EchoGuard echoes;
+
+    // Moved by hardware at `now`, or at 0 on the screen: then the hardware has to follow.
+    void take(const Move& move, uint64_t now)
+    {
+        movedAt = now;
+        held = move.held.value_or(0);
+        if (move.position)
+            position = *move.position;
+    }
 };
 
 // A screen control with its group of mappings.
@@ -114,6 +128,9 @@ struct Control {
     std::shared_ptr<WsNodeEngine> owner;  // the node that they are inherited from, or the current one
     // The record whose value the position stands for: the first that has one to keep. Past the last for none.
     size_t leader = 0;
+
+    // Whether its controller is a button that says when it is released. Momentary records then follow it.
+    bool tellsRelease() const { return controller && controller->isMomentaryType(); }
 
     std::shared_ptr<ControlState> state;
     // What the MIDI thread leaves to the process thread.

@@ -40,11 +40,12 @@ void resolveProxy(WsMapping& mapping, const WsNodeEngine& node)
         proxy.setProxiedMapping(first->parameterMapping());
 }
 
-bool keepsValue(const Record& record)
+bool keepsValue(const Control& control, const Record& record)
 {
     using enum Target::Kind;
     const auto kind = record.target.kind;
-    return kind != None && kind != PassThrough && kind != Transposition && !record.isMomentary && !record.isTrigger
+    const bool isHeldOnly = record.isMomentary && control.tellsRelease();
+    return kind != None && kind != PassThrough && kind != Transposition && !isHeldOnly && !record.isTrigger
         && record.target.status != midi::NoteOn;
 }
 
@@ -83,7 +84,9 @@ std::shared_ptr<const Control> TableBuilder::makeControl(
     control->controller = controller;
     control->state = stateFor(*control);
     addRecords(*control, group);
-    control->leader = size_t(std::ranges::find_if(control->records, keepsValue) - control->records.begin());
+    const auto leader =
+        std::ranges::find_if(control->records, [&](const auto& record) { return keepsValue(*control, record); });
+    control->leader = size_t(leader - control->records.begin());
     control->shownValues = std::vector<std::atomic<int32_t>>(control->records.size());
 
     if (controller && control->records.empty())
@@ -159,9 +162,8 @@ Record TableBuilder::createCorvinaMappingForMappingLinkController(
     // A range that lies outside what the target allows.
     record.rangeLow = std::min(record.rangeLow, record.rangeHigh);
     record.isFlipped = mapping.rangeIsFlipped();
-    record.isMomentary = controller && controller->isMomentaryType() && mapping.momentaryType();
-    record.isTrigger = controller && controller->type() == WsController::ButtonSingle
-        && record.target.kind == Target::Kind::Parameter && mapping.needsMomentaryFeedback();
+    record.isMomentary = mapping.momentaryType();
+    record.isTrigger = record.target.kind == Target::Kind::Parameter && mapping.needsMomentaryFeedback();
 
     const int64_t width = int64_t(record.rangeHigh) - record.rangeLow;
     std::shared_ptr<const Curve> own;

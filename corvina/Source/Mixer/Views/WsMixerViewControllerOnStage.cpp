@@ -153,8 +153,7 @@ void WsMixerViewController::hintSpecialHandler(qint32 instID, int slot, int para
         return;
     switch (parameterIndex) {
     case MetronomeOff:
-    case MetronomeOn:
-        return UserSettings::standard().setValue(parameterIndex == MetronomeOn, "metronomeEnabled");
+    case MetronomeOn: return UserSettings::standard().setValue(parameterIndex == MetronomeOn, "metronomeEnabled");
     case HoldMetronome:
         return controller->retainMetronome();
     case LetGoOfMetronome:

@@ -72,17 +72,19 @@ protected:
         stage().calculate();
         return control;
     }
-    // Returns the node's copy. The engine, which would tell the control, does not process.
+    // Returns the node's copy. The engine, which would tell the control, does not process by itself.
     template <typename Mapping>
     std::shared_ptr<Mapping> map(const MixerControl& control, const std::shared_ptr<Mapping>& mapping)
     {
         manager.currentNode()->setMappingAtIndexForPluginIdentity(mapping, 0, control->identity());
+        updateMappings();
         control->reloadAttributeDictionary();
         stage().calculate();
         tick(control);
         return std::static_pointer_cast<Mapping>(
             manager.currentNode()->mappingForPluginIdentityAtIndex(control->identity(), 0));
     }
+    void updateMappings() { document.corvinaEngine()->corvinaConfiguration().update(WsCorvinaConfiguration::Ordinary); }
     std::shared_ptr<ScriptedMapping> mapToScript(const MixerControl& control)
     {
         return map(control, make<ScriptedMapping>());

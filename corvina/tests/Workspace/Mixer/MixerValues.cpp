@@ -210,9 +210,11 @@ TEST_F(MixerValues, aPitchWheelSpringsBackWhateverKeyIsHeldAtTheRelease)
     EXPECT_EQ(bend->inputFloatValue(), 1);
     send(wheel, {LeftMouseUp, Qt::ControlModifier});
     EXPECT_NEAR(bend->inputFloatValue(), 0.5, 0.004);
+    send(wheel, {ScrollWheel, {}, {0, 50}});
+    EXPECT_NEAR(bend->inputFloatValue(), 0.5, 0.004) << "nothing would bring it back from there";
 }
 
-TEST_F(MixerValues, buttonsAndSwitchesFollowTheirControllerOrMapping)
+TEST_F(MixerValues, buttonsToggleOrAreHeldAsTheirControllerAndMappingSay)
 {
     const struct {
         const char* type;
@@ -222,9 +224,11 @@ TEST_F(MixerValues, buttonsAndSwitchesFollowTheirControllerOrMapping)
     } cases[] = {
         {"Button", WsController::Invalid, false, 0.7F, 0, 0},
         {"Button", WsController::ButtonAlternate, false, 0.3F, 1, 1},
-        {"Button", WsController::ButtonSingle, false, 0.7F, 1, 1},
-        {"Button", WsController::ButtonMomentary, false, 0.7F, 1, 0},
-        {"Button", WsController::Note, false, 0, 1, 0},
+        {"Button", WsController::ButtonSingle, false, 0.7F, 0, 0},
+        {"Button", WsController::ButtonMomentary, false, 0.7F, 0, 0},
+        {"Button", WsController::ButtonMomentary, true, 0, 1, 0},
+        {"Button", WsController::Note, true, 0, 1, 0},
+        {"Button", WsController::Invalid, true, 0, 1, 1},
         {"Foot Switch", WsController::Invalid, false, 0, 0, 1},
         {"Foot Switch", WsController::Invalid, false, 1, 1, 0},
         {"Sustain", WsController::Invalid, true, 0, 1, 0},
@@ -237,6 +241,7 @@ TEST_F(MixerValues, buttonsAndSwitchesFollowTheirControllerOrMapping)
         piano->setLongVolume(one.before >= 0.5F ? 0x7F000000 : 0);
         const auto mapping = mapToStrip(control, BaseplateParameter::Volume);
         mapping->setMomentaryType(one.isMappingMomentary);
+        updateMappings();
         show(control, one.before);
         tick(control);
         send(control, {LeftMouseDown});

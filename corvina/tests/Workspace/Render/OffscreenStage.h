@@ -6,8 +6,8 @@
 //     stage.add(knob, WsRenderClass::of<WsPMCHKnob>(), WsRenderClass::of<WsPMixerItem>());
 //     EXPECT_EQ(stage.draw().pixelColor(stage.pixelAt({70, 44})), ...);
 //
-// It fails the test when a frame leaves an OpenGL error or a changed state, and when a name is left in the context at its
-// end.
+// It fails the test when a frame leaves an OpenGL error or a changed state, and when a name is left in the context at
+// its end.
 #pragma once
 
 #include <gtest/gtest.h>

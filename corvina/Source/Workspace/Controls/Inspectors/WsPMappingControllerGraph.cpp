@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "corvina/Source/Controllers/Document/WsDocument.h"
+#include "corvina/Source/Engine/Mapping/MappingEngine.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Mixer/Graph/WsGraphPanelController.h"
 #include "corvina/Source/Workspace/Controls/Inspectors/RelationGraph.h"
@@ -119,12 +120,8 @@ void WsPMappingController::editableGraphDidChange(const TransformGraph& graph)
         return;
     const auto input = mapping->inputController();
     setEditableGraph(graph, {});
-    if (!input)
-        return;
-    constexpr float middle = 0.5F;
-    const float value = input->objectValue();
-    document()->corvinaEngine()->corvinaConfiguration().sendAutomationValueForParameterMappingBSetToMax(
-        value, mapping, value > middle);
+    if (input)
+        document()->corvinaEngine()->mappingEngine().sendThroughMapping(mapping, input->objectValue());
 }
 
 bool WsPMappingController::editableGraphWasReset()

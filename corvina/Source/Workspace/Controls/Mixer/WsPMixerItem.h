@@ -126,8 +126,6 @@ public:
     virtual void setPeakValueAtIndex(float /*peak*/, int /*channel*/) {}
     // For buttons. While it holds, one shows `displayValue` in place of its value.
     virtual bool isButtonType() const { return false; }
-    virtual bool isMomentary() const { return false; }
-    virtual void setMomentary(bool /*isMomentary*/) {}
     virtual void setHoldValueDisplayValue(bool /*holds*/, float /*displayValue*/) {}
 
     // ---- Controllers -----------------------------------------------------------------------------------------------

@@ -13,6 +13,10 @@
 #include "corvina/Source/Workspace/Controls/Base/WsPluginOpenGL.h"
 #include "corvina/Source/Workspace/Controls/Mixer/WsPMixerModel.h"
 
+namespace mapping {
+struct Control;
+}
+class MappingEngine;
 class WsLevelParameterMapping;
 class WsPluginTheme;
 class WsPMixerItem;
@@ -142,8 +146,13 @@ public:
     // The first of the mappings in force, which is the one that shows; null in layout mode.
     std::shared_ptr<WsParameterMapping> parameterMapping() const;
     bool isMappedToParameter() const override { return m_isMappedToParameter; }
-    // Gives all its mappings the value, from 0 to 1.
+    // Gives all its mappings the value, from 0 to 1, unless another patch has come since the control was pressed.
     void setParameterMappingValueTo(float value);
+    // For a button while the mouse holds it: it goes down or comes up, with the results that its controller's has.
+    void pressButton();
+    void releaseButton();
+    // Whether any of its mappings lasts only as long as a press.
+    bool holdsMappings() const;
 
     // Reads the mapping's value and texts anew. Returns false when `changed` is given and is not the one that shows.
     bool parameterMapsChangedValueChanging(const std::shared_ptr<WsMapping>& changed, bool isValueChanging);
@@ -182,7 +191,6 @@ private:
         unsigned numLevels = 1;
         bool fromCenter = false;
         bool isValueChanging = false;
-        bool isMomentaryType = true;
         bool isFastUpdateType = false;
         bool resetToCenter = false;  // a pitch wheel, which springs back
     };
@@ -224,6 +232,9 @@ private:
     void advanceMomentaryLight(WsPMixerItem& item, float interval);
     void resetDueFeedback(float interval);
     void setParameterToDefault();
+    MappingEngine& mappingEngine() const;
+    bool springsBack() const;
+    bool tellsRelease() const;
     QPointF adjustedAndScaledMousePointForPoint(const QPointF& point) const;
 
     Guarded<std::shared_ptr<WsPMixerItem>> m_mixerItem;
@@ -244,4 +255,6 @@ private:
     float m_momentaryDisplayTime = 0;  // what is left of the momentary light
     bool m_wasInLayoutState = false;
     std::shared_ptr<WsPMixerItem> m_pressedItem;
+    std::shared_ptr<const mapping::Control> m_pressedMappings;  // a press ends with those that it began with
+    bool m_pressSpringsBack = false;
 };

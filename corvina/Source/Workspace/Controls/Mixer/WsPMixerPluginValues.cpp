@@ -1,6 +1,8 @@
 // How values travel between a mixer control's mappings and its item.
 #include <algorithm>
 
+#include "corvina/Source/Engine/Mapping/ControllerInput.h"
+#include "corvina/Source/Engine/Mapping/MappingEngine.h"
 #include "corvina/Source/Mappings/Channel/WsLevelParameterMapping.h"
 #include "corvina/Source/Workspace/Controls/Mixer/WsPMixerItem.h"
 #include "corvina/Source/Workspace/Controls/Mixer/WsPMixerPlugin.h"
@@ -122,18 +124,17 @@ WsPMixerPlugin::Display WsPMixerPlugin::displayOf(
 
     Display display;
     display.mapping = mapping;
+    bool toggles = isButtonType();
     if (const auto input = mapping->inputController(); input && m_showInputValue) {
         display.displayString = input->displayValue();
         display.paramString = input->controllerName();
         display.fromCenter = input->autoCenters();
-        display.isMomentaryType = false;
     } else {
         display.displayString = mapping->stringValue();
         display.paramString = mapping->name();
         display.fromCenter = mapping->controlFlags() & drawnFromCenter;
-        display.isMomentaryType = mapping->momentaryType();
+        toggles = toggles && !mapping->momentaryType();
     }
-    const bool toggles = isButtonType() && !display.isMomentaryType;
     display.value = toggles ? float(mapping->boolValue()) : mapping->inputFloatValue();
     display.pluginName = mapping->targetName();
     display.channelStripName = mapping->channelStripName();
@@ -271,7 +272,6 @@ void WsPMixerPlugin::handPendingDisplayTo(WsPMixerItem& item)
     item.setParameterName(display.paramString);
     item.setChannelStripName(display.channelStripName);
     item.setFromCenter(display.fromCenter);
-    item.setMomentary(display.isMomentaryType);
     item.setNumValues(display.numLevels);
     if (!display.levels)
         item.setPeakValueAtIndex(0, 0);
@@ -339,10 +339,39 @@ void WsPMixerPlugin::resetDueFeedback(float interval)
 
 // ---- From the mouse ----
 
+MappingEngine& WsPMixerPlugin::mappingEngine() const { return workspaceManager().corvinaEngine()->mappingEngine(); }
+
 void WsPMixerPlugin::setParameterMappingValueTo(float value)
 {
-    if (m_isMappedToParameter)
+    const bool hasOtherMappings =
+        m_pressedItem && !(m_pressedMappings && mappingEngine().isInForce(*m_pressedMappings));
+    if (m_isMappedToParameter && !hasOtherMappings)
         workspaceManager().setParameterMappingFromPluginIdentityToValue(identity(), value);
+}
+
+// Without a controller, what stands on a shelf is for the foot and comes up again; a button on the panel stays in.
+bool WsPMixerPlugin::tellsRelease() const
+{
+    return m_pressedMappings->controller ? m_pressedMappings->tellsRelease() : sitsOnShelf();
+}
+
+bool WsPMixerPlugin::holdsMappings() const
+{
+    return m_pressedMappings && tellsRelease()
+        && std::ranges::any_of(m_pressedMappings->records, &mapping::Record::isMomentary);
+}
+
+void WsPMixerPlugin::pressButton()
+{
+    if (m_pressedMappings)
+        mappingEngine().moveOnScreen(
+            *m_pressedMappings, mapping::press(*m_pressedMappings->state, mapping::top, tellsRelease()));
+}
+
+void WsPMixerPlugin::releaseButton()
+{
+    if (holdsMappings())
+        mappingEngine().moveOnScreen(*m_pressedMappings, mapping::release);
 }
 
 void WsPMixerPlugin::setParameterToDefault()
@@ -368,6 +397,8 @@ void WsPMixerPlugin::mouseDown(const WsMouseEvent& event)
         return setParameterToDefault();
     const auto view = viewState();
     const QPointF halfBlock(view->buildingBlockSize() / 2 / view->scaling(), 0);
+    m_pressedMappings = m_isMappedToParameter ? mappingEngine().controlOnScreen(identity()) : nullptr;
+    m_pressSpringsBack = springsBack();
     m_pressedItem = mixerItem();
     m_pressedItem->pressDownAtPointWithEvent(
         adjustedAndScaledMousePointForPoint(event.adjustedLocation()) - halfBlock, event);
@@ -379,18 +410,26 @@ void WsPMixerPlugin::mouseDragged(const WsMouseEvent& event)
         m_pressedItem->draggedWithEvent(event);
 }
 
-void WsPMixerPlugin::scrollWheel(const WsMouseEvent& event) { mixerItem()->draggedWithEvent(event); }
+bool WsPMixerPlugin::springsBack() const
+{
+    const std::lock_guard lock(m_mlock);
+    return m_display.resetToCenter;
+}
+
+// A mouse wheel is never let go, so a pitch wheel would not come back.
+void WsPMixerPlugin::scrollWheel(const WsMouseEvent& event)
+{
+    if (!springsBack())
+        mixerItem()->draggedWithEvent(event);
+}
 
 void WsPMixerPlugin::mouseUp(const WsMouseEvent& event)
 {
-    const auto item = std::exchange(m_pressedItem, nullptr);
-    if (!item)
+    if (!m_pressedItem)
         return;
-    item->pressUpWithEvent(event);
-
-    std::unique_lock lock(m_mlock);
-    const bool springsBack = m_display.resetToCenter;
-    lock.unlock();
-    if (springsBack)
-        setParameterMappingValueTo(0.5F);
+    m_pressedItem->pressUpWithEvent(event);
+    m_pressedItem = nullptr;
+    const auto mappings = std::exchange(m_pressedMappings, nullptr);
+    if (mappings && m_pressSpringsBack)
+        mappingEngine().moveOnScreen(*mappings, mapping::moveTo(*mappings->state, mapping::top / 2));
 }

@@ -1,6 +1,8 @@
 #include "corvina/Source/Workspace/Standard/Workspace/WsWorkspaceManager.h"
 
 #include "corvina/Source/Controllers/Document/WsDocument.h"
+#include "corvina/Source/Engine/Mapping/ControllerInput.h"
+#include "corvina/Source/Engine/Mapping/MappingEngine.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Engine/WsLayoutProxyEngine.h"
 #include "corvina/Source/Engine/WsMIDILayer.h"
@@ -243,16 +245,9 @@ std::optional<WsController> WsWorkspaceManager::controllerForPluginIdentity(cons
 
 void WsWorkspaceManager::setParameterMappingFromPluginIdentityToValue(const Key& identity, float value)
 {
-    auto& configuration = m_corvinaEngine->corvinaConfiguration();
-    std::optional<bool> setsToMax;
-    for (const auto& mapping : objectsIn<WsMapping>(effectiveParameterMappingsForPluginIdentity(identity))) {
-        const auto parameter = mapping->parameterMapping();
-        if (!parameter || parameter->readOnly())
-            continue;
-        const bool isUp =
-            configuration.sendAutomationValueForParameterMappingBSetToMax(value, parameter, setsToMax.value_or(false));
-        setsToMax = setsToMax.value_or(isUp);
-    }
+    auto& engine = m_corvinaEngine->mappingEngine();
+    if (const auto control = engine.controlOnScreen(identity))
+        engine.moveOnScreen(*control, mapping::moveTo(*control->state, mapping::top * value));
 }
 
 void WsWorkspaceManager::setOutputMappingFromPluginIdentityToController(const Key& identity, const WsController& controller)

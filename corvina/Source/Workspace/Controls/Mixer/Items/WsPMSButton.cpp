@@ -1,10 +1,8 @@
 #include "corvina/Source/Workspace/Controls/Mixer/Items/WsPMSButton.h"
 
-#include "corvina/Source/Mappings/WsParameterMapping.h"
 #include "corvina/Source/Workspace/Controls/Mixer/WsPMixerPlugin.h"
 #include "corvina/Source/Workspace/Standard/Render/Items/StageMeasures.h"
 #include "corvina/Source/Workspace/Standard/Render/Renderers/Mixer/WsRenderAbstractPad.h"
-#include "corvina/Source/Workspace/Standard/Workspace/WsWorkspaceManager.h"
 
 std::unique_ptr<WsRenderNode> WsPMSButton::newRenderNodeInWorkspace(WsRenderHost& workspace)
 {
@@ -32,21 +30,9 @@ void WsPMSButton::setHoldValueDisplayValue(bool holds, float displayValue)
     setNeedsCalculate();
 }
 
-void WsPMSButton::pressDownAtPointWithEvent(const QPointF&, const WsMouseEvent&)
-{
-    const auto assigned = control().workspaceManager().controllerForPluginIdentity(control().identity());
-    m_endsWithRelease = assigned && assigned->isMomentaryType();
-    const bool toggles = !m_endsWithRelease && !(assigned && assigned->type() == WsController::ButtonSingle);
-    const auto mapping = control().parameterMapping();
-    const bool isOn = mapping && mapping->inputFloatValue() >= 0.5F;
-    control().setParameterMappingValueTo(toggles && isOn ? 0 : 1);
-}
+void WsPMSButton::pressDownAtPointWithEvent(const QPointF&, const WsMouseEvent&) { control().pressButton(); }
 
-void WsPMSButton::pressUpWithEvent(const WsMouseEvent&)
-{
-    if (m_endsWithRelease)
-        control().setParameterMappingValueTo(0);
-}
+void WsPMSButton::pressUpWithEvent(const WsMouseEvent&) { control().releaseButton(); }
 
 void WsPMSButton::calculateItemWithIntervalTransformMatrixRegenerate(double, const WsMatrix& displayMatrix, bool)
 {

@@ -1,5 +1,4 @@
-// A button, which is lit while its value is on. It behaves like the controller that it is assigned to: it is on while
-// it is held, or sends a single "on", or toggles.
+// A button, which is lit while its value is on. A press does what one on its controller does.
 #pragma once
 
 #include "corvina/Source/Workspace/Controls/Mixer/WsPMixerItem.h"
@@ -12,8 +11,6 @@ public:
     WsRTButton& renderItem() override { return m_renderItem; }
 
     bool isButtonType() const override { return true; }
-    bool isMomentary() const override { return m_isMomentary; }
-    void setMomentary(bool isMomentary) override { m_isMomentary = isMomentary; }
     void setHoldValueDisplayValue(bool holds, float displayValue) override;
 
     void pressDownAtPointWithEvent(const QPointF& point, const WsMouseEvent& event) override;
@@ -25,7 +22,5 @@ protected:
 
 private:
     WsRTButton m_renderItem;
-    bool m_isMomentary = false;
     std::optional<float> m_holdValue;
-    bool m_endsWithRelease = false;  // of the last press
 };

@@ -6,13 +6,16 @@
 
 void WsPMSPushButton::pressDownAtPointWithEvent(const QPointF&, const WsMouseEvent&)
 {
-    if (m_isMomentary)
-        control().setParameterMappingValueTo(1);
+    if (control().holdsMappings())
+        control().pressButton();
 }
 
 void WsPMSPushButton::pressUpWithEvent(const WsMouseEvent&)
 {
-    control().setParameterMappingValueTo(m_isMomentary || value() >= 0.5F ? 0 : 1);
+    if (control().holdsMappings())
+        control().releaseButton();
+    else
+        control().pressButton();
 }
 
 void WsPMSPushButton::fillRenderItem(const WsMatrix& bodyMatrix, const WsMatrix& partMatrix)

@@ -1,5 +1,5 @@
-// The items on a shelf that are on or off: the foot switch and the sustain pedal. With a momentary mapping one is on
-// while it is held; otherwise it toggles when it is released.
+// The items on a shelf that are on or off: the foot switch and the sustain pedal. A press does what one on their
+// controller does, but one that only toggles does so when it is released.
 #pragma once
 
 #include "corvina/Source/Workspace/Controls/Mixer/Items/WsPMShelfItem.h"
@@ -10,8 +10,6 @@ public:
     WsRTSPushButton& renderItem() override { return m_renderItem; }
 
     bool isButtonType() const override { return true; }
-    bool isMomentary() const override { return m_isMomentary; }
-    void setMomentary(bool isMomentary) override { m_isMomentary = isMomentary; }
 
     void pressDownAtPointWithEvent(const QPointF& point, const WsMouseEvent& event) override;
     void draggedWithEvent(const WsMouseEvent&) override {}
@@ -23,7 +21,6 @@ protected:
 
 private:
     WsRTSPushButton m_renderItem;
-    bool m_isMomentary = false;
 };
 
 class WsPMSStompBox : public WsPMSPushButton {

@@ -1,0 +1,49 @@
+// The test's thread takes the place of a concert's MIDI and process threads, so that everything has happened when a
+// call returns.
+#pragma once
+
+#include "corvina/Source/Engine/Mapping/MappingEngine.h"
+#include "corvina/Source/Engine/PartPlayer.h"
+#include "corvina/Source/Engine/WsMIDILayer.h"
+#include "corvina/tests/Mixer/OpenConcert.h"
+#include "platform/midi/MidiMessage.h"
+
+inline namespace corvina_tests {
+
+struct EngineOnThisThread {
+    explicit EngineOnThisThread(const WsDocument& document) : engine(document.corvinaEngine())
+    {
+        UserSettings::standard().registerDefaults({{"AutoCenterMIDIControllers", QVariantList {-1}}});
+    }
+
+    void rebuild() { configuration.update(WsCorvinaConfiguration::Ordinary); }
+    void changeTo(const std::shared_ptr<WsAbstractNode>& node)
+    {
+        engine->setCurrentNode(node->engineNode());
+        configuration.update(WsCorvinaConfiguration::PatchChange);
+    }
+    // Only what the MIDI thread does.
+    void receive(const CEv& event)
+    {
+        const Pass pass(reader);
+        engine->partPlayer().play({WsMIDIPortReference::Hardware, 1}, event);
+    }
+    void play(uint8_t status, int first, int second)
+    {
+        receive(eventFromMessage(status, uint8_t(first), uint8_t(second)));
+        engine->mappingEngine().attend();
+    }
+    void turn(int controller, int value) { play(midi::ControlChange, controller, value); }
+    // Sends what the screen has left to the MIDI thread.
+    void deliver()
+    {
+        const Pass pass(reader);
+        engine->partPlayer().attend();
+    }
+
+    const std::shared_ptr<WsCorvinaEngine> engine;
+    WsCorvinaConfiguration& configuration = engine->corvinaConfiguration();
+    Reader reader {WsMIDIEvents()};
+};
+
+}  // namespace corvina_tests
