@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <cstring>
+#include <filesystem>
 #include <utility>
 
 #include <fcntl.h>
@@ -83,10 +84,11 @@ int32_t CFileIO::Open(const CFileRef& file, uint32_t openMode)
     const auto closed = Close();
     if (!wanted.Exists())
         return kFileNotFound;
-    if (wanted.IsFolder())
+    // Opening a named pipe would wait for somebody to write into it.
+    std::error_code ignored;
+    if (wanted.IsFolder() || std::filesystem::is_fifo(wanted.GetPath(), ignored))
         return kFileBadParameter;
-    // Opening a named pipe would otherwise wait for somebody to write into it.
-    m_file = ::open(wanted.GetPath(), (openMode & kReadWrite ? O_RDWR : O_RDONLY) | O_CLOEXEC | O_NONBLOCK);
+    m_file = ::open(wanted.GetPath(), (openMode & kReadWrite ? O_RDWR : O_RDONLY) | O_CLOEXEC);
     if (m_file < 0)
         return fileStatusFromErrno(errno);
     m_openMode = openMode;
