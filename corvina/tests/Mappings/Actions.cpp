@@ -250,7 +250,7 @@ TEST_F(Actions, thatAMusicianNeedsAtOnceComeBeforeAllOthers)
     assign(MasterTune, 20, WsController::Absolute);
     assign(MasterMute, 21, WsController::ButtonAlternate);
     assign(Play, 22, button);
-    configuration.setGlobalTuningFromPrefs(0, false);
+    configuration.setGlobalTuning(0);
     turn(20, 127);
     turn(21, 127);
     turn(22, 127);
