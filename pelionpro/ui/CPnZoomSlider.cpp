@@ -1,6 +1,7 @@
 #include "pelionpro/ui/CPnZoomSlider.h"
 
 #include <QMouseEvent>
+#include <QScopedValueRollback>
 #include <QStyleOptionSlider>
 #include <algorithm>
 #include <cmath>
@@ -8,11 +9,17 @@
 CPnZoomSlider::CPnZoomSlider(Qt::Orientation orientation, QWidget* parent) : QSlider(orientation, parent)
 {
     setRange(0, 1000);
-    connect(this, &QSlider::sliderMoved, this, &CPnZoomSlider::used);
+    connect(this, &QSlider::valueChanged, this, [this] {
+        if (m_isSetByProgram)
+            return;
+        m_hitPart = Knob;
+        emit used();
+    });
 }
 
 void CPnZoomSlider::setDoubleValue(double value)
 {
+    const QScopedValueRollback byProgram(m_isSetByProgram, true);
     setValue(int(std::lround(std::clamp(value, 0.0, 1.0) * maximum())));
 }
 

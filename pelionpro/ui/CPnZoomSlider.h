@@ -13,11 +13,11 @@ public:
 
     double doubleValue() const { return double(value()) / maximum(); }
     void setDoubleValue(double value);
-    // Where the mouse went down last; of a horizontal slider the left side is below.
+    // Of what used() tells; of a horizontal slider the left side is below.
     HitPart hitPart() const { return m_hitPart; }
 
 signals:
-    // The user has pressed beside the knob, or moved it.
+    // The user has pressed beside the knob, or moved it: with the mouse, its wheel, a key or a screen reader.
     void used();
 
 protected:
@@ -25,4 +25,5 @@ protected:
 
 private:
     HitPart m_hitPart = Knob;
+    bool m_isSetByProgram = false;
 };

@@ -2,6 +2,7 @@
 
 #include <QSignalSpy>
 #include <QTest>
+#include <QWheelEvent>
 
 #include "pelionpro/ui/CPnZoomSlider.h"
 #include "platform/testing/Screen.h"
@@ -29,6 +30,16 @@ TEST(ZoomSlider, tellsTheSideOfAPressAndFollowsADrag)
     EXPECT_EQ(slider.doubleValue(), 1);
     EXPECT_GT(used.count(), 2);
 
+    used.clear();
     slider.setDoubleValue(7);
     EXPECT_EQ(slider.doubleValue(), 1);
+    slider.setDoubleValue(0.5);
+    EXPECT_EQ(used.count(), 0) << "the program has moved it";
+
+    press(190);
+    QWheelEvent turn({15, 100}, slider.mapToGlobal(QPointF(15, 100)), {}, {0, 120}, Qt::NoButton, {}, Qt::NoScrollPhase, false);
+    QCoreApplication::sendEvent(&slider, &turn);
+    EXPECT_GT(slider.doubleValue(), 0.5);
+    EXPECT_EQ(used.count(), 2);
+    EXPECT_EQ(slider.hitPart(), CPnZoomSlider::Knob) << "the receiver takes no step";
 }
