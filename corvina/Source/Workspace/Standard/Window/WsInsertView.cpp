@@ -169,6 +169,7 @@ bool WsInsertView::eventFilter(QObject* receiver, QEvent* event)
 
 void WsInsertView::updateSizes()
 {
+    WsViewState::updateScreenSize();  // the window may have come to another one
     if (const auto* workspace = m_controller.standardWorkspace())
         m_zoom.setSizes(workspace->trueViewSize(), m_performanceView->size(), workspace->viewDisplaySize());
     performScrollSettings();

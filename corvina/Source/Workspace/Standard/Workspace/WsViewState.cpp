@@ -2,8 +2,11 @@
 
 #include <QGuiApplication>
 #include <QScreen>
+#include <QWidget>
 #include <algorithm>
 
+#include "corvina/Source/Controllers/WsApplication.h"
+#include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "platform/model/application/UserSettings.h"
 #include "platform/model/archives/Coder.h"
 
@@ -25,7 +28,8 @@ QSizeF WsViewState::screenSize()
 
 void WsViewState::updateScreenSize()
 {
-    const auto* screen = QGuiApplication::primaryScreen();
+    const auto* controller = WsApplication::mainWindowController();
+    const auto* screen = controller ? controller->window()->screen() : QGuiApplication::primaryScreen();
     mainScreenSize = screen ? screen->size() * screen->devicePixelRatio() : QSize(0, 0);
 }
 

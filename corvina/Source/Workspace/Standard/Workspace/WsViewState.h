@@ -20,7 +20,7 @@ public:
     static constexpr float blockSize() { return 0.005F; }
     static QSizeF defaultViewSize() { return {1680, 1050}; }
 
-    // The main screen in pixels, as of the last update, which only the main thread can make. Empty without one.
+    // The main window's screen in pixels, as of the last update, which only the main thread can make. Empty without one.
     static QSizeF screenSize();
     static void updateScreenSize();
 
