@@ -66,9 +66,8 @@ void WsPluginResize::continueWithEvent(const WsMouseEvent& event)
             growth = rect.size() - start.size();
         if (!setPluginToRect(*control, rect))
             continue;
-        // By an edge, the controls on a plate follow the pointer, even past the plate's limits.
-        const auto size = start.size() + growth;
-        const QSizeF factors(size.width() / start.width(), size.height() / start.height());
+        // The plate's own least size comes from what lies on it, so both stop together.
+        const QSizeF factors(rect.width() / start.width(), rect.height() / start.height());
         for (const auto& held : carriedBy(*control))
             resizeHeldPlugin(*held, start.topLeft(), rect.topLeft(), factors);
     }
