@@ -135,6 +135,10 @@ QVariant MappingTableModel::data(const QModelIndex& index, int role) const
         return valueAt(index).toBool() ? Qt::Checked : Qt::Unchecked;
     if (role == Qt::ToolTipRole && column == Transform && mappingAt(index.row()))
         return WsPMixerController::rangeIsFlippedStatusTooltipForMapping(*mappingAt(index.row()));
+    if (role == Qt::AccessibleTextRole && (column == RangeLow || column == RangeHigh)) {
+        const auto mapping = mappingAt(index.row());
+        return mapping ? mapping->stringForLongValue(valueAt(index).toInt()) : QString();
+    }
     if (role == Qt::EditRole)
         return valueAt(index);
     if (role != Qt::DisplayRole || column == InvertRange)

@@ -10,6 +10,7 @@
 #include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
 #include "corvina/Source/Workspace/Controls/Base/WsPluginObjectKeys.h"
 #include "corvina/Source/Workspace/Controls/Decoration/WsPTextPlugin.h"
+#include "corvina/Source/Workspace/Controls/MIDIChannel/WsPMIDIChannel.h"
 #include "corvina/Source/Workspace/Controls/Mixer/WsPMixerPlugin.h"
 #include "corvina/Source/Workspace/Standard/Window/WsPerformanceView.h"
 #include "corvina/Source/Workspace/Standard/Window/WsStandardWorkspaceController.h"
@@ -107,6 +108,9 @@ private:
     QString assignment() const
     {
         const auto controller = manager().controllerForPluginIdentity(m_identity);
+        // Keyboards and lamps have no message of their own, but a name that the user knows them by.
+        if (const auto listener = std::dynamic_pointer_cast<WsPMIDIChannel>(control()))
+            return listener->name();
         return controller ? controller->accessibilityDescription() : QString();
     }
     QString purposeOf(const WsPluginFactory& shown) const
