@@ -8,7 +8,17 @@ namespace {
 
 QPointer<QColorDialog> panel;
 QPointer<QWidget> panelOwner;
+QString panelName;  // the owner's
 QMetaObject::Connection panelConnection;
+
+void setOwner(QWidget* owner, const QColor& color, std::function<void(const QColor&)> take)
+{
+    QObject::disconnect(panelConnection);
+    panelOwner = owner;
+    panelName = owner->accessibleName();
+    ColorPanel::showColor(owner, color);
+    panelConnection = QObject::connect(panel, &QColorDialog::currentColorChanged, owner, std::move(take));
+}
 
 }  // namespace
 
@@ -19,12 +29,16 @@ void ColorPanel::open(QWidget* owner, const QColor& color, std::function<void(co
         panel = new QColorDialog(owner->window());
         panel->setOptions(QColorDialog::NoButtons | QColorDialog::ShowAlphaChannel | QColorDialog::DontUseNativeDialog);
     }
-    QObject::disconnect(panelConnection);
-    panelOwner = owner;
-    showColor(owner, color);
-    panelConnection = QObject::connect(panel, &QColorDialog::currentColorChanged, owner, std::move(take));
+    setOwner(owner, color, std::move(take));
     panel->show();
     panel->raise();
+}
+
+void ColorPanel::goOn(QWidget* owner, const QColor& color, std::function<void(const QColor&)> take)
+{
+    const bool isFree = panel && panel->isVisible() && (!panelOwner || !panelOwner->isVisible());
+    if (isFree && panel->parentWidget() == owner->window() && panelName == owner->accessibleName())
+        setOwner(owner, color, std::move(take));
 }
 
 void ColorPanel::showColor(const QWidget* owner, const QColor& color)

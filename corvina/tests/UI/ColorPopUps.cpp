@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <QColorDialog>
+#include <QSignalSpy>
 
 #include "corvina/Source/UI/Foundation/WsColorSource.h"
 #include "corvina/Source/UI/Menus/MenuItems.h"
@@ -76,6 +77,18 @@ TEST(ColorPopUps, takePresetsTheDefaultAndColoursOfThePanel)
     EXPECT_EQ(panel->currentColor(), QColor(4, 5, 6));
     const auto presets = WsColorSource::menuColorsForType(WsColorSource::labelColors);
     EXPECT_EQ(taken, QList({presets[1], presets[18], QColor(1, 2, 3)}));
+
+    // The user selects another control, whose inspector takes the place of this one.
+    popUp.hide();
+    WsColorPopUp next(WsColorSource::labelColors, &window);
+    next.showColor(QColor(7, 8, 9));
+    next.show();
+    settle();
+    EXPECT_EQ(panel->currentColor(), QColor(7, 8, 9));
+    QSignalSpy takenByNext(&next, &WsColorPopUp::taken);
+    panel->setCurrentColor(QColor(3, 2, 1));
+    EXPECT_EQ(takenByNext.count(), 1);
+    EXPECT_EQ(taken.size(), 3);
 }
 
 }  // namespace

@@ -60,10 +60,21 @@ void WsColorPopUp::choose(const QAction* item)
 
 void WsColorPopUp::openPanel()
 {
-    ColorPanel::open(this, m_color, [this](const QColor& color) {
-        m_mixedColor = colorFromPanel ? colorFromPanel(color) : color;
-        take(m_mixedColor);
-    });
+    ColorPanel::open(this, m_color, [this](const QColor& color) { takeMixed(color); });
+}
+
+void WsColorPopUp::takeMixed(const QColor& color)
+{
+    m_mixedColor = colorFromPanel ? colorFromPanel(color) : color;
+    take(m_mixedColor);
+}
+
+// Another control has been selected. The inspector of the one before goes in the same moment.
+void WsColorPopUp::showEvent(QShowEvent* event)
+{
+    WsPopUpButton::showEvent(event);
+    const auto goOn = [this] { ColorPanel::goOn(this, m_color, [this](const QColor& color) { takeMixed(color); }); };
+    QMetaObject::invokeMethod(this, goOn, Qt::QueuedConnection);
 }
 
 void WsColorPopUp::take(const QColor& color)

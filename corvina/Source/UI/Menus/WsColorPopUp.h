@@ -35,12 +35,14 @@ signals:
 
 protected:
     void paintEvent(QPaintEvent* event) override;
+    void showEvent(QShowEvent* event) override;
 
 private:
     void rebuildMenu();
     void selectItemOfColor();
     void choose(const QAction* item);
     void openPanel();
+    void takeMixed(const QColor& color);
     void take(const QColor& color);
 
     const int m_colorType;

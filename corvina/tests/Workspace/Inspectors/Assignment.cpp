@@ -270,6 +270,16 @@ TEST_F(Assignment, severalControlsAreEditedAsOne)
     undo.undo();
     EXPECT_FALSE(knob->overrideObjectColor() || fader->overrideObjectColor()) << "one step";
 
+    // Notes have a menu of their own, in which the same place means another message.
+    assign(knob, WsController::controllerWithNote(upper, 3, 60, 0));
+    both->setValueForKey(both->valueForKey("hardwareAssignNumber"), "hardwareAssignNumber");
+    const auto message = [&](const auto& control) {
+        return manager.hardwareSetup()->uncheckedControllerForPluginIdentity(control->identity())->controllerID();
+    };
+    EXPECT_TRUE(isMultiple(both->valueForKey("hardwareAssignNumber")));
+    both->setValueForKey(61, "hardwareAssignNumber");
+    EXPECT_EQ(message(fader), 8);
+
     const auto withKeyboard = make<WsMultipleSelectionLayoutController>(
         document, QList<QVariantMap> {knob->extendedObjectType(), board->extendedObjectType()});
     withKeyboard->setValueForKey(2, "channelIndex");

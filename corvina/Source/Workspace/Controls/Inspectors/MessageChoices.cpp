@@ -29,7 +29,8 @@ MessageChoices::MessageChoices(const WsController& controller) : m_isForNotes(co
             add('!' + tr("None"), controller.controllerID());
         return;
     }
-    add('!' + tr("Multiple Selected"));
+    // At the top is what the menu does not offer. Program changes are learned only.
+    add('!' + (controller.controllerID() == WsController::ProgramChange ? tr("Program Change") : tr("Multiple Selected")));
     add(tr("Pitch Bend"), WsController::PitchBend);
     add(tr("Channel Pressure"), WsController::ChannelPressure);
     add("-");

@@ -60,6 +60,12 @@ Share shareOf(const QVariantMap& control)
     return {};
 }
 
+// Notes have another menu of numbers than all other messages.
+bool offersNotes(const WsPluginController& inspector)
+{
+    return !inspector.valueForKey("midiNumberList").toStringList().value(0).startsWith('!');
+}
+
 // The keys that stand in menus: of many controls, the first one's will do.
 bool isListOfTitles(const QString& key)
 {
@@ -219,14 +225,20 @@ QVariant WsMultipleSelectionLayoutController::valueForKey(const QString& key) co
         return {};
     const auto first = inspectors.front()->valueForKey(key);
     const bool isCommon = isListOfTitles(key) || std::ranges::all_of(inspectors, [&](const auto& inspector) {
-        return inspector == inspectors.front() || inspector->valueForKey(key) == first;
+        return inspector == inspectors.front()
+            || (inspector->valueForKey(key) == first
+                && (key != "hardwareAssignNumber" || offersNotes(*inspector) == offersNotes(*inspectors.front())));
     });
     return isCommon ? first : QVariant::fromValue(Multiple {first});
 }
 
 bool WsMultipleSelectionLayoutController::setValueForKey(const QVariant& value, const QString& key)
 {
-    const auto inspectors = inspectorsWithKey(key);  // a change can clear them
+    auto inspectors = inspectorsWithKey(key);  // a change can clear them
+    if (key == "hardwareAssignNumber" && !inspectors.empty()) {
+        const bool isNote = offersNotes(*inspectors.front());
+        std::erase_if(inspectors, [&](const auto& inspector) { return offersNotes(*inspector) != isNote; });
+    }
     for (const auto& inspector : inspectors) {
         const int channel = value.toInt() + WsPAssignmentController::unassignedChannel;
         if (auto* assigned = dynamic_cast<WsPAssignmentController*>(inspector.get()); assigned && key == "channelIndex")

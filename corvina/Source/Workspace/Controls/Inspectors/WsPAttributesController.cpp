@@ -40,9 +40,9 @@ void WsPAttributesController::setOverrideObjectColor(bool overrides)
     didReloadValues();
 }
 
-void WsPAttributesController::addLayoutColorRow(Form& form)
+FormRow& WsPAttributesController::addLayoutColorRow(Form& form)
 {
-    WsColorPopUp::addTo(form, tr("Color:"), "objectColor", WsColorSource::objectColors);
+    return WsColorPopUp::addTo(form, tr("Color:"), "objectColor", WsColorSource::objectColors);
 }
 
 void WsPAttributesController::addNodeColorRows(Form& form)

@@ -7,6 +7,8 @@
 
 class WsColoredControl;
 
+class FormRow;
+
 class WsPAttributesController : public WsPluginController {
     Q_GADGET
     Q_PROPERTY(QColor objectColor READ objectColor WRITE setObjectColor)
@@ -25,7 +27,7 @@ public:
 protected:
     virtual bool choosingColorShowsIt() const { return true; }
     // Rows for the colour, as the layout's inspector and that of a node have them.
-    static void addLayoutColorRow(Form& form);
+    static FormRow& addLayoutColorRow(Form& form);
     static void addNodeColorRows(Form& form);
 
 private:

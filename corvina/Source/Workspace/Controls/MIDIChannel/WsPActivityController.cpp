@@ -12,7 +12,7 @@ QColor WsPActivityController::objectColor() const { return lamp().objectColor();
 void WsPActivityController::setObjectColor(const QColor& color)
 {
     willReloadValues();
-    if (mode() == Mode::Layout)
+    if (mode() != Mode::Edit)
         lamp().setOverrideObjectColor(true);
     lamp().setObjectColor(color.toRgb());
     didReloadValues();

@@ -53,7 +53,7 @@ std::unique_ptr<QWidget> WsPMixerController::newLayoutView()
     form->title(tr("Screen Control"));
     form->popUp(tr("Control Type:"), "pluginType", "pluginTypes").shown("hasPluginType");
     form->popUp(tr("Theme:"), "pluginTheme", "pluginThemes").shown("hasPluginThemes");
-    addLayoutColorRow(*form);
+    addLayoutColorRow(*form).shown("canHaveColor");
     form->checkBox(tr("Invert Display"), "invertDisplay").shown("invertDisplayEnabled");
     form->checkBox(tr("Text Frame"), "showTextFrame");
     addAssignmentRows(*form);
