@@ -2,6 +2,7 @@
 
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Mappings/Channel/WsPlugInParameterMapping.h"
+#include "corvina/Source/Mappings/SavedValues.h"
 #include "corvina/Source/Mappings/WsParameterMapping.h"
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
 #include "corvina/Source/Models/ConcertDocument.h"
@@ -76,6 +77,8 @@ void WsCorvinaController::plugInParameterDidChange(const PnParameterChange& chan
         if (channel->shouldInhibitExternalUpdates() || !channel->currentPlugInForSlot(change.slot))
             return;
         channel->plugInParameterDidChange(change.slot);
+        if (change.hint == PnParameterChange::Touched)
+            savedValues::didEditPlugIn(*channel, change.slot, change.index);
         const auto mapping =
             WsPlugInParameterMapping::parameterMappingWithChannelSlotParameterIndex(channel, change.slot, change.index);
         // Only an awake mapping knows its parameter's name and flags.

@@ -76,6 +76,8 @@ public:
 
     // The node that is played, or null.
     virtual std::shared_ptr<WsAbstractNode> currentNode() const = 0;
+    // The same, but while the layout is edited the node that was played before.
+    virtual std::shared_ptr<WsAbstractNode> lastPlayedNode() const { return currentNode(); }
 
     // Folders call these before nodes come into the concert and leave it. Another node is played in place of one that
     // goes.

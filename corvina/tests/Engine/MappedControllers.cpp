@@ -237,6 +237,33 @@ TEST_F(MappedControllers, aPatchComesBackAsItsBehaviorSays)
     }
 }
 
+TEST_F(MappedControllers, anEditOfTheStripIsSavedAtOnceForEachPatchThatSharesIt)
+{
+    addMapping(*patch, addControl(20), valueOf(piano, kPnVolume));
+    const auto other = addPatch("Other");
+    const auto alias = WsChannelAlias::aliasOfChannel(piano);
+    other->addChannelInteractively(alias, false);
+    addMapping(*other, addControl(21), valueOf(alias, kPnVolume));
+    const auto levelIn = [&](const auto& node) {
+        changeTo(node);
+        return volume();
+    };
+    changeTo(patch);
+    piano->setLongVolume(50 << 24);
+    changeTo(other);
+    undo.endAction();
+    alias->setLongVolume(70 << 24);
+    EXPECT_EQ(levelIn(patch), 50);
+    EXPECT_EQ(levelIn(other), 70);
+    turn(21, 20);
+    EXPECT_EQ(volume(), 20);
+    EXPECT_EQ(levelIn(patch), 50);
+    EXPECT_EQ(levelIn(other), 70) << "a performance is no edit";
+    undo.undo();
+    EXPECT_EQ(levelIn(patch), 50);
+    EXPECT_EQ(levelIn(other), kPnVolumeUnity >> 24) << "undo is one";
+}
+
 TEST_F(MappedControllers, aSavedMuteSurvivesTheMainThreadsTurn)
 {
     const auto mute = addMapping(*patch, addControl(20), valueOf(piano, kPnMute));

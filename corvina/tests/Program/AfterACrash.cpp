@@ -80,6 +80,67 @@ TEST_F(AfterACrash, allChangesAreBackAndTheConcertGoesOnUnderItsName)
     EXPECT_EQ(shown(), before);
 }
 
+// An evening is prepared in the mixer, patch by patch. Two of these share a strip, and a knob has learned each volume.
+TEST_F(AfterACrash, patchesStillSoundAsTheyWereBalanced)
+{
+    program.openConcert();
+    program.press("ctrl+1");  // to the layout
+    program.dragTo({"Palette", "Round Knob"}, theStage().at(0.2, 0.3));
+    program.press("ctrl+2");  // to edit
+    program.press("ctrl+n");
+    program.click({"Library", "Instrument Channel Strips"});
+    program.click({"Library", "Finger Bass"});
+    ASSERT_TRUE(program.shows({"Patch List", "Finger Bass"}));
+    program.click({"Patch List", "Electric Piano"});
+    program.click(Control({"mixer", "Electric Piano"}).at(0.5, 0.5));
+    program.press("ctrl+c");
+    program.click({"Patch List", "Warm Pad"});
+    program.click(Control({"mixer", "Warm Pad"}).at(0.5, 0.5));
+    program.press("ctrl+alt+v");
+    ASSERT_TRUE(program.shows({"mixer", "Electric Piano"}));
+    program.click({"mixer", "Warm Pad", "Mute"});  // so that only the shared strip is heard there
+
+    constexpr std::array patches {"Finger Bass", "Electric Piano", "Warm Pad"};
+    std::array<double, patches.size()> levels {};
+    const auto level = [&] { return program.playNote(69, 1).levelOf(440); };
+    const auto levelOf = [&](const char* patch) {
+        program.click({"Patch List", patch});
+        return level();
+    };
+    const auto balance = [&](bool teachesKnob) {
+        for (size_t i = 0; i < patches.size(); ++i) {
+            const double before = levelOf(patches[i]);
+            if (teachesKnob) {
+                program.click({"Workspace", "round knob"});
+                program.click("Learn the parameter");
+            }
+            program.drag(Control({"mixer", "Volume"}).number(-1), {0, 10 + 5 * int(i)});
+            if (teachesKnob)
+                program.press("ctrl+l");
+            levels[i] = level();
+            EXPECT_LT(levels[i], 0.95 * before) << patches[i];
+        }
+    };
+    const auto expectThatLevelsAreBack = [&](const char* when) {
+        for (size_t i = 0; i < patches.size(); ++i)
+            EXPECT_NEAR(levelOf(patches[i]) / levels[i], 1, 0.03) << patches[i] << ' ' << when;
+    };
+    balance(true);
+    expectThatLevelsAreBack("with a knob that has learned them");
+    program.press("ctrl+1");
+    const auto path = program.saveAs("Gig.concert");
+    EXPECT_EQ(program.quit(), 0);
+    program.openConcert(path);
+    program.press("ctrl+2");
+    expectThatLevelsAreBack("in the saved concert");
+
+    balance(false);
+    addSet("Untitled Set");
+    ASSERT_TRUE(isCopied("Untitled Set"));
+    killAndReopen();
+    expectThatLevelsAreBack("after a crash");
+}
+
 TEST_F(AfterACrash, aConcertThatWasNeverSavedSurvivesOneCrashAfterTheOther)
 {
     program.openConcert();

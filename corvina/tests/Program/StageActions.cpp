@@ -150,7 +150,8 @@ TEST_F(StageActions, silenceTheMusicWhileTheMouseHoldsAControl)
     EXPECT_TRUE(program.sounds());
     program.mouseDown(theStage());
     press(muteController);
-    EXPECT_TRUE(program.isSilent());
+    const auto hasNoClick = [&] { return program.sound.record(1).peak() < silence; };
+    EXPECT_TRUE(eventually(hasNoClick));
     program.mouseUp();
     press(muteController);
     EXPECT_TRUE(program.sounds());

@@ -145,6 +145,7 @@ public:
 
     // The node that is played, or null.
     std::shared_ptr<WsAbstractNode> currentNode() const override;
+    std::shared_ptr<WsAbstractNode> lastPlayedNode() const override;
     // Has a node played. Null changes nothing.
     void setCurrentNode(const std::shared_ptr<WsAbstractNode>& node);
     // Also switches the window to the mode in which the node is edited. One that has left the concert is not played.
@@ -295,7 +296,6 @@ private:
     // Writing.
     std::shared_ptr<FileWrapper> fileWrapperForConcert() const;
     bool write(const QString& path, DocumentError* error) const;
-    void storeCurrentValues() const;
     int32_t copyProjectFiles(const QString& path, int saveKind, PnSaveToken& token);
     void rememberProjectFlags() const;
     bool save();

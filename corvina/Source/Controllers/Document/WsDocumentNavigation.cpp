@@ -21,6 +21,12 @@ std::shared_ptr<WsAbstractNode> WsDocument::currentNode() const
     return m_corvinaEngine ? nodeFromEngineNode(m_corvinaEngine->currentNode()) : nullptr;
 }
 
+std::shared_ptr<WsAbstractNode> WsDocument::lastPlayedNode() const
+{
+    const auto current = currentNode();
+    return current == m_layoutProxyNode ? m_savedNode.lock() : current;
+}
+
 void WsDocument::setCurrentNode(const std::shared_ptr<WsAbstractNode>& node)
 {
     if (!m_concert || !node)

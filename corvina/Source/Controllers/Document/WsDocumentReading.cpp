@@ -7,6 +7,7 @@
 #include "corvina/Source/Controllers/Document/WsDocumentController.h"
 #include "corvina/Source/Controllers/Scripts/KorvanScript.h"
 #include "corvina/Source/Controllers/WsAppDelegate.h"
+#include "corvina/Source/Engine/Mapping/MappingEngine.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Engine/WsMIDILayer.h"
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
@@ -231,6 +232,9 @@ bool WsDocument::readFromFileWrapper(const FileWrapper& package, const QString& 
         compile();
         m_corvinaEngine->updatePelionConfiguration(WsCorvinaConfiguration::ConcertOrPortsChanged);
         m_corvinaEngine->updatedNodes();
+        // A copy that was kept in case of a crash sounds as the concert did then, and not as after a patch change.
+        if (package.member(concertPackage::autosaveMember))
+            m_corvinaEngine->mappingEngine().keepValuesOf(m_corvinaEngine->currentNode());
         m_corvinaEngine->beginProcessing();
         undoManager()->removeAllActions();
         updateChangeCount(ChangeKind::Cleared);

@@ -12,6 +12,7 @@
 #include "corvina/Source/Controllers/Exchange/WsSaveAsOptionsController.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
+#include "corvina/Source/Mappings/SavedValues.h"
 #include "corvina/Source/Mappings/WsParameterMapping.h"
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
 #include "corvina/Source/Models/WsPreferences.h"
@@ -73,9 +74,7 @@ std::shared_ptr<FileWrapper> WsDocument::fileWrapperForConcert() const
     archiver.openPackageNamed("Nodes");
     m_concert->encodeWithSplitCoder(archiver);
     archiver.closePackage();
-    auto current = currentNode();
-    if (current == m_layoutProxyNode)
-        current = m_savedNode.lock();
+    const auto current = lastPlayedNode();
     if (current && (current == m_concert || current->parent()))
         archiver.encodeExternalObjectForKey(current, "currentNode");
     archiver.closeArchive();
@@ -114,25 +113,12 @@ bool WsDocument::write(const QString& path, DocumentError* error) const
 
 // ---- Saving ----
 
-// What the screen controls show now comes back with the concert.
-void WsDocument::storeCurrentValues() const
-{
-    const auto node = currentNode();
-    if (!node)
-        return;
-    for (const auto& identity : node->effectiveMappedPluginIdentities()) {
-        for (const auto& mapping : node->effectiveParameterMappingsForPluginIdentity(identity)) {
-            if (const auto parameter = mapping->parameterMapping())
-                parameter->setSavedValue(parameter->longValue());
-        }
-    }
-}
-
 bool WsDocument::saveToURLForSaveOperation(const QString& path, SaveOperation operation, DocumentError* error)
 {
     m_workspaceManager->cacheWorkspaceSnapshot();
     m_mixerModel->endComparing();  // the values that are stored are those that sound
-    storeCurrentValues();
+    if (const auto node = lastPlayedNode())
+        savedValues::saveAll(*node);
     PnApplicationSavePreferences();
     PnSaveToken token;
     const auto fails = [&](int32_t status) {

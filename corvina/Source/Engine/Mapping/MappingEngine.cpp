@@ -206,12 +206,19 @@ void MappingEngine::takeOver(const Control& control, const Control* before, bool
     sendFeedback(control, microsecondsNow());
 }
 
+void MappingEngine::keepValuesOf(const std::shared_ptr<WsNodeEngine>& node)
+{
+    m_enteredNodes.clear();
+    for (auto each = node; each; each = each->parent())
+        m_enteredNodes.push_back(each);
+}
+
 void MappingEngine::restoreValues(const Table& table, const std::shared_ptr<WsNodeEngine>& node)
 {
-    const auto before = std::exchange(m_enteredNodes, {});
+    const auto before = m_enteredNodes;
+    keepValuesOf(node);
     std::vector<std::shared_ptr<WsNodeEngine>> entered;
     for (auto each = node; each; each = each->parent()) {
-        m_enteredNodes.push_back(each);
         if (std::ranges::none_of(before, [&](const auto& other) { return other.lock() == each; }))
             entered.push_back(each);
     }

@@ -17,6 +17,9 @@ public:
     // All three outlive it.
     MappingEngine(WsCorvinaEngine& engine, Deliveries& deliveries, PartPlayer& parts, MappingPlayer::Outputs outputs);
 
+    // Before the process thread begins: the node is current already, with the values that it is to keep.
+    void keepValuesOf(const std::shared_ptr<WsNodeEngine>& node);
+
     // ---- The process thread
 
     // Makes the table for a node, which may be null, for the caller to publish. With `isPatchChange` the mappings of

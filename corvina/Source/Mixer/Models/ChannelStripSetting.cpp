@@ -2,32 +2,13 @@
 
 #include <QScopedValueRollback>
 
-#include "corvina/Source/Mappings/WsParameterMapping.h"
+#include "corvina/Source/Mappings/SavedValues.h"
 #include "corvina/Source/Mixer/Models/SettingFiles.h"
 #include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
 #include "corvina/Source/Models/ConcertDocument.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
 #include "pelionpro/core/Strips/PnStrip.h"
 #include "platform/model/undo/AllOrNothing.h"
-
-namespace {
-
-// What a screen control brings back with the patch is part of the new sound.
-void saveMappedValues(WsAbstractChannel& channel)
-{
-    for (const auto& held : WsChannels {channel.originalChannel()} + channel.aliases()) {
-        const auto node = held->parent();
-        const auto found = node ? node->parameterMappingsForChannel(*held) : WsMappingsByIdentity();
-        for (const auto& mappings : found) {
-            for (const auto& mapping : mappings) {
-                if (const auto parameter = mapping->parameterMapping(); parameter && parameter->hasSavedValue())
-                    parameter->setSavedValue(parameter->longValue());
-            }
-        }
-    }
-}
-
-}  // namespace
 
 ChannelStripSetting& ChannelStripSetting::of(const WsAbstractChannel& channel) { return *channel.m_shared->setting; }
 
@@ -122,7 +103,7 @@ bool ChannelStripSetting::replace(WsAbstractChannel& channel, const State& state
         m_changes = state.changes;
         setKept(state.kept);
     });
-    saveMappedValues(channel);
+    savedValues::didReplaceStrip(channel);
     return true;
 }
 

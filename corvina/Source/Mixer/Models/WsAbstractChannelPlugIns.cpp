@@ -4,6 +4,7 @@
 #include <QScopedValueRollback>
 #include <algorithm>
 
+#include "corvina/Source/Mappings/SavedValues.h"
 #include "corvina/Source/Mixer/Models/ChannelStripSetting.h"
 #include "corvina/Source/Mixer/Models/DfPlugIn.h"
 #include "corvina/Source/Mixer/Models/PlugInMappings.h"
@@ -107,6 +108,7 @@ bool WsAbstractChannel::changeSettingForSlot(int slot, const std::function<bool(
     }
     willEditStrip();
     registerUndo([channel = self(this), slot, old] { channel->restoreSetting(slot, old); }, tr("Load Setting"));
+    savedValues::didEditPlugIn(*this, slot);
     return true;
 }
 

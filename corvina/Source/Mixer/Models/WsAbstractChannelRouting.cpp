@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "corvina/Source/Mappings/SavedValues.h"
 #include "corvina/Source/Mixer/Models/DfPlugIn.h"
 #include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
@@ -306,6 +307,7 @@ bool WsAbstractChannel::setSendParameter(qint32 firstIndex, int slot, qint32 val
     registerUndo(
         [=, channel = self(this)] { channel->setSendParameter(firstIndex, slot, old, actionName); }, actionName);
     sendPropertyDidChange(slot);
+    savedValues::didEditStrip(*this, firstIndex + slot);
     return true;
 }
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 
+#include "corvina/Source/Mappings/SavedValues.h"
 #include "corvina/Source/Mixer/Models/ChannelParameters.h"
 #include "corvina/Source/Mixer/Models/ChannelStripSetting.h"
 #include "corvina/Source/Mixer/Models/DfPlugIn.h"
@@ -91,6 +92,7 @@ void WsAbstractChannel::setParameter(qint32 index, qint32 value)
     announceWillChange(key);
     PnStripSetParam(pelionDocument(), instID(), -1, index, value);
     announceDidChange(key);
+    savedValues::didEditStrip(*this, index);
 }
 
 void WsAbstractChannel::parameterDidChange(qint32 index)
@@ -133,14 +135,18 @@ void WsAbstractChannel::setExpression(int expression) { setParameter(BaseplatePa
 
 void WsAbstractChannel::setMuted(bool muted)
 {
-    if (change("muted", m_shared->isMuted, muted, &WsAbstractChannel::setMuted, tr("Change Mute")))
-        PnStripSetParam(pelionDocument(), instID(), -1, kPnMute, muted);
+    if (!change("muted", m_shared->isMuted, muted, &WsAbstractChannel::setMuted, tr("Change Mute")))
+        return;
+    PnStripSetParam(pelionDocument(), instID(), -1, kPnMute, muted);
+    savedValues::didEditStrip(*this, BaseplateParameter::Mute);
 }
 
 void WsAbstractChannel::setSoloed(bool soloed)
 {
-    if (change("soloed", m_shared->isSoloed, soloed, &WsAbstractChannel::setSoloed, tr("Change Solo")))
-        PnStripSetParam(pelionDocument(), instID(), -1, kPnSolo, soloed);
+    if (!change("soloed", m_shared->isSoloed, soloed, &WsAbstractChannel::setSoloed, tr("Change Solo")))
+        return;
+    PnStripSetParam(pelionDocument(), instID(), -1, kPnSolo, soloed);
+    savedValues::didEditStrip(*this, BaseplateParameter::Solo);
 }
 
 void WsAbstractChannel::applyMuteAndSolo()

@@ -1,6 +1,7 @@
 // A channel and the windows of its plug-ins.
 #include <QScopedValueRollback>
 
+#include "corvina/Source/Mappings/SavedValues.h"
 #include "corvina/Source/Mixer/Models/ChannelStripSetting.h"
 #include "corvina/Source/Mixer/Models/DfPlugIn.h"
 #include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
@@ -44,4 +45,5 @@ void WsAbstractChannel::setPlugInBypassedForSlot(bool bypasses, int slot)
     registerUndo([channel = self(this), bypasses, slot] { channel->setPlugInBypassedForSlot(!bypasses, slot); },
         tr("Bypass Plug-in"));
     plugIn->setBypass(bypasses);
+    savedValues::didEditStrip(*this, BaseplateParameter::Bypass + slot);
 }

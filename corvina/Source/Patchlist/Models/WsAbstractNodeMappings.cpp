@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
+#include "corvina/Source/Mappings/SavedValues.h"
 #include "corvina/Source/Mappings/WsChannelBasedParameterMapping.h"
 #include "corvina/Source/Mappings/WsHardwareSetup.h"
 #include "corvina/Source/Mappings/WsNoParameterMapping.h"
@@ -269,7 +270,7 @@ void WsAbstractNode::setMappingAtIndexForPluginIdentity(
     controlSlots.set(slot, stored);
     changeSlots(controlSlots, identity, old ? tr("Change Parameter Mapping") : tr("Map Parameter"));
     if (const auto driving = stored->parameterMapping())
-        driving->setSavedValue(driving->longValue());
+        savedValues::save(*driving);
     postSlotChange(slot, identity);
     parameterMappingDidChangeForPluginIdentity(stored, identity);
 }

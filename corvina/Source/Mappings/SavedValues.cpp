@@ -1,0 +1,79 @@
+#include "corvina/Source/Mappings/SavedValues.h"
+
+#include "corvina/Source/Mappings/WsParameterMapping.h"
+#include "corvina/Source/Mixer/Models/ChannelParameters.h"
+#include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
+#include "corvina/Source/Models/ConcertDocument.h"
+#include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
+
+namespace savedValues {
+
+namespace {
+
+using enum WsMapping::Kind;
+
+// The channel and its aliases, where a node holds them.
+WsChannels heldChannels(WsAbstractChannel& channel)
+{
+    auto held = WsChannels {channel.originalChannel()} + channel.aliases();
+    held.removeIf([](const auto& one) { return !one->parent(); });
+    return held;
+}
+
+void saveWhere(const WsChannels& channels, const auto& isMeant)
+{
+    for (const auto& channel : channels)
+        for (const auto& mappings : channel->parent()->parameterMappingsForChannel(*channel))
+            for (const auto& mapping : mappings)
+                if (const auto parameter = mapping->parameterMapping(); parameter && isMeant(*parameter))
+                    save(*parameter);
+}
+
+// Each patch that shares a strip has saved values of its own, so an edit concerns only those that are played. But the
+// window of a plug-in can be open while another patch is played.
+WsChannels editedChannels(WsAbstractChannel& channel)
+{
+    const auto played = channel.document() ? channel.document()->lastPlayedNode() : nullptr;
+    const auto held = heldChannels(channel);
+    auto inForce = held;
+    inForce.removeIf([&](const auto& one) {
+        return !played || (one->parent() != played && !played->isDescendantOfNode(*one->parent()));
+    });
+    return inForce.isEmpty() ? held : inForce;
+}
+
+}  // namespace
+
+void save(WsParameterMapping& mapping) { mapping.setSavedValue(mapping.longValue()); }
+
+void saveAll(const WsAbstractNode& node)
+{
+    for (const auto& identity : node.effectiveMappedPluginIdentities())
+        for (const auto& mapping : node.effectiveParameterMappingsForPluginIdentity(identity))
+            if (const auto parameter = mapping->parameterMapping())
+                save(*parameter);
+}
+
+void didEditStrip(WsAbstractChannel& channel, int32_t parameter)
+{
+    saveWhere(editedChannels(channel), [=](const WsParameterMapping& mapping) {
+        return (mapping.kind() == Baseplate || mapping.kind() == Bypass) && mapping.index() == parameter;
+    });
+}
+
+void didEditPlugIn(WsAbstractChannel& channel, int slot, std::optional<int32_t> parameter)
+{
+    saveWhere(editedChannels(channel), [=](const WsParameterMapping& mapping) {
+        const bool isOfPlugIn = mapping.kind() == PlugInParameter || (!parameter && mapping.kind() == PlugInPresetNumber);
+        // A song that was started is no edit.
+        return isOfPlugIn && mapping.slot() == slot && (!parameter || mapping.index() == *parameter)
+            && !(mapping.controlFlags() & ControlFlag::LeavesDocumentUnchanged);
+    });
+}
+
+void didReplaceStrip(WsAbstractChannel& channel)
+{
+    saveWhere(heldChannels(channel), [](const WsParameterMapping& mapping) { return mapping.hasSavedValue(); });
+}
+
+}  // namespace savedValues
