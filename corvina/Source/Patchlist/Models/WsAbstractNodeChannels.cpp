@@ -267,14 +267,15 @@ void WsAbstractNode::removeChannelsAtIndexesInteractively(const WsChannelList::I
             channel->setActiveState(false);
         removeParameterMappingsForPluginIdentities(parameterMappingsForChannel(*channel));
         m_lastSelectedChannels.removeOne(channel);
-        removeLayer(*channel);
     }
     m_channelList->removeObjectsFromChannelsAtIndexes(indexes);
     for (const auto& channel : channels) {
-        // An alias shares the twin of its channel, which another one in this node may still need.
+        // An alias shares the twin of its channel with the keyboard layer, which another one in this node may still need.
         const auto twin = channel->channelEngine();
-        if (std::ranges::none_of(this->channels(), [&](const auto& other) { return other->channelEngine() == twin; }))
-            m_engineNode->removeChannelForChannelID(twin->channelID());
+        if (std::ranges::any_of(this->channels(), [&](const auto& other) { return other->channelEngine() == twin; }))
+            continue;
+        m_engineNode->removeChannelForChannelID(twin->channelID());
+        removeLayer(*channel);
     }
     updateChannelPlacement();
 

@@ -242,9 +242,11 @@ TEST_F(NodeChannels, theTwinOfAChannelStaysUntilItsLastAliasHasLeft)
     EXPECT_EQ(twins(), QList {strip->channelEngine()});
     other->removeChannelsAtIndexesInteractively({0}, false);
     EXPECT_EQ(twins(), QList {strip->channelEngine()});
+    EXPECT_EQ(other->keyboardLayersForIndex(0), WsKeyboardLayers {strip->keyboardLayer()}) << "it still has its keys";
     endAction();
     other->removeChannelsAtIndexesInteractively({0}, false);
     EXPECT_TRUE(twins().isEmpty());
+    EXPECT_TRUE(other->keyboardLayersForIndex(0).isEmpty());
     undo.undo();
     EXPECT_EQ(twins(), QList {strip->channelEngine()});
 }
