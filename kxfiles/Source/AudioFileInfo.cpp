@@ -59,7 +59,7 @@ uint32_t fileTypeFromStart(CFileIO& file)
     return fourCC("Sd2f");
 }
 
-// What holds for samples without any description: 16 bits, mono, 44100 Hz.
+// Defaults for raw samples without a header: 16 bits, mono, 44100 Hz.
 void describeAsRaw(AudioFileInfo& info)
 {
     constexpr int64_t kLargestSize = int64_t(1) << 31;

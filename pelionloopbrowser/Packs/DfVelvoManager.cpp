@@ -42,7 +42,7 @@ DfVelvoManager::DfVelvoManager(std::unique_ptr<LoopFolders> loops) : m_loops(std
     for (const auto& folder : {preferences.userLoopIndexFolder(), preferences.userLoopLibrarySingleFileFolder()})
         QDir().mkpath(folder);
     updateLibraries();
-    // Nobody is told: whoever hears it would ask for the manager, which is only being made.
+    // No notification here: observers would call the singleton during its construction.
     if (!hasValidSelection())
         setAllLibraries(withAllEnabled());
     userSettings().setValue(currentVersion, versionKey);

@@ -25,7 +25,7 @@ namespace {
 
 // The watching thread counts its own looks: on a machine that stands still, both stand still.
 constexpr std::chrono::milliseconds kInterval(100);
-constexpr int kPatience = 20;
+constexpr int kTimeout = 20;
 constexpr int kTries = 50;
 
 thread_local HangWatch* t_watch = nullptr;
@@ -110,7 +110,7 @@ private:
         const uint64_t count = watch.m_count;
         if (count % 2 == 0 || std::exchange(watch.m_seen, count) != count) {
             watch.m_looks = 0;
-        } else if (++watch.m_looks >= kPatience) {
+        } else if (++watch.m_looks >= kTimeout) {
             watch.m_ended = count;
             // One that calls the system without end is seldom met where it can leave.
             for (int i = 0; i < kTries && watch.m_count == count; ++i) {

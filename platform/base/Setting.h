@@ -31,7 +31,7 @@ public:
     Setting(List value);
     Setting(Dictionary value);
 
-    // Each answers `fallback` when the setting is none or cannot be read so. Truth values, numbers and texts that say
+    // Return `fallback` if the setting is missing or has another type. Truth values, numbers and texts that say
     // one ("12", "0.5", "YES", "true") stand for each other; a number outside the range of int counts as unreadable.
     bool toBool(bool fallback = false) const;
     int toInt(int fallback = 0) const;

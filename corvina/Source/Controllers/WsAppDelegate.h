@@ -28,13 +28,13 @@ public:
     explicit WsAppDelegate(WsDocumentController& documents);
     ~WsAppDelegate() override;
 
-    // The program's one, for code that nobody hands it to; null where there is none, as in tests.
+    // Global instance; null in tests.
     static WsAppDelegate* sharedDelegate();
 
     // Does all that stands between the start and the first concert, and opens these files. Called from the event loop,
     // so that a start that fails can end the program.
     void launch(const QStringList& files);
-    // Its two halves. The first answers whether the program can go on; else it has asked it to quit.
+    // The two stages of start-up. The first returns false when the program is quitting.
     bool applicationWillFinishLaunching();
     void applicationDidFinishLaunching();
     bool applicationLoaded() const { return m_isLoaded; }

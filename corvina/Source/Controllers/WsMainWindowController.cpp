@@ -418,7 +418,7 @@ void WsMainWindowController::setDefaultMappingRelationType(QObject* sender)
         UserSettings::standard().setValue(item->data().toInt(), "DefaultMappingRelationType");
 }
 
-// An alert that has come while the menu bar had the keyboard leaves it to nobody.
+// If an alert opened while the menu bar had focus, no widget has it afterwards.
 void WsMainWindowController::returnFocus()
 {
     auto* box = m_focusController.currentBox();

@@ -90,7 +90,7 @@ public:
     // Asked for the items of menus and tool bars: WsMainWindowValidation.cpp.
     bool validate(const QString& command, QAction& item) override;
 
-    // From the mixer: the user has added channel strips, or has thought better of it.
+    // From the mixer: the user has added channel strips, or has cancelled.
     void didCreateNewChannel();
     void didCancelCreateNewChannel();
     // The metronome is on while anybody holds it, whatever the preferences say.
@@ -102,7 +102,7 @@ public slots:
     void redo(QObject* sender);
     void performClose(QObject* sender);
 
-    // The sender's data() is the mode, and the mode less one.
+    // data() of the sender: the WsWindowMode; for layoutPatchToggle the WsWindowMode minus 1.
     void setWindowViewMode(QObject* sender);
     void layoutPatchToggle(QObject* sender);
     void toggleChannelStrips(QObject* sender);

@@ -1,4 +1,5 @@
-// What waits in the engine for the process, main and calculate threads, and what is known of controllers.
+// Outboxes of the engine, one for each of the process, main and calculate threads, and the last value of each
+// controller.
 //
 // None of these threads can be counted on: the main thread saves, and the calculate thread runs only with a stage. So
 // values replace older ones of the same thing and take bounded room, while commands are all kept. Nothing is posted or

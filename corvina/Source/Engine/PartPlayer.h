@@ -23,7 +23,7 @@ class MappingPlayer;
 
 class PartPlayer {
 public:
-    // A program change that selects a patch. Whoever takes it calls didAnswer(), whatever comes of it.
+    // A program change that selects a patch. The receiver must call didAnswer(), even if no patch was selected.
     struct PatchRequest {
         int program = 0;
         uint64_t number = 0;
@@ -46,7 +46,7 @@ public:
 
     // ---- One thread at a time, outside the MIDI thread
 
-    // What is played from now on. With `endsOthers` what is held ends now where this does not play.
+    // Replaces what is played. endsOthers: release held notes on strips that the new performance does not use.
     void perform(std::unique_ptr<const Performance> performance, bool endsOthers = false);
     // The performance that this request and all earlier ones lead to is being played; what waited for it goes on.
     void didAnswer(const PatchRequest& request);

@@ -1,5 +1,5 @@
-// The same table when screen controls have got other identities. Several may trade places; what moves takes the place
-// of what stays.
+// Returns the table with keys renamed, for screen controls with new ids. Keys may be swapped; a renamed entry replaces
+// one that has its new key.
 #pragma once
 
 #include "platform/model/values/Key.h"

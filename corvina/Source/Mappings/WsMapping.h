@@ -18,7 +18,7 @@ class WsParameterMapping;
 class WsMapping : public Object, public Observable {
     Q_GADGET
 public:
-    // Which class of mapping it is. Nobody asks for classes: a SameAsInput mapping stands for another one.
+    // Use kind(), not dynamic_cast: SameAsInput reports the kind of the mapping it refers to.
     enum class Kind {
         None,
         Action,

@@ -5,7 +5,7 @@
 #include <utility>
 
 #include "frameworks/KxCore/core/SampleConverters.h"
-#include "kxaudioengine/Engine/Disk/Patience.h"
+#include "kxaudioengine/Engine/Disk/LockWithTimeout.h"
 #include "kxfiles/Source/AudioFileHeader.h"
 
 namespace {
@@ -139,7 +139,7 @@ void MDFile::setElastic(Elastic elastic)
 
 Long MDFile::beginRecording()
 {
-    const auto lock = lockPatiently(m_mutex);
+    const auto lock = lockWithTimeout(m_mutex);
     if (!lock)
         return kFileBusy;
     if (m_info.isCompressed || frameBytes(m_info) < 1)
@@ -158,7 +158,7 @@ Long MDFile::beginRecording()
 
 Long MDFile::endRecording()
 {
-    const auto lock = lockPatiently(m_mutex);
+    const auto lock = lockWithTimeout(m_mutex);
     if (!lock)
         return kFileBusy;
     m_isRecording = false;
@@ -192,7 +192,7 @@ Long MDFile::write(const float* samples, Long start, Long frames)
 
 Long MDFile::SetEOF(Long frames)
 {
-    const auto lock = lockPatiently(m_mutex);
+    const auto lock = lockWithTimeout(m_mutex);
     if (!lock)
         return kFileBusy;
     if (!m_target.isOpen())

@@ -150,8 +150,8 @@ void ReadAhead::fill(Block& block, int64_t number)
 
 void ReadAhead::waitUntilIdle()
 {
-    constexpr uint64_t kPatience = 2'000'000;
-    for (const uint64_t start = microsecondsNow(); g_numWaiting > 0 && microsecondsNow() - start < kPatience;)
+    constexpr uint64_t kTimeout = 2'000'000;
+    for (const uint64_t start = microsecondsNow(); g_numWaiting > 0 && microsecondsNow() - start < kTimeout;)
         sleepMicroseconds(50);
 }
 

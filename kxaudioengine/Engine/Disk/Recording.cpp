@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "kxaudioengine/Engine/Disk/Patience.h"
+#include "kxaudioengine/Engine/Disk/LockWithTimeout.h"
 #include "kxaudioengine/Engine/Playing/ProcessBlock.h"
 #include "platform/base/Clock.h"
 
@@ -188,12 +188,12 @@ Long Recording::finish()
         const int64_t now = m_ring.numWaiting();
         if (now < waiting)
             since = microsecondsNow();
-        else if (microsecondsNow() - since > kDiskPatience)
+        else if (microsecondsNow() - since > kDiskTimeout)
             return kFileBusy;
         waiting = now;
     }
     // The last piece may still be on its way.
-    const auto lock = lockPatiently(m_writing);
+    const auto lock = lockWithTimeout(m_writing);
     if (!lock)
         return kFileBusy;
     return m_error;

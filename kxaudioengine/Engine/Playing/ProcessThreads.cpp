@@ -19,7 +19,7 @@
 namespace {
 
 constexpr int kMaxProcessors = 8;
-constexpr uint32_t kPatience = 60;  // ticks
+constexpr uint32_t kTimeout = 60;  // ticks
 
 // The setting counts from 36 to 63. The audio server's threads must stand above all of these.
 int threadPriority()
@@ -151,7 +151,7 @@ void ProcessThreads::SyncMPThreads()
         state.levelTrigger[size_t(level)] = INT32_MAX - m_parts.sizes.levelBlock[size_t(level)];
     }
     const uint32_t begin = ticksNow();
-    while (PendingMPThreads() && ticksNow() - begin < kPatience)
+    while (PendingMPThreads() && ticksNow() - begin < kTimeout)
         sleepMicroseconds(500);
 
     if (PendingMPThreads()) {

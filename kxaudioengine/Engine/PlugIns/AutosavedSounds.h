@@ -1,5 +1,5 @@
-// Sounds that plug-ins have recorded, and that only a concert's copies name which are kept in case of a crash. Each copy
-// takes the place of the one before, and such sounds go with it; else they would fill the disk. Main thread.
+// Recordings that only autosaved copies of the concert refer to; deleted together with those copies, or else they would
+// fill the disk. Each copy replaces the one before. Main thread.
 //
 //     uint32_t copy;
 //     {

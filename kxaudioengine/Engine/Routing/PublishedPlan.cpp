@@ -2,7 +2,7 @@
 
 namespace {
 
-constexpr uint64_t kPatience = 500'000;  // microseconds
+constexpr uint64_t kTimeout = 500'000;  // microseconds
 thread_local int t_passes = 0;
 
 }  // namespace
@@ -12,7 +12,7 @@ PublishedPlan::~PublishedPlan() { delete m_plan.load(); }
 bool PublishedPlan::publish(std::unique_ptr<const RoutingPlan> plan)
 {
     m_left.emplace_back(m_plan.exchange(plan.release()));
-    const bool passed = m_players.waitFor(kPatience);
+    const bool passed = m_players.waitFor(kTimeout);
     if (passed)
         m_left.clear();
     return passed;
@@ -20,7 +20,7 @@ bool PublishedPlan::publish(std::unique_ptr<const RoutingPlan> plan)
 
 bool PublishedPlan::isPlaying() { return t_passes > 0; }
 
-bool PublishedPlan::waitForPlayers() { return isPlaying() || m_players.waitFor(kPatience); }
+bool PublishedPlan::waitForPlayers() { return isPlaying() || m_players.waitFor(kTimeout); }
 
 void PublishedPlan::collect()
 {

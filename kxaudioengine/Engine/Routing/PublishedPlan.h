@@ -26,7 +26,7 @@ public:
     // The plan in force, for the host's thread.
     const RoutingPlan& get() const { return *m_plan.load(); }
 
-    // Puts a new plan in force and waits until nobody follows the old one, whose things that no one else owns end here.
+    // Publishes a plan, waits until no thread uses the old one, then destroys it and what only it owned.
     // False when a playing thread hangs: the old plan then stays for collect(). Host's thread.
     bool publish(std::unique_ptr<const RoutingPlan> plan);
 

@@ -106,7 +106,7 @@ public:
 
     // Its own sound, also while it is compared with another one.
     pelion::StripData dataOf(const pelion::Strip& strip) const;
-    // All but its number. What the strip has already plays on.
+    // Loads everything except the strip's number. Plug-ins that are already there keep playing.
     void fill(pelion::Strip& strip, pelion::StripData data);
 
     // ---- Plug-ins

@@ -16,7 +16,8 @@ struct Fader {
     bool isMuted = false;
 };
 
-// For both sides of a signal. The engine squares levels, and takes those below 128 for 7-bit values: there are none.
+// Gains of both sides as the engine wants them: it squares them, and reads values below 128 as 7-bit, so these never
+// occur.
 struct SideLevels {
     int32_t left = 0;
     int32_t right = 0;

@@ -19,7 +19,7 @@ namespace {
 
 constexpr const char* pathKey = "path";
 
-// Whoever writes clears away what looks left over in the folder, which must not be another's work that just begins.
+// One writer at a time: each deletes leftovers, and must not delete another's new files.
 std::mutex g_writing;
 
 std::atomic<int> g_pendingCopies = 0;

@@ -24,7 +24,7 @@ public:
     WsDocumentController();
     ~WsDocumentController() override;
 
-    // The program's one, for code that nobody hands it to; null where there is none, as in tests.
+    // Global instance; null in tests.
     static WsDocumentController* sharedDocumentController();
 
     // A concert leaves the list when it has closed.

@@ -25,7 +25,7 @@
 #include "platform/model/observing/NotificationCenter.h"
 #include "platform/ui/Alert.h"
 
-// What holds while a concert is read, however that ends.
+// Scope guard for loading: collects alerts, stops the idle timer, shows progress, holds the MIDI lock.
 class WsDocument::Loading {
 public:
     explicit Loading(WsDocument& document) : m_document(document)
@@ -181,7 +181,7 @@ bool WsDocument::readPackage(const QString& packagePath, const QString& path, Do
     } catch (const ArchiveError& damage) {
         logMessage("%s: %s", qUtf8Printable(packagePath), damage.what());
     }
-    // Which of several is it? Concerts are also opened at the start, and many at once.
+    // Name the file: several concerts may be opening.
     if (const auto name = QFileInfo(path).fileName(); problem && !(problem.message + problem.suggestion).contains(name))
         problem.suggestion += "\n\n" + tr("This is the concert \"%1\".").arg(path);
     if (error)

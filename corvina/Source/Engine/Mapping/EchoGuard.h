@@ -15,8 +15,8 @@ public:
     // A press that happens to look like an echo must count, so a button or endless knob that has once failed to echo is
     // believed from then on. From a fader, which `isAbsolute`, such a message says nothing new anyway.
     bool isEcho(const WsController& message, bool isAbsolute, uint64_t now);
-    // When a button has come up: whether its press was taken for an echo, which has no such end. Then the button is
-    // believed from now on, too.
+    // Call on release. True if the press was dropped as an echo by mistake (echoes have no release); this button is not
+    // filtered again.
     bool hidPress();
     // Another device may be there now.
     void forget(uint64_t now);

@@ -57,7 +57,7 @@ std::optional<Position> lastPosition(const Record& record, int32_t value)
 
 Position positionOfValue(const Record& record, int32_t value)
 {
-    // The plug-in's setting is none of the list.
+    // The current setting is not one of the listed presets.
     if (record.target.kind == Target::Kind::Preset && value > record.maxLongValue)
         return 0;
     if (record.rangeHigh == record.rangeLow)
@@ -146,7 +146,7 @@ std::shared_ptr<const Table> MappingEngine::update(
     m_formerTable = before;
     m_outputs.report();
 
-    // Editing the layout is no way out of the patch and back into it.
+    // Layout editing is not a patch change: do not restore values.
     if (isPatchChange && (!node || node != m_engine.defaultsNode()))
         restoreValues(*now, node);
     for (const auto& control : now->controls())

@@ -26,7 +26,7 @@ public:
     // the nodes that are entered get their saved values, and all controllers have to pick their values up anew.
     std::shared_ptr<const mapping::Table> update(
         const std::shared_ptr<WsNodeEngine>& node, const WsHardwareSetup* setup, bool isPatchChange);
-    // Devices may have come that have missed it.
+    // Resends all feedback, for controllers that were just connected.
     void repeatFeedback() const;
     // Lets go of all mappings and nodes, when that thread has ended.
     void clear();

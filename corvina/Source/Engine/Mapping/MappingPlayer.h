@@ -56,10 +56,10 @@ public:
 
     // ---- The MIDI thread
 
-    // What of the event runs on to the parts; none when it is swallowed.
+    // Returns the event to pass on, or nullopt if a mapping consumed it.
     std::optional<CEv> play(const Performance& performance, WsMIDIPortReference port, const CEv& event);
     void attend(const Performance* performance);
-    // Brings to rest what came from that port, or without one all.
+    // Releases notes, pedals and wheels that mappings hold for this port (default: all ports).
     void end(std::optional<WsMIDIPortReference> port = {});
 
 private:

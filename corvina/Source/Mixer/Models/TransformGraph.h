@@ -2,8 +2,8 @@
 // keyboard layers, the MIDI transform of channels, and the scaling of parameter mappings.
 //
 // A graph is a list of points in the order of their x, with a straight line or a curve from each point to the next.
-// Before the first point it holds that point's y, after the last point that one's. A graph of one point goes on as a
-// line to (1, 1). A graph without points is none: whoever asks uses no transform.
+// The curve is flat before its first and after its last point. A graph of one point goes on as a line to (1, 1). An
+// empty graph means "no transform".
 //
 // A graph is a value that may be read on any thread while its owner edits a copy of it.
 #pragma once

@@ -133,7 +133,7 @@ public:
 
     // ---- Who it is -------------------------------------------------------------------------------------------------
 
-    // The same object answers each time, so that identities can be compared by their address, too.
+    // Always returns the same object, so ids can be compared by pointer.
     const std::shared_ptr<WsChannelID>& channelID() const { return m_channelID; }
     WsChannelType type() const { return m_channelID->type(); }
     qint32 index() const { return m_channelID->index(); }
@@ -450,7 +450,7 @@ public:
     void setCompareActive(bool active);
     bool compareEnabled() const;
 
-    // Makes the strip as new. Without undo, like the next one.
+    // Resets the strip to defaults. Neither this nor configureFromChannel() can be undone.
     void reset();
     // Takes over the settings of another channel, but not where its sound comes from.
     void configureFromChannel(const WsAbstractChannel& channel);

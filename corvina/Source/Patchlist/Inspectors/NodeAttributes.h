@@ -78,7 +78,7 @@ public:
     void setProgramChange(float number);
     bool hasProgramChange() const;
     void setHasProgramChange(bool hasProgramChange);
-    // Whether another patch answers to the number of the last selected one, too; and how that is told.
+    // True if another patch has the same program change number; and the warning to show.
     bool duplicateProgramChange() const;
     QString duplicateProgramChangeWarning() const;
     QString imagePath() const;

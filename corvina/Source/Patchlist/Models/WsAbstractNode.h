@@ -274,7 +274,7 @@ public:
     // Empty slots hold the empty mapping.
     WsMappings virtualMappingsForPluginIdentity(const Key& identity) const;
     std::shared_ptr<WsMapping> virtualMappingForPluginIdentityAtIndex(const Key& identity, qsizetype slot) const;
-    // What holds at the node, inherited or its own.
+    // Effective mappings: own or inherited.
     WsMappings effectiveParameterMappingsForPluginIdentity(const Key& identity) const;
     bool effectiveParameterMappingExistsForPluginIdentity(const Key& identity) const;
     bool effectiveParameterMappingExistsInParentForIdentity(const Key& identity) const;
@@ -411,7 +411,7 @@ private:
 
     // Mappings.
     MappingSlots slotsForIdentity(const Key& identity) const;
-    // Registers the way back, and answers whether anything has changed.
+    // Registers undo; returns true if something changed.
     bool changeSlots(MappingSlots controlSlots, const Key& identity, const QString& actionName);
     // The same for the mappings alone: the empty slots keep their positions.
     void changeMappings(const WsMappings& mappings, const Key& identity);

@@ -55,7 +55,7 @@ public:
     virtual float row() const { return m_row; }
     // Keeps the shelf in view, and can be undone.
     void setRow(float row);
-    // Neither.
+    // Like setRow(), but neither limited to the view nor undoable.
     void _setRow(float row);
     // The nearest row at which all of the shelf is in view.
     float rowInView(float row) const;
