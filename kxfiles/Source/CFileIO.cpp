@@ -5,12 +5,13 @@
 #include <algorithm>
 #include <cerrno>
 #include <cstring>
-#include <filesystem>
 #include <utility>
 
 #include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
+
+#include "platform/base/OpenFile.h"
 
 namespace {
 
@@ -84,13 +85,10 @@ int32_t CFileIO::Open(const CFileRef& file, uint32_t openMode)
     const auto closed = Close();
     if (!wanted.Exists())
         return kFileNotFound;
-    // Opening a named pipe would wait for somebody to write into it.
-    std::error_code ignored;
-    if (wanted.IsFolder() || std::filesystem::is_fifo(wanted.GetPath(), ignored))
-        return kFileBadParameter;
-    m_file = ::open(wanted.GetPath(), (openMode & kReadWrite ? O_RDWR : O_RDONLY) | O_CLOEXEC);
+    struct stat status {};
+    m_file = openFile(wanted.GetPath(), openMode & kReadWrite ? O_RDWR : O_RDONLY, status);
     if (m_file < 0)
-        return fileStatusFromErrno(errno);
+        return errno == EISDIR || errno == ENOTSUP ? int32_t(kFileBadParameter) : fileStatusFromErrno(errno);
     m_openMode = openMode;
     CFileRef::operator=(std::move(wanted));
     return closed;

@@ -2,10 +2,10 @@
 
 #include <cerrno>
 #include <fcntl.h>
-#include <sys/stat.h>
 #include <unistd.h>
 
 #include "kxloopmanagement/ztcore/CException.h"
+#include "platform/base/OpenFile.h"
 
 using ztcore::CException;
 using ztcore::ErrorType;
@@ -15,19 +15,10 @@ namespace loop {
 
 CUnixFileData::CUnixFileData(const std::string& path, bool create, ByteOrder order) : IFileData(order)
 {
-    // Without O_NONBLOCK a pipe of that name would wait for someone who writes.
-    m_descriptor = ::open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK | (create ? O_CREAT : 0), 0666);
+    struct stat status {};
+    m_descriptor = openFile(path, O_RDONLY | (create ? O_CREAT : 0), status);
     if (m_descriptor < 0)
         CException(ErrorType::IO, SystemError {errno}).appendMessage("failed to open file '%s'", path.c_str()).raise();
-
-    struct stat status {};
-    const int error = ::fstat(m_descriptor, &status) != 0 ? errno : S_ISREG(status.st_mode) ? 0 : EINVAL;
-    if (error != 0) {
-        ::close(m_descriptor);
-        CException(ErrorType::IO, SystemError {error})
-            .appendMessage("failed to call ::fstat successfully for file '%s'", path.c_str())
-            .raise();
-    }
     m_size = status.st_size;
     m_modificationTime = {uint32_t(status.st_mtim.tv_sec), uint32_t(status.st_mtim.tv_nsec)};
 }

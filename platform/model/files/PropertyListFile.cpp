@@ -1,18 +1,17 @@
 #include "platform/model/files/PropertyListFile.h"
 
 #include <QFile>
-#include <QFileInfo>
 
 #include "platform/model/archives/PropertyList.h"
+#include "platform/model/files/FileContents.h"
 
 QVariant readPropertyListFile(const QString& path, QString* error)
 {
-    QFile file(path);
-    const bool isPipe = QFileInfo::exists(path) && !QFileInfo(path).isFile();  // would wait for a writer
-    if (!isPipe && file.open(QFile::ReadOnly))
-        return readPropertyList(file.readAll(), error);
+    std::error_code problem;
+    if (const auto contents = contentsOfFile(path, anyFileSize, &problem))
+        return readPropertyList(*contents, error);
     if (error)
-        *error = isPipe ? QStringLiteral("not a file") : file.errorString();
+        *error = QString::fromStdString(problem.message());
     return {};
 }
 

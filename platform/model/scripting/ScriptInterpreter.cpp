@@ -1,6 +1,5 @@
 #include "platform/model/scripting/ScriptInterpreter.h"
 
-#include <QFile>
 #include <QFileInfo>
 #include <algorithm>
 #include <cmath>
@@ -11,6 +10,7 @@
 
 #include "platform/base/Clock.h"
 #include "platform/base/Log.h"
+#include "platform/model/files/FileContents.h"
 #include "platform/model/scripting/ScriptState.h"
 
 // ---- Time and memory -----------------------------------------------------------------------------------------------
@@ -394,20 +394,13 @@ bool ScriptInterpreter::run(const QByteArray& text, const QString& name)
 
 bool ScriptInterpreter::runFile(const QString& path)
 {
-    QFile file(path);
     const auto name = QFileInfo(path).fileName();
-    if (!file.open(QIODevice::ReadOnly)) {
-        m_implementation->error = name + ": " + file.errorString();
-        return false;
-    }
-    const auto most = qint64(m_implementation->state.memory());
-    // Qt makes room for all that it may read. What has no size, such as a device, can still be endless.
-    const auto text = file.read((file.isSequential() ? most : std::min(most, file.size())) + 1);
-    if (text.size() > most) {
-        m_implementation->error = name + ": not enough memory";
-        return false;
-    }
-    return run(text, name);
+    std::error_code error;
+    const auto text = contentsOfFile(path, qint64(m_implementation->state.memory()), &error);
+    if (text)
+        return run(*text, name);
+    m_implementation->error = name + ": " + QString::fromStdString(error.message());
+    return false;
 }
 
 std::optional<QVariant> ScriptInterpreter::call(const char* function, const QVariantList& arguments)

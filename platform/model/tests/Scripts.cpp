@@ -128,6 +128,7 @@ TEST_F(Scripts, sayWhereTheyAreWrong)
     const auto path = QString::fromStdString((folder.path() / "knobs.lua").string());
     EXPECT_FALSE(interpreter.runFile(path));
     EXPECT_THAT(interpreter.error().toStdString(), HasSubstr("knobs.lua: "));
+    EXPECT_FALSE(interpreter.runFile("/dev/zero"));
     QFile file(path);
     ASSERT_TRUE(file.open(QFile::WriteOnly));
     file.write("local a = 1\na = = 2\n");

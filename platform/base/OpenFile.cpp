@@ -1,0 +1,23 @@
+#include "platform/base/OpenFile.h"
+
+#include <fcntl.h>
+#include <unistd.h>
+
+#include <cerrno>
+
+int openFile(const std::filesystem::path& path, int flags, struct stat& status, mode_t modeOfNew)
+{
+    // Without O_NONBLOCK opening a pipe would wait for the program at its other end.
+    const int file = ::open(path.c_str(), flags | O_NONBLOCK | O_NOCTTY | O_CLOEXEC, modeOfNew);
+    if (file < 0)
+        return -1;
+    const int error = ::fstat(file, &status) != 0 ? errno
+        : S_ISREG(status.st_mode)                 ? 0
+        : S_ISDIR(status.st_mode)                 ? EISDIR
+                                                  : ENOTSUP;
+    if (error == 0)
+        return file;
+    ::close(file);
+    errno = error;
+    return -1;
+}
