@@ -8,6 +8,7 @@
 
 #include "kxloopmanagement/ztcore/CException.h"
 #include "platform/base/Log.h"
+#include "platform/base/OpenFile.h"
 
 namespace loop {
 
@@ -20,12 +21,27 @@ namespace {
 
 constexpr size_t kRecordsAtOnce = 256;  // read by one call
 
-// Index files in a folder that everybody writes to are for everybody too.
-void shareFileInSharedFolder(int descriptor, const std::string& path)
+bool isInSharedFolder(const std::string& path)
 {
     struct stat folder {};
-    if (::stat(std::filesystem::path(path).parent_path().c_str(), &folder) == 0 && (folder.st_mode & S_IWOTH))
+    return ::stat(std::filesystem::path(path).parent_path().c_str(), &folder) == 0 && (folder.st_mode & S_IWOTH);
+}
+
+// Returns -1 with `errno` set when it fails. In a folder that everybody writes to, another user can have put a link to a
+// private file: nothing but a file with one name is opened there, and that is for everybody too.
+int openIndexFile(const std::string& path, int flags)
+{
+    const bool isShared = isInSharedFolder(path);
+    struct stat file {};
+    const int descriptor = openFile(path, flags | (isShared ? O_NOFOLLOW : 0), file);
+    if (descriptor >= 0 && isShared && file.st_nlink != 1) {
+        ::close(descriptor);
+        errno = EPERM;
+        return -1;
+    }
+    if (descriptor >= 0 && isShared && (flags & O_ACCMODE) == O_RDWR)
         static_cast<void>(::fchmod(descriptor, 0666));  // refused for files of others, which are shared already
+    return descriptor;
 }
 
 uint64_t sizeOf(int descriptor)
@@ -80,17 +96,15 @@ CIndexFile::~CIndexFile()
 
 void CIndexFile::openFile(bool create)
 {
-    m_descriptor = ::open(m_path.c_str(), O_RDWR | O_CLOEXEC | (create ? O_CREAT | O_EXCL : 0), 0666);
+    m_descriptor = openIndexFile(m_path, O_RDWR | (create ? O_CREAT | O_EXCL : 0));
     if (m_descriptor < 0 && !create) {
-        m_descriptor = ::open(m_path.c_str(), O_RDONLY | O_CLOEXEC);
+        m_descriptor = openIndexFile(m_path, O_RDONLY);
         m_readOnly = true;
     }
     if (m_descriptor < 0)
         CException(ErrorType::IO, SystemError {errno})
             .appendMessage("failed to open file '%s'", m_path.c_str())
             .raise();
-    if (!m_readOnly)
-        shareFileInSharedFolder(m_descriptor, m_path);
 }
 
 // ---- Reading ----

@@ -1,6 +1,7 @@
 #include <atomic>
 #include <fstream>
 #include <gtest/gtest.h>
+#include <sys/stat.h>
 #include <thread>
 #include <unistd.h>
 
@@ -224,6 +225,28 @@ TEST_F(IndexFiles, ThatMayOnlyBeReadAreSearchedAndStayAsTheyAre)
         file->addRecord(recordOf("/loops/d.wav"), {});
     }
     EXPECT_EQ(readFile(path()), before);
+}
+
+// As another user could plant them in a folder that everybody writes to.
+TEST_F(IndexFiles, AreNoWayToAPrivateFile)
+{
+    makeFile();
+    const TemporaryFolder home;
+    const auto secret = home.path() / "secret";
+    std::filesystem::rename(path(), secret);
+    std::filesystem::permissions(secret, std::filesystem::perms(0600));
+    std::filesystem::permissions(folder.path(), std::filesystem::perms(0777));
+    const auto expectRefusal = [&] {
+        EXPECT_THROW(CIndexFile::open(path()), ztcore::CException);
+        EXPECT_EQ(std::filesystem::status(secret).permissions(), std::filesystem::perms(0600));
+        std::filesystem::remove(path());
+    };
+    std::filesystem::create_symlink(secret, path());
+    expectRefusal();
+    std::filesystem::create_hard_link(secret, path());
+    expectRefusal();
+    ASSERT_EQ(::mkfifo(path().c_str(), 0666), 0);
+    expectRefusal();
 }
 
 TEST_F(IndexFiles, AreNotMarkedGoodWhenTheDiskIsFull)
