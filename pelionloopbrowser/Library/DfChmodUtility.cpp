@@ -16,10 +16,11 @@ namespace {
 
 constexpr int openMode = 0777;
 
+// Without the setgid bit, which chmod leaves as it is.
 int permissionsOf(const QString& path)
 {
     struct stat entry {};
-    return lstat(QFile::encodeName(path).constData(), &entry) == 0 ? int(entry.st_mode & 07777) : 0755;
+    return lstat(QFile::encodeName(path).constData(), &entry) == 0 ? int(entry.st_mode & 0777) : 0755;
 }
 
 QStringList foldersOfAllUsers()

@@ -46,6 +46,18 @@ TEST_F(Rights, AreGivenForAWhile)
     EXPECT_EQ(mode("new/index"), 0755);
 }
 
+TEST_F(Rights, AreGivenInFoldersOfAGroup)
+{
+    fs::create_directory(folder.path() / "loops");
+    fs::permissions(folder.path() / "loops", fs::perms(02755));
+    {
+        DfChmodUtility rights(paths, system);
+        EXPECT_TRUE(rights.createMissingPathsAndEnableFileRights());
+        EXPECT_EQ(mode("loops"), 02777);
+    }
+    EXPECT_EQ(mode("loops"), 02755);
+}
+
 TEST_F(Rights, AreRefusedToOthers)
 {
     isAdministrator = false;
