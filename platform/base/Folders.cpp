@@ -85,6 +85,17 @@ path resourceFolder()
     return found;
 }
 
+bool isOfInstallation(const path& path)
+{
+    std::error_code error;
+    const auto real = std::filesystem::weakly_canonical(std::filesystem::absolute(path, error), error);
+    const auto given = std::filesystem::absolute(path, error).lexically_normal();
+    const auto isInside = [](const std::filesystem::path& place) {
+        return place.native().find("/share/corvina/") != std::string::npos;
+    };
+    return isInside(given) || isInside(real);
+}
+
 bool isInTrash(const path& path)
 {
     const auto place = std::filesystem::absolute(path).lexically_normal().string() + "/";

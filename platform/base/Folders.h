@@ -19,5 +19,8 @@ std::filesystem::path cacheFolder();
 // folders of the libraries. Empty when it is missing.
 std::filesystem::path resourceFolder();
 
+// True for what came with this program or with another installation of it, also when a link leads there.
+bool isOfInstallation(const std::filesystem::path& path);
+
 // True for what lies in the user's trash, or in that of another volume.
 bool isInTrash(const std::filesystem::path& path);

@@ -206,18 +206,23 @@ std::vector<std::string> samplesOf(const std::string& path, bool* isRead = nullp
     return samples;
 }
 
-std::set<std::string> filesOfOtherProjects(const PnProject& project)
+// By their real paths: two projects may know a file by different ones.
+std::set<fs::path> filesOfOtherProjects(const PnProject& project)
 {
-    std::set<std::string> files;
+    std::set<fs::path> files;
+    const auto add = [&](const std::string& path) {
+        std::error_code error;
+        if (auto real = fs::canonical(presentPath(path), error); !error)
+            files.insert(std::move(real));
+    };
     for (const PnProject* other : PnRuntime::shared().projects) {
         if (other == &project)
             continue;
         const auto used = filesOf(other->data());
-        files.insert(used.sounds.begin(), used.sounds.end());
+        std::ranges::for_each(used.sounds, add);
         for (const auto& instrument : used.instruments) {
-            files.insert(instrument);
-            for (auto& sample : samplesOf(presentPath(instrument)))
-                files.insert(std::move(sample));
+            add(instrument);
+            std::ranges::for_each(samplesOf(presentPath(instrument)), add);
         }
     }
     return files;
@@ -279,8 +284,10 @@ int32_t PnDocumentConsolidateProject(
         const auto copy = document->copies.find(original);
         const bool hasCopy = copy != document->copies.end() && folder.contains(copy->second.path);
         std::error_code error;
-        if (!hasCopy || !fs::exists(copy->second.path, error) || folder.contains(original) || others.contains(original)
-            || isWithin(original, resourceFolder()) || isOfProject(original, fs::path(document->path).extension()))
+        const auto real = fs::canonical(original, error);
+        if (error || !hasCopy || !fs::exists(copy->second.path, error) || folder.contains(original)
+            || others.contains(real) || isOfInstallation(original)
+            || isOfProject(real, fs::path(document->path).extension()))
             continue;
         if (const int32_t status = CFileUtilDelete(reference(original)); status != kFileOk) {
             logMessage("%s cannot be removed (%d).", original.c_str(), status);

@@ -157,8 +157,7 @@ TEST_F(ProjectFolders, tellHowMuchOfALargeFileIsCopied)
 {
     constexpr uintmax_t half = 8 << 20;
     const auto sound = library / "Long.wav";
-    std::ofstream(sound).close();
-    fs::resize_file(sound, 2 * half);
+    std::ofstream(sound) << std::string(2 * half, 'x');
     pelion::UsedFiles used;
     used.sounds = {sound};
     pelion::FileCollector collector(pelion::ProjectFolder(concert), {.sounds = true}, {});
@@ -245,6 +244,24 @@ TEST_F(ProjectFolders, takeTheOriginalsOnlyWhenTheConcertNamesTheCopies)
     ASSERT_TRUE(save(concert));
     open(concert);
     EXPECT_GT(listen(piano).frequency, 1000);
+}
+
+TEST_F(ProjectFolders, copyWhatComesWithAnyInstallationOfTheProgram)
+{
+    const auto installation = stage.folder.path() / "second/share/corvina";
+    const auto instrument = writeSquareInstrument(installation / "Sampler");
+    const auto link = stage.folder.path() / "link";
+    fs::create_directory_symlink(installation, link);
+    const auto before = filesIn(installation);
+    const PnConsolidation move {.instruments = kPnMoveFiles, .deletesEmptyFolders = true};
+    int32_t strip = 0;
+    for (const auto& path : {fs::path(instrument), link / fs::path(instrument).lexically_relative(installation)}) {
+        load(stage.addSampler(strip++), path);
+        ASSERT_TRUE(save(concert));
+        EXPECT_EQ(PnDocumentConsolidateProject(stage.document, move, [&] { return save(concert); }), 1);
+        EXPECT_EQ(filesIn(installation), before) << path;
+        EXPECT_GE(filesIn(show).size(), 2U) << "it has been copied";
+    }
 }
 
 TEST_F(ProjectFolders, keepTheSamplesOfAnInstrumentThatWasTriedWhenTheyAreCleaned)

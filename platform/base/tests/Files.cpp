@@ -144,6 +144,9 @@ TEST(Folders, FollowTheDesktopsVariables)
     EXPECT_TRUE(isInTrash("/media/disk/.Trash/" + user + "/files/Folder/My.concert"));
     EXPECT_FALSE(isInTrash("/home/player/.local/share/Trash/files/../../My.concert"));
     EXPECT_FALSE(isInTrash("/home/player/Trash/files/My.concert"));
+
+    EXPECT_TRUE(isOfInstallation("/opt/corvina/share/corvina/Sampler/Piano.ovt"));
+    EXPECT_FALSE(isOfInstallation("/home/player/.local/share/Corvina/Sampler/Piano.ovt"));
 }
 
 }  // namespace
