@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <limits>
 #include <new>
+#include <utility>
 
 std::vector<uint8_t> compressedData(std::span<const uint8_t> data)
 {
@@ -16,32 +17,72 @@ std::vector<uint8_t> compressedData(std::span<const uint8_t> data)
     return compressed;
 }
 
+namespace {
+
+constexpr size_t mostAtOnce = std::numeric_limits<uInt>::max();
+constexpr size_t mostUnmeasured = 256 << 20;
+
+// Expands data piece by piece.
+class Expansion {
+public:
+    explicit Expansion(std::span<const uint8_t> data) : m_data(data)
+    {
+        if (inflateInit(&m_stream) != Z_OK)
+            throw std::bad_alloc();
+    }
+    ~Expansion() { inflateEnd(&m_stream); }
+    Expansion(const Expansion&) = delete;
+    Expansion& operator=(const Expansion&) = delete;
+
+    bool goesOn() const { return m_status == Z_OK; }
+    bool isWhole() const { return m_status == Z_STREAM_END && m_data.empty(); }
+
+    // Returns how many bytes it has put there.
+    size_t expandInto(std::span<uint8_t> room)
+    {
+        room = room.first(std::min(room.size(), mostAtOnce));
+        m_stream.next_out = room.data();
+        m_stream.avail_out = static_cast<uInt>(room.size());
+        m_stream.next_in = const_cast<Bytef*>(m_data.data());
+        m_stream.avail_in = static_cast<uInt>(std::min(m_data.size(), mostAtOnce));
+        const size_t offered = m_stream.avail_in;
+        m_status = inflate(&m_stream, Z_NO_FLUSH);
+        m_data = m_data.subspan(offered - m_stream.avail_in);
+        return room.size() - m_stream.avail_out;
+    }
+
+private:
+    z_stream m_stream {};
+    std::span<const uint8_t> m_data;
+    int m_status = Z_OK;
+};
+
+// Takes no memory, and half the time that it takes to keep the bytes.
+bool expandsToAtMost(std::span<const uint8_t> data, size_t longest)
+{
+    Expansion expansion(data);
+    std::vector<uint8_t> piece(1 << 16);
+    size_t size = 0;
+    while (expansion.goesOn() && size <= longest)
+        size += expansion.expandInto(piece);
+    return expansion.isWhole() && size <= longest;
+}
+
+}  // namespace
+
 std::optional<std::vector<uint8_t>> decompressedData(std::span<const uint8_t> data, size_t longest)
 {
-    z_stream stream {};
-    if (inflateInit(&stream) != Z_OK)
-        throw std::bad_alloc();
-
-    constexpr size_t mostAtOnce = std::numeric_limits<uInt>::max();
+    Expansion expansion(data);
     std::vector<uint8_t> result;
-    int status = Z_OK;
-    while (status == Z_OK) {
-        // One byte more than allowed tells data that is too long from data that just fits.
+    bool isMeasured = false;
+    while (expansion.goesOn() && result.size() <= longest) {
         const size_t done = result.size();
-        const size_t room = std::min({std::max<size_t>(done, 1 << 16), longest + 1 - done, mostAtOnce});
-        result.resize(done + room);
-        stream.next_out = result.data() + done;
-        stream.avail_out = static_cast<uInt>(room);
-        stream.next_in = const_cast<Bytef*>(data.data());
-        stream.avail_in = static_cast<uInt>(std::min(data.size(), mostAtOnce));
-        const size_t offered = stream.avail_in;
-        status = inflate(&stream, Z_NO_FLUSH);
-        data = data.subspan(offered - stream.avail_in);
-        result.resize(done + room - stream.avail_out);
-        if (result.size() > longest)
-            break;
+        if (done >= mostUnmeasured && !std::exchange(isMeasured, true) && !expandsToAtMost(data, longest))
+            return std::nullopt;
+        // One byte more than allowed tells data that is too long from data that just fits.
+        result.resize(done + std::min(std::max<size_t>(done, 1 << 16), longest + 1 - done));
+        result.resize(done + expansion.expandInto(std::span(result).subspan(done)));
     }
-    inflateEnd(&stream);
-    const bool whole = status == Z_STREAM_END && data.empty() && result.size() <= longest;
-    return whole ? std::optional(std::move(result)) : std::nullopt;
+    const bool isWhole = expansion.isWhole() && result.size() <= longest;
+    return isWhole ? std::optional(std::move(result)) : std::nullopt;
 }

@@ -50,6 +50,12 @@ TEST(Compression, StopsWhereDataWouldFillTheMemory)
     const auto bomb = compressedData(Data(100'000'000));
     EXPECT_LT(bomb.size(), 100'000U);
     EXPECT_FALSE(decompressedData(bomb, 1'000'000));
+
+    // From a certain size on it is measured before memory is taken.
+    const Data large(size_t(300) << 20, 'a');
+    const auto compressed = compressedData(large);
+    EXPECT_FALSE(decompressedData(compressed, large.size() - 1));
+    EXPECT_TRUE(decompressedData(compressed, large.size()) == large);
 }
 
 }  // namespace
