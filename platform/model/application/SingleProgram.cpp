@@ -12,7 +12,6 @@
 
 namespace {
 
-constexpr int patience = 10'000;            // milliseconds
 constexpr qint64 mostBytes = 4 * 1024 * 1024;  // no command line is longer
 constexpr char taken = '!';
 
@@ -42,7 +41,7 @@ SingleProgram::SingleProgram(const QString& purpose) : m_name(nameFor(purpose)),
 
 SingleProgram::~SingleProgram() = default;
 
-bool SingleProgram::handOver(const QStringList& files)
+bool SingleProgram::handOver(const QStringList& files, std::chrono::milliseconds patience)
 {
     QByteArray message;
     QDataStream stream(&message, QIODevice::WriteOnly);
@@ -50,7 +49,8 @@ bool SingleProgram::handOver(const QStringList& files)
     const QDeadlineTimer deadline(patience);
     while (!m_lock.tryLock() && m_lock.error() == QLockFile::LockFailedError) {
         if (deadline.hasExpired()) {
-            logText("The program runs already, but does not answer.");
+            logText("The program runs already, but does not respond.");
+            m_doesAnotherHang = true;
             break;
         }
         QLocalSocket other;

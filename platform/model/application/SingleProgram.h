@@ -10,6 +10,7 @@
 
 #include <QLockFile>
 #include <QStringList>
+#include <chrono>
 #include <functional>
 #include <memory>
 
@@ -22,9 +23,10 @@ public:
     explicit SingleProgram(const QString& purpose);
     ~SingleProgram();
 
-    // True when another one runs and has taken the files. One that does not answer for ten seconds hangs; then it is
-    // better to go on without it.
-    bool handOver(const QStringList& files);
+    // True when another one runs and has taken the files. One that does not respond so long hangs: then it is the user
+    // who decides whether to go on beside it.
+    bool handOver(const QStringList& files, std::chrono::milliseconds patience = std::chrono::seconds(10));
+    bool doesAnotherHang() const { return m_doesAnotherHang; }
     // Calls `take` with the files of each later start; there may be none.
     void listen(std::function<void(const QStringList& files)> take);
 
@@ -33,6 +35,7 @@ private:
 
     const QString m_name;  // in a folder that only this user can enter
     QLockFile m_lock;
+    bool m_doesAnotherHang = false;
     std::unique_ptr<QLocalServer> m_server;
     std::function<void(const QStringList&)> m_take;
 };

@@ -10,6 +10,7 @@
 #include "platform/base/ReplaceFile.h"
 #include "platform/model/application/SettingVariant.h"
 #include "platform/model/archives/PropertyList.h"
+#include "platform/model/observing/NotificationCenter.h"
 
 UserSettings& UserSettings::standard()
 {
@@ -110,6 +111,18 @@ void UserSettings::synchronize()
     }
     if (!error.isEmpty())
         logMessage("The settings could not be saved in %s: %s", qUtf8Printable(m_path), qUtf8Printable(error));
+    const QMutexLocker lock(&m_valuesMutex);
+    if (std::exchange(m_problem, error).isEmpty() && !error.isEmpty() && QCoreApplication::instance())
+        QMetaObject::invokeMethod(
+            QCoreApplication::instance(),
+            [this, keep = shared_from_this()] { NotificationCenter::defaultCenter().post(notSavedNotification, this); },
+            Qt::QueuedConnection);
+}
+
+QString UserSettings::problem() const
+{
+    const QMutexLocker lock(&m_valuesMutex);
+    return m_problem;
 }
 
 QStringList UserSettings::keysWithPrefix(const QString& prefix) const

@@ -13,6 +13,7 @@
 #include <QStringList>
 #include <QVariantMap>
 
+#include "platform/base/NotificationName.h"
 #include "platform/base/Setting.h"
 #include "platform/model/observing/Observable.h"
 #include "platform/model/values/Object.h"
@@ -41,6 +42,12 @@ public:
     void remove(const QString& key) { setValue({}, key); }
     void synchronize();
 
+    // Posted on the main thread when changes could not be written for the first time, and for the first time since they
+    // last could. problem() says why.
+    static constexpr NotificationName<> notSavedNotification {"User Settings Not Saved Notification"};
+    // Empty when the last changes were written.
+    QString problem() const;
+
     // The keys that the user has values for and that begin so, in order.
     QStringList keysWithPrefix(const QString& prefix) const;
 
@@ -55,6 +62,7 @@ private:
     QVariantMap m_values;
     QVariantMap m_defaults;
     bool m_isSaved = true;
+    QString m_problem;
 
     QMutex m_fileMutex;  // taken before the other, and held while writing
     QString m_path;

@@ -4,6 +4,7 @@
 #include <unistd.h>
 
 #include <QCoreApplication>
+#include <QDir>
 #include <QFile>
 #include <QTemporaryDir>
 #include <QThreadPool>
@@ -139,6 +140,32 @@ TEST_F(SettingsTest, aValueThatNoFileHoldsIsRefusedAndADamagedFileIsKept)
     settings->synchronize();
     EXPECT_EQ(open()->value("good"), 2);
     EXPECT_TRUE(QFile::exists(path + ".damaged"));
+}
+
+TEST_F(SettingsTest, tellOnceWhenTheyCannotBeKept)
+{
+    const LogCapture log;
+    const auto settings = open();
+    int told = 0;
+    const auto observation = NotificationCenter::defaultCenter().addObserver(
+        UserSettings::notSavedNotification, settings.get(), [&] { ++told; });
+    const auto change = [&](const char* key) {
+        settings->setValue(1, key);
+        settings->synchronize();
+        QCoreApplication::sendPostedEvents();
+        return settings->problem().isEmpty();
+    };
+    const auto place = QFileInfo(path).path();
+    QFile(place).open(QFile::WriteOnly);  // in the place of the folder
+    EXPECT_FALSE(change("a"));
+    EXPECT_FALSE(change("b"));
+    EXPECT_EQ(told, 1);
+    QFile::remove(place);
+    EXPECT_TRUE(change("c"));
+    QFile::remove(path);
+    QDir().mkpath(path);
+    EXPECT_FALSE(change("d"));
+    EXPECT_EQ(told, 2);
 }
 
 TEST(EngineServices, engineCodeReachesSettingsMainThreadAndNotifications)

@@ -49,6 +49,16 @@ TEST_F(SinglePrograms, handTheirFilesToTheFirst)
     EXPECT_FALSE(startAgain({"/next.concert"})) << "nobody runs any more";
 }
 
+TEST_F(SinglePrograms, noticeThatTheFirstHangs)
+{
+    SingleProgram first("settings");
+    EXPECT_FALSE(first.handOver({}));
+    EXPECT_FALSE(first.doesAnotherHang());
+    SingleProgram second("settings");
+    EXPECT_FALSE(second.handOver({"/a.concert"}, std::chrono::milliseconds(100)));
+    EXPECT_TRUE(second.doesAnotherHang());
+}
+
 TEST_F(SinglePrograms, areNotStoppedByWhatAKilledOneLeft)
 {
     if (fork() == 0) {
