@@ -19,6 +19,7 @@
 #include "kxfiles/Source/FileAttributes.h"
 #include "kxfiles/Source/FileDates.h"
 #include "kxfiles/Source/ResourceFork.h"
+#include "platform/base/CopyFile.h"
 #include "platform/base/Descriptor.h"
 
 namespace fs = std::filesystem;
@@ -69,30 +70,6 @@ std::vector<std::string> foldersIn(const std::string& path)
     return folders;
 }
 
-// Copies a file, a link, or a folder with all that it holds, to a path where nothing is. A failure leaves no copy.
-int32_t copyItem(const std::string& from, const std::string& to)
-{
-    std::error_code error;
-    const auto kind = fs::symlink_status(from, error);
-    if (fs::is_regular_file(kind))
-        return copyFileData(to, from, nullptr);
-    if (!fs::is_directory(kind)) {
-        fs::copy_symlink(from, to, error);  // fails for pipes and devices
-        return fileStatusFromErrno(error.value());
-    }
-    if (mkdir(to.c_str(), mode_t(kind.permissions()) | S_IRWXU) != 0)
-        return PosixErrorToOSErr();
-    copyAttributes(from, to);
-    int32_t status = kFileOk;
-    for (fs::directory_iterator item(from, error); status == kFileOk && item != end(item); item.increment(error))
-        status = copyItem(item->path(), to / item->path().filename());
-    if (status == kFileOk)
-        status = fileStatusFromErrno(error.value());
-    if (status != kFileOk)
-        fs::remove_all(to, error);
-    return status;
-}
-
 int32_t renameWithoutReplacing(const std::string& from, const std::string& to)
 {
     if (renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_NOREPLACE) == 0)
@@ -107,14 +84,14 @@ int32_t renameWithoutReplacing(const std::string& from, const std::string& to)
 
 int32_t moveToOtherVolume(const std::string& from, const std::string& to)
 {
-    if (const auto status = copyItem(from, to); status != kFileOk)
-        return status;
+    if (const auto problem = copyItem(from, to))
+        return fileStatusFromErrno(problem.value());
     std::error_code error;
     unlink(sidecarPath(to).c_str());
     if (filesystem::itemAt(sidecarPath(from))) {
-        if (const auto status = copyItem(sidecarPath(from), sidecarPath(to)); status != kFileOk) {
-            fs::remove_all(to, error);
-            return status;
+        if (const auto problem = copyItem(sidecarPath(from), sidecarPath(to))) {
+            removeItem(to);
+            return fileStatusFromErrno(problem.value());
         }
     }
     // The copy must be on its disk before the only other one goes.
@@ -303,7 +280,7 @@ int32_t CFileUtilCopyFolder(const CFileRef& destination, const CFileRef& source)
     const auto from = filesystem::realPath(std::string(source)), into = filesystem::realPath(std::string(destination));
     if (!from || !into || filesystem::join(*into, "").starts_with(filesystem::join(*from, "")))  // it would never end
         return kFileFailed;
-    return copyItem(*from, filesystem::join(*into, source.GetFileName())) == kFileOk ? kFileOk : kFileFailed;
+    return copyItem(*from, filesystem::join(*into, source.GetFileName())) ? kFileFailed : kFileOk;
 }
 
 int32_t moveItem(const std::string& from, const std::string& to)

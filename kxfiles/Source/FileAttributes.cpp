@@ -3,8 +3,6 @@
 #include <sys/xattr.h>
 
 #include <array>
-#include <string_view>
-#include <vector>
 
 #include "platform/base/Bytes.h"
 
@@ -12,7 +10,6 @@ namespace {
 
 constexpr const char* kFinderInfoAttribute = "user.corvina.fileinfo";
 constexpr const char* kCommentAttribute = "user.xdg.comment";
-constexpr std::string_view kUserAttributes = "user.";
 constexpr size_t kFinderInfoSize = 10;
 
 std::optional<std::string> readAttribute(const std::string& path, const char* name)
@@ -44,20 +41,6 @@ bool writeFinderInfo(const std::string& path, const FinderInfo& info)
     writer.write<uint32_t>(info.creator);
     writer.write<uint16_t>(info.flags);
     return setxattr(path.c_str(), kFinderInfoAttribute, writer.data().data(), writer.size(), 0) == 0;
-}
-
-void copyAttributes(const std::string& from, const std::string& to)
-{
-    std::vector<char> names(size_t(std::max<ssize_t>(0, listxattr(from.c_str(), nullptr, 0))));
-    const auto size = listxattr(from.c_str(), names.data(), names.size());
-    for (ssize_t at = 0; at < size;) {
-        const std::string name = names.data() + at;
-        at += ssize_t(name.size()) + 1;
-        if (!name.starts_with(kUserAttributes))
-            continue;
-        if (const auto value = readAttribute(from, name.c_str()))
-            setxattr(to.c_str(), name.c_str(), value->data(), value->size(), 0);
-    }
 }
 
 std::optional<std::string> readComment(const std::string& path) { return readAttribute(path, kCommentAttribute); }

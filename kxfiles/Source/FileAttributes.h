@@ -22,8 +22,5 @@ struct FinderInfo {
 FinderInfo readFinderInfo(const std::string& path);
 bool writeFinderInfo(const std::string& path, const FinderInfo& info);
 
-// Copies every attribute that users and programs gave the file: type, creator, comment and others.
-void copyAttributes(const std::string& from, const std::string& to);
-
 std::optional<std::string> readComment(const std::string& path);
 bool writeComment(const std::string& path, std::string_view comment);

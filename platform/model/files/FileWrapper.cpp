@@ -1,12 +1,14 @@
 #include "platform/model/files/FileWrapper.h"
 
 #include <fcntl.h>
-#include <sys/stat.h>
 
 #include <cerrno>
 #include <filesystem>
 
+#include "platform/base/CopyFile.h"
 #include "platform/base/Descriptor.h"
+#include "platform/base/Machine.h"
+#include "platform/model/files/FileContents.h"
 #include "platform/model/files/ReplaceFolder.h"
 
 namespace fs = std::filesystem;
@@ -15,6 +17,9 @@ namespace {
 
 // Folders that lie deeper in each other are no document.
 constexpr int maxDepth = 64;
+
+// Bytes in all files of a document. More is read only if there is memory for it.
+constexpr qint64 largestUsual = qint64(1) << 30;
 
 constexpr qsizetype maxNameLength = 255;    // in UTF-8
 
@@ -26,40 +31,18 @@ QString comparable(const QString& name)
     return name.normalized(QString::NormalizationForm_C).toCaseFolded();
 }
 
+// `length` is in UTF-8, which has at least one byte for each character.
 QString shortened(QString name, qsizetype length)
 {
+    name.truncate(length);
+    if (!name.isEmpty() && name.back().isHighSurrogate())
+        name.chop(1);
     while (name.toUtf8().size() > length)
         name.chop(name.back().isLowSurrogate() ? 2 : 1);
     return name;
 }
 
-std::error_code lastError()
-{
-    return { errno, std::generic_category() };
-}
-
-std::shared_ptr<FileWrapper> readFile(const fs::path& path, std::error_code& error)
-{
-    const Descriptor file(::open(path.c_str(), O_RDONLY | O_CLOEXEC));
-    struct stat status {};
-    if (!file.isOpen() || ::fstat(file.get(), &status) != 0) {
-        error = lastError();
-        return nullptr;
-    }
-    QByteArray contents(status.st_size, Qt::Uninitialized);
-    qsizetype count = 0;
-    while (count < contents.size()) {
-        const auto got = ::read(file.get(), contents.data() + count, size_t(contents.size() - count));
-        if (got < 0 && errno == EINTR)
-            continue;
-        if (got <= 0) {
-            error = got < 0 ? lastError() : std::make_error_code(std::errc::io_error);
-            return nullptr;
-        }
-        count += got;
-    }
-    return std::make_shared<FileWrapper>(std::move(contents));
-}
+std::error_code lastError() { return {errno, std::generic_category()}; }
 
 std::error_code writeFile(const QByteArray& contents, const fs::path& path)
 {
@@ -74,20 +57,6 @@ std::error_code writeFile(const QByteArray& contents, const fs::path& path)
         count += std::max<qsizetype>(written, 0);
     }
     return file.close() ? std::error_code() : lastError();  // some disks only say now that they are full
-}
-
-std::error_code writeTree(const FileWrapper& tree, const fs::path& path)
-{
-    if (!tree.isDirectory())
-        return writeFile(tree.contents(), path);
-    std::error_code error;
-    fs::create_directory(path, error);
-    for (const auto& [name, member] : tree.members()) {
-        if (error)
-            break;
-        error = writeTree(*member, path / name.toStdString());
-    }
-    return error;
 }
 
 }  // namespace
@@ -140,7 +109,55 @@ QString FileWrapper::fileName(const QString& name)
     return result.isEmpty() ? QStringLiteral("_") : result;
 }
 
-std::shared_ptr<FileWrapper> FileWrapper::read(const QString& path, std::error_code& error)
+// ---- Reading ----
+
+class FileWrapper::Reading {
+public:
+    explicit Reading(const Choice& isWanted) : m_isWanted(isWanted) {}
+
+    // `name` is the path from the top.
+    std::shared_ptr<FileWrapper> read(const fs::path& path, const QString& name, int depth, std::error_code& error)
+    {
+        const auto status = fs::status(path, error);
+        if (error)
+            return nullptr;
+        if (!fs::is_directory(status))
+            return readContents(path, error);
+        if (depth > maxDepth) {
+            error = std::make_error_code(std::errc::not_supported);
+            return nullptr;
+        }
+        auto folder = std::make_shared<FileWrapper>();
+        for (fs::directory_iterator entry(path, error), end; !error && entry != end; entry.increment(error)) {
+            const auto type = entry->symlink_status(error).type();
+            const auto member = QString::fromStdString(entry->path().filename().string());
+            const auto memberName = name.isEmpty() ? member : name + '/' + member;
+            if ((type != fs::file_type::regular && type != fs::file_type::directory)
+                || (m_isWanted && !m_isWanted(memberName)))
+                continue;
+            auto contents = read(entry->path(), memberName, depth + 1, error);
+            if (!contents)
+                return nullptr;
+            folder->insert(member, std::move(contents));
+        }
+        return error ? nullptr : folder;
+    }
+
+private:
+    std::shared_ptr<FileWrapper> readContents(const fs::path& path, std::error_code& error)
+    {
+        auto contents = contentsOfFile(QString::fromStdString(path.string()), m_room, &error);
+        if (!contents)
+            return nullptr;
+        m_room -= contents->size();
+        return std::make_shared<FileWrapper>(std::move(*contents));
+    }
+
+    const Choice& m_isWanted;
+    qint64 m_room = std::max(largestUsual, qint64(availableMemory() / 2));  // for all files together
+};
+
+std::shared_ptr<FileWrapper> FileWrapper::read(const QString& path, std::error_code& error, const Choice& isWanted)
 {
     error.clear();
     const auto place = fs::absolute(path.toStdString(), error);
@@ -148,34 +165,61 @@ std::shared_ptr<FileWrapper> FileWrapper::read(const QString& path, std::error_c
         return nullptr;
     if (!fs::exists(place, error))
         recoverReplacedFolders(place.parent_path());
-    return readTree(place, 0, error);
+    return Reading(isWanted).read(place, {}, 0, error);
 }
 
-std::shared_ptr<FileWrapper> FileWrapper::readTree(const fs::path& path, int depth, std::error_code& error)
+// ---- Writing ----
+
+std::shared_ptr<FileWrapper> FileWrapper::onDisk(const QString& path)
 {
-    const auto status = fs::status(path, error);
-    if (error)
-        return nullptr;
-    if (fs::is_regular_file(status))
-        return readFile(path, error);
-    if (!fs::is_directory(status) || depth > maxDepth) {
-        error = std::make_error_code(std::errc::not_supported);
-        return nullptr;
-    }
-    auto folder = std::make_shared<FileWrapper>();
-    for (fs::directory_iterator entry(path, error), end; !error && entry != end; entry.increment(error)) {
-        const auto type = entry->symlink_status(error).type();
-        if (type != fs::file_type::regular && type != fs::file_type::directory)
-            continue;
-        auto member = readTree(entry->path(), depth + 1, error);
-        if (!member)
-            return nullptr;
-        folder->insert(QString::fromStdString(entry->path().filename().string()), std::move(member));
-    }
-    return error ? nullptr : folder;
+    auto item = std::make_shared<FileWrapper>(QByteArray());
+    item->m_source = path.toStdString();
+    return item;
 }
 
-std::error_code FileWrapper::write(const QString& path) const
+class FileWrapper::Writing {
+public:
+    // `place` is what the new tree will replace.
+    explicit Writing(const fs::path& place) : m_place(place) {}
+
+    std::error_code write(const FileWrapper& tree, const fs::path& path)
+    {
+        if (!tree.m_source.empty())
+            return copyItem(tree.m_source, path, contentsOf(tree.m_source), &m_failed);
+        if (!tree.isDirectory())
+            return writeFile(tree.contents(), path);
+        std::error_code error;
+        fs::create_directory(path, error);
+        for (const auto& [name, member] : tree.members()) {
+            if (error)
+                break;
+            error = write(*member, path / name.toStdString());
+        }
+        return error;
+    }
+
+    const fs::path& failed() const { return m_failed; }
+
+private:
+    // What lies in the folder that is replaced goes with it.
+    Contents contentsOf(const fs::path& source) const
+    {
+        std::error_code error;
+        const auto way = fs::canonical(source.parent_path(), error).lexically_relative(m_place);
+        return !error && !way.empty() && *way.begin() != ".." ? Contents::Shared : Contents::Copied;
+    }
+
+    const fs::path m_place;
+    fs::path m_failed;
+};
+
+std::error_code FileWrapper::write(const QString& path, QString* failed) const
 {
-    return replaceFolder(path.toStdString(), [this](const fs::path& place) { return writeTree(*this, place); });
+    std::error_code unknown;
+    Writing writing(fs::canonical(path.toStdString(), unknown));
+    const auto error
+        = replaceFolder(path.toStdString(), [&](const fs::path& place) { return writing.write(*this, place); });
+    if (failed)
+        *failed = QString::fromStdString(writing.failed().string());
+    return error;
 }

@@ -12,6 +12,7 @@
 #include <QSet>
 #include <QString>
 #include <filesystem>
+#include <functional>
 #include <map>
 #include <memory>
 #include <system_error>
@@ -38,21 +39,29 @@ public:
     // Adds one that comes from a disk, under that very name, which no other member has.
     void insert(const QString& name, std::shared_ptr<FileWrapper> member);
 
-    // Reads a file, or a folder with everything in it but symbolic links and devices; null with the error when that
-    // fails.
-    static std::shared_ptr<FileWrapper> read(const QString& path, std::error_code& error);
+    // Which members read() takes, by their paths in the folder.
+    using Choice = std::function<bool(const QString& path)>;
+    // Reads a file, or a folder with everything in it but symbolic links, pipes and devices; null with the error when
+    // that fails. A folder may come from a stranger: what would not fit into the memory is refused before it is read.
+    static std::shared_ptr<FileWrapper> read(const QString& path, std::error_code& error, const Choice& isWanted = {});
+
+    // Stands for what lies at that path, a folder with all that is in it. It is not read, and may have any size: write()
+    // puts the same there, whose links stay links, with permissions and dates.
+    static std::shared_ptr<FileWrapper> onDisk(const QString& path);
 
     // Writes the tree beside what stands at `path` and puts it in that place when it has reached the disk. Any other
-    // answer than success means that nothing has changed. A program that is killed meanwhile leaves the old tree or the
-    // new one whole; the next read or write there clears away what else it left. A folder is replaced with everything
-    // in it, whoever wrote that.
-    [[nodiscard]] std::error_code write(const QString& path) const;
+    // answer than success means that nothing has changed; `failed` is what could not be copied, if it was that. A program
+    // that is killed meanwhile leaves the old tree or the new one whole; the next read or write there clears away what
+    // else it left. A folder is replaced with everything in it, whoever wrote that.
+    [[nodiscard]] std::error_code write(const QString& path, QString* failed = nullptr) const;
 
 private:
-    static std::shared_ptr<FileWrapper> readTree(const std::filesystem::path& path, int depth, std::error_code& error);
+    class Reading;
+    class Writing;
 
     bool m_isDirectory = true;
     QByteArray m_contents;
+    std::filesystem::path m_source;  // of what stays on the disk
     std::map<QString, std::shared_ptr<FileWrapper>> m_members;
     QSet<QString> m_takenNames;     // as disks compare them
 };

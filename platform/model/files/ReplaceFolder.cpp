@@ -42,7 +42,7 @@ std::error_code replaceFolder(const fs::path& path, const std::function<std::err
     struct stat old {};
     const bool isReplaced = ::stat(place.c_str(), &old) == 0;
     if (isReplaced)
-        ::chmod(fresh.c_str(), old.st_mode & 0777);
+        ::chmod(fresh.c_str(), old.st_mode & 07777);
     if (!work.flushDisk())
         return lastError();
     error = work.putInPlace(place.filename());

@@ -13,6 +13,8 @@
 #include <utility>
 #include <vector>
 
+#include "platform/base/CopyFile.h"
+
 namespace fs = std::filesystem;
 
 namespace {
@@ -31,18 +33,6 @@ std::vector<fs::path> membersOf(const fs::path& folder, std::error_code& error)
     return members;
 }
 
-// A write-protected folder does not give up its members. Follows no links.
-void removeProtected(const fs::path& path)
-{
-    std::error_code ignored;
-    if (fs::is_directory(fs::symlink_status(path, ignored))) {
-        fs::permissions(path, fs::perms::owner_all, fs::perm_options::add, ignored);
-        for (const auto& member : membersOf(path, ignored))
-            removeProtected(member);
-    }
-    fs::remove(path, ignored);
-}
-
 }  // namespace
 
 // It holds the new ones under "new" and, where a disk cannot exchange two folders at one stroke, for a moment the old
@@ -59,7 +49,7 @@ WorkFolder::WorkFolder(const fs::path& parent)
     std::error_code error;
     if (fs::create_directory(m_path / "new", error) && fs::create_directory(m_path / "old", error))
         return;
-    removeProtected(m_path);
+    removeItem(m_path);
     ::close(std::exchange(m_lock, -1));
     errno = error.value();
 }
@@ -74,7 +64,7 @@ WorkFolder::~WorkFolder()
     if (m_lock < 0)
         return;
     if (putBack())
-        removeProtected(m_path);
+        removeItem(m_path);
     ::close(m_lock);
 }
 
@@ -103,7 +93,8 @@ bool WorkFolder::lock()
     return m_lock >= 0;
 }
 
-// Moves what was taken away and not replaced back to its place; false when something has to stay here.
+// Moves what was taken away and not replaced back to its place; false when something has to stay here. What this program
+// has taken away is still awaited by a new one: anything else comes from a stranger, who may have packed such a folder.
 bool WorkFolder::putBack() const
 {
     std::error_code error;
@@ -112,8 +103,12 @@ bool WorkFolder::putBack() const
         return false;
     for (const auto& old : taken) {
         const auto place = m_path.parent_path() / old.filename();
-        if (!fs::exists(fs::symlink_status(place, error)))
-            fs::rename(old, place, error);
+        std::error_code ignored;
+        if (fs::exists(fs::symlink_status(place, ignored)))
+            continue;
+        if (!fs::exists(fs::symlink_status(newPath(old.filename()), ignored)))
+            return false;
+        fs::rename(old, place, error);
         if (error)
             return false;
     }

@@ -2,6 +2,7 @@
 #include <linux/filter.h>
 #include <linux/seccomp.h>
 #include <sys/prctl.h>
+#include <sys/stat.h>
 #include <sys/syscall.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -178,6 +179,7 @@ TEST(Packages, namesFitEveryDiskAndDiffer)
     EXPECT_EQ(longName.toUtf8().size(), 254);
     const auto next = folder.add(QString("ü").repeated(300), file(""));
     EXPECT_TRUE(next.endsWith("ü 2"));
+    EXPECT_EQ(FileWrapper::fileName(QString("x").repeated(20'000'000)).size(), 255) << "at once";
 
     const TemporaryFolder disk;
     ASSERT_FALSE(folder.write(QString::fromStdString(disk.path() / "names")));
@@ -215,6 +217,78 @@ TEST(Packages, aSaveThatCanOnlyBeginSaysSo)
     fs::create_directories(parent);
     EXPECT_EQ(numberedPackage(1).write(QString::fromStdString(parent + "/a")), std::errc::filename_too_long);
     EXPECT_TRUE(fs::is_empty(parent));
+}
+
+// What the file system shows of an item without following a link.
+struct stat itemAt(const fs::path& path)
+{
+    struct stat item {};
+    EXPECT_EQ(lstat(path.c_str(), &item), 0) << path;
+    return item;
+}
+
+TEST(Packages, ofStrangersAreReadOnlyIfTheyFitIntoTheMemory)
+{
+    const TemporaryFolder folder;
+    const auto path = QString::fromStdString(folder.path() / "package");
+    folder.write("package/Nodes/base.plist", "1");
+    const auto video = folder.write("package/Nodes/video.mov");
+    fs::resize_file(video, int64_t(1) << 42);  // all of it hole
+    std::error_code error;
+    EXPECT_FALSE(FileWrapper::read(path, error));
+    EXPECT_EQ(error, std::errc::file_too_large);
+    EXPECT_FALSE(FileWrapper::read(QString::fromStdString(video), error));
+
+    const auto rest = FileWrapper::read(path, error, [](const QString& member) { return member != "Nodes/video.mov"; });
+    ASSERT_TRUE(rest) << error.message();
+    EXPECT_EQ(rest->member("Nodes")->members().size(), 1U);
+}
+
+TEST(Packages, takeAlongWhatStaysOnTheDiskAsItIs)
+{
+    const TemporaryFolder folder;
+    const auto package = folder.path() / "Live.concert";
+    const auto secret = folder.write("secret", "key");
+    const auto video = folder.write("Live.concert/Videos/intro.mov", "film");
+    fs::resize_file(video, int64_t(1) << 42);
+    fs::permissions(video, fs::perms::owner_read);
+    fs::create_symlink("../secret", package / "Videos" / "link");
+    ASSERT_EQ(mkfifo((package / "Videos" / "pipe").c_str(), 0600), 0);
+    fs::permissions(package / "Videos", fs::perms::owner_read | fs::perms::owner_exec);
+
+    FileWrapper next;
+    next.add("new", file("1"));
+    next.insert("Videos", FileWrapper::onDisk(QString::fromStdString(package / "Videos")));
+    const auto former = itemAt(video).st_ino;
+    for (const auto* name : {"Live.concert", "Copy.concert"}) {
+        const auto path = folder.path() / name;
+        ASSERT_FALSE(next.write(QString::fromStdString(path)));
+        EXPECT_EQ(itemAt(path / "Videos").st_mode & 07777, 0500U);
+        const auto copy = itemAt(path / "Videos/intro.mov");
+        EXPECT_EQ(copy.st_ino == former, path == package) << "two concerts that stay do not share a file";
+        EXPECT_EQ(copy.st_mode & 07777, 0400U);
+        EXPECT_EQ(copy.st_size, int64_t(1) << 42);
+        EXPECT_LT(copy.st_blocks, 100) << "a hole takes no room";
+        EXPECT_EQ(std::ifstream(path / "Videos/intro.mov").get(), 'f');
+        EXPECT_EQ(fs::read_symlink(path / "Videos/link"), "../secret");
+        EXPECT_TRUE(S_ISFIFO(itemAt(path / "Videos/pipe").st_mode));
+    }
+    EXPECT_EQ(numMembers(folder.path()), 3);
+}
+
+TEST(Packages, nameWhatCannotBeTakenAlong)
+{
+    const TemporaryFolder folder;
+    const auto path = QString::fromStdString(folder.path() / "Live.concert");
+    const auto gone = QString::fromStdString(folder.path() / "gone");
+    ASSERT_FALSE(numberedPackage(1).write(path));
+    auto next = numberedPackage(2);
+    next.insert("gone", FileWrapper::onDisk(gone));
+    QString failed;
+    EXPECT_EQ(next.write(path, &failed), std::errc::no_such_file_or_directory);
+    EXPECT_EQ(failed, gone);
+    EXPECT_EQ(numberOf(*readPackage(path.toStdString())), 1);
+    EXPECT_EQ(numMembers(folder.path()), 1);
 }
 
 TEST(Packages, linksAndDevicesInAPackageAreNotFollowed)
@@ -279,6 +353,15 @@ TEST(Packages, whatAKilledSaveTookAwayComesBack)
     folder.write(".corvina-saving-abc/new/Live.concert/file", "new");
     EXPECT_EQ(readPackage(folder.path() / "Live.concert")->member("file")->contents(), "old");
     EXPECT_EQ(numMembers(folder.path()), 1);
+}
+
+TEST(Packages, aStrangersFolderIsNotTakenForOneOfAKilledSave)
+{
+    const TemporaryFolder folder;
+    const auto strange = folder.write(".corvina-saving-x/old/run me", "?");
+    ASSERT_FALSE(numberedPackage(1).write(QString::fromStdString(folder.path() / "Live.concert")));
+    EXPECT_TRUE(fs::exists(strange));
+    EXPECT_EQ(numMembers(folder.path()), 2);
 }
 
 TEST(Packages, aFailedSaveOfAProtectedOneLeavesNothingBehind)

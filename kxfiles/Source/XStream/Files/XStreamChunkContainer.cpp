@@ -7,11 +7,11 @@
 #include <set>
 #include <utility>
 
-#include "kxfiles/Source/FileAttributes.h"
 #include "kxfiles/Source/XStream/Sources/XStreamAlignedSource.h"
 #include "kxfiles/Source/XStream/Sources/XStreamFileSource.h"
 #include "kxfiles/Source/XStream/Utility/CAChannelLayout.h"
 #include "platform/audio/codecs/AudioFormats.h"
+#include "platform/base/CopyFile.h"
 #include "platform/base/ReplaceFile.h"
 
 namespace {

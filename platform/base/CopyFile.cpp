@@ -1,0 +1,222 @@
+#include "platform/base/CopyFile.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <sys/xattr.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "platform/base/Descriptor.h"
+#include "platform/base/OpenFile.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr size_t block = 1 << 17;
+constexpr size_t blockWithinSystem = 1 << 22;
+constexpr int progressStep = 5;
+
+std::error_code lastError() { return {errno, std::generic_category()}; }
+
+bool writeAll(int descriptor, const char* data, size_t size)
+{
+    while (size > 0) {
+        const auto written = ::write(descriptor, data, size);
+        if (written < 0 && errno == EINTR)
+            continue;
+        if (written < 0)
+            return false;
+        data += written;
+        size -= size_t(written);
+    }
+    return true;
+}
+
+// Copies the next piece of a file, of at most `most` bytes: returns how many bytes that were, 0 at its end, or -1 with
+// `errno` set. The system copies by itself where it can.
+class Copying {
+public:
+    Copying(int from, int to) : m_from(from), m_to(to) {}
+
+    ssize_t next(size_t most)
+    {
+        if (m_block.empty()) {
+            const auto count = ::copy_file_range(m_from, nullptr, m_to, nullptr, std::min(most, blockWithinSystem), 0);
+            // Some special files say that they are empty.
+            if (count > 0 || (count == 0 && m_hasCopied) || (count < 0 && (errno == ENOSPC || errno == EIO)))
+                return m_hasCopied = count > 0, count;
+            m_block.resize(block);
+        }
+        const auto count = ::read(m_from, m_block.data(), std::min(most, m_block.size()));
+        return count > 0 && !writeAll(m_to, m_block.data(), size_t(count)) ? -1 : count;
+    }
+
+private:
+    const int m_from;
+    const int m_to;
+    bool m_hasCopied = false;
+    std::vector<char> m_block;  // empty while the system copies
+};
+
+// Moves both files on to the next data at or after `at`, and returns where it ends; `size` when there is none. A hole
+// takes no room in the copy, either: a file that is nearly all hole could fill the disk.
+int64_t nextData(int from, int to, int64_t& at, int64_t size)
+{
+    const auto start = ::lseek(from, at, SEEK_DATA);
+    if (start < 0 && errno == ENXIO)
+        at = size;
+    const auto end = start < 0 ? size : ::lseek(from, start, SEEK_HOLE);
+    if (start >= 0)
+        at = start;
+    ::lseek(from, at, SEEK_SET);
+    ::lseek(to, at, SEEK_SET);
+    return end < 0 ? size : end;
+}
+
+// False, with `errno` set, when a read or write fails. Copies what is added to the file meanwhile, too.
+bool copyContents(int from, int to, int64_t size, const std::function<void(int)>& progress)
+{
+    Copying copying(from, to);
+    int64_t end = 0;
+    int reported = 0;
+    for (int64_t at = 0;;) {
+        if (at == end && at < size)
+            end = nextData(from, to, at, size);
+        const auto count = copying.next(at < end ? size_t(end - at) : blockWithinSystem);
+        if (count < 0 && errno == EINTR)
+            continue;
+        if (count <= 0)
+            return count == 0 && ::ftruncate(to, at) == 0;
+        at += count;
+        const int percent = size > 0 ? int(100 * (double(at) / double(size))) : 0;
+        if (progress && percent >= reported + progressStep)
+            progress(reported = percent);
+    }
+}
+
+std::error_code copyLink(const fs::path& from, const fs::path& to)
+{
+    std::error_code error;
+    fs::copy_symlink(from, to, error);
+    return error;
+}
+
+class ItemCopy {
+public:
+    ItemCopy(Contents contents, fs::path* failed) : m_contents(contents), m_failed(failed) {}
+
+    std::error_code copy(const fs::path& from, const fs::path& to)
+    {
+        struct stat item {};
+        if (::lstat(from.c_str(), &item) != 0)
+            return fail(from, lastError());
+        if (S_ISDIR(item.st_mode))
+            return copyFolder(from, to, item);
+        if (m_contents == Contents::Shared && ::linkat(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), 0) == 0)
+            return {};
+        if (S_ISREG(item.st_mode))
+            return fail(from, copyFile(from, to));
+        if (S_ISLNK(item.st_mode))
+            return fail(from, copyLink(from, to));
+        return fail(from, ::mknod(to.c_str(), item.st_mode, item.st_rdev) == 0 ? std::error_code() : lastError());
+    }
+
+private:
+    std::error_code copyFolder(const fs::path& from, const fs::path& to, const struct stat& folder)
+    {
+        if (::mkdir(to.c_str(), S_IRWXU) != 0)
+            return fail(from, lastError());
+        std::error_code error;
+        for (fs::directory_iterator member(from, error); !error && member != end(member); member.increment(error)) {
+            if (const auto problem = copy(member->path(), to / member->path().filename()))
+                return problem;
+        }
+        copyAttributes(from, to);
+        if (!error && ::chmod(to.c_str(), folder.st_mode & 07777) != 0)
+            error = lastError();
+        return fail(from, error);
+    }
+
+    std::error_code fail(const fs::path& item, std::error_code error) const
+    {
+        if (error && m_failed)
+            *m_failed = item;
+        return error;
+    }
+
+    const Contents m_contents;
+    fs::path* const m_failed;
+};
+
+}  // namespace
+
+std::error_code copyFile(const fs::path& from, const fs::path& to, const std::function<void(int)>& progress)
+{
+    struct stat entry {};
+    const Descriptor source(openFile(from, O_RDONLY, entry));
+    if (!source.isOpen())
+        return lastError();
+    // Nobody else may read what is private meanwhile.
+    Descriptor copy(::open(to.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, S_IRUSR | S_IWUSR));
+    if (!copy.isOpen())
+        return lastError();
+
+    const timespec times[] = {entry.st_atim, entry.st_mtim};
+    const bool isCopied = copyContents(source.get(), copy.get(), entry.st_size, progress);
+    if (isCopied)
+        copyAttributes(from, to);
+    if (!isCopied || ::fchmod(copy.get(), entry.st_mode & 07777) != 0 || ::futimens(copy.get(), times) != 0
+        || !copy.close()) {
+        const auto error = lastError();
+        ::unlink(to.c_str());
+        return error;
+    }
+    return {};
+}
+
+void copyAttributes(const fs::path& from, const fs::path& to)
+{
+    constexpr std::string_view usersAttributes = "user.";
+    std::vector<char> names(size_t(std::max<ssize_t>(0, ::listxattr(from.c_str(), nullptr, 0))));
+    const auto size = ::listxattr(from.c_str(), names.data(), names.size());
+    std::vector<char> value;
+    for (ssize_t at = 0; at < size;) {
+        const std::string name = names.data() + at;
+        at += ssize_t(name.size()) + 1;
+        if (!name.starts_with(usersAttributes))
+            continue;
+        value.resize(size_t(std::max<ssize_t>(0, ::getxattr(from.c_str(), name.c_str(), nullptr, 0))));
+        if (const auto length = ::getxattr(from.c_str(), name.c_str(), value.data(), value.size()); length >= 0)
+            ::setxattr(to.c_str(), name.c_str(), value.data(), size_t(length), 0);
+    }
+}
+
+std::error_code copyItem(const fs::path& from, const fs::path& to, Contents contents, fs::path* failed)
+{
+    std::error_code ignored;
+    if (fs::exists(fs::symlink_status(to, ignored)))
+        return std::make_error_code(std::errc::file_exists);
+    const auto error = ItemCopy(contents, failed).copy(from, to);
+    if (error)
+        removeItem(to);
+    return error;
+}
+
+void removeItem(const fs::path& path)
+{
+    std::error_code ignored;
+    if (fs::is_directory(fs::symlink_status(path, ignored))) {
+        fs::permissions(path, fs::perms::owner_all, fs::perm_options::add, ignored);
+        // A plain loop would throw when the disk fails half-way.
+        std::error_code error;
+        for (fs::directory_iterator member(path, error); !error && member != end(member); member.increment(error))
+            removeItem(member->path());
+    }
+    fs::remove(path, ignored);
+}
