@@ -1,7 +1,6 @@
 #include "corvina/Source/Controllers/EndOfSession.h"
 
 #include <QApplication>
-#include <QThread>
 #include <QTimer>
 
 #include "corvina/Source/Controllers/Document/WsDocument.h"
@@ -13,9 +12,9 @@ namespace {
 void endSessionWithoutQuestions(int triesLeft)
 {
     auto* documents = WsDocumentController::sharedDocumentController();
-    const bool isBusy = QThread::currentThread()->loopLevel() > 1 || QApplication::activeModalWidget()
-        || (documents && documents->isLoading());
-    if (isBusy && triesLeft > 0) {
+    if (documents)
+        documents->hideTemplates();
+    if (documents && documents->isBusy() && triesLeft > 0) {
         if (auto* menu = QApplication::activePopupWidget())
             menu->close();
         else if (auto* question = QApplication::activeModalWidget())

@@ -213,6 +213,10 @@ void WsAppDelegate::registerObservers()
         const auto port = loop.port;
         m_delayed.perform("midiLoopDetectedWarning", 0, [this, port] { midiLoopDetectedWarning(port); });
     }));
+    m_observations.push_back(center.addObserver(
+        UserSettings::notSavedNotification, &settings(), [this] { settingsNotSavedWarning(); }));
+    if (!settings().problem().isEmpty())
+        m_delayed.perform("settingsNotSavedWarning", 0, [this] { settingsNotSavedWarning(); });
 }
 
 // ---- End -----------------------------------------------------------------------------------------------------------
@@ -243,8 +247,7 @@ void WsAppDelegate::applicationWillTerminate()
 
 void WsAppDelegate::applicationOpenFiles(const QStringList& paths)
 {
-    // More can be handed over while the user is asked about the first, or waits for it.
-    if (m_isLoaded && (m_documents.isLoading() || m_documents.isAskingToClose()))
+    if (m_isLoaded && m_documents.isBusy())
         return m_delayed.perform("retryOpenFiles", 0.5, [this, paths] { applicationOpenFiles(paths); });
     const auto isConcert = [](const QString& path) { return typeOf(path) == "concert"; };
     const QEventLoopLocker keepsRunning;  // without a window the program would end
@@ -296,6 +299,8 @@ void WsAppDelegate::openFile(const QString& path, FileKind kind)
 
 void WsAppDelegate::applicationWasStartedAgain(const QStringList& paths)
 {
+    if (auto* question = QApplication::activeModalWidget())
+        question->activateWindow();  // it has to be answered first
     applicationOpenFiles(paths);
     if (!m_isLoaded || !paths.isEmpty() || m_documents.isLoading())
         return;
@@ -387,6 +392,17 @@ void WsAppDelegate::midiObjectRemovedWarning()
            "and MIDI devices and cables to make sure they are connected and working."));
     alert.setDontWarnDefaultsKey(silencedKey, Alert::Default);
     showStageMessage(alert, [this](auto) { m_isWarningOfMIDIInput = false; });
+}
+
+void WsAppDelegate::settingsNotSavedWarning()
+{
+    constexpr double pause = 5;
+    const auto* document = WsApplication::currentDocument();
+    if ((document && document->liveMode()) || m_documents.isBusy())
+        return m_delayed.perform("settingsNotSavedWarning", pause, [this] { settingsNotSavedWarning(); });
+    showStageMessage(Alert(Alert::Warning, tr("Your preferences cannot be saved."),
+                         tr("What you change in them is lost when you quit.") + "\n\n" + settings().problem()),
+        [](auto) {});
 }
 
 void WsAppDelegate::midiLoopDetectedWarning(WsMIDIPortReference port)

@@ -79,6 +79,7 @@ private:
     void midiObjectRemoved(const QList<WsMIDIPortReference>& ports);
     void midiObjectRemovedWarning();
     void midiLoopDetectedWarning(WsMIDIPortReference port);
+    void settingsNotSavedWarning();
 
     WsDocumentController& m_documents;
     std::unique_ptr<JackClient> m_jack;

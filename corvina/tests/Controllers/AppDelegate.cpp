@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <QDeadlineTimer>
+#include <QDialog>
 #include <QMenu>
 #include <optional>
 
@@ -83,6 +84,26 @@ TEST_F(AppDelegate, opensConcertsBeforeTheFirstOneAndTheRestInIt)
 
     chooseTemplate(documents);
     EXPECT_TRUE(eventually([&] { return delegate.opened.mid(4) == QStringList {"/Solo.PATCH", "/Stage.layout"}; }));
+}
+
+// Whoever waits for the end of a dialog goes on with the concert that is open.
+TEST_F(AppDelegate, opensNothingWhileADialogOrMenuIsOpen)
+{
+    delegate.applicationDidFinishLaunching();
+    chooseTemplate(documents);
+    const AlertAnswer answer("Don't Close");
+    QDialog panel;
+    panel.setModal(true);
+    QMenu menu;
+    menu.addAction("Patch");
+    panel.show();
+    delegate.applicationWasStartedAgain({"/Next.concert"});
+    EXPECT_TRUE(staysTrue([&] { return delegate.opened.isEmpty() && answer.messages().isEmpty(); }, 700ms));
+    menu.popup({});
+    panel.close();
+    EXPECT_TRUE(staysTrue([&] { return delegate.opened.isEmpty() && answer.messages().isEmpty(); }, 700ms));
+    menu.close();
+    EXPECT_TRUE(eventually([&] { return delegate.opened == QStringList("/Next.concert"); }));
 }
 
 TEST_F(AppDelegate, deliversWhenIdleUnlessAMenuIsOpen)

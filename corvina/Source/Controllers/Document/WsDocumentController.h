@@ -63,6 +63,9 @@ public:
     WsDocument* documentBeingRead() const { return m_documentBeingRead; }
     void setDocumentBeingRead(WsDocument* document) { m_documentBeingRead = document; }
     bool isLoading() const { return m_documentBeingRead; }
+    // Also true while a dialog, a menu or a drag is open: the code that waits for its end goes on with the open concerts,
+    // so none may close. The template chooser does not count.
+    bool isBusy() const;
 
     // What is open when nothing was handed to the program at its start, by the preference "StartupAction".
     void applicationDidFinishLaunching();
@@ -70,8 +73,6 @@ public:
     // Before another concert opens, asks whether to close those that are open, and closes them. False when the user
     // wants no other one. While templates are offered that was asked already.
     bool checkToCloseCurrentDocument();
-    // The user is being asked just now.
-    bool isAskingToClose() const { return m_isAskingToClose; }
     // Takes the template chooser off the screen.
     void hideTemplates();
 

@@ -5,6 +5,7 @@
 #include <QEventLoopLocker>
 #include <QFileInfo>
 #include <QScopedValueRollback>
+#include <QThread>
 #include <algorithm>
 
 #include "corvina/Source/Controllers/Document/AutosavedConcerts.h"
@@ -196,6 +197,13 @@ void WsDocumentController::clearRecentDocuments(QObject*)
 }
 
 // ---- Before another concert opens ----------------------------------------------------------------------------------
+
+bool WsDocumentController::isBusy() const
+{
+    const auto* dialog = QApplication::activeModalWidget();
+    return isLoading() || (dialog && dialog != m_templatePicker.get()) || QApplication::activePopupWidget()
+        || QThread::currentThread()->loopLevel() > 1;
+}
 
 bool WsDocumentController::checkToCloseCurrentDocument()
 {
