@@ -18,6 +18,7 @@
 #include "platform/model/application/QuitOnSignals.h"
 #include "platform/model/application/SingleProgram.h"
 #include "platform/model/application/UserSettings.h"
+#include "platform/ui/Alert.h"
 #include "platform/ui/Picture.h"
 
 namespace {
@@ -55,6 +56,17 @@ bool answerQuestion(std::span<char*> arguments)
     return false;
 }
 
+// Whether to go on though an earlier start of the program hangs.
+bool mayRunBesideAnother()
+{
+    const auto tr = [](const char* text) { return QCoreApplication::translate("main", text); };
+    Alert question(Alert::Warning, tr("Corvina is already running, but does not respond."),
+        tr("It may still have concerts open. Two programs can overwrite each other's changes, so end the other one first "
+           "if you can."));
+    question.setButtons(tr("Quit"), {}, tr("Open Anyway"));
+    return question.runModal() == Alert::Other;
+}
+
 }  // namespace
 
 int main(int argc, char** argv)
@@ -80,9 +92,12 @@ int main(int argc, char** argv)
     SingleProgram single(settingsFile);
     if (single.handOver(files))
         return 0;
+    theme::apply();
+    // By the time of the answer, the other one may have ended or taken the files.
+    if (single.doesAnotherHang() && (!mayRunBesideAnother() || single.handOver(files, std::chrono::milliseconds(100))))
+        return 0;
     QDir::setCurrent(QDir::homePath());  // where file panels begin before a folder was chosen
 
-    theme::apply();
     quitOnSignals(endSession);
     registerClasses();
     installEngineServices();
