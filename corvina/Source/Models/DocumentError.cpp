@@ -32,8 +32,13 @@ QString textForFileStatus(int status)
 std::optional<QString> writePackage(const QString& path, const std::function<std::shared_ptr<FileWrapper>()>& make)
 {
     try {
-        if (const auto problem = make()->write(path))
-            return QString::fromStdString(problem.message());
+        QString failed;
+        if (const auto problem = make()->write(path, &failed)) {
+            const auto reason = QString::fromStdString(problem.message());
+            return failed.isEmpty()
+                ? reason
+                : QCoreApplication::translate("DocumentError", "\"%1\" could not be copied: %2").arg(failed, reason);
+        }
     } catch (const ArchiveError& problem) {
         return problem.text();
     }

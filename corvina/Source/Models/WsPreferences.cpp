@@ -221,7 +221,7 @@ QStringList WsPreferences::findSupportFileWithDocument(const QString& relativePa
     QStringList files;
     for (const auto& place : supportPlaces(withDocument)) {
         const QFileInfo file(place + "/" + relativePath);
-        if (file.exists() && !file.isDir())
+        if (file.isFile())  // not a pipe, which a stranger's concert can hold
             files.append(file.filePath());
     }
     return files;

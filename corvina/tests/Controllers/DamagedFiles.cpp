@@ -3,6 +3,7 @@
 //
 //     CORVINA_DAMAGES=1000 CORVINA_SEED=7 corvina_source_tests --file=tests/Controllers/DamagedFiles.cpp
 #include <gtest/gtest.h>
+#include <sys/stat.h>
 
 #include <QAbstractButton>
 #include <QDir>
@@ -20,6 +21,7 @@
 #include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
 #include "corvina/Source/Patchlist/Models/WsConcert.h"
 #include "corvina/Source/Patchlist/Models/WsPatch.h"
+#include "corvina/Source/Patchlist/Models/WsSet.h"
 #include "corvina/Source/Workspace/Palette/GroupedControl.h"
 #include "corvina/Source/Workspace/Palette/WsPaletteController.h"
 #include "corvina/Source/Workspace/Standard/Window/WsPerformanceView.h"
@@ -108,6 +110,126 @@ private:
     QString m_texts;
 };
 
+// The program while a concert plays, and what the user can open then.
+class PlayingProgram {
+public:
+    struct Kind {
+        fs::path whole;
+        std::function<bool(const QString& path)> open;  // returns whether it has taken the file
+        bool isNamed = true;                            // in the message that refuses it
+    };
+
+    // Makes the files that do not come with the program in `folder`.
+    explicit PlayingProgram(const fs::path& folder)
+    {
+        delegate.launch({});
+        chooseTemplate(documents);
+        playing = documents.currentDocument();
+        playing->selectPatchWithProgramChange(1);
+        m_patch = playing->currentNode();
+        m_strip = playing->concert()->getPatchAtIndex(0)->channels().first();
+        const auto resources = resourceFolder();
+        const auto concert = resources / "Corvina Concerts/Keyboards/Stage Keys.concert";
+        const auto patch = playing->concert()->getPatchAtIndex(0);
+        const auto exported = [&](const char* name, const std::shared_ptr<WsAbstractNode>& node) {
+            EXPECT_TRUE(commands().saveNodesToURL({node}, QString::fromStdString((folder / name).string())));
+            return folder / name;
+        };
+        const auto set = make<WsSet>(playing);
+        set->addPatch(WsPatch::patchWithNameAndDocument("Solo", playing));
+        kinds = {
+            {concert, [this](const QString& path) { return openConcert(path); }},
+            {exported("Whole.patch", patch), [this](const QString& path) { return addPatch(path); }},
+            {exported("Whole Set.patch", set), [this](const QString& path) { return addPatch(path); }},
+            {concert / "workspace.layout", [this](const QString& path) { return openLayout(path); }},
+            {resources / "Corvina Grouped Controls/Eight Knobs.mob", [this](const QString& path) { return addGroup(path); }},
+            {resources / "Channel Strip Settings/Instrument/Electric Piano.cst",
+                [this](const QString& path) { return loadStrip(path); }, false},  // by who calls this
+            {resources / "Graphs/Graph2.corvinaGraph",
+                [](const QString& path) { return WsGraphPanelController::sharedInstance().setCurrentGraphPreset(path); }},
+        };
+    }
+
+    std::vector<Kind> kinds;
+
+    // Opens the file or folder at that path, which must be refused with its name if at all, and undoes that. Returns
+    // whether it was taken.
+    bool tryToOpen(const Kind& kind, const fs::path& path)
+    {
+        messages.take();
+        const bool isOpen = kind.open(QString::fromStdString(path.string()));
+        QString told;
+        const auto name = QString::fromStdString(path.filename().string());
+        const auto isTold = [&] { return (told += messages.take()).contains(name); };
+        EXPECT_TRUE(isOpen || !kind.isNamed || eventually(isTold)) << told.toStdString();
+        while (playing->undoManager()->canUndo())
+            playing->undoManager()->undo();
+        EXPECT_TRUE(playing->isActive());
+        playing->setCurrentNode(m_patch);
+        return isOpen;
+    }
+
+    WsDocumentController documents;
+    WsAppDelegate delegate {documents};
+    WsDocument* playing = nullptr;
+    Reader messages;
+
+private:
+    std::shared_ptr<WsAbstractNode> m_patch;
+    std::shared_ptr<WsAbstractChannel> m_strip;
+
+    WsMainWindowController& window() { return *playing->mainWindowController(); }
+    ExchangeCommands& commands() { return *window().findChild<ExchangeCommands*>(); }
+
+    bool openConcert(const QString& path)
+    {
+        DocumentError error;
+        auto* opened = documents.openDocumentWithContentsOfURLDisplay(path, false, &error);
+        if (opened) {
+            opened->close();
+            documents.setCurrentDocument(playing);
+        } else {
+            error.present();
+        }
+        return opened != nullptr;
+    }
+    bool openLayout(const QString& path)
+    {
+        DocumentError error;
+        const bool isOpen = playing->openLayoutWithURL(path, &error);
+        if (!isOpen)
+            error.present();
+        return isOpen;
+    }
+    bool addPatch(const QString& path)
+    {
+        const auto before = playing->concert()->allNodes().size();
+        commands().addPatchSetWithURL(path);
+        return playing->concert()->allNodes().size() > before;
+    }
+    bool addGroup(const QString& path)
+    {
+        const auto ownPath = GroupedControl::userFolder() + '/' + QFileInfo(path).fileName();
+        EXPECT_TRUE(QDir().mkpath(GroupedControl::userFolder()) && QDir().rename(path, ownPath));
+        window().setWindowMode(WsWindowMode::Layout);
+        auto& palette = *window().paletteController();
+        palette.update();
+        const auto& controls = *playing->workspaceManager()->standardWorkspace();
+        const auto before = controls.viewObjects().size();
+        for (const auto& group : GroupedControl::inFolder(GroupedControl::userFolder(), false))
+            window().window()->findChild<WsPerformanceView*>()->createObject(group.creation);
+        const bool isAdded = controls.viewObjects().size() > before;
+        EXPECT_TRUE(QDir(ownPath).removeRecursively());
+        palette.update();
+        window().setWindowMode(WsWindowMode::Edit);
+        return isAdded;
+    }
+    bool loadStrip(const QString& path)
+    {
+        return m_strip->loadChannelStripWithContentsOfFileRestoreInputMonitoring(path, false);
+    }
+};
+
 struct DamagedFiles : testing::Test, stage::SoundSystem {
     DamagedFiles()
     {
@@ -133,6 +255,16 @@ struct DamagedFiles : testing::Test, stage::SoundSystem {
         return eventually(sounds);
     }
 
+    // Once the keyboard is heard in the program.
+    void startPlaying()
+    {
+        ASSERT_TRUE(eventually([&] {
+            return server.areConnected("Keyboard:out", "Corvina:") && server.areConnected("Listener:left", "Corvina:");
+        }));
+        sound.record(0.1);  // a connection carries data from a later period on
+        ASSERT_TRUE(playsOn());
+    }
+
     const TemporaryFolder folder;
 };
 
@@ -142,116 +274,67 @@ TEST_F(DamagedFiles, neitherCrashNorStopWhatIsPlayed)
     const auto seed = qEnvironmentVariable("CORVINA_SEED", "1").toUInt();
     std::printf("%d damages, seed %u\n", count, seed);
 
-    WsDocumentController documents;
-    WsAppDelegate delegate(documents);
-    delegate.launch({});
-    chooseTemplate(documents);
-    auto* playing = documents.currentDocument();
-    playing->selectPatchWithProgramChange(1);
-    const auto patch = playing->currentNode();
-    const auto strip = playing->concert()->getPatchAtIndex(0)->channels().first();
-    auto& window = *playing->mainWindowController();
-    auto& commands = *window.findChild<ExchangeCommands*>();
-    auto* stage = window.window()->findChild<WsPerformanceView*>();
-    ASSERT_TRUE(stage);
-
-    const auto resources = resourceFolder();
-    const auto concert = resources / "Corvina Concerts/Keyboards/Stage Keys.concert";
-    ASSERT_TRUE(commands.saveNodesToURL(
-        {playing->concert()->getPatchAtIndex(0)}, QString::fromStdString((folder.path() / "Whole.patch").string())));
-
-    // Each returns whether it has taken the file.
-    Reader messages;
-    const auto openConcert = [&](const QString& path) {
-        DocumentError error;
-        auto* opened = documents.openDocumentWithContentsOfURLDisplay(path, false, &error);
-        if (opened) {
-            opened->close();
-            documents.setCurrentDocument(playing);
-        } else {
-            error.present();
-        }
-        return opened != nullptr;
-    };
-    const auto openLayout = [&](const QString& path) {
-        DocumentError error;
-        const bool isOpen = playing->openLayoutWithURL(path, &error);
-        if (!isOpen)
-            error.present();
-        return isOpen;
-    };
-    const auto addPatch = [&](const QString& path) {
-        const auto before = playing->concert()->allNodes().size();
-        commands.addPatchSetWithURL(path);
-        return playing->concert()->allNodes().size() > before;
-    };
-    const auto addGroup = [&](const QString& path) {
-        const auto ownPath = GroupedControl::userFolder() + '/' + QFileInfo(path).fileName();
-        EXPECT_TRUE(QDir().mkpath(GroupedControl::userFolder()) && QDir().rename(path, ownPath));
-        window.setWindowMode(WsWindowMode::Layout);
-        auto& palette = *window.paletteController();
-        palette.update();
-        const auto& controls = *playing->workspaceManager()->standardWorkspace();
-        const auto before = controls.viewObjects().size();
-        for (const auto& group : GroupedControl::inFolder(GroupedControl::userFolder(), false))
-            stage->createObject(group.creation);
-        const bool isAdded = controls.viewObjects().size() > before;
-        EXPECT_TRUE(QDir(ownPath).removeRecursively());
-        palette.update();
-        window.setWindowMode(WsWindowMode::Edit);
-        return isAdded;
-    };
-    const auto loadStrip = [&](const QString& path) {
-        return strip->loadChannelStripWithContentsOfFileRestoreInputMonitoring(path, false);
-    };
-    const auto addGraph = [](const QString& path) {
-        return WsGraphPanelController::sharedInstance().setCurrentGraphPreset(path);
-    };
-    const struct {
-        fs::path whole;
-        std::function<bool(const QString& path)> open;
-        bool isNamed = true;
-    } kinds[] = {
-        {concert, openConcert},
-        {folder.path() / "Whole.patch", addPatch},
-        {concert / "workspace.layout", openLayout},
-        {resources / "Corvina Grouped Controls/Eight Knobs.mob", addGroup},
-        {resources / "Channel Strip Settings/Instrument/Electric Piano.cst", loadStrip, false},  // by who calls this
-        {resources / "Graphs/Graph2.corvinaGraph", addGraph},
-    };
-
-    const auto isConnected = [&] {
-        return server.areConnected("Keyboard:out", "Corvina:") && server.areConnected("Listener:left", "Corvina:");
-    };
-    ASSERT_TRUE(eventually(isConnected));
-    sound.record(0.1);  // a connection carries data from a later period on
+    PlayingProgram program(folder.path());
+    startPlaying();
     Vandal vandal(seed);
     int numRefused = 0;
-    ASSERT_TRUE(playsOn());
     for (int i = 0; i < count; ++i) {
-        const auto& [whole, open, isNamed] = kinds[size_t(i) % std::size(kinds)];
-        const auto name = "Damaged " + std::to_string(i) + whole.extension().string();
-        const auto path = folder.path() / name;
-        fs::copy(whole, path, fs::copy_options::recursive);
+        const auto& kind = program.kinds[size_t(i) % program.kinds.size()];
+        const auto path = folder.path() / ("Damaged " + std::to_string(i) + kind.whole.extension().string());
+        fs::copy(kind.whole, path, fs::copy_options::recursive);
         const auto what = std::to_string(i) + " " + vandal.damage(path);
         SCOPED_TRACE(what);
         std::printf("%s\n", what.c_str());
         std::fflush(stdout);
-        messages.take();
-        const bool isOpen = open(QString::fromStdString(path.string()));
-        numRefused += !isOpen;
-        QString told;
-        const auto isTold = [&] { return (told += messages.take()).contains(QString::fromStdString(name)); };
-        EXPECT_TRUE(isOpen || !isNamed || eventually(isTold)) << told.toStdString();
-        while (playing->undoManager()->canUndo())
-            playing->undoManager()->undo();
-        EXPECT_TRUE(playing->isActive());
-        playing->setCurrentNode(patch);
+        numRefused += !program.tryToOpen(kind, path);
         ASSERT_TRUE(playsOn());
         fs::remove_all(path);
     }
     std::printf("%d files were refused\n", numRefused);
     EXPECT_GT(numRefused, 0);
+}
+
+// Whoever packs a concert can put there what never ends, or fills the memory.
+TEST_F(DamagedFiles, thatAreNoFilesAreRefusedAtOnce)
+{
+    const std::pair<const char*, std::function<void(const fs::path&)>> traps[] = {
+        {"link", [](const fs::path& path) { fs::create_symlink("/dev/zero", path); }},
+        {"pipe", [](const fs::path& path) { ASSERT_EQ(mkfifo(path.c_str(), 0600), 0); }},
+        {"sparse file",
+            [](const fs::path& path) {
+                std::ofstream(path).close();
+                fs::resize_file(path, uintmax_t(1) << 40);
+            }},
+    };
+    PlayingProgram program(folder.path());
+    startPlaying();
+    int number = 0;
+    for (const auto& kind : program.kinds) {
+        std::vector<fs::path> victims;
+        if (fs::is_directory(kind.whole)) {
+            for (fs::recursive_directory_iterator item(kind.whole), end; item != end; ++item)
+                if (item->is_regular_file() && item.depth() < 2)
+                    victims.push_back(item->path().lexically_relative(kind.whole));
+        } else {
+            victims.emplace_back();
+        }
+        for (const auto& victim : victims) {
+            for (const auto& [name, set] : traps) {
+                const auto what = kind.whole.filename().string() + ": a " + name + " in place of \"" + victim.string() + '"';
+                SCOPED_TRACE(what);
+                std::printf("%s\n", what.c_str());
+                std::fflush(stdout);
+                const auto path = folder.path() / ("Trap " + std::to_string(++number) + kind.whole.extension().string());
+                fs::copy(kind.whole, path, fs::copy_options::recursive);
+                const auto place = victim.empty() ? path : path / victim;
+                fs::remove(place);
+                set(place);
+                program.tryToOpen(kind, path);
+                ASSERT_TRUE(playsOn());
+                fs::remove_all(path);
+            }
+        }
+    }
 }
 
 }  // namespace

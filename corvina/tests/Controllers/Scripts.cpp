@@ -2,6 +2,7 @@
 #include "corvina/Source/Controllers/Scripts/KorvanScript.h"
 
 #include <gtest/gtest.h>
+#include <sys/stat.h>
 
 #include <QDir>
 #include <QFile>
@@ -130,6 +131,19 @@ TEST_F(Scripts, areToldOfEachNewPatch)
     EXPECT_EQ(choose(concert.document.concert()), 0) << "it is no patch";
     concert.document.mainWindowController()->setWindowMode(WsWindowMode::FullScreen);
     EXPECT_EQ(choose(organ), 0) << "but not on the stage";
+}
+
+// A stranger's concert can name one for a screen control.
+TEST_F(Scripts, thatWouldNeverEndAreRefused)
+{
+    OpenConcert concert;
+    const auto pipe = writeForeign("");
+    QFile::remove(pipe);
+    ASSERT_EQ(mkfifo(qPrintable(pipe), 0600), 0);
+    for (const QString& path : {pipe, QStringLiteral("/dev/zero")}) {
+        EXPECT_TRUE(korvanScript::isAllowed(path, &concert.document)) << "so that it can tell what is wrong";
+        EXPECT_FALSE(korvanScript::executeHandlerWithName("action", path).error.isEmpty());
+    }
 }
 
 TEST_F(Scripts, thatFailAgainUnderTheMessageShowNoOther)

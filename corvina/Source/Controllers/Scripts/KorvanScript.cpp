@@ -1,7 +1,6 @@
 #include "corvina/Source/Controllers/Scripts/KorvanScript.h"
 
 #include <QCryptographicHash>
-#include <QFile>
 #include <QFileInfo>
 #include <QSet>
 #include <algorithm>
@@ -16,6 +15,7 @@
 #include "platform/base/Folders.h"
 #include "platform/base/Log.h"
 #include "platform/model/application/UserSettings.h"
+#include "platform/model/files/FileContents.h"
 #include "platform/model/scripting/ScriptInterpreter.h"
 #include "platform/ui/Alert.h"
 
@@ -57,12 +57,12 @@ QString pathOfEventScript(const QString& fileName, const WsDocument& document)
 // Of the concert and the script's content; empty when that cannot be read.
 QString fingerprint(const QString& path, const WsDocument* document)
 {
-    QFile file(path);
-    if (!file.open(QIODevice::ReadOnly))
+    const auto text = contentsOfFile(path, qint64(ScriptInterpreter::Limits().memory));
+    if (!text)
         return {};
     QCryptographicHash hash(QCryptographicHash::Sha256);
     hash.addData((document ? document->filePath() : QString()).toUtf8() + '\0');
-    hash.addData(&file);
+    hash.addData(*text);
     return QString::fromLatin1(hash.result().toHex());
 }
 

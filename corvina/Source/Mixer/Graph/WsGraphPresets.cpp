@@ -13,6 +13,7 @@
 #include "platform/base/ReplaceFile.h"
 #include "platform/model/archives/Coder.h"
 #include "platform/model/archives/PropertyList.h"
+#include "platform/model/files/FileContents.h"
 
 namespace {
 
@@ -34,14 +35,13 @@ bool hasOnlyFiniteNumbers(const QVariant& value)
 
 TransformGraph WsGraphPresets::graphFromFile(const QString& path, QStringList* damaged)
 {
-    const QFileInfo info(path);
-    QFile file(path);
-    if (info.suffix() != extension || !info.isFile() || info.size() > maxFileSize || !file.open(QIODevice::ReadOnly))
+    std::error_code problem;
+    const auto archive = contentsOfFile(path, maxFileSize, &problem);
+    if (QFileInfo(path).suffix() != extension || problem == std::errc::no_such_file_or_directory)
         return {};
-    const auto archive = file.readAll();
     try {
-        const auto graph = unarchivedGraph(archive);
-        if (!graph.isEmpty() && hasOnlyFiniteNumbers(readPropertyList(archive).toMap()["$objects"]))
+        const auto graph = archive ? unarchivedGraph(*archive) : TransformGraph();
+        if (!graph.isEmpty() && hasOnlyFiniteNumbers(readPropertyList(*archive).toMap()["$objects"]))
             return graph;
         logMessage("The graph preset %s holds no graph.", path.toUtf8().constData());
     } catch (const ArchiveError& error) {

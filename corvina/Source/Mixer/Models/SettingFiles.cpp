@@ -2,12 +2,12 @@
 
 #include <QCoreApplication>
 #include <QDateTime>
-#include <QFile>
 #include <QFileInfo>
 #include <QHash>
 
 #include "corvina/Source/Models/WsPreferences.h"
 #include "pelionpro/core/Strips/PnStrip.h"
+#include "platform/base/ReadFile.h"
 
 namespace {
 
@@ -23,12 +23,8 @@ struct KnownFile {
 
 std::optional<WsChannelType> typeIn(const QString& path)
 {
-    constexpr qint64 largest = 64 << 20;
-    QFile file(path);
-    if (file.size() > largest || !file.open(QIODevice::ReadOnly))
-        return {};
-    const auto data = file.readAll();
-    const auto info = PnGetStripDataInfo({reinterpret_cast<const uint8_t*>(data.constData()), size_t(data.size())});
+    const auto data = readFile(path.toStdString(), largestChannelStripFile);
+    const auto info = data ? PnGetStripDataInfo(*data) : std::nullopt;
     return info ? std::optional(WsChannelType(info->type)) : std::nullopt;
 }
 

@@ -5,6 +5,9 @@
 
 #include "corvina/Source/Mixer/Models/WsChannelType.h"
 
+// In bytes. No strip has so much; what else the user may have given that name is not read.
+constexpr qint64 largestChannelStripFile = 64 << 20;
+
 // The setting of a software instrument's strip holds the instrument, for which no other strip has a slot.
 bool channelStripSettingFits(WsChannelType setting, WsChannelType channel);
 

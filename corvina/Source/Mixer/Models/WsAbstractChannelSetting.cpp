@@ -1,21 +1,19 @@
 // The setting of a channel's strip: files, and the comparison with the saved sound.
 #include <QDir>
-#include <QFile>
 #include <QFileInfo>
 
 #include "corvina/Source/Mixer/Models/ChannelStripSetting.h"
 #include "corvina/Source/Mixer/Models/NeighbourSetting.h"
+#include "corvina/Source/Mixer/Models/SettingFiles.h"
 #include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
 #include "corvina/Source/Models/ConcertDocument.h"
 #include "corvina/Source/Models/WsPreferences.h"
 #include "pelionpro/core/Strips/PnStrip.h"
 #include "platform/base/Log.h"
+#include "platform/base/ReadFile.h"
 #include "platform/base/ReplaceFile.h"
 
 namespace {
-
-// No strip has so much; what else the user may have given that name is not read.
-constexpr qint64 largestSetting = 64 << 20;
 
 std::vector<uint8_t> bytesOf(const QByteArray& data) { return {data.begin(), data.end()}; }
 
@@ -80,14 +78,11 @@ void WsAbstractChannel::willEditStrip() { m_shared->setting->willEdit(*this); }
 bool WsAbstractChannel::loadChannelStripWithContentsOfFileRestoreInputMonitoring(
     const QString& path, bool restoresInputMonitoring)
 {
-    const QFileInfo info(path);
-    QFile file(path);
-    const bool isReadable = info.isFile() && info.size() <= largestSetting && file.open(QIODevice::ReadOnly);
-    const auto data = isReadable ? bytesOf(file.readAll()) : std::vector<uint8_t>();
+    const auto data = readFile(path.toStdString(), largestChannelStripFile).value_or(std::vector<uint8_t>());
     const auto setting = PnGetStripDataInfo(data);
     const bool isLoaded = setting
         && m_shared->setting->load(*this,
-            {data, originOf(path, info.fileName(), QString::fromStdString(setting->category)), restoresInputMonitoring},
+            {data, originOf(path, QFileInfo(path).fileName(), QString::fromStdString(setting->category)), restoresInputMonitoring},
             tr("Load Channel Strip Setting"));
     if (!isLoaded)
         logText("Channel strip loading failed!");

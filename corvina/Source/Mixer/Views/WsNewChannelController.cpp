@@ -10,6 +10,7 @@
 #include "corvina/Source/Mixer/Commands/LoadingBar.h"
 #include "corvina/Source/Mixer/Commands/NewChannelConfiguration.h"
 #include "corvina/Source/Mixer/Commands/NewChannelSheet.h"
+#include "corvina/Source/Mixer/Models/SettingFiles.h"
 #include "corvina/Source/Mixer/Models/WsConcreteChannel.h"
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
 #include "corvina/Source/Mixer/Views/WsMixerViewController.h"
@@ -17,6 +18,7 @@
 #include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
 #include "corvina/Source/Patchlist/WsPatchListController.h"
 #include "platform/base/Log.h"
+#include "platform/model/files/FileContents.h"
 #include "platform/model/undo/AllOrNothing.h"
 #include "platform/ui/Alert.h"
 
@@ -156,8 +158,7 @@ std::shared_ptr<WsAbstractChannel> WsNewChannelController::createChannelWithCSTP
     qsizetype index, WsAbstractNode& node, bool interactively, NewChannelConfiguration& configuration, QString& error)
 {
     const QFileInfo info(path);
-    QFile file(path);
-    const auto data = info.isFile() && file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();
+    const auto data = contentsOfFile(path, largestChannelStripFile).value_or(QByteArray());
     const auto type = WsConcreteChannel::channelTypeForChannelStripDataDocument(data, node.document());
     const auto unusable = tr("\"%1\" is no channel strip setting that can be used here.").arg(info.fileName());
     error = unusable;

@@ -1,7 +1,6 @@
 #include "corvina/Source/Patchlist/Templates/ConcertThumbnails.h"
 
 #include <QCoreApplication>
-#include <QFile>
 #include <QFileInfo>
 #include <QPainter>
 #include <QPointer>
@@ -9,6 +8,7 @@
 #include <utility>
 
 #include "corvina/Source/Workspace/Standard/Render/Texture/DecodePicture.h"
+#include "platform/model/files/FileContents.h"
 
 namespace {
 
@@ -17,10 +17,7 @@ constexpr QSize largestSize(1024, 1024);
 
 QImage readPicture(const QString& path)
 {
-    QFile file(path);
-    if (file.size() > maxFileSize || !file.open(QIODevice::ReadOnly))
-        return {};
-    const auto picture = decodePicture(file.readAll());
+    const auto picture = decodePicture(contentsOfFile(path, maxFileSize).value_or(QByteArray()));
     return picture.isNull() ? picture : picture.scaled(largestSize, Qt::KeepAspectRatio, Qt::SmoothTransformation);
 }
 
@@ -55,7 +52,7 @@ void ConcertThumbnails::read(const QString& concertPath, const QDateTime& knownD
         const auto date = file.lastModified();
         if (date == knownDate)
             return;
-        const auto image = file.isFile() ? readPicture(file.filePath()) : QImage();
+        const auto image = readPicture(file.filePath());
         QMetaObject::invokeMethod(qApp, [concertPath, date, image, owner] {
             if (!owner)
                 return;

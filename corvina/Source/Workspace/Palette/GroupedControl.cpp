@@ -10,6 +10,7 @@
 #include "platform/base/ReplaceFile.h"
 #include "platform/model/archives/KeyedUnarchiver.h"
 #include "platform/model/archives/PropertyList.h"
+#include "platform/model/files/FileContents.h"
 #include "platform/model/files/FileWrapper.h"
 #include "platform/model/values/GeometryText.h"
 
@@ -29,8 +30,7 @@ std::filesystem::path pathIn(const QString& bundle, const char* file) { return (
 
 QByteArray readFile(const QString& bundle, const char* name)
 {
-    QFile file(bundle + '/' + name);
-    return file.size() <= largestFile && file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();
+    return contentsOfFile(bundle + '/' + name, largestFile).value_or(QByteArray());
 }
 
 // Empty when there is no picture, or nothing on this machine that writes such files.

@@ -5,6 +5,8 @@
 #include <QFileInfo>
 
 #include "corvina/Source/Workspace/Standard/Render/Texture/WsGLTexture.h"
+#include "corvina/Source/Workspace/Standard/Render/Texture/WsGLTextureStore.h"
+#include "platform/model/files/FileContents.h"
 #include "platform/ui/Alert.h"
 
 namespace {
@@ -37,13 +39,11 @@ QString PictureFiles::ask(const QString& folder, bool orPlate)
 
 std::optional<QByteArray> PictureFiles::read(const QString& path)
 {
-    QFile file(path);
-    // A pipe or a device would never end.
-    const auto data = QFileInfo(path).isFile() && file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();
-    if (!WsGLTexture::cgImageDataFromSourceData(data, true).isNull())
+    std::error_code error;
+    const auto data = contentsOfFile(path, WsGLTextureStore::largestFile, &error);
+    if (data && !WsGLTexture::cgImageDataFromSourceData(*data, true).isNull())
         return data;
-    const auto reason =
-        file.error() != QFile::NoError ? file.errorString() + '.' : tr("It is damaged, too large, or not an image.");
+    const auto reason = error ? QString::fromStdString(error.message()) + '.' : tr("It is damaged, too large, or not an image.");
     Alert(Alert::Warning, tr("The image “%1” could not be opened.").arg(QFileInfo(path).fileName()), reason).runModal();
     return std::nullopt;
 }

@@ -1,9 +1,8 @@
 #include "corvina/Source/Workspace/Standard/Render/Texture/WsGLTextureStore.h"
 
-#include <QFile>
-
 #include "corvina/Source/UI/Foundation/WsDataAdditions.h"
 #include "corvina/Source/Workspace/Standard/Render/GL/WsStageResources.h"
+#include "platform/model/files/FileContents.h"
 
 namespace {
 
@@ -40,8 +39,8 @@ WsGLTextureStore::Resource WsGLTextureStore::textureResourceForURL(const QString
 {
     const std::lock_guard lock(m_lock);
     auto resource = m_pathCache.value(path).lock();
-    if (QFile file(path); !resource && file.open(QIODevice::ReadOnly)) {
-        resource = textureResourceForData(file.readAll());
+    if (const auto data = resource ? std::nullopt : contentsOfFile(path, largestFile)) {
+        resource = textureResourceForData(*data);
         remember(m_pathCache, path, resource);
     }
     return resource;

@@ -17,6 +17,8 @@ class WsGLTextureStore {
 public:
     using Resource = std::shared_ptr<const WsGLTextureResource>;
 
+    static constexpr qint64 largestFile = 256 << 20;  // in bytes
+
     static WsGLTextureStore& textureStore();
 
     // Null without data, and for a file that cannot be read.
