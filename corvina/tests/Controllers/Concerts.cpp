@@ -1,5 +1,7 @@
 // Concerts as files: saved, opened again, damaged, and left whole when something fails.
 #include <gtest/gtest.h>
+#include <sys/stat.h>
+#include <unistd.h>
 
 #include <QDir>
 #include <QFile>
@@ -28,6 +30,8 @@
 #include "platform/testing/TemporaryFolder.h"
 
 namespace {
+
+namespace fs = std::filesystem;
 
 using SaveOperation = WsDocument::SaveOperation;
 
@@ -155,6 +159,58 @@ TEST_F(Concerts, keepWhatTheUserHasPutIntoThem)
         for (const auto& file : files)
             EXPECT_EQ(contentsOf(place + "/" + file), file.toUtf8());
     }
+}
+
+// Who sends it back must not send what its links lead to.
+TEST_F(Concerts, ofStrangersTakeNoPrivateFilesAlong)
+{
+    savedConcert().close();
+    const auto home = folder.path() / "home";
+    folder.write("home/id_rsa", "secret");
+    const fs::path concert = path.toStdString();
+    fs::create_directory_symlink(home, concert / "notes");
+    fs::create_directory(concert / "Corvina Callbacks");
+    ASSERT_EQ(mkfifo((concert / "Corvina Callbacks/open.scpt").c_str(), 0600), 0);
+    fs::remove_all(concert / "workspace.layout");
+    fs::create_directory_symlink(home, concert / "workspace.layout");
+    std::ofstream(concert / "film.mov").close();
+    fs::resize_file(concert / "film.mov", uintmax_t(1) << 40);
+
+    const AlertAnswer answer("OK");
+    auto* document = open();
+    ASSERT_TRUE(document);
+    const auto copy = folder.path() / "Copy.concert";
+    ASSERT_TRUE(document->saveToURLForSaveOperation(path, SaveOperation::Save));
+    ASSERT_TRUE(document->saveToURLForSaveOperation(QString::fromStdString(copy), SaveOperation::SaveAs));
+    for (const auto& saved : {concert, copy}) {
+        EXPECT_TRUE(fs::is_symlink(saved / "notes"));
+        EXPECT_FALSE(fs::is_symlink(saved / "workspace.layout"));
+        EXPECT_EQ(fs::file_size(saved / "film.mov"), uintmax_t(1) << 40);
+        for (const auto& item : fs::recursive_directory_iterator(saved))
+            EXPECT_NE(item.path().filename(), "id_rsa");
+    }
+}
+
+TEST_F(Concerts, areNotSavedIntoTheEmptyPlaceOfAnotherDisk)
+{
+    const fs::path disk = "/dev/shm/corvina-test-" + std::to_string(getpid());
+    const auto place = folder.path() / "disk";
+    fs::create_directory(disk);
+    fs::create_directory(folder.path() / "empty");
+    fs::create_directory_symlink(disk, place);
+    const auto onDisk = QString::fromStdString(place / "Live.concert");
+    auto& concert = newConcert();
+    EXPECT_TRUE(concert.saveToURLForSaveOperation(onDisk, SaveOperation::SaveAs));
+    QDir(onDisk).removeRecursively();
+    EXPECT_TRUE(concert.saveToURLForSaveOperation(onDisk, SaveOperation::Save)) << "the user has deleted it";
+
+    fs::remove(place);
+    fs::create_directory_symlink("empty", place);
+    DocumentError error;
+    EXPECT_FALSE(concert.saveToURLForSaveOperation(onDisk, SaveOperation::Save, &error));
+    EXPECT_TRUE(error.suggestion.contains("disk")) << error.suggestion.toStdString();
+    EXPECT_TRUE(fs::is_empty(place));
+    fs::remove_all(disk);
 }
 
 TEST_F(Concerts, stayWholeWhenSavingFails)

@@ -4,11 +4,14 @@
 #include <QDir>
 #include <QStandardPaths>
 #include <algorithm>
+#include <filesystem>
 
 #include "corvina/Source/Models/WsPreferences.h"
 #include "frameworks/KxCore/core/Compression.h"
 #include "platform/model/archives/Coder.h"
 #include "platform/model/files/FileWrapper.h"
+
+namespace fs = std::filesystem;
 
 namespace {
 
@@ -21,22 +24,31 @@ constexpr size_t longestProject = size_t(4) << 30;
 
 const QStringList programsMembers {concertPackage::autosaveMember, "base.plist", "base.plistZ", "concert.plist",
     "concertDataZ", "documentData", "documentDataZ", "isProject", "mixer.plist", "mixer.plistZ", "Nodes", "pelionData", "pelionDataZ",
-    "windowProperties.plist", "windowProperties.plistZ", "workspace.layout"};
+    "windowProperties.plist", "windowProperties.plistZ"};
+constexpr const char* layoutMember = "workspace.layout";
 const QStringList layoutsMembers {"layoutPreview.jp2", "setup.layout", "setupZ.layout"};
 
-void addMembers(const QString& path, const QStringList& except, FileWrapper& package)
+// Whether the program has written that member, whose path begins in the concert's folder. All others are the user's.
+bool isPrograms(const QString& path)
 {
-    const auto names = QDir(path).entryList(QDir::AllEntries | QDir::Hidden | QDir::NoDotAndDotDot);
-    for (const auto& name : names) {
-        if (except.contains(name) || package.member(name))
-            continue;
-        std::error_code error;
-        if (auto member = FileWrapper::read(path + "/" + name, error))
-            package.insert(name, std::move(member));
-        else if (error != std::errc::no_such_file_or_directory && error != std::errc::not_supported)
-            throw ArchiveError(tr("\"%1\" in the concert cannot be read: %2")
-                                   .arg(name, QString::fromStdString(error.message())));
+    const auto top = path.section('/', 0, 0);
+    return top == layoutMember ? path == top || layoutsMembers.contains(path.section('/', 1))
+                               : programsMembers.contains(top);
+}
+
+// `folder` is the path of the package within the concert, with a slash at its end, or empty.
+void addUserMembersIn(const QString& folder, const QString& concertPath, FileWrapper& package)
+{
+    std::error_code error;
+    const fs::path place = (concertPath + '/' + folder).toStdString();
+    for (fs::directory_iterator member(place, error); !error && member != end(member); member.increment(error)) {
+        const auto name = QString::fromStdString(member->path().filename().string());
+        if (!isPrograms(folder + name) && !package.member(name))
+            package.insert(name, FileWrapper::onDisk(QString::fromStdString(member->path().string())));
     }
+    if (error && error != std::errc::no_such_file_or_directory)
+        throw ArchiveError(tr("\"%1\" cannot be read: %2")
+                               .arg(QString::fromStdString(place.string()), QString::fromStdString(error.message())));
 }
 
 // The first archive that the node's folder at `path` lacks, or one inside it. A folder that holds none of the three is
@@ -82,11 +94,27 @@ std::optional<QByteArray> concertPackage::pelionData(const FileWrapper& package)
     return std::nullopt;
 }
 
+std::shared_ptr<FileWrapper> concertPackage::read(const QString& path, std::error_code& error)
+{
+    return FileWrapper::read(path, error, isPrograms);
+}
+
+std::optional<QByteArray> concertPackage::pelionDataOfConcert(const QString& path)
+{
+    const QStringList names {"pelionData", "pelionDataZ", "documentData", "documentDataZ"};
+    std::error_code error;
+    const auto package = FileWrapper::read(path, error, [&](const QString& name) { return names.contains(name); });
+    return package ? pelionData(*package) : std::nullopt;
+}
+
 void concertPackage::addUserMembers(const QString& path, FileWrapper& package)
 {
-    addMembers(path, programsMembers, package);
-    if (const auto layout = package.member("workspace.layout"))
-        addMembers(path + "/workspace.layout", layoutsMembers, *layout);
+    addUserMembersIn({}, path, package);
+    const auto layout = package.member(layoutMember);
+    std::error_code error;
+    const auto kind = fs::symlink_status((path + '/' + layoutMember).toStdString(), error);
+    if (layout && fs::is_directory(kind))  // what lies behind a link is not the concert's
+        addUserMembersIn(QString(layoutMember) + '/', path, *layout);
 }
 
 DocumentError concertPackage::isCorrupted()

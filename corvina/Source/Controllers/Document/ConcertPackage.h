@@ -18,7 +18,9 @@
 
 #include <QByteArray>
 #include <QString>
+#include <memory>
 #include <optional>
+#include <system_error>
 
 #include "corvina/Source/Controllers/Document/FileVersion.h"
 #include "corvina/Source/Models/DocumentError.h"
@@ -37,8 +39,12 @@ FileFate fateOfVersion(int version);
 
 // The engine framework's project; none when the package lacks it.
 std::optional<QByteArray> pelionData(const FileWrapper& package);
+// The same of a concert on the disk, of which nothing else is read.
+std::optional<QByteArray> pelionDataOfConcert(const QString& path);
 
-// Adds what the user has put into the concert at that path. Throws ArchiveError when it cannot be read.
+// Reads what the program has written into the concert. What the user has put there can be of any size, and is not read.
+std::shared_ptr<FileWrapper> read(const QString& path, std::error_code& error);
+// Adds what the user has put there, as it lies on the disk. Throws ArchiveError when that cannot be told.
 void addUserMembers(const QString& path, FileWrapper& package);
 
 // The first member at the package's top that a concert needs and this one lacks; empty when it has them all.

@@ -15,7 +15,6 @@
 #include "pelionpro/core/PnCallbacks.h"
 #include "pelionpro/core/Project/PnDocument.h"
 #include "platform/base/MovedFiles.h"
-#include "platform/model/files/FileWrapper.h"
 
 namespace {
 
@@ -64,18 +63,6 @@ bool isStandardFolder(const QString& folder)
     return is(Paths::HomeLocation) || is(Paths::DesktopLocation) || is(Paths::DocumentsLocation)
         || is(Paths::MusicLocation) || is(Paths::MoviesLocation) || is(Paths::PicturesLocation)
         || is(Paths::DownloadLocation);
-}
-
-// The engine framework's part of a concert on the disk; empty when that cannot be read.
-QByteArray storedProject(const QString& concert)
-{
-    FileWrapper package;
-    for (const auto* name : {"pelionData", "pelionDataZ", "documentData", "documentDataZ"}) {
-        std::error_code error;
-        if (auto member = FileWrapper::read(concert + '/' + name, error))
-            package.add(name, std::move(member));
-    }
-    return concertPackage::pelionData(package).value_or(QByteArray());
 }
 
 // The concerts in a folder and in those below it.
@@ -190,7 +177,7 @@ bool WsDocument::cleanUpProject(DocumentError* error)
         return false;
     std::vector<PnStoredProject> others;
     const auto add = [&](const QString& package, const QString& path) {
-        const auto data = storedProject(package);
+        const auto data = concertPackage::pelionDataOfConcert(package).value_or(QByteArray());
         others.push_back({{data.begin(), data.end()}, path.toStdString()});
     };
     for (const auto& concert : concertsIn(projectFolder()))

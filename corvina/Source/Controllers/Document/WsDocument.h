@@ -298,6 +298,8 @@ private:
     bool write(const QString& path, DocumentError* error) const;
     int32_t copyProjectFiles(const QString& path, int saveKind, PnSaveToken& token);
     void rememberProjectFlags() const;
+    void rememberDisk();
+    bool isDiskMissing() const;
     bool save();
     bool saveAs();
     bool saveAndTell(const QString& path, SaveOperation operation);
@@ -355,6 +357,7 @@ private:
     bool m_patchlistHadMultipleSelection = false;  // at the last choice
     bool m_isActive = false;
     bool m_isHalfDirty = false;
+    std::optional<quint64> m_disk;  // where the concert was read or saved
     bool m_shouldNotify = true;
     bool m_alreadyShowedAssignmentWarning = false;
 };

@@ -169,7 +169,7 @@ bool WsDocument::readPackage(const QString& packagePath, const QString& path, Do
     try {
         std::error_code cause;
         const QFileInfo file(packagePath);
-        const auto package = file.isFile() ? nullptr : FileWrapper::read(packagePath, cause);
+        const auto package = file.isFile() ? nullptr : concertPackage::read(packagePath, cause);
         if (!package)
             problem = {tr("The document \"%1\" could not be opened.").arg(file.fileName()),
                 file.isFile() ? tr("It is not a concert.") : QString::fromStdString(cause.message())};
@@ -217,6 +217,7 @@ bool WsDocument::readFromFileWrapper(const FileWrapper& package, const QString& 
     {
         const Loading loading(*this);
         setFilePath(path);
+        rememberDisk();
         if (!openPelionDocument(*project, path))
             return false;
         unarchiver.setVersion(version);

@@ -1,10 +1,13 @@
 // How a concert is written. The old one stays until the new one is whole.
+#include <sys/stat.h>
+
 #include <QAction>
 #include <QApplication>
 #include <QDir>
 #include <QFile>
 #include <QFileInfo>
 #include <QScopedValueRollback>
+#include <optional>
 
 #include "corvina/Source/Controllers/Document/ConcertPackage.h"
 #include "corvina/Source/Controllers/Document/WsDocument.h"
@@ -36,6 +39,14 @@ namespace {
 void addFile(FileWrapper& package, const QString& name, const QByteArray& contents)
 {
     package.add(name, std::make_shared<FileWrapper>(contents));
+}
+
+// The number of the disk that the concert's folder lies on; none when that folder is gone.
+std::optional<quint64> diskOf(const QString& path)
+{
+    struct stat folder {};
+    const auto parent = QFile::encodeName(QFileInfo(path).absolutePath());
+    return ::stat(parent.constData(), &folder) == 0 ? std::optional(quint64(folder.st_dev)) : std::nullopt;
 }
 
 QByteArray versionStub()
@@ -113,8 +124,19 @@ bool WsDocument::write(const QString& path, DocumentError* error) const
 
 // ---- Saving ----
 
+void WsDocument::rememberDisk() { m_disk = diskOf(filePath()); }
+
+// An unmounted disk can leave an empty folder, where a save would succeed without what the user has put into the concert.
+bool WsDocument::isDiskMissing() const { return !QFileInfo::exists(filePath()) && diskOf(filePath()) != m_disk; }
+
 bool WsDocument::saveToURLForSaveOperation(const QString& path, SaveOperation operation, DocumentError* error)
 {
+    if (operation == SaveOperation::Save && path == filePath() && isDiskMissing()) {
+        if (error)
+            *error = {tr("The document \"%1\" could not be saved.").arg(QFileInfo(path).fileName()),
+                tr("Its disk is not connected, or its folder is gone. Connect the disk, or save the concert elsewhere.")};
+        return false;
+    }
     m_workspaceManager->cacheWorkspaceSnapshot();
     m_mixerModel->endComparing();  // the values that are stored are those that sound
     if (const auto node = lastPlayedNode())
@@ -139,6 +161,7 @@ bool WsDocument::saveToURLForSaveOperation(const QString& path, SaveOperation op
 
     if (path != filePath())
         setFilePath(path);
+    rememberDisk();
     updateChangeCount(ChangeKind::Cleared);
     m_isHalfDirty = false;
     m_mixerModel->concertWasSaved();
