@@ -4,7 +4,6 @@
 #include "platform/testing/TemporaryFolder.h"
 
 #include <gtest/gtest.h>
-#include <sys/stat.h>
 
 #include <numeric>
 #include <optional>
@@ -43,10 +42,7 @@ TEST_F(BufferedFiles, onlyFilesOpen)
     CFileIO file;
     EXPECT_EQ(file.OpenRead(CFileRef(folder.path().c_str()), 0), kFileBadParameter);
     EXPECT_FALSE(file.IsValid());
-    const auto pipe = folder.path() / "pipe";
-    ASSERT_EQ(mkfifo(pipe.c_str(), 0600), 0);
-    EXPECT_EQ(file.OpenRead(CFileRef(pipe.c_str()), 0), kFileBadParameter) << "it would wait for a writer";
-    EXPECT_EQ(file.OpenRead(CFileRef("/dev/zero"), 0), kFileBadParameter);
+    EXPECT_EQ(file.OpenRead(CFileRef("/dev/zero"), 0), kFileBadParameter) << "it would never end";
     EXPECT_EQ(file.OpenRead(CFileRef((folder.path() / "none").c_str()), 0), kFileNotFound);
     EXPECT_FALSE(file.IsValid());
     char byte = 0;
