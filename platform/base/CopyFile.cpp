@@ -100,16 +100,20 @@ bool copyContents(int from, int to, int64_t size, const std::function<void(int)>
     }
 }
 
-std::error_code copyLink(const fs::path& from, const fs::path& to)
+// A symbolic link, a pipe or what else is neither file nor folder.
+std::error_code copySpecialItem(const fs::path& from, const fs::path& to, const struct stat& item)
 {
     std::error_code error;
-    fs::copy_symlink(from, to, error);
+    if (S_ISLNK(item.st_mode))
+        fs::copy_symlink(from, to, error);
+    else if (::mknod(to.c_str(), item.st_mode, item.st_rdev) != 0)
+        error = lastError();
     return error;
 }
 
 class ItemCopy {
 public:
-    ItemCopy(Contents contents, fs::path* failed) : m_contents(contents), m_failed(failed) {}
+    ItemCopy(ItemCopying how, fs::path* failed) : m_how(how), m_failed(failed) {}
 
     std::error_code copy(const fs::path& from, const fs::path& to)
     {
@@ -118,13 +122,13 @@ public:
             return fail(from, lastError());
         if (S_ISDIR(item.st_mode))
             return copyFolder(from, to, item);
-        if (m_contents == Contents::Shared && ::linkat(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), 0) == 0)
+        if (m_how.sharesContents && ::linkat(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), 0) == 0)
             return {};
         if (S_ISREG(item.st_mode))
             return fail(from, copyFile(from, to));
-        if (S_ISLNK(item.st_mode))
-            return fail(from, copyLink(from, to));
-        return fail(from, ::mknod(to.c_str(), item.st_mode, item.st_rdev) == 0 ? std::error_code() : lastError());
+        const auto error = copySpecialItem(from, to, item);
+        const bool hasDiskNone = error == std::errc::operation_not_permitted || error == std::errc::not_supported;
+        return hasDiskNone && m_how.leavesOutLinks ? std::error_code() : fail(from, error);
     }
 
 private:
@@ -138,9 +142,11 @@ private:
                 return problem;
         }
         copyAttributes(from, to);
-        if (!error && ::chmod(to.c_str(), folder.st_mode & 07777) != 0)
-            error = lastError();
-        return fail(from, error);
+        if (error)
+            return fail(from, error);
+        // A disk without permissions refuses some.
+        return ::chmod(to.c_str(), folder.st_mode & 07777) == 0 || errno == EPERM ? std::error_code()
+                                                                                  : fail(from, lastError());
     }
 
     std::error_code fail(const fs::path& item, std::error_code error) const
@@ -150,7 +156,7 @@ private:
         return error;
     }
 
-    const Contents m_contents;
+    const ItemCopying m_how;
     fs::path* const m_failed;
 };
 
@@ -168,11 +174,12 @@ std::error_code copyFile(const fs::path& from, const fs::path& to, const std::fu
         return lastError();
 
     const timespec times[] = {entry.st_atim, entry.st_mtim};
-    const bool isCopied = copyContents(source.get(), copy.get(), entry.st_size, progress);
+    const auto isDone = [](int result) { return result == 0 || errno == EPERM; };  // some disks have no permissions
+    bool isCopied = copyContents(source.get(), copy.get(), entry.st_size, progress);
     if (isCopied)
         copyAttributes(from, to);
-    if (!isCopied || ::fchmod(copy.get(), entry.st_mode & 07777) != 0 || ::futimens(copy.get(), times) != 0
-        || !copy.close()) {
+    isCopied = isCopied && isDone(::fchmod(copy.get(), entry.st_mode & 07777)) && isDone(::futimens(copy.get(), times));
+    if (!isCopied || !copy.close()) {
         const auto error = lastError();
         ::unlink(to.c_str());
         return error;
@@ -197,12 +204,12 @@ void copyAttributes(const fs::path& from, const fs::path& to)
     }
 }
 
-std::error_code copyItem(const fs::path& from, const fs::path& to, Contents contents, fs::path* failed)
+std::error_code copyItem(const fs::path& from, const fs::path& to, ItemCopying how, fs::path* failed)
 {
     std::error_code ignored;
     if (fs::exists(fs::symlink_status(to, ignored)))
         return std::make_error_code(std::errc::file_exists);
-    const auto error = ItemCopy(contents, failed).copy(from, to);
+    const auto error = ItemCopy(how, failed).copy(from, to);
     if (error)
         removeItem(to);
     return error;

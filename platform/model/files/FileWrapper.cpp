@@ -185,7 +185,8 @@ public:
     std::error_code write(const FileWrapper& tree, const fs::path& path)
     {
         if (!tree.m_source.empty())
-            return copyItem(tree.m_source, path, contentsOf(tree.m_source), &m_failed);
+            return copyItem(tree.m_source, path,
+                {.sharesContents = isReplaced(tree.m_source), .leavesOutLinks = true}, &m_failed);
         if (!tree.isDirectory())
             return writeFile(tree.contents(), path);
         std::error_code error;
@@ -201,12 +202,12 @@ public:
     const fs::path& failed() const { return m_failed; }
 
 private:
-    // What lies in the folder that is replaced goes with it.
-    Contents contentsOf(const fs::path& source) const
+    // It lies in the folder that is replaced, and goes with that.
+    bool isReplaced(const fs::path& source) const
     {
         std::error_code error;
         const auto way = fs::canonical(source.parent_path(), error).lexically_relative(m_place);
-        return !error && !way.empty() && *way.begin() != ".." ? Contents::Shared : Contents::Copied;
+        return !error && !way.empty() && *way.begin() != "..";
     }
 
     const fs::path m_place;

@@ -16,6 +16,7 @@
 #include <semaphore>
 #include <set>
 #include <thread>
+#include <vector>
 
 #include "platform/model/files/FileWrapper.h"
 #include "platform/testing/TemporaryFolder.h"
@@ -91,18 +92,21 @@ private:
     const std::shared_ptr<std::binary_semaphore> m_hasTime = std::make_shared<std::binary_semaphore>(0);
 };
 
-// Makes the system refuse to exchange two folders at one stroke, as many removable disks do.
-bool forbidExchange()
+// Makes the system refuse these calls with that error, on this thread and those that it starts.
+bool forbid(std::initializer_list<unsigned> calls, unsigned error)
 {
-    sock_filter rules[] = {
-        BPF_STMT(BPF_LD | BPF_W | BPF_ABS, offsetof(seccomp_data, nr)),
-        BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, SYS_renameat2, 0, 1),
-        BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ERRNO | EINVAL),
-        BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ALLOW),
-    };
-    const sock_fprog program { .len = std::size(rules), .filter = rules };
+    std::vector<sock_filter> rules {BPF_STMT(BPF_LD | BPF_W | BPF_ABS, offsetof(seccomp_data, nr))};
+    for (const unsigned call : calls) {
+        rules.push_back(BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, call, 0, 1));
+        rules.push_back(BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ERRNO | error));
+    }
+    rules.push_back(BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ALLOW));
+    const sock_fprog program {.len = static_cast<unsigned short>(rules.size()), .filter = rules.data()};
     return prctl(PR_SET_NO_NEW_PRIVS, 1, 0, 0, 0) == 0 && prctl(PR_SET_SECCOMP, SECCOMP_MODE_FILTER, &program) == 0;
 }
+
+// Two folders cannot be exchanged at one stroke on many removable disks.
+bool forbidExchange() { return forbid({SYS_renameat2}, EINVAL); }
 
 class KilledSave : public testing::TestWithParam<bool> {};
 INSTANTIATE_TEST_SUITE_P(Packages, KilledSave, testing::Values(true, false),
@@ -275,6 +279,27 @@ TEST(Packages, takeAlongWhatStaysOnTheDiskAsItIs)
     }
     EXPECT_EQ(numMembers(folder.path()), 3);
 }
+
+#ifdef __x86_64__  // others do not have all of these calls
+// Such as USB sticks.
+TEST(Packages, takeAlongWhatADiskWithoutLinksAndPermissionsCanHold)
+{
+    const TemporaryFolder folder;
+    fs::permissions(folder.write("old/Videos/intro.mov", "film"), fs::perms::owner_read);
+    fs::create_symlink("intro.mov", folder.path() / "old/Videos/link");
+    FileWrapper next;
+    next.insert("Videos", FileWrapper::onDisk(QString::fromStdString(folder.path() / "old/Videos")));
+    std::thread([&] {
+        EXPECT_TRUE(forbid({SYS_chmod, SYS_fchmod, SYS_fchmodat, SYS_utimensat, SYS_link, SYS_linkat, SYS_symlink,
+                               SYS_symlinkat, SYS_mknod, SYS_mknodat},
+            EPERM));
+        EXPECT_FALSE(next.write(QString::fromStdString(folder.path() / "new")));
+    }).join();
+    const auto videos = readPackage(folder.path() / "new")->member("Videos");
+    ASSERT_EQ(videos->members().size(), 1U);
+    EXPECT_EQ(videos->member("intro.mov")->contents(), "film");
+}
+#endif
 
 TEST(Packages, nameWhatCannotBeTakenAlong)
 {
