@@ -42,6 +42,8 @@ protected:
     void startServer()
     {
         startServerWithoutSound();
+        // For Bluetooth it would ask who is logged in, and end where no login service runs, as in a container.
+        m_folder.write("wireplumber/bluetooth.lua.d/51-none.lua", "bluez_monitor.enabled = false\n");
         start({"wireplumber"});
         run({"pw-cli", "create-node", "adapter",
             "{ factory.name=support.null-audio-sink node.name=speakers media.class=Audio/Sink object.linger=true "
