@@ -305,13 +305,17 @@ TEST(RecordedLoops, keepAFirstTakeWhenTheSampleRateChanges)
     ASSERT_TRUE(PnInsertSet(stage.document, piano, 1, plugInWithID(kPnLoopback)));
     stage.press(piano, 69);
     stage.play(0.5);
+    const double start = stage.now();
     PnStripSetParam(stage.document, piano, 1, Loopback::Record, 1);
     stage.play(1);
     const auto rate = PnAudioGetSampleRate() == 48000 ? 44100 : 48000;
     ASSERT_EQ(PnAudioSetSampleRate(rate), rate);
+    const double longest = stage.now() - start;  // a busy machine plays on before the rate changes
     const auto files = PnPlugInUsedFiles(stage.document, piano, 1);
     ASSERT_EQ(files.size(), 1U);
-    EXPECT_NEAR(measureSound(files.front()).frames, 44100, 10'000);
+    const double length = double(measureSound(files.front()).frames) / 44100;
+    EXPECT_GT(length, 0.8);
+    EXPECT_LT(length, longest + 0.2);
     std::filesystem::remove(files.front());
 }
 
