@@ -70,7 +70,7 @@ QVariant rowColor(const DfSearchEngineResultItem& loop, int row)
     return color.alpha() > 0 ? QVariant(color) : QVariant();
 }
 
-int sign(std::partial_ordering order) { return order < 0 ? -1 : order > 0 ? 1 : 0; }
+int sign(std::partial_ordering order) { return std::is_lt(order) ? -1 : std::is_gt(order) ? 1 : 0; }
 
 }  // namespace
 

@@ -37,7 +37,7 @@ public:
     static void deleteSharedVelvoManager() { releaseSharedInstance(); }
 
     explicit DfVelvoManager(std::unique_ptr<LoopFolders> loops = LoopFolders::ofSearchEngine());
-    ~DfVelvoManager();
+    ~DfVelvoManager() override;
 
     // ---- Libraries. The instrument side has settings, the loop side loops; a library can have both.
 

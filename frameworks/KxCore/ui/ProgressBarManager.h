@@ -25,7 +25,7 @@
 class ProgressBarManager : public JxSingleton<ProgressBarManager>, private QObject {
 public:
     static ProgressBarManager& sharedManager() { return sharedInstance(); }
-    ~ProgressBarManager();
+    ~ProgressBarManager() override;
 
     // A new bar from 0 to 1. No two bars have the same identifier, and none is 0. `WhenItTakesLong` is for what is often
     // done in less than a second, such as loading a patch.

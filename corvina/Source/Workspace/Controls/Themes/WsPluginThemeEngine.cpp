@@ -10,9 +10,12 @@ WsPluginThemeEngine::Themes WsPluginThemeEngine::themesInFolder(const QString& f
 {
     Themes themes;
     const QDir packages(folder);
-    for (const auto& package : packages.entryList({"*.pte"}, QDir::Dirs, QDir::Name))
-        if (auto theme = WsPluginTheme::themeAtPath(packages.filePath(package)))
-            themes.insert_or_assign(theme->name(), *std::move(theme));
+    for (const auto& package : packages.entryList({"*.pte"}, QDir::Dirs, QDir::Name)) {
+        if (auto theme = WsPluginTheme::themeAtPath(packages.filePath(package))) {
+            const auto name = theme->name();
+            themes.insert_or_assign(name, *std::move(theme));
+        }
+    }
     if (themes.empty())
         logMessage("No themes found.");
     return themes;
