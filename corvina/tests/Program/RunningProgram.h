@@ -113,7 +113,10 @@ public:
         find("Cancel");
         type(pathOf(name));
         press("Return");
-        EXPECT_TRUE(showsTitle(name));
+        // The window that had the keyboard before has it again, which may be a plug-in's.
+        EXPECT_TRUE(showsThat([&](const ShownControl& windows) {
+            return std::ranges::any_of(windows.children, [&](const auto& window) { return window.title == name; });
+        }));
         return pathOf(name);
     }
 
