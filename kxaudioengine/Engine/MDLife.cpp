@@ -230,10 +230,11 @@ Long MD::Idle()
     idleNodes();
     watchPreferences();
 
-    m_parts.streams.forEach([](MDStream& stream) {
-        for (const auto& plug : stream.chain)
+    // A plug-in may have others made or disposed of.
+    for (size_t i = 0; i < m_plugs.size(); ++i) {
+        if (const auto plug = m_plugs[i]; plug->stream)
             plug->Idle();
-    });
+    }
     CompileRouting(Compile::Now);
     m_parts.plan.collect();
     endDisposedPlugs();

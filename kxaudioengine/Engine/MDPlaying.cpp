@@ -44,6 +44,7 @@ Long MD::MidiEvent(short kind, short index, const MidiRegion* event, int mode)
         due += state.outputLatency - stream->lowLatencyOffset;
     }
     const Long result = (isLive ? stream->liveEvents : stream->timedEvents)->push(*event, due);
+    stream->isWaiting = false;
 
     const Long kept = stream->kept;
     Long wanted = kept;

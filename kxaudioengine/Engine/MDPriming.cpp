@@ -171,6 +171,7 @@ void MDStreamPrime(MDStream& stream, bool primePlugIns)
     if (stream.activity.load().state != kAwake && CMDConfiguration::IsFeatureEnabled(kFeatureStreamSleep))
         stream.activity = Activity { kAsleep, -1 };
     stream.playing = {};
+    stream.isWaiting = false;
     stream.playing.silenceCountdown = stream.engine->parts().sizes.silenceBlocks;
 
     if (primePlugIns) {

@@ -4,7 +4,6 @@
 #include "kxaudioengine/Engine/Host/HostText.h"
 #include "kxaudioengine/Engine/Host/Selectors.h"
 #include "kxaudioengine/Engine/MD.h"
-#include "kxaudioengine/Engine/Playing/KxAEProfile.h"
 #include "kxaudioengine/Engine/PlugIns/MDPlug.h"
 #include "kxaudioengine/Engine/PlugIns/PlugInFactory.h"
 #include "kxaudioengine/Engine/ReWire/ReWireGlue.h"
@@ -157,6 +156,7 @@ Long MD::StreamSetInfo(short kind, short index, short selector, Long value)
     MDStream* stream = GetStream(kind, index);
     if (!stream)
         return -1;
+    stream->isWaiting = false;
     switch (selector) {
     case kStreamHostValue: stream->hostValue = value; return 0;
     case kStreamFreeze: return freeze(*stream, FreezeState(value));
@@ -287,7 +287,7 @@ void MD::wake(MDStream& stream)
         resetStream(stream, touch);
         if (stream.kind == kInstStream) {
             // Of patches that follow each other quickly, only what the player does counts, not what is left over.
-            const Position now = KxAEProfile::sSamplePos;
+            const Position now = m_parts.state.outputPos;
             const Long rate = m_parts.state.sampleRate;
             stream.tailStart = now - m_lastInstrumentWake <= rate ? rate : 0;
             m_lastInstrumentWake = now;

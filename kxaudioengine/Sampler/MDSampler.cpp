@@ -652,6 +652,12 @@ void MDSampler::TouchMemory()
         played->TouchSampleMemory();
 }
 
+bool MDSampler::WaitsForEvent() const
+{
+    const bool hasExtension = m_extensionEvents.capacity() > 0;  // which may play by itself
+    return m_player && !hasExtension && !m_mustReset && !m_hasNewInstrument && m_player->waitsForEvent();
+}
+
 void MDSampler::MidiEvent(const MidiRegion* event, bool)
 {
     if (m_extensionEvents.size() < m_extensionEvents.capacity())

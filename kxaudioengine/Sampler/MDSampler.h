@@ -89,6 +89,7 @@ public:
     Long UnLoad() override;
     void SetIO(Long inputs, Long outputs, Long configuration) override;
     void SetTempo(float tempo) override;
+    bool WaitsForEvent() const override;
     void MidiEvent(const MidiRegion* event, bool live) override;
     Long Idle() override;
 

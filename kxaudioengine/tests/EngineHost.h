@@ -70,6 +70,7 @@ public:
             return latency;
         return MDPlug::PlugInfo(selector);
     }
+    bool WaitsForEvent() const override { return waits; }
     void MidiEvent(const MidiRegion* event, bool) override { events.push_back(*event); }
 
     struct Configuration {
@@ -79,6 +80,7 @@ public:
     std::vector<Configuration> configurations { { { 1 }, { 1 } }, { { 2 }, { 2 } } };
     std::vector<MidiRegion> events;
     Long latency = 0;
+    bool waits = false;
 
     std::atomic<int> working = 0;
     std::atomic<int> processed = 0;

@@ -96,6 +96,28 @@ TEST_F(Notes, wakeTheLiveLevelOnlyOnce)
     EXPECT_FALSE(engine->parts().state.midiWoke) << "it is live already";
 }
 
+TEST_F(Notes, comeAtOnceToAnInstrumentThatHasNothingElseToDo)
+{
+    start(true);
+    engine->StreamSetInfo(kInstStream, 0, kStreamLive, 1);
+    constexpr Long second = 44100;
+    for (const bool waits : {false, true}) {
+        plug->waits = waits;
+        play(3 * second);
+        const int before = plug->processed;
+        play(second);
+        EXPECT_EQ(plug->processed == before, waits);
+    }
+    for (const Long time : {kAtOnce, engine->DrvGetInfo(kDrvPosition) + 10'000}) {
+        const int before = plug->processed;
+        plug->events.clear();
+        send(0x90, 60, 100, time);
+        play(time == kAtOnce ? engine->deviceBlock : 20'000);
+        ASSERT_EQ(plug->events.size(), 1U) << time;
+        EXPECT_GT(plug->processed, before);
+    }
+}
+
 TEST_F(Notes, areIgnoredWhileAnInstrumentSleeps)
 {
     start(true);

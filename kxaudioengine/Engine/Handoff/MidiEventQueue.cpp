@@ -85,6 +85,8 @@ Long MidiEventQueue::push(const MidiRegion& event, Position due)
     return taken ? 0 : kQueueFullErr;
 }
 
+bool MidiEventQueue::isEmpty() const { return m_events->waiting == 0; }
+
 const MidiEventQueue::Waiting* MidiEventQueue::first()
 {
     auto& events = *m_events;

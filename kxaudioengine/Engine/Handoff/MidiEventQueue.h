@@ -26,6 +26,9 @@ public:
     // one 127. From any thread.
     Long push(const MidiRegion& event, Position due = kNow);
 
+    // Any thread.
+    bool isEmpty() const;
+
     // The rest belongs to the thread that plays the stream, or to the host's while none does.
 
     struct Waiting : MidiRegion {

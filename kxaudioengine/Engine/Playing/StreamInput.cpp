@@ -350,6 +350,7 @@ void deliverMidi(const ProcessBlock& block, MDStream& stream, MDPlug* plug)
         const auto* next = isLive ? live : timed;
         if (!next || next->due >= block.position + block.frames)
             break;
+        stream.playing.eventsEnd = block.position + block.frames;
         at = std::max(at, isLive ? block.position + std::min(next->frame, block.frames - 1) : next->due);
         MidiRegion event = *next;
         event.time = eventTime(at + stream.timeOffset);
@@ -369,6 +370,22 @@ void deliverMidi(const ProcessBlock& block, MDStream& stream, MDPlug* plug)
     }
     if (plug && !isOnThreadLevel(block) && block.parts.state.midiResetCountdown == 1)
         MDResetControllers(*plug, stream.timedEvents->usedChannels | stream.liveEvents->usedChannels);
+}
+
+// An instrument that nobody plays costs nothing after two seconds, in which a pitch wheel and the like come to rest.
+bool beginsToWait(const ProcessBlock& block, const PlannedStream& instrument)
+{
+    MDStream& stream = *instrument.stream;
+    const Position end = std::max(stream.playing.soundEnd, stream.playing.eventsEnd);
+    if (end + 2 * block.parts.state.sampleRate >= block.position || !stream.silenceMode
+        || stream.activity.load().state != kAwake || instrument.chain.size() != 1 || instrument.bouncePlug
+        || !instrument.chain.front().plug->WaitsForEvent())
+        return false;
+    // In this order no event is overlooked that comes just now.
+    stream.isWaiting = true;
+    if (!stream.liveEvents->isEmpty() || !stream.timedEvents->isEmpty())
+        stream.isWaiting = false;
+    return stream.isWaiting;
 }
 
 // Just after waking, an instrument pauses until somebody plays it.
@@ -404,6 +421,8 @@ bool hearInstrument(const ProcessBlock& block, const PlannedStream& instrument, 
     if (!stream.liveEvents)
         return true;
 
+    if (stream.playing.isResting)
+        stream.playing.holdCountdown = 2 * block.parts.state.sampleRate;
     MDPlug* generator = nullptr;
     if (!isFrozen && !instrument.chain.empty() && instrument.chain.front().plug->isGenerator)
         generator = instrument.chain.front().plug;
@@ -415,8 +434,8 @@ bool hearInstrument(const ProcessBlock& block, const PlannedStream& instrument, 
     if (activity.state != kAwake && activity.tail < 0)
         return false;
 
-    if (stream.playing.isResting)
-        stream.playing.holdCountdown = 2 * block.parts.state.sampleRate;
+    if (generator && beginsToWait(block, instrument))
+        return false;
     const bool isBypassed = generator && generator->flags != 0;
     if (generator)
         hearSilence(block, signal, isBypassed ? kBusMono : generator->outputBusFormat[0]);

@@ -312,8 +312,11 @@ void StreamProcessor::StreamProcessing(const ProcessBlock& block)
 
     LastSignal last;
     uint64_t start = nanosecondsNow();
+    const bool resetsControllers = m_parts.state.midiResetCountdown != 0;
     for (const PlannedStream* planned : block.plan.levels[size_t(block.level)]) {
         MDStream& stream = *planned->stream;
+        if (stream.isWaiting && !resetsControllers)
+            continue;
         const Claim use(stream.isPlaying);
         // A stream that comes from a lower level may have sounded further ahead.
         if (!use || stream.isHeld || stream.playing.soundEnd > block.position)
@@ -349,6 +352,7 @@ void StreamProcessor::reset(Position start)
     m_parts.streams.forEach([](MDStream& stream) {
         stream.playing.soundEnd = 0;
         stream.playing.signalEnd = 0;
+        stream.playing.eventsEnd = 0;
         stream.meters.read = stream.meters.write = 0;
         stream.meters.entries.front() = {};
     });

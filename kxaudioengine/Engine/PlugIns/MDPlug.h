@@ -1,9 +1,10 @@
 // A plug-in as the engine sees it: the base of all nodes in a stream's chain. A kind of node replaces Process and what
 // else it needs. Made by CDriver::NewPlug, which calls SetIO and Load; playing from InsertPlug to RemovePlug.
 //
-// Threads: everything runs on the host's thread, except Process, WillProcessBlock, MidiEvent and SetNodeProcessing,
-// which run on the one that plays the stream, as do SetControlValue for timed changes and PlugInfo for kInfoLatency and
-// kInfoStillSounds. Those lock, allocate and log nothing. What both sides touch is a Relaxed word or atomic.
+// Threads: everything runs on the host's thread, except Process, WaitsForEvent, WillProcessBlock, MidiEvent and
+// SetNodeProcessing, which run on the one that plays the stream, as do SetControlValue for timed changes and PlugInfo
+// for kInfoLatency and kInfoStillSounds. Those lock, allocate and log nothing. What both sides touch is a Relaxed word
+// or atomic.
 #pragma once
 
 #include <array>
@@ -46,6 +47,10 @@ public:
     // tuning values or null. A bounce node gets null lists for silence.
     virtual void Process(const MDPlugInputBusList* inputs, const MDPlugOutputBusList* outputs, Long position,
                          Long frames, Long latencyAhead, const float* centOffsets, eProcessLevel level) = 0;
+
+    // True when the node is silent until its next event, whatever its controls do meanwhile: it is left out for so
+    // long. Only generators are asked.
+    virtual bool WaitsForEvent() const { return false; }
 
     // Forgets all sound, to start anew. Called while no thread processes the node.
     virtual Long Prime();

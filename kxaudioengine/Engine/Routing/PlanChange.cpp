@@ -70,6 +70,9 @@ void changePlan(EngineParts& parts, std::unique_ptr<const RoutingPlan> next)
     for (const Path& path : without(after, before))
         path.volume->startAt(0);
     parts.plan.publish(std::move(next));
+    // They may have got plug-ins that play by themselves.
+    for (const auto& planned : parts.plan.get().streams)
+        planned.stream->isWaiting = false;
     for (const Path& path : lost)
         path.volume->isLeaving = false;
 }

@@ -118,6 +118,9 @@ public:
     std::atomic<bool> isPastTimeStretch = false;
     // True while the host's thread works on the stream: the playing ones leave it out.
     std::atomic<bool> isHeld = false;
+    // True while the instrument is silent until its next event: the playing threads leave it out. They set it; whoever
+    // has news for the stream takes it back.
+    std::atomic<bool> isWaiting = false;
     // True while a playing thread works on it: others leave it out, such as one that has a newer plan.
     std::atomic<bool> isPlaying = false;
 
@@ -129,6 +132,7 @@ public:
     struct Playing {
         Position signalEnd = 0;  // end of the last block with a signal,
         Position soundEnd = 0;   // and of the last one that was not all zeros
+        Position eventsEnd = 0;  // of the last block with an event for the instrument
         bool isResting = true;  // left out of the last block
         Relaxed<Long> lastFormat = kBusUnknown;  // TAudioBusFormat of that block; the meters read it
         float loudness = 0;    // the peaks since it was looked at last; above kSilence the stream sounds

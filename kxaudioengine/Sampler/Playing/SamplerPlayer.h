@@ -27,6 +27,8 @@ public:
     // ends of notes are taken.
     void addEvent(const MidiRegion& event);
     void dropEvents() { m_numEvents = 0; }
+    // No voice is there, and no event.
+    bool waitsForEvent() const { return m_numEvents == 0 && m_voices.active().empty(); }
     // Ends all voices at once, and puts all controllers at rest.
     void reset();
     // For an instrument that begins with that much expression.
