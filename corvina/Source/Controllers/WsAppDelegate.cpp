@@ -16,7 +16,9 @@
 #include "corvina/Source/Controllers/Scripts/KorvanScript.h"
 #include "corvina/Source/Controllers/Window/StageMessage.h"
 #include "corvina/Source/Controllers/WsApplication.h"
+#include "corvina/Source/Controllers/WsLoadInfo.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
+#include "corvina/Source/Engine/Activity.h"
 #include "corvina/Source/Engine/Performance.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Engine/WsMIDILayer.h"
@@ -33,6 +35,7 @@
 #include "pelionpro/core/PlugIns/PnLv2PlugIns.h"
 #include "pelionpro/core/PnApplication.h"
 #include "pelionpro/core/PnCallbacks.h"
+#include "pelionpro/core/Time/PnTransport.h"
 #include "pelionpro/ui/PnAlertCollector.h"
 #include "pelionpro/ui/PnLoopBrowser.h"
 #include "platform/audio/AudioDevices.h"
@@ -82,6 +85,14 @@ void makeRoomForAlert()
 
 // A menu is open, or something is held with the mouse.
 bool isTracking() { return QApplication::activePopupWidget() || QGuiApplication::mouseButtons() != Qt::NoButton; }
+
+// Nobody plays or works, and nothing is heard or moves by itself.
+bool isAtRest()
+{
+    const auto* document = WsApplication::currentDocument();
+    return !activity::isRecent() && PnAudioIsSilent() && !WsLoadInfo::sharedInstance().documentIsLoading()
+        && !PnTransportIsPlaying(document ? document->pelionDocument() : nullptr);
+}
 
 }  // namespace
 
@@ -318,6 +329,10 @@ void WsAppDelegate::stopIdleTimer() { m_pelionIdleTimer.stop(); }
 void WsAppDelegate::timerIdle()
 {
     if (!m_pelionIdleTimer.isActive())
+        return;
+    // Nobody sees the difference while nothing sounds and nothing moves. The first touch ends it within one call.
+    constexpr int callsAtRest = 4;
+    if (isAtRest() && ++m_callsAtRest % callsAtRest != 0)
         return;
     const uint64_t timeAsleep = microsecondsAsleep();
     if (timeAsleep > std::exchange(m_timeAsleep, timeAsleep) + kShortestSleep)

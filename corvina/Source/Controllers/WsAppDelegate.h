@@ -93,6 +93,7 @@ private:
     // comes after it.
     JxTimer m_pelionIdleTimer {std::chrono::milliseconds(40),
         [this] { QMetaObject::invokeMethod(this, &WsAppDelegate::timerIdle, Qt::QueuedConnection); }};
+    int m_callsAtRest = 0;
     uint64_t m_timeAsleep;  // when last looked at
     std::vector<Observation> m_observations;
     DelayedCalls m_delayed;

@@ -14,6 +14,7 @@
 #include "corvina/Source/Controllers/Preferences/WsPreferencesController.h"
 #include "corvina/Source/Controllers/Remote/KorvanRemote.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
+#include "corvina/Source/Engine/Activity.h"
 #include "corvina/Source/Keyboard/WsNewKeyboardWindowController.h"
 #include "corvina/Source/Mixer/Models/WsConcreteChannel.h"
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
@@ -261,6 +262,8 @@ bool WsApplication::findPatch(const QKeyEvent& event)
 bool WsApplication::notify(QObject* receiver, QEvent* event)
 {
     const auto type = event->type();
+    if (event->isInputEvent())
+        activity::note();
     if (type == QEvent::NativeGesture && receiver->isWindowType())
         handleGesture(*static_cast<QNativeGestureEvent*>(event));
     if (!m_findText || (type != QEvent::KeyPress && type != QEvent::ShortcutOverride) || !receiver->isWindowType())

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "corvina/Source/Engine/Activity.h"
 #include "corvina/Source/Engine/PartPlayer.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Engine/WsMIDIPorts.h"
@@ -285,6 +286,8 @@ void MidiLayer::arrive(WsMIDIPortReference port, MidiInput& source, const CEv& e
 
 void MidiLayer::run(WsMIDIPortReference port, const CEv& event, bool isRecorded)
 {
+    if (event.status != midi::ActiveSensing)
+        activity::note();
     if (isRecorded) {
         m_recorder.add(port, event, timeOfEvent());
         (void)m_held.note(port, event);

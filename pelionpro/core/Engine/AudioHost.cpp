@@ -229,9 +229,8 @@ void AudioHost::idle()
     watchSilence();
 
     const bool devicesCame = std::exchange(m_hasNewDevices, false);
-    const bool isSilent = microsecondsNow() - m_lastSound > kLongSilence;
     if (m_wantsRelaunch || error == kDeviceChanged || (devicesCame && wantedDriverIsBack())
-        || (isSilent && hasOtherFormat())) {
+        || (isSilent() && hasOtherFormat())) {
         restart(Choice(m_choice));
         m_hasNews = true;
     }
@@ -245,6 +244,8 @@ void AudioHost::idle()
         watchStarts();
     watchOverload();
 }
+
+bool AudioHost::isSilent() const { return microsecondsNow() - m_lastSound > kLongSilence; }
 
 void AudioHost::watchSilence()
 {

@@ -52,6 +52,9 @@ public:
     // Has the next restart ask for the block also where it is that of other programs, too.
     void requestBlock() { m_requestsBlock = true; }
 
+    // Nothing has left the outputs for two seconds, as idle() has found.
+    bool isSilent() const;
+
     // Lets the engine act on what its threads and devices reported; it may be another one afterwards.
     void idle();
     // Tells the user when a plug-in hangs. It may wait for the end of a block, so call it without a lock.

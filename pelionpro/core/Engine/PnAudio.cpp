@@ -126,5 +126,7 @@ double PnAudioGetSupportedSampleRate(int index)
     return engine->GetSupportedSampleRate(index, hasOwnList);
 }
 
+bool PnAudioIsSilent() { return audio().isSilent(); }
+
 int PnAudioGetNumOutputs() { return engineInfo(kDrvNumOutputs); }
 int PnAudioGetNumInputs() { return engineInfo(kDrvNumInputs); }

@@ -49,6 +49,9 @@ double PnAudioGetSampleRate();
 // The device's rates; 0 past the last one.
 double PnAudioGetSupportedSampleRate(int index);
 
+// Nothing has left the outputs for two seconds.
+bool PnAudioIsSilent();
+
 // The device's channels.
 int PnAudioGetNumOutputs();
 int PnAudioGetNumInputs();
