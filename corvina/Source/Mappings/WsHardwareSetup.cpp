@@ -295,11 +295,13 @@ void WsHardwareSetup::addKeyboardIdentity(const Key& identity)
         return;
     {
         const std::lock_guard lock(m_lock);
-        const auto hole = m_keyboardIdentities.indexOf(Key());
-        if (hole < 0)
-            m_keyboardIdentities.append(identity);
-        else
-            m_keyboardIdentities[hole] = identity;
+        auto place = m_formerKeyboardPlaces.value(identity, -1);
+        if (place < 0 || !m_keyboardIdentities.value(place).isText())
+            place = m_keyboardIdentities.indexOf(Key());
+        if (place < 0)
+            place = m_keyboardIdentities.size();
+        m_keyboardIdentities.resize(std::max(m_keyboardIdentities.size(), place + 1));
+        m_keyboardIdentities[place] = identity;
     }
     updateConfiguration();
 }
@@ -311,6 +313,7 @@ void WsHardwareSetup::removeKeyboardIdentity(const Key& identity)
         const auto place = m_keyboardIdentities.indexOf(identity);
         if (identity.isText() || place < 0)
             return;
+        m_formerKeyboardPlaces.insert(identity, place);
         m_keyboardIdentities[place] = Key();
         while (!m_keyboardIdentities.isEmpty() && m_keyboardIdentities.last().isText())
             m_keyboardIdentities.removeLast();
@@ -359,6 +362,11 @@ void WsHardwareSetup::transformIdentitiesWithDictionary(const QHash<Key, Key>& n
     m_outputControllerAssignment = withNewKeys(m_outputControllerAssignment, newIdentities);
     m_globalSettings = withNewKeys(m_globalSettings, newIdentities);
     m_pluginIdentities.clear();
+    m_formerKeyboardPlaces.clear();
+    for (qsizetype place = 0; place < m_keyboardIdentities.size(); ++place) {
+        const auto& identity = m_keyboardIdentities[place];
+        m_formerKeyboardPlaces.insert(newIdentities.value(identity, identity), place);
+    }
     m_keyboardIdentities.clear();
     publishAssignments();
 }

@@ -68,7 +68,8 @@ public:
     QVariantMap globalSettingsDictionaryForIdentity(const Key& identity) const;
     void setGlobalSettingsDictionaryForIdentity(const QVariantMap& settings, const Key& identity);
 
-    // The keyboards by their numbers. One that went leaves an empty key, which the next one takes.
+    // The keyboards by their numbers, by which the layers of all patches name them. One that goes leaves an empty key.
+    // One that comes back gets its number again, as long as no other has that; a new one takes the first that is free.
     QList<Key> keyboardIdentities() const;
     void addKeyboardIdentity(const Key& identity);
     void removeKeyboardIdentity(const Key& identity);
@@ -122,6 +123,7 @@ private:
     Assignments m_outputControllerAssignment;
     QHash<Key, QVariantMap> m_globalSettings;
     QList<Key> m_keyboardIdentities;
+    QHash<Key, qsizetype> m_formerKeyboardPlaces;  // of those that went
     QHash<Key, int> m_pluginIdentities;  // how many times each was added
     Published<WsAssignmentTable> m_assignments;
 };

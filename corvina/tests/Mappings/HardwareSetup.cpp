@@ -195,6 +195,37 @@ TEST(HardwareSetup, survivesArchives)
         EXPECT_THAT(text, testing::HasSubstr(std::string("<key>") + key + "</key>"));
 }
 
+TEST(HardwareSetup, givesKeyboardsThatComeBackTheNumbersThatTheyHad)
+{
+    const QList<Key> all {identity("upper"), identity("middle"), identity("lower")};
+    const QList<QList<int>> orders {{0, 1, 2}, {0, 2, 1}, {1, 0, 2}, {1, 2, 0}, {2, 0, 1}, {2, 1, 0}};
+    for (const auto& going : orders) {
+        for (const auto& coming : orders) {
+            const auto setup = make<WsHardwareSetup>();
+            for (const auto& keyboard : all)
+                setup->addKeyboardIdentity(keyboard);
+            for (const int number : going)
+                setup->removeKeyboardIdentity(all[number]);
+            EXPECT_TRUE(setup->keyboardIdentities().isEmpty());
+            for (const int number : coming)
+                setup->addKeyboardIdentity(all[number]);
+            EXPECT_EQ(setup->keyboardIdentities(), all);
+        }
+    }
+    const auto setup = make<WsHardwareSetup>();
+    for (const auto& keyboard : all)
+        setup->addKeyboardIdentity(keyboard);
+    setup->removeKeyboardIdentity(all[0]);
+    setup->addKeyboardIdentity(identity("new"));
+    setup->addKeyboardIdentity(all[0]);
+    EXPECT_EQ(setup->keyboardIdentities(), (QList<Key> {identity("new"), all[1], all[2], all[0]}));
+    setup->removeKeyboardIdentity(all[1]);
+    setup->transformIdentitiesWithDictionary({{all[2], identity("bass")}});
+    for (const auto& keyboard : {identity("bass"), all[0], identity("new")})
+        setup->addKeyboardIdentity(keyboard);
+    EXPECT_EQ(setup->keyboardIdentities(), (QList<Key> {identity("new"), Key(), identity("bass"), all[0]}));
+}
+
 TEST(HardwareSetup, renamesScreenControls)
 {
     const auto setup = make<WsHardwareSetup>();

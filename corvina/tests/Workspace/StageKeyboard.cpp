@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 
 #include "corvina/Source/Workspace/Controls/Keyboard/WsPKBDrawKeyboard.h"
+#include "corvina/Source/Workspace/Controls/MIDIChannel/WsPActivityPlugin.h"
 #include "corvina/Source/Workspace/Standard/Render/Text/WsTextAutoFit.h"
 #include "corvina/Source/Workspace/Standard/Workspace/Events/WsMouseEvent.h"
 #include "corvina/tests/Program/RunningProgram.h"
@@ -130,6 +131,21 @@ int pressedWhiteKey(stage::RunningProgram& program)
 }
 
 }  // namespace
+
+TEST_F(StageKeyboard, keepsItsLayersWhenItsDeletionIsUndone)
+{
+    const auto upper = addKeyboard({20, 40, 86, 20});
+    const auto lamp = addControl<WsPActivityPlugin>({5, 5, 8, 8});
+    const auto numbers = manager.hardwareSetup()->keyboardIdentities();
+    ASSERT_EQ(numbers.size(), 3);
+    stage().viewState()->setWindowMode(WsWindowMode::Layout);
+    endAction();
+    stage().removeViewItems({lamp, upper, stage().pluginForIdentity(numbers[0])});
+    endAction();
+    EXPECT_TRUE(manager.hardwareSetup()->keyboardIdentities().isEmpty());
+    undo.undo();
+    EXPECT_EQ(manager.hardwareSetup()->keyboardIdentities(), numbers) << "layers name a keyboard by its number";
+}
 
 TEST_F(StageKeyboard, keysAtTheEndsLackTheNotchOfTheMissingBlackKey)
 {
