@@ -8,6 +8,7 @@
 #include "corvina/Source/Workspace/Controls/Base/WsPluginController.h"
 #include "corvina/Source/Workspace/Controls/Decoration/WsPBackgroundPlugin.h"
 #include "corvina/Source/Workspace/Controls/MIDIChannel/WsPActivityPlugin.h"
+#include "corvina/Source/Workspace/Standard/Layout/ControlPairing.h"
 #include "corvina/tests/Workspace/ConcertWithLayout.h"
 #include "corvina/tests/Workspace/RecordingControl.h"
 #include "platform/base/Folders.h"
@@ -119,7 +120,7 @@ TEST_F(OtherLayouts, aControlWithoutAPlaceOnTheStageIsLeftOut)
     }
 }
 
-TEST_F(OtherLayouts, newControlsTakeOverTheIdentitiesOfThoseBefore)
+TEST_F(OtherLayouts, aControlThatWasThereBeforeStaysTheSame)
 {
     // In the other layout the only lamp has got a neighbour on its left, which comes first.
     const auto right = addLamp(30);
@@ -137,13 +138,42 @@ TEST_F(OtherLayouts, newControlsTakeOverTheIdentitiesOfThoseBefore)
     ASSERT_EQ(controls.size(), 2);
     for (const int index : {0, 1}) {
         const auto now = Key::fromVariant(controls[index].type[WsPluginObjectIdentityKey]);
-        EXPECT_EQ(now == identity, index == 0);
+        EXPECT_EQ(now == identity, index == 1);
         const auto mappings = objectsIn<WsParameterMapping>(opened.manager.parameterMappingMap()->objectsForKey(now));
         ASSERT_EQ(mappings.size(), 1);
         EXPECT_EQ(mappings[0]->controller()->controllerID(), index + 1);
         EXPECT_TRUE(opened.manager.hardwareSetup()->pluginIdentityExists(now));
     }
     EXPECT_TRUE(opened.document.isDirty());
+}
+
+TEST_F(OtherLayouts, newControlsTakeOverTheIdentitiesOfThoseBefore)
+{
+    // "knob a": its kind and its identity, in reading order.
+    const auto controls = [](const QStringList& names) {
+        QList<WsTypeAndPosition> list;
+        for (const auto& name : names)
+            list.append({{10.0 * double(list.size()), 40},
+                {{WsPluginObjectNameKey, name.section(' ', 0, 0)}, {WsPluginObjectIdentityKey, name.section(' ', 1)}}});
+        return list;
+    };
+    const struct {
+        QStringList before;
+        QStringList after;
+        QHash<Key, Key> identities;
+    } cases[] = {
+        {{"knob a", "knob b", "knob c"}, {"knob x", "knob y"}, {{"x", "a"}, {"y", "b"}}},
+        {{"knob a", "knob c"}, {"knob a", "knob b", "knob c"}, {{"a", "a"}, {"c", "c"}}},
+        {{"knob b", "knob a"}, {"knob x", "knob b"}, {{"x", "a"}, {"b", "b"}}},
+    };
+    for (const auto& [before, after, identities] : cases)
+        EXPECT_EQ(transformDictionaryForTypesAndPositionsWithNewTypesAndPositions(controls(before), controls(after)),
+            identities)
+            << after.join(", ").toStdString();
+    const auto taken = transformDictionaryForTypesAndPositionsWithNewTypesAndPositions(
+        controls({"fader a"}), controls({"fader x", "knob a"}));
+    EXPECT_EQ(taken["x"], Key("a"));
+    EXPECT_NE(taken["a"], Key("a")) << "another has that now";
 }
 
 TEST_F(OtherLayouts, controlsALittleOutOfLineArePairedAsOneRow)

@@ -33,13 +33,20 @@ QHash<Key, Key> transformDictionaryForTypesAndPositionsWithNewTypesAndPositions(
     sortInReadingOrder(oldControls);
     sortInReadingOrder(newControls);
     QHash<Key, Key> identities;
-    for (const auto& control : newControls) {
-        const auto old = std::ranges::find(oldControls, kindOf(control), kindOf);
-        if (old == oldControls.end() || kindOf(control).isEmpty())
-            continue;
-        identities.insert(identityOf(control), identityOf(*old));
-        oldControls.erase(old);
-    }
+    const auto pairWithOld = [&](auto isPartner) {
+        for (const auto& control : std::as_const(newControls)) {
+            if (kindOf(control).isEmpty() || identities.contains(identityOf(control)))
+                continue;
+            const auto old = std::ranges::find_if(oldControls,
+                [&](const auto& other) { return kindOf(other) == kindOf(control) && isPartner(control, other); });
+            if (old == oldControls.end())
+                continue;
+            identities.insert(identityOf(control), identityOf(*old));
+            oldControls.erase(old);
+        }
+    };
+    pairWithOld([](const auto& control, const auto& old) { return identityOf(control) == identityOf(old); });
+    pairWithOld([](const auto&, const auto&) { return true; });
     const KeySet taken(identities.begin(), identities.end());
     for (const auto& control : newControls)
         if (const auto identity = identityOf(control); !identities.contains(identity) && taken.contains(identity))
