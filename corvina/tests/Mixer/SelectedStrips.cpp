@@ -64,6 +64,25 @@ TEST_F(SelectedStrips, leaveOutWhatDoesNotHaveTheControl)
     EXPECT_TRUE(master->isMuted());
 }
 
+TEST_F(SelectedStrips, loseTheirInputAndChangeTheirFormatTogether)
+{
+    WsChannels auxes;
+    for (int i = 0; i < 2; ++i) {
+        auxes.append(add(WsChannelType::Aux, patch));
+        auxes.last()->setInputIndexIsBus(4, true);
+    }
+    settle();
+    selectStrips(auxes);
+    const auto row = size_t(patch->indexOfChannel(auxes[0]));
+    const int format = auxes[0]->numChannels();
+    choose("Input", {"No Input"}, row);
+    click("Channels", {}, row);
+    for (const auto& aux : auxes) {
+        EXPECT_EQ(aux->getInputIndex().value_or(WsChannelRoute()).index, -1);
+        EXPECT_EQ(aux->numChannels(), 3 - format);
+    }
+}
+
 TEST_F(SelectedStrips, areLeftAloneByAnUnselectedOneAndByAnExclusiveSolo)
 {
     selectStrips({second, third});

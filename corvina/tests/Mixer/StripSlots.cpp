@@ -33,7 +33,16 @@ TEST_F(StripSlots, takeEffectsFromTheirMenu)
     EXPECT_TRUE(hasWindow());
     document.pluginManager()->closeAllPlugins();
 
+    setGain(*gainer, -6);
+    settle();
     Mouse mouse {strip()};
+    mouse.press(middleOf("Insert 1"));
+    choose(gainer->category() << "Gainer");  // the one that is ticked
+    mouse.release(middleOf("Insert 1"));
+    EXPECT_EQ(piano->currentPlugInForSlot(1), gainer);
+    EXPECT_EQ(gainer->longValueOfParam(gain), 96 - 6);
+    document.pluginManager()->closeAllPlugins();
+
     mouse.press(middleOf("Insert 1"));
     choose({"No Plug-in"});
     mouse.release(middleOf("Insert 1"));
@@ -188,6 +197,39 @@ TEST_F(StripSlots, changeAllChannelsWithTheSameOutput)
     EXPECT_EQ(organ->getOutputIndex()->index, -1);
     undo.undo();
     EXPECT_FALSE(piano->getOutputIndex()->isBus || other->getOutputIndex()->isBus);
+}
+
+TEST_F(StripSlots, changeAllAuxesWithTheSameInputAndNoOthers)
+{
+    const auto drums = piano->sortedPlugInsFromSlot(0);
+    const auto multi = std::ranges::find_if(drums, [](const auto& plugIn) { return plugIn->configuration() > 0; });
+    ASSERT_NE(multi, drums.end());
+    ASSERT_TRUE(piano->setCurrentPlugInForSlot(*multi, 0));
+    const auto instrument = piano->multiOutputInstrument();
+    ASSERT_TRUE(instrument);
+    const auto elsewhere = addPatch("Other");
+    const auto none = add(WsChannelType::Aux, patch), alsoNone = add(WsChannelType::Aux, elsewhere);
+    const auto fed = add(WsChannelType::Aux, patch), alsoFed = add(WsChannelType::Aux, elsewhere);
+    ASSERT_TRUE(fed->setSourceInstrument(instrument, 1) && alsoFed->setSourceInstrument(instrument, 2));
+    settle();
+    const auto inputs = [&] {
+        QStringList inputs;
+        for (const auto& aux : {none, alsoNone, fed, alsoFed}) {
+            int output = 0;
+            aux->getSourceInstrument(&output);
+            inputs << (output > 0 ? QString("out %1").arg(output)
+                                  : QString::number(aux->getInputIndex().value_or(WsChannelRoute()).index));
+        }
+        return inputs.join(", ").toStdString();
+    };
+    ASSERT_EQ(inputs(), "-1, -1, out 1, out 2");
+    const auto row = size_t(patch->indexOfChannel(none));
+    choose("Input", {"Change All", "Bus", "Bus 9"}, row);
+    EXPECT_EQ(inputs(), "8, 8, out 1, out 2");
+    choose("Input", {"Change All", "No Input"}, row);
+    EXPECT_EQ(inputs(), "-1, -1, out 1, out 2");
+    choose("Input", {"Change All", "Bus", "Bus 7"}, size_t(patch->indexOfChannel(fed)));
+    EXPECT_EQ(inputs(), "-1, -1, 6, out 2");
 }
 
 TEST_F(StripSlots, aChangeOfAllOutputsMakesNoAuxHearItself)

@@ -83,6 +83,11 @@ bool DfPlugIn::isInstrument() const { return record() && record()->isInstrument;
 bool DfPlugIn::isSampler() const { return record() && record()->typeCode == bytes::fourCC("SAM1"); }
 QString DfPlugIn::shortName() const { return state().shortName; }
 
+bool DfPlugIn::isSameChoice(const DfPlugIn& other) const
+{
+    return catalogueIndex() == other.catalogueIndex() && menuName() == other.menuName();
+}
+
 QString DfPlugIn::menuName() const
 {
     if (const auto* known = record()) {

@@ -43,6 +43,8 @@ public:
     // The program's own sampler, which plays instrument files.
     bool isSampler() const;
     QString menuName() const;
+    // Whether both are the same item of a menu with plug-ins.
+    bool isSameChoice(const DfPlugIn& other) const;
     QString shortName() const;  // null when it is not known; any thread
     bool isLoaded() const;      // any thread
     // The menus that lead to it; empty for the top.

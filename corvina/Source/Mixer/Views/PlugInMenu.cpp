@@ -41,14 +41,13 @@ std::unique_ptr<WsRadioMenu> newPlugInMenu(const QList<std::shared_ptr<DfPlugIn>
     for (const auto& plugIn : plugIns)
         byCategory[plugIn->category()].append(plugIn);
     QMap<QStringList, WsRadioMenu*> menus {{QStringList(), menu.get()}};
-    const auto currentIndex = current ? current->catalogueIndex() : -1;
     auto categories = byCategory.keys();
     std::ranges::stable_sort(categories, {}, lowerCase);
     for (const auto& category : categories) {
         for (const auto& plugIn : byCategory[category]) {
             auto* item = addMenuItem(submenuAt(menus, category), plugIn->menuName(), plugIn->catalogueIndex(),
                 [choose, plugIn = plugIn](QAction*) { choose(plugIn); });
-            if (currentIndex == plugIn->catalogueIndex() && current->menuName() == plugIn->menuName())
+            if (current && current->isSameChoice(*plugIn))
                 selected = item;
         }
     }

@@ -21,6 +21,7 @@
 #include "corvina/Source/Patchlist/Models/WsAbstractFolder.h"
 #include "corvina/Source/UI/Menus/MenuItems.h"
 #include "corvina/Source/UI/Menus/WsRadioMenu.h"
+#include "pelionpro/core/Strips/PnStrip.h"
 #include "pelionpro/ui/AudioFileProblem.h"
 #include "platform/base/Log.h"
 #include "platform/ui/Alert.h"
@@ -35,6 +36,15 @@ WsChannelRoute inputOf(const WsAbstractChannel& channel) { return channel.getInp
 WsChannelRoute outputOf(const WsAbstractChannel& channel) { return channel.getOutputIndex().value_or(WsChannelRoute()); }
 
 bool areEqual(const WsChannelRoute& a, const WsChannelRoute& b) { return a.index == b.index && a.isBus == b.isBus; }
+
+// Whether two strips hear the same: the same inputs, bus or output of an instrument, or nothing.
+bool haveSameSource(PNDOCUMENT project, const WsAbstractChannel& a, const WsAbstractChannel& b)
+{
+    const auto source = PnStripGetInput(project, a.instID());
+    // A device's input i is another one for two channels than for one.
+    return source == PnStripGetInput(project, b.instID())
+        && (source.kind != PnStripInput::DeviceInputs || a.numChannels() == b.numChannels());
+}
 
 // A strip that feeds the bus that it hears howls. Who wants that has to choose it on the strip itself.
 bool isLoop(const WsAbstractChannel& channel, const WsChannelRoute& input, const WsChannelRoute& output)
@@ -151,6 +161,10 @@ std::unique_ptr<QMenu> WsChannelStripEditor::plugInMenuForSlot(int slot)
 
 bool WsChannelStripEditor::setCurrentPlugInForSlot(const std::shared_ptr<DfPlugIn>& plugIn, int slot)
 {
+    // The one that is ticked in the menu keeps its values.
+    if (const auto current = m_currentChannel->currentPlugInForSlot(slot);
+        plugIn && current && current->isSameChoice(*plugIn))
+        return true;
     const bool isSet = m_currentChannel->setCurrentPlugInForSlot(plugIn, slot);
     if (!isSet)
         tellError(plugIn ? tr("“%1” cannot be used in this slot.").arg(plugIn->menuName())
@@ -333,6 +347,11 @@ void WsChannelStripEditor::changeInputIndex(int tag) { setInputOfChannelsFromTag
 void WsChannelStripEditor::changeSource(int tag) { setSourceOfChannelsFromTag({m_currentChannel}, tag); }
 void WsChannelStripEditor::changeOutputIndex(int tag) { setOutputOfChannelsFromTag({m_currentChannel}, tag); }
 
+WsChannelStripEditor::Filter WsChannelStripEditor::whoCanHear(const WsChannelRoute& input)
+{
+    return input.index < 0 ? ::hasInputStream : input.isBus ? ::hasBusInput : ::hasAudioInput;
+}
+
 // The channel itself clears its sources of other kinds.
 void WsChannelStripEditor::setInputOfChannelsFromTag(const WsChannels& channels, int tag)
 {
@@ -370,12 +389,13 @@ void WsChannelStripEditor::setOutputOfChannelsFromTag(const WsChannels& channels
 
 void WsChannelStripEditor::changeAllInputIndexes(int tag)
 {
-    const auto present = inputOf(*m_currentChannel);
-    const bool isBus = WsMixerViewController::getIOIndexFromTag(tag).isBus;
+    const auto input = WsMixerViewController::getIOIndexFromTag(tag);
+    const bool isOfDevice = input.index >= 0 && !input.isBus;
     WsChannels channels;
     for (const auto& channel : m_document->mixerModel()->channels()) {
-        const bool fits = channel->hasAudioInput() && channel->numChannels() == m_currentChannel->numChannels();
-        if ((fits || (isBus && channel->hasBusInput())) && areEqual(inputOf(*channel), present))
+        const bool fits = whoCanHear(input)(channel->type())
+            && (!isOfDevice || channel->numChannels() == m_currentChannel->numChannels());
+        if (fits && haveSameSource(m_document->pelionDocument(), *channel, *m_currentChannel))
             channels.append(channel);
     }
     setInputOfChannelsFromTag(channels, tag);

@@ -102,6 +102,9 @@ protected:
     virtual void changeInputIndex(int tag);
     virtual void changeSource(int tag);
     virtual void changeOutputIndex(int tag);
+    using Filter = bool (*)(WsChannelType);
+    // The channels that can have this input: one of the device, a bus, or none.
+    static Filter whoCanHear(const WsChannelRoute& input);
     void setInputOfChannelsFromTag(const WsChannels& channels, int tag);
     void setSourceOfChannelsFromTag(const WsChannels& channels, int tag);
     void setOutputOfChannelsFromTag(const WsChannels& channels, int tag);

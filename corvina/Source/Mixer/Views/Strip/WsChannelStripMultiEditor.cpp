@@ -32,8 +32,8 @@ WsChannels WsChannelStripMultiEditor::otherSelectedChannels(Filter filter, bool 
 
 void WsChannelStripMultiEditor::changeInputIndex(int tag)
 {
-    const bool isBus = WsMixerViewController::getIOIndexFromTag(tag).isBus;
-    const auto others = otherSelectedChannels(isBus ? ::hasBusInput : ::hasAudioInput, true);
+    const auto input = WsMixerViewController::getIOIndexFromTag(tag);
+    const auto others = otherSelectedChannels(whoCanHear(input), input.index >= 0);
     WsChannelStripEditor::changeInputIndex(tag);
     setInputOfChannelsFromTag(others, tag);
 }
@@ -53,7 +53,7 @@ void WsChannelStripMultiEditor::changeOutputIndex(int tag)
 
 void WsChannelStripMultiEditor::setNumChannels(int count)
 {
-    const auto others = otherSelectedChannels(::hasAudioInput);
+    const auto others = otherSelectedChannels(::hasInputStream);
     WsChannelStripEditor::setNumChannels(count);
     for (const auto& channel : others)
         channel->setNumChannels(count);

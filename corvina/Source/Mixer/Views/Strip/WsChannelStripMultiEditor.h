@@ -30,7 +30,6 @@ protected:
     void changeOutputIndex(int tag) override;
 
 private:
-    using Filter = bool (*)(WsChannelType);
     // Without a filter, all of them.
     WsChannels otherSelectedChannels(Filter filter = nullptr, bool matchesNumChannels = false) const;
 
