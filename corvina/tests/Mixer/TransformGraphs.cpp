@@ -142,6 +142,13 @@ TEST(TransformGraphs, pointsAreFoundByTheStepTheyStandIn)
     EXPECT_EQ(pointAtX(0.6, graph, 10), -1);
     EXPECT_EQ(pointsInclusiveBetweenX0AndX1(0.19, 0.5, graph, 10).size(), 3);
     EXPECT_EQ(pointsExclusiveBetweenX0AndX1(0.19, 0.9, graph, 10).size(), 2);
+    for (const int steps : { 87, 100, 127 }) {
+        TransformGraph points;
+        for (int step = 0; step <= steps; ++step)
+            points.append({ double(step) / steps, 0 });
+        for (int step = 0; step <= steps; ++step)
+            EXPECT_EQ(pointAtX(points[step].x, points, steps), step) << "not its neighbour, of " << steps;
+    }
 }
 
 TEST(TransformGraphs, archivesAreReadByOtherPrograms)

@@ -63,7 +63,13 @@ void correctCurve(const WsGraphPoint& p0, WsGraphPoint& p1, double step)
     }
 }
 
-int stepOf(double x, int xmax) { return int(x * xmax); }
+// Fractions are cut off. But a coordinate that was made of a step comes back as that step, though the division has
+// rounded it.
+int stepOf(double x, int xmax)
+{
+    constexpr double tolerance = 1e-4;
+    return int(x * xmax + tolerance);
+}
 
 template <typename Condition>
 TransformGraph pointsWhose(const TransformGraph& graph, int xmax, Condition isWanted)
