@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 
 #include <QBuffer>
+#include <QClipboard>
 #include <QMessageBox>
 #include <QMimeData>
 #include <QShortcut>
@@ -378,6 +379,25 @@ TEST_F(Decorations, aBurstOfTypingIsOneStepOfUndoAndAnythingElseEndsIt)
     EXPECT_EQ(afterUndo(), "");
     undo.redo();
     EXPECT_EQ(control->text().string(), "abc");
+}
+
+TEST_F(Decorations, aPastedTextLooksLikeATypedOne)
+{
+    const auto control = addControl<WsPTextPlugin>({20, 20, 100, 30});
+    auto& view = inspect<WsMonoFontTextView>(*control);
+    static_cast<WsPTextController&>(*control->controller()).setAlignmentSegment(2);
+    QTest::keyClicks(&view, "a");
+    const auto typed = control->text().begin()->attributes();
+    auto data = std::make_unique<QMimeData>();
+    data->setHtml("<p style='color: #202020; background: white; font-size: 40pt'>By the<br>harbour</p>");
+    data->setText("By the\nharbour");
+    QGuiApplication::clipboard()->setMimeData(data.release());
+    view.paste();
+    QTest::keyClicks(&view, "b");
+    EXPECT_EQ(control->text().string(), "aBy the\nharbourb");
+    for (const auto& run : control->text())
+        EXPECT_EQ(run.attributes(), typed) << run.text.toStdString();
+    EXPECT_EQ(textDefaults::attributes().color, typed.color);
 }
 
 TEST_F(Decorations, aStyledTextShowsOnItsPatchAndBecomesTheDefault)

@@ -1,6 +1,7 @@
 #include "corvina/Source/Workspace/Controls/Decoration/WsMonoFontTextView.h"
 
 #include <QKeyEvent>
+#include <QMimeData>
 #include <QScopedValueRollback>
 #include <QTextBlock>
 
@@ -35,6 +36,7 @@ WsMonoFontTextView::WsMonoFontTextView(QWidget* parent) : QTextEdit(parent)
 {
     setAccessibleName(tr("Text"));
     setUndoRedoEnabled(false);
+    setAcceptRichText(false);
     connect(this, &QTextEdit::textChanged, this, [this] {
         if (m_isShowing)
             return;
@@ -145,6 +147,12 @@ bool WsMonoFontTextView::event(QEvent* event)
         }
     }
     return QTextEdit::event(event);
+}
+
+void WsMonoFontTextView::insertFromMimeData(const QMimeData* source)
+{
+    insertPlainText(source->text());
+    ensureCursorVisible();
 }
 
 void WsMonoFontTextView::focusInEvent(QFocusEvent* event)

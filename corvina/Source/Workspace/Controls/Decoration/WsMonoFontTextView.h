@@ -1,4 +1,5 @@
-// The editor of a text on the stage. It has no undo of its own: that goes through the concert's. Main thread only.
+// The editor of a text on the stage. It has no undo of its own: that goes through the concert's. What is pasted looks
+// like what is typed there, as colours that suit a page can be lost on the stage. Main thread only.
 #pragma once
 
 #include <QTextEdit>
@@ -29,6 +30,7 @@ signals:
 
 protected:
     bool event(QEvent* event) override;
+    void insertFromMimeData(const QMimeData* source) override;
     void focusInEvent(QFocusEvent* event) override;
     void focusOutEvent(QFocusEvent* event) override;
     void dragEnterEvent(QDragEnterEvent* event) override;
