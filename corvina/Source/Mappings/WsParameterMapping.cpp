@@ -168,9 +168,11 @@ QString WsParameterMapping::stringValue() const
     return stringForLongValue(hasOneValue ? rangeLow() : longValue());
 }
 
-int32_t WsParameterMapping::longValueForString(const QString& string) const
+std::optional<int32_t> WsParameterMapping::longValueForString(const QString& string) const
 {
     satisfied(canConvertStringValue(), "self.canConvertStringValue");
+    if (!hasLeadingNumber(string))
+        return std::nullopt;
     return std::max(0, std::min(leadingInteger(string), maxLongValue()));
 }
 

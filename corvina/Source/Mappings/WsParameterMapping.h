@@ -122,9 +122,9 @@ public:
     virtual QString stringForLongValue(int32_t value) const;
     virtual QString editingStringForLongValue(int32_t value) const { return stringForLongValue(value); }
     virtual QString stringValue() const;
-    // Whether a typed text can be read.
+    // Whether a typed text can be read. One that means no value gives none.
     virtual bool canConvertStringValue() const { return false; }
-    virtual int32_t longValueForString(const QString& string) const;
+    virtual std::optional<int32_t> longValueForString(const QString& string) const;
     virtual QString targetName() const;
     virtual QString name() const;
     // In place of the name when the target is gone.

@@ -77,7 +77,7 @@ TEST_F(StripMappings, eachControlHasItsRangeValueAndText)
         EXPECT_EQ(made->midiStatus(), one.status);
         EXPECT_EQ(made->stringValue(), one.text);
     }
-    EXPECT_EQ(mapping(10)->longValueForString("left"), 64);
+    EXPECT_EQ(mapping(10)->longValueForString("left"), std::nullopt);
     EXPECT_EQ(mapping(10)->longValueForString("+12"), 76);
     EXPECT_EQ(mapping(30)->longValueForString("0 dB"), 0x5A000000);
 }

@@ -86,9 +86,17 @@ TEST_F(ChannelStrips, takeTypedValues)
     EXPECT_EQ(piano->longVolume(), volume) << "the text was left as it was";
     type("Volume", "");
     EXPECT_EQ(piano->longVolume(), volume) << "an empty text is no value";
+    for (const char* name : {"Volume", "Pan", "Expression"}) {
+        const auto value = shown(name);
+        type(name, "soft");
+        EXPECT_EQ(shown(name), value) << name;
+    }
     EXPECT_FALSE(undo.canUndo());
     type("Volume", "-20");
     EXPECT_NEAR(PnEvent_AutomationVolumeToDb(piano->longVolume()), -20, 0.1);
+    type("Volume", "-inf");
+    EXPECT_EQ(piano->longVolume(), 0);
+    undo.undo();
     type("Pan", "12");
     EXPECT_EQ(piano->intPan(), 12);
     type(piano->name(), "Grand");

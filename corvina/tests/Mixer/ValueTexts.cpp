@@ -101,24 +101,25 @@ TEST_F(ValueTexts, areReadBack)
         { volume, " +3 loud", "+3.0" },
         { volume, "-∞", "-∞" },
         { volume, ".5", "+0.5" },
-        { volume, "loud", "0.0" },
-        { volume, "inf", "0.0" },
+        { volume, " -INF", "-∞" },
         { volume, "1e999", "+6.0" },
-        { volume, "", "0.0" },
         { parameter, " -3 dB", "-3.0 dB" },
         { parameter, "- 6dB", "-6.0 dB" },
         { parameter, " -∞ dB", "-∞" },
+        { parameter, "-inf dB", "-∞" },
         { pan, "100", "+63" },
         { pan, "-70", "-64" },
         { pan, "12.9", "+12" },
         { pan, "99999999999999999999", "+63" },
-        { pan, "left", "0" },
     };
     for (const auto& [formatter, typed, shown] : cases) {
         const auto value = formatter.getObjectValueForString(typed);
         EXPECT_EQ(formatter.stringForObjectValue(value), shown) << typed.toStdString();
     }
     EXPECT_EQ(pan.editingStringForObjectValue(12), "12");
+    for (const Formatter* formatter : std::initializer_list<const Formatter*> { &volume, &parameter, &pan })
+        for (const char* nothing : { "", "loud", "inf", "-", "-infinite" })
+            EXPECT_FALSE(formatter->getObjectValueForString(nothing).isValid()) << nothing;
 }
 
 TEST_F(ValueTexts, anEditedFaderStaysWhereItIs)

@@ -6,6 +6,12 @@
 
 namespace {
 
+const QRegularExpression& numberPattern()
+{
+    static const QRegularExpression pattern(R"(^\s*([+-]?(\d+\.?\d*|\.\d+)([eE][+-]?\d+)?))");
+    return pattern;
+}
+
 // QString reads numbers with a point.
 double capturedNumber(const QRegularExpression& pattern, const QString& text)
 {
@@ -14,11 +20,9 @@ double capturedNumber(const QRegularExpression& pattern, const QString& text)
 
 }  // namespace
 
-double leadingNumber(const QString& text)
-{
-    static const QRegularExpression pattern(R"(^\s*([+-]?(\d+\.?\d*|\.\d+)([eE][+-]?\d+)?))");
-    return capturedNumber(pattern, text);
-}
+double leadingNumber(const QString& text) { return capturedNumber(numberPattern(), text); }
+
+bool hasLeadingNumber(const QString& text) { return numberPattern().match(text).hasMatch(); }
 
 int leadingInteger(const QString& text)
 {

@@ -20,3 +20,4 @@ public:
 double leadingNumber(const QString& text);
 // The same without fraction; a number too large for the type gives the type's nearest.
 int leadingInteger(const QString& text);
+bool hasLeadingNumber(const QString& text);

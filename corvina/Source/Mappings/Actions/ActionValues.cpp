@@ -290,9 +290,9 @@ QString WsActionParameterMapping::stringValue() const
     return action() == CurrentSet ? stringForLongValue(queryValue()) : WsParameterMapping::stringValue();
 }
 
-int32_t WsActionParameterMapping::longValueForString(const QString& string) const
+std::optional<int32_t> WsActionParameterMapping::longValueForString(const QString& string) const
 {
-    if (action() != TapTempo)
+    if (action() != TapTempo || !hasLeadingNumber(string))
         return WsParameterMapping::longValueForString(string);
     return int32_t(std::clamp(leadingNumber(string) * 10000, 0.0, double(maxLongValue())));
 }

@@ -61,7 +61,7 @@ public:
     QString stringValue() const override;
     // Only a tempo can be typed.
     bool canConvertStringValue() const override { return action() == WsAction::TapTempo; }
-    int32_t longValueForString(const QString& string) const override;
+    std::optional<int32_t> longValueForString(const QString& string) const override;
 
     // ---- Scripts: the main window runs them
 

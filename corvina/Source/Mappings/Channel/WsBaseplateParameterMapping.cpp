@@ -180,13 +180,15 @@ bool WsBaseplateParameterMapping::canConvertStringValue() const
     return isVolumeAt(index()) || index() == BaseplateParameter::Pan || index() == BaseplateParameter::Expression;
 }
 
-int32_t WsBaseplateParameterMapping::longValueForString(const QString& string) const
+std::optional<int32_t> WsBaseplateParameterMapping::longValueForString(const QString& string) const
 {
-    if (isVolumeAt(index()))
-        return WsVolumeParameterFormatter::sharedFormatter().getObjectValueForString(string).toInt();
-    if (index() == BaseplateParameter::Pan)
-        return WsPanFormatter::sharedFormatter().getObjectValueForString(string).toInt() + centeredPan;
-    return WsParameterMapping::longValueForString(string);
+    const bool isPan = index() == BaseplateParameter::Pan;
+    if (!isPan && !isVolumeAt(index()))
+        return WsParameterMapping::longValueForString(string);
+    const auto& formatter = isPan ? static_cast<const Formatter&>(WsPanFormatter::sharedFormatter())
+                                  : WsVolumeParameterFormatter::sharedFormatter();
+    const auto value = formatter.getObjectValueForString(string);
+    return value.isValid() ? std::optional(value.toInt() + (isPan ? centeredPan : 0)) : std::nullopt;
 }
 
 // ---- Following the channel ----

@@ -30,7 +30,7 @@ public:
     QString stringForLongValue(int32_t value) const override;
     QString editingStringForLongValue(int32_t value) const override;
     bool canConvertStringValue() const override;
-    int32_t longValueForString(const QString& string) const override;
+    std::optional<int32_t> longValueForString(const QString& string) const override;
 
     // The range of a volume had 7 bits in those archives.
     void convertToV2MappingWithChannel(const WsAbstractChannel& channel) override;

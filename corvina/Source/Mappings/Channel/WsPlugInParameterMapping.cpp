@@ -184,10 +184,10 @@ QString WsPlugInParameterMapping::stringValue() const
     return stringForLongValue(hasOneValue ? rangeLow() : actualLongValue());
 }
 
-int32_t WsPlugInParameterMapping::longValueForString(const QString& string) const
+std::optional<int32_t> WsPlugInParameterMapping::longValueForString(const QString& string) const
 {
     const auto target = plugInForText();
-    return target ? target->longValueOfParamForString(index(), string) : 0;
+    return target ? std::optional(target->longValueOfParamForString(index(), string)) : std::nullopt;
 }
 
 // ---- Equality and archives ----

@@ -48,7 +48,7 @@ public:
     QString stringValue() const override;
     bool canConvertStringValue() const override { return maxLongValue() > 1; }
     // Main thread only.
-    int32_t longValueForString(const QString& string) const override;
+    std::optional<int32_t> longValueForString(const QString& string) const override;
 
     std::shared_ptr<WsMapping> distinctCopy() const override { return construct<WsPlugInParameterMapping>(*this); }
     std::shared_ptr<WsMapping> copyForChannelAndSlot(

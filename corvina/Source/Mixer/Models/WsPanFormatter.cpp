@@ -17,5 +17,5 @@ QString WsPanFormatter::editingStringForObjectValue(const QVariant& pan) const {
 
 QVariant WsPanFormatter::getObjectValueForString(const QString& string) const
 {
-    return std::clamp(leadingInteger(string), -64, 63);
+    return hasLeadingNumber(string) ? QVariant(std::clamp(leadingInteger(string), -64, 63)) : QVariant();
 }

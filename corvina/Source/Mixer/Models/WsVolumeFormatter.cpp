@@ -5,6 +5,7 @@
 namespace {
 
 const QString minusInfinity = QStringLiteral("-\u221E");
+constexpr float silence = -144;  // dB
 
 }  // namespace
 
@@ -25,9 +26,12 @@ QString WsVolumeFormatter::stringForDBValue(float dB) const
     return dB <= -143.9 ? minusInfinity : QString::asprintf("%+.1f", dB);
 }
 
-float WsVolumeFormatter::dbValueForString(const QString& string) const
+std::optional<float> WsVolumeFormatter::dbValueForString(const QString& string) const
 {
-    return string == minusInfinity ? -144 : float(leadingNumber(string));
+    const auto text = string.trimmed();
+    if (text == minusInfinity || text.compare(QLatin1StringView("-inf"), Qt::CaseInsensitive) == 0)
+        return silence;
+    return hasLeadingNumber(text) ? std::optional(float(leadingNumber(text))) : std::nullopt;
 }
 
 QString WsVolumeFormatter::stringForObjectValue(const QVariant& volume) const
@@ -37,7 +41,8 @@ QString WsVolumeFormatter::stringForObjectValue(const QVariant& volume) const
 
 QVariant WsVolumeFormatter::getObjectValueForString(const QString& string) const
 {
-    return inverseValueTransform(dbValueForString(string));
+    const auto dB = dbValueForString(string);
+    return dB ? QVariant(inverseValueTransform(*dB)) : QVariant();
 }
 
 const WsVolumeParameterFormatter& WsVolumeParameterFormatter::sharedFormatter()
@@ -53,7 +58,7 @@ QString WsVolumeParameterFormatter::stringForDBValue(float dB) const
     return dB <= -139.9 ? minusInfinity : QString::asprintf("%+.1f dB", dB);
 }
 
-float WsVolumeParameterFormatter::dbValueForString(const QString& string) const
+std::optional<float> WsVolumeParameterFormatter::dbValueForString(const QString& string) const
 {
     return WsVolumeFormatter::dbValueForString(QString(string).remove("dB").remove(' '));
 }

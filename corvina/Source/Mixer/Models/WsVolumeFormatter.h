@@ -1,6 +1,8 @@
 // The texts of volumes, which are automation values: see pelionpro/core/Strips/PnEvent.h. They are shown and typed
-// in dB, with -∞ for silence. Every typed text has a meaning; one without a number is 0 dB.
+// in dB, with -∞ for silence, which can be typed as "-inf". A text without a number means nothing.
 #pragma once
+
+#include <optional>
 
 #include "platform/model/values/Formatter.h"
 
@@ -13,7 +15,7 @@ public:
     qint32 inverseValueTransform(float dB) const;
 
     virtual QString stringForDBValue(float dB) const;
-    virtual float dbValueForString(const QString& string) const;
+    virtual std::optional<float> dbValueForString(const QString& string) const;
 
     QString stringForObjectValue(const QVariant& volume) const override;
     QVariant getObjectValueForString(const QString& string) const override;
@@ -25,7 +27,7 @@ public:
     static const WsVolumeParameterFormatter& sharedFormatter();
 
     QString stringForDBValue(float dB) const override;
-    float dbValueForString(const QString& string) const override;
+    std::optional<float> dbValueForString(const QString& string) const override;
 };
 
 // For the narrow knob of a fader: from -10 to -30 dB the sign is left out. The editor starts with the sign, or its text

@@ -78,8 +78,6 @@ void WsChannelStripSliderCell::editValue()
     const auto self = std::static_pointer_cast<WsChannelStripSliderCell>(shared_from_this());
     auto* field =
         view()->editText(rect, m_formatter->editingStringForObjectValue(m_value), [self](const QString& text) {
-            if (text.trimmed().isEmpty())
-                return;  // formatters read it as zero, which can be much louder
             if (const auto value = self->m_formatter->getObjectValueForString(text); value.isValid())
                 self->take(value.toDouble());
         });

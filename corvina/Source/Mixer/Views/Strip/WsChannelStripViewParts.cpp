@@ -39,7 +39,7 @@ public:
     QString stringForObjectValue(const QVariant& value) const override { return QString::number(value.toInt()); }
     QVariant getObjectValueForString(const QString& string) const override
     {
-        return std::clamp(leadingInteger(string), 0, 127);
+        return hasLeadingNumber(string) ? QVariant(std::clamp(leadingInteger(string), 0, 127)) : QVariant();
     }
 };
 

@@ -8,7 +8,7 @@
 
 class WsGenericPlugInFormatter : public Formatter {
 public:
-    // Without a mapping there are no texts, and every text means 0.
+    // Without a mapping there are no texts, and no text means anything.
     explicit WsGenericPlugInFormatter(std::shared_ptr<WsParameterMapping> mapping = nullptr)
         : m_parameterMapping(std::move(mapping))
     {
@@ -25,7 +25,8 @@ public:
     }
     QVariant getObjectValueForString(const QString& string) const override
     {
-        return m_parameterMapping ? m_parameterMapping->longValueForString(string) : 0;
+        const auto value = m_parameterMapping ? m_parameterMapping->longValueForString(string) : std::nullopt;
+        return value ? QVariant(*value) : QVariant();
     }
 
 private:
