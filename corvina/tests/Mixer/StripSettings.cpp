@@ -139,7 +139,9 @@ TEST_F(StripSettings, keepTheirTitleWhenSamplesArriveAfterSaving)
             sampler->OVTInstrumentChanged();
     });
     ASSERT_TRUE(piano->loadSettingFromFileForSlot(QString::fromStdString(writeSquareInstrument(folder.path())), 0));
+    document.updateChangeCount(WsDocument::ChangeKind::Cleared);
     ASSERT_EQ(piano->saveChannelStripToFile(pathOf("Warm")), std::nullopt);
+    EXPECT_TRUE(document.isDirty()) << "the concert is to remember the title";
     ASSERT_EQ(numAnnounced, 0) << "the samples are on their way";
     while (numAnnounced == 0)
         play(0.05);

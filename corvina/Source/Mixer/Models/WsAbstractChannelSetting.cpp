@@ -121,7 +121,7 @@ std::optional<QString> WsAbstractChannel::saveChannelStripToFile(const QString& 
         return QString::fromStdString(error.message());
     m_shared->setting->didSave(*this, {path, withoutExtension(QFileInfo(path).fileName()), category});
     if (m_document)
-        m_document->setHalfDirty(true);
+        m_document->setDirty(true);  // only the concert knows which file that was
     return std::nullopt;
 }
 
