@@ -171,6 +171,7 @@ void UndoManager::removeAllActions()
     const auto redo = std::exchange(m_redo, {});
     const auto redoBefore = std::exchange(m_redoBefore, {});
     const auto steps = std::exchange(m_action.steps, {});
+    m_action.stateBefore = m_state;  // undo leads no further back, also within the action under way
     m_endedGroup.reset();
 }
 

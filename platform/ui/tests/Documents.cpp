@@ -59,6 +59,39 @@ TEST_F(Documents, isUnchangedExactlyWhereItWasSaved)
     EXPECT_EQ(changes, 8);
 }
 
+TEST_F(Documents, isChangedAgainWhenWhatWasUndoneBeforeSavingIsRedone)
+{
+    for (int i = 0; i < 60; ++i) {
+        edit();
+        undo()->beginUndoGrouping();  // something that the user has cancelled
+        undo()->registerUndo([] {});
+        undo()->endUndoGrouping();
+        undo()->undoNestedGroup();
+        edit();
+    }
+    const auto undoAll = [&] {
+        while (undo()->canUndo())
+            undo()->undo();
+    };
+    for (int round = 0; round < 3; ++round) {
+        undoAll();
+        document.updateChangeCount(Document::ChangeKind::Cleared);
+        EXPECT_FALSE(document.isDocumentEdited());
+        while (undo()->canRedo()) {
+            undo()->redo();
+            EXPECT_TRUE(document.isDocumentEdited());
+        }
+    }
+
+    undoAll();
+    document.updateChangeCount(Document::ChangeKind::Cleared);
+    undo()->registerUndo([] {});
+    undo()->removeAllActions();  // in the midst of an action, of which only the rest can be taken back
+    edit();
+    undoAll();
+    EXPECT_TRUE(document.isDocumentEdited());
+}
+
 TEST(Autosaving, copiesChangesAfterTheDelayAndOnlyOnce)
 {
     struct Copied : Document {
