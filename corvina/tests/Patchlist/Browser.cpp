@@ -160,6 +160,18 @@ TEST_F(BrowserTest, runsTheActionOfTheRowThatStaysSelected)
     EXPECT_TRUE(staysTrue([&] { return root->chosen.size() == 2; }, std::chrono::milliseconds(400)));
 }
 
+TEST_F(BrowserTest, runsTheActionOfTheRowThatWasClickedThoughAReloadSelectsAnother)
+{
+    UserSettings::standard().setValue(0.2, "browserKeyboardDelay");
+    controller.emplace(browser, nullptr, root);
+    write({"user/A.cst", "user/B.cst"});
+    controller->reload(path("user/A.cst"));
+    clickRow(browser, "B", 0);
+    controller->reload(path("user/A.cst"));
+    EXPECT_EQ(found(), "A");
+    EXPECT_TRUE(waitForChoice({path("user/B.cst")}));
+}
+
 TEST_F(BrowserTest, keepsTheRowWhileItsActionRebuildsTheColumns)
 {
     write({"user/A.cst", "user/B.cst"});

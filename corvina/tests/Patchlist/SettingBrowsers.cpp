@@ -94,6 +94,30 @@ TEST_F(SettingBrowsers, followTheMarkedSlotToAnotherPlugIn)
         << text->text().toStdString();
 }
 
+TEST_F(SettingBrowsers, keepTheOpenFolderWhenFactorySettingsAreHiddenAndShown)
+{
+    supportFile("Channel Strip Settings/Instrument/Mine.cst");
+    ASSERT_TRUE(document.workspaceManager()->loadData());
+    document.showWindows();
+    auto& window = *document.mainWindowController();
+    ASSERT_TRUE(becomesActive(*window.window()));
+    window.setWindowMode(WsWindowMode::Edit);
+    select(patch);
+    settle();
+    window.outlineController()->takeFocus();
+    const auto& library = *window.browserController().browser();
+    ASSERT_TRUE(eventually([&] { return titlesIn(library, 0).contains("Instrument"); }));
+    clickRow(library, "Instrument Channel Strips", 0);
+    EXPECT_EQ(titlesIn(library, 1), "Mine");
+    for (const bool isShown : {true, false, true}) {
+        UserSettings::standard().setValue(isShown, "channelStrip_ShowFactory");
+        settle();
+        ASSERT_EQ(library.columnCount(), 2);
+        EXPECT_EQ(titlesIn(library, 1).contains("Electric Piano"), isShown) << titlesIn(library, 1).toStdString();
+    }
+    UserSettings::standard().remove("channelStrip_ShowFactory");
+}
+
 TEST_F(SettingBrowsers, showTheInstrumentsThatComeWithTheProgram)
 {
     const auto sampler = addSampler(patch)->currentPlugInForSlot(0);

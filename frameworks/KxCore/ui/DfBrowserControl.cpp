@@ -10,6 +10,7 @@
 #include <QScopedValueRollback>
 #include <QStyledItemDelegate>
 #include <algorithm>
+#include <utility>
 
 #include "platform/model/observing/NotificationCenter.h"
 #include "platform/ui/ObjectModel.h"
@@ -303,7 +304,10 @@ void DfBrowserControl::selectionChanged(int column)
     if (m_isLoading)
         return;
     openSelectedRow(column);
-    if (!m_isSelectedByProgram && QGuiApplication::mouseButtons() == Qt::NoButton)
+    if (m_isSelectedByProgram)
+        return;
+    m_isSelectedByMouse = QGuiApplication::mouseButtons() != Qt::NoButton;
+    if (!m_isSelectedByMouse)
         tellClick();  // by a key; the mouse is told when it is let go
 }
 
@@ -375,11 +379,34 @@ void DfBrowserControl::focusColumn(int column)
         view->setCurrentIndex(view->model()->index(0, 0));
 }
 
+// Returns whether the column is to know nothing of it: only the left button chooses. Beside the rows it chooses
+// nothing, unless it has just changed the selection there.
+bool DfBrowserControl::clickedWithMouse(const QMouseEvent& event, int column)
+{
+    if (event.button() != Qt::LeftButton)
+        return true;
+    const auto* view = matrixInColumn(column);
+    const bool isOnRow = view->indexAt(event.position().toPoint()).flags().testFlag(Qt::ItemIsEnabled);
+    if (event.type() != QEvent::MouseButtonRelease) {
+        m_isSelectedByMouse = false;
+        return !isOnRow && view->selectionMode() == QAbstractItemView::SingleSelection;  // or none would be selected
+    }
+    if (!std::exchange(m_isSelectedByMouse, false) && !isOnRow)
+        return false;
+    // The row that is clicked is the chosen one, also when it was selected already and rows behind it were, too.
+    if (selectedColumn() > column)
+        openSelectedRow(column);
+    tellClick();
+    return false;
+}
+
 bool DfBrowserControl::eventFilter(QObject* receiver, QEvent* event)
 {
     // Other events also come from views that are just going.
     const bool isKey = event->type() == QEvent::KeyPress;
-    if (!isKey && event->type() != QEvent::MouseButtonRelease)
+    const bool isMouse = event->type() == QEvent::MouseButtonPress || event->type() == QEvent::MouseButtonDblClick
+        || event->type() == QEvent::MouseButtonRelease;
+    if (!isKey && !isMouse)
         return QScrollArea::eventFilter(receiver, event);
     const auto column = std::ranges::find_if(m_columns, [&](const auto& shown) {
         return receiver == (isKey ? shown->view : shown->view->viewport());
@@ -387,13 +414,8 @@ bool DfBrowserControl::eventFilter(QObject* receiver, QEvent* event)
     if (column == m_columns.end())
         return QScrollArea::eventFilter(receiver, event);
     const int number = int(column - m_columns.begin());
-    if (!isKey) {
-        // The row that is clicked is the chosen one, also when it was selected already and rows behind it were, too.
-        if (selectedColumn() > number)
-            openSelectedRow(number);
-        tellClick();
-        return false;
-    }
+    if (isMouse)
+        return clickedWithMouse(*static_cast<QMouseEvent*>(event), number);
     switch (static_cast<QKeyEvent*>(event)->key()) {
     case Qt::Key_Left:
         focusColumn(number - 1);

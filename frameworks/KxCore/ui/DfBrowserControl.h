@@ -77,7 +77,8 @@ public:
     QListView* matrixInColumn(int column) const;
 
 signals:
-    // The user has chosen other rows. The columns after theirs are loaded already.
+    // The user has chosen rows, perhaps the same ones again: by key, or with the left mouse button. The columns after
+    // theirs are loaded already.
     void clicked();
 
 protected:
@@ -105,6 +106,7 @@ private:
     void closeColumnsFrom(int column);
     void selectionChanged(int column);
     void openSelectedRow(int column);
+    bool clickedWithMouse(const QMouseEvent& event, int column);
     void focusColumn(int column);
     void tellClick();
 
@@ -116,5 +118,6 @@ private:
     int m_rowHeight = 18;
     bool m_isLoading = false;  // the selection changes, but chooses nothing
     bool m_isSelectedByProgram = false;
+    bool m_isSelectedByMouse = false;  // and the button is still down
     Observation m_splitterObservation;
 };

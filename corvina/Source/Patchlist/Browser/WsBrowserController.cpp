@@ -140,7 +140,12 @@ void WsBrowserController::observe()
         [this](const WsAbstractChannel::ConnectionChange& change) { effectiveMappingChanged(change.isNewMapping); });
     hear(WsCorvinaEngine::parametersReconfiguredNotification, document->corvinaEngine(), [this] { update(); });
     for (const auto* key : observedSettings)
-        m_observations.push_back(UserSettings::standard().observe(key, [this](const auto&) { update(); }));
+        m_observations.push_back(UserSettings::standard().observe(key, [this](const auto&) {
+            if (mode() == Mode::Patch)
+                m_patchListBrowserController->reloadWhatIsOpen();
+            else
+                update();
+        }));
     connect(document, &WsDocument::closed, this, [this] { resetBrowserStatus(nullptr); });
 }
 

@@ -117,10 +117,14 @@ std::shared_ptr<WsBrowserItem> WsBrowserMainController::selectObject(const QVari
     return m_parentController->selectObject(object);
 }
 
-// Also when the user has gone into a folder in which nothing is chosen: what is open stays open.
 void WsBrowserMainController::fsPathUpdatedPath(WsFSEventController*, const QString&)
 {
     m_folders.forget();
+    reloadWhatIsOpen();
+}
+
+void WsBrowserMainController::reloadWhatIsOpen()
+{
     if (!isBound())
         return;
     if (const auto row = selectedRow(); row && !m_reloadBlocked) {
@@ -189,18 +193,17 @@ WsBrowserRow WsBrowserMainController::selectedRow() const
 
 void WsBrowserMainController::clearActionDelay() { m_delayed.cancelAll(); }
 
+// By the time of the action, a reload may have selected another row.
 void WsBrowserMainController::action()
 {
     clearActionDelay();
-    m_delayed.perform("action", m_loadDelay, [this] { actionDelay(); });
+    if (const auto row = selectedRow())
+        m_delayed.perform("action", m_loadDelay, [this, row] { runActionOf(row); });
 }
 
 // The action may rebuild the columns, so `row` keeps the item.
-void WsBrowserMainController::actionDelay()
+void WsBrowserMainController::runActionOf(WsBrowserRow row)
 {
-    const auto row = selectedRow();
-    if (!row)
-        return;
     const QScopedValueRollback blocked(m_reloadBlocked, true);
     m_clickSelectionTag = row.tag;
     m_clickSelectionRef = row.reference;

@@ -47,6 +47,9 @@ public:
     // columns stay as they are. `maintainSelection` keeps the row that the last search has come to.
     void reload(const QVariant& rootInfo) { reloadMaintainSelectionNeedsFullReload(rootInfo, false, true); }
     void reloadMaintainSelectionNeedsFullReload(const QVariant& rootInfo, bool maintainSelection, bool needsFullReload);
+    // Makes all columns anew, if the browser shows those of this controller. What is open stays open, also when the
+    // user has gone into a folder in which nothing is chosen.
+    void reloadWhatIsOpen();
     // While this is on, reloads are ignored. It is on while the action of a row runs; an action may switch it off.
     bool reloadBlocked() const { return m_reloadBlocked; }
     void setReloadBlocked(bool blocked) { m_reloadBlocked = blocked; }
@@ -96,7 +99,7 @@ private:
     bool isBound() const;
     bool hasRootInfo() const;
     void bind();
-    void actionDelay();
+    void runActionOf(WsBrowserRow row);
 
     WsBrowser& m_browser;
     QPointer<WsDocument> m_document;

@@ -32,7 +32,7 @@ class WsBrowserChannelStripSettingsItem : public WsBrowserItem {
 public:
     WsBrowserChannelStripSettingsItem(WsBrowserMainController* parent, const QString& title, int tag,
         const Picture& image, WsChannelType channelType)
-        : WsBrowserItem(parent, title, tag, image), m_channelType(channelType)
+        : WsBrowserItem(parent, title, tag, image, title), m_channelType(channelType)
     {
     }
     bool isLeafAtIndex(int /*index*/) override { return false; }

@@ -7,6 +7,7 @@
 #include "frameworks/KxCore/ui/JxFavoriteTableCell.h"
 #include "platform/model/observing/NotificationCenter.h"
 #include "platform/testing/Screen.h"
+#include "platform/ui/ObjectModel.h"
 
 namespace {
 
@@ -121,6 +122,28 @@ TEST_F(Browsers, ChooseARowAgainThatHasRowsChosenBehindIt)
     EXPECT_EQ(browser.columnCount(), 2);
     EXPECT_EQ(titles(0), QStringList("1"));
     EXPECT_EQ(clicks, 3);
+}
+
+TEST_F(Browsers, ChooseOnlyEnabledRowsWithTheLeftButton)
+{
+    click(1, 0);
+    click(3, 0);
+    ASSERT_EQ(clicks, 2);
+    const auto tryAt = [&](int column, Qt::MouseButton button, QPoint place) {
+        auto* viewport = browser.matrixInColumn(column)->viewport();
+        QTest::mouseClick(browser.windowHandle(), button, {}, viewport->mapTo(browser.window(), place));
+        QTest::qWait(0);
+        EXPECT_EQ(titles(0), QStringList("3"));
+        EXPECT_EQ(clicks, 2) << "column " << column << ", button " << button;
+    };
+    auto* view = browser.matrixInColumn(0);
+    const auto second = view->visualRect(view->model()->index(2, 0)).center();
+    tryAt(0, Qt::LeftButton, {10, view->viewport()->height() - 2});
+    tryAt(2, Qt::LeftButton, {10, 10});
+    tryAt(0, Qt::RightButton, second);
+    tryAt(0, Qt::MiddleButton, second);
+    objectIn<JxBrowserCell>(view->model()->index(2, 0).data(rowObjectRole))->isEnabled = false;
+    tryAt(0, Qt::LeftButton, second);
 }
 
 TEST_F(Browsers, CompleteOnlyTheCellsThatAreNeeded)
