@@ -5,6 +5,7 @@
 
 #include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Controllers/Document/WsDocumentController.h"
+#include "corvina/Source/Patchlist/ImportQuestions.h"
 #include "corvina/Source/Patchlist/PatchFile.h"
 #include "corvina/fuzz/TriedConcert.h"
 #include "platform/base/Log.h"
@@ -51,8 +52,13 @@ void readPatches(const QString& path)
 {
     static auto& concert = *new TriedConcert;
     concert.tryOut([&] {
-        patchFile::read(
-            path, concert.document, [](Coder& coder) { return WsAbstractNode::decodeNodesWithCoder(coder); });
+        ImportQuestions questions;
+        const auto read = [&] {
+            return patchFile::read(path, concert.document, questions,
+                [](Coder& coder) { return WsAbstractNode::decodeNodesWithCoder(coder); });
+        };
+        while (read().isEmpty() && questions.ask())
+            continue;
     });
 }
 

@@ -5,6 +5,7 @@
 #include "corvina/Source/Controllers/Document/FileVersion.h"
 #include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
+#include "corvina/Source/Patchlist/ImportQuestions.h"
 #include "corvina/Source/Patchlist/Models/WsArchiverDelegate.h"
 #include "corvina/Source/Patchlist/Models/WsSplitKeyedArchiver.h"
 #include "corvina/Source/Patchlist/Models/WsSplitKeyedUnarchiver.h"
@@ -17,14 +18,13 @@ struct PatchFileVersion {
     Q_DECLARE_TR_FUNCTIONS(PatchFile)
 
 public:
-    // Throws when the file cannot be read, and warns when that is doubtful.
-    static void check(int version)
+    // Throws when the file cannot be read, and warns when that is doubtful. False while the user has not been warned.
+    static bool check(int version, ImportQuestions& questions)
     {
         constexpr int firstReleased = 25012;
         const int counted = version >= firstReleased ? std::max(version, patchFile::version) : version;
         switch (openFileVersion(counted, patchFile::version, patchFile::lastVersionOfFormerProgram)) {
-        case FileFate::Opens:
-            return;
+        case FileFate::Opens: return true;
         case FileFate::IsTooNew:
             throw ArchiveError(tr("The patches or sets you are trying to import were created with a newer version of "
                                   "Corvina and cannot be imported."));
@@ -33,16 +33,20 @@ public:
                                   "debug version of Corvina and should no longer be used. They will need to be "
                                   "recreated."));
         case FileFate::MayOpen:
-            Alert(Alert::Warning, tr("These patches or sets were created with a newer version of Corvina."),
-                tr("They may not behave as intended."))
-                .runModal();
+            return questions.isAnswered("newerPatches", [] {
+                Alert(Alert::Warning, tr("These patches or sets were created with a newer version of Corvina."),
+                    tr("They may not behave as intended."))
+                    .runModal();
+                return true;
+            });
         }
+        return false;
     }
 };
 
-// Asks whether to add the channels that aliases in the file stand for, and neither the file nor the concert has. False
-// when the user would rather not import it.
-bool resolveAliases(Coder& coder, WsUnarchiverDelegate& delegate)
+// Has the channels added that aliases in the file stand for, and neither the file nor the concert has. False when the
+// user has not agreed to that.
+bool resolveAliases(Coder& coder, WsUnarchiverDelegate& delegate, ImportQuestions& questions)
 {
     const auto inFile = coder.decodeObjectForKey("channelUUIDs").value<KeySet>();
     const auto mixer = delegate.document()->mixerModel();
@@ -53,13 +57,17 @@ bool resolveAliases(Coder& coder, WsUnarchiverDelegate& delegate)
     }
     if (missing.isEmpty())
         return true;
-    Alert alert(Alert::Warning, PatchFileVersion::tr("Imported Patch or Set Contains Alias"),
-        PatchFileVersion::tr("One or more items (patches or sets) you are importing contains an alias to a channel strip not found "
-                  "in this concert. Choose Add to add the channel strip to the current concert, or choose Cancel to "
-                  "cancel the import."));
-    alert.setButtons(PatchFileVersion::tr("Cancel"), PatchFileVersion::tr("Add"));
-    alert.setDontWarnDefaultsKey("dontWarnAgain_importAliases", Alert::Alternate);
-    if (alert.runModal() == Alert::Default)
+    constexpr auto key = "dontWarnAgain_importAliases";
+    const bool isAgreed = questions.isAnswered(key, [] {
+        Alert alert(Alert::Warning, PatchFileVersion::tr("Imported Patch or Set Contains Alias"),
+            PatchFileVersion::tr("One or more items (patches or sets) you are importing contains an alias to a channel "
+                                 "strip not found in this concert. Choose Add to add the channel strip to the current "
+                                 "concert, or choose Cancel to cancel the import."));
+        alert.setButtons(PatchFileVersion::tr("Cancel"), PatchFileVersion::tr("Add"));
+        alert.setDontWarnDefaultsKey(key, Alert::Alternate);
+        return alert.runModal() != Alert::Default;
+    });
+    if (!isAgreed)
         return false;
     delegate.setUnresolvedAliasedChannelUUIDs(missing);
     return true;
@@ -109,7 +117,8 @@ std::shared_ptr<FileWrapper> patchFile::packageOf(const WsNodes& nodes, WsDocume
     return package;
 }
 
-WsNodes patchFile::read(const QString& path, WsDocument& document, const std::function<WsNodes(Coder&)>& decode)
+WsNodes patchFile::read(
+    const QString& path, WsDocument& document, ImportQuestions& questions, const std::function<WsNodes(Coder&)>& decode)
 {
     std::error_code error;
     const auto package = FileWrapper::read(path, error);
@@ -124,6 +133,6 @@ WsNodes patchFile::read(const QString& path, WsDocument& document, const std::fu
         throw ArchiveError(QCoreApplication::translate("PatchFile", "It is no patch file of Corvina."));
     unarchiver.openArchiveNamed("nodes");
     unarchiver.setVersion(unarchiver.decodeIntForKey("VersionPatches"));
-    PatchFileVersion::check(unarchiver.version());
-    return resolveAliases(unarchiver, delegate) ? decode(unarchiver) : WsNodes();
+    const bool isReadable = PatchFileVersion::check(unarchiver.version(), questions);
+    return isReadable && resolveAliases(unarchiver, delegate, questions) ? decode(unarchiver) : WsNodes();
 }

@@ -10,6 +10,7 @@
 #include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
 
 class FileWrapper;
+class ImportQuestions;
 class WsDocument;
 
 namespace patchFile {
@@ -24,8 +25,9 @@ QStringList findIn(const QString& folder);
 // Throws ArchiveError.
 std::shared_ptr<FileWrapper> packageOf(const WsNodes& nodes, WsDocument& document);
 
-// Opens the file for the document, and returns what `decode` makes of it. Throws ArchiveError, with a text for the
-// user, when the file is damaged or its version cannot be read.
-WsNodes read(const QString& path, WsDocument& document, const std::function<WsNodes(Coder&)>& decode);
+// Opens the file for the document, and returns what `decode` makes of it; nothing while there is a question about the
+// file. Throws ArchiveError, with a text for the user, when the file is damaged or its version cannot be read.
+WsNodes read(const QString& path, WsDocument& document, ImportQuestions& questions,
+    const std::function<WsNodes(Coder&)>& decode);
 
 }  // namespace patchFile

@@ -42,12 +42,9 @@ PatchListDragData::PatchListDragData(const WsNodes& nodes, const QByteArray& arc
 
     const bool isNumbered = nodes.size() > 1 && UserSettings::standard().boolForKey("exportPatchWithNumber");
     const int digits = isNumbered ? int(QString::number(m_draggedCount).size()) : 0;
-    for (const auto& node : nodes) {
-        auto name = node->exportNameWithNumDigits(digits);
-        if (node->name().isEmpty())
-            name += WsPatchListController::titleOf(*node);
-        m_promisedFiles.append({FileWrapper::fileName(name), patchFile::packageOf({node}, document)});
-    }
+    for (const auto& node : nodes)
+        m_promisedFiles.append(
+            {WsPatchListController::fileNameOf(*node, digits), patchFile::packageOf({node}, document)});
 }
 
 WsDocument* PatchListDragData::document() const { return m_document; }

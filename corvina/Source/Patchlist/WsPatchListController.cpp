@@ -22,8 +22,15 @@
 #include "corvina/Source/Patchlist/PatchListDragData.h"
 #include "corvina/Source/Patchlist/WsPatchListOutlineView.h"
 #include "corvina/Source/UI/Views/WsOutlineViewAdditions.h"
+#include "platform/model/files/FileWrapper.h"
 
 QString WsPatchListController::titleOf(const WsAbstractNode& node) { return ::titleOf(*node.engineNode()); }
+
+QString WsPatchListController::fileNameOf(const WsAbstractNode& node, int digits)
+{
+    const auto name = node.exportNameWithNumDigits(digits);
+    return FileWrapper::fileName(node.name().isEmpty() ? name + titleOf(node) : name);
+}
 
 WsPatchListController::WsPatchListController(
     WsDocument* document, WsPatchListOutlineView& outlineView, QObject* parent)
@@ -171,7 +178,8 @@ void WsPatchListController::itemDidCollapse(const QModelIndex& index)
     const auto node = objectIn<WsAbstractNode>(m_model.object(index));
     if (node->isConcert())
         return m_outlineView->expand(index);
-    node->setExpanded(false);
+    if (!node->disabled())  // a skipped set opens again when it is played again
+        node->setExpanded(false);
     // What was selected inside is so no more; the set takes its place.
     const auto selected = m_outlineView->selectionModel()->selectedRows();
     const bool hidSelection = std::ranges::any_of(selected, [&](const auto& row) { return row.parent() == index; });

@@ -13,6 +13,7 @@
 #include "platform/ui/ObjectModel.h"
 
 class Coder;
+class ImportQuestions;
 class PatchListDragData;
 class PatchListInspectors;
 class QKeyEvent;
@@ -49,6 +50,8 @@ public:
     // What a node is called on the screen: a patch that nobody has named goes by its sound. It changes with the node's
     // key "name".
     static QString titleOf(const WsAbstractNode& node);
+    // What its file is to be called, without extension. With digits, the name of a patch begins with its number.
+    static QString fileNameOf(const WsAbstractNode& node, int digits = 0);
 
     bool validate(const QString& command, QAction& item) override;
 
@@ -187,6 +190,8 @@ private:
     static Place placeThatTakes(const WsNodes& nodes, const Place& place);
     Place placeOfNewPatch() const;
     qsizetype concertInsertIndex() const;
+    // In no concert yet. It has a program change number that no other patch has, or none when all are taken.
+    std::shared_ptr<WsPatch> newPatch(const QString& name = {}) const;
     std::shared_ptr<WsPatch> insertNewPatch();
     std::shared_ptr<WsAbstractFolder> insertNewSet(qsizetype index);
     void setSelectionDisabled(bool disabled);
@@ -196,8 +201,9 @@ private:
     // Nodes are given from top to bottom.
     void addNodes(const WsNodes& nodes, const Places& places, const QString& undoName);
     void removeNodes(const WsNodes& nodes, const QString& undoName);
-    void removeNodesDeleteChannels(WsNodes nodes, bool deleteChannels, const QString& undoName);
-    void deleteSelectedItems(const QString& undoName);
+    void removeNodesDeleteChannels(const WsNodes& nodes, bool deleteChannels, const QString& undoName);
+    // False when there is nothing to delete, or the user would rather keep it.
+    bool deleteSelectedItems(const QString& undoName);
     // One after the other: a place counts as the tree is when its node's turn comes, without that node.
     void moveNodes(const WsNodes& nodes, const std::function<Place(const WsAbstractNode&)>& nextPlace);
     // Advances the place past the nodes.
@@ -205,7 +211,11 @@ private:
 
     // ---- Archives and files: WsPatchListImporting.cpp ----
     // Throws ArchiveError; whoever calls it takes back the channels that were made when it returns nothing.
-    WsNodes decodePatchSetWithDecoder(Coder& coder, Place& place, const QString& undoName, bool warnsIfMultiple);
+    WsNodes decodePatchSetWithDecoder(
+        Coder& coder, Place& place, const QString& undoName, bool warnsIfMultiple, ImportQuestions& questions);
+    WsNodes readPatchFile(const QString& path, Place& place, bool warnsIfMultiple, ImportQuestions& questions);
+    // Runs an import, and again with the answers when it has come upon questions.
+    bool importWithAnswers(const std::function<bool(ImportQuestions&)>& import);
     WsNodes importNodes(const QString& failure, const std::function<WsNodes()>& decode);
     // The selected nodes; null when there are none, or they cannot be archived, which the user is told.
     QByteArray archiveSelection() const;
@@ -213,6 +223,7 @@ private:
     void pasteFromClipboard(bool asAliases);
     bool copyChannelsToNode(const WsChannels& channels, WsAbstractNode& node);
     std::shared_ptr<WsPatch> addPatchForCSTPath(const QString& path, Place& place);
+    bool loadInPlaceOf(const std::shared_ptr<WsPatch>& old, const QString& path, ImportQuestions& questions);
     void willUnloadPatch(const std::shared_ptr<WsPatch>& patch);
     void didLoadPatch(const std::shared_ptr<WsPatch>& patch);
 

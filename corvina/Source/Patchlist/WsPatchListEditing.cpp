@@ -5,6 +5,7 @@
 
 #include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
+#include "corvina/Source/Mixer/Commands/DeletionQuestions.h"
 #include "corvina/Source/Patchlist/Inspectors/PatchListInspectors.h"
 #include "corvina/Source/Patchlist/Models/WsConcert.h"
 #include "corvina/Source/Patchlist/Models/WsPatch.h"
@@ -113,6 +114,7 @@ void WsPatchListController::selectWhenUndone(const WsNodes& nodes)
 {
     auto* undo = m_document->undoManager();
     undo->registerUndo(this, [=](auto& list) {
+        list.reload();  // the nodes may have become visible just now
         list.selectItemsByExtendingSelection(nodes, false);
         undo->registerUndo(&list, [=](auto& again) { again.selectWhenUndone(nodes); });
     });
@@ -120,13 +122,22 @@ void WsPatchListController::selectWhenUndone(const WsNodes& nodes)
 
 // ---- Adding patches ------------------------------------------------------------------------------------------------
 
-std::shared_ptr<WsPatch> WsPatchListController::insertNewPatch()
+std::shared_ptr<WsPatch> WsPatchListController::newPatch(const QString& name) const
 {
-    const auto patch = WsPatch::patchWithNameAndDocument({}, m_document);
-    // It is in no concert yet: nothing of this is a change to undo or to save.
-    const int number = m_document->concert()->patchCount();
+    const auto patch = WsPatch::patchWithNameAndDocument(name, m_document);
+    const auto& concert = m_document->concert();
+    int number = concert->patchCount();
+    while (number < programChanges && concert->programChangeCount(number) > 0)
+        ++number;
+    // Nothing of this is a change to undo or to save.
     patch->engineNode()->setProgramChangeNumber(std::min(number, programChanges - 1));
     patch->engineNode()->setHasProgramChangeNumber(number < programChanges);
+    return patch;
+}
+
+std::shared_ptr<WsPatch> WsPatchListController::insertNewPatch()
+{
+    const auto patch = newPatch();
     addNodes({patch}, {placeOfNewPatch()}, tr("Create New Patch"));
     return patch;
 }
@@ -198,7 +209,7 @@ void WsPatchListController::newPatchFromSelection(QObject*)
     WsChannels channels;
     for (const auto& node : selected)
         channels += node->channels();
-    const auto patch = WsPatch::patchWithNameAndDocument(tr("Untitled Patch"), m_document);
+    const auto patch = newPatch(tr("Untitled Patch"));
     patch->engineNode()->setUIPluginDataDictionary(mergedControlSettings(selected));
     const auto undoName = tr("Create New Patch from Selection");
     allOrNothing([&] {
@@ -259,10 +270,12 @@ void WsPatchListController::enableSelection(QObject*) { setSelectionDisabled(fal
 // Each node registers its own undo, so that one that was skipped before stays so.
 void WsPatchListController::setSelectionDisabled(bool disabled)
 {
-    auto nodes = selectedNodes();
+    const auto selected = selectedNodes();
+    auto nodes = selected;
     nodes.removeOne(m_document->concert());
     if (nodes.isEmpty())
         return;
+    selectWhenUndone(selected);
     for (const auto& node : std::as_const(nodes))
         node->setDisabled(disabled);
     m_document->undoManager()->setActionName(disabled ? tr("Skip") : tr("Don't Skip"));
@@ -333,11 +346,13 @@ void WsPatchListController::moveAgain(QObject*)
 
 void WsPatchListController::delete_(QObject*) { deleteSelectedItems(tr("Delete")); }
 
-void WsPatchListController::deleteSelectedItems(const QString& undoName)
+bool WsPatchListController::deleteSelectedItems(const QString& undoName)
 {
+    const auto selected = selectedNodes();
     const auto nodes = minimumSelectedNodeCover();
-    if (nodes.isEmpty() || isTheConcertSelected())
-        return;
+    if (nodes.isEmpty() || isTheConcertSelected() || !DeletionQuestions::mayDelete(nodes))
+        return false;
+    selectWhenUndone(selected);
     m_moveAgainPlace = placeOf(*nodes.first());
     const int row = m_outlineView->shownRowOf(indexOf(nodes.first()));
     {
@@ -347,6 +362,7 @@ void WsPatchListController::deleteSelectedItems(const QString& undoName)
         reload();
     }
     selectRow(row);
+    return true;
 }
 
 // Takes back what was added.
@@ -357,19 +373,16 @@ void WsPatchListController::removeNodes(const WsNodes& nodes, const QString& und
     reload();
 }
 
-void WsPatchListController::removeNodesDeleteChannels(WsNodes nodes, bool deleteChannels, const QString& undoName)
+void WsPatchListController::removeNodesDeleteChannels(
+    const WsNodes& nodes, bool deleteChannels, const QString& undoName)
 {
     Places places;
     for (const auto& node : nodes)
         places.append(placeOf(*node));
-    for (const auto& node : nodes) {
-        const auto folder = std::dynamic_pointer_cast<WsAbstractFolder>(node);
-        if (folder && folder->numberOfChildren() && deleteChannels)
-            removeNodesDeleteChannels(folder->children(), deleteChannels, undoName);
-        // While all are still in the concert: a channel takes its aliases along, which other nodes may hold.
-        if (deleteChannels)
+    // While all are still in the concert: a channel takes its aliases along, which other nodes may hold.
+    for (const auto& top : deleteChannels ? nodes : WsNodes())
+        for (const auto& node : top->allNodes())
             node->deleteAllChannelsInteractively(false);
-    }
     for (const auto& node : nodes)
         node->removeFromParent();
     auto& undo = *m_document->undoManager();

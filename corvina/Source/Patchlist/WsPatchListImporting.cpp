@@ -9,11 +9,13 @@
 #include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Mappings/MappingEvents.h"
+#include "corvina/Source/Mixer/Commands/DeletionQuestions.h"
 #include "corvina/Source/Mixer/Commands/LoadingBar.h"
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
 #include "corvina/Source/Mixer/Views/WsMixerViewController.h"
 #include "corvina/Source/Mixer/Views/WsNewChannelController.h"
 #include "corvina/Source/Models/WsPreferences.h"
+#include "corvina/Source/Patchlist/ImportQuestions.h"
 #include "corvina/Source/Patchlist/Models/WsArchiverDelegate.h"
 #include "corvina/Source/Patchlist/Models/WsConcert.h"
 #include "corvina/Source/Patchlist/Models/WsKeyedArchiver.h"
@@ -48,10 +50,10 @@ public:
             throw ArchiveError(tr("It holds no patches or sets."));
     }
 
-    static bool confirmMultiple(const WsNodes& nodes)
+    static bool isOnePatch(const WsNodes& nodes) { return nodes.size() == 1 && nodes.first()->isPatch(); }
+
+    static bool confirmMultiple()
     {
-        if (nodes.size() == 1 && nodes.first()->isPatch())
-            return true;
         Alert alert(Alert::Warning, tr("The selected file contains multiple patches"),
             tr("The .patch file you are trying to add contains more than one patch. Click Add to add all of the "
                "patches in the file to the Patch List, or click Cancel to cancel adding the file."));
@@ -59,62 +61,102 @@ public:
         return alert.runModal() == Alert::Default;
     }
 
-    // Aliases in older files do not bring their channels along. False when the user would rather cancel.
-    static bool dropAliasesWithoutChannel(const WsNodes& nodes)
+    // Aliases in older files do not bring their channels along.
+    static WsChannels aliasesWithoutChannel(const WsAbstractNode& node)
     {
-        QList<std::pair<std::shared_ptr<WsAbstractNode>, std::shared_ptr<WsAbstractChannel>>> lost;
-        for (const auto& top : nodes)
-            for (const auto& node : top->allNodes())
-                for (const auto& channel : node->channels())
-                    if (channel->isAliasWithoutChannel())
-                        lost.append({node, channel});
-        if (lost.isEmpty())
-            return true;
+        auto channels = node.channels();
+        channels.removeIf([](const auto& channel) { return !channel->isAliasWithoutChannel(); });
+        return channels;
+    }
+
+    static bool confirmLossOfAliases()
+    {
         Alert alert(Alert::Warning, tr("Imported Patch or Set Contains Alias"),
             tr("One or more items (patches or sets) you are importing contains an alias to a channel strip not found "
                "in this concert."));
         alert.setButtons(tr("Cancel"), tr("Add Without It"));
-        if (alert.runModal() == Alert::Default)
-            return false;
-        for (const auto& [node, alias] : std::as_const(lost))
-            node->removeChannelInteractively(alias, false);
-        return true;
+        return alert.runModal() != Alert::Default;
     }
 
     // The microphones of the new patches may be open, and stand in front of the loudspeakers.
-    static void preventFeedback(const WsNodes& nodes, const WsMixerModel& mixer)
+    static WsChannels openMicrophones(const WsNodes& nodes, const WsMixerModel& mixer)
     {
         const auto master = mixer.masterChannel();
         WsChannels open;
-        for (const auto& top : nodes)
-            for (const auto& node : top->allNodes())
-                for (const auto& channel : node->channels())
-                    if (channel->isFeedbackPossible())
-                        open.append(channel);
-        if (open.isEmpty() || !master || master->isMuted() || master->longVolume() <= 0)
-            return;
+        if (!master || master->isMuted() || master->longVolume() <= 0)
+            return open;
+        for (const auto& node : nodes)
+            for (const auto& channel : node->channels())
+                if (!channel->isAliasWithoutChannel() && channel->isFeedbackPossible())
+                    open.append(channel);
+        return open;
+    }
+
+    static Alert::Answer askAboutFeedback()
+    {
         Alert alert(Alert::Warning, tr("Feedback Warning"),
             tr("The patches or sets you are importing contain unmuted audio channels which could produce feedback.  Are "
                "you sure you want to continue?"));
         alert.setButtons(tr("Continue"), tr("Feedback Protection"), tr("Mute Channels"));
-        alert.setDontWarnDefaultsKey("dontWarnAgain_importFeedback", Alert::Default);
-        const auto answer = alert.runModal();
-        for (const auto& channel : std::as_const(open)) {
-            if (answer == Alert::Other)
+        alert.setDontWarnDefaultsKey(feedbackKey, Alert::Default);
+        return alert.runModal();
+    }
+    static constexpr auto feedbackKey = "dontWarnAgain_importFeedback";
+
+    // The old patch takes the strips along that other patches share with it.
+    static bool mayReplace(const std::shared_ptr<WsAbstractNode>& old, ImportQuestions& questions)
+    {
+        return !DeletionQuestions::areShared({old}) || questions.isAnswered(DeletionQuestions::aliasesKey, [old] {
+            return DeletionQuestions::mayDelete(WsNodes {old});
+        });
+    }
+
+    // False while there is something to ask.
+    static bool prepare(
+        const WsNodes& tops, const WsMixerModel& mixer, bool warnsIfMultiple, ImportQuestions& questions)
+    {
+        WsNodes nodes;
+        for (const auto& top : tops)
+            nodes += top->allNodes();
+        const bool hasLostAliases =
+            std::ranges::any_of(nodes, [](const auto& node) { return !aliasesWithoutChannel(*node).isEmpty(); });
+        const auto open = openMicrophones(nodes, mixer);
+        // All that there is to ask comes up at once.
+        bool isAnswered =
+            !warnsIfMultiple || isOnePatch(tops) || questions.isAnswered("severalPatches", confirmMultiple);
+        isAnswered &= !isOnePatch(tops) || !questions.replacedPatch || mayReplace(questions.replacedPatch, questions);
+        isAnswered &= !hasLostAliases || questions.isAnswered("lostAliases", confirmLossOfAliases);
+        isAnswered &= open.isEmpty() || questions.isAnswered(feedbackKey, [&questions] {
+            questions.feedbackAnswer = askAboutFeedback();
+            return true;
+        });
+        if (!isAnswered)
+            return false;
+        for (const auto& node : std::as_const(nodes))
+            for (const auto& alias : aliasesWithoutChannel(*node))
+                node->removeChannelInteractively(alias, false);
+        for (const auto& channel : open) {
+            if (questions.feedbackAnswer == Alert::Other)
                 channel->setMuted(true);
-            else if (answer == Alert::Alternate)
+            else if (questions.feedbackAnswer == Alert::Alternate)
                 channel->setFeedbackProtectionEnabled(true);
         }
+        return true;
     }
 };
+
+void takeOverProgramChange(WsNodeEngine& patch, const WsNodeEngine& old)
+{
+    patch.setProgramChangeNumber(old.programChangeNumber());
+    patch.setHasProgramChangeNumber(old.hasProgramChangeNumber());
+}
 
 // How a patch is reached and what it does to the time: these belong to its place in the concert, not to its sound.
 void takeOverAttributes(WsNodeEngine& patch, const WsNodeEngine& old)
 {
     patch.setTempo(old.ownTempo());
     patch.setHasTempo(old.hasTempo());
-    patch.setProgramChangeNumber(old.programChangeNumber());
-    patch.setHasProgramChangeNumber(old.hasProgramChangeNumber());
+    takeOverProgramChange(patch, old);
     patch.setDefersPatchChange(old.defersPatchChange());
     patch.setInstantlyKillsPatches(old.instantlyKillsPatches());
     patch.setHasTimeSignature(old.hasTimeSignature());
@@ -137,6 +179,18 @@ QByteArray nodesOnClipboard()
 }  // namespace
 
 // ---- Reading nodes into the concert --------------------------------------------------------------------------------
+
+bool WsPatchListController::importWithAnswers(const std::function<bool(ImportQuestions&)>& import)
+{
+    const QPointer<WsPatchListController> self(this);
+    ImportQuestions questions;
+    PnAlertCollector::sharedInstance().startCollecting();  // each attempt has the same to tell
+    bool isImported = import(questions);
+    while (!isImported && questions.ask() && self && m_document)  // the concert may have been closed meanwhile
+        isImported = import(questions);
+    PnAlertCollector::sharedInstance().finishCollecting();
+    return isImported;
+}
 
 WsNodes WsPatchListController::importNodes(const QString& failure, const std::function<WsNodes()>& decode)
 {
@@ -163,13 +217,12 @@ WsNodes WsPatchListController::importNodes(const QString& failure, const std::fu
 }
 
 WsNodes WsPatchListController::decodePatchSetWithDecoder(
-    Coder& coder, Place& place, const QString& undoName, bool warnsIfMultiple)
+    Coder& coder, Place& place, const QString& undoName, bool warnsIfMultiple, ImportQuestions& questions)
 {
     const auto nodes = WsAbstractNode::decodeNodesWithCoder(coder);
     ReadNodes::checkShape(nodes);
-    if ((warnsIfMultiple && !ReadNodes::confirmMultiple(nodes)) || !ReadNodes::dropAliasesWithoutChannel(nodes))
+    if (!ReadNodes::prepare(nodes, *m_document->mixerModel(), warnsIfMultiple, questions))
         return {};
-    ReadNodes::preventFeedback(nodes, *m_document->mixerModel());
     place = placeThatTakes(nodes, place);
     Places places;
     while (places.size() < nodes.size())
@@ -183,13 +236,24 @@ WsNodes WsPatchListController::decodePatchSetWithDecoder(
     return nodes;
 }
 
-WsNodes WsPatchListController::addPatchSetWithURL(const QString& path, Place& place, bool warnsIfMultiplePatches)
+WsNodes WsPatchListController::readPatchFile(
+    const QString& path, Place& place, bool warnsIfMultiplePatches, ImportQuestions& questions)
 {
     return importNodes(tr("\"%1\" could not be added to the concert.").arg(QFileInfo(path).fileName()), [&] {
-        return patchFile::read(path, *m_document, [&](Coder& coder) {
-            return decodePatchSetWithDecoder(coder, place, tr("Add Patches"), warnsIfMultiplePatches);
+        return patchFile::read(path, *m_document, questions, [&](Coder& coder) {
+            return decodePatchSetWithDecoder(coder, place, tr("Add Patches"), warnsIfMultiplePatches, questions);
         });
     });
+}
+
+WsNodes WsPatchListController::addPatchSetWithURL(const QString& path, Place& place, bool warnsIfMultiplePatches)
+{
+    WsNodes nodes;
+    importWithAnswers([&](ImportQuestions& questions) {
+        nodes = readPatchFile(path, place, warnsIfMultiplePatches, questions);
+        return !nodes.isEmpty();
+    });
+    return nodes;
 }
 
 // ---- Copies --------------------------------------------------------------------------------------------------------
@@ -206,14 +270,18 @@ QByteArray WsPatchListController::archiveNodes(const WsNodes& nodes) const
 WsNodes WsPatchListController::insertNodeData(
     const QByteArray& data, Place& place, bool channelsAsAliases, const QString& undoName)
 {
-    const auto nodes = importNodes(tr("The copy could not be added to the concert."), [&] {
-        WsUnarchiverDelegate delegate(
-            m_document, channelsAsAliases ? WsUnarchiverDelegate::AliasNodes : WsUnarchiverDelegate::CopyNodes);
-        WsKeyedUnarchiver unarchiver(data);
-        unarchiver.setDelegate(&delegate);
-        return decodePatchSetWithDecoder(unarchiver, place, undoName, false);
+    WsNodes nodes;
+    const bool isAdded = importWithAnswers([&](ImportQuestions& questions) {
+        nodes = importNodes(tr("The copy could not be added to the concert."), [&] {
+            WsUnarchiverDelegate delegate(
+                m_document, channelsAsAliases ? WsUnarchiverDelegate::AliasNodes : WsUnarchiverDelegate::CopyNodes);
+            WsKeyedUnarchiver unarchiver(data);
+            unarchiver.setDelegate(&delegate);
+            return decodePatchSetWithDecoder(unarchiver, place, undoName, false, questions);
+        });
+        return !nodes.isEmpty();
     });
-    if (!nodes.isEmpty())
+    if (isAdded)
         m_moveAgainPlace = place;
     return nodes;
 }
@@ -277,10 +345,8 @@ void WsPatchListController::copy(QObject*)
 void WsPatchListController::cut(QObject*)
 {
     const auto nodes = archiveSelection();
-    if (nodes.isEmpty())
-        return;
-    putOnClipboard(nodes);
-    deleteSelectedItems(tr("Cut"));
+    if (!nodes.isEmpty() && deleteSelectedItems(tr("Cut")))
+        putOnClipboard(nodes);
 }
 
 // Without nodes on the clipboard, the selected patch gets the channels that are there.
@@ -304,7 +370,7 @@ std::shared_ptr<WsPatch> WsPatchListController::addPatchForCSTPath(const QString
 {
     if (!WsNewChannelController::canCreateChannelsWithCSTPathsAtIndexInNode({path}, 0, *place.folder))
         return nullptr;
-    const auto patch = WsPatch::patchWithNameAndDocument(QFileInfo(path).completeBaseName(), m_document);
+    const auto patch = newPatch(QFileInfo(path).completeBaseName());
     const auto undoName = tr("Create Patch for Channel Strip");
     const bool isMade = allOrNothing([&] {
         selectWhenUndone(selectedNodes());
@@ -322,7 +388,14 @@ std::shared_ptr<WsPatch> WsPatchListController::addPatchForCSTPath(const QString
 bool WsPatchListController::loadPatch(const QString& path)
 {
     const auto old = std::dynamic_pointer_cast<WsPatch>(selectedNodes().value(0));
-    if (!old)
+    return old && importWithAnswers([&](ImportQuestions& questions) { return loadInPlaceOf(old, path, questions); });
+}
+
+bool WsPatchListController::loadInPlaceOf(
+    const std::shared_ptr<WsPatch>& old, const QString& path, ImportQuestions& questions)
+{
+    questions.replacedPatch = old;
+    if (!patchFile::hasExtension(path) && !ReadNodes::mayReplace(old, questions))
         return false;
     const auto engine = m_document->corvinaEngine();
     engine->listEvent(ListEvent::blockReconfigurationStart);
@@ -330,21 +403,22 @@ bool WsPatchListController::loadPatch(const QString& path)
 
     const bool wasBlank = old->patchPath().isEmpty() && old->channels().isEmpty();
     auto place = placeOf(*old);
-    WsNodes loaded;
+    std::shared_ptr<WsPatch> patch;  // in place of the old one, which stays when there is a set or there are several
     const bool isLoaded = allOrNothing([&] {
+        WsNodes loaded;
         selectWhenUndone({old});
         if (patchFile::hasExtension(path)) {
             const auto factoryFolder = WsPreferences::localApplicationSupportFolder() + "/Corvina Patches/";
             m_document->setLoadingPatchFactory(path.startsWith(factoryFolder));
             const auto endFactory = qScopeGuard([this] { m_document->setLoadingPatchFactory(false); });
-            loaded = addPatchSetWithURL(path, place, true);
-        } else if (const auto patch = addPatchForCSTPath(path, place)) {
-            loaded = {patch};
+            loaded = readPatchFile(path, place, true, questions);
+        } else if (const auto made = addPatchForCSTPath(path, place)) {
+            loaded = {made};
         }
+        patch = std::dynamic_pointer_cast<WsPatch>(loaded.size() == 1 ? loaded[0] : nullptr);
         return !loaded.isEmpty();
     });
-    const auto patch = std::static_pointer_cast<WsPatch>(loaded.size() == 1 ? loaded[0]->patches().value(0) : nullptr);
-    if (!patch)
+    if (!isLoaded || !patch)
         return isLoaded;
 
     willUnloadPatch(old);
@@ -352,6 +426,8 @@ bool WsPatchListController::loadPatch(const QString& path)
     // The file of a patch has attributes of its own, and a new patch nothing but its number.
     if (!wasBlank || !patchFile::hasExtension(path))
         takeOverAttributes(*patch->engineNode(), *old->engineNode());
+    else if (patch->hasProgramChange() && m_document->concert()->programChangeCount(patch->patchChangeNumber()) > 1)
+        takeOverProgramChange(*patch->engineNode(), *old->engineNode());  // a pedal is to go on choosing the other one
     patch->setPatchPath(path);
     didLoadPatch(patch);
     return true;

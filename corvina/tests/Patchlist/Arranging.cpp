@@ -210,6 +210,7 @@ TEST_F(ArrangingPatches, undoAndRedoOfALongRandomSequenceGiveTheSameTrees)
     const AlertAnswer answer("Add Without It");
     UserSettings::standard().setValue(true, "dontWarnAgain_combineManyPatches");
     UserSettings::standard().setValue(true, "dontWarnAgain_renumberProgramChanges");
+    UserSettings::standard().setValue(true, "dontWarnAgain_deleteChannelAliases");
     const char* commands[] = {"addPatch", "addSet", "addSetFromSelection", "newPatchFromSelection", "duplicate", "cut",
         "copy", "paste", "pasteAsAlias", "delete_", "disableSelection", "enableSelection", "moveAgain", "collapse",
         "expand", "renumberProgramChanges", "drag", "drag", "drag"};
@@ -256,6 +257,7 @@ TEST_F(ArrangingPatches, undoAndRedoOfALongRandomSequenceGiveTheSameTrees)
     EXPECT_TRUE(mixer()->debugAuditSignalFlow());
     UserSettings::standard().setValue(false, "dontWarnAgain_combineManyPatches");
     UserSettings::standard().setValue(false, "dontWarnAgain_renumberProgramChanges");
+    UserSettings::standard().setValue(false, "dontWarnAgain_deleteChannelAliases");
 }
 
 TEST_F(ArrangingPatches, copiesHaveChannelsOfTheirOwnOrAliases)
@@ -325,6 +327,101 @@ TEST_F(ArrangingPatches, nothingLandsInASkippedSet)
     EXPECT_EQ(tree(), "A B C -S[-x -y]  B D") << "where the user sees the new patch";
 }
 
+TEST_F(ArrangingPatches, nobodyLosesASharedStripUnasked)
+{
+    const auto alias = WsChannelAlias::aliasOfChannel(node("A")->channels().first());
+    node("C")->addChannelInteractively(alias, false);
+    const auto file = exported("B").first(), set = exported("S").first(), setting = settingFile("Lead.cst");
+    turn();
+    undo.removeAllActions();
+    const auto before = everything();
+    const struct {
+        const char* what;
+        std::function<void()> run;
+    } cases[] = {
+        {"delete", [&] { run("delete_"); }},
+        {"cut", [&] { run("cut"); }},
+        {"load a patch", [&] { list.loadPatch(file), turn(); }},
+        {"load a setting", [&] { list.loadPatch(setting), turn(); }},
+    };
+    for (const auto& [what, run] : cases) {
+        SCOPED_TRACE(what);
+        for (const char* button : {"No", "Yes"}) {
+            const AlertAnswer answer(button);
+            choose("A");
+            run();
+            EXPECT_EQ(answer.messages(), QStringList("Confirm Channel Delete"));
+            EXPECT_EQ(node("C")->countOfChannels(), QString(button) == "No");
+            EXPECT_EQ(undo.canUndo(), QString(button) == "Yes");
+            undo.undo();
+            EXPECT_EQ(everything(), before);
+        }
+    }
+    const AlertAnswer nobodyAsks("");
+    choose("A C");  // the alias goes, too
+    run("delete_");
+    EXPECT_EQ(tree(), "B D S[x y]");
+    undo.undo();
+    choose("C");
+    run("delete_");
+    EXPECT_EQ(tree(), "A B D S[x y]");
+}
+
+TEST_F(ArrangingPatches, undoGivesBackWhatWasSelectedAndOpen)
+{
+    const auto set = node("S");
+    const struct {
+        const char* command;
+        const char* selection;
+        bool isOpen;
+    } cases[] = {
+        {"delete_", "S", false},
+        {"delete_", "S", true},
+        {"delete_", "B S x", true},
+        {"cut", "A S", false},
+        {"disableSelection", "S", true},
+        {"disableSelection", "A S", false},
+        {"disableSelection", "S x", true},
+    };
+    for (const auto& [command, selection, isOpen] : cases) {
+        SCOPED_TRACE(std::string(command) + " of " + selection + (isOpen ? ", open" : ""));
+        choose("S");
+        run(isOpen ? "expand" : "collapse");
+        choose(selection);
+        const auto selected = list.selectedNodes();
+        for (int round = 0; round < 2; ++round) {
+            round == 0 ? run(command) : undo.redo();
+            turn();
+            undo.undo();
+            turn();
+            EXPECT_EQ(tree(), "A B C D S[x y]");
+            EXPECT_EQ(list.selectedNodes(), selected);
+            EXPECT_EQ(set->expanded(), isOpen);
+        }
+    }
+}
+
+TEST_F(ArrangingPatches, newPatchesHaveProgramChangesOfTheirOwn)
+{
+    document.concert()->reorderPatchChangeNumbers();
+    choose("B");
+    run("delete_");
+    const auto settingPath = settingFile("Lead.cst");
+    const auto isAlone = [&](const char* how) {
+        const auto made = std::dynamic_pointer_cast<WsPatch>(document.currentNode());
+        ASSERT_TRUE(made && made->hasProgramChange()) << how;
+        EXPECT_EQ(document.concert()->programChangeCount(made->patchChangeNumber()), 1) << how;
+    };
+    choose("A");
+    run("addPatch");
+    isAlone("new");
+    choose("A C");
+    run("newPatchFromSelection");
+    isAlone("from a selection");
+    EXPECT_TRUE(dropFiles({settingPath}, {node(""), 0}));
+    isAlone("for a channel strip");
+}
+
 struct Unwritable : WsAbstractChannel {
     using WsAbstractChannel::WsAbstractChannel;
     void encodeWithCoder(Coder&) const override { throw ArchiveError("It cannot be written."); }
@@ -392,6 +489,9 @@ TEST_F(ArrangingPatches, draggedOutFilesAreNamedAfterTheirNodes)
     const auto twins = list.writeSelectedItems()->urls();
     EXPECT_EQ(twins.value(1).fileName(), "A-1.patch");
     EXPECT_EQ(names("AC/DC S"), "AC_DC.patch|S.patch");
+    const auto unnamed = node("x");
+    unnamed->setName("");
+    EXPECT_EQ(WsPatchListController::fileNameOf(*unnamed), "ofx") << "by its sound, as the list calls it";
 
     UserSettings::standard().setValue(true, "exportPatchWithNumber");
     EXPECT_EQ(names("C"), "C.patch");
@@ -427,6 +527,49 @@ TEST_F(ArrangingPatches, droppedFilesComeInOneAfterTheOther)
     EXPECT_FALSE(dropFiles({files[2], settingFile("Notes.txt")}, {}));
 }
 
+// What the concert is like whenever a question comes up.
+struct SeenByQuestions : QObject {
+    explicit SeenByQuestions(std::function<std::string()> look) : look(std::move(look))
+    {
+        qApp->installEventFilter(this);
+    }
+    bool eventFilter(QObject* receiver, QEvent* event) override
+    {
+        if (event->type() == QEvent::Show && qobject_cast<QMessageBox*>(receiver))
+            seen.push_back(look());
+        return false;
+    }
+    std::function<std::string()> look;
+    std::vector<std::string> seen;
+};
+
+TEST_F(ArrangingPatches, aFileWithASetIsAddedAndReplacesNothing)
+{
+    add(WsChannelType::Audio, node("y"))->setInputIndexIsBus(0, false);
+    const auto file = exported("S").first();
+    choose("B");
+    turn();
+    undo.removeAllActions();
+    const auto before = everything();
+    const SeenByQuestions questions([&] { return everything() + std::to_string(undo.groupingLevel()); });
+    {
+        const AlertAnswer answer("Cancel");
+        EXPECT_FALSE(list.loadPatch(file));
+        EXPECT_EQ(answer.messages(), QStringList("The selected file contains multiple patches"));
+        EXPECT_EQ(everything(), before);
+        EXPECT_FALSE(undo.canUndo());
+    }
+    UserSettings::standard().setValue(true, "dontWarnAgain_importFeedback");
+    const AlertAnswer answer("Add");
+    EXPECT_TRUE(list.loadPatch(file));
+    UserSettings::standard().remove("dontWarnAgain_importFeedback");
+    turn();
+    EXPECT_EQ(tree(), "A S[x y] B C D S[x y]");
+    undo.undo();
+    EXPECT_EQ(everything(), before);
+    EXPECT_EQ(questions.seen, std::vector(2, before + "0")) << "whoever is asked can still save the concert as it was";
+}
+
 TEST_F(ArrangingPatches, anOpenMicrophoneIsAskedAboutWhenItsPatchComesIn)
 {
     const auto voice = add(WsChannelType::Audio, node("B"));
@@ -434,7 +577,10 @@ TEST_F(ArrangingPatches, anOpenMicrophoneIsAskedAboutWhenItsPatchComesIn)
     const auto files = exported("B");
     const auto import = [&](const char* button) {
         const AlertAnswer answer(button);
+        const auto before = everything();
+        const SeenByQuestions questions([&] { return everything(); });
         EXPECT_TRUE(dropFiles(files, {node(""), 0}));
+        EXPECT_EQ(questions.seen, std::vector {before});
         EXPECT_EQ(answer.messages(), QStringList("Feedback Warning"));
         return node("")->descendantNodeAtIndexPath({0})->channels().last();
     };
@@ -499,7 +645,14 @@ TEST_F(ArrangingPatches, aLoadedFileReplacesThePatch)
         return std::dynamic_pointer_cast<WsPatch>(document.currentNode());
     };
     EXPECT_EQ(load("B", file)->patchChangeNumber(), 20);
+    EXPECT_EQ(load("C", file)->patchChangeNumber(), 30) << "the file's is that of another patch";
+    undo.undo();
+    std::static_pointer_cast<WsPatch>(node("A"))->setPatchChangeNumber(11);
+    turn();
     EXPECT_EQ(load("C", file)->patchChangeNumber(), 10) << "a blank patch has nothing to keep";
+    undo.undo();
+    undo.undo();
+    load("C", file);
     EXPECT_EQ(document.currentPatchPath(), file);
     EXPECT_EQ(load("x", settingFile("Lead.cst"))->name(), "Lead");
     EXPECT_EQ(undo.undoActionName(), "Load Patch");

@@ -1,6 +1,7 @@
 // What patches take along when they are copied, and when they go to another concert in a file.
 #include "corvina/Source/Mappings/Channel/WsBaseplateParameterMapping.h"
 #include "corvina/Source/Mappings/Channel/WsBypassParameterMapping.h"
+#include "corvina/Source/Patchlist/ImportQuestions.h"
 #include "corvina/Source/Patchlist/Models/WsArchiverDelegate.h"
 #include "corvina/Source/Patchlist/Models/WsKeyedArchiver.h"
 #include "corvina/Source/Patchlist/Models/WsKeyedUnarchiver.h"
@@ -74,12 +75,15 @@ protected:
     }
     static WsNodes import(const QString& path, OpenConcert& concert)
     {
-        return patchFile::read(path, concert.document, [&](Coder& coder) {
-            const auto nodes = WsAbstractNode::decodeNodesWithCoder(coder);
-            for (const auto& node : nodes)
-                concert.document.concert()->addPatch(node);
-            return nodes;
-        });
+        ImportQuestions questions;
+        WsNodes nodes;
+        do {
+            nodes = patchFile::read(path, concert.document, questions,
+                [](Coder& coder) { return WsAbstractNode::decodeNodesWithCoder(coder); });
+        } while (nodes.isEmpty() && questions.ask());
+        for (const auto& node : std::as_const(nodes))
+            concert.document.concert()->addPatch(node);
+        return nodes;
     }
 
     TemporaryFolder folder;

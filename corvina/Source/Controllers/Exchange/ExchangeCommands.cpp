@@ -131,7 +131,7 @@ void ExchangeCommands::savePatchSet(QObject*)
     const auto nodes = nodesToExport(*m_controller.outlineController(), *document().concert());
     if (nodes.isEmpty())
         return;
-    const auto name = FileWrapper::fileName(nodes.first()->exportNameWithNumDigits(0));
+    const auto name = WsPatchListController::fileNameOf(*nodes.first());
     const auto path = askWhereToSavePackage(tr("Export"), QDir(folderFor("patch")).filePath(name + ".patch"),
         patchType(), {.action = tr("Export")});
     if (path.isEmpty())

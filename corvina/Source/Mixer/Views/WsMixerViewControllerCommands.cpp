@@ -13,6 +13,7 @@
 
 #include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Mixer/Commands/CopiedChannels.h"
+#include "corvina/Source/Mixer/Commands/DeletionQuestions.h"
 #include "corvina/Source/Mixer/Commands/NewChannelConfiguration.h"
 #include "corvina/Source/Mixer/Models/DfPlugIn.h"
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
@@ -29,31 +30,6 @@
 #include "platform/ui/Alert.h"
 
 namespace {
-
-// Asks whether each of several channels may go, until the user has said yes to all.
-class Confirmation {
-    Q_DECLARE_TR_FUNCTIONS(WsMixerViewController)
-
-public:
-    Confirmation(const char* dontWarnKey, bool offersAll) : m_dontWarnKey(dontWarnKey), m_offersAll(offersAll) {}
-
-    bool ask(const QString& text)
-    {
-        if (m_isGivenForAll)
-            return true;
-        Alert alert(Alert::Warning, tr("Confirm Channel Delete"), text);
-        alert.setButtons(tr("Yes"), tr("No"), m_offersAll ? tr("Yes to All") : QString());  // Escape means the second
-        alert.setDontWarnDefaultsKey(m_dontWarnKey, Alert::Default);
-        const auto answer = alert.runModal();
-        m_isGivenForAll = answer == Alert::Other;
-        return answer != Alert::Alternate;
-    }
-
-private:
-    const char* m_dontWarnKey;
-    const bool m_offersAll;
-    bool m_isGivenForAll = false;
-};
 
 const QMimeData* clipboard() { return QGuiApplication::clipboard()->mimeData(); }
 
@@ -320,8 +296,7 @@ void WsMixerViewController::deleteUnusedChannels(QObject* /*sender*/)
 
 bool WsMixerViewController::deleteChannels(const WsChannels& channels)
 {
-    Confirmation mappingsMayGo("dontWarnAgain_deleteChannelMappings", channels.size() > 1);
-    Confirmation aliasesMayGo("dontWarnAgain_deleteChannelAliases", channels.size() > 1);
+    DeletionQuestions questions(channels.size() > 1);
     const auto node = channels.isEmpty() ? nullptr : channels.first()->parent();
     if (!node)
         return false;
@@ -337,15 +312,7 @@ bool WsMixerViewController::deleteChannels(const WsChannels& channels)
         }
         const auto mappings = node->activeParameterMappingsForChannel(*channel).size();
         const auto aliases = channel->isAlias() ? 0 : channel->countOfAliases();
-        const auto isConfirmed = [&](Confirmation& all, qsizetype count, const QString& one, const QString& many) {
-            return count == 0 || all.ask((count == 1 ? one : many).arg(channel->name(), QString::number(count)));
-        };
-        if (isConfirmed(mappingsMayGo, mappings,
-                tr("Channel \"%1\" has %2 parameter mapping.  Are you sure you want to delete it?"),
-                tr("Channel \"%1\" has %2 parameter mappings.  Are you sure you want to delete it?"))
-            && isConfirmed(aliasesMayGo, aliases,
-                tr("Channel \"%1\" has %2 alias.  Are you sure you want to delete it?"),
-                tr("Channel \"%1\" has %2 aliases.  Are you sure you want to delete it?")))
+        if (questions.mayDelete(*channel, mappings, aliases))
             deleted.append(channel);
     }
     if (!deleted.isEmpty())

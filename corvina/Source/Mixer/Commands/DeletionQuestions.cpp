@@ -1,0 +1,73 @@
+#include "corvina/Source/Mixer/Commands/DeletionQuestions.h"
+
+#include <QSet>
+#include <algorithm>
+
+#include "corvina/Source/Patchlist/Models/WsAbstractFolder.h"
+#include "platform/ui/Alert.h"
+
+namespace {
+
+// The channels that have aliases in other nodes, with the number of these.
+QList<std::pair<std::shared_ptr<WsAbstractChannel>, qsizetype>> sharedChannels(const WsNodes& tops)
+{
+    WsNodes nodes;
+    for (const auto& top : tops)
+        nodes += top->allNodes();
+    QSet<const WsAbstractNode*> going;
+    for (const auto& node : std::as_const(nodes))
+        going.insert(node.get());
+    // A node that undo has taken out of the concert keeps its channels.
+    const auto stays = [&](const auto& alias) {
+        const auto node = alias->parent();
+        return (node->isConcert() || node->parent()) && !going.contains(node.get());
+    };
+    QList<std::pair<std::shared_ptr<WsAbstractChannel>, qsizetype>> shared;
+    for (const auto& node : std::as_const(nodes)) {
+        for (const auto& channel : node->channels()) {
+            const auto aliases = channel->isAlias() ? WsChannels() : channel->aliases();
+            if (const auto count = std::ranges::count_if(aliases, stays))
+                shared.append({channel, count});
+        }
+    }
+    return shared;
+}
+
+}  // namespace
+
+bool DeletionQuestions::mayDelete(const WsAbstractChannel& channel, qsizetype mappings, qsizetype aliases)
+{
+    const auto isConfirmed = [&](bool& isGivenForAll, const char* key, qsizetype count, const QString& one,
+                                 const QString& many) {
+        return count == 0
+            || ask(isGivenForAll, key, (count == 1 ? one : many).arg(channel.name(), QString::number(count)));
+    };
+    return isConfirmed(m_mappingsMayGo, "dontWarnAgain_deleteChannelMappings", mappings,
+               tr("Channel \"%1\" has %2 parameter mapping.  Are you sure you want to delete it?"),
+               tr("Channel \"%1\" has %2 parameter mappings.  Are you sure you want to delete it?"))
+        && isConfirmed(m_aliasesMayGo, aliasesKey, aliases,
+            tr("Channel \"%1\" has %2 alias.  Are you sure you want to delete it?"),
+            tr("Channel \"%1\" has %2 aliases.  Are you sure you want to delete it?"));
+}
+
+bool DeletionQuestions::ask(bool& isGivenForAll, const char* dontWarnKey, const QString& text) const
+{
+    if (isGivenForAll)
+        return true;
+    Alert alert(Alert::Warning, tr("Confirm Channel Delete"), text);
+    alert.setButtons(tr("Yes"), tr("No"), m_offersAll ? tr("Yes to All") : QString());  // Escape means the second
+    alert.setDontWarnDefaultsKey(dontWarnKey, Alert::Default);
+    const auto answer = alert.runModal();
+    isGivenForAll = answer == Alert::Other;
+    return answer != Alert::Alternate;
+}
+
+bool DeletionQuestions::areShared(const WsNodes& nodes) { return !sharedChannels(nodes).isEmpty(); }
+
+bool DeletionQuestions::mayDelete(const WsNodes& nodes)
+{
+    const auto shared = sharedChannels(nodes);
+    DeletionQuestions questions(shared.size() > 1);
+    return std::ranges::all_of(
+        shared, [&](const auto& entry) { return questions.mayDelete(*entry.first, 0, entry.second); });
+}
