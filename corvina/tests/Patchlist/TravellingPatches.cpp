@@ -126,10 +126,14 @@ TEST_F(TravellingPatches, bringCopiedChannelsWithTheirMappingsToOtherPatches)
     for (const auto type : {Delegate::CopyChannels, Delegate::AliasChannels}) {
         Delegate reading(&document, type);
         const auto target = addPatch("Other");
+        const auto organ = add(WsChannelType::Instrument, target);
+        organ->setName("Organ");
+        target->setParameterMappingsForPluginIdentity({valueOf(organ, kPnVolume)}, "Knob");
         target->addChannelInteractively(
             objectsIn<WsAbstractChannel>(WsKeyedUnarchiver::unarchivedObject(data, &reading)).at(0), true);
-        EXPECT_EQ(mappingsOf(*target), "Knob: Grand 7; Switch: Grand 58");
-        EXPECT_EQ(target->channels()[0]->originalChannel() == grand, type == Delegate::AliasChannels);
+        EXPECT_EQ(mappingsOf(*target), "Knob: Organ 7, Grand 7; Switch: Grand 58")
+            << "the knob goes on showing the organ";
+        EXPECT_EQ(target->channels().last()->originalChannel() == grand, type == Delegate::AliasChannels);
     }
 }
 

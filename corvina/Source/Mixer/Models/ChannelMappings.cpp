@@ -44,7 +44,7 @@ QVariant decode(const WsAbstractChannel& channel, Coder& coder)
     return list;
 }
 
-void bringBack(WsAbstractNode& node, const WsChannels& channels)
+void bringBack(WsAbstractNode& node, const WsChannels& channels, Order order)
 {
     WsMappingsByIndex arriving;
     for (const auto& channel : channels) {
@@ -55,8 +55,11 @@ void bringBack(WsAbstractNode& node, const WsChannels& channels)
             const auto* ofChannel = dynamic_cast<const WsChannelBasedParameterMapping*>(mapping.get());
             if (!mapping)
                 continue;
-            auto& byIndex = arriving[Key::fromVariant(entry[0])];
+            const auto identity = Key::fromVariant(entry[0]);
+            auto& byIndex = arriving[identity];
             auto index = std::max<qsizetype>(entry[1].toLongLong(), 0);
+            if (order == Order::BehindOthers)
+                index += node.parameterMappingsForPluginIdentity(identity).size();
             while (byIndex.contains(index))  // of a channel from another node
                 ++index;
             byIndex.insert(index, ofChannel ? ofChannel->copyForChannel(channel) : mapping);

@@ -48,7 +48,7 @@ void WsAbstractNode::enterMixer()
         // Its mappings name channels of the concert that it comes from. The new channels bring mappings of their own.
         if (!isUndoingOrRedoing() && std::exchange(m_wasCopiedOrImported, false))
             removeParameterMappingsForPluginIdentities(channelMappings());
-        channelMappings::bringBack(*this, channels());
+        channelMappings::bringBack(*this, channels(), channelMappings::Order::AsBefore);
     }
     for (const auto& channel : channels())
         channel->setParent(self(this));
@@ -251,7 +251,7 @@ void WsAbstractNode::insertChannelsAtIndexesInteractively(
     registerUndo([node = self(this), indexes, interactively] {
         node->removeChannelsAtIndexesInteractively(indexes, interactively);
     }, tr("Add Channel"));
-    channelMappings::bringBack(*this, channels);
+    channelMappings::bringBack(*this, channels, channelMappings::Order::BehindOthers);
 }
 
 void WsAbstractNode::removeChannelsAtIndexesInteractively(const WsChannelList::Indexes& indexes, bool interactively)
