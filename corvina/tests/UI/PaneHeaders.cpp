@@ -5,6 +5,7 @@
 
 #include "corvina/Source/UI/Views/SegmentedProjectHeader.h"
 #include "platform/testing/Screen.h"
+#include "platform/ui/TextField.h"
 
 namespace {
 
@@ -77,6 +78,22 @@ TEST_F(PaneHeaders, actOpenMenusAndHandOnTheFocus)
     EXPECT_TRUE(isUpToDate(header));
     header.setShowsFocus(true);
     EXPECT_TRUE(isUpToDate(header));
+}
+
+// Undo then takes back what the button did, and leaves the name.
+TEST_F(PaneHeaders, takeWhatIsBeingTypedBeforeAButtonActs)
+{
+    QStringList done;
+    TextField name(&pane);
+    QObject::connect(&name, &TextField::taken, [&] { done << name.text(); });
+    header.segment(1).action = [&](Click) { done << "added"; };
+    name.show();
+    name.setFocus();
+    QTest::keyClick(window.windowHandle(), Qt::Key_X);
+    mouse.press({262, 8});
+    EXPECT_EQ(done, QStringList("x"));
+    mouse.release({262, 8});
+    EXPECT_EQ(done, (QStringList {"x", "added"}));
 }
 
 TEST_F(PaneHeaders, drawTheMenuTriangleInItsOwnSegment)

@@ -7,6 +7,7 @@
 #include "corvina/Source/UI/Drawing/WsBoxStyles.h"
 #include "corvina/Source/UI/Drawing/WsImageDrawing.h"
 #include "frameworks/Tessel/theme.h"
+#include "platform/ui/TextField.h"
 
 namespace {
 
@@ -36,6 +37,7 @@ SegmentedProjectHeader::SegmentedProjectHeader(QWidget* parent) : SegmentedContr
 // Menus ask where the focus is while they open. As after a click in the pane, nothing is selected that was not.
 void SegmentedProjectHeader::mousePressEvent(QMouseEvent* event)
 {
+    commitEditing();  // a button leaves the keyboard where it is, and what was typed is no part of what it does
     const int index = segmentAtPoint(event->position());
     if (index >= 0 && segment(index).menu() && m_primaryPaneView)
         m_primaryPaneView->setFocus(Qt::MouseFocusReason);
