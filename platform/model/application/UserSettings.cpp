@@ -109,8 +109,10 @@ void UserSettings::synchronize()
         if (const auto failure = replaceFile(m_path.toStdString(), std::string_view(data.data(), size_t(data.size()))))
             error = QString::fromStdString(failure.message());
     }
-    if (!error.isEmpty())
-        logMessage("The settings could not be saved in %s: %s", qUtf8Printable(m_path), qUtf8Printable(error));
+    if (!error.isEmpty()) {
+        error = m_path + ": " + error;
+        logMessage("The settings could not be saved in %s", qUtf8Printable(error));
+    }
     const QMutexLocker lock(&m_valuesMutex);
     if (std::exchange(m_problem, error).isEmpty() && !error.isEmpty() && QCoreApplication::instance())
         QMetaObject::invokeMethod(
