@@ -32,8 +32,8 @@ TEST(Keystrum, playsThoughTheStagesKeyboardBelongsToHardware)
     stage::RunningProgram program;
     program.openConcert();
     program.press("ctrl+1"); // to the layout
-    program.click(Control { "Workspace", "0 (Bank Select), All, Channel 1-16, Keyboard" }.at(0.5, 0.9));
-    program.learn("Learn port and channel", "Controller, Keyboard out, Channel 3, Keyboard", [&] {
+    program.click(Control { "Workspace", "Keyboard 1" }.at(0.5, 0.9));
+    program.learn("Learn port and channel", "Keyboard out (3)", [&] {
         program.keyboard.play({ 0x92, 48, 100 });
         program.keyboard.play({ 0x82, 48, 0 });
     });
