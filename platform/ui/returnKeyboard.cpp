@@ -16,8 +16,8 @@ public:
 private:
     void keyboardDidMove(QWindow* window)
     {
-        if (!window)
-            return;
+        if (!window || window->type() == Qt::Popup)
+            return;  // a menu has the keyboard on behalf of its window
         const auto isClosed = [](const auto& other) { return !other || !other->isVisible(); };
         const bool hasWindowClosed = !m_windows.isEmpty() && isClosed(m_windows.last());
         m_windows.removeIf(isClosed);

@@ -33,7 +33,7 @@ TEST_F(PreparingAGig, anEmptyStageIsFilledFromThePaletteAndTaught)
     program.press("ctrl+1");  // to the layout
     program.click(theStage().at(0.97, 0.1));
     program.press("ctrl+a Delete");
-    ASSERT_TRUE(program.showsNo("Controller, All, Channel 1-16, Keyboard"));
+    ASSERT_TRUE(program.showsNo("Keyboard 1"));
 
     const struct {
         const char* tab;
@@ -53,7 +53,7 @@ TEST_F(PreparingAGig, anEmptyStageIsFilledFromThePaletteAndTaught)
         program.click(tab);
         program.dragTo({"Palette", item}, theStage().at(x, y));
     }
-    for (const char* name : {"Controller, All, Channel 1-16, Keyboard", "64 (Sustain), All, Channel 1-16, Absolute",
+    for (const char* name : {"Keyboard 1", "64 (Sustain), All, Channel 1-16, Absolute",
              "C1, All, Channel 1-16, Note", "selector", "waveform"})
         EXPECT_TRUE(program.shows({"Workspace", name}));
 
@@ -74,14 +74,14 @@ TEST_F(PreparingAGig, anEmptyStageIsFilledFromThePaletteAndTaught)
         program.keyboard.play({0xB0, 67, 127});
         program.keyboard.play({0xB0, 67, 0});
     });
-    program.click(Control {"Workspace", "Controller, All, Channel 1-16, Keyboard"}.at(0.5, 0.9));  // on its keys
+    program.click(Control {"Workspace", "Keyboard 1"}.at(0.5, 0.9));  // on its keys
     const auto pressLowestKey = [&] {
         program.keyboard.play({0x90, 48, 100});
         program.keyboard.play({0x80, 48, 0});
     };
     program.click("Learn port and channel");
     pressLowestKey();
-    EXPECT_TRUE(program.shows("Controller, Keyboard out, Channel 1, Keyboard"));
+    EXPECT_TRUE(program.shows("Keyboard out (1)"));
     program.click("Learn lowest key");
     pressLowestKey();
     EXPECT_TRUE(program.showsValue(Control("Lowest Key:").number(1), "C2"));
