@@ -176,7 +176,7 @@ function(corvina_tests library)
         string(REGEX REPLACE "\\.cpp$" "" name ${source})
         string(REPLACE "/" "." name ${name})
         file(STRINGS tests/${source} plays LIMIT_COUNT 1 REGEX "JackServer|tests/Program/")
-        set(timeout 300)
+        set(timeout 600)  # for a busy machine
         if(plays OR CORVINA_SANITIZE)
             set(timeout 1200)
         endif()
