@@ -57,9 +57,9 @@ TEST_F(Singing, twoPatchesShareTheReverbOfTheConcert)
     program.click("Create");  // for all patches
     program.click({"mixer", "Input"});
     program.choose({"Bus", "Bus 1"});
-    program.click(Control {"mixer", "Insert 1"}.number(-1));
+    program.click({"mixer", "Aux 1", "Insert 1"});
     program.choose({"David Robillard", "MDA Ambience"});
-    EXPECT_TRUE(program.showsValue(Control {"mixer", "Insert 1"}.number(-1), "MDA Ambi"));
+    EXPECT_TRUE(program.showsValue({"mixer", "Aux 1", "Insert 1"}, "MDA Ambi"));
 
     for (const char* patch : {"Electric Piano", "Warm Pad"}) {
         addMicrophone(patch);
