@@ -13,11 +13,11 @@
 
 class WsLiftStampBoard : public JxSingleton<WsLiftStampBoard> {
 public:
-    // The controls that the next of these two works on: see WsPluginFactory::extendedObjectType().
+    // The controls for the next lift() or stamp(): see WsPluginFactory::extendedObjectType().
     void setPluginObjects(const QList<QVariantMap>& objects) { m_pluginObjects = objects; }
-    // Of several, the first in reading order is lifted.
+    // If several controls are selected, lifts from the first one in reading order.
     void lift();
-    // One step of undo. A control that has no room for the lifted size keeps its own.
+    // One undo step. A control that has no room for the lifted size keeps its own size.
     void stamp();
     bool isStampAvailable() const { return !m_attributes.isEmpty(); }
 

@@ -1,5 +1,5 @@
-// A drag that copies screen controls, as the stage begins it when one is dragged with Alt held. Nothing follows the
-// pointer but, as soon as it is over a stage, the copies themselves. Main thread only.
+// A drag that copies screen controls, which the stage starts when a control is dragged with Alt held. It has no drag
+// picture: once the pointer is over a stage, the copies themselves follow it. Main thread only.
 #pragma once
 
 #include <QByteArray>
@@ -13,12 +13,11 @@ class QMimeData;
 
 class WsPDragProxyPrototype {
 public:
-    // Names the source of such drags.
+    // Identifies the source of such drags.
     static constexpr const char* className = "WsPDragProxyPrototype";
 
-    // The pointer holds the control with that identity, and is at that point of its shelf, in blocks. The copy is that
-    // of WsStandardWorkspace::encodedArchiveForCopyingTarget(); `objectInfo` is what the copied controls say of
-    // themselves.
+    // The pointer holds the control with that identity, at that point of its shelf, in blocks. The copy comes from
+    // WsStandardWorkspace::encodedArchiveForCopyingTarget(); `objectInfo` describes the copied controls.
     static std::unique_ptr<QMimeData> dragProxyForIdentityAtPointArchivedPluginsObjectInfo(
         const Key& identity, const QPointF& point, const QByteArray& copy, const QList<QVariantMap>& objectInfo);
 };

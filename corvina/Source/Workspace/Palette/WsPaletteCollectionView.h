@@ -17,19 +17,19 @@ public:
     explicit WsPaletteCollectionView(WsDocument& document, QWidget* parent = nullptr);
     WsDocument& document() const { return m_document; }
 
-    // An item that is no longer shown is not selected any more.
+    // An item that is not in the new content is deselected.
     void setContent(const QList<Item>& content);
 
-    // Null for none.
+    // Null if there is none.
     const Item& selectedItem() const { return m_selectedItem; }
     void setSelectedItem(const Item& item);
-    // The same, as a click does: the view gets the keyboard.
+    // Selects an item as a click does: the view also gets the keyboard focus.
     void selectItem(const Item& item);
     void scrollToSelectedItem();
 
 signals:
     void selectionChanged();
-    // The user wants this on the stage, and to go on there.
+    // Emitted when the user wants to add this to the stage. `refocuses`: the stage then gets the keyboard focus.
     void objectWanted(const QVariantMap& creation, bool refocuses);
     void deleteWanted();
 
@@ -37,7 +37,7 @@ protected:
     void layoutCells() override;
     void drawBackground(QPainter& painter) override;
     void resizeEvent(QResizeEvent* event) override;
-    // All other keys are left to the window.
+    // Leaves all other keys to the window.
     void keyPressEvent(QKeyEvent* event) override;
 
 private:

@@ -1,5 +1,6 @@
-// An entry of the palette: a kind of screen control, or a grouped control. What the user changes in the inspector of his
-// own grouped controls is written to the disk at once; a failure is told, and changes nothing. Main thread only.
+// An entry of the palette: a kind of screen control, or a grouped control. What the user changes in the inspector of
+// his own grouped controls is written to the disk at once; if that fails, the user is told and nothing changes. Main
+// thread only.
 #pragma once
 
 #include <QCoreApplication>
@@ -28,7 +29,7 @@ public:
     QString label() const { return isMetaObject() ? m_control.label() : m_control.displayName; }
     // See StagePasteboard.h.
     const QVariantMap& creation() const { return m_control.creation; }
-    // Takes over what the disk says now.
+    // Updates the entry to the present contents of the disk.
     void setRepresentedObject(const GroupedControl& control);
 
     QString displayName() const { return m_control.displayName.isEmpty() ? label() : m_control.displayName; }
@@ -37,10 +38,10 @@ public:
     void setToolTip(const QString& text);
     const QImage& icon() const { return m_control.icon; }
     void setIcon(const QImage& icon);
-    // An image of any size as those that the user chooses from files are stored.
+    // Converts an image of any size to the format in which icons are stored.
     static QImage checkAndResizeImage(const QImage& image);
 
-    // Moves the user's grouped control to the trash. False for any other, and when that fails.
+    // Moves the user's grouped control to the trash. Returns false for any other entry, and if that fails.
     bool deleteObject();
 
 private:

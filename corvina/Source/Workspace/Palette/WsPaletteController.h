@@ -33,20 +33,20 @@ public:
     explicit WsPaletteController(WsMainWindowController& mainWindowController);
     ~WsPaletteController() override;
 
-    // For the window to place.
+    // To be placed by the window.
     QWidget* paletteView() const { return m_paletteView; }
     // Its tabs, for the window's commands.
     WsPaneTabView* tabView() const;
 
-    // Reads the folders of grouped controls anew.
+    // Reads the folders of grouped controls again.
     void update();
-    // The same after the user has made one: it is selected, and its name can be typed.
+    // The same after the user has created a grouped control: also selects it and starts to edit its name.
     void showNewGroupedControl(const QString& name);
 
-    // What grouped controls can have as their icon; the first is that of a new one.
+    // The icons that grouped controls can have. New ones get the first.
     const QList<QImage>& paletteIcons();
 
-    // The pictures and classes of kinds of control, by the names that the palette's list and the theme have for them.
+    // The picture and the class of a kind of control, by its name in the palette's list and in the theme.
     static QString classNameForName(const QString& name);
     static QImage imageForObjectInTheme(const QString& name, const WsPluginTheme* theme);
 

@@ -24,7 +24,7 @@ public:
 
     bool isClickable() const override { return true; }
     bool isSelected() const override;
-    // Adds the control without taking the keyboard to the stage.
+    // Adds the control without moving the keyboard focus to the stage.
     void click(Click click = Click::Single) override;
 
 protected:

@@ -1,4 +1,4 @@
-// Drags onto the stage, which shows what is dragged itself as soon as it is over it. Main thread only.
+// Drags onto the stage. Once the pointer is over the stage, the stage itself shows what is dragged. Main thread only.
 #pragma once
 
 #include <memory>
@@ -7,7 +7,7 @@ class QMimeData;
 class QPixmap;
 class QWidget;
 
-// Drags the data from that widget, and returns when the drag has ended. The pointer holds the middle of the picture.
+// Starts a drag from that widget, and returns when the drag has ended. The pointer holds the middle of the picture.
 void dragOntoStage(QWidget& source, std::unique_ptr<QMimeData> data, const QPixmap& picture);
-// For the stage: the picture of the drag under way is not needed just now.
+// Called by the stage, to hide the picture of the current drag while the stage itself shows what is dragged.
 void setDragPictureHidden(bool isHidden);

@@ -12,16 +12,16 @@ namespace nodeColor {
 inline constexpr char key[] = "objectColor";
 
 QColor defaultColor();
-// The node's own, whether that shows or not; else the one that it inherits; else the default.
+// The node's own colour, even if it is not shown; else the inherited colour; else the default.
 QColor ownColor(const std::shared_ptr<WsMaskedDictionary>& settings);
-// The one that shows.
+// The colour that is shown.
 QColor shownColor(const std::shared_ptr<WsMaskedDictionary>& settings);
-// Whether the node's own shows.
+// True if the node's own colour is the one that is shown.
 bool overrides(const std::shared_ptr<WsMaskedDictionary>& settings);
 
-// Store what the user has chosen, after a call of `willChange` that registers the way back. False, and nothing has
-// happened, when it is no change. With `dependsOnMapping` the colour counts only while the node also has the mapping that
-// is in force.
+// Stores the colour that the user has chosen, after calling `willChange`, which registers undo. Returns false, and does
+// nothing, if the colour would not change. With `dependsOnMapping` the colour counts only while the node also has the
+// mapping that is in force.
 bool setOwnColor(const std::shared_ptr<WsMaskedDictionary>& settings, const QColor& color,
     const std::function<void()>& willChange, bool dependsOnMapping = false);
 bool setOverrides(const std::shared_ptr<WsMaskedDictionary>& settings, bool isOverriding,

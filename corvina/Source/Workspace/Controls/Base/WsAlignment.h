@@ -1,4 +1,4 @@
-// Which features of a screen control that is dragged may line up with those of others.
+// The features of a dragged screen control that may snap to those of other controls.
 #pragma once
 
 #include <QRectF>
@@ -22,7 +22,8 @@ enum : int {
 
 }  // namespace WsAlignmentFlag
 
-// The extent of a rectangle along one axis. In floats, to which snapping rounds: only so are edges ever equal.
+// The extent of a rectangle along one axis. In floats, because snapping rounds to floats: as doubles, aligned edges
+// would never compare equal.
 struct WsSpan {
     static WsSpan horizontal(const QRectF& rect) { return {rect.x(), rect.width()}; }
     static WsSpan vertical(const QRectF& rect) { return {rect.y(), rect.height()}; }
@@ -31,23 +32,24 @@ struct WsSpan {
     {
     }
 
-    // Spans that only touch do not overlap; `other` without length does when it lies inside.
+    // Spans that only touch do not overlap. A zero-length `other` overlaps if it lies inside.
     bool overlaps(const WsSpan& other) const;
 
     float low, high, center, length;
 };
 
-// In floats too, and never true for an empty rectangle. Equal ones enclose each other.
+// Compares floats, too. False for an empty rectangle; equal rectangles enclose each other.
 bool encloses(const QRectF& outer, const QRectF& inner);
 bool overlaps(const QRectF& a, const QRectF& b);
-// Fractions of a block that should add up to the lower or left edge of the stage may miss it by a hair.
+// Corrects rounding errors: fractions of a block that should add up to the lower or left edge of the stage can miss it
+// slightly.
 QPointF withoutRoundingError(const QPointF& location);
 
-// A control as far as lining up goes, in blocks.
+// What alignment needs to know of a control. Lengths are in blocks.
 struct WsAlignedShape {
     QRectF unitRect;
     std::optional<float> labelHeight {};
 };
 
-// Whether one of the features is at exactly the same place in both, or the two touch along the edge.
+// True if one of the features in `flags` is at exactly the same place in both, or the two touch along an edge.
 bool isAligned(const WsAlignedShape& dragged, const WsAlignedShape& other, int flags);

@@ -8,10 +8,10 @@
 // What the inspector edits. Main thread.
 class WsColoredControl {
 public:
-    // The node's own colour, whether it shows or not; else the one that it inherits, else the default.
+    // The node's own colour, even if it is not shown; else the inherited colour; else the default.
     virtual QColor objectColor() const = 0;
     virtual void setObjectColor(const QColor& color) = 0;
-    // Whether the node's own colour shows.
+    // True if the node's own colour is the one that is shown.
     virtual bool overrideObjectColor() const = 0;
     virtual void setOverrideObjectColor(bool overrides) = 0;
 
@@ -19,7 +19,7 @@ protected:
     ~WsColoredControl() = default;
 };
 
-// The colour is stored by the control, whose setters call these before a change: they register the way back.
+// The control stores the colour. Its setters call these functions before a change, to register undo.
 class WsPAttributesModel : public WsPluginModel {
     Q_DECLARE_TR_FUNCTIONS(WsPAttributesModel)
 public:

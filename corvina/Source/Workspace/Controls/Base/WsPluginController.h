@@ -1,5 +1,5 @@
-// The inspector of a screen control: the control's values by name, and the forms that show them. Each control has one,
-// so it is small, and makes its forms only when they are to be shown. This class itself has none.
+// The inspector of a screen control: the control's values by name, and the forms that show them. Every control has an
+// inspector, so it must be small: it creates its forms only when they are to be shown. This base class has no forms.
 //
 //     std::unique_ptr<QWidget> WsPKnobController::newLayoutView()
 //     {
@@ -8,8 +8,8 @@
 //         return form;
 //     }
 //
-// A derived class declares its keys as Q_PROPERTYs; a reload announces all of them. Forms keep the inspector alive:
-// after its control has gone, every key reads as none, and takes no value. Main thread.
+// A derived class declares its keys as Q_PROPERTYs; a reload announces all of them. Forms keep the inspector alive.
+// After its control is gone, every key reads as an invalid value, and writes are ignored. Main thread.
 #pragma once
 
 #include <QCoreApplication>
@@ -41,7 +41,8 @@ class WsPluginController : public Object, public Observable {
     Q_PROPERTY(QString overrideParentTooltip READ overrideParentTooltip)
     Q_DECLARE_TR_FUNCTIONS(WsPluginController)
 public:
-    // What edit mode shows, each view in a tab. All mappings of a control share one, which shows the current mapping.
+    // The views of edit mode, each shown in a tab. All mappings of a control share one view, which shows the current
+    // mapping.
     struct Views {
         std::unique_ptr<QWidget> attributes = {};
         std::unique_ptr<QWidget> mappingTable = {};
@@ -58,7 +59,7 @@ public:
     QVariant valueForKey(const QString& key) const override;
     bool setValueForKey(const QVariant& value, const QString& key) override;
 
-    // The control, which takes itself away when it leaves the stage.
+    // Null after the control has left the stage.
     WsPluginFactory* plugin() const { return m_plugin; }
     void setPlugin(WsPluginFactory* plugin) { m_plugin = plugin; }
     // Null without a control.
@@ -67,16 +68,16 @@ public:
 
     // ---- The panes -------------------------------------------------------------------------------------------------
 
-    // The inspectors for layout mode and for edit mode; none when this kind of control has none. They follow the
-    // control until destroyViews().
+    // Create the inspector for layout mode and for edit mode; null or empty if this kind of control has none. The views
+    // follow the control until destroyViews().
     std::unique_ptr<QWidget> layoutInspectorView();
     Views editInspectorViews();
-    // For whoever shows them, before it deletes them. A second call does nothing; mode() stays.
+    // Call this before deleting the views. A second call does nothing. Does not change mode().
     void destroyViews();
     Mode mode() const { return m_mode; }
     void setMode(Mode mode) { m_mode = mode; }
 
-    // Announce that all values change. change() does so around a call of the control's setter.
+    // Call these before and after all values change. change() does so around a call of the control's setter.
     virtual void willReloadValues();
     virtual void didReloadValues();
     void reloadValues();
@@ -85,14 +86,14 @@ public:
 
     bool isInEditState() const;
 
-    // What the control is assigned to. Without it, all ports and channel -1.
+    // The controller that the control is assigned to. Without one, the port is "all" and the channel -1.
     std::optional<WsController> controller() const;
     bool hasController() const { return controller().has_value(); }
     WsMIDIPortReference midiPort() const;
     int midiChannel() const;
 
-    // A set or patch can use its own settings for the control in place of those of a node above it. Where there are
-    // such settings and it does not, its own cannot be edited.
+    // A set or patch can override the settings that it inherits for the control. If there are inherited settings and it
+    // does not override them, its own settings cannot be edited.
     bool isCurrentNodeConcert() const;
     bool overrideParent() const;
     void setOverrideParent(bool overrides);
@@ -104,22 +105,23 @@ public:
 
     // ---- For inspectors of mappings, and those that learn ----------------------------------------------------------
 
-    // -1 for none.
+    // -1 if there is none.
     virtual int currentMappingIndex() const { return 0; }
     virtual void setCurrentMappingIndex(int /*index*/) {}
     virtual bool mappingIsSelected() const { return false; }
     virtual bool isLearning() const { return false; }
-    // In layout mode the learn mode has found the control that the user moves.
+    // Called in layout mode, when learn mode has identified the hardware control that the user moves.
     virtual void handleLearnedEventNotification(const WsController& /*learned*/) {}
 
 protected:
     virtual std::unique_ptr<QWidget> newLayoutView();
     virtual Views newEditViews();
-    // For these two: an empty form that will show this inspector's keys, and the row with which a node overrides those above it.
+    // Helpers for the functions above: an empty form that will show this inspector's keys, and the row with which a
+    // node overrides inherited settings.
     std::unique_ptr<Form> newForm();
     static void addOverrideRow(Form& form);
 
-    // Called after the views were made, and before they go. A derived class calls its base.
+    // Called after the views were created, and before they are destroyed. Overrides must call the base class.
     virtual void awakeLayoutInspector();
     virtual void awakeEditInspector();
     virtual void destroyLayoutInspector() { m_awokeUIInspector = false; }
@@ -132,12 +134,12 @@ protected:
         (static_cast<Control&>(*m_plugin).*setter)(value);
         didReloadValues();
     }
-    // That of the main window; null while the control's concert has none.
+    // The main window's learn controller; null while the concert has no window.
     WsLearnController* learnController() const;
-    // Keeps an observation until destroyViews().
+    // Keeps the observation alive until destroyViews().
     void observeWhileAwake(Observation observation) { m_observations.push_back(std::move(observation)); }
 
-    // Another node is about to be played; the controls have taken its settings.
+    // Called before another node is played, when the controls have already taken its settings.
     virtual void startingNodeChange() {}
     virtual void finishedNodeChange() { reloadValues(); }
 

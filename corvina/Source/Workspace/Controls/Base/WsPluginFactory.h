@@ -1,16 +1,16 @@
-// The base of all screen controls: what the stage knows of each. A control stands on a shelf, has a model that is
-// stored with the layout, and a controller that shows it in the inspectors. Kinds of controls derive from
-// WsPluginOpenGL; WsPActivityPlugin is a small one to follow.
+// Base class of all screen controls, as the stage knows them. A control stands on a shelf, has a model that is stored
+// with the layout, and a controller that shows it in the inspectors. Kinds of controls derive from WsPluginOpenGL;
+// WsPActivityPlugin is a small one to follow.
 //
 //     const auto keyboard = WsPluginFactory::pluginWithRectInShelfStandardWorkspace<WsPKBPlugin>(rect, shelf, stage);
 //     stage.addViewItems({keyboard});
 //
-// Its life: initWithModel(), when it is made or read; didEnterWorkspace(), when its stage is that of the document;
-// teardown(), when it leaves the stage, on the main thread while no tick runs.
+// Life cycle: initWithModel() when the control is created or read from a layout; didEnterWorkspace() when its stage
+// becomes the document's stage; teardown() when it leaves the stage, on the main thread while no tick runs.
 //
 // Places and sizes are in blocks; y grows upwards, so a rectangle's top() is the lower edge of the control. The main
-// thread makes, stores and edits controls. The calculate thread gives them the mouse, the ticks and the changes of
-// node, and may call whatever only reads.
+// thread makes, stores and edits controls. The calculate thread delivers mouse events, ticks and changes of the node,
+// and may call functions that only read.
 #pragma once
 
 #include <QCoreApplication>
@@ -44,7 +44,7 @@ public:
 
     // ---- Its life --------------------------------------------------------------------------------------------------
 
-    // A new control. One that sits on shelves gets its own when `shelf` is the background.
+    // Creates a control. If it needs a shelf and `shelf` is the background, it gets a shelf of its own.
     template <std::derived_from<WsPluginFactory> T>
     static std::shared_ptr<T> pluginWithRectInShelfStandardWorkspace(
         const QRectF& rect, const std::shared_ptr<WsShelf>& shelf, WsStandardWorkspace& workspace)
@@ -61,8 +61,8 @@ public:
         plugin->initWithModelInStandardWorkspace(model, workspace);
         return plugin;
     }
-    // One that still needs one of the init operations below; null when no control's class has that name. Mixer controls
-    // go by the class of their item.
+    // Creates a control by class name, to be completed by one of the init functions below. Null if no control class has
+    // that name. For a mixer control, pass the class name of its item.
     static std::shared_ptr<WsPluginFactory> pluginOfClassNamed(const QString& name);
 
     WsPluginFactory();
@@ -77,19 +77,20 @@ public:
     virtual std::shared_ptr<WsPluginModel> pluginModelInRectSitsOnShelfShelfShelfManager(
         QRectF rect, bool sitsOnShelf, std::shared_ptr<WsShelf> shelf, WsShelfManager& shelfManager) const;
 
-    // Makes the control known to the hardware setup and lets it follow the nodes. For a control that is read with its
-    // layout this comes later than initWithModel(), where the manager still has the layout before.
+    // Registers the control with the hardware setup and starts to follow the current node. For a control that is read
+    // with its layout this is called later than initWithModel(), because the manager still has the previous layout
+    // while reading.
     virtual void didEnterWorkspace();
     bool isInWorkspace() const { return m_didEnterWorkspace && standardWorkspace(); }
-    // May be called again, and for a control whose reading has failed: standardWorkspace() is null then. A derived
-    // class takes its render items away, and calls its base last.
+    // May be called more than once, and for a control that could not be read; standardWorkspace() is null then.
+    // Overrides remove their render items, and call the base class last.
     void teardown() override;
     bool isTornDown() const override { return !standardWorkspace(); }
 
     const std::shared_ptr<WsPluginModel>& pluginModel() const { return m_pluginModel; }
     std::shared_ptr<WsPluginController> controller() const { return m_controller; }
     std::shared_ptr<WsShelf> shelf() const { return m_pluginModel->shelf(); }
-    // Null after teardown(). The four below need it.
+    // Null after teardown(). The four functions below must not be called then.
     WsStandardWorkspace* standardWorkspace() const { return m_standardWorkspace; }
     WsWorkspaceManager& workspaceManager() const;
     std::shared_ptr<WsViewState> viewState() const;
@@ -110,28 +111,29 @@ public:
     virtual QSizeF minSize() const = 0;
     virtual QString themeName() const { return {}; }
 
-    // Of controls with a label: the line between the two, in units of the stage, and the label's height in blocks.
+    // For controls with a label: the position of the line between control and label in stage units, and the label's
+    // height in blocks.
     virtual std::optional<float> labelLocation() const { return {}; }
     virtual std::optional<float> textUnitHeight() const { return {}; }
     virtual bool isLabelShowing() const { return false; }
-    // On a shelf: the length of the flap that bears the label.
+    // For controls on a shelf: the length of the flap that carries the label.
     virtual float labelBottomLocation() const { return 0; }
-    // Also hides a label for which there is no room.
+    // Hides the label if there is no room for it.
     virtual void setLabelLocation(float /*location*/) {}
-    // A resize begins; the label's edge has been dragged that many blocks since then.
+    // Start of a label resize, and the distance in blocks that the label's edge has been dragged since then.
     virtual void beginScaling() {}
     virtual void resizePluginAndTextWithHeightDiff(float /*difference*/) {}
-    // False for a control that could drive a parameter and does not.
+    // False for a control that could drive a parameter but is not mapped to one.
     virtual bool isMappedToParameter() const { return true; }
-    // Of background plates: the controls on it, and whether they move with it.
+    // For background plates: the controls on the plate, and whether they move with it.
     virtual Controls holdingPlugins() const;
     bool hasObjectInBackground(const WsPluginFactory& control) const;
     virtual bool constrainedResize() const { return false; }
-    // The first is a step of undo. Main thread.
+    // setConstrainedResize() registers undo. Main thread only.
     virtual void setConstrainedResize(bool /*isConstrained*/) {}
     virtual void setInitialConstrainedResize(bool /*isConstrained*/) {}
 
-    // What the control says of itself, under the keys of WsPluginObjectKeys.h. The second adds its identity, its
+    // Describes the control, under the keys of WsPluginObjectKeys.h. extendedObjectType() adds its identity, its
     // inspector and its group.
     virtual QVariantMap objectType() const;
     virtual QVariantMap extendedObjectType() const;
@@ -144,37 +146,38 @@ public:
     QSizeF unitSize() const { return m_pluginModel->unitSize(); }
     void setUnitSize(const QSizeF& size);
     QRectF unitRect() const { return {renderLocation(), unitSize()}; }
-    // Sides become 1 at least. A rectangle that leaves the stage changes nothing.
+    // Width and height become at least 1. A rectangle that is not entirely on the stage is ignored.
     virtual void setUnitRect(const QRectF& rect);
 
-    // The same in units of the stage.
+    // The control's place in stage units.
     QPointF renderPoint() const;
     QSizeF size() const;
     QRectF renderRect() const { return {renderPoint(), size()}; }
     QPointF adjustedMousePointForPoint(const QPointF& point) const { return point - renderPoint(); }
     virtual QPointF widgetLowerRightCorner() const;
 
-    // The present size as a multiple of the prototype's.
+    // The current size divided by the prototype's size.
     float scalingFactor() const { return m_scalingFactor; }
     virtual void resetScalingFactor();
     virtual void setScalingFactor(float factor);
 
-    // Whether it still fits when the stage gets that size.
+    // True if the control would still fit on a stage of that size.
     bool objectInSize(const QSizeF& size) const;
     int renderOrder() const override;
-    // Reading order: below 0 when this control comes before the other, the upper one first, then the left one.
+    // Compares in reading order: top to bottom, then left to right. Negative if this control comes first.
     int sortByRenderLocation(const WsPluginFactory& other) const;
 
     // ---- Settings of the current node ------------------------------------------------------------------------------
 
-    // Null without a current node.
+    // Null if there is no current node.
     std::shared_ptr<WsMaskedDictionary> performanceDict() const { return m_performanceDict; }
-    // Fetches them anew and hands them to loadPerformanceDataDict().
+    // Loads the settings again and passes them to loadPerformanceDataDict().
     virtual void reloadAttributeDictionary();
 
     // ---- Ticks -----------------------------------------------------------------------------------------------------
 
-    // Ask for a calculation in the next tick; the second also for new matrices. From any thread but those that play.
+    // Request a calculation in the next tick; setNeedsUpdateMatrix() also has the matrices updated. Thread-safe, but
+    // not real-time safe.
     virtual void setNeedsCalculate(bool needsCalculate = true);
     void setNeedsUpdateMatrix(bool needsUpdate = true);
     bool needsCalculate() const override { return m_needsCalculate || m_updateIndividualMatrix; }
@@ -184,9 +187,9 @@ public:
     // ---- Selection and learning ------------------------------------------------------------------------------------
 
     bool isSelectedPlugin() const { return m_isSelectedPlugin; }
-    // For the stage, which keeps the selection.
+    // Called by the stage, which owns the selection.
     void setSelected(bool isSelected);
-    // Null before the control has entered the stage, and after it has left.
+    // Null until the control has entered the stage, and after it has left.
     std::shared_ptr<WsPGLSelectionBox> selectionBox() const { return m_selectionBox; }
     virtual WsSelectionBoxClass selectionBoxClass() const { return WsSelectionBoxClass::Plain; }
     WsTrackingRects trackingRects() const;
@@ -197,40 +200,40 @@ public:
 
     bool isPointInEvent(const WsMouseEvent& event) const override;
     bool isPointInActionEvent(const WsMouseEvent& event) const override;
-    // Whether it shows within that part of the window, wholly or partly.
+    // True if any part of the control is visible within that part of the window.
     bool isRectInBounds(const QRectF& bounds) const;
     bool mouseEventRequiresHitTest(const WsMouseEvent& event) const override;
 
-    // In layout mode the mouse moves and resizes the control, otherwise it plays it. A press that was played is played
-    // to its end, whatever has become of the mode and the modifier keys.
+    // In layout mode the mouse moves and resizes the control, otherwise it plays it. A press that started to play the
+    // control does so until the release, even if the mode or the modifier keys change meanwhile.
     void invokeMouseAction(WsMouseEvent& event) override;
     void doLeftMouseDown(const WsMouseEvent& event);
     void doLeftMouseDragged(const WsMouseEvent& event);
     void doLeftMouseUp(const WsMouseEvent& event);
     void doScrollWheel(const WsMouseEvent& event);
     bool shouldDoMetaActionWithEvent(const WsMouseEvent& event) const;
-    // Begins a move or resize of `objects`, or else of the selection, and ends it.
+    // Start and end a move or resize of `objects`, by default of the selection.
     void startDragWithEventHandleObjects(
         const WsMouseEvent& event, WsSelectionHandle handle, const std::optional<Controls>& objects = {});
     void endEvent();
-    // The one that is under way; null for none.
+    // The move or resize in progress; null if there is none.
     std::shared_ptr<WsPluginManipulate> manipulateAction() const { return m_manipulateAction; }
 
-    // Whether it is shown as lined up with the control that is being dragged.
+    // True if the control is shown as aligned with the control that is being dragged.
     bool locked() const;
     bool drawAsLocked() const { return locked() || isInEditState(); }
 
-    // A move or resize notes where the controls are before it begins, and registers that on the main thread when it has
-    // ended. Without such a note nothing is registered.
+    // The places of the controls before a move or resize. Undo is registered from it on the main thread, after the move
+    // or resize has ended. Without a snapshot no undo is registered.
     struct UndoSnapshot {
-        WsPluginPlaces places;                      // also of the controls on a plate
-        std::shared_ptr<WsPluginModel> undoTarget;  // registers the step
+        WsPluginPlaces places;                      // including the controls on a plate
+        std::shared_ptr<WsPluginModel> undoTarget;  // the model that registers undo
     };
     UndoSnapshot undoDictionaryForSet(const Controls& controls) const;
     void createDictionaryForUndo(const Controls& controls) { m_dragDictionary = undoDictionaryForSet(controls); }
     void registerUndoWithNameShelves(const QString& name, const std::vector<WsShelfUndoRecord>& shelves = {});
 
-    // Always the same menu, which the control owns. Main thread.
+    // Always returns the same menu, which the control owns. Main thread only.
     QMenu* menuForMouseEvent(const WsMouseEvent& event);
     void removeSelf();
 
@@ -239,34 +242,36 @@ public:
     std::shared_ptr<Object> initWithCoder(Coder& coder) override;
 
 protected:
-    // A model, and an inspector, of the classes that belong to this kind.
+    // Create the model and the inspector for this kind of control.
     virtual std::shared_ptr<WsPluginModel> newModel() const { return make<WsPluginModel>(); }
     virtual std::shared_ptr<WsPluginController> newController();
-    // For a control that changes its kind.
+    // Replaces the inspector, for a control that is converted to another kind.
     void setController(const std::shared_ptr<WsPluginController>& controller);
     void resetSelectionBox();
 
-    // Takes over the model. The stage is known, but may be one that is just being read.
+    // Attaches the model. standardWorkspace() is already set, but that stage may still be being read.
     virtual void initWithModel(const std::shared_ptr<WsPluginModel>& model);
 
-    // Calls `hear` on the calculate thread, until teardown(). For didEnterWorkspace().
+    // Calls `hear` on the calculate thread for every notification, until teardown(). To be called in
+    // didEnterWorkspace().
     template <typename Details, typename Hear>
     void observeWorkspaceThread(NotificationName<Details> name, Hear hear)
     {
         m_observations.push_back(workspaceCenter().addObserver(name, std::move(hear)));
     }
-    // On the calculate thread: another node is played.
+    // Called on the calculate thread when another node is played.
     virtual void nodeChanged() { reloadAttributeDictionary(); }
-    // On that thread or the main one. Not called without a current node.
+    // Called on the calculate thread or the main thread, and only if there is a current node.
     virtual void loadPerformanceDataDict(WsMaskedDictionary& /*settings*/) {}
 
-    // Playing, on the calculate thread. Each mouseDown() gets its mouseUp(), unless teardown() comes first.
+    // Mouse events that play the control, on the calculate thread. Every mouseDown() is followed by a mouseUp(), unless
+    // teardown() comes first.
     virtual void mouseDown(const WsMouseEvent& /*event*/) {}
     virtual void mouseDragged(const WsMouseEvent& /*event*/) {}
     virtual void mouseUp(const WsMouseEvent& /*event*/) {}
     virtual void scrollWheel(const WsMouseEvent& /*event*/) {}
 
-    // For a tick: whether that was asked for since the last one.
+    // For the tick: returns whether a calculation was requested since the last tick, and clears the request.
     bool takeNeedsCalculate() { return m_needsCalculate.exchange(false); }
     bool takeNeedsUpdateMatrix() { return m_updateIndividualMatrix.exchange(false); }
     bool needsUpdateMatrix() const { return m_updateIndividualMatrix; }

@@ -17,7 +17,7 @@ public:
     WsPluginGroup(Control backgroundPlugin, const Controls& controls);
 
     const Control& backgroundPlugin() const { return m_backgroundPlugin; }
-    // Each control once, and never a background object.
+    // Contains each control once, and no background plates.
     const Controls& pluginSet() const { return m_pluginSet; }
     auto begin() const { return m_pluginSet.begin(); }
     auto end() const { return m_pluginSet.end(); }
@@ -26,7 +26,8 @@ public:
     void removeObject(const WsPluginFactory& control);
     bool containsObject(const WsPluginFactory& control) const;
 
-    // The identities of controls, and back: for each the first of the view items that has it, if any has.
+    // Convert controls to their identities and back. Back: the first view item with each identity; identities that no
+    // view item has are left out.
     static KeySet encodedSetWithSet(const Controls& controls);
     static Controls decodeSetWithSetViewItems(const KeySet& identities, const Controls& viewItems);
 

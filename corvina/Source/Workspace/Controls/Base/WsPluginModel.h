@@ -1,6 +1,6 @@
-// The stored half of a screen control: where it stands, how large it is, and its identity. Derived classes add what the
-// user sets for controls of a kind. The model outlives its control: while that is deleted, the steps of undo hold the
-// model, and the model holds the control as an archive.
+// The stored part of a screen control: its place, its size and its identity. Derived classes add what the user sets for
+// controls of a kind. The model outlives its control: after the user has deleted the control, the undo steps own the
+// model, and the model contains the control as an archive.
 //
 // A setting is one of two kinds, and its setter is one line:
 //
@@ -11,8 +11,8 @@
 //
 // Undo returns to the window mode and node of the change, selects the control, and calls the control's own setter.
 //
-// Main thread. Place, size, identity and shelf are read from any thread but those that play, and so are the settings
-// that a derived class keeps atomic or Guarded.
+// Main thread only. Reading place, size, identity, shelf, and the settings that a derived class keeps atomic or
+// Guarded, is thread-safe, but not real-time safe.
 #pragma once
 
 #include <QCoreApplication>
@@ -30,8 +30,8 @@ class WsPluginModel;
 class WsShelf;
 class WsStandardWorkspace;
 
-// The row or the true angle that undo gives a shelf. The shelf is the one that the control stands on by then; without a
-// control nothing happens.
+// The row or the true angle that undo restores for a shelf: the one on which the control stands when undo runs. Without
+// a control nothing happens.
 struct WsShelfUndoRecord {
     std::shared_ptr<WsPluginModel> plugin;
     float value = 0;
@@ -52,15 +52,15 @@ public:
     WsPluginModel() = default;
     WsPluginModel(const WsPluginModel&) = delete;
 
-    // For a new control, which gets an identity of its own. The rectangle is in blocks.
+    // Initializes the model of a new control, with a new identity. The rectangle is in blocks.
     virtual void initWithRectInShelf(const QRectF& rect, const std::shared_ptr<WsShelf>& shelf);
-    // A model of the same class with the same identity and settings. It refers to the same control, which does not know
-    // it: call archivePluginCopy() before the control can go.
+    // Returns a model of the same class with the same identity and settings. It points to the same control, but the
+    // control does not know the copy: call archivePluginCopy() before the control can be deleted.
     std::shared_ptr<WsPluginModel> copy() const;
-    // Gives another model of the same class these settings. A derived class calls its base first.
+    // Copies the settings to another model of the same class. Overrides call the base class first.
     virtual void copyAttributesTo(WsPluginModel& /*other*/) const {}
 
-    // In blocks. Changing them cannot be undone by itself: see registerSizeAndShapeUndo().
+    // In blocks. The setters do not register undo: see registerSizeAndShapeUndo().
     QPointF renderLocation() const { return m_renderLocation; }
     void setRenderLocation(const QPointF& location) { m_renderLocation = location; }
     QSizeF unitSize() const { return m_unitSize; }
@@ -72,7 +72,8 @@ public:
     void setPluginIdentity(const std::shared_ptr<WsPluginIdentity>& identity) { m_pluginIdentity = identity; }
     void regenerateIdentity();
 
-    // The live control, which takes itself away when it goes; null without one. It stands on the model's shelf.
+    // The live control, which stands on the model's shelf. Null if there is none; the control resets this when it is
+    // destroyed.
     WsPluginFactory* plugin() const { return m_plugin; }
     void setPlugin(WsPluginFactory* plugin);
     std::shared_ptr<WsShelf> shelf() const { return m_shelf; }
@@ -82,28 +83,29 @@ public:
 
     // ---- A control that is deleted or copied -----------------------------------------------------------------------
 
-    // Stores the control in the model, with the row and tilt of its shelf. The second also takes the control and the
-    // shelf away. The third is for a copy(), which forgets the control and leaves it where it is.
+    // Archive the control in the model, with the row and tilt of its shelf. archiveAndRemovePlugin() also removes the
+    // control and the shelf. archivePluginCopy() is for a copy(): the copy drops its pointer to the control, which
+    // stays where it is.
     void archivePlugin();
     void archiveAndRemovePlugin();
     void archivePluginCopy();
-    // Brings the stored control back to life, on the model's shelf or on one like that which it stood on. Null, with a
-    // line in the log, when the model has a control, or its archive is damaged.
+    // Recreates the archived control, on the model's shelf or on a shelf like the one on which it stood. Returns null
+    // and logs the reason if the model already has a control, or the archive is damaged.
     std::shared_ptr<WsPluginFactory> unarchivePluginInStandardWorkspace(WsStandardWorkspace& workspace);
     std::shared_ptr<WsPluginFactory> unarchivePluginIntoShelfInStandardWorkspace(WsStandardWorkspace& workspace);
     std::shared_ptr<WsShelf> unarchiveShelfIntoStandardWorkspace(WsStandardWorkspace& workspace) const;
 
     // ---- Undo ------------------------------------------------------------------------------------------------------
 
-    // Nothing is registered without a control on a stage, as while a model is copied or read.
+    // Without a control on a stage, such as while a model is copied or read, no undo is registered.
     UndoScope undoScope() const override;
 
-    // Registers the way back from a move or resize of some controls, and of the shelves that were moved with them.
+    // Registers undo for a move or resize of controls, and of the shelves that were moved with them.
     void registerSizeAndShapeUndo(const WsPluginPlaces& places, const QString& actionName,
         const std::vector<WsShelfUndoRecord>& shelves = {});
-    // The step itself.
+    // Performs that undo step.
     void revertPluginsToPointsAndSizes(const WsPluginPlaces& places, const QString& actionName);
-    // For the stage, before it puts the controls back: registers where they are now.
+    // Called by the stage before it restores the controls: registers their current places for redo.
     void performRevertPluginsToPointsAndSizes(const WsPluginPlaces& places, const QString& actionName);
 
     // Show the user what is being undone: the control, selected, in layout mode or on the node.
@@ -113,7 +115,7 @@ public:
     void willReloadValues();
     void didReloadValues();
 
-    // Whether the current node uses its own mappings and settings for the control, or those that it inherits.
+    // Sets whether the current node overrides the mappings and settings that it inherits for the control.
     void setOverrideParent(bool overrides);
 
     void encodeWithCoder(Coder& coder) const override;
@@ -133,7 +135,7 @@ protected:
         registerUndo(throughControl(setter, currentNode()), old, actionName);
     }
 
-    // Registers any step as a change of the layout or, with a node, of that node.
+    // Registers an undo step that changes the layout or, if a node is given, that node.
     using Invocation = std::function<void(WsPluginFactory& control)>;
     void performRegisterUndoWithInvocationAndName(
         Invocation invocation, const QString& actionName, const std::shared_ptr<WsAbstractNode>& node = nullptr);

@@ -1,5 +1,5 @@
-// The base of screen controls that the stage draws. It keeps the control's matrices, and calls its calculation only in
-// a tick in which something has changed. A kind of control fills its render item there:
+// Base class of screen controls that the stage draws. It keeps the control's matrices, and calls the function below
+// only in ticks in which something has changed. A derived class fills its render item there:
 //
 //     void WsPLamp::calculateWithIntervalTransformMatrixRegenerate(double, const WsMatrix& matrix, bool regenerate)
 //     {
@@ -10,7 +10,7 @@
 //     }
 //
 // The control's own points run from (0, 0) at its lower left corner to size(). The calculate thread writes the
-// matrices; any thread but those that play may project with them.
+// matrices; any thread that is not real-time may project with them.
 #pragma once
 
 #include "corvina/Source/Workspace/Controls/Base/WsPluginFactory.h"
@@ -20,29 +20,29 @@ class WsPluginOpenGL : public WsPluginFactory {
 public:
     QVariantMap extendedObjectType() const override;
 
-    // From the control's own points to the eye. The second also centres and scales a mesh.
+    // The model-view matrix for the control's own coordinates. The second matrix also centres and scales a mesh.
     WsMatrix renderMatrix() const { return m_renderMatrix; }
     WsMatrix drawMatrix() const { return m_drawMatrix; }
-    // Units of the stage for each unit of a mesh: on a shelf a quarter of those on the panel.
+    // Stage units per mesh unit. On a shelf this is a quarter of the value on the panel.
     float pluginScaling() const { return m_pluginScaling; }
-    // Where the origin of its mesh lies.
+    // The position of the mesh's origin in the control.
     virtual QPointF displayPointLocation() const { return {size().width() / 2, size().height() / 2}; }
 
-    // One of the control's own points in the window, and the point of the background that is seen there.
+    // Project a point of the control to the window, and to the point of the background that is seen there.
     QPointF projectPointToForeground(const QPointF& point) const;
     QPointF project3DPointToForeground(const glPoint3f& point) const;
     QPointF reprojectPointToBackground(const QPointF& point) const;
     QPointF reproject3DPointToBackground(const glPoint3f& point) const;
-    // Units of the stage for each pixel.
+    // Stage units per pixel.
     float scalingToNonscaled() const;
-    // What it covers of the window.
+    // The area of the window that the control covers.
     virtual QRectF viewBoundsRect() const;
 
-    // Whether the last tick has drawn it as selected or lined up.
+    // True if the last tick has drawn the control as selected or aligned.
     bool wasDrawingAsLocked() const { return m_wasSelectedPlugin; }
 
-    // Turns the control about the horizontal and the vertical axis, in degrees from 0 to 360.
-    // Offered to other programs: Corvina does not run it.
+    // Turns the control about the horizontal and the vertical axis, in degrees from 0 to 360. Corvina itself does not
+    // call it.
     void rightMouseDragged(const WsMouseEvent& event);
     QPointF trackBallRotation() const { return m_trackBallRotation; }
 
@@ -50,12 +50,12 @@ public:
         double interval, const WsMatrix& transform, bool regenerate) override;
 
 protected:
-    // `regenerate`: the draw matrix, the selection or the stage's projection is new.
+    // `regenerate`: the draw matrix, the selection or the stage's projection has changed.
     virtual void calculateWithIntervalTransformMatrixRegenerate(
         double /*interval*/, const WsMatrix& /*drawMatrix*/, bool /*regenerate*/)
     {
     }
-    // Whether this tick runs because setNeedsCalculate() was called.
+    // True if this tick runs because setNeedsCalculate() was called.
     bool performCalculate() const { return m_performCalculate; }
 
 private:

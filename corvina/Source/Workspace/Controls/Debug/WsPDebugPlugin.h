@@ -1,5 +1,6 @@
-// For developers: shows how often in a second the stage calculates it, and below that how often it is drawn. It changes
-// with each tick, so that both are the most that the machine can do. Its inspector moves the stage's lights.
+// For developers: shows how many times a second the stage calculates this control, and below that how many times it is
+// drawn. It changes with every tick, so both numbers are the maximum for this machine. Its inspector moves the stage's
+// lights.
 #pragma once
 
 #include "corvina/Source/Workspace/Controls/Base/WsPluginOpenGL.h"
@@ -10,10 +11,10 @@ class WsRenderHost;
 class WsRenderNode;
 class WsTextAutoSizing;
 
-// What the ticks, the frames and the inspector share.
+// Shared by the calculate thread, the draw thread and the inspector.
 struct DebugDisplay {
     std::shared_ptr<WsTextAutoSizing> text;
-    std::atomic<unsigned> frameCount = 0;  // since the text was last written
+    std::atomic<unsigned> frameCount = 0;  // frames since the text was last updated
     StageLights lights;
 };
 
@@ -32,7 +33,7 @@ public:
 
     WsPDebugPlugin();
     StageLights& lights() const { return m_item.display->lights; }
-    // The two numbers. Any thread.
+    // The text with the two numbers. Any thread.
     QString displayString() const;
 
     QSizeF prototypeUnitSize() const override { return {4, 4}; }
@@ -47,7 +48,7 @@ protected:
 private:
     void countTick(double interval);
 
-    // Of the calculate thread.
+    // Used only by the calculate thread.
     WsRTDebugItem m_item;
     unsigned m_tickCount = 0;
     double m_countedTime = 0;

@@ -1,5 +1,5 @@
-// How plates, pictures and texts keep their settings on a node. They have no mappings, so none of their keys depends on
-// one. From any thread but those that play.
+// The settings that plates, pictures and texts have on a node. These controls have no mappings, so none of their keys
+// depends on a mapping. Thread-safe, but not real-time safe.
 #pragma once
 
 #include "corvina/Source/Patchlist/Models/WsMaskedDictionary.h"
@@ -14,17 +14,17 @@ inline constexpr char backgroundColorKey[] = "calibratedBackgroundColor";
 
 class NodeSettings {
 public:
-    // Without a dictionary nothing is stored, and all reads as none.
+    // If the dictionary is null, nothing is stored and every value is invalid.
     NodeSettings(std::shared_ptr<WsMaskedDictionary> dictionary) : m_dictionary(std::move(dictionary)) {}
     explicit operator bool() const { return m_dictionary != nullptr; }
 
-    // What the node has stored, and what is in force on it.
+    // The value stored on the node, and the effective value: own or inherited.
     QVariant own(const Key& key) const { return m_dictionary ? m_dictionary->objectForKey(key) : QVariant(); }
     QVariant effective(const Key& key) const
     {
         return m_dictionary ? m_dictionary->effectiveObjectForKey(key) : QVariant();
     }
-    // Whether the stored value counts.
+    // True if the node's own value is in force.
     bool overrides(const Key& key) const { return m_dictionary && m_dictionary->containsForKey(key); }
     void setOverrides(bool overrides, const Key& key) const
     {
@@ -34,7 +34,7 @@ public:
         m_dictionary->setContainsForKey(overrides, key);
     }
 
-    // None removes the value. The second also makes it count.
+    // An invalid value removes the entry. The second function also puts the value in force.
     void store(const QVariant& value, const Key& key) const
     {
         if (!m_dictionary)

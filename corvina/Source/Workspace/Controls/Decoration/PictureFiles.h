@@ -10,12 +10,14 @@ class PictureFiles {
     Q_DECLARE_TR_FUNCTIONS(PictureFiles)
 public:
     static bool hasAllowedType(const QString& path);
-    // The path that the user chooses; empty when cancelled. With `orPlate` it can be that of a plate's package.
+    // Asks the user for a file and returns its path; empty if cancelled. With `orPlate` the user can also choose the
+    // package of a plate.
     static QString ask(const QString& folder, bool orPlate = false);
-    // The bytes of the file. None, after an alert, when it cannot be read or is no picture.
+    // The bytes of the file. Returns nullopt after an alert if the file cannot be read or is not a picture.
     static std::optional<QByteArray> read(const QString& path);
 
-    // The bytes as a node stores them: none when empty, and in one block of memory with equal ones that are in use.
+    // Converts the bytes to the value that a node stores; invalid if they are empty. Equal bytes that are already in
+    // use are shared, to save memory.
     static QVariant settingForData(const QByteArray& data);
     // Empty for a setting of another type.
     static QByteArray dataOfSetting(const QVariant& setting)

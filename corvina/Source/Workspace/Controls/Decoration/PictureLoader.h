@@ -20,10 +20,11 @@ public:
     ~PictureLoader() { cancel(); }
     PictureLoader(const PictureLoader&) = delete;
 
-    // None while it is being decoded; the control is asked to calculate when that is done. Null for data that are empty
-    // or no picture. Data are told apart by their address, not by their bytes. On the calculate thread.
+    // Returns nullopt while the picture is being decoded; the control is then recalculated as soon as it is ready.
+    // Returns null if the data is empty or not a picture. Data is compared by address, not by content. Call on the
+    // calculate thread.
     std::optional<Texture> textureForData(const QByteArray& data);
-    // Forgets the picture. When this returns, the worker no longer touches the control.
+    // Drops the picture. After this returns, the worker no longer accesses the control.
     void cancel();
 
 private:

@@ -17,7 +17,7 @@ inline WsQuad texturedQuad(const QRectF& place, const QRectF& texture)
         vertex(place.bottomLeft(), texture.bottomLeft()), vertex(place.topLeft(), texture.topLeft())};
 }
 
-// Of a rectangle texture in a room around the origin. Empty without a texture.
+// The vertices of a rectangle texture, fitted into a rectangle around the origin. Empty without a texture.
 inline WsQuad pictureQuad(const QRectF& room, const WsGLAbstractTexture* picture, bool stretchToFit)
 {
     if (!picture)

@@ -6,5 +6,5 @@
 class Form;
 class QString;
 
-// They are enabled by that key. `selectImage` is what the button does.
+// The rows are enabled by `enabledKey`. The button calls `selectImage`.
 void addPictureRows(Form& form, const QString& enabledKey, std::function<void()> selectImage);

@@ -1,5 +1,5 @@
-// The plates that the inspector offers, as the cells of a square grid: first the factory's, then from a new row on the
-// others of the folder. Main thread.
+// The plates that the inspector offers, as the cells of a square grid: first the factory plates, then, starting on a
+// new row, the other plates in the folder. Main thread.
 #pragma once
 
 #include <QStringList>
@@ -11,10 +11,10 @@ public:
     // The folder holds packages NAME.rbx; by default it is the program's own.
     explicit PlateCatalog(const QString& folder = {});
 
-    // One for each cell; empty for a blank one.
+    // One name for each cell; empty for a blank cell.
     const QStringList& names() const { return m_names; }
     int columns() const { return m_columns; }
-    // None for a blank cell; and, with a line in the log, for a package without a preview.
+    // Returns an empty picture for a blank cell, and for a package without a preview, which is logged.
     Picture iconAtIndex(int index) const;
 
 private:

@@ -1,12 +1,13 @@
-// What new texts look like: the user's last choices, which are kept in the preferences. From any thread but those that
-// play.
+// The user's last choices of font and style, which are kept in the preferences and become the defaults of new texts.
+// Thread-safe, but not real-time safe.
 #pragma once
 
 #include "corvina/Source/Workspace/Standard/Render/Text/AttributedString.h"
 
 namespace textDefaults {
 
-// Where the user has chosen nothing, or that cannot be read: the stage's font at 16 points, white, on the left.
+// Defaults, if the user has chosen nothing or the choice cannot be read: the stage's font at 16 points, white,
+// left-aligned.
 TextAttributes attributes();
 QColor backgroundColor();
 

@@ -1,4 +1,4 @@
-// The well of an inspector that shows a picture. One image file can be dropped on it, and Delete empties it. Main
+// The image well of an inspector. One image file can be dropped on it, and the Delete key removes the picture. Main
 // thread only.
 #pragma once
 
@@ -10,12 +10,13 @@ class WsImageView : public QFrame {
 public:
     explicit WsImageView(QWidget* parent = nullptr);
 
-    // The bytes of an image file; empty for none.
+    // The bytes of an image file; empty to show no picture.
     void showImageData(const QByteArray& data);
     QSize sizeHint() const override { return {120, 90}; }
 
 signals:
-    // Empty when the user has removed the picture. A file that is no picture is refused with an alert.
+    // Emitted when the user has chosen a picture, or has removed it: then the data is empty. A file that is not a
+    // picture is refused with an alert.
     void taken(const QByteArray& data);
 
 protected:

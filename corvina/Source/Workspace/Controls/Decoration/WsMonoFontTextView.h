@@ -1,5 +1,5 @@
-// The editor of a text on the stage. It has no undo of its own: that goes through the concert's. What is pasted looks
-// like what is typed there, as colours that suit a page can be lost on the stage. Main thread only.
+// The editor of a text on the stage. It has no undo history of its own, but uses the concert's. Pasted text takes the
+// style of typed text, because colours that suit a white page can be invisible on the stage. Main thread only.
 #pragma once
 
 #include <QTextEdit>
@@ -12,11 +12,11 @@ public:
     explicit WsMonoFontTextView(QWidget* parent = nullptr);
 
     AttributedString attributedString() const;
-    // What is typed into an empty view gets `typingAttributes`. The cursor stays where it is, as far as it can.
+    // Text that is typed into an empty view gets `typingAttributes`. Keeps the cursor position if possible.
     void showText(const AttributedString& text, const TextAttributes& typingAttributes);
     void showBackgroundColor(const QColor& color);
 
-    // These restyle the selection or, without one, the whole text; none of them sends typed().
+    // Restyle the selection or, without one, the whole text. These functions do not emit typed().
     void applyFont(const QFont& font);
     void applyColor(const QColor& color);
     void applyAlignment(TextAlignment alignment);
@@ -24,7 +24,7 @@ public:
 signals:
     // The user has changed the text.
     void typed();
-    // Also sent before something is dropped into it.
+    // Emitted when editing starts, and before something is dropped into the view.
     void editingBegan();
     void editingEnded();
 
@@ -40,5 +40,5 @@ private:
     void resetTypingAttributes();
 
     TextAttributes m_typingAttributes;
-    bool m_isShowing = false;  // the change is not the user's
+    bool m_isShowing = false;  // the program is changing the text, not the user
 };

@@ -22,7 +22,7 @@ public:
     using WsPluginController::WsPluginController;
     const QMetaObject& keys() const override { return staticMetaObject; }
 
-    // Setting a plate or a picture also shows it. Without a picture the plate comes back.
+    // Setting a plate or a picture also shows it. Removing the picture shows the plate again.
     QString imageResourceName() const;
     void setImageResourceName(const QString& name);
     QByteArray imageData() const;
@@ -39,12 +39,13 @@ public:
     bool isImageEditable() const;
     bool isIconPickerEnabled() const { return isImageEditable() && !showImageInsteadOfPanel(); }
 
-    // Takes an image file or a plate's package. One that cannot be read changes nothing.
+    // Loads an image file or the package of a plate. Changes nothing if it cannot be read.
     void takeImageAtPath(const QString& path);
 
     void willReloadValues() override;
 
-    // The rows of the layout's inspector. What the user chooses is written by the form, which can edit several plates.
+    // Adds the rows of the layout inspector. The form writes what the user chooses, because it can edit several plates
+    // at once.
     void addPanelRows(Form& form);
 
 protected:

@@ -1,4 +1,4 @@
-// What is stored of a plate with the layout: whether it is grouped with the controls on it.
+// The part of a plate that is stored with the layout: whether it is grouped with the controls on it.
 #pragma once
 
 #include "corvina/Source/Workspace/Controls/Base/WsPluginModel.h"
@@ -6,12 +6,12 @@
 class WsPBackgroundModel : public WsPluginModel {
     Q_DECLARE_TR_FUNCTIONS(WsPBackgroundModel)
 public:
-    // The plate carries its controls along, and scales them. The last sets it without undo.
+    // If true, the controls on the plate move and scale with it. The last function sets this without undo.
     bool constrainedResize() const { return m_constrainedResize; }
     void setConstrainedResize(bool isConstrained);
     void setInitialConstrainedResize(bool isConstrained);
 
-    // The nodes store what the plate shows; these register the way back before it changes.
+    // What the plate shows is stored by the nodes. These functions register undo before it changes.
     void setImage(const QVariant& image);
     void setShowImageInsteadOfPanel(bool shows);
     void setStretchToFit(bool stretches);

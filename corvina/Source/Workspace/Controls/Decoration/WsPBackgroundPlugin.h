@@ -15,20 +15,21 @@ public:
 
     // ---- The current node's own settings ----
 
-    // A text names a plate, or is the path of the user's own without ".rbx"; bytes are those of an image file. The two
-    // pairs below return nothing for the other kind.
+    // A string is the name of a plate, or the path of the user's own plate without ".rbx"; a byte array contains an
+    // image file. The two pairs of functions below return an empty value for the other kind.
     QVariant image() const;
     void setImage(const QVariant& image);
     QString imageResourceName() const;
     void setImageResourceName(const QString& name) { setImage(name.isEmpty() ? QVariant() : name); }
     QByteArray imageData() const;
     void setImageData(const QByteArray& data) { setImage(data.isEmpty() ? QVariant() : data); }
-    // Whether the image is to be a picture, and whether that gives up its proportions to fill the plate.
+    // True to show a picture in place of a plate, and true to stretch it to the plate's size without keeping its
+    // proportions.
     bool showImageInsteadOfPanel() const;
     void setShowImageInsteadOfPanel(bool shows);
     bool stretchToFit() const;
     void setStretchToFit(bool stretches);
-    // Whether these three count, or those that the node inherits.
+    // True if the node's own values of these three settings are in force, not the inherited ones.
     bool showCustomImage() const;
     void setShowCustomImage(bool shows);
 
@@ -42,13 +43,13 @@ public:
     int holdsPluginCount() const { return int(holdingPlugins().size()); }
     int renderOrder() const override;
     QSizeF prototypeUnitSize() const override { return {12, 16}; }
-    // While its controls are scaled with it, none of them may become too small.
+    // The controls on the plate are scaled with it, and none of them may become too small.
     QSizeF minSize() const override;
     QVariantMap objectType() const override;
 
     void didEnterWorkspace() override;
     void teardown() override;
-    // As the last tick has left it. On the calculate thread, or while that is paused.
+    // State after the last tick. Read it on the calculate thread, or while that thread is paused.
     const WsRTBackgroundItem& bgItem() const { return m_bgItem; }
 
 protected:
@@ -67,9 +68,9 @@ private:
     void calculateImage(const WsMatrix& matrix);
     void calculatePanel(const WsMatrix& matrix);
 
-    // Of the calculate thread.
+    // Used only by the calculate thread.
     WsRTBackgroundItem m_bgItem;
     PictureLoader m_loader {*this};
     QString m_plateName;
-    std::shared_ptr<const WsGLTextureChain> m_texChain;  // of that name
+    std::shared_ptr<const WsGLTextureChain> m_texChain;  // the plate of that name
 };

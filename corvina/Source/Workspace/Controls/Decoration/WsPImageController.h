@@ -22,7 +22,7 @@ public:
     bool hideBackground() const;
     void setHideBackground(bool hides);
 
-    // Asks for a file. One that cannot be read changes nothing.
+    // Asks the user for a file. Changes nothing if the file cannot be read.
     void selectImage();
 
 protected:

@@ -1,4 +1,5 @@
-// The model of a picture. The nodes store the picture itself; these register the way back before the control changes.
+// The model of a picture. The picture itself is stored by the nodes. These functions register undo before the control
+// changes.
 #pragma once
 
 #include "corvina/Source/Workspace/Controls/Decoration/WsPSDPluginModel.h"

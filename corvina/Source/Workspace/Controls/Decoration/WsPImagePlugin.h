@@ -13,7 +13,7 @@ class WsPImagePlugin : public WsPSDPlugin {
 public:
     static std::unique_ptr<WsRenderNode> newRenderNodeInWorkspace(WsRenderHost& workspace);
 
-    // The current node's own. The bytes are those of an image file; empty for none.
+    // The current node's own picture, as the bytes of an image file; empty if there is none.
     QByteArray imageData() const;
     void setImageData(const QByteArray& data);
     bool stretchToFit() const;
@@ -23,7 +23,7 @@ public:
     QVariantMap objectType() const override;
     void teardown() override;
 
-    // As the last tick has left it. On the calculate thread, or while that is paused.
+    // State after the last tick. Read it on the calculate thread, or while that thread is paused.
     const WsRTImageItem& imageItem() const { return m_imageItem; }
 
 protected:
@@ -37,7 +37,7 @@ private:
     WsPImageModel& model() const;
     void resetSettingsDict();
 
-    // Of the calculate thread.
+    // Used only by the calculate thread.
     WsRTImageItem m_imageItem;
     PictureLoader m_loader {*this};
     bool m_isStretched = false;  // the picture that shows

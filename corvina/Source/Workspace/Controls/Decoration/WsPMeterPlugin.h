@@ -1,4 +1,4 @@
-// A control that keeps a place on the stage and shows nothing there. Layouts can hold it.
+// An invisible placeholder on the stage. Existing layouts can contain it.
 #pragma once
 
 #include "corvina/Source/Workspace/Controls/Base/WsPluginOpenGL.h"

@@ -1,4 +1,4 @@
-// The base of the screen controls that show something in a frame: pictures and texts.
+// Base class of the screen controls that show something in a frame: pictures and texts.
 #pragma once
 
 #include "corvina/Source/Workspace/Controls/Base/WsPluginOpenGL.h"
@@ -17,6 +17,6 @@ public:
 protected:
     virtual WsRTSimpleItem& simpleItem() = 0;
     void loadPerformanceDataDict(WsMaskedDictionary&) override { setNeedsCalculate(); }
-    // Fills in the item's frame. Returns the room within it, around the origin, in the units of meshes.
+    // Fills in the item's frame. Returns the space inside the frame, in mesh units around the origin.
     QRectF calculateFrame(const WsMatrix& drawMatrix);
 };

@@ -1,4 +1,4 @@
-// What is stored of a picture or a text with the layout: whether its frame shows.
+// The part of a picture or text that is stored with the layout: whether its frame is visible.
 #pragma once
 
 #include "corvina/Source/Workspace/Controls/Base/WsPluginModel.h"

@@ -1,5 +1,5 @@
-// The inspector of a text. A burst of typing is one step of undo, and the styles that were used last become those of
-// new texts.
+// The inspector of a text. Continuous typing is one undo step, and the styles that were used last become the defaults
+// of new texts.
 #pragma once
 
 #include <QPointer>
@@ -30,15 +30,15 @@ public:
     AttributedString text() const;
     void setTextAndRefresh(const AttributedString& text);
     bool usingDefaultString() const;
-    // Of the whole text, or of the placeholder.
+    // The attributes of the whole text, or of the placeholder.
     TextAttributes textAttributes() const;
     void setTextAttributes(const TextAttributes& attributes);
 
     QColor backgroundColor() const;
     void setBackgroundColor(const QColor& color);
 
-    // What the user chooses for the part that is selected in the text view, and for the background. The segments are
-    // left, centre, right and justified; they do nothing to the placeholder, and neither does the last.
+    // Styles for the part that is selected in the text view, and the background colour. The alignment segments are
+    // left, centre, right and justified. Alignment and background do not apply to the placeholder.
     int alignmentSegment() const;
     void setAlignmentSegment(int segment);
     QFont font() const { return textAttributes().font; }
@@ -49,11 +49,12 @@ public:
     bool hideBackground() const;
     void setHideBackground(bool hides);
 
-    // Font and colours, also of several texts.
+    // Adds the rows for font and colours, which can also edit several texts at once.
     static void addStyleRows(Form& form);
 
     bool isTextViewFirstResponder() const;
-    // What is typed next is another step of undo. So it is after any other edit, after undo, and after a pause.
+    // Ends the current undo step: what is typed next starts a new one. Any other edit, undo and a pause have the same
+    // effect.
     void endUndoGrouping();
 
 protected:
@@ -75,7 +76,8 @@ private:
     void textDidChange();
 
     QPointer<WsMonoFontTextView> m_textView;
-    // While the user types: the undo manager's state after the burst's first key, which alone has registered a step.
+    // Set while the user types: the undo manager's state after the first key, which is the only one that registered
+    // undo.
     std::optional<qint64> m_typingState;
     DelayedCalls m_delayed;
 };

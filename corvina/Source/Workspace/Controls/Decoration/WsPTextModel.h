@@ -1,4 +1,5 @@
-// The model of a text. The nodes store the text and its background; these register the way back before they change.
+// The model of a text. The text and its background are stored by the nodes. These functions register undo before they
+// change.
 #pragma once
 
 #include "corvina/Source/Workspace/Controls/Decoration/WsPSDPluginModel.h"
@@ -7,7 +8,7 @@
 class WsPTextModel : public WsPSDPluginModel {
     Q_DECLARE_TR_FUNCTIONS(WsPTextModel)
 public:
-    // The step is called "Set Text" unless it is given a name.
+    // The undo step is called "Set Text", unless another name is given.
     void setText(const QString& undoString = {});
     void setBackgroundColor();
 

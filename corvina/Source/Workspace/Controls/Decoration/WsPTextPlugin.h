@@ -1,5 +1,5 @@
 // A styled text on the stage: a title, lyrics, notes for the performer. Each node can have its own; one that inherits
-// the text inherits its background too. Without any, a placeholder shows while the user is not performing.
+// the text inherits its background too. Without a text, a placeholder is shown, except in perform mode.
 #pragma once
 
 #include "corvina/Source/Workspace/Controls/Decoration/WsPSDPlugin.h"
@@ -16,18 +16,19 @@ public:
     static std::unique_ptr<WsRenderNode> newRenderNodeInWorkspace(WsRenderHost& workspace);
     static QString defaultString() { return tr("Your Text or Lyrics"); }
 
-    // The current node's own; empty for none. Setting the placeholder removes it too.
+    // The current node's own text; empty if there is none. Setting the text to the placeholder also removes the own
+    // text.
     AttributedString text() const;
     void setText(const AttributedString& text, const QString& undoString = {});
     QColor backgroundColor() const;
     void setBackgroundColor(const QColor& color);
 
-    // The placeholder has the style of the text that was set last, or that which is set here.
+    // The placeholder, in the style of the text that was set last or in the style set here.
     AttributedString defaultAttributedString() const;
     void setTextAttributes(const TextAttributes& attributes);
     // The style at the beginning of the node's own text, or else that of the placeholder.
     TextAttributes textAttributes() const;
-    // What the stage shows. Any thread.
+    // The text that the stage shows. Any thread.
     AttributedString shownText() const;
 
     QSizeF prototypeUnitSize() const override { return {24, 6}; }
@@ -47,5 +48,5 @@ private:
     QColor inheritedBackgroundColor() const;
     void storeBackgroundColor(const QColor& color);
 
-    WsRTTextItem m_textItem;  // of the calculate thread
+    WsRTTextItem m_textItem;  // used only by the calculate thread
 };

@@ -14,7 +14,7 @@ public:
     }
 
 protected:
-    // Single clicks are left to the table, which selects the row.
+    // Leaves single clicks to the table, which selects the row.
     bool editorEvent(QEvent* event, QAbstractItemModel*, const QStyleOptionViewItem&, const QModelIndex& index) override
     {
         if (event->type() != QEvent::MouseButtonDblClick || !(index.flags() & Qt::ItemIsEnabled))

@@ -1,5 +1,5 @@
-// The library browser while an inspector shows a list in it, with columns of one width that cannot be dragged. When the
-// inspector goes, the browser gets back what it had. Main thread only.
+// Shows an inspector's list in the library browser, with columns of equal width that cannot be dragged. When the
+// inspector goes, the browser's previous contents are restored. Main thread only.
 #pragma once
 
 #include <QPointer>
@@ -14,16 +14,16 @@ public:
     BorrowedBrowser(const BorrowedBrowser&) = delete;
     ~BorrowedBrowser() { giveBack(); }
 
-    // Null, or one without a browser, changes nothing.
+    // Does nothing if the controller is null or has no browser.
     void take(WsBrowserController* controller);
     void giveBack();
 
-    // Called when it shows something else, or may have other rows.
+    // Called when the browser shows something else, or its rows may have changed.
     std::function<void()> didUpdate;
 
 private:
     void browserControllerDidUpdate(WsBrowserController& controller) override;
 
     QPointer<WsBrowserController> m_controller;
-    std::array<int, 5> m_columnWidths = {};  // those that the user gave them, from column -1 on
+    std::array<int, 5> m_columnWidths = {};  // the widths set by the user, starting with column -1
 };

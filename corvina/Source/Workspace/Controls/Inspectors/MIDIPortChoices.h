@@ -10,8 +10,8 @@
 #include "platform/midi/WsMIDIPortReference.h"
 
 struct MIDIPortChoice {
-    QString title;                                 // as Form::popUp() takes it
-    std::optional<WsMIDIPortReference> port = {};  // none for separators and the like
+    QString title;                                 // in the format of Form::popUp()
+    std::optional<WsMIDIPortReference> port = {};  // nullopt for separators and the like
 };
 using MIDIPortChoices = QList<MIDIPortChoice>;
 
@@ -21,7 +21,7 @@ MIDIPortChoices inputPortChoices();
 MIDIPortChoices feedbackPortChoices(WsMIDIPortReference input);
 
 QStringList titlesOf(const MIDIPortChoices& choices);
-// -1 when the port is not among them.
+// -1 if the port is not in the list.
 int indexOfPort(const MIDIPortChoices& choices, WsMIDIPortReference port);
 
 // From `first` to 16, where -1 is "Unassigned" and 0 stands for all.

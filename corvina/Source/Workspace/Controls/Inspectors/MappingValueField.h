@@ -1,5 +1,5 @@
-// A field for a value of a mapping's target, which reads as the target shows it: "-6.0 dB". It is dragged in steps that
-// suit the target's range, and typed where the target can read a text. Main thread only.
+// A field for a value of a mapping's target, in the target's own format, such as "-6.0 dB". It can be dragged in steps
+// that suit the target's range, and typed if the target can parse a text. Main thread only.
 #pragma once
 
 #include <memory>
@@ -15,7 +15,7 @@ public:
     explicit MappingValueField(QWidget* parent = nullptr);
     ~MappingValueField() override;
 
-    // Null for none.
+    // A null mapping clears the field.
     void showValueOfMapping(const std::shared_ptr<WsParameterMapping>& mapping, int value);
 
 private:

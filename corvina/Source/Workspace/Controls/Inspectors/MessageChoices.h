@@ -9,17 +9,17 @@
 
 class MessageChoices {
 public:
-    // The names are those that the controller's port and channel have for them.
+    // The names are those defined for the controller's port and channel.
     explicit MessageChoices(const WsController& controller);
 
     // Also true for a controller of another type: a pad can be learned as a button.
     static bool isNote(int32_t controllerID);
 
-    // As Form::popUp() takes them.
+    // In the format of Form::popUp().
     const QStringList& titles() const { return m_titles; }
-    // Where a message stands, by its WsController::controllerID(). 0 for one that the menu lacks.
+    // The index of a message, given its WsController::controllerID(). 0 for a message that the menu lacks.
     int indexOf(int32_t controllerID) const;
-    // None for separators and the like.
+    // Returns nullopt for separators and the like.
     std::optional<int32_t> controllerIDAt(int index) const;
 
 private:

@@ -1,4 +1,4 @@
-// By how much a drag changes a value of a mapping's target, in each step: with Shift, as it is, and with Ctrl.
+// How much each step of a drag changes a value of a mapping's target: with Shift, without a modifier, and with Ctrl.
 #pragma once
 
 class WsParameterMapping;

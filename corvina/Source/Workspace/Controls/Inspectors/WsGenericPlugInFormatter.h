@@ -1,4 +1,4 @@
-// Shows the values of a mapping's target as the target itself does: "-6.0 dB", "Sine". Main thread only.
+// Formats the values of a mapping's target as the target itself does: "-6.0 dB", "Sine". Main thread only.
 #pragma once
 
 #include <memory>
@@ -8,7 +8,7 @@
 
 class WsGenericPlugInFormatter : public Formatter {
 public:
-    // Without a mapping there are no texts, and no text means anything.
+    // Without a mapping, all values have an empty text, and no text can be parsed.
     explicit WsGenericPlugInFormatter(std::shared_ptr<WsParameterMapping> mapping = nullptr)
         : m_parameterMapping(std::move(mapping))
     {

@@ -8,7 +8,7 @@ class WsImageActionCell : public ActionCell {
 public:
     using ActionCell::ActionCell;
 
-    // At first in the middle of the left side.
+    // Default: left-aligned, vertically centred.
     void setImageAlignment(Qt::Alignment alignment) { m_imageAlignment = alignment; }
     void paint(QPainter* painter, const QStyleOptionViewItem& option, const QModelIndex& index) const override;
 

@@ -2,9 +2,9 @@
 #pragma once
 
 enum class WsLearnSupport {
-    None = 0,  // not just now
+    None = 0,  // not at the moment
     InspectorLearns =
-        1,  // the inspector itself hears what the user plays, and stores it with WsLearnController::learn()
+        1,  // the inspector itself receives what the user plays, and stores it with WsLearnController::learn()
     ControllerLearns = 2,
 };
 

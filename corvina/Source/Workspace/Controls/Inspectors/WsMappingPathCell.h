@@ -1,5 +1,5 @@
 // Shows what a mapping drives as the way to it in the browser: icons and names, with an arrow from each to the next.
-// The cell's value is a MappingPath. A path that is cut off shows whole in the tool tip. Main thread only.
+// The cell's value is a MappingPath. The tool tip shows a truncated path in full. Main thread only.
 #pragma once
 
 #include "corvina/Source/Workspace/Controls/Inspectors/ActionCell.h"

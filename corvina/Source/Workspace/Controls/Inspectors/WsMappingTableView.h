@@ -17,11 +17,11 @@ class WsMappingTableView : public QTableView {
 public:
     explicit WsMappingTableView(QWidget* parent = nullptr);
 
-    // While the window learns, the selected row has the colour of learning.
+    // While learn mode is on, the selected row has the learn colour.
     void setLearnModeEnabled(bool isEnabled);
 
 protected:
-    // Also a cell that cannot be edited selects its row.
+    // Selects the row even if the cell cannot be edited.
     void mousePressEvent(QMouseEvent* event) override;
 };
 
@@ -30,7 +30,7 @@ protected:
 class WsMappingTableRangeColumn : public QStyledItemDelegate {
     Q_OBJECT
 public:
-    // Null for a row without a parameter.
+    // Returns null for a row without a parameter.
     using MappingOfRow = std::function<std::shared_ptr<WsParameterMapping>(int row)>;
     WsMappingTableRangeColumn(MappingOfRow mappingOfRow, QObject* parent);
 

@@ -32,14 +32,14 @@ public:
         ControlType = 1 << 6,
     };
 
-    // The controls are described as by WsPluginFactory::extendedObjectType().
+    // The controls are given as descriptions from WsPluginFactory::extendedObjectType().
     WsMultipleSelectionLayoutController(WsDocument& document, const QList<QVariantMap>& selection);
-    // What such a selection has in common, as bits of Group.
+    // The features that the selected controls have in common, as bits of Group.
     static unsigned groupsOfSelection(const QList<QVariantMap>& selection);
 
     // Null when none of the controls can be edited together with others.
     std::unique_ptr<QWidget> newView();
-    // Lets go of the controls, before the view goes.
+    // Releases the controls. Call this before the view is destroyed.
     void clear();
 
     bool hasKey(const QString& key) const override;

@@ -1,6 +1,6 @@
 // The inspector of a screen control that hardware moves. In layout mode it shows the message that the control is
 // assigned to, chosen from menus or learned from the hardware, where the control's value is sent back to, and which
-// keyboard hears the message as long as nothing else is mapped.
+// keyboard receives the message as long as nothing else is mapped.
 //
 // The assignment belongs to the layout's hardware setup, which announces each change of it.
 #pragma once
@@ -40,11 +40,11 @@ public:
 
     // ---- The message that moves the control ------------------------------------------------------------------------
     //
-    // Menus go by the positions of their items. A control that had no controller gets one with the first choice.
+    // Values of menus are the indexes of their items. The first choice assigns a controller to a control that had none.
 
-    // Nothing can move a control that only shows something.
+    // True for a control that only shows values, and so cannot be assigned.
     virtual bool isDisplayOnly() const { return false; }
-    // A control that is played by a single note has a field for that in place of the menus for its message.
+    // True for a control that is played by a single note. It has a note field in place of the menus for its message.
     virtual bool hasNoteField() const { return false; }
     bool hasMessageMenus() const { return !isDisplayOnly() && !hasNoteField(); }
 
@@ -53,17 +53,17 @@ public:
     int deviceIndex() const;
     void setDeviceIndex(int index);
     virtual void setMidiPort(WsMIDIPortReference port);
-    // From unassignedChannel, or 0 for all, to 16.
+    // From unassignedChannel, or 0 for all channels, to 16.
     static constexpr int unassignedChannel = -1;
     QStringList channelList() const;
     int channelIndex() const;
     void setChannelIndex(int index) { setMidiChannel(firstChannel() + index); }
     virtual void setMidiChannel(int channel);
 
-    // How the values are to be read: the position among WsController's types from ButtonSingle on, or -1.
+    // The type of the controller's values, as an index that counts WsController's types from ButtonSingle, or -1.
     int hardwareAssignType() const;
     void setHardwareAssignType(int position);
-    // The same for a menu that begins with "Unassigned".
+    // The same for a menu whose first item is "Unassigned".
     static QStringList hardwareTypeList();
     int hardwareTypeRow() const { return hardwareAssignType() + 1; }
     void setHardwareTypeRow(int row) { setHardwareAssignType(row - 1); }
@@ -74,12 +74,12 @@ public:
     int midiValue() const;
     virtual void setMidiValue(int note);
 
-    // 1 the message reaches no keyboard, 2 as the program chooses, from 3 on the keyboard of that number less 3.
+    // 1: the message reaches no keyboard. 2: the program chooses. From 3 on: the keyboard with this number minus 3.
     QStringList passThroughOptions() const;
     int passThroughObject() const;
     void setPassThroughObject(int option);
 
-    // ---- The way back to the hardware ------------------------------------------------------------------------------
+    // ---- Feedback to the hardware ----------------------------------------------------------------------------------
 
     QStringList outputDeviceList() const;
     int outputDeviceIndex() const;
@@ -93,14 +93,14 @@ public:
     void setOutputMidiChannel(int channel);
     bool isOutputEnabled() const;
     void setOutputEnabled(bool isEnabled);
-    // The device that moves the control has an output, too.
+    // True if the device that moves the control also has an output.
     bool isOutputAvailable() const;
-    // The one that the script of the device names, if any.
+    // Selects the output that the script of the device names, if any.
     void assignBestOutputDevice();
 
-    // The rows of the layout's inspector for all this.
+    // Adds the rows of the layout inspector for these settings.
     static void addAssignmentRows(Form& form);
-    // For the inspector of several controls; this one follows by itself while it is shown.
+    // To be called by the inspector of several controls. While this inspector is shown, it observes changes by itself.
     void controllerAssignmentChanged(const WsHardwareSetup::Change& change);
 
 protected:

@@ -19,14 +19,14 @@ public:
     const QMetaObject& keys() const override { return staticMetaObject; }
 
     QColor objectColor() const;
-    // The colour that the user chooses also becomes the one that shows, unless a class says otherwise.
+    // Choosing a colour also makes it the one that is shown, unless a derived class says otherwise.
     void setObjectColor(const QColor& color);
     bool overrideObjectColor() const;
     void setOverrideObjectColor(bool overrides);
 
 protected:
     virtual bool choosingColorShowsIt() const { return true; }
-    // Rows for the colour, as the layout's inspector and that of a node have them.
+    // Add the colour rows of the layout inspector and of a node's inspector.
     static FormRow& addLayoutColorRow(Form& form);
     static void addNodeColorRows(Form& form);
 

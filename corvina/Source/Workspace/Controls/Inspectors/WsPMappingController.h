@@ -1,9 +1,9 @@
 // The inspector of a screen control that drives things. In edit mode it shows what the control drives on the current
-// node: its mappings, of which one is the current one, with that one's range and transform graph. What derives from it
-// chooses the rows to show.
+// node: its mappings, and the range and transform graph of the current mapping. Derived classes choose the rows to
+// show.
 //
-// Mappings are counted in the slots of the node, where some are empty: a control that was never mapped has one empty
-// slot. Ranges are whole numbers in the units of the target; they and graphs belong to mixer controls.
+// Indexes of mappings are slots of the node, and slots can be empty: a control that was never mapped has one empty
+// slot. Ranges are whole numbers in the units of the target. Only mixer controls have ranges and graphs.
 #pragma once
 
 #include "corvina/Source/Mixer/Graph/WsEditableGraphDelegate.h"
@@ -44,34 +44,34 @@ public:
     // ---- Mappings --------------------------------------------------------------------------------------------------
 
     WsMappings parameterMappings() const;
-    // Whether it can have more than one.
+    // True if the control can have more than one mapping.
     virtual bool supportsMultimappings() const { return false; }
-    // One empty slot is all there is.
+    // True if there is only one slot, and it is empty.
     bool isInDefaultMappingState() const;
-    // True for the first question after the inspector was opened in edit mode.
+    // Returns true only for the first call after the inspector was opened in edit mode.
     bool editInspectorJustOpened() { return std::exchange(m_editInspectorJustOpened, false); }
 
-    // Counts as 0 when none is selected; see mappingIsSelected().
+    // 0 also if no mapping is selected: see mappingIsSelected().
     int currentMappingIndex() const override;
-    // -1 for none.
+    // -1 selects none.
     void setCurrentMappingIndex(int index) override;
     bool mappingIsSelected() const override { return m_currentMappingIndex != -1; }
-    // The current one, or the one in that slot; null when that drives no value of its own.
+    // The current mapping, or the mapping in that slot; null if it drives no value of its own.
     std::shared_ptr<WsParameterMapping> currentParameterMapping() const;
     std::shared_ptr<WsParameterMapping> parameterMappingAtIndex(int index) const;
 
-    // Both are steps of undo. The current mapping stays the same one.
+    // Both register undo. The current mapping stays the same.
     void removeMappingAtIndex(int index);
     void moveMappingAtIndexToIndex(int from, int to);
 
-    // What the current mapping drives, and whose mappings the node would override.
+    // Texts that say what the current mapping drives, and whose mappings the node would override.
     QString mappingText() const;
     QString overrideMappingText() const;
     QString overrideMappingTooltip() const;
 
     // ---- The range of the current mapping --------------------------------------------------------------------------
 
-    // Between these the range can lie.
+    // The limits of the range.
     int lowestValue() const;
     int highestValue() const;
     virtual int rangeLow() const;
@@ -85,7 +85,7 @@ public:
     void setRangeIsFlippedForMappingIndex(bool isFlipped, int index);
     bool validEditableRange() const { return highestValue() - lowestValue() > 1; }
 
-    // A target with few values has their names in a menu, in place of the numbers.
+    // True for a target with few values: a menu shows their names, in place of number fields.
     bool usePopupRange() const;
     QStringList rangeArray() const;
     int rangeLowIndex() const { return rangeLow() - lowestValue(); }
@@ -97,19 +97,20 @@ public:
 
     virtual bool canOpenGraph() const { return false; }
     void openGraphPanel();
-    // The one that is in force: the mapping's own, or the default one for it.
+    // The effective graph: the mapping's own graph, or its default.
     TransformGraph scalingGraphForMapping(const WsParameterMapping& mapping) const;
-    // Dark when it is the mapping's own.
+    // A dark picture means that the mapping has a graph of its own.
     Picture graphImageForMapping(const WsParameterMapping& mapping) const;
     Picture mappingGraphImage() const;
 
-    // Has a mapping that was just added follow the first one from where both stand. The first relation is the one of
-    // the preferences; the other sets the one of the current mapping.
+    // Makes a mapping that was just added follow the first one, starting from their current values.
+    // makeGraphForMapping() uses the relation in the preferences; setRelationType() changes that of the current
+    // mapping.
     void makeGraphForMapping(const WsMapping& mapping);
     int relationType() const;
     void setRelationType(int type);
 
-    // For the graph panel.
+    // Called by the graph panel.
     void editableGraphDidChange(const TransformGraph& graph) override;
     TransformGraph defaultGraph() const override;
     bool editableGraphWasReset() override;
@@ -131,13 +132,13 @@ protected:
     void awakeLayoutInspector() override;
     void awakeEditInspector() override;
     void destroyEditInspector() override;
-    // A mapping of the control has changed: another one, or only its values.
+    // Called when a mapping of the control has changed. `isNewMapping` is false if only its values have changed.
     virtual void parameterMappingChanged(bool isNewMapping);
-    // Shows the current mapping in the graph panel, or closes that when it has no graph to edit.
+    // Shows the graph of the current mapping in the graph panel, or closes the panel if there is no graph to edit.
     void updateGraph();
 
     static void addOverrideMappingRow(Form& form);
-    // The form beside the browser in which the user chooses what the mapping drives, or above it. `frame` is a
+    // The form beside or above the browser in which the user chooses what the mapping drives. `frame` is a
     // WsBrowser::BackgroundType.
     enum class Beside : bool { No, Yes };
     std::unique_ptr<QWidget> withTargets(std::unique_ptr<QWidget> form, int frame, Beside beside) const;
@@ -147,7 +148,7 @@ protected:
 private:
     std::shared_ptr<WsAbstractNode> node() const;
     std::shared_ptr<WsAbstractNode> overriddenNode() const;
-    // Null for other controls than those of the mixer.
+    // Null if the control is not a mixer control.
     WsPMixerModel* mixerModel() const;
     void observeLearnMode();
 

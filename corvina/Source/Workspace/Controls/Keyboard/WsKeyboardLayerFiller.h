@@ -1,4 +1,5 @@
-// The grey layers with which a keyboard shows in layout mode how high its layer display is. The top row has the label.
+// Grey placeholder layers, which show the height of a keyboard's layer display in layout mode. The top row has the
+// label.
 #pragma once
 
 #include "corvina/Source/Mixer/Models/WsKeyboardLayer.h"

@@ -8,7 +8,7 @@
 
 class WsPKBBoardModel : public WsPMIDIModel {
 public:
-    // Hears of every note, also of those beside the board. Velocities run from 0 to 1.
+    // Notified of every note, including notes that are not on the board. Velocities run from 0 to 1.
     class Listener {
     public:
         virtual void pushKeyWithVelocity(int note, float velocity) = 0;
@@ -21,11 +21,11 @@ public:
 
     static constexpr int noteCount = 128;
     static bool isBlackKey(int note) { return note >= 0 && 0b010101001010 >> note % 12 & 1; }
-    // A board does not end with a black key: it gets the white one after it too.
+    // A board cannot end with a black key: the white key after it is added.
     static int adjustedEndKey(int endKey) { return endKey + isBlackKey(endKey - 1); }
     static int whiteKeyCount(int startKey, int endKey);
 
-    // The lowest note, and the one after the highest. Keys that fall off the board are released.
+    // The lowest note, and the highest note plus 1. Pressed keys that are no longer on the board are released.
     int startKey() const { return m_startKey; }
     void setStartKey(int note);
     int endKey() const { return m_endKey; }
@@ -36,7 +36,7 @@ public:
     void keyDownWithVelocity(int note, float velocity);
     void keyUp(int note);
     void controllerEvent(const WsController& controller) override;
-    // Forgets the keys that are down, and tells nobody.
+    // Clears the pressed keys without notifying the listener.
     void panic() { m_pushedKeys.reset(); }
 
 private:

@@ -18,8 +18,8 @@ public:
     using WsPMIDIChannelController::WsPMIDIChannelController;
     const QMetaObject& keys() const override { return staticMetaObject; }
 
-    // What the user enters is corrected, and the other of the two gives way. A black key becomes the next white one in
-    // the direction of the change.
+    // The setters correct invalid input, and adjust the other value if necessary. A black key becomes the next white
+    // key in the direction of the change.
     int startKey() const;
     void enterStartKey(int key);
     int keyboardSize() const;

@@ -1,5 +1,5 @@
-// What is seen of a keyboard on the stage: its keys, the case around them, and the zones above. In layout mode grey
-// placeholders stand in for the zones. On the calculate thread, or while no tick runs.
+// The visible parts of a keyboard on the stage: its keys, the case around them, and the zones above. In layout mode
+// grey placeholders replace the zones. On the calculate thread, or while no tick runs.
 #pragma once
 
 #include "corvina/Source/Workspace/Controls/Keyboard/WsPKBBoardModel.h"
@@ -11,13 +11,13 @@ class WsPKBDrawKeyboard final : WsPKBBoardModel::Listener {
 public:
     using Keys = std::vector<std::shared_ptr<WsPKBKeyFactory>>;
 
-    // Both outlive it.
+    // Both arguments must outlive this object.
     WsPKBDrawKeyboard(WsPKBBoardModel& board, WsPKBPlugin& keyboard);
     ~WsPKBDrawKeyboard();
-    // Takes all its items off the stage.
+    // Removes all its items from the stage.
     void teardown();
 
-    // Makes the keys anew for the board's range.
+    // Recreates the keys for the board's range.
     void updateBoardKeys();
     const Keys& boardKeys() const { return m_boardKeys; }
 
@@ -27,11 +27,11 @@ public:
     void setSimulateLayerCount(int count);
     void panic();
 
-    // Queues what has changed. `layerSpace` is the height that the rows of zones share; none hides them.
+    // Queues what has changed. The rows of zones share `layerSpace` as their height; nullopt hides the zones.
     void calculate(double interval, const WsMatrix& transform, bool regenerate, std::optional<float> layerSpace);
     QRectF viewBoundsRect() const;
 
-    // The nearest key under the mouse, of two the lower; null for none.
+    // The nearest key under the mouse, the lower one of two equally near keys; null if there is none.
     std::shared_ptr<WsPKBKeyFactory> detectHitObject(const WsMouseEvent& event) const;
     // Any thread.
     bool isEventInCase(const WsMouseEvent& event) const;

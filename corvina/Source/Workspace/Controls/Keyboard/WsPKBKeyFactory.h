@@ -13,10 +13,10 @@ class WsPKBPlugin;
 
 class WsPKBKeyFactory {
 public:
-    // `offset` is the left edge of a white key, and for a black one that of the white key after it. Both references
-    // outlive the key.
+    // `offset` is the left edge of a white key; for a black key, the left edge of the white key after it. Both
+    // references must outlive the key.
     WsPKBKeyFactory(int note, float offset, WsPKBBoardModel& board, WsPKBPlugin& keyboard);
-    // Takes it off the stage. A key that the mouse holds can still be released afterwards.
+    // Removes the key from the stage. If the mouse holds the key, it can still be released afterwards.
     void teardown();
 
     int keyID() const { return m_keyID; }
@@ -24,18 +24,18 @@ public:
     bool isWhite() const { return !isBlack(); }
     // At either end of the board a white key has no notch for the black key that is missing.
     const QString& meshName() const { return m_keyTypeItem.meshName; }
-    // Where a zone that begins with this key begins.
+    // The left edge of a zone that begins with this key.
     float totalOffset() const;
 
-    // Queues the key if it has moved. `row` is the frame of all keys.
+    // Queues the key if it has moved. `row` is the coordinate system of all keys.
     void updateCalc(const WsMatrix& row, bool regenerate);
     const WsRKeyTypeItem& keyTypeItem() const { return m_keyTypeItem; }
 
-    // Of the key at rest. The distance is WsGLMesh::noHit beside it.
+    // For the key in its rest position. The distance is WsGLMesh::noHit if the event is not on the key.
     float hitDepthForEvent(const WsMouseEvent& event) const { return m_meshKey->detectHitForEvent(event); }
     QRectF viewBoundsRect() const;
 
-    // Plays the note as though the keyboard's controller had sent it, and ends it on that same port and channel.
+    // Plays the note as if the keyboard's controller had sent it. The release goes to the same port and channel.
     void mouseDownWithHitEvent(const WsMouseEvent& event);
     void mouseUp();
 

@@ -1,5 +1,5 @@
 // The bar above a keyboard that shows one layer: over its keys, as deep as its velocities, in its colour and with its
-// name. It fills as far as the last note's velocity, and fades when its last note has ended. On the calculate thread.
+// name. Its fill shows the velocity of the last note, and fades when that note has ended. On the calculate thread.
 #pragma once
 
 #include <QRectF>
@@ -13,20 +13,20 @@ class WsPKBPlugin;
 
 class WsPKBKeyZone {
 public:
-    // The keyboard outlives it.
+    // The keyboard must outlive the zone.
     WsPKBKeyZone(WsPKBPlugin& keyboard, const std::shared_ptr<WsKeyboardLayer>& layer);
-    // Takes it off the stage for good.
+    // Removes the zone from the stage permanently.
     void teardown();
 
     const std::shared_ptr<WsKeyboardLayer>& keyboardLayer() const { return m_keyboardLayer; }
-    // Takes the layer's name, colour and ranges, also when it is the same layer.
+    // Updates name, colour and ranges, even if the layer is the same object.
     void setKeyboardLayer(const std::shared_ptr<WsKeyboardLayer>& layer);
 
-    // The part of its keys that the board has; it is not drawn while that is empty.
+    // The keys of the zone that the board has. If there are none, the zone is not drawn.
     void setStartKeyAndEndKey(int startKey, int endKey);
     WsMIDIRange drawRange() const { return m_drawRange; }
 
-    // In the frame of the layer display: from left to right, and the bottom and the height of its row.
+    // In the coordinates of the layer display: left and right edge, and the bottom and height of the row.
     struct Place {
         float startLocation = 0;
         float endLocation = 0;
@@ -37,14 +37,14 @@ public:
     const Place& place() const { return m_place; }
     void setPlace(const Place& place) { m_needsRender |= std::exchange(m_place, place) != place; }
 
-    // Only notes within its keys and its velocities count. `velocity` runs from 0 to 1.
+    // Ignores notes outside the zone's keys and velocities. `velocity` runs from 0 to 1.
     void pushKeyWithVelocity(int note, float velocity);
     void releaseKey(int note);
     void panic();
 
     // Queues the zone if it has changed, and asks for another tick while it fades.
     void calculateLayers(double interval, const WsMatrix& frame, bool regenerate);
-    // Takes it off the stage until it is calculated again.
+    // Removes the zone from the stage until it is calculated again.
     void hide();
     const WsRLayerItem& layerItem() const { return m_layerItem; }
     // Empty while it is not on the stage.
@@ -68,8 +68,8 @@ private:
     Place m_place;
 
     std::set<int> m_pushedKeys;
-    float m_velocity = 0;    // of the last note, as a fraction of the velocity range
-    float m_opaqueTime = 0;  // seconds that the fade has left
+    float m_velocity = 0;    // velocity of the last note, as a fraction of the velocity range
+    float m_opaqueTime = 0;  // remaining seconds of the fade
 
     WsRLayerItem m_layerItem;
     std::shared_ptr<WsGLMeshInstance> m_topMesh;

@@ -1,4 +1,4 @@
-// What is stored of a keyboard on the stage. Setters can be undone.
+// The stored settings of a keyboard on the stage. Setters register undo.
 #pragma once
 
 #include "corvina/Source/Workspace/Controls/MIDIChannel/WsPMIDIChannelModel.h"
@@ -11,7 +11,7 @@ public:
     void setStartKey(int key);
     int keyboardSize() const { return m_keyboardSize; }
     void setKeyboardSize(int size);
-    // Above the keys the layers that they play can be shown, in so many rows.
+    // The number of rows above the keys in which the played layers are shown.
     int layerDisplayHeight() const { return m_layerDisplayHeight; }
     void setLayerDisplayHeight(int height);
     bool enableLayerDisplay() const { return m_enableLayerDisplay; }

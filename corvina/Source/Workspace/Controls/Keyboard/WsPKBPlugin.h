@@ -1,5 +1,6 @@
-// A keyboard on the stage: it stands for the hardware keyboard that it is assigned to. Its keys follow that
-// one's notes, and the mouse plays them in its name. Above them it shows the layers that they play.
+// A keyboard on the stage, which represents the hardware keyboard that it is assigned to. Its keys follow the notes of
+// the hardware keyboard, and keys that are clicked play as if they had been pressed there. The layers that the keys
+// play are shown above them.
 #pragma once
 
 #include "corvina/Source/Workspace/Controls/MIDIChannel/WsPMIDIChannel.h"
@@ -21,7 +22,7 @@ public:
     WsPKBPlugin();
     ~WsPKBPlugin() override;
     void didEnterWorkspace() override;
-    // Ends the note that the mouse holds.
+    // Also ends the note that the mouse holds.
     void teardown() override;
     std::shared_ptr<Object> initWithCoder(Coder& coder) override;
 
@@ -36,7 +37,7 @@ public:
     void setEnableLayerDisplay(bool enable);
 
     bool sitsOnShelf() const override { return true; }
-    // The more keys, the wider.
+    // The width depends on the number of keys.
     QSizeF prototypeUnitSize() const override;
     QSizeF minSize() const override { return {9, 8}; }
     void resetScalingFactor() override;
@@ -49,7 +50,7 @@ public:
     // On the calculate thread, or while that is paused.
     WsPKBBoardModel& boardModel() const;
     WsPKBDrawKeyboard& drawKeyboard() const { return *m_keyboard; }
-    // For its case, keys and zones.
+    // Called by the keyboard's case, keys and zones.
     void addRenderItem(WsRTItem& item);
     void deleteRenderItem(const WsRTItem& item);
 
@@ -62,7 +63,7 @@ protected:
     void calculateWithIntervalTransformMatrixRegenerate(
         double interval, const WsMatrix& drawMatrix, bool regenerate) override;
 
-    // Sliding over the keys plays one after the other; beside them the last one stays down.
+    // Dragging over the keys plays one after the other. While the mouse is beside the keys, the last one stays down.
     void mouseDown(const WsMouseEvent& event) override;
     void mouseDragged(const WsMouseEvent& event) override;
     void mouseUp(const WsMouseEvent&) override { releaseHeldKey(); }
@@ -81,7 +82,7 @@ private:
     std::atomic<bool> m_updateKeyboardSize = true;
     bool m_hasOlderForm = false;
 
-    // Of the calculate thread.
+    // Used only by the calculate thread.
     std::shared_ptr<WsPKBKeyFactory> m_heldKey;  // by the mouse
     bool m_nodeDidChange = true;
     bool m_zonesDidChange = false;

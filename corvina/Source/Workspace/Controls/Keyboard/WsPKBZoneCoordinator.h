@@ -15,19 +15,19 @@ public:
     explicit WsPKBZoneCoordinator(WsPKBPlugin& keyboard) : m_keyboardPlugin(keyboard) {}
 
     const Zones& keyZoneArray() const { return m_keyZoneArray; }
-    // Gives it one zone for each layer. Zones whose layers have kept their order stay, with their notes and fades.
+    // Makes one zone for each layer. Zones whose layers have kept their order are reused, with their notes and fades.
     void matchZones(const Layers& layers);
     void clearKeyZones() { matchZones({}); }
 
-    // Fits the zones to the board, and stacks them: each takes the lowest row that is free over its keys.
+    // Fits the zones to the board and stacks them: each takes the lowest row that is free over its keys.
     void calculateLevels(int startKey, int endKey);
-    // Of each row, when all are to fit into `space`; and of the row of the zone with that index.
+    // The height of each row if all rows are to fit into `space`, and the offset of a zone's row. `zone` is an index.
     float heightWithSpace(float space) const;
     float offsetForKeyZoneWithSpace(size_t zone, float space) const;
 
 private:
     WsPKBPlugin& m_keyboardPlugin;
     Zones m_keyZoneArray;
-    std::vector<int> m_labelBarLevels;  // of each zone
+    std::vector<int> m_labelBarLevels;  // the row of each zone
     int m_levelCounter = 0;
 };

@@ -17,7 +17,7 @@ public:
     const QMetaObject& keys() const override { return staticMetaObject; }
 
     QColor objectColor() const;
-    // In the layout inspector the colour also becomes the one that shows.
+    // Choosing a colour in the layout inspector also makes it the one that is shown.
     void setObjectColor(const QColor& color);
     bool overrideObjectColor() const;
     void setOverrideObjectColor(bool overrides);

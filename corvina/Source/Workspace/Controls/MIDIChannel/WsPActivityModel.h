@@ -1,4 +1,4 @@
-// The model of the activity lamp. It stores no more than its base: the colour belongs to the nodes.
+// The model of the activity lamp. It stores nothing beyond its base class: the colour is stored by the nodes.
 #pragma once
 
 #include "corvina/Source/Workspace/Controls/MIDIChannel/WsPMIDIChannelModel.h"
@@ -8,7 +8,7 @@ class QColor;
 class WsPActivityModel : public WsPMIDIChannelModel {
     Q_DECLARE_TR_FUNCTIONS(WsPActivityModel)
 public:
-    // For the lamp, before it makes the change: register the way back.
+    // Called by the lamp before it makes the change, to register undo.
     void setObjectColor(const QColor& color);
     void setOverrideObjectColor(bool overrides);
 };

@@ -18,7 +18,7 @@ public:
     // The current node's own colour, else the one that it inherits, else the default.
     QColor objectColor() const;
     void setObjectColor(const QColor& color);
-    // Whether the node's own colour is the one that shows.
+    // True if the node's own colour is the one that is shown.
     bool overrideObjectColor() const;
     void setOverrideObjectColor(bool overrides);
 
@@ -27,7 +27,7 @@ public:
     QVariantMap objectType() const override;
     void teardown() override;
 
-    // As the last tick has left it. On the calculate thread, or while that is paused.
+    // State after the last tick. Read it on the calculate thread, or while that thread is paused.
     const WsRTActivityItem& activityItem() const { return m_activityItem; }
 
 protected:
@@ -44,20 +44,20 @@ private:
     void resetObjectColor();
     void advanceLamp(float interval);
 
-    Guarded<std::optional<QColor>> m_newColor;  // for the next tick
-    // Of the calculate thread.
+    Guarded<std::optional<QColor>> m_newColor;  // applied in the next tick
+    // Used only by the calculate thread.
     WsRTActivityItem m_activityItem;
     float m_litInterval = 0;  // seconds since it was lit
 };
 
-// Notes for the lamp that an event was meant for it.
+// Records whether the lamp has received an event.
 class WsPAMainModel : public WsPMIDIModel {
 public:
     explicit WsPAMainModel(WsPActivityPlugin& owner) : m_pluginOwner(owner) {}
 
     bool receivesAll() const override { return true; }
     void controllerEvent(const WsController& controller) override;
-    // Whether one has come since the last call.
+    // Returns true if an event has come since the last call.
     bool takeSeenMIDIEvent() { return std::exchange(m_seenMIDIEvent, false); }
 
 private:

@@ -1,5 +1,5 @@
-// The base of screen controls that stand for a whole keyboard: they listen to all that a port sends on a channel. The
-// layout counts them; a channel strip's layers go by the keyboard's number.
+// Base class of screen controls that represent a whole keyboard: they receive everything that a port sends on a
+// channel. The layout numbers them, and the layers of a channel strip refer to a keyboard by its number.
 #pragma once
 
 #include "corvina/Source/Workspace/Controls/Base/WsPluginOpenGL.h"
@@ -10,21 +10,21 @@ class WsPMIDIChannelModel;
 class WsPMIDIChannel : public WsPluginOpenGL {
     Q_DECLARE_TR_FUNCTIONS(WsPMIDIChannel)
 public:
-    // The key under which the hardware setup has its sensitivity.
+    // The key of the sensitivity in the hardware setup.
     static constexpr char sensitivitySetting[] = "keySensitivity";
 
-    // A new one listens to all ports and channels.
+    // A new control listens to all ports and channels.
     void initWithModelInStandardWorkspace(
         const std::shared_ptr<WsPluginModel>& model, WsStandardWorkspace& workspace) override;
     void didEnterWorkspace() override;
     void setIdentity(const std::shared_ptr<WsPluginIdentity>& identity) override;
 
-    // The user's name, or else one made of port and channel.
+    // The name given by the user, or else a name made of port and channel.
     QString name() const;
     void setName(const QString& name);
     int keyboardSensitivity() const;
     void setKeyboardSensitivity(int sensitivity);
-    // Its number among the keyboards of the layout; -1 when it is none. From any thread but those that play.
+    // Its number among the keyboards of the layout, or -1. Thread-safe, but not real-time safe.
     int indexNumber() const;
 
     WsPMIDIModel& midiModel() const { return *m_midiModel; }
@@ -40,5 +40,5 @@ private:
     void announceIdentity();
 
     std::unique_ptr<WsPMIDIModel> m_midiModel;
-    mutable Guarded<QString> m_placeholderName;  // the last name that was made
+    mutable Guarded<QString> m_placeholderName;  // the last generated name
 };

@@ -21,7 +21,7 @@ class WsPMIDIChannelController : public WsPluginController, public WsLearnableOb
     Q_PROPERTY(bool learnKeyboard READ learnKeyboard WRITE setLearnKeyboard)
     Q_DECLARE_TR_FUNCTIONS(WsPMIDIChannelController)
 public:
-    // What the next note is taken for.
+    // What the next note that is played will set.
     enum class LearnButton { None, Keyboard, LowestKey };
 
     using WsPluginController::WsPluginController;
@@ -33,7 +33,7 @@ public:
     void setKeyboardSensitivity(int sensitivity);
     int indexNumber() const;
 
-    // The titles of the port menu, as Form::popUp() takes them, and the one of the present port.
+    // The titles of the port menu, in the format of Form::popUp(), and the title of the current port.
     QStringList deviceList() const;
     int deviceIndex() const;
     void setDeviceIndex(int index);
@@ -42,10 +42,10 @@ public:
     int channelIndex() const { return std::max(midiChannel(), 0); }
     bool isMIDIChannelUsed() const { return midiPort() != WsMIDIPortReference::all(); }
 
-    // Says outside layout mode what the control listens to.
+    // Shown outside layout mode: what the control listens to.
     QString hardwareInputText() const;
 
-    // A single port starts with all its channels; "All" keeps the channel.
+    // Choosing a single port also selects all its channels. Choosing "All" keeps the channel.
     void setMidiPort(WsMIDIPortReference port);
     void setMidiChannel(int channel) { setControllerWithPortAndChannel(midiPort(), channel); }
     void setControllerWithPortAndChannel(WsMIDIPortReference port, int channel);
@@ -55,16 +55,16 @@ public:
     WsLearnSupport canEnableLearnMode() const override;
     bool isLearning() const override { return m_learningButton != LearnButton::None; }
     LearnButton learningButton() const { return m_learningButton; }
-    // One button learns at a time. That of the keyboard goes on and off with the window's learn mode.
+    // Only one button can learn at a time. The keyboard's button follows the window's learn mode.
     void setLearnModeForLearnButton(bool learns, LearnButton button);
     bool learnKeyboard() const { return m_learningButton == LearnButton::Keyboard; }
     void setLearnKeyboard(bool learns) { setLearnModeForLearnButton(learns, LearnButton::Keyboard); }
     void toggleLearnMode() { setLearnKeyboard(!isLearning()); }
-    // A message has come in while a button learns.
+    // Called when a MIDI message arrives while a button learns.
     virtual void notificationCallback(WsMIDIPortReference port, const CEv& event);
 
 protected:
-    // The rows that all these controls have in layout mode.
+    // The rows that all these controls share in layout mode.
     std::unique_ptr<Form> newAssignmentForm();
     Views newEditViews() override;
 

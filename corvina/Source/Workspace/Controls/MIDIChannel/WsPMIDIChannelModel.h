@@ -1,4 +1,4 @@
-// What is stored of a screen control that listens to a keyboard. Setters can be undone.
+// The stored settings of a screen control that listens to a keyboard. Setters register undo.
 #pragma once
 
 #include "corvina/Source/Workspace/Controls/Base/WsPluginModel.h"
@@ -8,10 +8,10 @@ class WsPMIDIChannelModel : public WsPluginModel {
 public:
     static constexpr int defaultSensitivity = 64;
 
-    // What the user calls it. While that is empty, it is named after its port and channel.
+    // The name given by the user. While it is empty, the name is made of port and channel.
     QString name() const { return m_name; }
     void setName(const QString& name);
-    // How easily the keyboard's velocities rise, from 0 to 127.
+    // The velocity sensitivity, from 0 to 127.
     int keyboardSensitivity() const { return m_keyboardSensitivity; }
     void setKeyboardSensitivity(int sensitivity);
 

@@ -1,4 +1,4 @@
-// What a screen control that listens to a keyboard makes of the keyboard's events. Derived classes light keys or lamps.
+// Processes the events of a keyboard for a screen control that listens to it. Derived classes light keys or lamps.
 #pragma once
 
 #include "corvina/Source/Mappings/WsController.h"
@@ -9,11 +9,11 @@ class WsPMIDIModel {
 public:
     virtual ~WsPMIDIModel() = default;
 
-    // That of its control.
+    // The identity of the control.
     Key identity() const { return m_identity; }
     void setIdentity(const Key& identity) { m_identity = identity; }
 
-    // Whether it gets the events of all controllers, and not only those of its control's keyboard.
+    // True to receive the events of all controllers, not only those of the control's keyboard.
     virtual bool receivesAll() const { return false; }
     // On the calculate thread.
     virtual void controllerEvent(const WsController& /*controller*/) {}

@@ -10,7 +10,7 @@
 
 class WsPMixerController;
 
-// Follows every change that the inspector announces, and keeps that alive.
+// Observes all changes of the inspector, and keeps the inspector alive.
 class MappingTableModel : public QAbstractTableModel {
     Q_OBJECT
 public:

@@ -23,7 +23,7 @@ public:
     void setMidiValue(int note) override { setDrumPadPortChannelAndValue(midiPort(), padChannel(), note); }
     void setDrumPadPortChannelAndValue(WsMIDIPortReference port, int channel, int note);
 
-    // In layout mode each note that comes in is taken, until learning ends; in edit mode a mapping learns.
+    // In layout mode every incoming note is assigned, until learning ends; in edit mode a mapping learns.
     WsLearnSupport canEnableLearnMode() const override;
     void notificationCallback(const MIDIActivity& activity);
     void handleLearnedEventNotification(const WsController& /*learned*/) override {}
@@ -32,7 +32,7 @@ public:
 
     bool isMappedToNote() const override;
     bool hasVelocityOffset() const override { return isMappedToNote(); }
-    // Of a note both are its number.
+    // For a note, both ends of the range are the note number.
     int rangeLow() const override;
     int rangeHigh() const override;
 
@@ -42,7 +42,7 @@ protected:
     int firstChannel() const override { return 0; }
 
 private:
-    // A pad without a note begins with all channels.
+    // 0 (all channels) for a pad without a note.
     int padChannel() const { return std::max(midiChannel(), 0); }
     void listenForNotes();
 

@@ -1,4 +1,5 @@
-// The inspector of a level meter, which several selected controls are told apart by.
+// The inspector of a level meter. It has a class of its own so that it can be told apart when several controls are
+// selected.
 #pragma once
 
 #include "corvina/Source/Workspace/Controls/Mixer/WsPMixerController.h"

@@ -1,8 +1,8 @@
 // The inspector of a knob, fader, button, meter, pedal or pad. In layout mode it shows the control's type, assignment
-// and looks; in edit mode what the current node makes of it, all its mappings in a table, and the current one by
-// itself.
+// and looks; in edit mode its settings on the current node, a table of all its mappings, and the details of the current
+// mapping.
 //
-// One form serves all types: a row shows where the type has use for it.
+// One form serves all types: rows that do not apply to a type are hidden.
 #pragma once
 
 #include "corvina/Source/Workspace/Controls/Inspectors/WsPAssignmentController.h"
@@ -60,8 +60,8 @@ public:
 
     bool isDisplayOnly() const override;
     bool canHaveColor() const;
-    // The types into which it can be changed, as the user reads them; its own is empty when it is none of these. A
-    // change replaces this inspector a little later.
+    // The display names of the types that the control can be converted to; its own is empty if it is none of these. A
+    // conversion replaces this inspector a little later.
     QStringList pluginTypes() const;
     QString pluginType() const;
     void setPluginType(const QString& name);
@@ -75,14 +75,14 @@ public:
     void setObjectName(const QString& name);
     bool showObjectName() const;
     void setShowObjectName(bool shows);
-    // Which texts of the mapping the label shows. -1 for none, else a tag of the menu.
+    // Which texts of the mapping the label shows: a tag of the menu, or -1 if there is none.
     int textOptionsPopup() const;
     void setTextOptionsPopup(int tag);
     int textAlignment() const;
     void setTextAlignment(int alignment);
     bool invertDisplay() const;
     void setInvertDisplay(bool inverts);
-    // Of organ drawbars only.
+    // True only for organ drawbars.
     bool invertDisplayEnabled() const;
 
     // The rows of the layout's inspector for the hardware label.
@@ -95,14 +95,14 @@ public:
     QString customLabel() const;
     void setCustomLabel(const QString& label);
     QColor labelColor() const;
-    // Also switches it on.
+    // Also switches the label colour on.
     void setLabelColor(const QColor& color);
     bool overrideLabelColor() const;
     void setOverrideLabelColor(bool overrides);
     bool showInputValue() const;
     void setShowInputValue(bool shows);
 
-    // See WsPMixerPlugin.h for the numbers. The sentences tell the user what they mean.
+    // The numbers are explained in WsPMixerPlugin.h. The description functions explain them to the user.
     int patchChangeBehavior() const;
     void setPatchChangeBehavior(int behavior);
     QString patchChangeLabelText() const;
@@ -112,7 +112,7 @@ public:
     void setControllerBehavior(int behavior);
     QString controllerBehaviorDescription() const { return controllerBehaviorDescriptionForTag(controllerBehavior()); }
     static QString controllerBehaviorDescriptionForTag(int behavior);
-    // The hardware has to tell where it stands.
+    // True if the hardware reports its position.
     bool canSetControllerBehavior() const;
     QString controllerBehaviorTooltip() const;
 
@@ -120,7 +120,7 @@ public:
 
     bool supportsMultimappings() const override { return true; }
     virtual bool isMappedToNote() const { return false; }
-    // Whether the target has a range that can be narrowed, turned round and bent.
+    // True if the target has a range that can be limited, inverted and curved.
     static bool enableSegmentedControlsForMapping(const WsParameterMapping& mapping);
     bool enableSegmentedControls() const;
     bool canEditRange() const;
@@ -131,7 +131,7 @@ public:
 
     bool showsRangeFields() const { return !isMappedToNote() && enableSegmentedControls() && !usePopupRange(); }
     bool showsRangeMenus() const { return !isMappedToNote() && enableSegmentedControls() && usePopupRange(); }
-    // What the ends of the range are for: they change places while it is inverted.
+    // Titles for the ends of the range, which are swapped while the range is inverted.
     QString rangeLowLabel() const { return rangeLabels()[rangeIsFlipped() ? 1 : 0]; }
     QString rangeHighLabel() const { return rangeLabels()[rangeIsFlipped() ? 0 : 1]; }
 
@@ -141,7 +141,7 @@ public:
     virtual bool hasVelocityOffset() const { return false; }
     int velocityOffset() const;
     void setVelocityOffset(int offset);
-    // A further mapping can take its graph from the first one.
+    // True if the current mapping is not the first one, and so can derive its graph from it.
     bool canFollowFirstMapping() const;
 
 protected:
@@ -149,7 +149,7 @@ protected:
     Views newEditViews() override;
     void awakeEditInspector() override;
     void parameterMappingChanged(bool isNewMapping) override;
-    // A colour chosen for a node shows when the user says so.
+    // In edit mode a colour that was chosen for a node is shown only if the user switches it on.
     bool choosingColorShowsIt() const override { return mode() != Mode::Edit; }
     WsPMixerPlugin& control() const;
 

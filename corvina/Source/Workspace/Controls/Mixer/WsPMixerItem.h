@@ -8,8 +8,8 @@
 //
 // The mouse never moves an item: it asks for a value, and the item shows what the engine reports back.
 //
-// Values, the mouse and ticks belong to the calculate thread. The type, the settings and the label's geometry are for
-// any thread but those that play; no lock is held while something else is called.
+// Values, the mouse and ticks belong to the calculate thread. The type, the settings and the label's geometry are
+// thread-safe, but not real-time safe; no lock is held while other objects are called.
 #pragma once
 
 #include <QColor>
@@ -35,15 +35,15 @@ class WsShelf;
 class WsStandardWorkspace;
 enum class WsLabelAlignment : int;
 
-// What all items of one class have in common.
+// Properties that all items of one class share.
 struct WsPMixerItemType {
-    QString pluginName;  // its key in the theme and the palette
+    QString pluginName;  // key in the theme and the palette
     QVariantMap objectType {};
-    WsRenderClass typeClass {};  // whose node draws it
-    QSizeF unitSize {6, 6};      // as the palette offers it, in blocks
+    WsRenderClass typeClass {};  // the class whose render node draws it
+    QSizeF unitSize {6, 6};      // size in the palette, in blocks
     QSizeF minSize {2, 2};
-    QSizeF controlSize {0.02, 0.02};  // of its mesh
-    QSizeF textUnitSize {4, 5};       // of its label at first, in blocks
+    QSizeF controlSize {0.02, 0.02};  // size of its mesh
+    QSizeF textUnitSize {4, 5};       // default size of its label, in blocks
     bool sitsOnShelf = false;
     bool canHaveColor = true;
     bool isDisplayOnly = false;
@@ -56,18 +56,19 @@ class WsPMixerItem : public Object, public ThemeTarget {
 public:
     // ---- Types, and making controls of them ------------------------------------------------------------------------
 
-    // The types on the panel, into which such a control can be converted, and their names for the user.
+    // The types that a control on the panel can be converted to, and their display names.
     static QStringList pluginTypes();
     static QStringList localizedPluginTypes() { return localized(pluginTypes()); }
     static const QHash<QString, QString>& localizedPluginNameLookup();
     static QColor defaultLabelColor();
     static QColor defaultObjectColor();
 
-    // An item without a control, which can only be asked for its type and make controls. Null for another class.
+    // Creates an item without a control, which can only return its type and create controls. Null if the class is not
+    // an item class.
     static std::shared_ptr<WsPMixerItem> itemOfClass(const ClassInfo* itemClass);
     virtual const WsPMixerItemType& type() const = 0;
 
-    // A control of this item's type, with its label showing and without an assignment. Main thread.
+    // Creates a control of this item's type, with a visible label and without an assignment. Main thread only.
     std::shared_ptr<WsPMixerPlugin> pluginWithRectInShelfStandardWorkspace(
         const QRectF& rect, const std::shared_ptr<WsShelf>& shelf, WsStandardWorkspace& workspace) const;
     template <std::derived_from<WsPMixerItem> Item>
@@ -77,16 +78,17 @@ public:
         return Item().pluginWithRectInShelfStandardWorkspace(rect, shelf, workspace);
     }
 
-    // The node above those of all types, which draws labels and badges.
+    // Creates the parent of the render nodes of all types, which draws labels and badges.
     static std::unique_ptr<WsRenderNode> newRenderNodeInWorkspace(WsRenderHost& workspace);
-    // The inspector for a control of this type. Main thread.
+    // Creates the inspector for a control of this type. Main thread only.
     virtual std::shared_ptr<WsPluginController> newController(WsPMixerPlugin& control) const;
 
     // ---- Its life --------------------------------------------------------------------------------------------------
 
     WsPMixerItem() = default;
     WsPMixerItem(const WsPMixerItem&) = delete;
-    // For the control, which has its model and its stage, and outlives the item's teardown(). A type calls its base.
+    // Called by the control, which already has its model and its stage, and outlives the item's teardown(). Overrides
+    // call the base class.
     virtual void initWithMixerPlugin(WsPMixerPlugin& control);
     WsPMixerPlugin* mixerPlugin() const { return m_mixerPlugin; }
     virtual void setDefaultsForMixerItem();
@@ -97,45 +99,45 @@ public:
 
     // ---- Its value -------------------------------------------------------------------------------------------------
 
-    // From 0 to 1. These two from any thread but those that play.
+    // From 0 to 1. Both functions are thread-safe, but not real-time safe.
     float value() const { return m_value; }
     QString displayString() const { return m_displayString; }
-    // Limits the value, and returns whether that was a change.
+    // Clamps the value. Returns true if it has changed.
     virtual bool setValue(float value);
-    // A value that is changing highlights the control for a while. On stage an unmapped control rests at 0.
+    // `isValueChanging` highlights the control for a while. In perform mode an unmapped control shows 0.
     void setStringAndValueIsValueChanging(const QString& string, float value, bool isValueChanging);
-    // The texts of the mapping.
+    // The texts of the mapping: parameter, plug-in and channel strip.
     void setParameterName(const QString& name);
     void setPelionPluginName(const QString& name);
     void setChannelStripName(const QString& name);
 
     bool isMappedToParameter() const { return m_isMappedToParameter; }
     void setIsMappedToParameter(bool isMapped);
-    // The lights begin in the middle.
+    // True if the lights start in the middle.
     bool fromCenter() const { return m_fromCenter; }
     void setFromCenter(bool fromCenter);
-    // It gets a value at every tick, and is never highlighted for that.
+    // True for a control that gets a value at every tick. It is never highlighted for that.
     bool fastUpdate() const { return m_fastUpdate; }
     void setFastUpdate(bool isFast) { m_fastUpdate = isFast; }
-    // Whether it stands at its maximum in layout mode while it has no controller. Any thread.
+    // True if the control shows its maximum in layout mode while it has no controller. Any thread.
     virtual bool displayLayoutWithMaxValueByDefault() const { return !type().sitsOnShelf; }
 
     // For level meters.
     virtual void setNumValues(unsigned /*count*/) {}
     virtual void setValueAtIndex(float /*level*/, int /*channel*/) {}
     virtual void setPeakValueAtIndex(float /*peak*/, int /*channel*/) {}
-    // For buttons. While it holds, one shows `displayValue` in place of its value.
+    // For buttons. While `holds` is true, the button shows `displayValue` in place of its value.
     virtual bool isButtonType() const { return false; }
     virtual void setHoldValueDisplayValue(bool /*holds*/, float /*displayValue*/) {}
 
     // ---- Controllers -----------------------------------------------------------------------------------------------
 
-    // The one that a new control takes; whether it accepts one that is learned; whether a message is meant for it. Any
-    // thread but those that play.
+    // The controller that a new control gets; whether the item accepts a learned controller; and whether a message is
+    // meant for it. Thread-safe, but not real-time safe.
     virtual std::optional<WsController> defaultController() const { return {}; }
     virtual bool learnedController(const WsController& /*controller*/) { return true; }
     virtual bool isOwnEvent(const WsController& /*controller*/) { return true; }
-    // The control's controller has moved.
+    // Called when the control's controller has moved.
     virtual void controllerEvent(const WsController& /*controller*/) {}
 
     // ---- Settings --------------------------------------------------------------------------------------------------
@@ -145,14 +147,14 @@ public:
     void setShowParameterName(bool shows) { setSetting(m_showParameterName, shows); }
     void setShowParameterValue(bool shows) { setSetting(m_showParameterValue, shows); }
     void setShowChannelStripName(bool shows) { setSetting(m_showChannelStripName, shows); }
-    // One line, which shows the name, and the value while that changes.
+    // Shows a single line: the name, or the value while that changes.
     void setCombineParameterAndValue(bool combines) { setSetting(m_combineParameterAndValue, combines); }
     virtual void setShowTextFrame(bool /*shows*/) {}
     bool invertDisplay() const { return m_invertDisplay; }
     void setInvertDisplay(bool inverts) { setSetting(m_invertDisplay, inverts); }
     void setTextAlignment(WsLabelAlignment alignment);
     void setObjectName(const QString& name) { setSetting(m_nameString, name); }
-    // Shown in place of the parameter's name; none is not the same as an empty one.
+    // Replaces the parameter's name. nullopt and an empty label are different.
     void setCustomLabel(const std::optional<QString>& label) { setSetting(m_customLabel, label); }
     // An invalid colour stands for the default one.
     bool hasObjectColor() const { return true; }
@@ -163,20 +165,21 @@ public:
 
     virtual bool isLabelShowing() const;
     void setHeightHidesLabel(bool hides) { setSetting(m_heightHidesLabel, hides); }
-    // Its height in blocks, and in units of the stage. It is one block at least, and leaves two to the control.
+    // The label's height in blocks, and in stage units. It is at least one block, and leaves at least two to the
+    // control.
     virtual float textUnitHeight() const { return m_labelHeight; }
     virtual float labelLocation() const;
     void setLabelLocation(float location);
-    // Of an item on a shelf: the length of the flap that carries the label, below 0.
+    // For an item on a shelf: the length of the flap that carries the label, as a negative number.
     float labelBottomLocation() const;
-    // Dragging the label's edge, by so many blocks since the drag began.
+    // Drags the label's edge: the start, and the distance in blocks since then.
     void beginScaling() { m_startLabelHeight = m_labelHeight.load(); }
     void resizePluginAndTextWithHeightDiff(float difference);
     void setTextWidthScaling(float scaling) { m_textWidthScaling = scaling; }
-    // Whether its mesh is scaled to the control's size.
+    // True if the item's mesh is scaled to the control's size.
     virtual bool useMixerItemScaling() const { return true; }
 
-    // For items whose mesh reaches beyond the control's rectangle. Any thread but those that play.
+    // For items whose mesh reaches beyond the control's rectangle. Thread-safe, but not real-time safe.
     virtual bool isPointInEvent(const WsMouseEvent& /*event*/) const { return false; }
     virtual std::optional<QRectF> viewBoundsRect() const { return {}; }
 
@@ -184,16 +187,16 @@ public:
 
     // `point` is relative to the control, in the units of meshes.
     virtual void pressDownAtPointWithEvent(const QPointF& point, const WsMouseEvent& event);
-    // A drag or a turn of the wheel; finer with Shift, and finer still with Shift and Ctrl.
+    // Called for drags and for the wheel. Shift makes the movement finer, Shift and Ctrl finer still.
     virtual void draggedWithEvent(const WsMouseEvent& event);
     virtual void pressUpWithEvent(const WsMouseEvent& event);
 
     // ---- Ticks: WsPMixerItemRenderData.cpp -------------------------------------------------------------------------
 
-    // Any thread but those that play.
+    // Thread-safe, but not real-time safe.
     void setNeedsCalculate();
     void calculateWithIntervalTransformMatrixRegenerate(double interval, const WsMatrix& drawMatrix, bool regenerate);
-    // As the last tick has left it. On the calculate thread, or while that is paused.
+    // State after the last tick. Read it on the calculate thread, or while that thread is paused.
     virtual WsRTMixerItem& renderItem() = 0;
 
 protected:
@@ -209,27 +212,27 @@ protected:
     }
 
     WsPMixerPlugin& control() const { return *m_mixerPlugin; }
-    // setValue() without asking for a tick.
+    // setValue() without requesting a tick.
     virtual bool setInternalValue(float value);
-    // How far the event moves the value, in the units of the mouse: upwards, unless a type says otherwise.
+    // The distance that an event moves the value, in mouse units. Upwards, unless a type overrides it.
     virtual float dragDistance(const WsMouseEvent& event) const;
 
-    // Completes the render item and hands it on with queueRenderItem(). Called only when something may have changed.
+    // Completes the render item and passes it to queueRenderItem(). Called only if something may have changed.
     virtual void calculateItemWithIntervalTransformMatrixRegenerate(
         double interval, const WsMatrix& displayMatrix, bool regenerate) = 0;
-    // Places the label, when the control's matrix is new.
+    // Places the label after the control's matrix has changed.
     virtual void resetTextMatrix(const WsMatrix& drawMatrix);
     void setLabelMatrix(const WsMatrix& matrix, const QRectF& targetRect = {-0.01, -0.0025, 0.02, 0.005});
     void queueRenderItem();
-    // Lights as many of so many lights as the value reaches.
+    // Sets how many of `count` lights are lit for the current value.
     void calcDisplayLights(int count);
-    // The room along an upright or a lying item, in the units of its mesh.
+    // The available length of a vertical or horizontal item, in mesh units.
     float lengthInMesh(bool isVertical) const;
-    // From 0, at rest, to 1, while it is played.
+    // From 0, at rest, to 1, while the control is played.
     float activeBrightness() const { return m_activeBrightness; }
-    // Lays a mesh that stands upright onto a shelf.
+    // Rotates a mesh that stands upright so that it lies on a shelf.
     static WsMatrix rotateMatrix();
-    // The label's size as multiples of one that is four blocks wide and one high.
+    // The label's size relative to a label that is four blocks wide and one block high.
     WsMatrix labelScale() const;
     WsTextMixerLabel& statusTextRender() const { return *m_statusTextRender; }
 
@@ -254,7 +257,7 @@ private:
     std::atomic<bool> m_needsCalculate = true;
     bool m_isTornDown = false;
 
-    // The calculate thread writes these.
+    // Written by the calculate thread.
     std::atomic<float> m_value = 0;
     Guarded<QString> m_displayString;
     std::atomic<bool> m_fromCenter = false;
@@ -273,7 +276,7 @@ private:
     };
     std::optional<WheelStep> m_lastWheelStep;
     float m_activeBrightness = 0;
-    float m_changingTimeStart = 0;  // what is left of the highlight
+    float m_changingTimeStart = 0;  // remaining time of the highlight
     bool m_changingShowingValue = false;
 
     // Settings.
@@ -292,5 +295,5 @@ private:
     std::atomic<float> m_labelHeight = 1;
     std::atomic<float> m_startLabelHeight = 1;
     std::atomic<float> m_textWidthScaling = 1;
-    std::optional<int> m_archivedLabelHeight;  // of an older archive
+    std::optional<int> m_archivedLabelHeight;  // from an older archive
 };

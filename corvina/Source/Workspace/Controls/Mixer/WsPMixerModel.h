@@ -1,7 +1,7 @@
-// The model of a mixer control. It stores what the label shows, which is the same on all nodes; registers the undo of
-// the settings that each node has for itself; and edits the mappings of the current node.
+// The model of a mixer control. It stores what the label shows, which is the same on all nodes; registers undo for the
+// settings that each node has; and edits the mappings of the current node.
 //
-// Main thread. The getters are for any thread but those that play.
+// Main thread. The getters are for Thread-safe, but not real-time safe.
 #pragma once
 
 #include <QColor>
@@ -30,7 +30,7 @@ public:
 
     // ---- The same on all nodes. The control's setters call these. --------------------------------------------------
 
-    // The hardware label; null while there has never been one.
+    // The hardware label; null until one was set.
     QString objectName() const { return m_objectName; }
     void setObjectName(const QString& name);
     bool showObjectName() const { return m_showObjectName; }
@@ -51,11 +51,11 @@ public:
     void setInvertDisplay(bool inverts);
     WsLabelAlignment textAlignment() const { return m_textAlignment; }
     void setTextAlignment(WsLabelAlignment alignment);
-    // The label's height in units of the stage. No step of undo; from any thread but those that play.
+    // The label's height in stage units. Does not register undo. Thread-safe, but not real-time safe.
     float labelLocation() const { return m_labelLocation; }
     void setLabelLocation(float location) { m_labelLocation = location; }
 
-    // ---- For the control, before it makes the change: register the way back. ---------------------------------------
+    // ---- Called by the control before it makes the change, to register undo. ---------------------------------------
 
     void setUseCustomLabel(bool uses);
     void setCustomLabel(const QString& label);
@@ -67,7 +67,7 @@ public:
     void setControllerBehavior(int behavior);
     void setPatchChangeBehavior(int behavior);
     void convertPluginToType(const QString& type);
-    // After a change of the first four, when observers can read the new value.
+    // To be called after one of the first four settings has changed, when observers can read the new value.
     void postLinkPropertyUpdated();
 
     // ---- The control's mappings on the current node, by their slots. An empty slot changes nothing. ----------------
@@ -77,10 +77,10 @@ public:
     void setRangeIsFlippedForMappingIndex(bool isFlipped, int index);
     // See WsParameterMapping::momentaryType().
     void setMomentaryTypeForMappingIndex(bool isMomentary, int index);
-    // A series of relative graphs, as a drag makes them, is one step of undo.
+    // Several relative graphs in a row, as during a drag, are one undo step.
     void setGraphWithPresetIsRelativeGraphForMappingIndex(
         const TransformGraph& graph, const QString& presetPath, bool isRelative, int index);
-    // Stored as the range: +20 is 20 to 127, -20 is 0 to 107. Actions have none.
+    // Stored as the range: +20 is 20 to 127, -20 is 0 to 107. Actions have no offset.
     int32_t velocityOffsetForMappingIndex(int index) const;
     void setVelocityOffsetForMappingIndex(int32_t offset, int index);
     bool isNotAnActionMappingForMappingIndex(int index) const;
@@ -94,14 +94,14 @@ public:
 private:
     struct MappingPlace;
     using MappingEdit = std::function<void(WsParameterMapping&)>;
-    // Returns the edit that restores what it finds in the mapping.
+    // Returns an edit that restores the mapping's present values.
     using MappingMemory = MappingEdit (*)(const WsParameterMapping&);
 
     template <typename Value, typename Parameter>
     void registerUndoOf(
         Value (WsPMixerPlugin::*getter)() const, void (WsPMixerPlugin::*setter)(Parameter), const QString& actionName);
     MappingPlace currentPlace(int index) const;
-    // Without a memory there is no step of undo.
+    // Without a memory no undo is registered.
     void editMapping(const MappingPlace& place, const MappingEdit& edit, MappingMemory memory, const QString& name);
 
     Guarded<QString> m_objectName;

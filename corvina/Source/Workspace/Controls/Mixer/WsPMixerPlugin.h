@@ -1,11 +1,13 @@
-// The screen control behind every knob, fader, button, meter, pedal and pad. Its item (WsPMixerItem, which also makes
-// these controls) gives it its look and its feel; the control ties the item to its mappings and its settings.
+// The screen control behind every knob, fader, button, meter, pedal and pad. Its item (WsPMixerItem, which also creates
+// these controls) defines how it looks and reacts to the mouse; the control connects the item to its mappings and
+// settings.
 //
 // The mouse asks the engine for a value. What the engine reports back waits as a Display until the next tick hands it
 // to the item. In layout mode the control shows the controller that it is assigned to in place of a mapping.
 //
-// Setters are for the main thread, and can be undone; getters and geometry are for any thread but those that play.
-// m_mlock comes before the engine's locks, and nothing is called under it that could take it again.
+// Setters are for the main thread, and can be undone; getters and geometry are for Thread-safe, but not real-time safe.
+// Lock order: m_mlock before the engine's locks. m_mlock is not recursive, so nothing is called under it that could
+// lock it again.
 #pragma once
 
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
@@ -27,11 +29,10 @@ class WsPMixerPlugin : public WsPluginOpenGL, public WsColoredControl, private W
 public:
     // ---- Its life and its type: WsPMixerPlugin.cpp -----------------------------------------------------------------
 
-    // The item has no control yet. Without one, it comes from the archive.
+    // `item` has no control yet. Without an item, it is read from the archive.
     explicit WsPMixerPlugin(std::shared_ptr<WsPMixerItem> item = nullptr);
     ~WsPMixerPlugin() override;
-    // For a control that the user places: one on a shelf has no label, and it gets the controller that its item
-    // proposes.
+    // For a control that the user places. On a shelf it has no label. It gets the controller that its item proposes.
     std::shared_ptr<WsPluginModel> pluginModelInRectSitsOnShelfShelfShelfManager(
         QRectF rect, bool sitsOnShelf, std::shared_ptr<WsShelf> shelf, WsShelfManager& shelfManager) const override;
     void initWithModelInStandardWorkspace(
@@ -41,13 +42,13 @@ public:
     void encodeWithCoder(Coder& coder) const override;
     std::shared_ptr<Object> initWithCoder(Coder& coder) override;
 
-    // Never null; another one after a conversion.
+    // Never null. A conversion replaces the item.
     std::shared_ptr<WsPMixerItem> mixerItem() const { return m_mixerItem; }
     WsPMixerModel& mixerModel() const { return static_cast<WsPMixerModel&>(*pluginModel()); }
     const ClassInfo* stripClass() const;
     QString typeName() const;
     QString themeName() const override { return m_themeName; }
-    // Null and empty for a theme that is not installed.
+    // Null or empty if the theme is not installed.
     const WsPluginTheme* theme() const;
     QString meshPath() const;
     QVariantMap objectType() const override;
@@ -57,21 +58,21 @@ public:
     WsSelectionBoxClass selectionBoxClass() const override;
     bool hasObjectColor() const;
     bool isButtonType() const;
-    // A button whose controller tells when it is released.
+    // True for a button whose controller also reports the release.
     bool isButtonTypeSupportingMomentary() const;
 
-    // The next tick replaces the item, and the main thread then the inspector. Ignored while a conversion is pending,
-    // and for a type that the theme lacks.
+    // The item is replaced in the next tick, then the inspector on the main thread. Ignored while a conversion is
+    // pending, and for a type that the theme lacks.
     void convertPluginToType(const QString& type);
     void convertPluginToTheme(const QString& name);
 
-    // The item may refuse it.
+    // The item may reject the controller.
     void learnedController(const WsController& controller) override;
 
     // ---- Geometry: WsPMixerPlugin.cpp ------------------------------------------------------------------------------
 
     void setUnitRect(const QRectF& rect) override;
-    // That of its shelf.
+    // The rotation angle of its shelf.
     float rotationAngle() const;
     bool isLabelShowing() const override;
     float labelBottomLocation() const override;
@@ -82,7 +83,7 @@ public:
     void resizePluginAndTextWithHeightDiff(float difference) override;
     // Hides the label when it would leave too little room for the item.
     void autohideLabel();
-    // Where the item scales its mesh, the factor that fills the room above the label takes the argument's place.
+    // If the item scales its mesh, the argument is replaced by the factor that fills the space above the label.
     void setScalingFactor(float factor) override;
     QPointF widgetLowerRightCorner() const override;
     QPointF displayPointLocation() const override;
@@ -117,7 +118,7 @@ public:
     // The node's own label and colours show only while they are switched on. Setting a label switches it on; setting a
     // colour does not. Setting what is already stored changes nothing.
 
-    // Null for none.
+    // Null if there is none.
     QString customLabel() const;
     void setCustomLabel(const QString& label);
     bool useCustomLabel() const;
@@ -131,7 +132,7 @@ public:
     void setLabelColor(const QColor& color);
     bool overrideLabelColor() const;
     void setOverrideLabelColor(bool overrides);
-    // The label shows the incoming controller in place of the parameter.
+    // True if the label shows the incoming controller in place of the parameter.
     bool showInputValue() const;
     void setShowInputValue(bool shows);
     // 0 as in the preferences, 1 jump, 2 pick up, 3 relative.
@@ -143,21 +144,22 @@ public:
 
     // ---- Values: WsPMixerPluginValues.cpp --------------------------------------------------------------------------
 
-    // The first of the mappings in force, which is the one that shows; null in layout mode.
+    // The first effective mapping, which is the one that is shown; null in layout mode.
     std::shared_ptr<WsParameterMapping> parameterMapping() const;
     bool isMappedToParameter() const override { return m_isMappedToParameter; }
-    // Gives all its mappings the value, from 0 to 1, unless another patch has come since the control was pressed.
+    // Sets the value, from 0 to 1, on all its mappings, unless the patch has changed since the control was pressed.
     void setParameterMappingValueTo(float value);
-    // For a button while the mouse holds it: it goes down or comes up, with the results that its controller's has.
+    // Press and release of a button with the mouse. The effect is the same as with its hardware button.
     void pressButton();
     void releaseButton();
-    // Whether any of its mappings lasts only as long as a press.
+    // True if any of its mappings is active only while the control is pressed.
     bool holdsMappings() const;
 
-    // Reads the mapping's value and texts anew. Returns false when `changed` is given and is not the one that shows.
+    // Reads the mapping's value and texts again. Returns false if `changed` is given and is not the mapping that is
+    // shown.
     bool parameterMapsChangedValueChanging(const std::shared_ptr<WsMapping>& changed, bool isValueChanging);
     bool parameterMapsChangedForPluginIdentity();
-    // In layout mode: shows the controller, or that there is none.
+    // In layout mode: shows the assigned controller, or that there is none.
     void controllerEventValueChanging(const std::optional<WsController>& controller, bool isValueChanging);
     void outputActivityControllerEvent(const WsController& controller) override;
 
@@ -172,7 +174,7 @@ protected:
     void calculateWithIntervalTransformMatrixRegenerate(
         double interval, const WsMatrix& drawMatrix, bool regenerate) override;
 
-    // A click with Ctrl returns the parameter to its default.
+    // Ctrl-click resets the parameter to its default.
     void mouseDown(const WsMouseEvent& event) override;
     void mouseDragged(const WsMouseEvent& event) override;
     void mouseUp(const WsMouseEvent& event) override;
@@ -182,7 +184,7 @@ private:
     // What the item is to show.
     struct Display {
         std::shared_ptr<WsParameterMapping> mapping;
-        std::shared_ptr<WsLevelParameterMapping> levels;  // the same, when it is one of those
+        std::shared_ptr<WsLevelParameterMapping> levels;  // the same mapping, if it is a level mapping
         float value = 0;
         QString displayString;
         QString paramString;
@@ -194,7 +196,7 @@ private:
         bool isFastUpdateType = false;
         bool resetToCenter = false;  // a pitch wheel, which springs back
     };
-    // The engine is to be told that a mapping's momentary feedback has been shown.
+    // Tells the engine that the momentary feedback of a mapping has been shown.
     struct FeedbackReset {
         std::shared_ptr<WsParameterMapping> mapping;
         float delay = 0;  // in seconds
@@ -222,7 +224,7 @@ private:
     void reloadMIDIController();
     void setOutputMappingMidiMessage(const WsController& controller);
     Display displayOf(const std::shared_ptr<WsParameterMapping>& mapping, bool isValueChanging) const;
-    // With m_mlock.
+    // Call with m_mlock held.
     void noteMomentaryFeedback();
     void displayDidChange();
     void setObservesOutputActivity(bool observes);
@@ -246,15 +248,15 @@ private:
     mutable std::mutex m_mlock;
     Display m_display;
     bool m_newValue = false;
-    float m_shouldShowValue = 0;  // the highest since the last tick, which shows it even when it has gone again
+    float m_shouldShowValue = 0;  // peak since the last tick, so that a short peak is still shown
     bool m_showMomentary = false;
     std::vector<FeedbackReset> m_feedbackResets;
     bool m_outputActivityObserving = false;
 
-    // Of the calculate thread.
-    float m_momentaryDisplayTime = 0;  // what is left of the momentary light
+    // Used only by the calculate thread.
+    float m_momentaryDisplayTime = 0;  // remaining time of the momentary light
     bool m_wasInLayoutState = false;
     std::shared_ptr<WsPMixerItem> m_pressedItem;
-    std::shared_ptr<const mapping::Control> m_pressedMappings;  // a press ends with those that it began with
+    std::shared_ptr<const mapping::Control> m_pressedMappings;  // the mappings at the press, for the release
     bool m_pressSpringsBack = false;
 };

@@ -1,4 +1,4 @@
 #pragma once
 
-// The mixer control, its model and all its items, for registerClasses().
+// Registers the mixer control, its model and all its items. Called by registerClasses().
 void registerMixerControlClasses();

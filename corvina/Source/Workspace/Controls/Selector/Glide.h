@@ -1,5 +1,5 @@
-// A value that glides to another one in an eighth of a second, slowly at both ends. A second change before the first
-// has ended jumps.
+// A value that moves smoothly to a new target within an eighth of a second. If the target changes again before that,
+// the value jumps.
 #pragma once
 
 #include <algorithm>
@@ -22,7 +22,7 @@ public:
         m_target = target;
         m_timeLeft = target == m_start ? 0 : duration;
     }
-    // Returns whether it is on its way, or has just arrived.
+    // Returns true while the value is moving, and when it has just arrived.
     bool advance(float seconds)
     {
         if (m_timeLeft <= 0)

@@ -15,28 +15,28 @@ public:
 
     explicit WsPSColumn(WsPSSPlugin& selector) : m_selector(selector) {}
 
-    // Names that stay as they are keep their pictures.
+    // Names that have not changed keep their pictures.
     void setEntries(Entries entries);
     void setLinesToDisplay(int count) { m_linesToDisplay = count; }
-    // A value that no entry has takes the highlight away.
+    // If no entry has the value, the highlight is removed.
     void setCurrentNodeValue(const WsListValue& value);
     // For a list of placeholders.
     void highlightFirstRow();
 
-    // Returns whether something has moved.
+    // Returns true if something has moved.
     bool advance(float seconds);
 
     // Where the column is in the selector: around the middle of its upper edge, in units of the mesh.
     struct Place {
         WsMatrix matrix;
         float width = 0;
-        float scale = 1;  // of a row
+        float scale = 1;  // scale of a row
     };
     static float rowHeight(float scale);
     void layOut(const Place& place);
     WsPSColumnItem highlight(const Place& place) const;
 
-    // Nothing below the last entry.
+    // Empty below the last entry.
     WsListValue nodeValueAtRow(int row) const;
 
 private:
@@ -47,8 +47,8 @@ private:
     std::vector<std::unique_ptr<WsPSNameDisp>> m_names;
     int m_linesToDisplay = 1;
     int m_currentIndex = 0;
-    int m_start = 0;            // the first entry when it has come to rest
-    int m_highlightedRow = -1;  // of those that show then; -1 for none
+    int m_start = 0;            // the first visible entry after scrolling
+    int m_highlightedRow = -1;  // the highlighted row after scrolling; -1 if there is none
     Glide m_scrolling;          // to the start, in entries
     Glide m_highlightGlide;     // to the row, in rows
 };

@@ -9,7 +9,7 @@
 class WsPSDisplay {
     Q_DECLARE_TR_FUNCTIONS(WsPSDisplay)
 public:
-    // Those of WsPSSModel.
+    // The settings of WsPSSModel.
     struct Settings {
         int songDisplayMode = 1;
         int displayPatchesAndSets = 0;
@@ -26,17 +26,18 @@ public:
 
     const Settings& settings() const { return m_settings; }
 
-    // Without a list the rows show placeholders.
+    // nullopt shows placeholders.
     void setDisplayObjects(const std::optional<WsListEntries>& nodes);
-    // Nothing marks the first patch and, in the layout's preview, the first set.
+    // An empty value marks the first patch and, in the layout's preview, the first set.
     void setCurrentNodeValue(const WsListValue& value, bool isInLayout);
 
-    // Returns whether something has moved.
+    // Returns true if something has moved.
     bool advance(float seconds);
     // Lays the rows out below the upper left corner, which is the origin of `matrix`, and places the highlights.
     void layOut(const WsMatrix& matrix, const QSizeF& size, WsRTPatchSelectorItem& selectorItem);
 
-    // The node whose name is there; nothing beside the names. The point counts from the upper left corner, downwards.
+    // The node whose name is at the point; empty if there is none. The point is relative to the upper left corner, with
+    // y growing downwards.
     WsListValue nodeAtPoint(const QPointF& point) const;
 
 private:
@@ -48,11 +49,11 @@ private:
     WsPSColumn::Place placeOf(bool isSetColumn, const WsMatrix& matrix) const;
 
     const Settings m_settings;
-    WsPSColumn m_patches;  // also of the sets between them
+    WsPSColumn m_patches;  // in a single column also the sets
     WsPSColumn m_sets;
     QSizeF m_size;  // when they were laid out last
 
-    // While the list is filled.
+    // Buffers for filling the list.
     WsPSColumn::Entries m_patchEntries;
     WsPSColumn::Entries m_setEntries;
     std::vector<std::pair<WsListValue, WsListValue>> m_setsOfPatches;

@@ -10,7 +10,7 @@ class WsPSSPlugin;
 class WsPSNameDisp {
 public:
     struct Entry {
-        WsListValue nodeValue;  // nothing for a placeholder or an empty row
+        WsListValue nodeValue;  // empty for a placeholder or an empty row
         QString name;           // null in an empty row
         TextAlignment alignment = TextAlignment::Left;
         bool isIndented = false;

@@ -32,9 +32,9 @@ public:
     int textAlignmentPatch() const;
     void setTextAlignmentPatch(int alignment);
 
-    // Always on the concert: its selectors list the concert unless it says otherwise.
+    // Always true on the concert, whose selectors list the whole concert by default.
     bool parametersActive() const override;
-    // No parameter of a channel is a list.
+    // Learning is impossible, because no parameter of a channel is a list.
     WsLearnSupport canEnableLearnMode() const override { return WsLearnSupport::None; }
 
 protected:

@@ -29,7 +29,7 @@ public:
     TextAlignment setJustification() const;
     void setSetJustification(TextAlignment alignment);
 
-    // That of the highlight. Each node can have its own.
+    // The colour of the highlight. Each node can have its own.
     QColor objectColor() const override;
     void setObjectColor(const QColor& color) override;
     bool overrideObjectColor() const override;
@@ -47,7 +47,7 @@ public:
 
     // Draws an item with the selector's render node.
     void addRenderItem(WsRTItem& item);
-    // As the last tick has left them.
+    // State after the last tick.
     const WsRTPatchSelectorItem& selectorItem() const { return m_selectorItem; }
     const WsPSDisplay* display() const { return m_display.get(); }
 
@@ -70,7 +70,7 @@ private:
     std::atomic<bool> m_needsMapping = true;
     std::atomic<bool> m_needsList = true;
 
-    // Of the calculate thread.
+    // Used only by the calculate thread.
     std::shared_ptr<WsListMapping> m_listMapping;
     std::vector<Observation> m_listObservations;
     std::unique_ptr<WsPSDisplay> m_display;

@@ -1,4 +1,4 @@
-// A class that a theme can name as the one that shows an item.
+// A class that a theme can assign to an item.
 #pragma once
 
 #include <map>
@@ -6,8 +6,8 @@
 
 class ThemeTarget {
 public:
-    // The objects of its mesh that are to be prepared at launch, each with whether the mouse can hit it. It is asked of
-    // an object that was only constructed.
+    // The mesh objects to prepare at launch; the value says whether the mouse can hit the object. Called on an object
+    // that was only constructed, not initialized.
     using PreloadObjects = std::map<std::string, bool>;
     virtual PreloadObjects preloadObjectsDict() const { return {}; }
 

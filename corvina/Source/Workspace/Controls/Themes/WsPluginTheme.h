@@ -1,6 +1,6 @@
 // The look of screen controls: for each kind of item, such as "Round Knob", the class that shows it, its mesh and its
-// picture for the palette. A theme is a folder "NAME.pte" with the property list "Index.plist". From any thread but
-// those that play, where nothing else is said.
+// picture for the palette. A theme is a folder "NAME.pte" with the property list "Index.plist". Thread-safe, but not
+// real-time safe, unless noted otherwise.
 #pragma once
 
 #include <QHash>
@@ -12,7 +12,7 @@ struct ClassInfo;
 
 class WsPluginTheme {
 public:
-    // None when the folder has no index that can be read.
+    // Returns nullopt if the folder has no readable index.
     static std::optional<WsPluginTheme> themeAtPath(const QString& rootPath);
 
     QString name() const { return m_themeDict["Theme Name"].toString(); }

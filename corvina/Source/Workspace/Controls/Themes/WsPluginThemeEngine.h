@@ -1,5 +1,5 @@
 // The themes that come with the program, and the one that a layout uses. What the current theme lacks is looked up in
-// the default one. From any thread but those that play, where nothing else is said.
+// the default one. Thread-safe, but not real-time safe, unless noted otherwise.
 #pragma once
 
 #include <QStringList>
@@ -21,13 +21,13 @@ public:
     };
     static constexpr NotificationName<ThemeChange> themeChangedNotification {"Update Icon Theme Type Notification"};
 
-    // The program's by name, read when they are first asked for.
+    // The built-in themes by name. They are read on the first call.
     static const Themes& themes();
-    // Those of a folder. Of two with one name, the package that sorts last is taken.
+    // The themes in a folder. If two have the same name, the package that sorts last is used.
     static Themes themesInFolder(const QString& folder);
     static void preloadThemes();
 
-    // Current and default is the theme "Default", or else the first one. The themes outlive the engine.
+    // The current and the default theme are "Default", or else the first one. The themes must outlive the engine.
     explicit WsPluginThemeEngine(const Themes& all = themes());
 
     QStringList themeNameList() const;

@@ -10,18 +10,18 @@ public:
     static constexpr size_t count = 31;
     static constexpr size_t middle = count / 2;
 
-    // The seconds since the last call, and the deviation in cents; none while no note sounds.
+    // Takes the seconds since the last call, and the deviation in cents; nullopt while no note sounds.
     void advance(float seconds, std::optional<float> cents);
-    // The next note leaves no trail from the last one.
+    // Call this when a note ends: the next one leaves no trail from it.
     void startFromMiddle() { m_last = middle; }
 
     // From 0 to 1, from the flat side to the sharp one.
     const std::array<float, count>& brightness() const { return m_brightness; }
 
-    // How bright one light is at that deviation, without what is left of the past.
+    // The brightness of one light at that deviation, without the trail.
     static float intensityForCent(size_t light, float cents);
 
 private:
     std::array<float, count> m_brightness {};
-    size_t m_last = middle;  // the brightest
+    size_t m_last = middle;  // the brightest light
 };

@@ -15,7 +15,7 @@
 class WsStandardWorkspace;
 class WsTextAutoSizing;
 
-// What the tuner hears.
+// A reading of the tuner.
 struct TunerReading {
     int note = 0;  // 1 to 12 for C to B; 0 for none
     float cents = 0;
@@ -24,10 +24,10 @@ struct TunerReading {
 
 class WsPTunerPlugin : public WsHUDObject {
 public:
-    // Asked at each tick, on the calculate thread. None while there is no tuner.
+    // Called at each tick, on the calculate thread. Returns nullopt while there is no tuner.
     using Source = std::function<std::optional<TunerReading>()>;
 
-    // Main thread. The workspace outlives it.
+    // Main thread only. The workspace must outlive this object.
     WsPTunerPlugin(WsStandardWorkspace& workspace, Source source);
     ~WsPTunerPlugin() override;
 

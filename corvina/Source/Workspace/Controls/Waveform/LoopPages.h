@@ -1,6 +1,6 @@
-// How a sound is cut into pages that scroll under a play line. Two pages are seen at a time, side by side: the one of
-// the play position, and the next. When the position moves on to that one, it stays as it is, and only the page behind
-// it is painted. Times are in the unit of the sound.
+// Divides a sound into pages that scroll under a play line. Two pages are visible, side by side: the one at the play
+// position, and the next. When the play position reaches the next page, that page is kept, and only the one after it is
+// painted. Times are in the unit of the sound.
 #pragma once
 
 #include <array>
@@ -16,12 +16,12 @@ public:
     };
     using Pages = std::array<std::optional<Page>, 2>;
 
-    // Returns the pages that have to be painted. `isNew`: both, whatever was seen before. While a sound is recorded,
-    // the page that it comes to is painted each time; behind the end of a first take there is nothing yet.
+    // Returns the pages that must be painted. `isNew` repaints both. During a recording, the page at the recording
+    // position is painted each time; beyond the end of a first take there is nothing to paint.
     Pages advance(double position, double length, bool isNew, bool isRecording);
 
     double duration() const { return m_duration; }
-    // How much of the current page has passed the line, from 0 to 1.
+    // How much of the current page has passed the play line, from 0 to 1.
     double percent() const { return m_percent; }
     // The slots of the current page and of the next.
     const std::array<unsigned, 2>& order() const { return m_order; }

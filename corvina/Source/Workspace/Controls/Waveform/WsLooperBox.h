@@ -1,4 +1,4 @@
-// A bevelled frame around a text that stands where a list would be.
+// A bevelled frame around a text that is shown in place of a list.
 #pragma once
 
 #include <QLabel>

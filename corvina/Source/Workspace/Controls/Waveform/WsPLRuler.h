@@ -1,5 +1,5 @@
-// The strip along the upper edge of a waveform: a timeline of bars or seconds, and below it the file's markers. Where
-// the loop begins anew there is a tab with a line. One thread at a time.
+// The strip along the upper edge of a waveform: a timeline of bars or seconds, and below it the file's markers. A tab
+// with a line marks where the loop restarts. Not thread-safe.
 #pragma once
 
 #include <QColor>
@@ -12,9 +12,9 @@ class WsMarkerLookup;
 
 class WsPLRuler {
 public:
-    // The size of the picture that it is drawn into.
+    // The size of the picture that the ruler is drawn into.
     void setWaveformSize(const QSize& size);
-    // Null stands for a sound without length.
+    // Null for a sound without length.
     void setWaveformInfo(const KxDSPWaveformDrawingProtocol* info);
     void setMarkerInfo(std::shared_ptr<const WsMarkerLookup> markers) { m_markerInfo = std::move(markers); }
     void setMarkerColor(const QColor& color) { m_markerColor = color; }
@@ -27,7 +27,7 @@ public:
     void draw(QPainter& painter, double startTime, double endTime) const;
     void drawSpacers(QPainter& painter, double startTime, double endTime) const;
 
-    // What stands at a time: the number of its bar, or minutes and seconds.
+    // The label at a time: the number of the bar, or minutes and seconds.
     QString headerString(double time) const;
 
 private:
@@ -44,6 +44,6 @@ private:
     const KxDSPWaveformDrawingProtocol* m_info = nullptr;
     double m_length = 0;
     bool m_isInBeats = false;
-    double m_rulerInterval = 0.5;  // between two ticks
+    double m_rulerInterval = 0.5;  // time between two ticks
     int m_headerInterval = 10;     // ticks from one label to the next
 };

@@ -1,5 +1,5 @@
-// Paints one page of a waveform: a coloured tape with the sound as a line for each point, and the ruler above it. Where
-// the loop begins anew the tape is cut. One thread at a time.
+// Paints one page of a waveform: a coloured tape with the sound as a line for each point, and the ruler above it. The
+// tape is cut where the loop restarts. Not thread-safe.
 #pragma once
 
 #include <QImage>
@@ -14,10 +14,10 @@ public:
     void setColor(const QColor& color);
     void setHideRuler(bool hides) { m_ruler.setIsShown(!hides); }
     void setMarkerLookup(std::shared_ptr<const WsMarkerLookup> markers) { m_ruler.setMarkerInfo(std::move(markers)); }
-    // What the next page shows; the points and the information must be there until then. Null for none.
+    // The data for the next page. Points and information must stay valid until it is painted. Null if there is none.
     void setWaveFormData(std::span<const KxDSPWaveViewData> points, const KxDSPWaveformDrawingProtocol* info);
 
-    // The first row of the pixels is the lowest on the screen, as textures have it. Null when there is no memory.
+    // The first row of pixels is the lowest on the screen, as in textures. Null if out of memory.
     QImage textureFromBeatToBeatOfSize(double start, double end, const QSize& size);
 
     QColor tapeColor() const { return m_tapeColor; }

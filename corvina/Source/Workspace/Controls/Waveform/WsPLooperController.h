@@ -21,15 +21,15 @@ public:
     bool hideRuler() const;
     void setHideRuler(bool hides);
 
-    // Always on the concert.
+    // Always true on the concert.
     bool parametersActive() const override;
-    // Whether there is a plug-in whose sound can be shown.
+    // True if there is a plug-in whose sound can be shown.
     bool patchContainsLooper() const;
-    // Whether one can be chosen on the current node; if not, the status says why.
+    // True if a plug-in can be chosen on the current node; if not, the status says why.
     bool browserActive() const;
     QString localizedLooperStatusString() const;
 
-    // No parameter of a channel is a sound.
+    // Learning is impossible, because no parameter of a channel is a sound.
     WsLearnSupport canEnableLearnMode() const override { return WsLearnSupport::None; }
 
     void didReloadValues() override;

@@ -34,9 +34,9 @@ public:
     QSizeF minSize() const override { return {6, 2}; }
     QVariantMap objectType() const override;
 
-    // As the last tick has left it. On the calculate thread, or while that is paused.
+    // State after the last tick. Read it on the calculate thread, or while that thread is paused.
     const WsRLooperItem& looperItem() const { return m_looperItem; }
-    // One page of the sound, as it is painted.
+    // One page of the sound, as a picture.
     QImage textureImageStartingAtDuration(double start, double duration);
 
 protected:
@@ -58,11 +58,11 @@ private:
     void layOut(const WsMatrix& drawMatrix);
 
     std::atomic<bool> m_needsMapping = true;
-    std::atomic<bool> m_needsSources = true;  // the mapping may have others
+    std::atomic<bool> m_needsSources = true;  // the mapping's sources may have changed
     std::atomic<bool> m_needsMarkers = true;
     std::atomic<bool> m_needsPages = true;
 
-    // Of the calculate thread.
+    // Used only by the calculate thread.
     std::shared_ptr<WsLooperDataMapping> m_mapping;
     Observation m_mappingObservation;
     std::shared_ptr<KxDSPWaveformDataSource> m_dataSource;

@@ -1,4 +1,4 @@
-// The items on a shelf that are dragged, and have a bar of lights: the foot pedal and the wheel.
+// Proposes expression, or else volume.
 #pragma once
 
 #include "corvina/Source/Workspace/Controls/Mixer/Items/WsPMShelfItem.h"
@@ -23,7 +23,7 @@ public:
     static std::unique_ptr<WsRenderNode> newRenderNodeInWorkspace(WsRenderHost& workspace);
     const WsPMixerItemType& type() const override;
     PreloadObjects preloadObjectsDict() const override;
-    // Expression, or else volume.
+    // Proposes pitch bend, or else modulation, or else channel pressure.
     std::optional<WsController> defaultController() const override;
 
 protected:
@@ -36,7 +36,7 @@ public:
     static std::unique_ptr<WsRenderNode> newRenderNodeInWorkspace(WsRenderHost& workspace);
     const WsPMixerItemType& type() const override;
     PreloadObjects preloadObjectsDict() const override;
-    // Pitch bend, or else modulation, or else channel pressure.
+    // Kept because existing layouts can contain this class name.
     std::optional<WsController> defaultController() const override;
 
 protected:

@@ -1,4 +1,4 @@
-// A button, which is lit while its value is on. A press does what one on its controller does.
+// A button that is lit while its value is on. Pressing it has the same effect as pressing its hardware button.
 #pragma once
 
 #include "corvina/Source/Workspace/Controls/Mixer/WsPMixerItem.h"

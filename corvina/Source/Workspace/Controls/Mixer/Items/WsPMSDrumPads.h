@@ -1,5 +1,5 @@
-// One pad of a drum controller. It is assigned to a note, lights as brightly as that is played, and plays it when it is
-// clicked.
+// One pad of a drum controller. It is assigned to a note, lights up according to the velocity, and plays the note when
+// it is clicked.
 #pragma once
 
 #include "corvina/Source/Workspace/Controls/Mixer/WsPMixerItem.h"
@@ -12,20 +12,20 @@ public:
     WsRTDrumPad& renderItem() override { return m_renderItem; }
     std::shared_ptr<WsPluginController> newController(WsPMixerPlugin& control) const override;
 
-    // Ends a note that the mouse still holds.
+    // Also ends a note that the mouse still holds.
     void teardown() override;
     std::shared_ptr<Object> initWithCoder(Coder& coder) override;
 
-    // The first note from 36 on that no control has.
+    // Proposes the first note from 36 on that no control has.
     std::optional<WsController> defaultController() const override;
-    // Only notes.
+    // Accepts only notes.
     bool learnedController(const WsController& controller) override;
     bool isOwnEvent(const WsController& controller) override;
     void controllerEvent(const WsController& controller) override;
-    // An assignment that has its note but lacks the port or the channel, with "all" in their place.
+    // For an assignment that has a note but no port or no channel: the controller with "all" in their place.
     std::optional<WsController> unassignedController() const;
 
-    // Only these two change its value. The velocity goes from 0 to 1.
+    // The value changes only through these two functions. The velocity runs from 0 to 1.
     void pushKey(float velocity);
     void releaseKey();
     bool setValue(float) override { return false; }
@@ -44,8 +44,8 @@ private:
 
     WsRTDrumPad m_renderItem;
     std::atomic<uint8_t> m_noteNumber = 0;
-    float m_undrawnHit = 0;  // shows for one tick, even when its note has ended by then
-    // What the press began, as patch and assignment may be others at the release.
+    float m_undrawnHit = 0;  // a hit that is shown for one tick, even if its note has already ended
+    // The note that the press has started. Patch and assignment may have changed by the time of the release.
     std::optional<WsController> m_soundingNote;
     bool m_isLitByPress = false;
 };

@@ -1,5 +1,5 @@
-// The items on a shelf that are on or off: the foot switch and the sustain pedal. A press does what one on their
-// controller does, but one that only toggles does so when it is released.
+// The items on a shelf that are on or off: the foot switch and the sustain pedal. Pressing one has the same effect as
+// pressing its hardware control, but a toggle switches on release.
 #pragma once
 
 #include "corvina/Source/Workspace/Controls/Mixer/Items/WsPMShelfItem.h"
@@ -40,7 +40,7 @@ public:
     static std::unique_ptr<WsRenderNode> newRenderNodeInWorkspace(WsRenderHost& workspace);
     const WsPMixerItemType& type() const override;
     PreloadObjects preloadObjectsDict() const override;
-    // Sustain, even when another control has it.
+    // Proposes sustain, even if another control already has it.
     std::optional<WsController> defaultController() const override;
 
 protected:

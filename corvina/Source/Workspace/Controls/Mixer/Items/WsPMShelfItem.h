@@ -1,4 +1,4 @@
-// The base of wheels, pedals and switches, which stand on a shelf beside a keyboard. Such an item has a body and one
+// Base class of wheels, pedals and switches, which stand on a shelf beside a keyboard. Such an item has a body and one
 // part that moves with the value; its label hangs on a flap in front of it.
 #pragma once
 
@@ -8,7 +8,7 @@ class WsGLMeshInstance;
 
 class WsPMShelfItem : public WsPMixerItem {
 public:
-    // The types on shelves, into which such a control can be converted, and their names for the user.
+    // The types that a control on a shelf can be converted to, and their display names.
     static QStringList pluginTypes() { return {"Foot Pedal", "Mod/Pitch Wheel", "Foot Switch", "Sustain"}; }
     static QStringList localizedPluginTypes() { return localized(pluginTypes()); }
 
@@ -21,19 +21,20 @@ protected:
     struct Shape {
         const char* mainObject;              // the objects of the mesh that the mouse can hit: the body,
         const char* movingObject = nullptr;  // and the part that moves
-        bool changesOutline = false;         // the halo must follow that part
+        bool changesOutline = false;         // the selection halo must follow that part
     };
     explicit WsPMShelfItem(const Shape& shape) : m_shape(shape) {}
 
     static WsPMixerItemType shelfType(const QString& pluginName, const QString& objectName, const WsRenderClass& node);
-    // About a line parallel to x.
+    // A rotation about a line parallel to x.
     static WsMatrix turnedAbout(const glPoint3f& hinge, float angle);
-    // The first that no control has, of the controllers that these make of the one of the shelf's keyboard.
+    // Returns the first proposed controller that no control has. A proposal is derived from the controller of the
+    // shelf's keyboard.
     using Proposal = WsController (*)(const std::optional<WsController>& main);
     std::optional<WsController> firstFreeController(std::initializer_list<Proposal> proposals) const;
     std::optional<WsController> mainController() const;
 
-    // Where the moving part is at the present value.
+    // The transformation of the moving part for the current value.
     virtual WsMatrix movement() const = 0;
     virtual void fillRenderItem(const WsMatrix& bodyMatrix, const WsMatrix& partMatrix) = 0;
 
