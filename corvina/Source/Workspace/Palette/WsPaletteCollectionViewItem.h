@@ -38,7 +38,7 @@ public:
     void setToolTip(const QString& text);
     const QImage& icon() const { return m_control.icon; }
     void setIcon(const QImage& icon);
-    // Converts an image of any size to the format in which icons are stored.
+    // Converts an image of any size to the size and format in which icons are stored.
     static QImage checkAndResizeImage(const QImage& image);
 
     // Moves the user's grouped control to the trash. Returns false for any other entry, and if that fails.

@@ -1,5 +1,5 @@
 // A styled text on the stage: a title, lyrics, notes for the performer. Each node can have its own; one that inherits
-// the text inherits its background too. Without a text, a placeholder is shown, except in perform mode.
+// the text inherits its background too. Without a text, a placeholder is shown, except while the user performs.
 #pragma once
 
 #include "corvina/Source/Workspace/Controls/Decoration/WsPSDPlugin.h"

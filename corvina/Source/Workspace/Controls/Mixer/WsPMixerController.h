@@ -112,7 +112,7 @@ public:
     void setControllerBehavior(int behavior);
     QString controllerBehaviorDescription() const { return controllerBehaviorDescriptionForTag(controllerBehavior()); }
     static QString controllerBehaviorDescriptionForTag(int behavior);
-    // True if the hardware reports its position.
+    // True for a controller of type Absolute, which reports its position.
     bool canSetControllerBehavior() const;
     QString controllerBehaviorTooltip() const;
 

@@ -104,7 +104,7 @@ public:
     QString displayString() const { return m_displayString; }
     // Clamps the value. Returns true if it has changed.
     virtual bool setValue(float value);
-    // `isValueChanging` highlights the control for a while. In perform mode an unmapped control shows 0.
+    // `isValueChanging` highlights the control for a while. Outside layout mode an unmapped control shows 0.
     void setStringAndValueIsValueChanging(const QString& string, float value, bool isValueChanging);
     // The texts of the mapping: parameter, plug-in and channel strip.
     void setParameterName(const QString& name);

@@ -12,7 +12,7 @@ public:
 
     // Takes the seconds since the last call, and the deviation in cents; nullopt while no note sounds.
     void advance(float seconds, std::optional<float> cents);
-    // Call this when a note ends: the next one leaves no trail from it.
+    // Call this before a note that is to leave no trail from the previous one.
     void startFromMiddle() { m_last = middle; }
 
     // From 0 to 1, from the flat side to the sharp one.

@@ -1,16 +1,16 @@
-// When one layout replaces another, its controls take over the identities of those before, so that the mappings and
-// settings of the concert's patches go on working.
+// When one layout replaces another, its controls take over the identities of the previous controls, so that the
+// mappings and settings of the concert's patches keep working.
 #pragma once
 
 #include <QHash>
 
 #include "corvina/Source/Workspace/Standard/Workspace/WsWorkspaceManager.h"
 
-// The highest row first, and each from left to right. Controls that are only a little out of line share a row.
+// Top row first, and each row from left to right. Controls that are only slightly out of line count as one row.
 void sortInReadingOrder(QList<WsTypeAndPosition>& controls);
 
-// The identity that each new control is to get, by the one that it has. A control that was there before stays the same,
-// as when a layout comes back; the others of a kind are paired in reading order. One that is left over keeps its
-// identity, unless another takes that.
+// Maps the present identity of each new control to the one that it is to get. A control that existed before keeps its
+// identity, as when a layout is restored; the others are paired by kind, in reading order. A control without a partner
+// keeps its identity, unless another control takes that.
 QHash<Key, Key> transformDictionaryForTypesAndPositionsWithNewTypesAndPositions(
     QList<WsTypeAndPosition> oldControls, QList<WsTypeAndPosition> newControls);

@@ -1,4 +1,4 @@
-// Gives the controls of a device to the screen controls of a layout. See WsDocument::autoDeviceAssignment().
+// Assigns the controls of a hardware device to the screen controls of a layout. See WsDocument::autoDeviceAssignment().
 #pragma once
 
 #include <QVariantMap>
@@ -10,12 +10,12 @@ class WsDocument;
 
 class DeviceAssignment {
 public:
-    // A description as WsMIDIPortControllerInfo() gives it.
+    // `device` is a description from WsMIDIPortControllerInfo().
     DeviceAssignment(WsDocument& document, const QVariantMap& device);
 
-    // Each control of the device goes to the first screen control of its kind that is free, in reading order. The
-    // screen controls that are left over lose what they were assigned to. False when there was nothing but a keyboard
-    // to assign; then nothing is taken away.
+    // Assigns each control of the device to the first free screen control of its kind, in reading order. The remaining
+    // screen controls lose their assignments. Returns false, and keeps all assignments, if the device has nothing but a
+    // keyboard to assign.
     bool assign();
 
 private:

@@ -1,5 +1,5 @@
-// Reads "setup.layout", in its present form and the older ones, into objects that nobody else knows yet: a layout that
-// is refused or damaged changes nothing. Main thread.
+// Reads "setup.layout", in its present form and the older ones, into new objects that nothing refers to yet, so that a
+// refused or damaged layout changes nothing. Main thread.
 #pragma once
 
 #include <QByteArray>
@@ -20,11 +20,11 @@ struct WsLayout {
     std::shared_ptr<WsStandardWorkspace> workspace;
 };
 
-// The layout is made for that manager. None with the error when it cannot be read; none without one when it is too new,
-// or the user does not want one of a newer version, which an alert has said. A control of an unknown class, or one that
-// lies outside the stage, is left out with a line in the log.
+// The layout is created for that manager. Returns nullopt with `error` set if it cannot be read. Returns nullopt
+// without an error after an alert: the layout is too new, or the user has declined a layout of a newer version.
+// Controls of unknown classes, or outside the stage, are left out and logged.
 std::optional<WsLayout> readLayoutArchive(const QByteArray& data, WsWorkspaceManager& manager, QString* error);
 QByteArray writeLayoutArchive(const WsLayout& layout);
 
-// Scales a layout that has the proportions of the default size, and another size, to the default size.
+// If a layout has the proportions of the default size but another size, scales it to the default size.
 void convertToStandardResolution(const WsLayout& layout);

@@ -1,8 +1,8 @@
 // One drag in layout mode, from the press to the release: the base of WsPluginMove and WsPluginResize. It remembers
 // where the controls stood, snaps to guides, merges plates that end up on each other, and registers one step of undo.
 //
-// The pressed control makes and drives it, on the thread that delivers its mouse events. All lengths are in blocks.
-// Command, Option and Shift are Ctrl, Alt and Shift.
+// The pressed control creates it and passes it the mouse events, on the thread that delivers them. All lengths are in
+// blocks. Command, Option and Shift are Ctrl, Alt and Shift.
 #pragma once
 
 #include "corvina/Source/Workspace/Controls/Base/WsPluginFactory.h"
@@ -13,20 +13,21 @@ public:
     using Control = std::shared_ptr<WsPluginFactory>;
     using Controls = WsPluginFactory::Controls;
 
-    // For `objects`, or else the selection; a grouped plate stands in for its controls. Null for a handle of a control
-    // that is locked.
+    // Manipulates `objects`, or else the selection; a grouped plate replaces the controls on it. Null if the control is
+    // locked.
     static std::shared_ptr<WsPluginManipulate> pluginManipulateWithHandle(
         WsSelectionHandle handle, Control pressed, const std::optional<Controls>& objects, const WsMouseEvent& event);
     WsPluginManipulate(const WsPluginManipulate&) = delete;
     virtual ~WsPluginManipulate();
 
-    // Each drag, and the release. Without an event the controls stay where the last drag has left them.
+    // Called for each drag, and for the release. Without an event the controls stay where the last drag has put them.
     void performWithEvent(const WsMouseEvent& event);
     void finishWithEvent(const WsMouseEvent* event);
-    // After that, on the main thread.
+    // Call this after the last performWithEvent(), on the main thread.
     void registerUndoName();
 
-    // Command was held at the press: grouped plates leave their controls behind, and the others take them along.
+    // True if Command was held at the press: then grouped plates leave their controls behind, and the other plates take
+    // theirs along.
     bool flipConstrainedBehavior() const { return m_flipConstrainedBehavior; }
 
 protected:
@@ -35,24 +36,24 @@ protected:
 
     virtual void continueWithEvent(const WsMouseEvent& event) = 0;
     virtual QString undoName() const = 0;
-    // Whether a control, or a label, is no longer where it was.
+    // True if a control or a label has moved.
     virtual bool hasChangedSomething() const;
     virtual std::vector<WsShelfUndoRecord> movedShelves() const { return {}; }
-    // The control that others are shown to line up with.
+    // The control to which the alignment guides of the others refer.
     virtual Control dragPlugin() const;
 
-    // Where the features of a proposed rectangle are to be, measured from where the pointer took hold.
+    // The target position of the features of a proposed rectangle, relative to the point at which the pointer holds it.
     struct Snap {
         QPointF diff;
         int flags;  // the features that stick to a guide; without one, `diff` is that of the origin
     };
     Snap adjustDiffWithRect(const QRectF& rect, const WsMouseEvent& event);
 
-    // Those that undo has not taken away meanwhile.
+    // The manipulated controls, except those that undo has removed meanwhile.
     Controls operationSet() const;
-    // What moves and scales with a plate.
+    // The controls that move and scale with a plate.
     Controls carriedBy(const WsPluginFactory& control) const;
-    // Where a control of either of these stood at the press.
+    // The place at the press, of a manipulated control or of one that a plate carries.
     const WsPluginPlace& original(const WsPluginFactory& control) const;
 
     const Control m_plugin;
@@ -62,9 +63,9 @@ protected:
     QPointF m_mouseDragDelta;  // from its origin to where the pointer holds it
 
 private:
-    // A feature sticks to a guide from when it reaches or crosses it, until the guide is out of reach.
+    // A feature that reaches or crosses a guide sticks to it until the guide is out of range.
     struct Stickiness {
-        // `features` are those that have found `guide`. Returns whether they stick.
+        // `features` are those that have found `guide`. Returns true if they stick.
         bool advance(float origin, float guide, const std::vector<float>& features, bool snaps);
 
         float lastOrigin = 0;
@@ -82,7 +83,7 @@ private:
     const Controls m_operationSet;
     const WsPluginPlaces m_boundsTable;  // of those, and of the controls on its plates
     Controls m_workingObjectsSet;        // the same controls
-    Controls m_removeBgObjects;          // plates that others have swallowed
+    Controls m_removeBgObjects;          // plates that were merged into others
     Stickiness m_x;
     Stickiness m_y;
     bool m_endedEvent = false;

@@ -6,7 +6,7 @@
 
 class WsPluginMove : public WsPluginManipulate {
 public:
-    // `justCreatedObject`: the controls are being dragged onto the stage, which has its own step of undo.
+    // `justCreatedObject`: the controls are being dragged onto the stage, which registers undo itself.
     WsPluginMove(Control plugin, Controls objects, const WsMouseEvent& event, bool justCreatedObject);
 
 protected:
@@ -17,7 +17,7 @@ protected:
     Control dragPlugin() const override;
 
 private:
-    // What was selected on one shelf at the press.
+    // The controls on one shelf that were selected at the press.
     struct ShelfArea {
         std::shared_ptr<WsShelf> shelf;
         QRectF area;

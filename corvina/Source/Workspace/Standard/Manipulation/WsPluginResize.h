@@ -4,14 +4,14 @@
 
 #include "corvina/Source/Workspace/Standard/Manipulation/WsPluginManipulate.h"
 
-// By a corner or by an edge.
+// Resizes by a corner or by an edge.
 class WsPluginResize : public WsPluginManipulate {
 public:
-    // Null for a control that is locked, and for a code that is no handle.
+    // Null if the control is locked, or the code is not a handle.
     static std::shared_ptr<WsPluginManipulate> pluginResizeWithHandle(
         WsSelectionHandle handle, Control plugin, Controls objects, const WsMouseEvent& event);
 
-    // Where a handle lies, seen from the middle of its control: each of x and y is -1, 0 or 1.
+    // The position of a handle relative to the middle of its control: x and y are -1, 0 or 1.
     using Side = QPoint;
     WsPluginResize(Side side, int alignmentFlags, Control plugin, Controls objects, const WsMouseEvent& event);
 
@@ -33,7 +33,7 @@ private:
     const Side m_side;
 };
 
-// By the handle on the edge of a label, which gives the label more or less of the control.
+// Resizes the label: drags its edge, which gives the label more or less of the control's height.
 class WsPluginResizeMidPoint : public WsPluginResize {
 public:
     WsPluginResizeMidPoint(Control plugin, Controls objects, const WsMouseEvent& event);

@@ -1,6 +1,6 @@
 // The outline of a selected screen control and the handles with which it is resized. Each drawn control owns one.
 //
-// The calculate thread computes and queues it; any thread but those that play may ask where its handles are.
+// The calculate thread computes and queues it; asking for its handles is thread-safe, but not real-time safe.
 #pragma once
 
 #include <memory>
@@ -16,32 +16,32 @@ class WsPluginOpenGL;
 
 class WsPGLSelectionBox {
 public:
-    // Of the class that the control names; null for a control that is not drawn.
+    // Creates a selection box of the class that the control names. Null for a control that is not drawn.
     static std::shared_ptr<WsPGLSelectionBox> selectionBoxWithPlugin(WsPluginFactory& control);
     explicit WsPGLSelectionBox(WsPluginOpenGL& control) : m_plugin(control) {}
     virtual ~WsPGLSelectionBox() = default;
-    // While the control is still on its stage.
+    // Call this while the control is still on its stage.
     void teardown();
 
-    // Computes the item anew with `regenerate`, or when the control has moved. `transform` is the stage's matrix.
+    // Updates the item if `regenerate` is set or the control has moved. `transform` is the stage's matrix.
     void calculateBoxesWithTransformMatrixRenderMatrixRegenerate(
         const WsMatrix& transform, const WsMatrix& renderMatrix, bool regenerate);
     const WsSelectionBoxItem& selectionBoxItem() const { return m_selectionBoxItem; }
-    // Shows the item as it is now, and hides it.
+    // Show the item in its present state, and hide it.
     void addBox();
     void removeBox();
 
-    // Corners come first. A control that is drawn without handles is tested all the same.
+    // Tests the corners first. Also finds the handles of a control that is drawn without them.
     WsSelectionHandle hitHandleForEvent(const WsMouseEvent& event) const;
     virtual bool isPointInEvent(const WsMouseEvent& event) const;
-    // The handles that show, in pixels.
+    // The visible handles, in pixels.
     WsTrackingRects trackingRects() const;
 
     // Half the side of a handle, in units of the stage.
     float cornerBoxInset() const;
-    // How high the handles on the left and on the right are.
+    // The vertical position of the left and right handles.
     float labelLocation() const;
-    // Whether there are handles between the corners.
+    // True if there are handles between the corners.
     virtual bool showNonproportionalScalers() const;
 
 protected:

@@ -28,7 +28,7 @@ class WsPMixerSelection3DShelf : public WsPMixerSelectionBox {
 public:
     using WsPMixerSelectionBox::WsPMixerSelectionBox;
 
-    // Also between the control's first corner and the far end of a flap that would hang from there.
+    // Also true between the control's first corner and the far end of a flap that would hang from there.
     bool isPointInEvent(const WsMouseEvent& event) const override;
     // It has side handles of its own, which leave no gaps in the outline.
     bool showNonproportionalScalers() const override { return false; }

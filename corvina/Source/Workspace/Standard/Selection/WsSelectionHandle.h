@@ -1,4 +1,4 @@
-// What the mouse takes hold of on a selected screen control. On a tilted shelf the control's top is its nearer edge.
+// What the mouse has grabbed on a selected screen control. On a tilted shelf the control's top is its nearer edge.
 #pragma once
 
 enum class WsSelectionHandle : int {

@@ -24,10 +24,10 @@ public:
     bool validate(const QString& command, QAction& item) override;
     // Only controls of one shelf, or of the panel, make a group.
     bool canGroup() const;
-    // Also what lies on a plate: with the plate, or with that of another group.
+    // Also true for controls that already stand on a plate, unless all of them belong to one group.
     bool canGroupClicked() const;
     bool canUngroup() const;
-    // All that is selected belongs to one group.
+    // True if the whole selection belongs to one group.
     bool canAddToPalette() const;
     bool canAlign() const;
     bool canDistribute() const;
@@ -47,7 +47,7 @@ public slots:
     // See WsLiftStampBoard.
     void lift(QObject* sender = nullptr);
     void stamp(QObject* sender = nullptr);
-    // Selects that control.
+    // Selects the next control and shows its hardware label.
     void addHardwareLabelToNextObject(QObject* sender = nullptr);
     void alignHorizontalLeft(QObject* sender = nullptr);
     void alignHorizontalRight(QObject* sender = nullptr);

@@ -3,7 +3,9 @@
 
 class WsPerformanceView;
 
-// Called before the first WsPerformanceView is asked for. Does so once.
+// Installs the accessibility support. Call this before the first WsPerformanceView is queried. Further calls do
+// nothing.
 void showStageToScreenReaders();
-// When another control has become the active one, they read it out if the view has the keyboard.
+// Call this when another control has become the active one: screen readers read it out if the view has the keyboard
+// focus.
 void tellScreenReadersOfSelection(WsPerformanceView& view);

@@ -11,11 +11,11 @@ class WsStandardWorkspaceController;
 class WorkspacePane : public QWidget {
     Q_OBJECT
 public:
-    // Has the controller make the view of the stage, which gets the keyboard in the pane's place.
+    // The controller creates the view of the stage, which becomes the pane's focus proxy.
     explicit WorkspacePane(WsStandardWorkspaceController& controller, QWidget* parent = nullptr);
 
     SegmentedProjectHeader& header() { return *m_header; }
-    // With a menu the header gets a button for it. The menu stays the caller's.
+    // With a menu the header gets a button for it. The caller keeps ownership of the menu.
     void updateWorkspaceTitleMenu(const QString& title, QMenu* menu = nullptr);
 
 private:

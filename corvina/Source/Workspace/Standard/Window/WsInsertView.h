@@ -29,12 +29,12 @@ public:
     // See WsZoom::scrollBy().
     void scrollByXAndY(double stepsX, double stepsY);
 
-    // Takes a picture of the stage; false while one is shown. Zooming does not reach the stage while the picture is
-    // shown.
+    // Takes a picture of the stage and shows it. Returns false if one is already shown. Zooming does not affect the
+    // stage while the picture is shown.
     bool cacheContextShot();
     void replaceContextWithShot();
     void replaceShotWithContext();
-    // A note takes the place of the picture.
+    // In full screen a note is shown in place of the picture.
     void setInFullScreenMode(bool isFullScreen);
 
 protected:

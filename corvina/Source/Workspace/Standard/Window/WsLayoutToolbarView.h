@@ -12,7 +12,7 @@ class WsLayoutToolbarView : public QWidget {
 public:
     explicit WsLayoutToolbarView(WsStandardWorkspaceController& controller, QWidget* parent = nullptr);
 
-    // It belongs on the right of the stage: the user's setting "SwapLayoutToolbar".
+    // True if the bar is on the right of the stage: the user's setting "SwapLayoutToolbar".
     bool swapped() const { return m_swapped; }
 
 protected:

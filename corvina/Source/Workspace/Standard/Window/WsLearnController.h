@@ -1,6 +1,7 @@
-// The learn mode of a main window: the user shows the selected screen control what it belongs to. In layout mode he
-// moves a hardware control, which is then assigned to it; in edit mode he touches a parameter of a strip or plug-in,
-// which it then drives. The control's inspector says whether it can learn: see WsLearnableObject.
+// The learn mode of a main window: the user assigns the selected screen control by example. In layout mode the user
+// moves a hardware control, which is then assigned to the screen control; in edit mode the user changes a parameter of
+// a strip or plug-in, which the screen control then drives. The control's inspector says whether it can learn: see
+// WsLearnableObject.
 //
 // Learning starts with WsDocument::learnEnabledNotification and ends with learnDisabledNotification. It goes on
 // while another control that can learn is selected. Main thread only.
@@ -29,11 +30,12 @@ public:
     // Stays off unless exactly one control is selected, and it can learn.
     void setLearnModeEnabled(bool isEnabled);
     void toggleGlobalLearnMode() { setLearnModeEnabled(!m_learnModeEnabled); }
-    // What the Escape key does: also takes back what was learned last, unless the user has changed something since.
+    // Called for the Escape key. Ends learning, and also undoes what was learned last, unless the user has changed
+    // something since.
     void abortLearnMode();
 
-    // Makes a change that was learned, and remembers its step of undo. The steps for one controller belong together: it
-    // is announced several times, until its kind is known.
+    // Runs a change that was learned, and remembers its undo step. A controller is reported several times until its
+    // kind is known; the undo steps for the same controller belong together.
     void learn(const std::function<void()>& change, const std::optional<WsController>& controller = {});
 
 protected:
@@ -44,7 +46,7 @@ private:
         qint64 state = 0;  // of the undo manager
         std::optional<WsController> controller;
     };
-    // What the selected control belongs to.
+    // The controller and the mappings of the selected control.
     struct Ties {
         std::optional<WsController> controller;
         QList<std::shared_ptr<WsMapping>> mappings;
@@ -62,7 +64,7 @@ private:
     WsMainWindowController& m_windowController;
     bool m_learnModeEnabled = false;
     bool m_learnWarningShown = false;
-    std::function<void()> m_stopListening;  // to what was started, whatever the window's mode is by then
+    std::function<void()> m_stopListening;  // stops what was started, even if the window's mode has changed since
     Observation m_touchObservation;
     std::vector<LearnedStep> m_learnedSteps;
     bool m_keyIsForMenu = false;

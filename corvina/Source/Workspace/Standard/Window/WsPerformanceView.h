@@ -23,10 +23,10 @@ public:
 
     WsStandardWorkspaceController& standardWorkspaceController() const { return m_controller; }
 
-    // Replaces all of them; the pointer follows at once.
+    // Replaces all tracking rectangles, and updates the pointer at once.
     void setTrackingRects(const WsTrackingRects& rects);
 
-    // The part of the stage that is in view, without what helps to edit it.
+    // The visible part of the stage, without editing aids.
     QImage snapshot() override;
 
     bool validate(const QString& command, QAction& item) override;
@@ -39,7 +39,7 @@ public slots:
     void cut(QObject* sender = nullptr);
     void copy(QObject* sender = nullptr);
     void paste(QObject* sender = nullptr);
-    // After a drag that has copied controls, as far away from the selection again.
+    // After a drag that has copied controls, the next copy gets the same offset again.
     void duplicate(QObject* sender = nullptr);
     void selectAll(QObject* sender = nullptr);
     // In edit mode the selected controls stay, and the current node loses their mappings.
@@ -68,11 +68,11 @@ protected:
 private:
     using Event = std::shared_ptr<WsMouseEvent>;
 
-    // From the left button's press to its release.
+    // A press of the left button, up to its release.
     struct Press {
         Qt::KeyboardModifiers modifierFlags {};  // of the press, or of its first movement
         QPointF position {};                     // of the last event, in the widget
-        WsEvent::Target playedControl {};        // it gets the rest of the press, whatever happens meanwhile
+        WsEvent::Target playedControl {};        // receives the rest of the press, whatever happens meanwhile
         bool sendCurrentMouseSequence = false;   // the stage has taken the press
         bool startedEvent = false;               // the mouse has moved
         bool wasSelected = false;                // the control that was pressed with a modifier key
@@ -97,7 +97,7 @@ private:
 
     WsStandardWorkspaceController& m_controller;
     std::optional<Press> m_press;
-    // A drag that the last press has begun, and that copies controls.
+    // A drag that was started by the last press, and that copies controls.
     struct CopyDrag {
         QPointF startedCopyPoint;   // where the pressed control is, in blocks
         QPointF startedCopyOffset;  // from there to its copy

@@ -1,7 +1,7 @@
-// Stands between a concert's main window and its stage: it carries the stage through the changes of the window's mode,
-// and tells the rest of the program about the screen controls that are selected. The main window has one.
+// Stands between a concert's main window and its stage: it prepares the stage for changes of the window's mode, and
+// notifies the rest of the program of the selected screen controls. The main window has one.
 //
-// Main thread, where nothing else is said.
+// Main thread, unless noted otherwise.
 #pragma once
 
 #include <QImage>
@@ -29,24 +29,24 @@ class WsPluginController;
 class WsStandardWorkspaceController : public QObject, public WsInspectorOwner, public WsTabDelegate {
     Q_OBJECT
 public:
-    // The window controller has its document already.
+    // The window controller must already have its document.
     explicit WsStandardWorkspaceController(WsMainWindowController& mainWindowController);
     ~WsStandardWorkspaceController() override;
 
     WsMainWindowController& mainWindowController() const { return m_mainWindowController; }
     WsDocument* document() const;
     UndoManager* undoManager() const;
-    // Null once the document has closed. The stage is another after each layout that is read.
+    // Null once the document has closed. Every layout that is read has a new stage.
     WsWorkspaceManager* workspaceManager() const;
     WsStandardWorkspace* standardWorkspace() const;
 
     LayoutCommands& layoutCommands() const { return *m_layoutCommands; }
 
-    // Makes the view of the stage, for the caller to put into the window. Called once.
+    // Creates the view of the stage, for the caller to add to the window. Called once.
     WsInsertView* newInsertView();
-    // Null before that, and after the view has gone.
+    // Null before newInsertView(), and after the view has been destroyed.
     WsInsertView* insertView() const;
-    // Called by the manager when it has another stage.
+    // Called by the manager when it has a new stage.
     void load();
 
     // ---- Window modes ----------------------------------------------------------------------------------------------
@@ -55,8 +55,9 @@ public:
     bool isFullScreen() const { return windowMode() == WsWindowMode::FullScreen; }
     void setToLayoutMode();
 
-    // The main window calls the first when it has taken the new mode, and the second when it has done its own part;
-    // nothing is drawn in between. False: the user wants to stay in layout mode, and the second call does not follow.
+    // The main window calls preUpdateViewState() after it has switched to the new mode, and the second function after
+    // it has updated itself; nothing is drawn in between. False: the user wants to stay in layout mode, and the second
+    // function is not called.
     bool preUpdateViewState(bool checksForOverlaps);
     void postUpdateViewState();
 
@@ -69,7 +70,7 @@ public:
     // ---- The stage -------------------------------------------------------------------------------------------------
 
     void forceDraw();
-    // After the layout has got another size.
+    // Call this after the size of the layout has changed.
     void resetViewState();
     // Null when the stage cannot be drawn.
     QImage snapshot() const;
@@ -80,11 +81,11 @@ public:
 
     // ---- The selection ---------------------------------------------------------------------------------------------
 
-    // What the selected controls say of themselves: see WsPluginFactory::extendedObjectType().
+    // Descriptions of the selected controls: see WsPluginFactory::extendedObjectType().
     QList<QVariantMap> selectedObjects() const;
     qsizetype numberOfSelectedObjects() const override;
     Key activePluginIdentity() const;
-    // For the stage, when the selection has changed. The inspector pane follows if the stage has the focus.
+    // Called by the stage when the selection has changed. The inspector pane follows if the stage has the focus.
     void postSelectionChangedNotification();
     void selectNextObject();
     // Stores the selected group as a grouped control, which the palette then offers.
@@ -101,10 +102,10 @@ public:
 
     // The one that is shown, or null.
     WsPluginController* pluginController() const { return m_pluginElementController.get(); }
-    // Has the inspector follow selection and mode. It stays while both do.
+    // Updates the inspector for the present selection and mode. Keeps it if neither has changed.
     void resetKeyPluginElement() { setKeyPluginObjectTypes(selectedObjects()); }
     void setKeyPluginObjectTypes(const QList<QVariantMap>& types);
-    // For a table of mappings: goes to the tab of the current one.
+    // Called by a table of mappings, to open the tab of the current one.
     void currentMappingTabShouldOpen();
     bool canRemoveSelectedMapping() const;
 
@@ -125,18 +126,18 @@ public:
 
     // ---- The mouse -------------------------------------------------------------------------------------------------
 
-    // A selection rectangle is being drawn. Any thread.
+    // True while a selection rectangle is being drawn. Any thread.
     bool inMouseDrag() const { return m_inMouseDrag; }
     void setInMouseDrag(bool isDragging) { m_inMouseDrag = isDragging; }
 
-    // Outside layout mode they are ignored. Any thread.
+    // Ignored outside layout mode. Any thread.
     void setPluginTrackingRects(const WsTrackingRects& rects);
     void setShelfTrackingRects(const WsTrackingRects& rects);
-    // Hands both to the view.
+    // Passes them to the view.
     void updatePluginTrackingRects();
 
 signals:
-    // Also when what can be done with the selection has changed.
+    // Emitted when the selection has changed, or what can be done with it.
     void didChangeSelection();
     void didUpdateViewState(WsWindowMode mode);
 
@@ -163,7 +164,7 @@ private:
 
     std::shared_ptr<WsPluginController> m_pluginElementController;
     std::shared_ptr<WsMultipleSelectionLayoutController> m_multipleSelectionController;
-    // What the inspector was loaded for.
+    // The state for which the inspector was loaded.
     WsWindowMode m_lastWindowMode = WsWindowMode::None;
     QList<std::shared_ptr<WsPluginController>> m_lastSelectedControllers;
     struct InspectorViews {

@@ -7,7 +7,7 @@
 class WsZoom {
 public:
     // The size that the layout is designed for, that of the view, and that of the screen, whose pixels limit the zoom.
-    // While one of them is empty, nothing changes. What was all in view stays so.
+    // Does nothing while one of them is empty. If all of the layout was in view, it stays in view.
     void setSizes(const QSizeF& layout, const QSizeF& view, const QSizeF& display);
 
     // In fractions of the layout, from its lower left corner. It reaches beyond the layout where the view has room
@@ -21,8 +21,8 @@ public:
     // One step is a fifth of what is in view; positive ones lead to the left and upwards.
     void scrollBy(double stepsX, double stepsY);
 
-    // The slider runs from 0, closest, to 1, all of the layout. What it shows afterwards may differ from what was set,
-    // and is none when there is nothing to zoom.
+    // The slider runs from 0, closest, to 1, all of the layout. The value that it then shows can differ from the one
+    // that was set; it is nullopt if there is nothing to zoom.
     void setSliderValue(double value);
     std::optional<double> sliderValue() const;
 

@@ -1,5 +1,4 @@
-// What the reader of a layout tells the objects in it: the stage and the concert that they come to. It keeps none of
-// them alive.
+// Tells the objects in a layout, while they are read, to which stage and concert they belong. It owns neither.
 #pragma once
 
 #include <memory>
@@ -20,23 +19,23 @@ public:
     explicit WsOpenGLStateDelegate(WsWorkspaceManager& manager) : m_workspaceManager(manager) {}
 
     WsWorkspaceManager& workspaceManager() const { return m_workspaceManager; }
-    // The stage that is being read, and its shelves; null before them.
+    // The stage that is being read, and its shelves; null until they exist.
     WsStandardWorkspace* standardWorkspace() const { return m_standardWorkspace; }
     void setStandardWorkspace(WsStandardWorkspace* workspace) { m_standardWorkspace = workspace; }
     WsShelfManager* shelfManager() const { return m_shelfManager; }
     void setShelfManager(WsShelfManager* manager) { m_shelfManager = manager; }
-    // The model whose control is being read; null for none.
+    // The model whose control is being read; null if there is none.
     WsPluginModel* pluginModel() const { return m_pluginModel; }
     void setPluginModel(WsPluginModel* model) { m_pluginModel = model; }
 
-    // The controls and shelves that were read know their stage, and live on in the coder when it cannot be read to the
-    // end: they are taken from it then.
+    // Controls and shelves that have been read already refer to their stage. If the rest cannot be read, the coder
+    // keeps them alive longer than the stage, so giveUpStage() detaches them from it.
     void addControl(const std::shared_ptr<WsPluginFactory>& control) { m_controls.push_back(control); }
     void addShelf(const std::shared_ptr<WsShelf>& shelf) { m_shelves.push_back(shelf); }
     void giveUpStage();
 
     std::shared_ptr<WsCorvinaEngine> corvinaEngine() const override;
-    // On the stage, for its screen controls: one that a later version has made is left out.
+    // While a stage is read, screen controls of unknown classes, which a later version has written, are left out.
     bool leavesOutUnknownClass(const QString& className) override;
 
 private:
@@ -48,5 +47,5 @@ private:
     std::vector<std::weak_ptr<WsShelf>> m_shelves;
 };
 
-// The delegate of whoever reads with this coder. Throws ArchiveError when it has another one, or no stage yet.
+// The delegate of the coder. Throws ArchiveError if the coder has another kind of delegate, or there is no stage yet.
 WsOpenGLStateDelegate& stageOfCoder(const Coder& coder);

@@ -1,7 +1,8 @@
 // The groups of a stage: each is a background plate with the screen controls that stand on it. A plate has exactly one
-// group, and a control belongs to one at most. The stage's regroupBackgroundObjects() keeps them true to the layout.
+// group, and a control belongs to one at most. The stage's regroupBackgroundObjects() updates them after changes of the
+// layout.
 //
-// Changed on the main thread; read from any but those that play. What is returned is a copy.
+// Changed only on the main thread; reading is thread-safe, but not real-time safe, and returns copies.
 #pragma once
 
 #include <QRectF>
@@ -17,37 +18,38 @@ public:
     using Controls = WsPluginGroup::Controls;
     using Group = std::optional<WsPluginGroup>;
 
-    // The plates.
+    // All background plates.
     Controls backgroundObjectsSet() const;
     // Whether the control stands on a plate.
     bool containsPlugin(const WsPluginFactory& control) const;
-    // Of a control or of a plate, whose plate is itself; none or null without one.
+    // The group and the plate of a control. A plate counts as its own plate. nullopt or null if there is none.
     Group groupForPlugin(const WsPluginFactory& control) const;
     Control backgroundObjectForPlugin(const WsPluginFactory& control) const;
     // The controls on a plate.
     Controls pluginSetForBackgroundPlugin(const WsPluginFactory& plate) const;
 
-    // The rectangle that a plate needs for a control, with a margin of a block; and for several, within their shelf.
+    // The area that a plate needs for a control, with a margin of one block; and for several controls, within their
+    // shelf.
     static QRectF backgroundRectForPlugin(const WsPluginFactory& control);
     static QRectF rectContainingPlugins(const Controls& controls);
 
-    // A plate that has a group already keeps it, and gains the controls.
+    // A plate that already has a group keeps it, and the controls are added.
     void addNewGroupWithBackgroundPlugin(const Controls& controls, const Control& plate);
     void addPluginGroup(const WsPluginGroup& group);
     void removePluginGroup(const WsPluginGroup& group);
-    // The control leaves any other plate.
+    // Removes the control from any other plate.
     void addPluginToBackground(const Control& control, const WsPluginFactory& plate);
     void removePluginFromBackground(const WsPluginFactory& control);
 
-    // Puts a new plate under the controls, and forgets the groups that they had. None when some sit on shelves and
-    // some do not.
+    // Creates a plate under the controls, and removes their former groups. Returns nullopt if some of them sit on
+    // shelves and some do not.
     Group createNewGroupWithPluginSet(const Controls& controls);
     Group createMergeSetWithPluginSet(const Controls& controls);
     Group addNewGroupWithSet(const Controls& controls);
-    // Forgets the groups of these controls and plates. Tearing their plates down is up to the caller.
+    // Removes the groups of these controls and plates. The caller must tear down the plates.
     void removeGroup(const Controls& controls);
 
-    // Archives hold the plates only: what stands on one shows in the places of the controls.
+    // Archives contain only the plates. Which controls stand on them follows from the places of the controls.
     void encodeWithCoder(Coder& coder) const override;
     std::shared_ptr<Object> initWithCoder(Coder& coder) override;
 

@@ -3,7 +3,7 @@
 // the background itself, which is a WsBackgroundShelf.
 //
 // On a shelf x runs along that edge and y away from it. Rectangles are in blocks, and window points in pixels from the
-// view's lower left corner. From any thread but those that play, where nothing else is said. Defined in Shelves/.
+// view's lower left corner. Thread-safe, but not real-time safe, unless noted otherwise. Defined in Shelves/.
 #pragma once
 
 #include <QLineF>
@@ -26,21 +26,21 @@ public:
     using Control = std::shared_ptr<WsPluginFactory>;
     using Controls = std::vector<Control>;
 
-    // The tilt of a new shelf in radians: 0 lies flat, π/2 stands upright.
+    // The default tilt in radians: 0 lies flat, π/2 stands upright.
     static constexpr float defaultRotationAngle = 0.27557829F;
 
-    WsShelf();  // for archives
+    WsShelf();  // for reading archives
     WsShelf(float row, float rotationAngle, WsStandardWorkspace& workspace);
     ~WsShelf() override;
 
-    // Stays the same in archives.
+    // Preserved by archives.
     const QString& uuidString() const { return m_uuidString; }
     virtual bool isBackgroundShelf() const { return false; }
-    // Null when the stage has gone. What measures, moves or draws the shelf needs it.
+    // Null after the stage is gone. Functions that measure, move or draw the shelf need it.
     WsStandardWorkspace* standardWorkspace() const { return m_standardWorkspace; }
     void setStandardWorkspace(WsStandardWorkspace* workspace) { m_standardWorkspace = workspace; }
 
-    // For the manager: the shelf leaves the stage, and undo brings it back.
+    // Called by the manager. Removes the shelf from the stage; undo restores it.
     void removeShelf();
     void restoreShelf();
     void teardown() override { removeShelf(); }
@@ -53,7 +53,7 @@ public:
     // ---- Row and tilt (WsShelf.cpp) --------------------------------------------------------------------------------
 
     virtual float row() const { return m_row; }
-    // Keeps the shelf in view, and can be undone.
+    // Keeps the shelf in view. Registers undo.
     void setRow(float row);
     // Like setRow(), but neither limited to the view nor undoable.
     void _setRow(float row);
@@ -61,18 +61,19 @@ public:
     float rowInView(float row) const;
     bool objectInSize(const QSizeF& size) const { return row() <= size.height(); }
 
-    // The true angle counts from upright, and so is never above 0. The setters keep the shelf above the line of sight,
-    // and refuse to turn it out of the view's bottom.
+    // The true angle is measured from upright, so it is never above 0. The setters keep the shelf above the line of
+    // sight, and refuse to turn it out of the bottom of the view.
     float rotationAngle() const;
     void setRotationAngle(float angle);
     float trueRotationAngle() const { return m_trueRotationAngle; }
     void setTrueRotationAngle(float angle);
-    // For undo, which returns to an angle that was allowed.
+    // For undo, which restores an angle that was valid before.
     void _setTrueRotationAngle(float angle);
     // The angle under which the eye sees the middle of the row.
     float yCorrection() const;
 
-    // From the shelf's plane to the stage's, and the turn with which plates on it are lit; as of the last tick.
+    // The transformation from the shelf's plane to the stage's, and the rotation for lighting the plates on the shelf;
+    // both as of the last tick.
     WsMatrix transformationMatrix() const { return m_tMatrix; }
     WsMatrix backgroundLightingMatrix() const { return m_backgroundLightingMatrix; }
     WsMatrix rotationMatrixWithRotation(float trueAngle) const;
@@ -80,7 +81,7 @@ public:
 
     // ---- The controls on it (WsShelf.cpp) --------------------------------------------------------------------------
 
-    // They say so themselves. A shelf leaves the stage with its last control. Main thread.
+    // Called by the controls themselves. A shelf leaves the stage with its last control. Main thread only.
     void addPlugin(WsPluginFactory* plugin);
     void removePlugin(const WsPluginFactory* plugin);
     Controls plugins() const;
@@ -94,7 +95,7 @@ public:
 
     // ---- Its space (WsShelfPlacement.cpp) --------------------------------------------------------------------------
 
-    // The point of the shelf that shows at a window point: in units of the stage, and in blocks.
+    // The point of the shelf that is seen at a window point: in stage units, and in blocks.
     QPointF convertPoint(const QPointF& windowPoint) const;
     QPointF unrestrictedBlockLocationConvertingPoint(const QPointF& windowPoint) const;
     QPointF blockLocationConvertingPoint(const QPointF& point) const
@@ -114,7 +115,8 @@ public:
     QSizeF blockSizeRespectingBounds() const;
     QSizeF blockSizeRespectingBoundsWithMatrix(const WsMatrix& modelView) const;
 
-    // In whole blocks: inside areaRect(), inside usableAreaRect(), partly in areaRect(), and a block from all edges.
+    // Tests in whole blocks whether a rectangle is inside areaRect(), inside usableAreaRect(), partly in areaRect(),
+    // and at least a block away from all edges.
     bool isRectInBounds(const QRectF& rect) const;
     bool isBackgroundRectInBounds(const QRectF& rect) const;
     bool isRectInDropBounds(const QRectF& rect) const;
@@ -132,12 +134,12 @@ public:
     // The origin of a control of that size that is centred under the pointer, moved by `offset` where it can be dropped.
     QPointF hitPointAtDragLocation(
         const QPointF& windowPoint, bool sitsOnShelf, const QSizeF& size, const QPointF& offset = {}) const;
-    // Notes where the item that is being dragged onto the stage would land.
+    // Stores where the item that is being dragged onto the stage would be dropped.
     void setHitPointAtDragLocationAndDragPlist(const QPointF& windowPoint, const QVariantMap& plist);
 
     // ---- Its edges and guides (WsShelfLines.cpp) -------------------------------------------------------------------
 
-    // The control that is being dragged over it, and which of its features may line up: see WsAlignmentFlag.
+    // The control that is being dragged over the shelf, and which of its features may snap: see WsAlignmentFlag.
     Control dragPlugin() const { return m_dragPlugin.get().lock(); }
     void setDragPlugin(const Control& control);
     int manipulationStyle() const { return m_manipulationStyle; }
@@ -148,9 +150,9 @@ public:
     void calculateDropSpotsTransformMatrix(
         const WsMatrix& transform, bool regenerate, const QVariantMap& draggingPlist, bool showHitPoint);
     bool shouldDisplayShelfWithDragPlist(const QVariantMap& plist) const;
-    // Whether its edges show, and can be grabbed.
+    // True if the shelf's edges are visible, and can be grabbed.
     bool displayShelf() const { return m_shouldDisplayShelf; }
-    // The guides that show, in units of the stage.
+    // The visible guides, in stage units.
     QList<QLineF> guides() const;
     void setNeedsCalculate();
     bool needsCalculate() const override { return m_needsCalculate; }
@@ -166,7 +168,7 @@ public:
     bool isPointInActionEvent(const WsMouseEvent& event) const override;
     bool mouseEventRequiresHitTest(const WsMouseEvent& event) const override;
     void invokeMouseAction(WsMouseEvent& event) override;
-    // Has the shelf follow the drags that it gets, up to the release.
+    // From now on the shelf follows drags, until the release.
     void startShelfMove();
 
     QPointF renderLocation() const override { return {0, row()}; }

@@ -1,5 +1,5 @@
-// The shelves of a stage: the background, and those that keyboards, pedals and wheels stand on. Changed on the main
-// thread; read from any but those that play.
+// The shelves of a stage: the background, and those that keyboards, pedals and wheels stand on. Changed only on the
+// main thread; reading is thread-safe, but not real-time safe.
 #pragma once
 
 #include <QPointF>
@@ -22,9 +22,9 @@ public:
     using Shelf = std::shared_ptr<WsShelf>;
     using Shelves = std::vector<Shelf>;
 
-    WsShelfManager() = default;  // for archives
+    WsShelfManager() = default;  // for reading archives
     explicit WsShelfManager(WsStandardWorkspace& workspace);
-    // The shelves leave the stage, and the undo group of a move that is under way is closed.
+    // Removes the shelves from the stage, and closes the undo group of a move that is in progress.
     void teardown() override;
 
     WsStandardWorkspace* standardWorkspace() const { return m_standardWorkspace; }
@@ -48,17 +48,17 @@ public:
 
     // ---- Changing them ---------------------------------------------------------------------------------------------
 
-    // The one that is at that row already, or a new one.
+    // Returns the shelf at that row, or creates one.
     Shelf createShelfAtRow(int row);
     Shelf createShelfAtRowWithRotation(int row, float rotationAngle);
-    // The one a row further down; from the lowest rows, the one at the top.
+    // The shelf one row further down; for the lowest rows, the shelf at the top.
     Shelf overflowShelfForCurrentShelf(const WsShelf& shelf);
-    // Each does nothing when it is so already. The background stays.
+    // These do nothing if the shelf is already there, or already removed. The background cannot be removed.
     void addShelf(const Shelf& shelf);
     void removeShelf(const Shelf& shelf);
 
-    // A new control of the list's "Class", which is not yet a view item; null when it does not fit there. It gets the
-    // settings of `copied`, if any. `shelf` becomes the one that it stands on.
+    // Creates a control of the "Class" in the list, which is not yet a view item. Null if it does not fit there. It
+    // gets the settings of `copied`, if given. `shelf` is set to the shelf on which it stands.
     std::shared_ptr<WsPluginFactory> createPluginWithPlist(const QVariantMap& plist, const WsPluginModel* copied,
         QPointF location, const QSizeF& size, bool centers, Shelf& shelf);
 
@@ -66,9 +66,9 @@ public:
 
     void createUndoRowMovement(const WsShelfUndoRecord& record);
     void createUndoRotation(const WsShelfUndoRecord& record);
-    // Has one of these two called on the main thread, in order and without waiting. Any thread.
+    // Queues a call of one of these two functions on the main thread, in order, and returns at once. Any thread.
     void postUndo(void (WsShelfManager::*create)(const WsShelfUndoRecord&), const WsShelfUndoRecord& record);
-    // All that is posted while this is on is one step of undo. Any thread.
+    // While this is on, all calls that are posted belong to one undo step. Any thread.
     bool isMovingShelf() const { return m_isMovingShelf; }
     void setIsMovingShelf(bool isMoving);
 
@@ -76,13 +76,14 @@ public:
 
     void calculateDropSpotsTransformMatrix(
         const WsMatrix& transform, bool regenerate, const QVariantMap& draggingPlist, const Shelf& hitShelf);
-    // Where the shelves that show can be grabbed.
+    // The areas in which visible shelves can be grabbed.
     WsTrackingRects trackingRects() const;
 
     QString description() const override;
     void encodeWithCoder(Coder& coder) const override;
     std::shared_ptr<Object> initWithCoder(Coder& coder) override;
-    // Makes groups of the plates that older archives keep with their shelves. Once the stage has been read.
+    // Older archives store plates with their shelves: makes groups of these plates. Call this after the stage has been
+    // read.
     void unpackShelfObjects();
 
 private:
@@ -99,7 +100,7 @@ private:
     Shelves m_shelfSet;
     std::atomic<bool> m_isMovingShelf = false;
 
-    // The main thread's own.
+    // Used only by the main thread.
     QVariant m_oldShelfObjects;
     bool m_hadDraggingPlist = false;
     bool m_undoGroupIsOpen = false;

@@ -1,15 +1,15 @@
 // The stage of a layout: the screen controls, the shelves that they stand on, and the picture of them.
 //
-// Three threads work on it. The main thread edits. The calculate thread ticks 30 times a second: it takes what the
-// performance engine has for the stage, runs the mouse events, and lets the controls that have changed queue render
-// commands. The draw thread has the OpenGL context; it sleeps until there are commands, carries them out and draws a
-// frame. It reads nothing of the controls, so no edit waits for a frame.
+// Three threads work on it. The main thread edits. The calculate thread ticks 30 times a second: it fetches what the
+// performance engine has queued for the stage, runs the mouse events, and lets the controls that have changed queue
+// render commands. The draw thread has the OpenGL context; it sleeps until there are commands, carries them out and
+// draws a frame. It reads nothing of the controls, so no edit waits for a frame.
 //
 // Locks, in the order in which they may be taken: the tick's (EditingLock), the view items' (calcLock(); the
 // engine's configuration comes before it), the key elements', and last those of shelves and groups.
 //
-// Main thread, where nothing else is said. "Any thread" never includes those that play. The class is defined in several
-// files, one for each section below.
+// Main thread, unless noted otherwise. "Any thread" means thread-safe, but not real-time safe. The class is implemented
+// in several files, one for each section below.
 #pragma once
 
 #include <QCoreApplication>
@@ -58,13 +58,13 @@ public:
     // Sent by the document when it has another stage.
     static constexpr NotificationName<> didBecomeCurrentNotification {"Workspace Did Become Current Notification"};
 
-    WsStandardWorkspace();  // for archives
-    // An empty stage. The manager outlives it.
+    WsStandardWorkspace();  // for reading archives
+    // Creates an empty stage. The manager must outlive it.
     explicit WsStandardWorkspace(WsWorkspaceManager& manager);
     ~WsStandardWorkspace() override;
-    // Called once when the stage is that of the document: its controls come alive.
+    // Called once, when the stage becomes the document's stage: activates its controls.
     void didBecomeCurrent();
-    // Stops the threads, tears down what stands on the stage, and frees all that it has in the context.
+    // Stops the threads, tears down all controls and shelves, and frees the stage's OpenGL resources.
     void teardown() override;
 
     void encodeWithCoder(Coder& coder) const override;
@@ -85,34 +85,35 @@ public:
 
     // ---- View items (WsStandardWorkspaceViewItems.cpp) -------------------------------------------------------------
 
-    // Each is a step of undo. A control that is removed is torn down; undo makes a new one from its model.
+    // Each registers undo. A control that is removed is torn down; undo creates a new one from its model.
     void addViewItems(const Controls& controls);
     void removeViewItems(const Controls& controls);
-    // The same, in layout mode only.
+    // The same, but only in layout mode.
     void addItems(const Controls& controls);
     void removeItems(const Controls& controls);
-    // Removes the plates of these controls, as a step of undo, and selects what stood on them.
+    // Removes the plates of these controls, with undo, and selects the controls that stood on them.
     void _removeGroups(const Controls& controls);
-    // Registers the selected controls as added, after a drag that has made them without undo.
+    // Registers undo for the selected controls as new ones, after a drag that has created them without undo.
     void newlyCreatedUndoForSelection();
-    // Removes empty shelves, and controls that stand nowhere.
+    // Removes empty shelves, and controls that are on no shelf.
     void cleanupPlugins();
 
-    // Has each plate hold the controls that lie wholly on it. The first does so later, and is for any thread.
+    // Assigns to each plate the controls that are entirely on it. The first function does this later, and can be called
+    // from any thread.
     void regroupBackgroundObjects();
     void lockedRegroupBackgroundObjects();
-    // Null for a control on no plate. Any thread.
+    // Null if the control is not on a plate. Any thread.
     Control backgroundObjectForPlugin(const WsPluginFactory& control) const;
 
-    // Copies: the controls, the same in reading order, the plates, controls and plates, and all with the shelves once
-    // these have shown. Any thread.
+    // Return copies: the controls; the controls in reading order; the plates; controls and plates; and all of these
+    // with the shelves, once the shelves have been shown. Any thread.
     Controls viewObjects() const;
     Controls viewObjectsInReadingOrder() const;
     Controls backgroundObjects() const;
     Controls selectableViewItems() const;
     std::vector<std::shared_ptr<WsViewItem>> viewItems() const;
     QList<WsTypeAndPosition> objectsTypesAndPositions() const;
-    // Keep the view items as they are, and the tick from calculating them. Any thread, on which calls nest.
+    // Lock the view items: they cannot be changed, and the tick cannot calculate them. Any thread; calls can be nested.
     void calcLock() { m_viewItemsRWLock.lock(); }
     void calcUnlock() { m_viewItemsRWLock.unlock(); }
 
@@ -122,19 +123,19 @@ public:
     // caller switches undo off for each of these steps; newlyCreatedUndoForSelection() makes the drop one step of undo.
     // Locations count pixels.
 
-    // Describes the item, as drags do: see StagePasteboard.h. Empty for nothing. Any thread.
+    // The description of the dragged item: see StagePasteboard.h. Empty if there is none. Any thread.
     QVariantMap draggingPlist() const;
     void setDraggingPlist(const QVariantMap& plist);
-    // Returns whether the item stands on the stage now. The pasteboard is that of the drag.
+    // Returns true if the item is on the stage now. The pasteboard is that of the drag.
     bool setDragAtLocationWithPasteboard(const QPointF& location, const QMimeData& pasteboard);
     // The drop.
     void finishDraggingTargetAtLocation(const QPointF& location);
-    // The drag has left the stage, or failed: what it has made goes.
+    // Call this when the drag has left the stage, or failed: removes what the drag has created.
     void resetDraggingTarget();
-    // Makes the item and selects it. Without a shelf it comes to the panel, or to a shelf of its own. Empty when it does
-    // not fit there, and outside layout mode.
+    // Creates the item and selects it. Without a shelf it is put on the panel, or on a new shelf of its own. Returns an
+    // empty set if it does not fit there, and outside layout mode.
     Controls createItemAtLocationInShelf(const QPointF& location, std::shared_ptr<WsShelf> shelf = {});
-    // What is damaged in the item, when it is a copy of controls; else null. Main thread only.
+    // The damage in the dragged copy of controls; null if there is none. Main thread only.
     const QString& draggingProblem() const;
     // Where the pointer holds the control that moves with it, in blocks from the control's origin. Any thread.
     QPointF dragHoldPoint() const;
@@ -143,38 +144,40 @@ public:
     //
     // A copy is an archive of controls from one shelf, or from the panel, with their settings, assignments and mappings.
 
-    // The selection, with all that stands on its grouped plates.
+    // The selection, including all controls on its grouped plates.
     Controls encodingGroupFromSelection() const;
-    // Of those that stand where `target` does, by default the first in reading order. Empty, with a line in the log,
-    // when they cannot be archived.
+    // Copies the controls that are on the same shelf or panel as `target`, by default as the first one in reading
+    // order. Empty, and logged, if they cannot be archived.
     QByteArray encodedArchiveForCopyingTarget(const Control& target = {});
-    // Of the first selected control's group with its plate; empty without a group.
+    // Copies the group of the first selected control, with its plate. Empty if it has no group.
     QByteArray encodedArchiveFromSelectedGroup();
     QByteArray encodedArchiveForCopyingFromElementsTargetPlugin(const Controls& elements, const Control& target = {});
 
     struct PastePlace {
-        // After a cut: the controls return to where they were, as the same controls.
+        // After a cut: restores the same controls, with their identities and their places.
         bool retainIdentity = false;
-        // On the panel they are moved so far. Those of a shelf come to `inShelf`, or else to the shelf of that row, by
-        // default the one that lies twice the offset above their own.
+        // The offset of controls that are pasted on the panel. Controls of a shelf are pasted on `inShelf`, or else on
+        // the shelf of that row, which by default is twice the offset above their own.
         QPointF offsetLocation {};
         std::shared_ptr<WsShelf> inShelf {};
         std::optional<int> shelfRow {};
-        // Nothing is pasted unless all of it fits. When this is off, it comes to the nearest place on the panel.
+        // Nothing is pasted unless all of it fits. If this is off, controls that do not fit are pasted at the nearest
+        // place on the panel.
         bool resetToCenterIfOutsideBounds = true;
         // A grouped control from the palette: it has controllers of its own, and no mappings but those of selectors.
         bool asMetaObject = false;
     };
-    // Adds the controls of a copy, selected, as one step of undo. Empty when they do not fit, outside layout mode, and
-    // when the copy is damaged. `error` tells of damage, also when it has cost only some of the controls.
+    // Adds the controls of a copy and selects them, as one undo step. Returns an empty set if they do not fit, outside
+    // layout mode, and if the copy is damaged. `error` describes the damage, even if only some of the controls are
+    // lost.
     Controls addObjectsFromEncodedData(const QByteArray& data, const PastePlace& place, QString* error = nullptr);
-    // The same, each time two blocks further to the right and down.
+    // The same, but each time two blocks further to the right and down.
     Controls addObjectsFromEncodedDataRetainIdentity(
         const QByteArray& data, bool retainIdentity, QString* error = nullptr);
 
     // ---- The selection (Selection/WsStandardWorkspaceSelection.cpp) ------------------------------------------------
     //
-    // Selected controls are called key elements. Each change is announced to the workspace controller. Any thread.
+    // Selected controls are called key elements. The workspace controller is notified of each change. Any thread.
 
     Controls keyPluginElementsSet() const;
     bool isKeyPluginElement(const Control& control) const;
@@ -189,39 +192,41 @@ public:
     // In layout mode, that of the only selected control; else null. Main thread.
     QMenu* keyPluginElementMenuForEvent(const WsMouseEvent& event) const;
 
-    // Selects only that one; null selects none.
+    // Selects only this control; null selects none.
     void setKeyPluginElement(const Control& control);
-    // These three select in layout mode only. The second takes a selected control away.
+    // These three select only in layout mode. The second one deselects a control that is selected.
     void addKeyPluginElement(const Control& control);
     void smartAddRemoveKeyPluginElement(const Control& control);
     void selectAllPluginElements();
     void removeKeyPluginElement(const Control& control);
     void removeAllKeyPluginElements();
-    // Removes the selected controls from the stage, or others. Nothing is selected afterwards. Main thread.
+    // Removes the selected controls, or the given ones, from the stage. Nothing is selected afterwards. Main thread
+    // only.
     void deleteAllKeyPluginElements() { deletePluginElements(keyPluginElementsSet()); }
     void deletePluginElements(const Controls& controls);
-    // Selects the controls that would not fit a stage of that many blocks; false, and no change, when all would.
+    // Selects the controls that would not fit on a stage of that many blocks. Returns false, and changes nothing, if
+    // all would fit.
     bool itemExistsSelectOutsideOfTargetSize(const QSizeF& size);
-    // In reading order, the panel before the shelves; after the last comes the first.
+    // In reading order, the panel before the shelves. After the last control it continues with the first.
     void setSelectionToNextObject(bool forwards);
-    // Only the active one stays selected.
+    // Only the active control stays selected.
     void selectProperElementsAfterModeSwitch();
     void selectionChanged();
-    // Has the stage of the document that sends it select nothing.
+    // Clears the selection on the stage of the document that sends it.
     static constexpr NotificationName<> deselectAllNotification {"Deselect All Selected Notification"};
 
-    // The control that learns follows the selection. From any thread.
+    // While this is on, the control that learns follows the selection. From any thread.
     bool learnModeEnabled() const { return m_learnModeEnabled; }
     void setLearnModeEnabledInPlugin(bool isEnabled, const Control& control);
-    // For the controller: shows whether the window learns.
+    // Called by the controller to show whether learn mode is on.
     void learnModeStateUpdated(bool isEnabled);
 
-    // The same for those who know controls by identity, and by what they say of themselves. Empty for none.
+    // Access to the controls by their identities and descriptions. Empty or null if there is none.
     Control pluginForIdentity(const Key& identity) const;
     QVariantMap activeObjectType() const;
     Key activePluginIdentity() const;
     QList<QVariantMap> keyPluginElementsObjectTypes() const;
-    // An identity that no control has, or no keyboard, changes nothing. Main thread.
+    // Ignores an identity that no control, or no keyboard, has. Main thread only.
     void setActivePluginIdentity(const Key& identity);
     void setNameForKeyboardIdentity(const QString& name, const Key& identity);
     void setSensitivityForKeyboardIdentity(int sensitivity, const Key& identity);
@@ -235,61 +240,63 @@ public:
 
     // ---- The mouse (Selection/WsStandardWorkspaceMouse.cpp) --------------------------------------------------------
 
-    // The object that the event is for; null for none. Drags and releases are for the one that was pressed.
+    // The object that gets the event; null if there is none. Drags and releases go to the object that was pressed.
     std::shared_ptr<LiveClickEventHandlerProtocol> targetObjectForEvent(const WsMouseEvent& event);
-    // Settles the selection and queues the event for its target. True: the stage wants the rest of the press. In edit
-    // mode the first click on a control only selects it.
+    // Updates the selection, and queues the event for its target. Returns true if the stage needs the rest of the
+    // press. In edit mode the first click on a control only selects it.
     bool mouseEvent(const std::shared_ptr<WsMouseEvent>& event);
-    // The last press has taken hold of a handle with Alt, or has selected a control in edit mode.
+    // True if the last press has grabbed a handle with Alt, or has selected a control in edit mode.
     bool inAction() const;
     void setMousePrefersShelves(bool prefers);
-    // While on, plates that carry their controls along do not, and the others do. Any thread.
+    // While this is on, grouping works the other way round: grouped plates move without their controls, and the other
+    // plates take theirs along. Any thread.
     bool invertPanelLocking() const;
     void setInvertPanelLocking(bool inverts);
     // The press, drags and release of a rubber band, which inverts the selection of what it touches.
     void mouseDragSelection(WsMouseEvent& event);
-    // A control that is being dragged onto the stage has taken its shelf along. Any thread.
+    // True if a control that is being dragged onto the stage has taken its shelf along. Any thread.
     bool isMovingShelf() const;
 
-    // Tell the workspace controller where shelves and selected controls can be grabbed, in layout mode; with `refresh`
-    // it hands that to the view. Any thread.
+    // Tell the workspace controller where shelves and selected controls can be grabbed in layout mode. With `refresh`,
+    // it also passes that to the view. Any thread.
     void updateShelfTrackingRects(bool refresh);
     void updatePluginTrackingRects(bool refresh);
     void updateAllTrackingRects();
 
     // ---- Placing controls (Selection/WsStandardWorkspacePlacement.cpp) ---------------------------------------------
     //
-    // Each is a step of undo. Offsets are in blocks, upwards on the screen.
+    // Each function registers undo. Offsets are in blocks, upwards on the screen.
 
-    // A plate that keeps its controls together takes them along.
+    // A grouped plate takes its controls along.
     void setPluginModelToRenderLocationUndoString(const Model& model, const QPointF& location, const QString& name);
-    // All of them move, or none if one would leave the stage. The first only in layout mode.
+    // All of them move, or none if one of them would leave the stage. The first function works only in layout mode.
     void moveSelectedObject(const QPointF& offset);
     void moveObjectModelsByOffset(const Models& models, const QPointF& offset);
-    // For the model that has registered a move or resize: puts the controls, their labels and the selection back.
+    // Called by the model that has registered undo for a move or resize: restores the controls, their labels and the
+    // selection.
     void revertPluginDictForPluginModel(
         const std::vector<WsPluginPlace>& places, const QString& name, WsPluginModel& model);
 
     // ---- Arranging the selection (Selection/WsStandardWorkspaceArranging.cpp) --------------------------------------
 
     // A group is a plate that keeps the controls on it together. Grouping makes one, or adds to the first one in the
-    // selection; ungrouping leaves the plate. Each is a step of undo.
+    // selection; ungrouping leaves the plate. Each function registers undo.
     void setGrouped(bool isGrouped);
     // Whether the selection has something to ungroup, and something to group.
     bool isGrouped() const;
     bool isUngrouped() const;
     bool itemsFromMultipleShelvesSelected() const;
 
-    // Of all controls, each against those on its shelf.
+    // Compares each control with the others on its shelf.
     bool containsOverlappingObjects() const;
     void selectOverlappingObjects();
 
-    // The selection with each group as its plate; with `flipsGroups`, the other plates stand for their controls. Any
-    // thread.
+    // The selected controls, with a plate in place of each group. With `flipsGroups`, the controls are used in place of
+    // the other plates. Any thread.
     Controls arrangingElements(bool flipsGroups = false) const;
-    // Around these, or around their centres.
+    // The rectangle around the arranged controls, or around their centres.
     QRectF dimensionsRect(bool ofCenters) const;
-    // Within that rectangle. Each is a step of undo.
+    // Align within dimensionsRect(). Each function registers undo.
     void alignHorizontalLeft() { align(Qt::Horizontal, 0, tr("Align Horizontal Left")); }
     void alignHorizontalRight() { align(Qt::Horizontal, 1, tr("Align Horizontal Right")); }
     void alignHorizontalCenter() { align(Qt::Horizontal, 0.5, tr("Align Horizontal Center")); }
@@ -303,43 +310,43 @@ public:
 
     // ---- Threads (Threads/WsStandardWorkspaceThreads.cpp) ----------------------------------------------------------
 
-    // Starts the calculate thread, and after initGL() the draw thread, unless they run. When stopDrawing() returns both
-    // have ended, and do not start again.
+    // startDrawing() starts the calculate thread and, after initGL(), the draw thread, unless they run already. When
+    // stopDrawing() returns, both have ended and cannot be started again.
     void startDrawing();
     void stopDrawing();
-    // Calls do not nest. Frames that the main thread asks for are still drawn.
+    // Calls cannot be nested. Frames that the main thread requests are still drawn.
     void pauseDrawing();
     void unpauseDrawing();
     bool isDrawingPaused() const;
-    // Returns when no tick runs.
+    // Waits until no tick runs.
     void pauseCalculate();
     void unpauseCalculate();
-    // One tick. The calculate thread calls it; another thread's call takes its turn.
+    // Runs one tick. Called by the calculate thread; a call from another thread waits for its turn.
     void calculate();
     // Shows the stage at a new size, in pixels. Waits a moment for the frame.
     void calculateAndReshapeWithSize(const QSizeF& size);
-    // Runs the job with the context current, and returns when it is done. Does nothing without a context.
+    // Runs the job with the context current, and waits until it is done. Does nothing without a context.
     void runOnDrawThread(const std::function<void()>& job);
 
     // Any thread.
     WsThreadedNotificationObject& calculateThreadNotifier() const;
     WsEventQueue& eventQueue() const;
 
-    // The next tick asks each view item whether it needsCalculate(), or has all of them regenerate. Any thread.
+    // In the next tick, each view item is asked whether it needsCalculate(), or all of them regenerate. Any thread.
     void setNeedsCalculate();
     void setUpdateMatrix();
     void setGlowNeedsRender();
     void invalidateDrawing();
 
-    // What is shown beside the controls. Any thread.
+    // What is shown in addition to the controls. Any thread.
     void setShowDragOutlines(bool shows);
     void setCloseButtonPressed(bool isPressed);
     // The rubber band of a selection, in units of the stage.
     void setDragShowRect(const std::optional<QRectF>& rect);
-    // Stays on once it is on.
+    // Cannot be switched off again.
     void setDrawShelfDropSpots(bool draws);
     bool drawShelfDropSpots() const;
-    // The heads-up display takes the place of the controls, which the mouse then does not reach.
+    // The heads-up display replaces the controls, which then get no mouse events.
     void setShowingHUD(bool isShowing);  // main thread
     WsLDHUD& ldHUD() const;
     bool showingHUD() const;
@@ -354,11 +361,11 @@ public:
     // Any thread. Before initGL() they are dropped: the first tick after it has every view item regenerate.
 
     void addRenderNodeOfClassParentClass(const WsRenderClass& nodeClass, const WsRenderClass& parentClass);
-    // Queues a clone, and clears the item's change flags.
+    // Queues a clone, and clears the change flags of the item.
     void addRenderDrawItemOfClassParentClassInBoundsRect(
         WsRTItem& item, const WsRenderClass& nodeClass, const WsRenderClass& parentClass, const QRectF& bounds);
-    // What is removed keeps its names in the context for the next time; what is deleted is gone. The render tree knows
-    // which node has it.
+    // Removed items keep their OpenGL names for the next time; deleted items do not. The render tree knows which node
+    // has the item.
     void removeRenderCreatorPtr(WsCreator creator);
     void deleteRenderCreatorPtr(WsCreator creator);
     void removeRenderDrawItem(const WsRTItem& item) { removeRenderCreatorPtr(item.creatorPtr); }
@@ -366,7 +373,8 @@ public:
     void updateMatrixCommand(const WsMatrix& matrix, WsRenderOperation operation);
     void enqueueRenderCommand(WsRenderOperation operation, renderItemStore::Payload object = {});
     void addRenderItemToQueue(renderItemStore command);
-    // What the calling thread queues in between is drawn in one frame, at the end of the next tick. Calls nest.
+    // Everything that the calling thread queues in between is drawn in one frame, at the end of the next tick. Calls
+    // can be nested.
     void beginRenderGroup();
     void endRenderGroup();
 
@@ -376,7 +384,8 @@ public:
 
     // The size that the stage is designed for.
     void setViewSize(const QSizeF& size);
-    // The size of the view in pixels. An empty one changes nothing, but makes the next call count whatever its size.
+    // The size of the view in pixels. An empty size changes nothing, but the next call then takes effect even if its
+    // size is the same as before.
     void reshapeWithSize(const QSizeF& size);
     // The part of the stage that the view shows, in fractions from the lower left corner.
     void setPercentRect(const QRectF& rect);
@@ -394,41 +403,42 @@ public:
     float scaling() const;
     QPointF convertedPointWithPoint(const QPointF& point) const;
 
-    // With the matrices of the last tick. Any thread.
+    // These use the matrices of the last tick. Any thread.
     WsMatrix calcDisplayMatrix() const;
     QPointF projectPointToWindowWithMatrix(const glPoint3f& point, const WsMatrix& modelView) const;
     QSizeF projectSizeToWindowWithSizeWithMatrix(const QSizeF& size, const WsMatrix& modelView) const;
     glPoint3f unProjectWithModelViewMatrixPoint(const WsMatrix& modelView, const glPoint3f& windowPoint) const;
-    // The point of the stage's plane that lies behind the point.
+    // The point of the stage's plane that is behind the given point.
     QPointF reprojectPointToBackgroundWithMatrix(const glPoint3f& point, const WsMatrix& modelView) const;
     baryIntersectRay intersectionRayForPointModelViewMatrix(const QPointF& point, const WsMatrix& modelView) const;
-    // These two take a matrix that leads to the stage's plane, such as a shelf's.
+    // These two functions take a matrix that transforms to the stage's plane, such as a shelf's.
     baryIntersectRay intersectionRayForPointTransformationMatrix(const QPointF& point, const WsMatrix& toStage) const;
     glPoint3f projectByMultiplyingMatrixPoint(const WsMatrix& toStage, const glPoint3f& point) const;
     void setAdjustLocationInEvent(WsMouseEvent& event) const;
 
     // ---- OpenGL (Drawing/WsStandardWorkspaceOpenGL.cpp) ------------------------------------------------------------
     //
-    // WsStageView calls the first ones. A stage without a context does all but draw.
+    // WsStageView calls the first ones. A stage without a context works, but does not draw.
 
     static void determineGraphicsLevel() { WsDetermineGraphicsLevel(); }
     static bool enableGraphicsFeature(WsGraphicsFeature feature) { return WsEnableGraphicsFeature(feature); }
 
-    // The context for the rest of the stage's life, in full screen too.
+    // The context is used until the stage is destroyed, also in full screen.
     void setOpenGLContext(std::unique_ptr<GLContext> context);
     GLContext* openGLContext() const { return m_openGLContext.get(); }
     void setContextSettings();
-    // From now on there is a render tree.
+    // Creates the render tree.
     void initGL();
-    // Where frames are shown; null while nothing of the view can be seen, and before its window goes.
+    // The window in which frames are shown. Null while the view is completely hidden, and before its window is
+    // destroyed.
     void setWindow(QWindow* window);
-    // Carries out the queued commands, and draws a frame if they have changed anything or it is forced.
+    // Runs the queued commands, and draws a frame if they have changed anything or `isForced` is set.
     void drawFromResize(bool isForced);
-    // The whole stage without what helps to edit it, as large as fits the view. Null without a context. The tuner takes
-    // the place of the layout in it, unless it is left out.
+    // The whole stage without editing aids, as large as fits the view. Null without a context. If the tuner is on, the
+    // picture shows it in place of the layout, unless it is left out.
     enum class TunerInSnapshot { Shown, LeftOut };
     QImage snapshot(TunerInSnapshot tuner = TunerInSnapshot::Shown);
-    // Makes the buffers of glow and halo anew, after the view size has got other proportions.
+    // Recreates the buffers of glow and halo, after the proportions of the view size have changed.
     void reloadBlurImages();
     // Empty without a context.
     QSizeF maxViewportDims();
@@ -436,7 +446,7 @@ public:
     // Any thread.
     bool blurIsEnabled() const;
     bool glowIsEnabled() const;
-    // How many frames were shown.
+    // The number of frames that were shown.
     int frameCount() const;
     WsGLContextKey contextKey() const override { return m_contextKey; }
     const std::shared_ptr<WsGLDeallocHelper>& glDeallocHelper() const override { return m_glDeallocHelper; }
@@ -474,7 +484,7 @@ private:
         void (WsStandardWorkspace::*step)(const Models&), const Controls& controls, const QString& name);
     using Locations = std::vector<std::pair<Model, QPointF>>;
     void placeAt(const Locations& locations, const QString& name);
-    // Later, unless the stage has been torn down by then.
+    // Runs the call later on the main thread, unless the stage has been torn down by then.
     void postToMainThread(std::function<void(WsStandardWorkspace&)> call);
 
     void _groupObjects(const Controls& controls);
@@ -483,7 +493,7 @@ private:
     void distributeSpacing(Qt::Orientation axis, const QString& undoName);
     void distributeCenters(Qt::Orientation axis, const QString& undoName);
 
-    // These announce nothing.
+    // These do not notify anyone.
     void _selectPlugin(const Control& control);
     void _addKeyPluginElement(const Control& control);
     void _removeKeyPluginElement(const Control& control);

@@ -1,4 +1,4 @@
-// The state behind WsStandardWorkspace, for the files that define it.
+// The state behind WsStandardWorkspace, for the source files that implement it.
 #pragma once
 
 #include <QObject>
@@ -20,7 +20,7 @@
 
 class WsShelf;
 
-// The threads, and what passes between them.
+// The threads, and the data that they exchange.
 struct WsStandardWorkspace::Threads {
     DrawThread drawThread;
     RenderQueue drawQueue {[this] { drawThread.wake(); }};
@@ -30,7 +30,8 @@ struct WsStandardWorkspace::Threads {
     WsLDHUD ldHUD;
     const std::shared_ptr<WsFullScreenFade> fade = std::make_shared<WsFullScreenFade>();
 
-    // The calculate thread's, for a tick. Whoever pauses it need not hold the lock meanwhile, and so can take others.
+    // Locked by the calculate thread during each tick. A thread that has paused the ticks does not have to keep the
+    // lock, and so can take other locks.
     std::unique_lock<std::recursive_mutex> lockWhenUnpaused();
 
     std::recursive_mutex calculateExclusiveLock;
@@ -54,7 +55,7 @@ struct WsStandardWorkspace::Threads {
     std::atomic<QWindow*> window = nullptr;
     std::atomic<bool> isFrameDue = false;  // though nothing may have changed
 
-    // The main thread's own.
+    // Used only by the main thread.
     std::optional<CalculateThread> calculateThread;
     Observation newNode;  // hurries that thread
     bool didInitGL = false;
@@ -98,20 +99,20 @@ struct WsStandardWorkspace::Dragging {
     std::weak_ptr<WsPluginFactory> lastLearningPlugin;
     std::atomic<int> multiPluginElementOps = 0;
 
-    // A drag onto the stage, under the same monitor.
+    // A drag onto the stage, guarded by the same mutex.
     QVariantMap draggingPlist;
     std::shared_ptr<WsShelf> hitShelf;  // the one under the pointer
     Control draggingPlugin;             // moves with the pointer
     QPointF holdPoint;                  // see dragHoldPoint()
     std::atomic<bool> startedShelfMove = false;
-    Controls placedItem;  // what the drag has made; the main thread's own
+    Controls placedItem;  // what the drag has created; used only by the main thread
     QString problem;      // see draggingProblem()
 
-    // Copies; the main thread's own.
+    // Copies; used only by the main thread.
     QPointF pasteOffsetLocation;
     std::shared_ptr<WsShelf> copiedShelf;  // a cut may have taken it off the stage
 
-    // A rubber band; the main thread's own.
+    // A rubber band; used only by the main thread.
     std::atomic<bool> inSelectDrag = false;
     Controls dragKeyPluginElements;  // the selection when it began
     QRectF dragRect;                 // in pixels, from where it began
@@ -125,7 +126,7 @@ struct WsStandardWorkspace::Dragging {
     std::optional<QRectF> dragShowRect;
 };
 
-// While it lives no tick runs, and so no mouse event either, and the view items are locked for writing.
+// While it lives, no ticks and so no mouse events run, and the view items are locked for writing.
 class WsStandardWorkspace::EditingLock {
 public:
     explicit EditingLock(WsStandardWorkspace& workspace)
@@ -138,7 +139,7 @@ private:
     std::lock_guard<ReentrantSharedMutex> m_viewItems;
 };
 
-// While it lives, changes of the selection are not announced.
+// While it lives, changes of the selection cause no notifications.
 class WsStandardWorkspace::MultiPluginElementOp {
 public:
     explicit MultiPluginElementOp(WsStandardWorkspace& workspace) : m_count(workspace.m_dragging->multiPluginElementOps)

@@ -1,7 +1,7 @@
 // The units and the camera of the stage, and the mode that the window is in. Stored with the layout.
 //
-// Positions and sizes of screen controls count in blocks; a block is `buildingBlockSize` units of the stage. From any
-// thread but those that play.
+// Positions and sizes of screen controls count in blocks; a block is `buildingBlockSize` units of the stage.
+// Thread-safe, but not real-time safe.
 #pragma once
 
 #include <QSizeF>
@@ -52,7 +52,7 @@ public:
     // How far the eye is from the stage, in its units.
     float depth() const { return m_depth * 8000 + 2000; }
     bool shouldDrawOrthographic() const { return m_depth > 0.95F; }
-    // Units of the stage for each unit of a mesh, and about as many pixels as that is in full screen.
+    // Stage units for each mesh unit, and about as many pixels as that is in full screen.
     float scaling() const { return m_buildingBlockSize / blockSize(); }
     float targetScaling() const;
     // A size of the view in blocks.

@@ -1,5 +1,5 @@
-// Owns the layout of a concert: the stage with its screen controls, which controllers drive them, and what they do
-// where no node of the concert says otherwise. The document makes one for itself.
+// Owns the layout of a concert: the stage with its screen controls, which controllers drive them, and their default
+// mappings and settings, which the nodes of the concert can override. The document creates one for itself.
 //
 //     std::shared_ptr<FileWrapper> layout = package.member("workspace.layout");
 //     if (!layout || !workspaceManager->openLayoutWithFileWrapper(*layout, &error))
@@ -8,7 +8,7 @@
 //         workspaceManager->loadData();
 //     engine->setCurrentNode(...);
 //
-// Main thread, where nothing else is said.
+// Main thread, unless noted otherwise.
 #pragma once
 
 #include <QByteArray>
@@ -40,7 +40,7 @@ class WsStandardWorkspaceController;
 class WsViewState;
 struct WsLayout;
 
-// What a screen control says of itself (WsPluginFactory::extendedObjectType()), with its upper left corner in blocks.
+// The description of a screen control (WsPluginFactory::extendedObjectType()), and its upper left corner in blocks.
 struct WsTypeAndPosition {
     QPointF position;
     QVariantMap type;
@@ -48,12 +48,12 @@ struct WsTypeAndPosition {
 
 class WsWorkspaceManager {
 public:
-    // The document has its engine already, and outlives the manager.
+    // The document must already have its engine, and must outlive the manager.
     explicit WsWorkspaceManager(WsDocument* document);
     ~WsWorkspaceManager();
     WsWorkspaceManager(const WsWorkspaceManager&) = delete;
     WsWorkspaceManager& operator=(const WsWorkspaceManager&) = delete;
-    // Ends the stage, before the document lets go of its engine. The manager is of no use afterwards.
+    // Tears down the stage. Call this before the document releases its engine. The manager cannot be used afterwards.
     void teardown();
 
     // ---- Reading and writing ---------------------------------------------------------------------------------------
@@ -63,20 +63,20 @@ public:
     // At launch: reads the meshes of the screen controls.
     static void preloadGLData();
 
-    // Reads a layout in place of the present one, which stays when that fails or the user does not want it: then the
-    // answer is false, and `error` says why unless the user was asked. Without data the stage becomes an empty one.
-    // The new controls take over the identities of those before. Afterwards no node is the current one.
-    // While the layout of a concert could not be read and an empty stage stands
-    // in for it, saving writes what was read.
+    // Replaces the layout. If the new one cannot be read or the user declines it, returns false and keeps the present
+    // one; `error` is set unless the user was asked. Without data the stage becomes an empty one. The new controls take
+    // over the identities of the previous ones. Afterwards there is no current node. If the layout of a concert could
+    // not be read, an empty stage replaces it, and saving writes the unread data back unchanged.
     bool loadData(const std::optional<QByteArray>& data = {}, QString* error = nullptr);
-    // The same for the "workspace.layout" of a concert. Then the layout's own node is the current one.
+    // The same for the "workspace.layout" of a concert. Afterwards the layout's own node is the current one.
     bool openLayoutWithFileWrapper(const FileWrapper& layout, QString* error = nullptr);
 
     QByteArray saveData() const;
-    // The folder "workspace.layout" of a concert. Its archive is compressed when the user's setting "compressConcert"
-    // is on, and it gets the picture that was taken last; neither while autosaving.
+    // The folder "workspace.layout" of a concert. The archive is compressed if the user's setting "compressConcert" is
+    // on, and the folder contains the picture that was taken last. Autosaving does neither.
     std::shared_ptr<FileWrapper> wrapperForLayout(bool isAutosaving, bool writesPreviewImage = true) const;
-    // Takes that picture, if the stage is drawn. In full screen the one before stays.
+    // Takes the picture of the stage that is stored with the layout, if the stage is drawn. In full screen the previous
+    // picture is kept.
     void cacheWorkspaceSnapshot();
 
     // ---- The parts of the layout -----------------------------------------------------------------------------------
@@ -84,7 +84,8 @@ public:
     WsDocument* document() const { return m_document; }
     // False until a layout was read, or an empty one made.
     bool didLoadWorkspace() const { return m_standardWorkspace != nullptr; }
-    // The concert's layout is damaged, too new or refused. It is saved as it was while the one that stands in is empty.
+    // True if the concert's layout is damaged, too new or was declined. The original is saved unchanged as long as the
+    // stage that replaces it is empty.
     bool hasUnreadLayout() const { return m_unreadLayout.has_value(); }
     const std::shared_ptr<WsStandardWorkspace>& standardWorkspace() const { return m_standardWorkspace; }
     const std::shared_ptr<WsPluginThemeEngine>& themeEngine() const { return m_themeEngine; }
@@ -93,19 +94,19 @@ public:
     // The names of the keyboards by their numbers, for menus; `count` of them at least.
     QStringList keyboardObjectNamesMin(int count) const;
 
-    // From any thread but those that play. The first is null while the document has no window.
+    // Thread-safe, but not real-time safe. The first is null while the document has no window.
     WsStandardWorkspaceController* standardWorkspaceController() const { return m_standardWorkspaceController; }
     void setStandardWorkspaceController(WsStandardWorkspaceController* controller) { m_standardWorkspaceController = controller; }
     std::shared_ptr<WsHardwareSetup> hardwareSetup() const { return m_hardwareSetup; }
     std::shared_ptr<WsViewState> viewState() const { return m_viewState; }
-    // The node that holds the layout's own mappings and settings, and its mappings.
+    // The node that contains the layout's own mappings and settings, and the mappings of that node.
     std::shared_ptr<WsLayoutProxyEngine> proxyEngineNode() const { return m_proxyEngineNode; }
     std::shared_ptr<WsReversingHierarchicalDictionary> parameterMappingMap() const;
     const std::shared_ptr<WsCorvinaEngine>& corvinaEngine() const { return m_corvinaEngine; }
 
     // ---- For screen controls, by their identities ------------------------------------------------------------------
     //
-    // From any thread but those that play.
+    // Thread-safe, but not real-time safe.
 
     // The node that is played, or null.
     std::shared_ptr<WsNodeEngine> engineNode() const;
@@ -114,9 +115,9 @@ public:
 
     // The control's settings on the current node; null without one.
     std::shared_ptr<WsMaskedDictionary> dictForIdentity(const Key& identity) const;
-    // Sets those of the layout.
+    // Sets the control's settings on the layout's own node.
     void setDictForIdentity(const std::shared_ptr<WsMaskedDictionary>& settings, const Key& identity);
-    // The mappings that hold for the control on the current node.
+    // The effective mappings of the control on the current node.
     QVariantList effectiveParameterMappingsForPluginIdentity(const Key& identity) const;
     bool effectiveParameterMappingExistsForPluginIdentity(const Key& identity) const;
     std::optional<WsController> controllerForPluginIdentity(const Key& identity) const;
@@ -124,7 +125,7 @@ public:
     // Plays the control: each of its mappings gets the value, from 0 to 1, or the controller.
     void setParameterMappingFromPluginIdentityToValue(const Key& identity, float value);
     void setOutputMappingFromPluginIdentityToController(const Key& identity, const WsController& controller);
-    // Plays a note as though its port had sent it. The value is the velocity; 0 ends the note.
+    // Plays a note as if its port had sent it. The value is the velocity; 0 ends the note.
     static void sendNoteMessage(const WsController& note);
 
     // ---- Assignments and identities --------------------------------------------------------------------------------
@@ -132,18 +133,19 @@ public:
     // Assigns the controller, whose messages then pass through to the instruments.
     void createAssignmentForPluginIdentityAndControllerOutputController(
         const Key& identity, const WsController& controller, const std::optional<WsController>& outputController = {});
-    // Has the layout's mappings that send MIDI straight to channels follow the assignments.
+    // Updates those mappings of the layout that send MIDI directly to channels, after assignments have changed.
     void refreshAssignments();
 
-    // Keyboards get a number when they come onto the stage, and lose it when they go; other controls do not mind.
+    // Keyboards get a number when they are added to the stage, and lose it when they are removed. Other controls are
+    // ignored.
     void addScreenObject(const WsPluginFactory& control);
     void removeScreenObject(const WsPluginFactory& control);
 
-    // Gives screen controls other identities, with all that is known of them: those of the controls that they take the
-    // place of.
+    // Changes the identities of screen controls, together with their assignments, mappings and settings, to those of
+    // the controls that they replace.
     void transformIdentitiesWithDictionary(const QHash<Key, Key>& newIdentities);
 
-    // While locked, neither the engine's configuration changes nor does the stage run. Each lock needs its unlock.
+    // While locked, the engine's configuration cannot change and the stage does not run. Each lock needs its unlock.
     void reconfigurationAccessLock();
     void reconfigurationAccessUnlock();
 

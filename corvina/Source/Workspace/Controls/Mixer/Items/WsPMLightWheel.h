@@ -1,4 +1,4 @@
-// Proposes expression, or else volume.
+// The items on a shelf that are dragged, and have a bar of lights: the foot pedal and the wheel.
 #pragma once
 
 #include "corvina/Source/Workspace/Controls/Mixer/Items/WsPMShelfItem.h"
@@ -23,7 +23,7 @@ public:
     static std::unique_ptr<WsRenderNode> newRenderNodeInWorkspace(WsRenderHost& workspace);
     const WsPMixerItemType& type() const override;
     PreloadObjects preloadObjectsDict() const override;
-    // Proposes pitch bend, or else modulation, or else channel pressure.
+    // Proposes expression, or else volume.
     std::optional<WsController> defaultController() const override;
 
 protected:
@@ -36,12 +36,12 @@ public:
     static std::unique_ptr<WsRenderNode> newRenderNodeInWorkspace(WsRenderHost& workspace);
     const WsPMixerItemType& type() const override;
     PreloadObjects preloadObjectsDict() const override;
-    // Kept because existing layouts can contain this class name.
+    // Proposes pitch bend, or else modulation, or else channel pressure.
     std::optional<WsController> defaultController() const override;
 
 protected:
     WsMatrix movement() const override;
 };
 
-// Layouts may name it.
+// Kept because existing layouts can contain this class name.
 class WsPMSPitchWheel : public WsPMSModWheel {};

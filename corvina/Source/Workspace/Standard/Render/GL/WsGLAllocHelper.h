@@ -1,9 +1,10 @@
-// The base of what is made once for an OpenGL context and shared by all who draw in it (meshes, textures, shader
-// programs), and the registry in which it is found again. Each kind has its own function that asks the registry:
+// Base class of objects that are created once for an OpenGL context and shared by all code that draws in it (meshes,
+// textures, shader programs), with the registry of these objects. Each kind has its own function to look one up:
 //
 //     const auto mesh = WsGLMeshLoad::meshForPathWithKey(path, workspace.contextKey());
 //
-// When the context goes, its owner frees allObjectsForKey() in it and calls removeContextWithKey(). From any thread.
+// Before the context is destroyed, its owner frees allObjectsForKey() in it and calls removeContextWithKey(). From any
+// thread.
 #pragma once
 
 #include <QString>
@@ -15,23 +16,23 @@
 
 #include "corvina/Source/Workspace/Standard/Render/GL/WsGLResource.h"
 
-// Stands for one context. A running number, as an address could be that of a later context.
+// Identifies a context. A running number, because a later context could get the same address.
 enum class WsGLContextKey : uint64_t {};
 WsGLContextKey WsGLNewContextKey();
 
 class WsGLAllocHelper : public WsGLResource {
 public:
-    // The objects of all kinds that are registered for the context and alive.
+    // All registered objects of the context that are still alive, of all kinds.
     static std::vector<std::shared_ptr<WsGLAllocHelper>> allObjectsForKey(WsGLContextKey key);
-    // Takes the object out of the registry, so that the next request makes a new one.
+    // Removes the object from the registry, so that the next request creates a new one.
     static void removeObject(const WsGLAllocHelper& object);
     static void removeContextWithKey(WsGLContextKey key);
 
 protected:
     enum class Hold { UntilContextGoes, WhileUsed };
 
-    // The object of this kind that is registered under the name, or else the one that `create` returns, which may be
-    // null. A kind with one object for each context has no names.
+    // Returns the object of this kind that is registered under the name, or else registers the one that `create`
+    // returns, which may be null. A kind with a single object per context needs no names.
     template <typename Kind, typename Create>
     static std::shared_ptr<Kind> glObjectWithContextKey(
         WsGLContextKey key, const QString& name, Create create, Hold hold = Hold::UntilContextGoes)

@@ -1,5 +1,5 @@
-// Draws into a picture instead of the window, whose pixels are undefined where it is covered. While a capture lives,
-// the context draws into it, and viewport and scissor box are the whole picture.
+// Redirects drawing to a picture. The window would not do: its pixels are undefined where it is covered. While a
+// capture lives, the context draws into the picture, and viewport and scissor box cover all of it.
 #pragma once
 
 #include <QImage>
@@ -15,7 +15,7 @@ public:
 
     // False when the context cannot make a picture of that size.
     bool isValid() const;
-    // What was drawn: opaque, the top row first.
+    // The captured picture: opaque, top row first.
     QImage image();
 
 private:

@@ -1,6 +1,6 @@
-// What waits to be deleted in one OpenGL context. Any thread hands over names and objects; the thread that has the
-// context frees them at the end of each frame. A name of 0 and a null object are ignored, and what is handed over twice
-// is freed once.
+// The objects and names that wait to be deleted in an OpenGL context. Any thread can add them; the thread that has the
+// context frees them at the end of each frame. Names of 0 and null objects are ignored, and something that is added
+// twice is freed once.
 #pragma once
 
 #include <memory>
@@ -20,9 +20,9 @@ public:
     void addListsLength(unsigned list, unsigned length);
     void addFramebuffer(unsigned name);
     void addVBO(unsigned name);
-    // Keeps the object until it has been freed in the context: addAndReleaseObject(std::move(m_label)).
+    // Keeps the object alive until it has been freed in the context: addAndReleaseObject(std::move(m_label)).
     void addAndReleaseObject(std::shared_ptr<WsGLResource> object);
-    // The same for a texture that the caller has counted itself a user of.
+    // The same for a texture for which the caller has called addUser().
     void addReleaseAndRemoveUser(std::shared_ptr<WsGLAbstractTexture> texture);
     template <typename Objects>
     void addObjectsFromSet(const Objects& objects)
@@ -31,11 +31,11 @@ public:
             addAndReleaseObject(object);
     }
 
-    // For a frame, which never waits: frees nothing while another thread is adding.
+    // Called once per frame. Never waits: frees nothing while another thread is adding.
     void freeInContextObj(GLContext& gl);
-    // For the end of the context: frees everything, also what the freed objects hand over in turn.
+    // Called before the context is destroyed. Frees everything, including what the freed objects add in turn.
     void freeAllInContextObj(GLContext& gl);
-    // For an owner that never had a context, so that nothing has a name in one.
+    // For an owner that never had a context: there is nothing to free in OpenGL.
     void discard();
 
 private:

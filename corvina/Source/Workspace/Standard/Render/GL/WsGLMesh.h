@@ -35,7 +35,7 @@ public:
 
     // NAME.plist in the resource folder "Meshes".
     static std::shared_ptr<WsGLMesh> meshForName(const QString& name);
-    // Null for an empty path only.
+    // Null only if the path is empty.
     static std::shared_ptr<WsGLMesh> meshForPath(const QString& path);
     WsGLMesh(const QString& path, const QVariantMap& dictionary);
 
@@ -55,11 +55,11 @@ public:
     // ---- Hit testing -----------------------------------------------------------------------------------------------
 
     static constexpr float noHit = FLT_MAX;
-    // Only objects that were prepared so can be hit.
+    // The mouse can hit an object only after it was prepared with `useForHitTesting`.
     void createObjectNamedUseForHitTesting(std::string_view name, bool useForHitTesting);
     // The distance along the ray to the object's nearest triangle, or noHit.
     float tDepthOfHitForBaryIntersectRayInObjectWithKey(const baryIntersectRay& ray, std::string_view name) const;
-    // The rectangle around the boxes of all prepared objects, with their corners taken to the window by `project`.
+    // The window rectangle around the boxes of all prepared objects. `project` maps the corners of a box to the window.
     QRectF windowBounds(const std::function<QPointF(const glPoint3f&)>& project) const;
 
 private:

@@ -18,7 +18,7 @@ class WsGLTextureMipmap;
 
 class WsGLMeshLoad : public WsGLAllocHelper {
 public:
-    // The same object for the same file and key. Null, and logged, without a path or a mesh.
+    // Returns the same object for the same file and key. Returns null, and logs that, if there is no path or no mesh.
     static std::shared_ptr<WsGLMeshLoad> meshForNameWithKey(const QString& name, WsGLContextKey key);
     static std::shared_ptr<WsGLMeshLoad> meshForPathWithKey(const QString& path, WsGLContextKey key);
     static std::shared_ptr<WsGLMeshLoad> meshWithKey(const std::shared_ptr<WsGLMesh>& mesh, WsGLContextKey key);
@@ -29,7 +29,7 @@ public:
     void createObject(std::string_view name) { createObjectUseForHitTesting(name, false); }
     void createObjectUseForHitTesting(std::string_view name, bool useForHitTesting);
 
-    // Loads those of the textures "Color", "Normal" and "Light" that the mesh names and that are not loaded yet.
+    // Loads the textures "Color", "Normal" and "Light", unless the mesh does not name them or they are already loaded.
     void createTextureSetForSizeInContext(const QSizeF& size, GLContext& gl);
     // The texture of any role; null when the mesh names none.
     std::shared_ptr<WsGLTextureMipmap> textureForKeyAndSizeInContext(
@@ -37,13 +37,14 @@ public:
     bool hasNormalTex() const { return m_normalTex != nullptr; }
     bool hasLightTex() const { return m_lightTex != nullptr; }
 
-    // With UVs, texture unit 1 is the client-active one until the mesh is unbound. Binding again restores the arrays.
+    // If the mesh has UVs, texture unit 1 stays the client-active one until the mesh is unbound. Binding again restores
+    // the arrays.
     void bindMeshInContext(GLContext& gl);
     void unbindMeshInContext(GLContext& gl);
     // Colour on unit 0, which is active afterwards; normal on 1, light on 2.
     void bindTexturesInCGLContextObj(GLContext& gl);
-    // An unknown name draws nothing. Objects that follow one another in the mesh, too, take one call of OpenGL, which
-    // costs more than a small object.
+    // Unknown names draw nothing. Objects that are adjacent in the mesh are drawn with a single OpenGL call, because a
+    // call costs more than a small object.
     void fastDrawObjectsInCGLContextObj(std::span<const std::string_view> names, GLContext& gl) const;
     void fastDrawObjectInCGLContextObj(std::string_view name, GLContext& gl) const
     {

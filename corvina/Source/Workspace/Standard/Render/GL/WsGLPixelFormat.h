@@ -1,6 +1,6 @@
-// The formats of the stage's windows and contexts. Turns the user's wishes for smooth edges ("WantsMultisample",
-// "MultisampleSamples", "ForceSupersample") into the best format that the graphics level allows and the machine has.
-// Main thread.
+// Chooses the surface formats of the stage's windows and contexts. Turns the user's settings for antialiasing
+// ("WantsMultisample", "MultisampleSamples", "ForceSupersample") into the best format that the graphics level allows
+// and the machine supports. Main thread.
 #pragma once
 
 #include <QSurfaceFormat>
@@ -11,7 +11,7 @@ class WsGLPixelFormat {
 public:
     enum class DisplayType { Windowed, FullScreen, PixelBuffer };
     enum class Sampling { None, Multisample, Supersample };
-    // What is asked of the machine, beside two buffers of 24 bits of colour.
+    // The requested attributes, in addition to double buffering and 24 bits of colour.
     struct Attributes {
         DisplayType displayType = DisplayType::Windowed;
         bool hasDepth = true;
@@ -21,19 +21,19 @@ public:
 
         friend bool operator==(const Attributes&, const Attributes&) = default;
     };
-    // Nothing when the machine refuses.
+    // nullopt if the machine does not support the attributes.
     using Format = std::optional<QSurfaceFormat>;
     using Chooser = std::function<Format(const Attributes&)>;
 
-    // The one that the program uses.
+    // The program's shared instance.
     static WsGLPixelFormat& shared();
-    // The machine's answer. It has one way to take several samples, which serves for both kinds.
+    // Asks the machine for a format. It has only one kind of multisampling, which serves both kinds of request.
     static Format formatOfMachine(const Attributes& attributes);
     static Format testFormat(const Format& format) { return format; }
 
     explicit WsGLPixelFormat(Chooser chooser = formatOfMachine);
 
-    // The same until the wishes change.
+    // Cached until the settings change.
     Format windowedOglPixelFormat();
     Format fullScreenOglPixelFormat();
     // Without stencil bits.

@@ -1,5 +1,5 @@
-// An object that has names in an OpenGL context. They can be deleted only where the context is current, so whoever
-// is done with such an object hands it to the context's WsGLDeallocHelper.
+// An object that owns names in an OpenGL context. They can be deleted only while the context is current, so pass an
+// object that is no longer needed to the context's WsGLDeallocHelper.
 #pragma once
 
 class GLContext;

@@ -1,8 +1,8 @@
 // The shader programs of one context. NAME.vp and NAME.fp in the resource folder "Shaders" are compiled and linked when
 // they are first asked for. On the thread that has the context.
 //
-// A stage that is missing or does not compile is logged and left out. A program that does not link is logged once and
-// is 0 from then on.
+// A shader stage that is missing or does not compile is logged and left out. A program that does not link is logged
+// once and is 0 from then on.
 #pragma once
 
 #include <QHash>
@@ -30,7 +30,7 @@ private:
         Handles shaders;
     };
 
-    // A null name leaves that stage out.
+    // A null name leaves out that shader stage.
     unsigned cachedProgram(Handles& cache, const QString& key, const QString& vertexName, const QString& fragmentName);
     unsigned linkAndReturnVertProgramNamedFragProgramNamed(const QString& vertexName, const QString& fragmentName);
     void loadProgramNamedInProgram(Stage& stage, const QString& name, unsigned program);

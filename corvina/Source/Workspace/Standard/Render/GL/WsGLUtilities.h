@@ -1,4 +1,4 @@
-// Small things that all drawing code needs. Those that take a context need it current.
+// Helpers for drawing code. Functions that take a context need it to be current.
 #pragma once
 
 #include <cstdint>
@@ -9,18 +9,18 @@
 class GLContext;
 class QImage;
 
-// Whether the text occurs anywhere in the context's list of extensions, its vendor, or its renderer. False for null.
+// True if the text occurs in the context's list of extensions, its vendor or its renderer. False for null.
 bool WsGLHasExtension(GLContext& gl, const char* name);
 bool WsGLVendorContains(GLContext& gl, const char* text);
 bool WsGLRendererContains(GLContext& gl, const char* text);
 bool WsGLSupportsShaders(GLContext& gl);
-// Whether the bound framebuffer can be drawn into; prints its status when not.
+// True if the bound framebuffer is complete; otherwise prints its status.
 bool WsGLCheckFramebufferComplete(GLContext& gl);
-// In bytes; 0 when the driver does not tell.
+// In bytes; 0 if the driver does not report it.
 uint64_t WsGLMainDisplayVideoMemory(GLContext& gl);
 
-// The state that renderers find and must leave behind: premultiplied blending, back faces culled, the vertex array and
-// the first texture-coordinate array enabled, and the five lights that the shaders read.
+// Sets the state that every renderer can rely on and must restore: premultiplied blending, back-face culling, the
+// vertex array and the first texture-coordinate array enabled, and the five lights that the shaders read.
 void WsGLSetRestingState(GLContext& gl);
 
 // Fills the vertex buffer and leaves it bound.
@@ -30,5 +30,5 @@ void WsGLBindQuads(GLContext& gl, unsigned buffer);
 // Binds such a buffer and draws its first quad.
 void WsGLDrawQuad(GLContext& gl, unsigned buffer);
 
-// Turns pixels that were read from OpenGL (red, green, blue, alpha) right way up, and makes them opaque.
+// Flips pixels that were read from OpenGL (red, green, blue, alpha) vertically, and makes them opaque.
 void WsFlipBitmapRowsOpaque(QImage& image);

@@ -1,13 +1,13 @@
 // What the machine's graphics can do, as a level from 0 (no shaders) to 4, and the features that depend on it.
 //
-// The level is found once, when the main thread first asks; the stage does so before it draws. From any thread: one
-// that asks earlier is told what a present-day machine can do.
+// The level is found once, when the main thread first asks; the stage does so before it draws. Any thread can ask;
+// before the level is known, it gets the level of a present-day machine.
 #pragma once
 
 #include <cstdint>
 #include <string>
 
-// A feature's number holds two demands of two bits each, which the level must both meet.
+// The value of a feature contains two required levels of two bits each. The machine's level must meet both.
 enum class WsGraphicsFeature {
     TexturesAbove256 = 2,  // also more than two samples
     TexturesAbove512 = 3,
@@ -16,7 +16,7 @@ enum class WsGraphicsFeature {
     Overlays = 10,  // glow and the halo of the selection
 };
 
-// What a context says of itself.
+// What a context reports about itself.
 struct WsRendererFacts {
     std::string vendor;
     std::string renderer;
@@ -42,7 +42,7 @@ int WsMaxTextureSize();
 bool WsLowEndGraphics();
 bool WsGMAX3100Graphics();
 
-// Pretends other graphics while it lives. For tests.
+// Simulates other graphics while it lives. For tests.
 class WsForcedGraphics {
 public:
     explicit WsForcedGraphics(const WsGraphics& graphics);

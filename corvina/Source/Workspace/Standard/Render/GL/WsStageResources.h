@@ -9,5 +9,5 @@ QString WsStageResourcePath(const QString& folder, const QString& fileName = {})
 bool WsIsProgramResource(const QString& path);
 
 // The first of the stage's files that is missing or has not the size that the generator has listed; empty when all are
-// there. The program logs it when it starts: what needs the file looks wrong, and plays.
+// there. The program logs it when it starts. A damaged file affects only the picture, not the sound.
 QString WsDamagedStageResource(const QString& folder = WsStageResourcePath({}));

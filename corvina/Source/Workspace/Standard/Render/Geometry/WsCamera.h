@@ -1,5 +1,5 @@
-// How the stage is looked at. Its plane spans twice the GL view size at z = 0, with the origin in the lower left
-// corner; the eye is `depth` in front of its middle.
+// The camera through which the stage is seen. Its plane spans twice the GL view size at z = 0, with the origin in the
+// lower left corner; the eye is `depth` in front of its middle.
 #pragma once
 
 #include <QRectF>

@@ -6,7 +6,7 @@
 
 class WsLightSet {
 public:
-    // The lights from `first` up to, but without, `end`.
+    // The lights from `first` to `end` - 1.
     static WsLightSet range(int first, int end)
     {
         WsLightSet lights;

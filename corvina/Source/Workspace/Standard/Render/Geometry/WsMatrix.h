@@ -37,7 +37,7 @@ struct glPoint4f {
     friend bool operator==(const glPoint4f&, const glPoint4f&) = default;
 };
 
-// All zero by default: what is drawn with such a matrix does not show.
+// All zero by default, which makes everything that is drawn with the matrix invisible.
 struct WsMatrix {
     std::array<float, 16> elements {};
 

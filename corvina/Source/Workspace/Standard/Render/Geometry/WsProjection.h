@@ -1,4 +1,4 @@
-// Between a point of an object and its place in the window, and what the ray through such a place meets. Window
+// Converts between points of an object and of the window, and tests what a ray through a window point hits. Window
 // coordinates are pixels from the lower left corner, with a depth from 0 (near) to 1 (far).
 #pragma once
 
@@ -22,7 +22,7 @@ struct baryIntersectRay {
     glPoint3f segment;    // from the origin to the far plane
 };
 
-// Nothing for a point in the plane of the eye.
+// Returns nullopt for a point in the plane of the eye.
 std::optional<glPoint3f> WsGLProjectPoint(
     const glPoint4f& object, const WsMatrix& modelView, const WsMatrix& projection, const WsViewport& viewport);
 // The coordinates are not finite when the matrices have no inverse.
@@ -31,6 +31,7 @@ glPoint3f WsGLUnProjectPoint(
 
 // Whether the segment `midpoint` ± `half` touches the box ± `halfExtents` around the origin.
 bool WsGLSegmentIntersectsBox(const glPoint3f& midpoint, const glPoint3f& half, const glPoint3f& halfExtents);
-// How far along the ray it meets the triangle, from either side; below 0 behind its origin. Nothing when it misses.
+// The distance along the ray to the triangle, which can be hit from either side. Negative if the triangle is behind the
+// ray's origin; nullopt if the ray misses it.
 std::optional<float> WsGLRayIntersectsTriangle(
     const glPoint3f& vertex, const glPoint3f& edge1, const glPoint3f& edge2, const baryIntersectRay& ray);

@@ -1,5 +1,5 @@
-// The measures of the stage's meshes by which controls move and stretch their objects. Lengths are mesh units, of which
-// a block has 0.005; origins are centres. The meshes are made in corvina/tools/stage.
+// The dimensions of the stage's meshes, which controls need to move and stretch mesh objects. Lengths are mesh units,
+// of which a block has 0.005; origins are centres. The meshes are made in corvina/tools/stage.
 #pragma once
 
 #include <numbers>
@@ -56,7 +56,7 @@ namespace activity {
 constexpr float size = block;
 }
 
-// What stands on a shelf has y up and z towards the player. Moving parts turn about lines parallel to x.
+// On a shelf, y points up and z towards the player. Moving parts turn about lines parallel to x.
 namespace wheel {
 constexpr float width = 0.1F, depth = 0.2F;
 constexpr int lightCount = 13;  // also of the foot pedal

@@ -24,12 +24,13 @@ struct WsStretch {
     float yFactor = 1;
 };
 
-// A frame as its mesh has it.
+// The dimensions of a frame's mesh.
 struct WsFrameMeasures {
     float mainXOffset, mainYOffset;  // half the size of the middle piece
     float borderWidth, borderHeight;
 
-    // For a frame that reaches so far from its centre. Where the borders alone need more, the middle vanishes.
+    // Stretches the frame so that it reaches this far from its centre. If the borders alone need more, the middle
+    // vanishes.
     WsStretch stretchToHalfSize(float halfWidth, float halfHeight) const
     {
         return {std::max((halfWidth - borderWidth) / mainXOffset, 0.0F),

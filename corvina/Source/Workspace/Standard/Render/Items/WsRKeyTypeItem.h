@@ -13,7 +13,7 @@ struct WsRKeyTypeItem : WsRTItem {
     }
 
     WsMatrix keyMatrix;      // up or pressed
-    bool isPressed = false;  // a black one lights up then
+    bool isPressed = false;  // a black key lights up then
     const QString meshName;  // of a white key, such as "PianoKeyWhiteC"
     const bool isBlack;
 

@@ -12,7 +12,7 @@ struct WsRLayerItem : WsRTItem {
     using WsRTItem::WsRTItem;
 
     bool isVisible = false;
-    // The alpha of these says how much the zone is lit, not how opaque it is: at rest it is 0.
+    // The alpha of these colours is how brightly the zone is lit, not its opacity. At rest it is 0.
     glColor barColor;
     glColor fillColor;
     float fillLevel = 0;  // the fill shows above 0

@@ -8,7 +8,7 @@ struct WsRTAbstractPad : WsRTMixerItem {
 
     WsMatrix padMatrix;
     glColor padColor;    // its alpha says how much the face is lit
-    bool isLit = false;  // shows for a frame at least
+    bool isLit = false;  // stays true for at least one frame
 
     std::shared_ptr<WsGLItem> createGLItem() override;
 };

@@ -14,8 +14,8 @@ struct WsRTBackgroundItem : WsRTSettingItem {
     // In the frame measures::glassPlate.
     struct Panel : WsNinePieces {
         float brightness = 1;
-        // For a shader that has a texture to keep in shape: the pieces' texture matrices, and the stretch of the
-        // middle, the sides, top and bottom, and the corners.
+        // For a shader that keeps its texture undistorted: the pieces' texture matrices, and the stretch of the middle,
+        // the sides, top and bottom, and the corners.
         WsNinePieces textureMatrices;
         WsMatrix primaryDispMatrix, yDispMatrix, xDispMatrix, cornerDispMatrix;
     };

@@ -1,5 +1,5 @@
 // Blends a picture of the screen over the frames for half a second: it fades out on the way into full screen, and in on
-// the way back. On the thread that has the context, where nothing else is said.
+// the way back. On the thread that has the context, unless noted otherwise.
 #pragma once
 
 #include <QSizeF>
@@ -16,7 +16,7 @@ public:
     using Clock = std::chrono::steady_clock;
     static constexpr std::chrono::milliseconds duration {500};
 
-    // What counts when a fade begins.
+    // The parameters of a fade.
     struct Screen {
         QSizeF fullScreenSize;  // of the picture, in pixels; nothing is drawn for an empty one
         bool animEnterFullScreen = false;
@@ -24,15 +24,15 @@ public:
         WsMatrix projection;  // of the stage without the scaling for full screen
     };
 
-    // Whether a fade begins with the next frame, also in place of one that runs. Any thread.
+    // Requests a fade for the next frame, which replaces one that is running. Any thread.
     void setDrawOverlayScreenMode(bool begins) { m_beginDrawOverlayScreenMode = begins; }
     // Any thread.
     bool inDrawOverlayScreenMode() const { return m_inDrawOverlayScreenMode; }
     bool isDue() const { return m_beginDrawOverlayScreenMode || m_inDrawOverlayScreenMode; }
 
-    // The rectangle texture that whoever begins a fade fills with the picture.
+    // The rectangle texture for the picture, which must be filled before a fade begins.
     unsigned fullScreenTex(GLContext& gl);
-    // Sets the renderer's needsDraw as long as another frame must follow.
+    // Sets the renderer's needsDraw while more frames must follow.
     void drawFade(GLContext& gl, WsGLRenderer& renderer, const Screen& screen, Clock::time_point now = Clock::now());
 
     void freeInContextObj(GLContext& gl) override;

@@ -1,5 +1,5 @@
 // The heads-up display: the tuner, which takes the place of the layout while it is switched on. It is not part of the
-// render tree, but draws itself; the display sees to it that it is never drawn and calculated at the same time.
+// render tree, but draws itself; WsLDHUD never draws and calculates it at the same time.
 #pragma once
 
 #include <functional>
@@ -10,7 +10,7 @@ class GLContext;
 class WsGLRenderer;
 struct WsMatrix;
 
-// What the display can show.
+// The interface of what the heads-up display can show.
 class WsHUDObject {
 public:
     virtual ~WsHUDObject() = default;
@@ -27,9 +27,10 @@ public:
     // Returns null when it fails.
     using MakeTuner = std::function<std::shared_ptr<WsHUDObject>()>;
 
-    // Makes the tuner, unless that has been tried before; a failure is logged. The main thread, before a showing.
+    // Creates the tuner on the first call; a failure is logged and not retried. Main thread, before the display is
+    // shown.
     void initHUD(const MakeTuner& makeTuner);
-    // Lets go of the tuner for good, which then can still hand its names to the WsGLDeallocHelper.
+    // Releases the tuner for good, while it can still pass its names to the WsGLDeallocHelper.
     void teardown();
 
     // Both do nothing without a tuner.

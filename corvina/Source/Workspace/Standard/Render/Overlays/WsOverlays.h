@@ -1,5 +1,5 @@
 // The glow around what is lit, and the halo around what is selected. Both are drawn into small textures, blurred, and
-// added to every frame; they are drawn anew only when they have changed. On the thread that has the context.
+// added to every frame; they are redrawn only when they have changed. On the thread that has the context.
 #pragma once
 
 #include <QSize>
@@ -13,11 +13,11 @@ class WsOverlays : public WsGLResource {
 public:
     // How the passes choose the texture that they draw into.
     enum class Setup {
-        None,         // the graphics cannot: there are no overlays
+        None,         // not supported by the graphics: there are no overlays
         DrawBuffers,  // all three are attached to the framebuffer
         MultiFBO,     // each is attached when its turn comes
     };
-    // What a frame knows.
+    // What the overlays need to know of the current frame.
     struct Frame {
         bool sceneChanged = false;
         bool isEditView = false;  // in edit mode, and not fading
@@ -27,16 +27,17 @@ public:
     // In pixels, for a view of these proportions.
     static QSize glowSize(const QSizeF& viewSize);
 
-    // Takes the best set-up that works, but no better one than `best`. Must be freed in the context.
+    // Uses the best setup that works, up to `best`. Must be freed in the context.
     WsOverlays(GLContext& gl, WsGLContextKey key, const QSizeF& viewSize, Setup best = Setup::DrawBuffers);
     Setup setup() const { return m_setup; }
     bool isEnabled() const { return m_setup != Setup::None; }
 
-    // For a view of other proportions. When that fails, there are no overlays any more.
+    // Call this after the proportions of the view have changed. If it fails, there are no overlays from then on.
     void reloadBlurImages(GLContext& gl, const QSizeF& viewSize);
-    // Nothing is drawn before this is known.
+    // Must be called before anything is drawn.
     void setGLViewSize(GLContext& gl, const QSizeF& size);
-    // Over the frame in the bound framebuffer, whose stencil bits say what is left out. The depth test is off.
+    // Draws over the frame in the bound framebuffer, whose stencil bits say what to leave out. The depth test must be
+    // off.
     void drawOverlays(GLContext& gl, WsGLRenderer& renderer, const Frame& frame);
 
     void freeInContextObj(GLContext& gl) override;

@@ -1,4 +1,5 @@
-// The steps that renderers repeat. The guards change OpenGL's state while they live, and put back the resting state.
+// Steps that many renderers need. The guards change OpenGL's state while they live, then restore the default state of
+// WsGLSetRestingState().
 #pragma once
 
 #include "corvina/Source/Workspace/Standard/Render/Geometry/WsMatrix.h"
@@ -88,7 +89,7 @@ protected:
     GLContext& m_gl;
 };
 
-// Switches on what is off at rest, such as GL_STENCIL_TEST.
+// Enables something that is off by default, such as GL_STENCIL_TEST.
 class Enabled : Guard {
 public:
     Enabled(GLContext& gl, GLenum capability) : Guard(gl), m_capability(capability) { gl.glEnable(capability); }
@@ -98,7 +99,7 @@ private:
     GLenum m_capability;
 };
 
-// Switches off what is on at rest, such as GL_DEPTH_TEST in the main pass.
+// Disables something that is on by default, such as GL_DEPTH_TEST in the main pass.
 class Disabled : Guard {
 public:
     Disabled(GLContext& gl, GLenum capability) : Guard(gl), m_capability(capability) { gl.glDisable(capability); }
@@ -108,14 +109,14 @@ private:
     GLenum m_capability;
 };
 
-// Another comparison with what has been drawn than GL_LEQUAL, which lets a surface be drawn over itself.
+// Replaces the default depth function GL_LEQUAL, which lets a surface be drawn over itself.
 class DepthFunction : Guard {
 public:
     DepthFunction(GLContext& gl, GLenum function) : Guard(gl) { gl.glDepthFunc(function); }
     ~DepthFunction() { m_gl.glDepthFunc(GL_LEQUAL); }
 };
 
-// Fills only the depth buffer. Of what is then drawn there again with blending, only the front surfaces show.
+// Writes only to the depth buffer. If the same objects are then drawn with blending, only their front surfaces show.
 class DepthOnly : Guard {
 public:
     explicit DepthOnly(GLContext& gl) : Guard(gl) { gl.glColorMask(GL_FALSE, GL_FALSE, GL_FALSE, GL_FALSE); }
@@ -128,7 +129,7 @@ public:
     ~Blending() { m_gl.glBlendFunc(GL_ONE, GL_ONE_MINUS_SRC_ALPHA); }
 };
 
-// The stencil test, writing only the given bits.
+// Enables the stencil test, and writes only the given bits.
 class Stencil : Guard {
 public:
     Stencil(GLContext& gl, unsigned writeMask);

@@ -1,5 +1,5 @@
-// What a GL item has in the context. Whatever it lets go, because its control has replaced it or is gone, goes to the
-// WsGLDeallocHelper. On the thread that has the context.
+// The OpenGL resources of a GL item. Whatever it no longer needs, because the control has replaced it or is gone, goes
+// to the WsGLDeallocHelper. On the thread that has the context.
 #pragma once
 
 #include <memory>

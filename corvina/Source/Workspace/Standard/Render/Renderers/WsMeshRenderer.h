@@ -14,7 +14,7 @@ public:
 
 protected:
     using Names = std::initializer_list<std::string_view>;
-    // Of a frame's pieces, in the order in which they are drawn.
+    // The names of a frame's pieces, in the order in which they are drawn.
     using FrameNames = std::array<std::string_view, 9>;
     static constexpr FrameNames frameNames {"Left", "Right", "Top", "Bottom", "TL", "TR", "BL", "BR", "Main"};
     static constexpr std::array frameMatrices {&WsNinePieces::lMainMatrix, &WsNinePieces::rMainMatrix,

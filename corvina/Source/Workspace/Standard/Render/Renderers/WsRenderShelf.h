@@ -19,7 +19,7 @@ protected:
     void drawOutlineItems(GLContext& gl, WsGLRenderer& renderer) override;
 
 private:
-    // Each draws what is on the background shelf, or else what is on all others.
+    // Draw what is on the background shelf, or else what is on all other shelves.
     void drawImages(GLContext& gl, WsGLRenderer& renderer, bool onBackgroundShelf) const;
     void drawPanels(GLContext& gl, WsGLRenderer& renderer, bool onBackgroundShelf);
     void drawLines(GLContext& gl, WsGLRenderer& renderer, bool onBackgroundShelf) const;

@@ -12,7 +12,7 @@ struct TextAttributes {
     QColor color = Qt::white;
     TextAlignment alignment = TextAlignment::Left;
 
-    // From what is stored. What cannot be read gives the stage's font at 16 points, and the left side.
+    // Parse stored values. If that fails: the stage's font at 16 points, and left alignment.
     static QFont fontFromString(const QString& description);
     static TextAlignment alignmentFromNumber(int number);
     bool operator==(const TextAttributes&) const = default;
@@ -32,7 +32,7 @@ struct AttributedString : std::vector<AttributedRun> {
     using vector::vector;
     static AttributedString styled(const QString& text, const TextAttributes& attributes);
 
-    // Makes no empty runs, and no neighbours of the same style.
+    // Ignores empty texts, and merges neighbours of the same style.
     void append(const QString& text, const TextAttributes& attributes);
     // Without the styles.
     QString string() const;

@@ -10,10 +10,10 @@ class QPainter;
 // The values are those that layouts store.
 enum class TextAlignment { Left = 0, Right = 1, Center = 2, Justified = 3 };
 
-// A font of this share of a line's height fits the line.
+// The size of a font that fits a line, as a fraction of the line's height.
 constexpr double fontShareOfLine = 0.85;
 
-// What the stage's texts are set in, unless the user has chosen a font.
+// The default font of the stage's texts.
 QFont stageFont();
 // The font as the stage draws it: unhinted, so that a text has the same shape at every size, and smoothed in grey.
 QFont smoothed(QFont font, int pixelSize);
@@ -21,7 +21,7 @@ QFont smoothed(QFont font, int pixelSize);
 // Lengths are pixels.
 struct TextLine {
     QString text;
-    QFont font;  // whose own size does not count
+    QFont font;  // its size is ignored
     double size = 0;
     QColor color;
     double kerning = 0;  // added after every character
@@ -30,7 +30,7 @@ struct TextLine {
     double ascent() const;
     double height() const;
 
-    // With an ellipsis in place of as much of its middle as need be.
+    // Replaces as much of the middle as necessary with an ellipsis.
     TextLine truncatedTo(double width) const;
     void draw(QPainter& painter, double left, double top) const;
 };

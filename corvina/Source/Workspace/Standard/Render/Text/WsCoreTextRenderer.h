@@ -1,5 +1,5 @@
-// Turns a short text into a texture on a quad. Whoever changes the text, from any thread, lays it out and draws it at
-// once; the finished picture waits in a mailbox for the draw thread, which never waits for a lock.
+// Turns a short text into a texture on a quad. Any thread can change the text, which lays it out and draws it on that
+// thread. The finished picture waits in a mailbox for the draw thread, which never waits for a lock.
 //
 //     label->setTargetRectTextureSize(rect, pixels);  // the calculate thread
 //     label->setString("Cutoff\n2.4 kHz");
@@ -7,7 +7,7 @@
 //     label->updateInContextObj(gl);  // the draw thread
 //     label->bindAndDrawInContextObj(gl);
 //
-// Once it has been drawn, it must be handed to the context's WsGLDeallocHelper in the end.
+// After it has been drawn, it must be passed to the context's WsGLDeallocHelper when it is no longer needed.
 #pragma once
 
 #include <QImage>
@@ -33,24 +33,26 @@ public:
 
     // ---- Any thread ------------------------------------------------------------------------------------------------
 
-    // Each call locks by itself; std::scoped_lock keeps several together.
+    // Every function locks by itself. Use std::scoped_lock to make several calls atomic.
     void lock() const { m_lock.lock(); }
     void unlock() const { m_lock.unlock(); }
 
-    // Lines end at "\n". One that is too wide loses its middle; what no stage could show of an endless text is cut.
+    // Lines end at "\n". A line that is too wide is shortened in the middle. Extremely long texts are cut.
     void setString(const QString& string);
     QString displayString() const;
-    // These three show with the next setString(), also when that brings the same text.
+    // These settings take effect with the next setString(), even if it passes the same text.
     void setFont(const QFont& font);
     virtual void setColor(const QColor& color);
     void setAlignment(TextAlignment alignment);
     void setBackgroundColor(const QColor& color);
 
-    // The text's area in pixels: at least 1 × 1, and scaled down when no texture can be as large. False without memory.
+    // The text's area in pixels: at least 1 × 1, and scaled down when no texture can be as large. Returns false if out
+    // of memory.
     virtual bool setSize(QSizeF size);
-    // Also where the quad is drawn, in the caller's units. Returns whether either has changed.
+    // Sets the size of the text's area, and where the quad is drawn, in the caller's units. Returns true if either has
+    // changed.
     bool setTargetRectTextureSize(const QRectF& rect, QSizeF textureSize);
-    // Of the texture, in pixels, and the part of it that the area takes, in texture coordinates.
+    // The size of the texture in pixels, and the part of it that the text's area takes, in texture coordinates.
     QSizeF size() const;
     QRectF textureRect() const;
     virtual double textHeight() const;
@@ -70,7 +72,7 @@ protected:
     using Lines = std::vector<TextLine>;
     enum class VerticalAlignment { Top, Center, Bottom };
 
-    // The steps that subclasses change. They run under the lock.
+    // The steps that derived classes can override. They are called with the lock held.
     virtual void regenerateContexts() {}  // the area has changed
     virtual void regenerateStyle();       // lays the text out and draws it
     virtual Lines modifyStringArray(Lines lines) { return lines; }
@@ -78,7 +80,7 @@ protected:
     virtual VerticalAlignment verticalAlignment() const { return VerticalAlignment::Center; }
     virtual void drawTextAtPointWithY(QPainter& painter, double top) const;
 
-    // For a setting that shows with the next setString().
+    // Changes a setting that takes effect with the next setString().
     template <typename Value>
     void setStyle(Value& setting, const Value& value)
     {
@@ -86,7 +88,7 @@ protected:
         m_stringNeedsSetup |= std::exchange(setting, value) != value;
     }
     void setFontDisplaySize(double size) { m_fontDisplaySize = size; }
-    // setSize() without drawing. Returns whether the area has changed.
+    // setSize() without drawing. Returns true if the area has changed.
     bool setAdjustedSize(QSizeF size);
     QSizeF trueLabelAreaSize() const { return m_trueLabelAreaSize; }
     // Below 1 when the area had to be scaled down.

@@ -5,13 +5,13 @@
 
 class WsTextAutoFit : public WsCoreTextRenderer {
 public:
-    // Of the size only the height lasts.
+    // Only the height of `size` is kept.
     WsTextAutoFit(TextureTarget target, QSizeF size, bool mipmap = false);
 
     bool setSize(QSizeF size) override;
     // A label on top of its zone is larger, and is rendered at twice the resolution from the next text on.
     void setShowTextOnTop(bool onTop);
-    // What the line takes of size().
+    // The part of size() that the line takes.
     QSizeF calculatedTexSize() const;
 
 protected:

@@ -8,9 +8,9 @@ class WsTextAutoSizing : public WsCoreTextRenderer {
 public:
     using WsCoreTextRenderer::WsCoreTextRenderer;
 
-    // The number of lines that share the height. Like the other settings it shows with the next setString().
+    // The number of lines that share the height. Like the other settings, it takes effect with the next setString().
     void setTextLines(int count);
-    // Off, the font keeps the size that it has.
+    // If this is off, the font keeps its present size.
     void setAutosizeFontPoint(bool autosize);
     bool autosizeFontPoint() const;
 

@@ -1,4 +1,4 @@
-// Reads the image files that users bring. From any thread but those that play.
+// Decodes image files that come from the user. Thread-safe, but not real-time safe.
 #pragma once
 
 #include <QImage>

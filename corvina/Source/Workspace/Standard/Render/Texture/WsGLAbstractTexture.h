@@ -1,8 +1,9 @@
 // A picture that can be loaded into an OpenGL context. It may be made on any thread; what takes the context needs it
 // current.
 //
-// A GL item that draws with a shared texture calls addUser(), and in the end hands the texture to
-// WsGLDeallocHelper::addReleaseAndRemoveUser(): it leaves the context with its last user, and can be loaded again.
+// A GL item that draws with a shared texture calls addUser(), and in the end passes the texture to
+// WsGLDeallocHelper::addReleaseAndRemoveUser(). The texture is freed in the context when it has no more users, and can
+// be loaded again.
 #pragma once
 
 #include <QSizeF>
@@ -16,7 +17,7 @@ class WsGLAbstractTexture : public WsGLAllocHelper {
 public:
     ~WsGLAbstractTexture() override;
 
-    // Does nothing when it is loaded.
+    // Does nothing if it is already loaded.
     virtual void loadTextureInContextObjTextureTarget(GLContext& gl, unsigned target) = 0;
     void bindTextureInContextObj(GLContext& gl) const;
     // Does nothing while it has users.

@@ -1,5 +1,5 @@
 // A texture of one picture, with premultiplied alpha. Image files with the same contents are one texture in a context,
-// for as long as anybody holds it. Their pixels are let go once they are uploaded.
+// as long as anything refers to it. The pixels are released after they have been uploaded.
 #pragma once
 
 #include <QImage>

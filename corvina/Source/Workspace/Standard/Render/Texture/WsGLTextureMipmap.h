@@ -17,7 +17,7 @@ public:
     static std::shared_ptr<WsGLTextureMipmap> textureMipMapChainName(
         const QString& fileName, const QSizeF& size, WsGLAlpha alpha, GLContext& gl, WsGLContextKey key);
 
-    // The size with which these graphics begin a chain, and the file of a level.
+    // The size of the first level that these graphics use, and the file of a level.
     static QSizeF cappedSize(QSizeF size);
     static QString levelPath(const QString& chainPath, const QSize& size);
 

@@ -1,4 +1,4 @@
-// Makes image files with the same contents one block of memory, for as long as anybody holds it. From any thread.
+// Shares the memory of image files with the same contents, as long as anything refers to them. From any thread.
 #pragma once
 
 #include <QByteArray>

@@ -1,4 +1,5 @@
-// While it lives, what is drawn shows faintly over what lies behind it, as controls without a mapping do on stage.
+// While it lives, everything is drawn faintly over what lies behind it, like controls without a mapping in perform
+// mode.
 #pragma once
 
 #include "corvina/Source/Workspace/Standard/Render/Tree/WsGLRenderer.h"

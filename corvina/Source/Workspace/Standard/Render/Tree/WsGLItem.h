@@ -14,7 +14,7 @@ public:
     WsGLItem& operator=(const WsGLItem&) = delete;
     virtual ~WsGLItem() = default;
 
-    // The clone, as the class that the caller knows it to be.
+    // The clone, cast to the class that the caller knows it to have.
     template <typename Item = WsRTItem>
     Item& rtItem() const
     {
@@ -23,7 +23,7 @@ public:
     void setRTItem(std::shared_ptr<WsRTItem> item) { m_rtItem = std::move(item); }
     WsCreator creatorPtr() const { return m_rtItem->creatorPtr; }
 
-    // A subclass calls this one, then creates its names.
+    // Overrides call the base class first, then create their names.
     virtual void prepareGL(GLContext&) { m_isPrepared = true; }
     bool isPrepared() const { return m_isPrepared; }
     // A subclass hands its names to the helper, which ignores those that are still 0; when the item isDeleted(), also

@@ -1,5 +1,5 @@
-// GL items by their creators. They are walked in the order in which they came, so that blended controls that overlap
-// look the same in every run:
+// GL items by their creators. They are iterated in the order in which they were added, so that blended controls that
+// overlap look the same in every run:
 //
 //     for (WsGLItem& item : glItems())
 //     for (auto& item : glItems().as<WsGLMixerItem>())
@@ -38,7 +38,7 @@ class WsGLItemMap {
     };
 
 public:
-    // Nothing changes when the creator has an item here already.
+    // Does nothing if the creator already has an item here.
     void add(const std::shared_ptr<WsGLItem>& item)
     {
         if (m_items.emplace(item->creatorPtr(), item).second)
@@ -62,7 +62,7 @@ public:
     size_t size() const { return m_order.size(); }
     Iterator<WsGLItem> begin() const { return {m_order.begin()}; }
     Iterator<WsGLItem> end() const { return {m_order.end()}; }
-    // The items, or their RT items, as the class that the caller knows them all to be.
+    // The items, or their RT items, cast to the class that the caller knows them all to have.
     template <typename GLItem>
     Range<GLItem> as() const
     {

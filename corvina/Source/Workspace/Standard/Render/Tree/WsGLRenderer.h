@@ -13,7 +13,7 @@
 
 class WsGLRenderer : public WsRenderTree {
 public:
-    // The workspace outlives it.
+    // The workspace must outlive this object.
     explicit WsGLRenderer(WsRenderHost& workspace);
     // Hands the names of all items and nodes to the workspace's WsGLDeallocHelper.
     ~WsGLRenderer() override;
@@ -25,7 +25,8 @@ public:
     void drawGlowPass(GLContext& gl);
     void drawSelectionOutlines(GLContext& gl);
 
-    // Give OpenGL `viewport`, `projectionMatrix` or another projection; the model-view matrix is current afterwards.
+    // Set OpenGL's viewport and projection, to `viewport` and `projectionMatrix` or to another projection. The
+    // model-view matrix is current afterwards.
     void resetViewport(GLContext& gl) const;
     void resetProjectionMatrix(GLContext& gl) const { loadProjection(gl, projectionMatrix); }
     static void loadProjection(GLContext& gl, const WsMatrix& projection);
@@ -38,7 +39,7 @@ public:
     const WsRenderShaders shaders;
     glColor frameColor;  // how much shows of a dimmed control
 
-    // Set by commands.
+    // Set by render commands.
     WsViewport viewport;
     WsMatrix modelViewMatrix;
     WsMatrix projectionMatrix;
@@ -51,9 +52,9 @@ public:
     bool drawsHelperVisuals = true;  // false in a snapshot, which shows no lines of shelves
     WsMatrix transitionMatrix;
 
-    // Set by commands, cleared by the frame. A renderer sets `needsDraw` to have another frame follow.
+    // Set by render commands, and cleared after each frame. A renderer sets `needsDraw` to request another frame.
     bool needsDraw = true;
-    bool sceneChanged = true;  // the halo of the selection must be drawn anew
+    bool sceneChanged = true;  // the halo of the selection must be redrawn
     bool glowChanged = false;
     QRect dirtyRect;
 

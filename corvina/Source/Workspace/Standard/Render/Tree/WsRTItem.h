@@ -14,8 +14,8 @@
 
 class WsGLItem;
 
-// Who an item belongs to, as the draw thread knows it. A running number, as an address could be that of a later
-// control.
+// Identifies the owner of an item on the draw thread. A running number, because a later control could get the same
+// address.
 enum class WsCreator : uint64_t { None = 0 };
 WsCreator WsNewCreator();
 
@@ -33,7 +33,7 @@ public:
 
     WsCreator creatorPtr;
     bool isSelected = false;
-    // The halo of the selection must be drawn anew though `isSelected` is as it was.
+    // The selection halo must be redrawn although `isSelected` has not changed.
     bool forceRerenderSelection = false;
 
 protected:

@@ -15,7 +15,7 @@ class WsRenderNode;
 
 class WsRenderClass {
 public:
-    // No class: as a parent, the root.
+    // No class. As a parent it stands for the root.
     WsRenderClass() = default;
     template <typename Control>
     static WsRenderClass of()

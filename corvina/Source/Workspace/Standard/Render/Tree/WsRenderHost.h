@@ -1,5 +1,5 @@
-// What the render tree and its nodes need of the workspace that they draw for. WsStandardWorkspace is the host in the
-// program, OffscreenStage in tests. Called on the thread that has the context.
+// What the render tree needs from the workspace that it draws. In the program the host is WsStandardWorkspace, in tests
+// OffscreenStage. Called on the thread that has the context.
 #pragma once
 
 #include <QSizeF>
@@ -13,7 +13,7 @@ class WsGLDeallocHelper;
 
 class WsRenderHost {
 public:
-    // Only while there is a render tree.
+    // Valid only while there is a render tree.
     virtual GLContext& cgl_ctx() const = 0;
     // The key of the meshes, textures and shaders of that context. From any thread.
     virtual WsGLContextKey contextKey() const = 0;

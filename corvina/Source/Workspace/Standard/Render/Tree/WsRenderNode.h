@@ -12,8 +12,8 @@
 //         }
 //     }
 //
-// A pass finds the state of WsGLSetRestingState(), the model-view matrix current and the depth test on, and leaves it
-// so.
+// Each pass starts with the state of WsGLSetRestingState(), with the model-view matrix current and the depth test on,
+// and must restore that state.
 #pragma once
 
 #include <span>
@@ -35,7 +35,7 @@ public:
     static std::span<const std::string> lightNames();
 
     void addChild(const WsRenderClass& key, std::unique_ptr<WsRenderNode> child) override;
-    // Called for every clone that arrives. Both reach the ancestors first.
+    // Called for every clone that arrives. Ancestors are called first.
     virtual void addGLItem(const std::shared_ptr<WsGLItem>& item);
     virtual void removeGLItem(WsCreator creator);
 

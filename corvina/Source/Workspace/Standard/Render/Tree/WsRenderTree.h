@@ -1,4 +1,4 @@
-// What the root and the nodes of the render tree have in common: children, GL items, and the walks that draw them.
+// Base class of the root and the nodes of the render tree: children, GL items, and the drawing passes through the tree.
 // Children are drawn before their parent, in the order in which they were added. On the thread that has the context.
 #pragma once
 
@@ -19,23 +19,23 @@ public:
 
     // Null when there is none.
     WsRenderNode* childForKey(const WsRenderClass& key) const;
-    // Nothing changes when the key has a child already.
+    // Does nothing if the key already has a child.
     virtual void addChild(const WsRenderClass& key, std::unique_ptr<WsRenderNode> child);
 
     // The instances of this node's class and of all classes below it.
     const WsGLItemMap& glItems() const { return m_glItems; }
-    // As of the last frame, and in edit mode only.
+    // True if an item was selected in the last frame; only in edit mode.
     bool hasSelectedItem() const { return m_hasSelectedItem; }
 
-    // Reaches the direct children and this tree, no deeper.
+    // Updates this tree and its direct children, but nothing below these.
     void updateAll(GLContext& gl);
     void drawAll(GLContext& gl, WsGLRenderer& renderer);
     void drawGlowAll(GLContext& gl, WsGLRenderer& renderer);
     void drawOutlinesForLayer(GLContext& gl, WsGLRenderer& renderer, int layer);
 
-    // Once a frame, before anything is drawn.
+    // Called once a frame, before anything is drawn.
     virtual void update(GLContext&) {}
-    // The picture itself, the shapes that glow, and the shapes of what is selected.
+    // The three passes: the picture itself, the shapes that glow, and the shapes of what is selected.
     virtual void drawPass1(GLContext&, WsGLRenderer&) {}
     virtual void drawPass2(GLContext&, WsGLRenderer&) {}
     virtual void drawPass3(GLContext&, WsGLRenderer&) {}

@@ -1,4 +1,4 @@
-// Who uses which bits of the stencil buffer, which every frame begins cleared.
+// The uses of the stencil buffer's bits. The buffer is cleared before every frame.
 #pragma once
 
 namespace stencil {

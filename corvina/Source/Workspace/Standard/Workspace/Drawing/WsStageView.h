@@ -26,7 +26,7 @@ public:
     bool prepareOpenGL();
     // Has the stage follow the view's size, and draws a frame.
     void reshape() override;
-    // Without what helps to edit the stage.
+    // The picture without editing aids.
     QImage snapshot() override;
 
 protected:

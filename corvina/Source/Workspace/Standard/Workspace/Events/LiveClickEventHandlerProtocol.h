@@ -1,5 +1,5 @@
-// What the mouse can meet on the stage: screen controls, plates and shelves. The tests run on the main thread, the
-// action on the calculate thread.
+// Objects on the stage that receive mouse events: screen controls, plates and shelves. The tests run on the main
+// thread, the action on the calculate thread.
 #pragma once
 
 #include <QPointF>
@@ -9,9 +9,9 @@ class WsMouseEvent;
 class LiveClickEventHandlerProtocol {
 public:
     virtual void invokeMouseAction(WsMouseEvent&) {}
-    // Whether the event is for the object only when it lies on it.
+    // True if the object gets the event only when the mouse is on it.
     virtual bool mouseEventRequiresHitTest(const WsMouseEvent&) const { return true; }
-    // On its body, and on a handle with which it is moved or resized.
+    // True if the mouse is on the object's body; and on a handle with which the object is moved or resized.
     virtual bool isPointInEvent(const WsMouseEvent&) const { return false; }
     virtual bool isPointInActionEvent(const WsMouseEvent&) const { return false; }
     virtual bool acceptsFocus() const { return true; }
@@ -21,13 +21,13 @@ public:
     // False for shelves.
     virtual bool isPluginObject() const { return true; }
     virtual int renderOrder() const = 0;
-    // Below 0 when the mouse tries this object before the other.
+    // Negative if the mouse tries this object before the other.
     int sortByRenderOrder(const LiveClickEventHandlerProtocol& other) const
     {
         return other.renderOrder() - renderOrder();
     }
 
-    // It has left the stage, and gets no more events. From any thread.
+    // True if the object has left the stage, and gets no more events. From any thread.
     virtual bool isTornDown() const = 0;
 
 protected:

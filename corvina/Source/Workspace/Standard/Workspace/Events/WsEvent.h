@@ -25,7 +25,7 @@ public:
     Target targetObject() const { return read(m_targetObject); }
     void setTargetObject(Target target) { write(m_targetObject, std::move(target)); }
     virtual void autoSetTargetObjectInStandardWorkspace(WsStandardWorkspace&) {}
-    // Has the target react, unless it has left the stage meanwhile.
+    // Delivers the event to the target, unless the target has left the stage meanwhile.
     virtual void invokeActionWithStandardWorkspace(WsStandardWorkspace&) {}
 
     QString description() const { return QString("(%1) -|").arg(m_event.description()); }

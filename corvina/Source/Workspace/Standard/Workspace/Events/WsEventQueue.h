@@ -6,9 +6,9 @@
 
 class WsEventQueue {
 public:
-    // From any thread but those that play.
+    // Thread-safe, but not real-time safe.
     void addEvent(std::shared_ptr<WsEvent> event) { m_eventQueue.addObject(std::move(event)); }
-    // Runs them all, oldest first. One thread at a time.
+    // Runs them all, oldest first. Not thread-safe.
     void processEventsInStandardWorkspace(WsStandardWorkspace& workspace)
     {
         while (const auto event = m_eventQueue.dequeueObject())

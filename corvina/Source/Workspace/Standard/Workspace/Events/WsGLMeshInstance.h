@@ -1,5 +1,5 @@
-// One object of a mesh where a control draws it, for finding out whether the mouse is on it. From any thread but those
-// that play.
+// One object of a mesh where a control draws it, for finding out whether the mouse is on it. Thread-safe, but not
+// real-time safe.
 #pragma once
 
 #include <QRectF>
@@ -27,8 +27,8 @@ public:
     // The model-view matrix with which the object is drawn.
     void setDrawMatrix(const WsMatrix& matrix);
 
-    // How far behind the near plane the event meets the object, or WsGLMesh::noHit. The event has looked for its
-    // target.
+    // The distance from the near plane at which the event hits the object, or WsGLMesh::noHit. The event must already
+    // have looked for its target.
     float detectHitForEvent(const WsMouseEvent& event) const;
     bool isPointInEvent(const WsMouseEvent& event) const;
     // In pixels, around all objects of the mesh that can be hit.

@@ -1,4 +1,4 @@
-// What the window system said of one action of the mouse or the pen, as a value that outlives Qt's event.
+// The data of one mouse or pen event from the window system, as a value that outlives Qt's event.
 #pragma once
 
 #include <QPointF>
@@ -22,7 +22,8 @@ enum class WsEventType {
 };
 
 struct WsInputEvent {
-    // Of a mouse, tablet or wheel event. `movement` is the way since the event before it, which Qt does not tell.
+    // From a mouse, tablet or wheel event. `movement` is the distance from the previous event, which Qt does not
+    // report.
     static WsInputEvent from(const QSinglePointEvent& event, const QPointF& movement = {});
 
     WsEventType type = WsEventType::MouseMoved;

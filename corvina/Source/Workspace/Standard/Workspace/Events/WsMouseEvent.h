@@ -25,16 +25,16 @@ public:
     // From 0 to 1: that of the pen, or else the user's default velocity.
     float pressure() const;
 
-    // The keys that count for this event, and those that were really held.
+    // The modifier keys that count for this event, and those that were really held.
     Qt::KeyboardModifiers modifierFlags() const { return read(m_modifierFlags).value_or(trueModifierFlags()); }
     void setModifierFlags(Qt::KeyboardModifiers flags) { write(m_modifierFlags, flags); }
     Qt::KeyboardModifiers trueModifierFlags() const { return nsEvent().modifiers; }
 
-    // It belongs to something that is dragged onto the stage.
+    // True if the event belongs to something that is being dragged onto the stage.
     bool dragAndDropEvent() const { return read(m_dragAndDropEvent); }
     void setDragAndDropEvent(bool isDragAndDrop) { write(m_dragAndDropEvent, isDragAndDrop); }
 
-    // The workspace that has last looked for the event's target; null before.
+    // The workspace that has last looked for the event's target; null before that.
     WsStandardWorkspace* standardWorkspace() const { return read(m_standardWorkspace); }
     Target targetObjectInStandardWorkspace(WsStandardWorkspace& workspace);
     void autoSetTargetObjectInStandardWorkspace(WsStandardWorkspace& workspace) override;

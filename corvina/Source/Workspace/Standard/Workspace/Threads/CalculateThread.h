@@ -1,4 +1,4 @@
-// The thread that ticks the stage. Ticks that it has missed are left out. Main thread, where nothing else is said.
+// The thread that ticks the stage. Missed ticks are skipped. Main thread, unless noted otherwise.
 #pragma once
 
 #include <chrono>
@@ -9,7 +9,7 @@
 
 class CalculateThread {
 public:
-    // All three are called on the thread.
+    // All three functions are called on the thread.
     struct Work {
         std::function<void()> begin;
         std::function<void()> tick;
@@ -17,24 +17,24 @@ public:
     };
 
     CalculateThread(std::chrono::nanoseconds period, Work work);
-    // Returns when the thread has ended.
+    // Waits until the thread has ended.
     ~CalculateThread();
 
-    // Ticks at once, and again a period later. Of two ticks in a row only the first can come early, so that they never
-    // follow one another without end. From any thread.
+    // Runs a tick at once, and the next one a period later. Of two ticks in a row only the first can come early, so
+    // that calls in quick succession cannot keep the thread busy. From any thread.
     void hurry();
 
 private:
     using Time = std::chrono::steady_clock::time_point;
 
     void run(std::chrono::nanoseconds period, const Work& work);
-    // False when the thread is to end. A tick that comes early makes `due` earlier.
+    // Returns false if the thread is to end. An early tick makes `due` earlier.
     bool waitForTick(Time& due);
 
     std::mutex m_lock;
     std::condition_variable m_changed;
     bool m_endThreadedCalculate = false;
     bool m_isHurried = false;
-    bool m_cameEarly = false;  // the last tick
+    bool m_cameEarly = false;  // the last tick came early
     std::thread m_thread;
 };

@@ -1,5 +1,5 @@
 // The thread that has the stage's OpenGL context. It sleeps until it is woken for a frame or handed a job, and never
-// waits for another thread. Main thread, where nothing else is said.
+// waits for another thread. Main thread, unless noted otherwise.
 #pragma once
 
 #include <condition_variable>
@@ -15,20 +15,20 @@ class DrawThread {
 public:
     ~DrawThread() { stop(); }
 
-    // Takes the context to the thread, which calls `frame` after each wake().
+    // Moves the context to the thread, which calls `frame` after each wake().
     void start(GLContext& gl, std::function<void()> frame);
-    // Returns when the thread has ended and let go of the context.
+    // Waits until the thread has ended and released the context.
     void stop();
     bool isRunning() const { return m_thread.joinable(); }
 
-    // From any thread but those that play. Several wake-ups before a frame are one.
+    // Several calls before a frame cause only one frame. Thread-safe, but not real-time safe.
     void wake();
     // No frame begins while it is paused; jobs still run.
     void setPaused(bool isPaused);
     bool isPaused() const;
 
-    // Has the job run with the context current: on the thread, after the jobs before it; or at once on the calling
-    // thread, when that has the context or there is no other. So a job may run further jobs.
+    // Runs the job with the context current: on the thread, after the jobs before it; or at once on the calling thread,
+    // if that has the context or there is no draw thread. So a job may run further jobs.
     std::future<void> run(GLContext& gl, std::function<void()> job);
 
 private:

@@ -1,5 +1,6 @@
-// A lock for many readers or one writer. The writer may lock it again, for reading and for writing; a reader may read
-// again, also while a writer waits. A reader cannot become the writer. With std::unique_lock and std::shared_lock.
+// A shared mutex that a thread can lock repeatedly. The writer may lock it again, for reading and for writing; a reader
+// may lock it again for reading, even while a writer waits. A reader cannot become the writer. Use it with
+// std::unique_lock and std::shared_lock.
 #pragma once
 
 #include <condition_variable>
@@ -19,6 +20,6 @@ private:
     std::condition_variable m_released;
     std::thread::id m_writer;
     int m_writerDepth = 0;
-    int m_waitingWriters = 0;  // new readers let them pass
+    int m_waitingWriters = 0;  // new readers wait for these
     std::map<std::thread::id, int> m_readerDepths;
 };

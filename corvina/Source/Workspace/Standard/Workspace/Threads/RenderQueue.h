@@ -1,5 +1,5 @@
 // The render commands on their way to the draw thread. A thread can gather its commands in a group, which travels as
-// one command and so is drawn in one frame. From any thread but those that play.
+// one command and so is drawn in one frame. Thread-safe, but not real-time safe.
 #pragma once
 
 #include <atomic>
@@ -12,12 +12,12 @@ class RenderQueue {
 public:
     explicit RenderQueue(std::function<void()> wakeDrawThread) : m_wakeDrawThread(std::move(wakeDrawThread)) {}
 
-    // While nobody would ever take them, commands are dropped. It begins so.
+    // Without a renderer, commands are dropped. That is the initial state.
     void setHasRenderer(bool hasRenderer) { m_hasRenderer = hasRenderer; }
 
-    // Into the calling thread's group, or else into the queue, with a wake-up.
+    // Adds the command to the calling thread's group, or else to the queue and wakes the draw thread.
     void add(renderItemStore command);
-    // Calls nest. A group that has ended waits in the queue for wakeForGroups(); an empty one is dropped.
+    // Calls can be nested. A finished group waits in the queue for wakeForGroups(); an empty one is dropped.
     void beginGroup();
     void endGroup();
     void wakeForGroups();

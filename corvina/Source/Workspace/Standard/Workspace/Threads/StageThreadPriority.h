@@ -9,8 +9,8 @@
 #include <fstream>
 #include <string>
 
-// Names the calling thread and puts it below all other threads of the program. It keeps a fair share beside other
-// programs, as the main thread waits for it when the window is resized.
+// Names the calling thread and gives it a lower priority than all other threads of the program. It keeps a fair share
+// beside other programs, because the main thread waits for it when the window is resized.
 inline void becomeStageThread(const char* name)
 {
     constexpr int stepsDown = 5;
@@ -19,8 +19,8 @@ inline void becomeStageThread(const char* name)
     setpriority(PRIO_PROCESS, thread, getpriority(PRIO_PROCESS, thread) + stepsDown);
 }
 
-// Has the threads of Mesa's software renderer, which does most of the drawing where there is no graphics card, stand
-// back as the calling thread does. They are there as soon as a context is.
+// Gives the threads of Mesa's software renderer the same low priority as the calling thread. They do most of the
+// drawing if there is no graphics card. They exist as soon as there is a context.
 inline void lowerRendererThreads()
 {
     const int priority = getpriority(PRIO_PROCESS, id_t(gettid()));

@@ -1,5 +1,5 @@
-// Notifications of the default centre, heard on one thread whoever posts them. What that thread posts itself is heard
-// at once; the rest waits, in order, for its next deliver().
+// Delivers notifications of the default centre on one thread, whichever thread posts them. Notifications that are
+// posted on that thread arrive at once; the others wait, in order, for its next deliver().
 //
 //     m_panic = workspace.calculateThreadNotifier().addObserver(panicNotification, document, [this] { ... });
 #pragma once
@@ -13,7 +13,7 @@ class WsThreadedNotificationObject {
 public:
     ~WsThreadedNotificationObject();
 
-    // As NotificationCenter::addObserver(). From any thread but those that play.
+    // Like NotificationCenter::addObserver(). Thread-safe, but not real-time safe.
     template <typename Details, typename Hear>
     Observation addObserver(NotificationName<Details> name, const NotificationSender& sender, Hear hear)
     {
@@ -27,7 +27,7 @@ public:
         return m_center.addObserver(name, sender, std::move(hear));
     }
 
-    // On the thread that hears: when it begins, at each of its turns, and when it ends.
+    // To be called on the receiving thread: when it begins, regularly, and when it ends.
     void register_();
     void deliver() { m_center.deliver(); }
     void unregister();
@@ -36,5 +36,5 @@ private:
     ThreadNotificationCenter m_center;
     bool m_isRegistered = false;
     std::mutex m_lock;
-    std::map<std::string_view, Observation> m_forwardings;  // one for each name, so that nothing is heard twice
+    std::map<std::string_view, Observation> m_forwardings;  // one for each name, so that nothing is delivered twice
 };
