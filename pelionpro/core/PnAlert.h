@@ -1,4 +1,4 @@
-// What the user has to be told or asked. The user interface installs the way to show it. Main thread.
+// Alerts to the user. The user interface installs a handler that shows them. Main thread only.
 #pragma once
 
 #include <functional>
@@ -8,16 +8,16 @@
 struct PnAlert {
     std::string text;
     std::string defaultButton;
-    std::string otherButton;  // empty: there is nothing to choose
+    std::string otherButton;  // empty: only one button
 };
 
-// Shows alerts from now on; answers whether the other button was chosen.
+// Sets the function that shows alerts. It returns whether the other button was chosen.
 void PnApplicationSetAlertHandler(std::function<bool(const PnAlert& alert)> show);
 
-// For the framework. Texts are keys for the program's alert callback; each "%@" in the first one stands for the next
-// argument. Where nothing may wait, or nobody can show it, the alert is logged and the answer is false.
+// Used within the framework. Texts are keys for the program's alert callback; each "%@" in `text` is replaced by the
+// next argument. In live mode, and without a handler, the alert is only logged and false is returned.
 bool showAlert(const std::string& text, const std::vector<std::string>& arguments = {},
     const std::string& defaultButton = "OK", const std::string& otherButton = {});
 
-// Alerts without a choice that come up within PnApplicationIdle wait for this. It shows one at a time.
+// Shows one queued alert. Alerts with a single button are queued during PnApplicationIdle.
 void showPostponedAlerts();

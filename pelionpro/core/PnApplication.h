@@ -1,5 +1,5 @@
-// The audio engine's life. It plays from PnApplicationInit to PnApplicationExit, on the chosen devices or, without one,
-// on a clock. The devices are those of AudioDevices::current(), which has to be there. Main thread.
+// Starts, drives and stops the audio engine. It runs from PnApplicationInit to PnApplicationExit, on the chosen devices
+// or on a null device. Requires AudioDevices::current(). Main thread only.
 #pragma once
 
 #include <string>
@@ -10,31 +10,31 @@ struct PnStartup {
     std::string programName;
     std::string outputDriver = "System Default";
     std::string inputDriver = "System Default";  // or "None"
-    int32_t latencyStep = 0;                     // the device's block is 512 frames shifted left by it; below 0: right
-    bool hasSafetyBuffer = false;                // one block more, for machines that would drop out
+    int32_t latencyStep = 0;                     // block size = 512 frames * 2^latencyStep; can be negative
+    bool hasSafetyBuffer = false;                // adds one block of latency, against dropouts
 };
 
-// 0, or an error with which the program cannot go on.
+// Returns 0, or an error code; the program cannot run then.
 int32_t PnApplicationInit(const PnStartup& startup);
-// False when a plug-in never comes back from what it does: then the program must end without ending its threads.
+// Returns false if a plug-in hangs: the program must then exit without joining its threads.
 bool PnApplicationExit();
 
-// To be called 25 times a second, also without a document: applies changed routing, reads the meters, brings lost
-// devices back and calls the callbacks. Answers true when a document may have something new to show.
+// Call it 25 times a second, even without a document: applies routing changes, reads meters, reconnects devices and
+// calls callbacks. Returns true if a document may have changes to display.
 bool PnApplicationIdle(PNDOCUMENT document);
-// Sampler instruments are read on a thread of their own, and their samplers are silent so long. This makes idle calls,
-// which report the progress, until all have arrived or failed.
+// Waits until all sampler instruments have been loaded or have failed. Calls PnApplicationIdle meanwhile, which reports
+// progress. (Instruments are loaded on a background thread; their samplers are silent until then.)
 void PnApplicationWaitForInstruments();
 
-// On stage nothing may wait for an answer: alerts take their default.
+// In live mode no alert may block: alerts are answered with their default.
 void PnApplicationSetLiveMode(bool isLive);
 void PnApplicationSavePreferences();
 
-// Whether another program's audio runs through this one, so that it must not quit now. Never here.
+// Whether another program's audio runs through this one, so that it must not quit. Always false on this platform.
 bool PnApplicationRewireIsActive();
-// Whether there is an audio interface with settings of its own, for which PnApplicationOpenApogeeDialog() has a panel.
+// Whether an audio interface is connected for which PnApplicationOpenApogeeDialog() has a setup panel.
 bool PnApplicationIsApogeeAvailable();
 
-// Processors that play, and the part of its time, in per cent, that each needs. Any thread.
+// The number of CPU cores that process audio, and the load of each in percent. Thread-safe.
 int PnApplicationCPUCount();
 float PnApplicationLoadOfCPU(int index);

@@ -1,6 +1,6 @@
-// What the engine framework asks and tells the program: one callable for each kind and document, an empty one takes it
-// away. All are called on the main thread, most of them from within PnApplicationIdle. PnDocumentDelete forgets those
-// of its document.
+// Callbacks from the engine framework to the program. There is one callback of each kind per document; an empty
+// function removes it. All are called on the main thread, most of them from PnApplicationIdle. PnDocumentDelete removes
+// the callbacks of its document.
 #pragma once
 
 #include <functional>
@@ -11,35 +11,35 @@
 
 // ---- For the whole program
 
-// Gets the key of a text that is about to be shown, and answers the text.
+// Translates the key of an alert text to the text to show.
 void PnApplicationRegisterAlertCallback(std::function<std::string(const std::string& key)> alert);
-// A recursive lock that is held while strips, plug-ins and routings change.
+// A recursive lock that the framework holds while it changes strips, plug-ins and routing.
 void PnApplicationRegisterMIDILocks(std::function<void()> lock, std::function<void()> unlock);
 
 // ---- For a document
 
-// A strip's name: in the title of its plug-in windows, and where strips are listed (empty: not listed).
+// Return a strip's name: for the title of its plug-in windows, and for lists of strips (empty: not listed).
 using PnNameCallback = std::function<std::string(int32_t instance)>;
 void PnApplicationRegisterPluginWindowTitleCallback(PNDOCUMENT document, PnNameCallback title);
 void PnApplicationRegisterChannelStripNameCallback(PNDOCUMENT document, PnNameCallback name);
 
-// How opening a project goes on, at most 20 times a second.
+// Progress of opening a project; called at most 20 times a second.
 struct PnProgress;
 double PnApplication_GetProgressValue(const PnProgress& progress);  // 0 to 100
 std::string PnApplication_GetProgressText(const PnProgress& progress);
 void PnApplicationRegisterDocumentStartupTextCallback(
     PNDOCUMENT document, std::function<void(const PnProgress& progress)> show);
 
-// How copying the files of a project goes on, when it takes longer than a moment.
+// Progress of copying a project's files; only called if that takes a while.
 void PnApplicationRegisterProgressCallback(
     PNDOCUMENT document, std::function<void(const PnProgress& progress)> show);
 
-// Devices have come, or the engine now plays on other ones.
+// Devices have been added, or the engine has switched devices.
 void PnApplicationRegisterAudioDeviceAddedCallback(PNDOCUMENT document, std::function<void()> added);
-// No device is left to play on. As there is always one on a clock, this does not happen.
+// No device is left. Never called, as there is always the null device.
 void PnApplicationRegisterAudioDeviceRemovedCallback(PNDOCUMENT document, std::function<void()> removed);
 
-// The engine has started again, and has made all plug-ins anew.
+// The engine has restarted and recreated all plug-ins.
 void PnApplicationRegisterPlugInsReloadedCallback(PNDOCUMENT document, std::function<void()> reloaded);
 
 void PnApplicationRegisterTempoCallback(PNDOCUMENT document, std::function<void(double bpm)> changed);
@@ -47,13 +47,13 @@ void PnApplicationRegisterTempoCallback(PNDOCUMENT document, std::function<void(
 // The transport has started or stopped.
 void PnApplicationRegisterPlayStopCallback(PNDOCUMENT document, std::function<void(bool isPlaying)> changed);
 
-// A plug-in or its editor has changed a parameter. What the program or an event sets is not reported here. An index
-// below 0 is no parameter, but something that the plug-in asks of the program.
+// A plug-in or its editor has changed a parameter. Changes by the program or by events are not reported here. A
+// negative index is not a parameter, but a request of the plug-in to the program.
 struct PnParameterChange {
     enum Hint : int32_t {
         Touched,       // by the user
         Moved,         // by the plug-in itself
-        Reconfigured,  // it has other parameters now
+        Reconfigured,  // the list of parameters has changed
     };
     int32_t instance = 0;
     int32_t slot = 0;
@@ -63,17 +63,17 @@ struct PnParameterChange {
 };
 void PnApplicationRegisterPluginUIParameterchangeCallback(
     PNDOCUMENT document, std::function<void(const PnParameterChange& change)> changed);
-// How editors report that. Any thread.
+// Called by editors to report changes. Thread-safe.
 void PnPlugInDidChangeParameter(PNDOCUMENT document, const PnParameterChange& change);
 
-// The values of strips that events have changed (see PnSendCorvinaEvent), each named once.
+// Values of strips that were changed by events (see PnSendCorvinaEvent); each is reported once.
 struct PnStripChange {
     int32_t instance = 0;
     int32_t slot = 0;   // -1: the strip's own values, see PnStripGetParam
     int32_t index = 0;
     friend auto operator<=>(const PnStripChange&, const PnStripChange&) = default;
 };
-// The index of a change that says: the plug-ins of the strip have another delay now.
+// Special index: the total delay of the strip's plug-ins has changed.
 constexpr int32_t kPnDelayChanged = -1;
 void PnApplicationRegisterStripChangeCallback(
     PNDOCUMENT document, std::function<void(std::span<const PnStripChange> changes)> changed);

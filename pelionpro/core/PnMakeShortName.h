@@ -1,9 +1,9 @@
-// Shorter forms of names for narrow places. Any thread.
+// Abbreviates names for narrow displays. Thread-safe.
 #pragma once
 
 #include <string>
 #include <string_view>
 
-// The text in at most so many characters: without as many of its blanks and then of its vowels as need be, from the end
-// on, then of its other letters, and of its digits only if that is not enough. "Electric Piano" is "ElectrcPn" in nine.
+// Shortens the text to at most `maximum` characters. Removes, from the end and only as far as necessary, first spaces,
+// then vowels, then other letters, and finally digits. "Electric Piano" becomes "ElectrcPn" with a maximum of nine.
 std::string PnMakeShortName(std::string_view text, size_t maximum);

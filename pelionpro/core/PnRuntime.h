@@ -1,5 +1,5 @@
-// What there is once in the program: the engine, the projects, the plug-ins to choose from. Made on first use, and kept
-// until the program ends. Main thread.
+// The framework's global state: engine, projects, plug-in catalogue. Created on first use and never destroyed. Main
+// thread only.
 #pragma once
 
 #include <functional>
@@ -32,17 +32,17 @@ public:
     PNDOCUMENT activeProject = nullptr;
     const pelion::Transport* transport() const;  // the active project's; null without one
 
-    bool isLive = false;    // nothing may wait for the user
+    bool isLive = false;    // alerts must not block
     bool isIdling = false;  // within PnApplicationIdle
     std::function<std::string(const std::string&)> alertText;
     std::function<void()> lockMidi = [] {};
     std::function<void()> unlockMidi = [] {};
 
-    // Held by the main thread while it works on the engine's streams, for the one thing that another thread does there:
-    // see PnStripsWake(). After the MIDI lock.
+    // Held by the main thread while it changes the engine's streams, because PnStripsWake() does so on other threads.
+    // Locked after the MIDI lock.
     std::recursive_timed_mutex streamLock;
 
-    // Offers what the scan has found, and loads what concerts have missed.
+    // Adds newly scanned plug-ins to the catalogue, and loads them where concerts were missing them.
     void takeLv2PlugIns();
 
     bool isMainThread() const { return std::this_thread::get_id() == m_mainThread; }
@@ -54,7 +54,7 @@ private:
     const std::thread::id m_mainThread = std::this_thread::get_id();
 };
 
-// Keeps other threads' editors away while strips, plug-ins or routings change.
+// Scope guard for the MIDI lock: prevents concurrent edits while strips, plug-ins or routing change.
 class MidiLock {
 public:
     MidiLock()

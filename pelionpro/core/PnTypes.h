@@ -1,29 +1,30 @@
-// What names a concert's project and its strips in every call of the engine framework.
+// Handles for projects and strips, used by all functions of the engine framework.
 #pragma once
 
 #include <cstdint>
 
-// A project: strips and a song. From PnDocumentCreate to PnDocumentDelete. Calls with a null handle do nothing, and
-// answer 0, false or nothing.
+// Handle of a project (strips and a song), valid from PnDocumentCreate to PnDocumentDelete. Calls with a null handle do
+// nothing and return 0, false or an empty value.
 class PnProject;
 using PNDOCUMENT = PnProject*;
 
 // The kinds of strips.
 enum PnStripType : int32_t {
-    kPnAudioStrip = 0,       // plays what comes in from the device, a bus or an instrument's extra output
-    kPnTunerStrip = 1,       // hears for the tuner
+    kPnAudioStrip = 0,       // input from the device, a bus or an instrument's extra output
+    kPnTunerStrip = 1,       // input of the tuner
     kPnInstStrip = 2,        // an instrument in slot 0, then effects
-    kPnInputStrip = 3,       // an input of the device: its meters and its plug-ins
-    kPnOtherInputStrip = 4,  // the same
+    kPnInputStrip = 3,       // a device input, with meters and plug-ins
+    kPnOtherInputStrip = 4,  // same as kPnInputStrip
     kPnBusStrip = 5,
     kPnOutputStrip = 6,      // a stereo pair of the device's outputs
     kPnMasterStrip = 7,
-    kPnAuxStrip = 8,         // as audio strips
-    kPnExtInstStrip = 9      // as audio strips, with MIDI to an outside instrument
+    kPnAuxStrip = 8,         // like audio strips
+    kPnExtInstStrip = 9      // like audio strips, plus MIDI to an external instrument
 };
 constexpr int32_t kPnNumStripTypes = 10;
 
-// A strip's instance number says what it is, and is the same whenever the project is opened.
+// A strip's instance number: its type and its index within the type. It is saved with the project, so it stays the
+// same.
 constexpr int32_t PnInstance(int32_t type, int32_t index) { return type << 16 | index; }
 constexpr int32_t PnTypeOfInstance(int32_t instance) { return instance >> 16; }
 constexpr int32_t PnIndexOfInstance(int32_t instance) { return instance & 0xFFFF; }

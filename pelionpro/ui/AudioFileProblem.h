@@ -1,21 +1,22 @@
-// Which audio files can be played, and why others cannot, in the words that the user reads.
+// Which audio files can be played, and messages for the user about those that cannot.
 #pragma once
 
 #include <QStringList>
 
 class QWidget;
 
-// The extensions of files that the Playback plug-in can play, and the same as a filter of a file panel.
+// The file extensions that the Playback plug-in supports, as a list and as a filter for file dialogs.
 QStringList audioFileExtensions();
 QString audioFileFilter();
 
-// A sampler is stricter: it needs to know to the frame how long its sounds are.
+// Samplers are stricter: they need the exact length of a file in frames.
 enum class AudioFilePlayer { Playback, Sampler };
 
-// For a file that has been refused.
+// Returns why a file was refused.
 QString audioFileProblem(const QString& path, AudioFilePlayer player = AudioFilePlayer::Playback);
 
-// For files that the Playback plug-in has taken: it plays two channels. Empty when none of them has more.
+// A warning for files with more than two channels, of which the Playback plug-in only plays two. Empty if there are
+// none.
 QString unheardChannels(const QStringList& paths);
-// Shows that in front of the window, if there is anything to tell. Returns at once.
+// Shows that warning in front of the window, if there is one. Returns at once.
 void tellOfUnheardChannels(const QStringList& paths, QWidget* window);

@@ -1,4 +1,4 @@
-// The plug-in windows of one project: at most one for each slot. Main thread.
+// The plug-in windows of one project: at most one for each slot. Main thread only.
 #pragma once
 
 #include <QList>
@@ -20,7 +20,7 @@ public:
         int intValue = 0;  // the button's new state
     };
     static constexpr NotificationName<ButtonPress> linkButtonPressedNotification {"linkButtonPressed"};
-    // After the bypass has changed.
+    // Posted after the bypass has changed.
     static constexpr NotificationName<ButtonPress> plugInBypassPressedNotification {"plugInBypassPressed"};
 
     static std::unique_ptr<CPnPluginManager> pluginManagerWithDocument(PNDOCUMENT document);
@@ -28,18 +28,18 @@ public:
 
     PNDOCUMENT document() const { return m_document; }
 
-    // Shows the slot in the window that it has, else in a linked one, else in a new one; hidden windows come back. False
-    // for an empty slot.
+    // Shows the slot in its existing window, otherwise in a linked window, otherwise in a new one. Also shows windows
+    // that are hidden. Returns false if the slot is empty.
     bool openPlugin(int32_t instance, int32_t slot);
-    // Has a linked window follow to the slot, which leaves the keyboard where it is. False for an empty slot, or when no
-    // window is linked.
+    // Switches a linked window to the slot, without changing the keyboard focus. Returns false if the slot is empty or
+    // no window is linked.
     bool showInLinkedWindow(int32_t instance, int32_t slot);
-    // False when the slot has no window.
+    // Returns false if the slot has no window.
     bool closePlugin(int32_t instance, int32_t slot);
-    // Closes a window that is visible, and opens one otherwise.
+    // Closes the slot's window if it is visible, otherwise opens it.
     bool togglePlugin(int32_t instance, int32_t slot);
 
-    // The windows that are open, also while they are hidden.
+    // All open windows, including hidden ones.
     QList<CPnPluginWindow*> pluginControllers() const;
     void closeAllPlugins();
 
@@ -47,12 +47,12 @@ public:
     void showAllPlugins();
     bool pluginsAreHidden() const { return m_areHidden; }
 
-    // New windows belong to this one, and open in its middle.
+    // The parent of new windows, which open centred on it.
     QPointer<QWidget> mainWindow;
-    // How a window's button bypasses its plug-in. The program replaces it, to make that an undo step.
+    // Called by a window's bypass button. The program replaces it to register undo.
     std::function<void(int32_t instance, int32_t slot, bool bypasses)> setBypass;
-    // How a window gives its plug-in another setting or instrument: `load` does it, false for a failure. Replaced
-    // likewise.
+    // Called to load another setting or instrument: must call `load`, which returns false on failure. The program
+    // replaces it to register undo.
     std::function<bool(int32_t instance, int32_t slot, const std::function<bool()>& load)> changeSetting;
 
 private:

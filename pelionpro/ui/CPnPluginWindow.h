@@ -1,6 +1,6 @@
-// The window of a slot: bypass, link and the setting menu above the plug-in's form or its own window. It shows whatever stands in the
-// slot, and closes when that is empty. While it is visible it looks for changes 30 times a second; hidden, it does
-// nothing.
+// The window of a slot: bypass button, link button and settings menu above the plug-in's form or its own window. It
+// always shows the slot's current plug-in, and closes when the slot becomes empty. While visible, it polls for changes
+// 30 times a second.
 #pragma once
 
 #include <QTimer>
@@ -18,14 +18,14 @@ class QPushButton;
 class CPnPluginWindow : public QWidget {
     Q_OBJECT
 public:
-    // The main window's keys work in this one, too, which stays above it. Close closes this one.
+    // Stays above the main window, whose shortcuts also work here, except Close, which closes this window.
     explicit CPnPluginWindow(const PlugInPlace& place, QWidget* mainWindow = nullptr);
     ~CPnPluginWindow() override;
 
     // The strip's instance number, and the slot.
     int32_t channelStripIndex() const { return m_place.instance; }
     int32_t insert() const { return m_place.slot; }
-    // A linked window follows the selection in the mixer.
+    // True if the window is linked: it follows the selection in the mixer.
     bool isSlaved() const;
     bool pluginIsCarbonBasedAudioUnit() const { return false; }
     bool hasPlugIn() const { return m_place.call(PnInsertGet).has_value(); }
@@ -33,7 +33,7 @@ public:
     void setPlace(const PlugInPlace& place);
     void refresh();
 
-    // Each tells of a failure in the window, and then leaves the plug-in as it was.
+    // These report a failure in the window and then leave the plug-in unchanged.
     void loadSetting(const QString& path);
     void saveSettingAs(const QString& name);
 
@@ -41,7 +41,7 @@ public:
     std::function<bool(const std::function<bool()>& load)> changeSetting = [](const auto& load) { return load(); };
 
 signals:
-    // The receiver carries it out.
+    // The receiver must change the bypass.
     void bypassPressed(bool bypasses);
     void linkPressed(bool isLinked);
     void closed();
@@ -70,10 +70,10 @@ private:
     QPushButton* m_link;
     QPushButton* m_setting;
     QLabel* m_message;
-    PlugInForm* m_form = nullptr;        // or, for a plug-in that brings one,
-    PlugInOwnView* m_ownView = nullptr;  // its own window
+    PlugInForm* m_form = nullptr;        // either this or m_ownView is set
+    PlugInOwnView* m_ownView = nullptr;  // for plug-ins with their own window
     struct Shown {
-        int32_t plugIn = -1;  // in the catalogue; -1 while none is loaded
+        int32_t plugIn = -1;  // catalogue index; -1 while no plug-in is loaded
         bool isStuck = false;
         friend bool operator==(const Shown&, const Shown&) = default;
     };

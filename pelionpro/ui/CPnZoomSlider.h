@@ -1,5 +1,5 @@
-// A slider for zooming, from 0 to 1. A press beside its knob leaves the knob where it is and tells the side, so that the
-// receiver takes a step of its own size.
+// A zoom slider from 0 to 1. A click beside the knob does not move it, but reports the side, so that the receiver can
+// zoom by its own step.
 #pragma once
 
 #include <QSlider>
@@ -13,11 +13,11 @@ public:
 
     double doubleValue() const { return double(value()) / maximum(); }
     void setDoubleValue(double value);
-    // Of what used() tells; of a horizontal slider the left side is below.
+    // The part that was clicked, valid during used(). For horizontal sliders, left is "below".
     HitPart hitPart() const { return m_hitPart; }
 
 signals:
-    // The user has pressed beside the knob, or moved it: with the mouse, its wheel, a key or a screen reader.
+    // Emitted when the user clicks beside the knob or moves it: with the mouse, its wheel, a key or a screen reader.
     void used();
 
 protected:

@@ -1,5 +1,4 @@
-// The panels in which a plug-in lets the user choose a file, and the pointer that tells of work which holds up the main
-// thread. Main thread.
+// Installs file dialogs for plug-ins, and the wait cursor for work that blocks the main thread. Main thread only.
 #pragma once
 
 void installEnginePanels();

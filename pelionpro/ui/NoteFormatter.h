@@ -1,5 +1,5 @@
 // The names of MIDI notes: "C3", "C#3". Whether note 60 is C3 or C4 is the user's setting "MiddleC" (0 or 1); after a
-// change middleCNotification is posted, and names are to be read anew. From any thread but those that play.
+// change middleCNotification is posted, and displayed names must be updated. Thread-safe, but not real-time safe.
 #pragma once
 
 #include "platform/base/NotificationName.h"
@@ -15,7 +15,7 @@ public:
     QString stringForObjectValue(const QVariant& note) const override;
 };
 
-// For fields in which a note can also be typed: by its name, in small letters too, or by its number.
+// For editable fields: also parses a note's name, ignoring case, or its number.
 class SegmentedNoteFormatter : public NoteFormatter {
 public:
     static const SegmentedNoteFormatter& sharedSegmentedNoteFormatter();

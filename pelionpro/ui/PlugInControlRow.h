@@ -1,5 +1,5 @@
-// One control of a plug-in in its form: a button, a switch, a menu, or a slider with a text that can be typed. An empty
-// text stands for the default.
+// One control of a plug-in in its form: a button, a switch, a menu, or a slider with a text field. Clearing the text
+// resets the control to its default.
 #pragma once
 
 #include <QWidget>
@@ -12,10 +12,10 @@ class QHBoxLayout;
 class PlugInControlRow : public QWidget {
     Q_OBJECT
 public:
-    // The place must have an editor now.
+    // `place` must have an editor.
     PlugInControlRow(const PlugInPlace& place, int32_t control, const PnParamRecord& record, QWidget* parent = nullptr);
 
-    // Shows the control's position, if it or the editor's revision has changed.
+    // Updates the display if the control's position or the editor's revision has changed.
     void refresh(KxDSPEditor& editor);
 
 private:

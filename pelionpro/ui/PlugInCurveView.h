@@ -12,7 +12,7 @@ class PlugInCurveView : public QWidget {
 public:
     explicit PlugInCurveView(QWidget* parent = nullptr);
 
-    // From 0 to 1, y upwards. Repaints only when they differ.
+    // Coordinates range from 0 to 1, with y upwards. Repaints only if the points have changed.
     void setPoints(std::span<const PnPoint> points);
     const QPolygonF& points() const { return m_points; }
 

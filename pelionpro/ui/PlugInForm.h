@@ -1,5 +1,5 @@
-// The one form for all plug-ins: their controls, grouped by their paths, below a curve, a sampler's choice of
-// instruments or that of files. A plug-in with many controls shows one group at a time. It is made for one kind of plug-in.
+// The generic form for plug-ins: controls grouped by their paths, below a curve, a sampler's instrument menu or file
+// choices. Plug-ins with many controls show one group at a time. Each form is built for one type of plug-in.
 #pragma once
 
 #include <QWidget>
@@ -13,17 +13,17 @@ class QComboBox;
 class PlugInForm : public QWidget {
     Q_OBJECT
 public:
-    // The place must have an editor now.
+    // `place` must have an editor.
     explicit PlugInForm(const PlugInPlace& place, QWidget* parent = nullptr);
 
-    // Shows what has changed in the plug-in.
+    // Updates the display after changes in the plug-in.
     void refresh();
 
-    // Has the sampler play a new instrument of these audio files.
+    // Creates an instrument from these audio files and loads it into the sampler.
     void makeInstrument(const QStringList& audioFiles);
 
 signals:
-    // The receiver has the sampler play it, or gives it to the plug-in: see PnPlugInFiles.
+    // The receiver must load the file into the sampler or plug-in: see PnPlugInFiles.
     void instrumentChosen(const QString& path);
     void fileChosen(int index, const QString& path);
     void failed(const QString& message);

@@ -1,4 +1,4 @@
-// Holds the window that a plug-in brings itself. Only with an X server.
+// Embeds a plug-in's own window. Only works with an X server.
 #pragma once
 
 #include <QWidget>
@@ -11,24 +11,24 @@ class QKeyEvent;
 class PlugInOwnView : public QWidget {
     Q_OBJECT
 public:
-    // Whether the plug-in has such a window that can be shown here.
+    // Whether the plug-in has its own window that can be embedded.
     static bool isPossibleFor(const PlugInPlace& place);
 
     explicit PlugInOwnView(const PlugInPlace& place, QWidget* parent = nullptr);
     ~PlugInOwnView() override;
-    // Deletes it, or puts it out of sight for good when the plug-in hangs: its window may still be drawn by threads of
-    // its own. Does nothing with null.
+    // Deletes the view. If the plug-in hangs, only hides it forever, as the plug-in's threads may still draw into the
+    // window. Ignores null.
     static void end(PlugInOwnView* view);
 
-    // False when the plug-in cannot open it.
+    // Opens the plug-in's window. Returns false on failure.
     bool open();
-    // To be called 30 times a second while it is seen. The plug-in may have been made anew: false when that one cannot
-    // open it.
+    // Call it 30 times a second while the view is visible. Reopens the window if the plug-in was recreated; returns
+    // false if that fails.
     bool refresh();
 
-    // Hands a key to the plug-in while the pointer is on its window, as the X server does with all others. Only for a
-    // window that is made with the program's own Qt, which sends keys elsewhere. False when the plug-in has no use for
-    // it.
+    // Forwards a key to the plug-in while the pointer is over its window, as the X server does for other plug-ins. Only
+    // needed for windows that are created with the program's own Qt, which sends keys elsewhere. Returns false if the
+    // plug-in does not use the key.
     bool handleKey(QKeyEvent& event) const;
 
 protected:

@@ -1,4 +1,4 @@
-// The slot that a plug-in window shows. What stands there may change or go at any time.
+// The slot that a plug-in window shows. Its plug-in may change or disappear at any time.
 #pragma once
 
 #include "pelionpro/core/PlugIns/PnPlugIn.h"
@@ -15,7 +15,7 @@ struct PlugInPlace {
     {
         return function(document, instance, slot, arguments...);
     }
-    // Null while no plug-in is loaded. Not to be kept.
+    // Null while no plug-in is loaded. Do not store the result.
     KxDSPEditor* editor() const { return call(PnPlugInEditor); }
 
     friend bool operator==(const PlugInPlace&, const PlugInPlace&) = default;

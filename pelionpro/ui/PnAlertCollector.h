@@ -1,7 +1,7 @@
-// Shows what the engine framework has to tell the user. Questions are asked at once. Messages do not hold up the engine,
-// which tells them from within its work: they come at the next turn of the event loop or, while somebody collects, at
-// the end of that. What has come until then is one alert, as a disk that is missing makes a message for each of its
-// instruments. The program makes the instance at its start. Main thread.
+// Shows the engine framework's alerts. Questions are shown at once. Messages must not block the engine, so they are
+// shown at the next iteration of the event loop or, between startCollecting() and the matching finish call, at the end
+// of that. Messages that have accumulated are combined into one alert, as a missing disk causes one for each of its
+// instruments. The program creates the instance at start-up. Main thread only.
 #pragma once
 
 #include <QStringList>
@@ -12,7 +12,7 @@
 
 class PnAlertCollector : public JxSingleton<PnAlertCollector> {
 public:
-    // Calls nest: only the last finish shows anything.
+    // Calls can be nested; only the last finish call shows the alert.
     void startCollecting() { ++m_numCollecting; }
     void finishCollecting();
 

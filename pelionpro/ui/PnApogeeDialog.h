@@ -1,10 +1,11 @@
-// The setup panel of the audio interface that is there. While it is open, concerts that are saved keep the settings of
-// the interface. Main thread.
+// The setup panel of the connected audio interface. While it is open, saved concerts include the interface's settings.
+// Main thread only.
 #pragma once
 
-// Opens it, or brings it to the front. Nothing happens without such an interface: see PnApplicationIsApogeeAvailable().
+// Opens the panel or brings it to the front. Does nothing if there is no such interface: see
+// PnApplicationIsApogeeAvailable().
 void PnApplicationOpenApogeeDialog();
 
-// Lets concerts have their settings sent.
+// Lets concerts send their stored settings to the interface.
 void installApogeeKeeper();
 void removeApogeeKeeper();

@@ -1,8 +1,8 @@
-// The window that lists the installed plug-ins of other makers. The user hides there what menus need not show, and has
-// those tried anew that failed. Main thread.
+// The window that lists the installed LV2 plug-ins. The user can hide plug-ins from menus and rescan those that failed.
+// Main thread only.
 #pragma once
 
 class QWidget;
 
-// Opens it above the main window, or brings it to the front.
+// Opens the window above the main window, or brings it to the front.
 void PnAudioUnitManager(const QWidget* mainWindow = nullptr);

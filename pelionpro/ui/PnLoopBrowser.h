@@ -1,9 +1,9 @@
-// The program's loop browser: the user searches loops in it, and hears them beside the concert. Main thread.
+// The loop browser, in which the user searches loops and plays them alongside the concert. Main thread only.
 #pragma once
 
 class QWidget;
 
-// Opens it above that window, or brings it to the front. The first call reads the index of loops.
+// Opens the browser above that window, or brings it to the front. The first call loads the index of loops.
 void PnLoopBrowserOpen(QWidget* programWindow);
-// To be called when the program ends, before the engine does.
+// Call it at exit, before the engine stops.
 void PnLoopBrowserDelete();

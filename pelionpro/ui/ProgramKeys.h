@@ -1,12 +1,12 @@
-// The X server sends a key to the window under the pointer when that lies inside the window with the focus. A plug-in's
-// own window would so keep the program's keys to itself, Panic among them.
+// Keeps the program's shortcuts (such as Panic) working while the pointer is over a plug-in's own window: the X server
+// sends keys to the window under the pointer if that is inside the focused window.
 #pragma once
 
 #include <QAction>
 
 class QWidget;
 
-// Has the shortcuts of `actions` reach the program from all X windows inside `view`, which has a window of its own.
-// Those without Ctrl, Alt or Meta stay with the plug-in, and so do the keys for the clipboard, which text fields need.
-// To be called again when the layout of the keyboard may have changed.
+// Redirects the shortcuts of `actions` from all X windows inside `view` (which must have a native window) to the
+// program. Shortcuts without Ctrl, Alt or Meta stay with the plug-in, and so do clipboard shortcuts, which text fields
+// need. Call it again after the keyboard layout may have changed.
 void takeProgramKeys(const QWidget& view, const QList<QAction*>& actions);

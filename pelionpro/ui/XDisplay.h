@@ -7,7 +7,7 @@
 #include <cstdlib>
 #include <memory>
 
-// Null without an X server, as on Wayland.
+// Returns null without an X server, as on Wayland.
 inline xcb_connection_t* xDisplay()
 {
     const auto* x11 = qGuiApp->nativeInterface<QNativeInterface::QX11Application>();

@@ -5,8 +5,8 @@
 //     auto stream = device->open(std::move(setup));
 //     if (stream && stream->start()) ...
 //
-// A property that a device does not have answers std::nullopt, false or an empty list; that is also what all of them do
-// once the device is gone. Everything here is called from any thread but those that play.
+// Properties that a device lacks read as std::nullopt, false or an empty list; so do all properties of a device that is
+// gone. Unless noted, thread-safe but not real-time safe.
 #pragma once
 
 #include <algorithm>
@@ -56,20 +56,21 @@ struct AudioStreamSetup {
     bool hasInputs = false;
     bool hasOutputs = false;
     uint32_t frames = 0;
-    // Called on the device's thread, which plays: no locks, no allocation, no system calls.
+    // Called on the device's real-time thread: no locks, no allocation, no system calls.
     std::function<void(const AudioBlock&)> procedure;
 };
 
-// A procedure's place in a device, from open() to the object's end. It outlives no AudioDevices.
+// Keeps a procedure registered with a device, from open() until the stream is destroyed. Destroy it before
+// AudioDevices.
 class AudioStream {
 public:
     virtual ~AudioStream() = default;
 
-    // From now on the procedure is called. False when the device is gone.
+    // Starts calling the procedure. Returns false if the device is gone.
     virtual bool start() = 0;
 
-    // When it returns, the procedure is not running and will not be called. What is connected to the stream stays
-    // connected. Not from within the procedure.
+    // Blocks until the procedure has returned; it is not called afterwards. The ports stay connected. Never call it
+    // from within the procedure.
     virtual void stop() = 0;
 };
 
@@ -77,11 +78,11 @@ class AudioDevice {
 public:
     virtual ~AudioDevice() = default;
 
-    // Stays for the whole run; never 0.
+    // Never 0. Constant while the program runs, but not across runs.
     AudioDeviceId id() const { return m_id; }
 
     virtual std::string name() const = 0;
-    // The same in every run.
+    // Constant across runs, so it can be stored.
     virtual std::string uniqueId() const = 0;
     virtual std::optional<std::string> modelId() const { return {}; }
     virtual std::optional<std::string> manufacturer() const { return {}; }
@@ -90,12 +91,12 @@ public:
     virtual std::optional<uint32_t> transport() const { return {}; }
     virtual std::vector<AudioDeviceId> subDevices() const { return {}; }
     virtual bool isAlive() const { return true; }
-    // A stream plays, but somebody has taken off all connections of its outputs.
+    // True if a stream is playing but all of its outputs have been disconnected, for instance with a patchbay.
     virtual bool isOutputUnconnected() const { return false; }
-    // Devices with the same number run on one clock; 0 is not known.
+    // Devices with the same number share a clock. 0: unknown.
     virtual uint32_t clockDomain() const { return 0; }
 
-    // Formats that can be chosen; none when the device has no such side.
+    // The formats to choose from; empty if the device has no inputs or outputs, respectively.
     virtual std::vector<AudioFormat> formats(AudioSide side) const = 0;
     virtual std::optional<AudioFormat> format(AudioSide side) const = 0;
     virtual bool setFormat(AudioSide side, const AudioFormat& format) = 0;
@@ -103,41 +104,42 @@ public:
     virtual std::optional<double> rate() const = 0;
     virtual bool setRate(double rate) = 0;
 
-    // The numbers of frames that a stream can have without extra delay. Where another program decides, this is one
-    // number, and it can change at any time: open streams keep theirs, at the price of some delay, until they are
-    // opened anew.
+    // Block sizes, in frames, that a stream can have without extra delay. Where another program decides, there is only
+    // one, which can change at any time: open streams then keep their block size, at the price of some delay, until
+    // they are reopened.
     virtual AudioRange<uint32_t> blockSizes() const = 0;
-    // Asks for another number where it is shared with other programs, all of which get it: only when the user says so.
+    // Requests another block size from a server that is shared with other programs. It changes for all of them, so call
+    // this only when the user asks for it.
     virtual bool requestBlockSize(uint32_t frames) = 0;
 
-    // Frames between the wire and a stream, its own block not counted.
+    // Latency in frames between the connector and the stream, without the stream's own block.
     virtual std::optional<uint32_t> latency(AudioSide side) const = 0;
     virtual std::optional<uint32_t> safetyOffset(AudioSide) const { return {}; }
 
     // Channels count from 0.
     virtual std::optional<std::string> channelName(AudioSide, uint32_t /* channel */) const { return {}; }
     virtual std::optional<std::string> streamName(AudioSide, uint32_t /* channel */) const { return {}; }
-    // Volumes go from 0 to 1; without a channel it is that of the whole side.
+    // Volumes range from 0 to 1. Without a channel: the master volume of all inputs or outputs.
     virtual std::optional<float> volume(AudioSide, std::optional<uint32_t> /* channel */) const { return {}; }
     virtual bool setVolume(AudioSide, std::optional<uint32_t> /* channel */, float) { return false; }
     virtual std::optional<AudioRange<double>> decibels(AudioSide, std::optional<uint32_t> /* channel */) const
     {
         return {};
     }
-    // The same volume as decibels() counts it.
+    // The same volume in dB, within the range that decibels() returns.
     virtual std::optional<float> gain(AudioSide, std::optional<uint32_t> /* channel */) const { return {}; }
     virtual bool setGain(AudioSide, std::optional<uint32_t> /* channel */, float /* decibels */) { return false; }
     virtual std::optional<bool> isMuted(AudioSide) const { return {}; }
     virtual bool setMuted(AudioSide, bool) { return false; }
-    // Which socket or microphone the side is switched to, as a four-character code, and those that there are.
+    // The selected connector or microphone, as a four-character code, and the available ones.
     virtual std::optional<uint32_t> dataSource(AudioSide) const { return {}; }
     virtual std::vector<AudioSource> dataSources(AudioSide) const { return {}; }
     virtual bool setDataSource(AudioSide, uint32_t /* code */) { return false; }
-    // Whose clock the device follows, and those that it can follow.
+    // The selected clock source, and the available ones.
     virtual std::optional<uint32_t> clockSource() const { return {}; }
     virtual std::vector<AudioSource> clockSources() const { return {}; }
 
-    // Properties of the maker's own, by their four-character code, as the bytes that its driver defines.
+    // Vendor-specific properties by four-character code, as raw bytes in the driver's own format.
     virtual std::optional<std::vector<uint8_t>> makersProperty(uint32_t /* code */, AudioSide,
         std::optional<uint32_t> /* channel */) const
     {
@@ -149,11 +151,11 @@ public:
         return false;
     }
 
-    // Null when the device is gone, lacks what is asked for, or has it in use. Streams begin stopped.
+    // Returns a stopped stream, or null if the device is gone, in use, or lacks what the setup asks for.
     virtual std::unique_ptr<AudioStream> open(AudioStreamSetup setup) = 0;
 
 protected:
-    // Tells those that listen to AudioDevices, once the device is in its list.
+    // Notifies the listeners of AudioDevices; does nothing until the device is in its list.
     void announce(
         AudioProperty property, AudioSide side = AudioSide::Output, std::optional<uint32_t> channel = {}) const
     {

@@ -1,5 +1,5 @@
 // The machine's audio devices: those of the JACK server, when one runs, and one that needs no hardware, which is always
-// there. From any thread but those that play.
+// there. Thread-safe, but not real-time safe.
 #pragma once
 
 #include <functional>
@@ -16,28 +16,29 @@ class NullDevice;
 
 class AudioDevices {
 public:
-    // Without `jack` there is only the null device. `jack` outlives the object.
+    // Without `jack` there is only the null device. `jack` must outlive this object.
     explicit AudioDevices(JackClient* jack = nullptr);
     ~AudioDevices();
     AudioDevices(const AudioDevices&) = delete;
     AudioDevices& operator=(const AudioDevices&) = delete;
 
-    // The program's devices, for code that nobody hands them to: the object that lives, or null.
+    // Global instance; null if none exists, as in most tests.
     static AudioDevices* current();
 
-    // The null device stands last.
+    // The null device comes last.
     std::vector<std::shared_ptr<AudioDevice>> devices() const;
-    // Null when there is no such device (any more).
+    // Returns null if there is no such device, or it is gone.
     std::shared_ptr<AudioDevice> find(AudioDeviceId id) const;
     std::shared_ptr<AudioDevice> findUniqueId(const std::string& uniqueId) const;
-    // The device that the system prefers; the null device when there is no other.
+    // The system's default device, or the null device if there is no other.
     std::shared_ptr<AudioDevice> defaultDevice(AudioSide side) const;
     NullDevice& nullDevice() const;
 
-    // Calls `hear` for every event, on a thread of its own, until the returned object goes; no call runs afterwards.
+    // Calls `hear` for every event, on the notification thread, until the returned token is destroyed. Destroying it
+    // waits for a running call.
     [[nodiscard]] std::shared_ptr<void> listen(std::function<void(const AudioEvent&)> hear);
 
-    // For devices of another kind, such as those that tests make up: lists one, takes one away, tells listeners.
+    // Add and remove devices that do not come from JACK, such as those of tests, and post events.
     void add(std::shared_ptr<AudioDevice> device);
     void remove(AudioDeviceId id);
     void post(const AudioEvent& event);
@@ -46,14 +47,14 @@ private:
     using List = std::vector<std::shared_ptr<AudioDevice>>;
 
     std::shared_ptr<AudioDevice> findIf(const std::function<bool(const AudioDevice&)>& isMeant) const;
-    // Replaces one of the lists and tells what changed by that.
+    // Replaces one of the lists and notifies listeners of the difference.
     void replace(List& list, List next);
     void introduce(AudioDevice& device);
 
     const std::shared_ptr<AudioEvents> m_events = std::make_shared<AudioEvents>();
     const std::shared_ptr<NullDevice> m_null;
-    std::mutex m_editing;        // one change at a time
-    mutable std::mutex m_mutex;  // of the lists
+    std::mutex m_editing;        // serialises changes
+    mutable std::mutex m_mutex;  // guards the lists
     List m_serverDevices;
     List m_addedDevices;
     std::unique_ptr<JackDevices> m_jackDevices;

@@ -1,4 +1,4 @@
-// What happens to audio devices, told on a thread of its own.
+// Changes of audio devices, delivered to listeners on a notification thread.
 #pragma once
 
 #include <atomic>
@@ -13,11 +13,11 @@
 #include "platform/base/Listeners.h"
 #include "platform/base/Semaphore.h"
 
-using AudioDeviceId = uint32_t;  // 0 is no device
+using AudioDeviceId = uint32_t;  // 0: no device
 
 enum class AudioSide : uint8_t { Output, Input };
 
-// What an event is about. Makers' own properties keep their own codes.
+// What has changed. Vendor-specific properties use their own codes.
 enum class AudioProperty : uint32_t {
     // of a device
     Rate = bytes::fourCC("nsrt"),
@@ -31,7 +31,7 @@ enum class AudioProperty : uint32_t {
     Format = bytes::fourCC("pft "),
     ChannelName = bytes::fourCC("chnm"),
     BlockSizes = bytes::fourCC("fsz#"),
-    Configuration = bytes::fourCC("diff"),  // so much changed that streams should be opened anew
+    Configuration = bytes::fourCC("diff"),  // streams should be reopened
     Connections = bytes::fourCC("conn"),    // see AudioDevice::isOutputUnconnected
     // of the whole list; `device` is 0
     Devices = bytes::fourCC("dev#"),
@@ -43,7 +43,7 @@ struct AudioEvent {
     AudioDeviceId device = 0;
     AudioProperty property {};
     AudioSide side = AudioSide::Output;
-    std::optional<uint32_t> channel = {};  // none: of the whole side
+    std::optional<uint32_t> channel = {};  // none: all inputs or outputs
 };
 
 class AudioEvents {
@@ -53,13 +53,13 @@ public:
     AudioEvents(const AudioEvents&) = delete;
     AudioEvents& operator=(const AudioEvents&) = delete;
 
-    // Tells every listener, soon and in this order. From any thread but those that play.
+    // Queues the event for all listeners and returns at once; order is kept. Not real-time safe.
     void post(const AudioEvent& event);
 
-    // Until the token goes; no call runs afterwards.
+    // Listens until the token is destroyed, which waits for a running call.
     [[nodiscard]] std::shared_ptr<void> listen(std::function<void(const AudioEvent&)> hear);
 
-    // Tells nothing more. Not from a listener.
+    // Stops delivery for good. Never call it from a listener.
     void end();
 
 private:

@@ -1,4 +1,4 @@
-// Calls a function at a steady pace on a thread of its own: the clock of streams that no hardware drives.
+// Calls a function periodically on its own thread: the clock for streams without hardware.
 #pragma once
 
 #include <cstdint>
@@ -13,9 +13,9 @@ public:
     explicit BlockClock(std::function<void()> tick);
     ~BlockClock() { stop(); }
 
-    // From now on there is a tick every `nanoseconds`. A clock that runs already is stopped first.
+    // Calls the function every `nanoseconds`. Restarts a running clock.
     void start(uint64_t nanoseconds);
-    // When it returns, the function is not running and will not be called. Not from within the function.
+    // Blocks until the function has returned; it is not called afterwards. Never call it from within the function.
     void stop();
 
 private:

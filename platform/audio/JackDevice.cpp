@@ -39,10 +39,10 @@ JackHardware JackDevice::hardware() const
     return m_hardware;
 }
 
-// "system" would be mistaken for the system's choice.
+// Avoids confusion with the "System Default" device.
 std::string JackDevice::name() const { return m_client == "system" ? "JACK" : m_client; }
 
-// The first device that plays and records is what a program falls back to when the one it was set to is missing.
+// 'bltn' (built-in) marks the device to which programs fall back if their chosen one is missing.
 std::optional<uint32_t> JackDevice::transport() const
 {
     return hardware().isFirst ? bytes::fourCC("bltn") : bytes::fourCC("jack");
@@ -84,7 +84,7 @@ std::optional<uint32_t> JackDevice::latency(AudioSide side) const
     uint32_t longest = 0;
     for (const auto& port : now.of(side))
         longest = std::max(longest, port.latency);
-    // JACK counts the period, which is a stream's own block.
+    // JACK's latency includes the period, which latency() excludes as the stream's own block.
     return longest - std::min(longest, now.period);
 }
 

@@ -12,10 +12,10 @@
 
 class JackDevices;
 
-// What the server tells about a device.
+// What the server reports about a device.
 struct JackHardware {
     bool isThere = false;
-    bool isFirst = false;  // of those that play and record
+    bool isFirst = false;  // the default device among those with both inputs and outputs
     bool isOutputUnconnected = false;
     uint32_t rate = 0;
     uint32_t period = 0;
@@ -28,7 +28,7 @@ class JackDevice : public AudioDevice, public std::enable_shared_from_this<JackD
 public:
     JackDevice(JackDevices& owner, std::string client);
 
-    // Takes over what the server tells now, and announces what is different.
+    // Stores the server's current report and notifies listeners of the differences.
     void update(JackHardware hardware);
 
     std::string name() const override;
@@ -50,7 +50,7 @@ public:
 
     JackHardware hardware() const;
 
-    // What was connected to the ports of the last stream on this side, for the next one.
+    // The connections of the last stream's ports, which the next stream restores.
     std::vector<std::vector<std::string>> connections(AudioSide side) const;
     void keepConnections(AudioSide side, std::vector<std::vector<std::string>> connections);
 

@@ -1,6 +1,7 @@
-// The audio devices of the JACK server. Each client that owns hardware ports is one: a plain JACK server has one,
-// called "system", PipeWire one for each interface. A device that is played through stays in the list when its server
-// dies; it then plays into nothing on a clock, until the server is back and has had time to find it.
+// The audio devices of the JACK server. Each JACK client that owns hardware ports counts as one device: a plain JACK
+// server has one, "system"; PipeWire has one for each interface. A device with open streams stays listed when its
+// server dies: its streams then run on a timer, without sound, until the server is back and has listed the device
+// again.
 #pragma once
 
 #include <functional>
@@ -20,8 +21,8 @@ class JackDevices : public JackPart {
 public:
     using List = std::vector<std::shared_ptr<AudioDevice>>;
 
-    // `changed` gets the list, the preferred device first, before the constructor returns and whenever it may be
-    // another.
+    // `changed` receives the list, default device first: once before the constructor returns, and after each possible
+    // change.
     JackDevices(JackClient& jack, std::function<void(const List&)> changed);
     ~JackDevices() override;
 
@@ -40,8 +41,8 @@ private:
 
     JackClient& m_jack;
     const std::function<void(const List&)> m_changed;
-    std::map<std::string, std::shared_ptr<JackDevice>> m_known;  // by client; only while ports change
+    std::map<std::string, std::shared_ptr<JackDevice>> m_known;  // by client name; only accessed while ports change
     std::mutex m_mutex;
-    std::vector<JackStream*> m_streams;  // under m_mutex
+    std::vector<JackStream*> m_streams;  // guarded by m_mutex
     Published<std::vector<JackStream*>> m_playing {m_jack.cycles()};
 };

@@ -1,5 +1,5 @@
-// A stream on a JACK device: ports of the program's client that are connected to those of the device. While there is no
-// server, a clock calls the procedure in its place.
+// A stream on a JACK device: ports of our client, connected to the device's. While there is no server, a timer calls
+// the procedure instead.
 #pragma once
 
 #include <atomic>
@@ -16,7 +16,7 @@ class JackDevices;
 
 class JackStream : public AudioStream {
 public:
-    // Null when the device lacks what is asked for, or has it in use.
+    // Returns null if the device lacks what the setup asks for, or its ports are in use.
     static std::unique_ptr<JackStream> open(JackDevices& owner, std::shared_ptr<JackDevice> device,
         AudioStreamSetup setup);
     ~JackStream() override;
@@ -25,19 +25,19 @@ public:
     void stop() override;
 
     const JackDevice& device() const { return *m_device; }
-    // It has outputs, and none of them leads anywhere.
+    // True if the stream has outputs and none is connected.
     bool isOutputUnconnected() const;
 
-    // On JACK's thread.
+    // Called on JACK's real-time thread.
     void play(const JackCycle& cycle);
 
-    // Lets the clock run exactly while the stream is started and there is no server. Under the owner's mutex.
+    // Runs the timer only while the stream is started and there is no server. The caller holds the owner's mutex.
     void updateClock(bool hasServer);
 
 private:
     struct Channel {
         std::shared_ptr<JackPort> port;
-        std::vector<float> spare;  // in place of the port's buffer when it has none
+        std::vector<float> spare;  // used while the port has no buffer
     };
     using Channels = std::vector<Channel>;
 

@@ -1,4 +1,4 @@
-// The device that needs no hardware: plays into nothing, or into a WAV file, on a clock of its own. It hears silence.
+// A device without hardware, driven by a timer. Its input is silent; its output is discarded or written to a WAV file.
 #pragma once
 
 #include <filesystem>
@@ -11,14 +11,14 @@ public:
     NullDevice();
     ~NullDevice() override;
 
-    // 1 is real time, 8 eight times as fast. At 0 the clock stands, and only step() lets streams play.
+    // 1: real time; 8: eight times as fast; 0: the timer stops, and only step() processes blocks.
     void setSpeed(double speed);
-    // Plays `blocks` blocks of every stream that is started, on the calling thread. Only while the clock stands.
+    // Processes `blocks` blocks of every started stream on the calling thread. Only at speed 0.
     void step(uint32_t blocks = 1);
 
-    // Writes what is played from now on (32-bit floats) until stopRecording(). False when the file cannot be written.
+    // Records the output as 32-bit floats until stopRecording(). Returns false if the file cannot be written.
     bool record(const std::filesystem::path& wavFile);
-    // Finishes the file; false when something of it could not be written.
+    // Completes the file. Returns false if any write has failed.
     bool stopRecording();
 
     std::string name() const override;

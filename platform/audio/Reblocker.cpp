@@ -52,7 +52,7 @@ void Reblocker::playDirectly(std::span<const float* const> inputs, std::span<flo
     }
 }
 
-// What a cycle of another length left behind is dropped: the server has a gap there anyway.
+// Drops what is buffered from cycles of another length: the server's output has a gap there anyway.
 void Reblocker::prepareFor(uint32_t frames)
 {
     m_cycle = frames;

@@ -1,5 +1,5 @@
-// Calls a procedure with blocks of one size, whatever sizes the audio arrives in. When these are multiples of the block
-// it works on the caller's own buffers and adds no delay; otherwise it adds the shortest delay that never runs dry.
+// Calls a procedure with blocks of a fixed size, whatever sizes the audio arrives in. Cycles that are multiples of the
+// block size are processed in place without delay; others are buffered with the shortest delay that cannot underrun.
 #pragma once
 
 #include <cstdint>
@@ -15,7 +15,8 @@ public:
 
     Reblocker(uint32_t inputs, uint32_t outputs, uint32_t frames, std::function<void(const AudioBlock&)> procedure);
 
-    // Neither locks nor allocates. `outputs` are cleared, and stay so in a cycle of more than `longestCycle` frames.
+    // Real-time safe. `outputs` must be cleared by the caller; they stay silent if a cycle exceeds `longestCycle`
+    // frames.
     void play(std::span<const float* const> inputs, std::span<float* const> outputs, uint32_t frames);
 
 private:
@@ -25,9 +26,9 @@ private:
 
     const uint32_t m_frames;
     const std::function<void(const AudioBlock&)> m_procedure;
-    uint32_t m_cycle = 0;    // the cycle's length that the following is prepared for
-    uint32_t m_heard = 0;    // frames in m_inputs, less than a block
-    uint32_t m_waiting = 0;  // frames in m_outputs that have not been handed out
+    uint32_t m_cycle = 0;    // cycle length that the buffers below are prepared for
+    uint32_t m_heard = 0;    // input frames buffered, less than a block
+    uint32_t m_waiting = 0;  // output frames buffered but not yet delivered
     std::vector<std::vector<float>> m_inputs;
     std::vector<std::vector<float>> m_outputs;
     std::vector<const float*> m_blockInputs;

@@ -1,4 +1,4 @@
-// Writes a WAV file of 32-bit floats, piece by piece.
+// Streams audio into a WAV file of 32-bit floats.
 #pragma once
 
 #include <cstdint>
@@ -13,7 +13,7 @@ public:
 
     // Appends `frames` frames, taken from one buffer per channel.
     void write(std::span<const float* const> channels, uint32_t frames);
-    // Completes the header. False when something could not be written, or more came than a WAV file can hold.
+    // Completes the header. Returns false if a write has failed or the sound exceeds the size limit of WAV files.
     bool finish();
 
     bool isGood() const { return m_file.good(); }

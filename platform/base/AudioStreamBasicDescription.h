@@ -9,7 +9,7 @@ struct AudioStreamBasicDescription {
     double sampleRate = 0;
     uint32_t formatID = 0;  // a four-character code: kLinearPCM or a compressed format
     uint32_t formatFlags = 0;
-    uint32_t bytesPerPacket = 0;  // 0 when packets differ in size
+    uint32_t bytesPerPacket = 0;  // 0: varies
     uint32_t framesPerPacket = 0;
     uint32_t bytesPerFrame = 0;
     uint32_t channelsPerFrame = 0;
@@ -27,9 +27,9 @@ enum LinearPCMFlags : uint32_t {
     kPCMIsFloat = 1,
     kPCMIsBigEndian = 2,
     kPCMIsSigned = 4,
-    kPCMIsPacked = 8,           // a sample fills its bytes
-    kPCMIsAlignedHigh = 16,     // or it has their upper bits
-    kPCMIsNonInterleaved = 32,  // a buffer for each channel; the sizes in bytes are then those of one channel
+    kPCMIsPacked = 8,           // samples fill all of their bits
+    kPCMIsAlignedHigh = 16,     // samples are left-aligned in their bytes
+    kPCMIsNonInterleaved = 32,  // one buffer per channel; byte sizes then refer to one channel
     kPCMIsNonMixable = 64,
     kPCMFlagsAreAllClear = 0x80000000,
 };

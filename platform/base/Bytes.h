@@ -1,5 +1,5 @@
-// Numbers in files and messages, with the byte order that the file or message names. The machine's own order never
-// shows. Readers and writers are bounded: nothing is read or written past the end.
+// Reads and writes numbers in files and messages with an explicit byte order, independent of the machine's. Readers and
+// writers check bounds: nothing is read or written past the end.
 #pragma once
 
 #include <bit>
@@ -64,8 +64,8 @@ constexpr uint32_t fourCC(const char (&text)[5])
 
 }  // namespace bytes
 
-// Reads numbers one after another. A read past the end answers 0 and makes failed() true for good, so that a caller
-// may read a whole record and ask once.
+// Reads numbers one after another. A read past the end returns 0 and sets failed() permanently, so that callers can
+// read a whole record and check once.
 class ByteReader {
 public:
     explicit ByteReader(std::span<const uint8_t> data, ByteOrder order = ByteOrder::Big) : m_data(data), m_order(order)
@@ -79,7 +79,7 @@ public:
         return from ? bytes::load<T>(from, m_order) : T {};
     }
 
-    // The next `count` bytes, or an empty span when fewer are left.
+    // Returns the next `count` bytes, or an empty span if fewer are left.
     std::span<const uint8_t> readBytes(size_t count)
     {
         const auto* from = take(count);
@@ -136,7 +136,7 @@ public:
     void writeText(std::string_view text) { m_data.insert(m_data.end(), text.begin(), text.end()); }
     void writeZeros(size_t count) { m_data.resize(m_data.size() + count); }
 
-    // Writes over a number that stands already, such as a chunk's size; `position` lies before the end.
+    // Overwrites an earlier number, such as a chunk's size. `position` must lie before the end.
     template <Number T>
     void overwrite(size_t position, std::type_identity_t<T> value)
     {

@@ -1,5 +1,5 @@
-// Walks over the chunks of WAVE, AIFF and CAF files: a four-character type, a size, the data, and after data of odd
-// length a pad byte, which some writers leave out.
+// Iterates over the chunks of WAVE, AIFF and CAF files: a four-character type, a size, the data and, after data of odd
+// length, a pad byte, which some writers omit.
 //     ChunkWalker chunk(read, {.end = fileSize, .order = ByteOrder::Little, .dataRead = 16});
 //     while (chunk.next()) {
 //         if (chunk.type() == bytes::fourCC("RIFF"))
@@ -19,17 +19,17 @@
 
 class ChunkWalker {
 public:
-    // Fills `to` with the file's bytes from a position on; false when that fails.
+    // Reads `to.size()` bytes of the file at `position`. Returns false on failure.
     using Read = std::function<bool(int64_t position, std::span<uint8_t> to)>;
 
     static constexpr size_t kMostDataRead = 1016;
     struct Range {
-        int64_t start = 0;  // of the first chunk
-        int64_t end = 0;    // the file's length, or where to stop before
+        int64_t start = 0;  // offset of the first chunk
+        int64_t end = 0;    // where to stop, usually the file's length
         ByteOrder order = ByteOrder::Big;
         bool isCAF = false;           // sizes have 64 bits, and there are no pad bytes
         bool followsOddData = false;  // the byte at `start` may be a pad byte
-        size_t dataRead = 0;          // how many bytes of each chunk data() has, at most kMostDataRead
+        size_t dataRead = 0;          // how many bytes of each chunk data() holds; at most kMostDataRead
     };
 
     ChunkWalker(Read read, const Range& range)
@@ -37,35 +37,36 @@ public:
     {
     }
 
-    // Goes to the next chunk, at first to the one at the start. False at the end, when a read fails, and after more
-    // chunks than any real file has: one that is all zeros would go on for ever.
+    // Goes to the next chunk; the first call goes to the first one. Returns false at the end, when a read fails, and
+    // after more chunks than any real file has, as a file full of zeros would never end.
     bool next();
 
-    // The type with which the data of a container begin, also when the container states the size 0. Needs a `dataRead`
-    // of 4.
+    // The form type at the start of a container's data, such as "WAVE"; valid even if the container states a size of 0.
+    // Needs a `dataRead` of at least 4.
     uint32_t containedType() const { return m_held < 4 ? 0 : bytes::loadBig<uint32_t>(&m_block[size_t(headerSize())]); }
-    // Makes next() go to the first chunk inside.
+    // Makes next() go to the first chunk inside this container.
     void enterContainer();
 
     uint32_t type() const { return bytes::loadBig<uint32_t>(m_block.data()); }
     int64_t position() const { return m_position; }
     int64_t dataPosition() const { return m_position + headerSize(); }
-    int64_t size() const;      // of the data as the chunk states it, which in CAF files can be negative
-    int64_t dataSize() const;  // of the data that are there; a negative size means all up to the end
-    // Sound that a WAVE or AIFF file does not count, as its recorder lost power: all up to the end is sound.
+    int64_t size() const;      // data size as the chunk states it; can be negative in CAF files
+    int64_t dataSize() const;  // data size that the file really has; a negative size() extends to the end of the file
+    // True if a WAVE or AIFF file states no sound size, because its recorder lost power. Then all data up to the end of
+    // the file is sound.
     bool isUncountedSound() const { return m_isUncountedSound; }
-    // Whether a pad byte follows the data. Reads it.
+    // True if a pad byte follows the data. Reads that byte from the file.
     bool isPadded() const;
-    // The end of the data, where the next chunk or a pad byte stands.
+    // Offset of the end of the data, where a pad byte or the next chunk begins.
     int64_t nextPosition() const { return m_next; }
 
-    // The first bytes of the data, as many as were asked for and are there.
+    // The first bytes of the data, up to `dataRead`.
     std::span<const uint8_t> data() const
     {
         return std::span(m_block).subspan(size_t(headerSize()), std::min(size_t(dataSize()), m_held));
     }
 
-    // A number of the data at an offset; 0 where data() does not reach.
+    // The number at an offset in the data; 0 if it lies beyond data().
     template <Number T>
     T field(size_t offset) const
     {
@@ -74,7 +75,8 @@ public:
     }
 
 protected:
-    // For walkers that change files: the chunk has these bytes now. An offset counts from the chunk's header.
+    // For code that edits the file while walking: tells the walker the chunk's new bytes. `offset` counts from the
+    // chunk's header.
     void didChange(size_t offset, std::span<const uint8_t> bytes);
 
 private:
@@ -90,6 +92,6 @@ private:
     bool m_mayPad;  // the byte at m_next may be a pad byte
     bool m_isUncountedSound = false;
     int m_count = 0;
-    size_t m_held = 0;  // bytes of the data in m_block
+    size_t m_held = 0;  // number of data bytes in m_block
     std::array<uint8_t, kMostDataRead + 12> m_block {};
 };

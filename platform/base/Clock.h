@@ -1,4 +1,4 @@
-// Time that only runs forward, for measuring and for deadlines. From any thread, the playing ones too.
+// Monotonic time for measurements and deadlines. Real-time safe unless noted.
 #pragma once
 
 #include <cstdint>
@@ -13,7 +13,7 @@ inline uint64_t nanosecondsNow()
 
 inline uint64_t microsecondsNow() { return nanosecondsNow() / 1000; }
 
-// How long the machine has slept since it started, during which that time stood still.
+// Total time that the machine has been suspended since boot. The monotonic clock stops during suspend.
 inline uint64_t microsecondsAsleep()
 {
     timespec withSleep {};
@@ -23,9 +23,9 @@ inline uint64_t microsecondsAsleep()
     return sinceStart > awake ? sinceStart - awake : 0;
 }
 
-// Ticks of 1/60 s, in which the audio engine states its waits. They wrap: compare by difference.
+// The audio engine's time unit: ticks of 1/60 s. They wrap around, so compare them by their difference.
 inline uint32_t ticksNow() { return static_cast<uint32_t>(microsecondsNow() * 60 / 1'000'000); }
 
-// Lets the calling thread sleep for `ticks` ticks of 1/60 s. Not for playing threads.
+// Sleeps for `ticks` ticks of 1/60 s. Not real-time safe.
 void sleepTicks(uint32_t ticks);
 void sleepMicroseconds(uint64_t microseconds);

@@ -144,7 +144,7 @@ private:
         copyAttributes(from, to);
         if (error)
             return fail(from, error);
-        // A disk without permissions refuses some.
+        // File systems without permissions return EPERM.
         return ::chmod(to.c_str(), folder.st_mode & 07777) == 0 || errno == EPERM ? std::error_code()
                                                                                   : fail(from, lastError());
     }
@@ -168,7 +168,7 @@ std::error_code copyFile(const fs::path& from, const fs::path& to, const std::fu
     const Descriptor source(openFile(from, O_RDONLY, entry));
     if (!source.isOpen())
         return lastError();
-    // Nobody else may read what is private meanwhile.
+    // Private until the original's permissions are copied.
     Descriptor copy(::open(to.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, S_IRUSR | S_IWUSR));
     if (!copy.isOpen())
         return lastError();

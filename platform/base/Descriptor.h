@@ -1,4 +1,4 @@
-// An open file of the system, which closes with its owner.
+// Owns a file descriptor and closes it when destroyed.
 #pragma once
 
 #include <unistd.h>

@@ -1,4 +1,4 @@
-// The standard folders of the desktop. From any thread.
+// The standard folders of the desktop. Thread-safe.
 #pragma once
 
 #include <cstdint>
@@ -6,21 +6,21 @@
 
 enum class Domain : uint8_t { User, Machine };
 
-// Where programs keep what supports them, for this user or for all users of the machine. Each program has a folder of
-// its own in there. The folder need not exist.
+// The folder for application data, of this user or of all users. Each program has its own subfolder in it. It may not
+// exist yet.
 std::filesystem::path applicationSupportFolder(Domain domain);
 
 std::filesystem::path homeFolder();
 
-// For what can be made again at any time.
+// For files that can be regenerated at any time.
 std::filesystem::path cacheFolder();
 
-// What comes with the program and is only read: pictures, templates, lists. The build gathers it from the resources/
-// folders of the libraries. Empty when it is missing.
+// The program's read-only resources: pictures, templates, lists. The build collects them from the resources/ folders of
+// the libraries. Returns an empty path if the folder is missing.
 std::filesystem::path resourceFolder();
 
-// True for what came with this program or with another installation of it, also when a link leads there.
+// True if the path, after following links, belongs to this or another installation of the program.
 bool isOfInstallation(const std::filesystem::path& path);
 
-// True for what lies in the user's trash, or in that of another volume.
+// True if the path is in the trash of the user's home or of any other volume.
 bool isInTrash(const std::filesystem::path& path);

@@ -1,4 +1,4 @@
-// Calls code of other makers, such as a plug-in's. An exception that it throws would otherwise end the program.
+// Calls third-party code, such as a plug-in's, and catches its exceptions, which would otherwise terminate the program.
 //
 //     if (!returnsNormally([&] { plugIn.restore(settings); }))
 //         return false;
@@ -6,7 +6,7 @@
 
 #include <cxxabi.h>
 
-// False when the code has thrown. On any thread.
+// Returns false if the code has thrown. Can be called on any thread.
 template <typename Work>
 [[nodiscard]] bool returnsNormally(Work work)
 {
@@ -14,7 +14,7 @@ template <typename Work>
         work();
         return true;
     } catch (const abi::__forced_unwind&) {
-        throw;  // the thread is being cancelled
+        throw;  // thread cancellation must go on
     } catch (...) {
         return false;
     }

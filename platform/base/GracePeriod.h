@@ -1,5 +1,6 @@
-// How playing threads read what others take away. A playing thread reads only inside a pass; whoever takes something
-// away unlinks it, waits until every reader has ended the pass that it was in, and frees it then:
+// Lets real-time threads read data without locks while other threads replace it (as RCU does). A real-time thread reads
+// only inside a pass. To remove something: unlink it, wait until all readers have left the pass that they were in, then
+// free it.
 //
 //     GracePeriod levels;                    // one for all threads that read the same things
 //
@@ -13,7 +14,7 @@
 //     levels.wait();
 //     delete old;
 //
-// Published.h does this for a whole value. Links that readers follow are atomics with the default memory order.
+// Published.h does this for a whole value. Pointers that readers follow must be atomics with the default memory order.
 #pragma once
 
 #include <atomic>
@@ -24,11 +25,11 @@
 
 class GracePeriod {
 public:
-    // Returns when every pass that had begun before the call has ended. Passes that begin later are not waited for.
-    // From any thread but those that play, never inside a pass, and without a lock that a pass could wait for.
+    // Blocks until every pass that began before the call has ended; later passes are not waited for. Not real-time
+    // safe. Never call it inside a pass, or while holding a lock that a pass could wait for.
     void wait();
-    // The same for at most `microseconds`; false when a pass still goes on, such as that of a plug-in that hangs. What
-    // was unlinked must then stay until a later call has answered true.
+    // Like wait(), but with a timeout. Returns false if a pass is still running, for instance in a plug-in that hangs.
+    // What was unlinked must then be kept until a later call has returned true.
     [[nodiscard]] bool waitFor(uint64_t microseconds);
 
 private:
@@ -42,8 +43,8 @@ private:
     std::vector<std::shared_ptr<Passes>> m_readers;
 };
 
-// One playing thread as a reader. Made and destroyed on any thread that may lock; used by one thread at a time. A
-// reader that goes counts as passed, also when its thread was stopped inside a pass.
+// Represents one real-time thread as a reader. Create and destroy it where locking is allowed; use it from one thread
+// at a time. Destroying it also ends its pass, in case its thread was killed inside one.
 class Reader {
 public:
     explicit Reader(GracePeriod& gracePeriod);
@@ -51,7 +52,8 @@ public:
     Reader(const Reader&) = delete;
     Reader& operator=(const Reader&) = delete;
 
-    // Begins and ends a pass; neither waits. Passes may nest: the outermost one counts. Better use Pass.
+    // Begin and end a pass without blocking. Passes can be nested; the outermost one counts. Prefer the scope guard
+    // Pass.
     void begin()
     {
         if (m_depth++ == 0)
@@ -69,7 +71,7 @@ private:
     int m_depth = 0;
 };
 
-// A reader's pass, for as long as the object lives.
+// Scope guard for a reader's pass.
 class Pass {
 public:
     explicit Pass(Reader& reader) : m_reader(reader) { m_reader.begin(); }

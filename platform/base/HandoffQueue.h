@@ -1,13 +1,13 @@
-// A queue from many threads to one. Items are stored by value in a pool of records that are never freed while the queue
-// lives. Playing threads and the one that takes never wait: a thread that is stopped while it adds holds up neither.
+// Multi-producer, single-consumer queue. Items are stored by value in a pool of records that live as long as the queue.
+// Real-time producers and the consumer never wait, even if another producer is suspended while adding.
 //
 //     HandoffQueue<Event> queue(1024);
 //     if (!queue.tryAdd(event)) ...              // a playing thread
 //     queue.add(event);                          // any other thread
 //     while (auto event = queue.take()) ...      // the one thread that takes
 //
-// Items that one thread adds come out in the order in which it added them. The queue wakes nobody: who adds to it posts
-// the semaphore that the taking thread sleeps on.
+// Items of the same producer stay in order. The queue does not wake the consumer: the producer must post the semaphore
+// on which the consumer waits.
 #pragma once
 
 #include <algorithm>
@@ -27,8 +27,8 @@ template <typename T>
     requires std::movable<T> && std::default_initializable<T>
 class HandoffQueue {
 public:
-    // There is always room for `room` items from playing threads, however many the others add. So a playing thread is
-    // refused only when playing threads have added that many since the taking thread last came by.
+    // Reserves `room` items for real-time threads, however many items other threads add. tryAdd() therefore only fails
+    // if real-time threads have added `room` items since the consumer last emptied the queue.
     explicit HandoffQueue(size_t room)
         : m_room(static_cast<std::ptrdiff_t>(room)), m_firstBlockBits(std::bit_width(room + 1))
     {
@@ -40,7 +40,7 @@ public:
     HandoffQueue(const HandoffQueue&) = delete;
     HandoffQueue& operator=(const HandoffQueue&) = delete;
 
-    // For playing threads: neither locks nor allocates. False when there is no room; `item` is then left as it was.
+    // Real-time safe. Returns false, and leaves `item` unchanged, if there is no room.
     [[nodiscard]] bool tryAdd(T&& item)
     {
         const auto free = takeFreeRecord();
@@ -52,7 +52,7 @@ public:
     }
     [[nodiscard]] bool tryAdd(const T& item) { return tryAdd(T(item)); }
 
-    // For all other threads: makes more room when it has to, so that no item is ever refused.
+    // For all other threads: grows the pool if necessary, so it never fails. Not real-time safe.
     void add(T item)
     {
         do {
@@ -61,13 +61,13 @@ public:
         } while (!tryAdd(std::move(item)));
     }
 
-    // The oldest item, or nothing. Neither locks nor allocates. Only one thread at a time takes.
+    // Returns the oldest item, or nullopt. Real-time safe, but only one thread at a time may call it.
     std::optional<T> take()
     {
         const Link next = record(m_first).next.load();
         if (next.index == none)
             return std::nullopt;
-        // A thread that has just added may not have moved m_last on; no record goes back to the pool while it is there.
+        // A producer may not have advanced m_last yet; a record must not return to the pool while m_last points to it.
         Link last = m_last.load();
         if (last.index == m_first)
             m_last.compare_exchange_strong(last, last.to(next.index));
@@ -78,8 +78,8 @@ public:
     }
 
 private:
-    // A record's index, and how often the word that it stands in has changed. A thread that was held up between reading
-    // the word and replacing it so notices that it is no longer the same, even when the index is.
+    // A record's index with a counter of changes (against the ABA problem): a thread that was suspended between reading
+    // and replacing a link notices the change even if the index is the same again.
     struct Link {
         uint64_t index : 24;
         uint64_t changes : 40;
@@ -95,7 +95,7 @@ private:
         T item {};
     };
 
-    // Block 0 holds the first 2^m_firstBlockBits records, each further block as many as all before it.
+    // Block 0 holds the first 2^m_firstBlockBits records; each further block doubles the total.
     Record& record(size_t index)
     {
         const auto block = blockOf(index);
@@ -116,7 +116,7 @@ private:
         return std::nullopt;
     }
 
-    // Puts the records that are linked from `first` to `last` into the pool.
+    // Returns the linked records from `first` to `last` to the pool.
     void giveBack(size_t first, size_t last, std::ptrdiff_t count)
     {
         auto& end = record(last).next;
@@ -168,7 +168,7 @@ private:
     std::mutex m_growing;
     size_t m_size = 0;
 
-    // Items stand in the records after m_first, whose own item has been taken.
+    // m_first is a dummy whose item has been taken; the queued items follow it.
     alignas(64) uint32_t m_first;
     alignas(64) std::atomic<Link> m_last;
     alignas(64) std::atomic<Link> m_pool {Link {none, 0}};

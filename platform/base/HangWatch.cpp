@@ -35,8 +35,8 @@ int signalToLeave() { return SIGRTMIN + 11; }
 
 dl_find_object s_library;  // the C library, where it lies in memory
 
-// Whether the thread could hold the lock of the memory that all threads share. It does not where it runs other code, or
-// where the signal has met it waiting: then the call has failed, or is to begin again.
+// Whether the interrupted thread could hold the allocator's lock. It cannot if it was outside the C library, or in a
+// blocking system call that the signal has interrupted.
 bool mayHoldMemory(const ucontext_t& place)
 {
     const auto& registers = place.uc_mcontext;
@@ -112,7 +112,8 @@ private:
             watch.m_looks = 0;
         } else if (++watch.m_looks >= kTimeout) {
             watch.m_ended = count;
-            // One that calls the system without end is seldom met where it can leave.
+            // Retries, as a thread that makes system calls in an endless loop is rarely interrupted where it can be
+            // aborted.
             for (int i = 0; i < kTries && watch.m_count == count; ++i) {
                 syscall(SYS_tgkill, getpid(), watch.m_thread.load(), signalToLeave());
                 std::this_thread::sleep_for(std::chrono::milliseconds(1));
@@ -155,7 +156,8 @@ bool HangWatch::call(void (*work)(void*), void* context)
     return hasReturned;
 }
 
-// On the thread that hangs. The call may have ended just now. Where the thread cannot leave, the next signal tries again.
+// Signal handler on the hanging thread. The call may have ended just now. If the thread cannot be aborted here, the
+// next signal tries again.
 void HangWatch::leave(int, siginfo_t*, void* place)
 {
     HangWatch* const watch = t_watch;

@@ -1,7 +1,7 @@
-// Gets a thread out of foreign code that never returns or throws, such as a plug-in's, so that all else plays on.
+// Aborts third-party code, such as a plug-in's, that hangs or throws, so that everything else keeps playing.
 //
 //     HangWatch watch;                                   // one for each plug-in
-//     if (!watch.call([&] { plugIn.run(frames); }))      // it has failed: nobody may use it any more
+//     if (!watch.call([&] { plugIn.run(frames); }))      // failed: never use the plug-in again
 //         passOn(input, output);
 #pragma once
 
@@ -12,15 +12,15 @@
 
 class HangWatch {
 public:
-    // Not on a thread that plays.
+    // Not real-time safe.
     HangWatch();
     ~HangWatch();
     HangWatch(const HangWatch&) = delete;
     HangWatch& operator=(const HangWatch&) = delete;
 
-    // Does the work on the calling thread, which may be one that plays. False when it has not returned after about two
-    // seconds: then it ends in the middle, without destructors. It keeps the locks that it holds, but never that of the
-    // program's memory. False as well when it throws. One thread at a time.
+    // Runs the work on the calling thread, which may be a real-time thread. Returns false if the work throws, or if it
+    // has not returned after about two seconds: it is then aborted midway, without running destructors, and keeps any
+    // locks that it holds, except that of the memory allocator. One thread at a time.
     template <typename Work>
     [[nodiscard]] bool call(Work work)
     {
@@ -34,11 +34,11 @@ private:
     static void leave(int signal, siginfo_t* info, void* place);
 
     sigjmp_buf m_wayOut {};
-    std::atomic<uint64_t> m_count = 0;  // begins and ends of calls: odd inside one
-    std::atomic<uint64_t> m_ended = 0;  // the count of a call that is to end
+    std::atomic<uint64_t> m_count = 0;  // incremented when a call begins and ends: odd during a call
+    std::atomic<uint64_t> m_ended = 0;  // value of m_count for the call to abort
     std::atomic<int> m_thread = 0;
 
-    // The watching thread's.
+    // Only used by the watchdog thread.
     uint64_t m_seen = 0;
-    int m_looks = 0;  // at the same call
+    int m_looks = 0;  // how often it has found the same call running
 };

@@ -1,12 +1,12 @@
-// Functions that want to hear of something, each for as long as whoever added it keeps the token.
+// A list of callbacks. Each stays registered until the token that add() returned is destroyed.
 //
 //     Listeners<Change> listeners;
 //     auto token = listeners.add([](const Change& change) { ... });
 //     listeners.call(change);
 //     token.reset();                    // waits for a call that runs on another thread; afterwards none comes
 //
-// From any thread but those that play. A listener may add, call, and take itself away, while it is called. Tokens may
-// outlive the object.
+// Thread-safe, but not real-time safe. During a call, a listener may add listeners, call them, and remove itself.
+// Tokens may outlive the list.
 #pragma once
 
 #include <functional>

@@ -1,19 +1,19 @@
-// Facts about the machine. From any thread but those that play.
+// Facts about the machine. Thread-safe, but not real-time safe.
 #pragma once
 
 #include <cstdint>
 #include <string>
 
-// Processor cores that the program may use, and the threads that they run side by side. At least 1.
+// The CPU cores that the program may use, and their hardware threads. Both at least 1.
 struct Processors {
     int cores = 1;
     int threads = 1;
 };
 Processors processors();
 
-// The maker's name for the machine's model; empty when it is not known.
+// The manufacturer's model name; empty if unknown.
 std::string machineModel();
 
-// Memory in bytes: what programs can still get, and what this one uses.
+// Memory in bytes: what is still available to programs, and what this program uses.
 uint64_t availableMemory();
 uint64_t residentMemory();

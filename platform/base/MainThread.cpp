@@ -37,7 +37,7 @@ void installMainThread(std::shared_ptr<MainThreadDispatcher> dispatcher)
     g_dispatcher.swap(dispatcher);
 }
 
-// Lives as long as a call is under way; knows its timer no longer once that has stopped.
+// Kept alive by pending calls; its pointer to the timer is reset when that stops.
 struct MainThreadTimer::Run : std::enable_shared_from_this<Run> {
     explicit Run(microseconds time, std::function<void()> call) : interval(time), fire(std::move(call)) {}
 

@@ -1,20 +1,20 @@
-// Work that engine code hands to the main thread, which belongs to the application. The application installs the way
-// there at its start; a test drives one by hand:
+// Lets engine code run work on the application's main thread. The application installs a dispatcher at start-up; tests
+// use a manual one:
 //
 //     ManualMainThread mainThread;
 //     engine.start();
-//     mainThread.run(std::chrono::milliseconds(100));      // everything that falls due within 100 ms
+//     mainThread.run(std::chrono::milliseconds(100));      // everything due within 100 ms
 #pragma once
 
 #include <chrono>
 #include <functional>
 #include <memory>
 
-// Runs `call` on the main thread when its event loop gets control again, and the sooner handed in the sooner. Returns
-// at once. From any thread but those that play.
+// Queues `call` for the main thread's event loop and returns at once; order is kept. Thread-safe, but not real-time
+// safe.
 void callOnMainThread(std::function<void()> call);
 
-// Calls `fire` on the main thread every `interval`, from start() on until stop() or the object's end. Main thread only.
+// Calls `fire` on the main thread every `interval`, from start() until stop() or destruction. Main thread only.
 class MainThreadTimer {
 public:
     MainThreadTimer(std::chrono::microseconds interval, std::function<void()> fire);
@@ -23,7 +23,7 @@ public:
     MainThreadTimer& operator=(const MainThreadTimer&) = delete;
 
     void start();
-    // No call comes after it, also not when called from within `fire`.
+    // `fire` is not called again afterwards. Can be called from within `fire`.
     void stop();
     bool isRunning() const { return m_run != nullptr; }
 
@@ -34,17 +34,17 @@ private:
     std::shared_ptr<Run> m_run;
 };
 
-// The way to the main thread. While none is installed, calls are logged and dropped.
+// How calls reach the main thread. Without an installed dispatcher, calls are logged and dropped.
 class MainThreadDispatcher {
 public:
     virtual ~MainThreadDispatcher() = default;
-    // Runs `call` on the main thread after `delay`; 0 means at the next turn of its event loop. From any thread.
+    // Runs `call` on the main thread after `delay`; 0: at the next iteration of its event loop. Thread-safe.
     virtual void callAfter(std::chrono::microseconds delay, std::function<void()> call) = 0;
 };
 
 void installMainThread(std::shared_ptr<MainThreadDispatcher> dispatcher);
 
-// A main thread with a clock of its own that moves only when it is told to. Installed for as long as it lives.
+// A simulated main thread whose clock only advances in run(). Installed as the dispatcher for as long as it lives.
 class ManualMainThread {
 public:
     ManualMainThread();
@@ -52,7 +52,7 @@ public:
     ManualMainThread(const ManualMainThread&) = delete;
     ManualMainThread& operator=(const ManualMainThread&) = delete;
 
-    // Lets `time` pass: runs, on the calling thread, all calls that wait or fall due meanwhile, in order.
+    // Advances the clock by `time` and runs all calls that are due by then, in order, on the calling thread.
     void run(std::chrono::microseconds time = {});
 
 private:

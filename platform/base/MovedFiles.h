@@ -1,5 +1,5 @@
-// Files and folders that this program has moved or renamed since it started. What is open, and what undo can bring back,
-// still knows them by their former places. From any thread but those that play.
+// Tracks files and folders that this program has moved or renamed since it started: open documents and undo steps still
+// use the old paths. Thread-safe, but not real-time safe.
 #pragma once
 
 #include <filesystem>
@@ -7,5 +7,5 @@
 
 void noteMovedFile(const std::filesystem::path& from, const std::filesystem::path& to);
 
-// The path itself as long as something is there, and else where that has gone.
+// Returns the path itself if it exists, otherwise the path to which the file was moved.
 std::string presentPath(const std::string& path);

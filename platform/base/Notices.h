@@ -1,9 +1,9 @@
-// What engine code announces to whoever wants to know. The application listens and passes it on to its own notification
-// centres. From any thread but those that play; listeners are called on the thread that posts.
+// Notifications of engine code. The application listens and forwards them to its own notification centres. Thread-safe,
+// but not real-time safe. Listeners are called on the posting thread.
 //
 //     notices::post(deviceListChangedNotification, this, {.count = 3});   // declared as NotificationName.h shows
 //
-//     notices::Listener listener([](const Notice& notice) { ... });      // listens for as long as it lives
+//     notices::Listener listener([](const Notice& notice) { ... });      // listens until destroyed
 #pragma once
 
 #include <any>
@@ -14,13 +14,13 @@
 
 struct Notice {
     AnyNotificationName name;
-    const void* sender = nullptr;  // only to be compared
+    const void* sender = nullptr;  // only for comparison, never dereferenced
     std::any details;
 };
 
 namespace notices {
 
-// Calls every listener, in the order in which they began to listen.
+// Calls every listener, in order of registration.
 void passOn(const Notice& notice);
 template <typename Details>
 void post(
@@ -32,7 +32,7 @@ void post(
 class Listener {
 public:
     explicit Listener(std::function<void(const Notice&)> hear);
-    // Waits for a call that runs on another thread; afterwards none comes.
+    // Waits for a call that is running on another thread; no call follows.
     ~Listener();
     Listener(const Listener&) = delete;
     Listener& operator=(const Listener&) = delete;

@@ -1,5 +1,5 @@
-// The name of a notification, with the type of its details. Each is declared once, in the header of its sender, and no
-// string converts to one: a misspelt name, or details of another type, do not compile.
+// The name of a notification, with the type of its details. Each is declared once, in the header of its sender. Strings
+// do not convert to names, so a misspelt name or details of the wrong type do not compile.
 //
 //     static constexpr NotificationName<> didLoadNotification {"Document Did Load Notification"};
 //
@@ -16,7 +16,7 @@
 
 struct NoDetails {};
 
-// A name without the type of its details, for code that only passes notifications on.
+// A name without the type of its details, for code that only forwards notifications.
 class AnyNotificationName {
 public:
     constexpr AnyNotificationName() = default;
@@ -36,7 +36,7 @@ public:
     consteval explicit NotificationName(const char* text) : AnyNotificationName(text) {}
 };
 
-// The parameter of a function that posts. The name alone decides its type, so that callers can write {slot}; with the
-// default `NoDetails()` it can be left out for names without details, and only for these.
+// Parameter type for functions that post. The details' type is deduced from the name alone, so callers can write
+// {slot}. With the default `NoDetails()`, the argument can be omitted, but only for names without details.
 template <typename Details>
 using NotificationDetails = std::type_identity_t<Details>;

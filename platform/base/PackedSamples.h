@@ -1,5 +1,5 @@
-// Whole numbers as sound files pack them, in 1 to 4 or 8 bytes, as words of the machine with the sample at the top:
-// three bytes come as 0x12345600. Plain enough for the compiler to convert several at once.
+// Integer samples of sound files (1 to 4 or 8 bytes) as left-aligned native integers: three bytes become 0x12345600.
+// Simple enough for the compiler to vectorise.
 #pragma once
 
 #include <bit>
@@ -29,8 +29,8 @@ constexpr T inOrder(T word)
         return __builtin_bswap64(word);
 }
 
-// A sample of three bytes is read and written as four: the byte behind it must be the caller's, and loses its value
-// when the sample is stored.
+// Three-byte samples are read and written as four bytes: the byte after them must be accessible, and is overwritten by
+// a store.
 template <size_t Bytes, ByteOrder Order>
 Word<Bytes> load(const uint8_t* from)
 {

@@ -1,14 +1,14 @@
-// A finished, immutable value that playing threads read while others replace it:
+// An immutable value that real-time threads read without locks while other threads replace it:
 //
 //     GracePeriod levels;
 //     Published<Plan> plan(levels);
 //
-//     plan.publish(std::make_unique<Plan>(...));         // an editor
+//     plan.publish(std::make_unique<Plan>(...));         // an editing thread
 //
-//     Reader reader(levels);                             // a playing thread
+//     Reader reader(levels);                             // a real-time thread
 //     Pass pass(reader);
 //     if (const Plan* now = plan.get())
-//         play(*now);                                    // `now` stays until the pass ends
+//         play(*now);                                    // valid until the pass ends
 #pragma once
 
 #include <atomic>
@@ -24,16 +24,16 @@ public:
         : m_gracePeriod(gracePeriod), m_value(first.release())
     {
     }
-    // No reader is left when the object goes.
+    // There must be no readers left.
     ~Published() { delete m_value.load(); }
     Published(const Published&) = delete;
     Published& operator=(const Published&) = delete;
 
-    // The newest value, or null. Never waits. Inside a pass, or on the one thread that publishes.
+    // Returns the newest value, or null. Never blocks. Call it inside a pass or on the publishing thread.
     const T* get() const { return m_value.load(); }
 
-    // Gives all passes that begin from now on the new value, waits until no reader can hold the old one, and frees it.
-    // Where it may be called is where GracePeriod::wait() may.
+    // Publishes the new value for all passes that begin from now on, waits until no reader uses the old one, and frees
+    // that. The restrictions of GracePeriod::wait() apply.
     void publish(std::unique_ptr<const T> next)
     {
         const std::unique_ptr<const T> old(m_value.exchange(next.release()));

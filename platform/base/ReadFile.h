@@ -1,4 +1,4 @@
-// The other side of replaceFile(). Not real-time safe.
+// Reads whole files. Not real-time safe.
 #pragma once
 
 #include <cstdint>
@@ -12,11 +12,11 @@
 
 constexpr size_t anySize = std::numeric_limits<size_t>::max();
 
-// Reads a whole file into the memory that `makeRoom` returns for its size. Before that it refuses what openFile() does, and
-// what has more than `mostBytes` (file_too_large). So files of strangers can be read on the main thread.
+// Reads a whole file into the memory that `makeRoom` returns for its size. Refuses what openFile() refuses, and files
+// larger than `mostBytes` (file_too_large), so that untrusted files can be read on the main thread.
 [[nodiscard]] std::error_code readFile(const std::filesystem::path& path, size_t mostBytes,
     const std::function<std::span<uint8_t>(size_t size)>& makeRoom);
 
-// The contents of the file, or nullopt with the reason in `error`.
+// Returns the file's contents, or nullopt with the reason in `error`.
 std::optional<std::vector<uint8_t>> readFile(
     const std::filesystem::path& path, size_t mostBytes = anySize, std::error_code* error = nullptr);

@@ -1,4 +1,4 @@
-// Threads that play: started with real-time priority where the system grants it, and with denormals off.
+// Threads for audio: with real-time priority, if the system permits it, and with denormals off.
 #pragma once
 
 #include <cstdint>
@@ -6,8 +6,8 @@
 #include <string>
 #include <thread>
 
-// While it lives, the calling thread computes with 0 in place of numbers too small to be heard, which would slow a
-// fading filter or reverb down by a hundred times. For callbacks on threads of others, such as the audio server's:
+// Scope guard: flushes denormals (numbers too small to be heard) to zero on the calling thread. They would slow down a
+// fading filter or reverb a hundredfold. For callbacks on threads that we did not start, such as the audio server's:
 //     DenormalsOff denormalsOff;
 class DenormalsOff {
 public:
@@ -20,16 +20,16 @@ private:
     uint64_t m_saved;
 };
 
-// Gives the calling thread the real-time priority `priority` (1 to 99, highest first). False when the system refuses
-// it; the thread then goes on as it was. The audio server's thread should stand above all others of the program.
+// Gives the calling thread real-time priority (1 to 99, highest first). Returns false, and changes nothing, if the
+// system refuses. The audio server's thread should have the highest priority in the program.
 bool becomeRealTime(int priority);
-// Takes it back, before long work.
+// Returns to normal priority, before long work.
 void becomeOrdinary();
 
-// Starts `run` on a thread of its own. The owner makes `run` return before the object goes, which waits for it.
+// Runs `run` on a new thread. The destructor waits for it, so the owner must make `run` return first.
 class RealTimeThread {
 public:
-    // `name` (15 letters at most) is what tools such as top show.
+    // `name` (at most 15 characters) appears in tools such as top.
     RealTimeThread(std::string name, int priority, std::function<void()> run);
     ~RealTimeThread();
     RealTimeThread(const RealTimeThread&) = delete;

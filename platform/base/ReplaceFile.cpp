@@ -16,7 +16,7 @@ namespace {
 
 std::error_code lastError() { return {errno, std::generic_category()}; }
 
-// The path that is left when symbolic links are followed to their end, where there need not be anything.
+// Follows symbolic links to the final path, which need not exist.
 fs::path behindLinks(fs::path path, std::error_code& error)
 {
     for (int links = 0; links < 40; ++links) {
@@ -48,7 +48,7 @@ std::optional<struct stat> oldFile(const fs::path& path, std::error_code& error)
     return old;
 }
 
-// A new file under a name of its own, which goes again unless it is put in the place of another.
+// A new file with a temporary name, deleted again unless it replaces another file.
 class FileBeside {
 public:
     FileBeside(const fs::path& path, mode_t mode)

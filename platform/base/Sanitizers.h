@@ -1,4 +1,4 @@
-// Which sanitizer this build has, for #if: each macro is 0 or 1, with either compiler.
+// Which sanitizers this build uses, for #if: each macro is 0 or 1, with GCC and Clang.
 #pragma once
 
 #if defined(__has_feature)

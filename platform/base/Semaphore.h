@@ -1,4 +1,4 @@
-// Wakes one thread from another. post() neither locks nor waits, so that a device thread may call it.
+// A counting semaphore. post() is real-time safe.
 #pragma once
 
 #include <semaphore.h>
@@ -12,14 +12,14 @@ public:
     Semaphore(const Semaphore&) = delete;
     Semaphore& operator=(const Semaphore&) = delete;
 
-    // Raises the count and wakes one waiting thread. From any thread, the playing ones too.
+    // Increments the count and wakes one waiting thread. Real-time safe.
     void post();
 
-    // Waits until the count is above 0 and lowers it.
+    // Waits until the count is above 0, then decrements it.
     void wait();
-    // The same for at most `microseconds`; false when the time ran out.
+    // Like wait(), but returns false after `microseconds`.
     bool waitFor(uint64_t microseconds);
-    // The same without waiting; false when the count is 0.
+    // Like wait(), but returns false at once if the count is 0.
     bool tryWait();
 
 private:

@@ -1,4 +1,4 @@
-// One stored setting: none, a truth value, a number, a text, a list or a dictionary.
+// One stored setting: empty, a boolean, a number, a string, a list or a dictionary.
 #pragma once
 
 #include <concepts>
@@ -31,24 +31,24 @@ public:
     Setting(List value);
     Setting(Dictionary value);
 
-    // Return `fallback` if the setting is missing or has another type. Truth values, numbers and texts that say
-    // one ("12", "0.5", "YES", "true") stand for each other; a number outside the range of int counts as unreadable.
+    // Return `fallback` if the setting is missing or has another type. Booleans, numbers and strings that contain one
+    // ("12", "0.5", "YES", "true") are converted; a number outside the range of int counts as missing.
     bool toBool(bool fallback = false) const;
     int toInt(int fallback = 0) const;
     int64_t toInt64(int64_t fallback = 0) const;
     double toDouble(double fallback = 0) const;
     std::string toString(std::string_view fallback = {}) const;
 
-    // The list or dictionary; empty when the setting is none.
+    // The list or dictionary; empty if the setting has another type.
     const List& list() const;
     const Dictionary& dictionary() const;
-    // The value under `key` of a dictionary, or none.
+    // The dictionary's value for `key`, or an empty setting.
     const Setting& operator[](std::string_view key) const;
 
     bool isNone() const { return std::holds_alternative<std::monostate>(m_value); }
     bool isDictionary() const { return std::holds_alternative<Dictionary>(m_value); }
 
-    // For those who store settings elsewhere.
+    // For code that converts settings to other formats.
     using Value = std::variant<std::monostate, bool, int64_t, double, std::string, List, Dictionary>;
     const Value& value() const { return m_value; }
 

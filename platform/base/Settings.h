@@ -1,5 +1,6 @@
-// The user's settings as engine code sees them. The application installs its own settings as the source; until then,
-// and in tests, they stand in memory. From any thread but those that play: these take what they need at the start.
+// The user's settings for engine code. The application installs its own settings as the source; before that, and in
+// tests, they are kept in memory. Thread-safe, but not real-time safe: audio threads must read settings before they
+// start.
 //
 //     const int factor = settings::value("MD_AdditionalFileBlocks").toInt(0);
 //
@@ -16,13 +17,13 @@
 
 namespace settings {
 
-// The setting under `key`, or none.
+// Returns the setting for `key`; empty if there is none.
 Setting value(std::string_view key);
 
-// Stores the setting at once; none takes the key away.
+// Stores the setting at once. An empty setting removes the key.
 void setValue(std::string_view key, const Setting& value);
 
-// Where settings are kept. Called from several threads at a time.
+// Interface of a settings store. Must be thread-safe.
 class Source {
 public:
     virtual ~Source() = default;
@@ -41,7 +42,7 @@ private:
     Setting::Dictionary m_values;
 };
 
-// Takes the place of the source that was there; null puts new, empty settings in memory.
+// Replaces the source. Null: new, empty settings in memory.
 void install(std::shared_ptr<Source> source);
 
 }  // namespace settings

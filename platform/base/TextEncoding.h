@@ -1,18 +1,18 @@
-// Text of older files and records, whose encoding nobody noted. From any thread.
+// Converts text of older files, which do not state their encoding. Thread-safe.
 #pragma once
 
 #include <optional>
 #include <string>
 #include <string_view>
 
-// The text as UTF-8, or nothing when the bytes are no text in that encoding. The encoding is a name that iconv knows.
+// Converts to UTF-8; returns nullopt if the bytes are invalid in that encoding. `encoding` is an iconv name.
 std::optional<std::string> decodeText(std::string_view bytes, const char* encoding);
 
-// UTF-8 text in that encoding, or nothing when the encoding lacks one of its characters.
+// Converts from UTF-8; returns nullopt if the encoding lacks one of the characters.
 std::optional<std::string> encodeText(std::string_view text, const char* encoding);
 
-// Reads the bytes as UTF-8, else as Mac Roman.
+// Decodes as UTF-8 or, if that is invalid, as Mac Roman.
 std::optional<std::string> decodeLegacyText(std::string_view bytes);
 
-// The text's first characters, as many as fit `maxBytes`: no character is cut in two.
+// Truncates UTF-8 text to `maxBytes` without splitting a character.
 std::string_view firstCharacters(std::string_view text, size_t maxBytes);

@@ -1,4 +1,4 @@
-// What the chunks of WAVE files hold, as they are stored. What the data lack is 0.
+// Contents of WAVE chunks. Fields that the data are too short for are 0.
 //     const wave::Format format(data);
 //     if (format.tag == wave::Integer) ...
 #pragma once
@@ -15,7 +15,7 @@ enum FormatTag : uint16_t {
     ALaw = 6,
     ULaw = 7,
     IMAADPCM = 17,
-    Extensible = 0xFFFE,  // the tag proper is the extension's
+    Extensible = 0xFFFE,  // the real tag is in the extension
 };
 
 // The chunk 'fmt '.
@@ -37,11 +37,11 @@ struct Format {
         uint16_t validBits = 0;
         uint32_t channelMask = 0;
         uint16_t tag = 0;
-        bool hasKnownGUID = false;  // that of the formats that have a tag
+        bool hasKnownGUID = false;  // the standard GUID, whose first two bytes are the tag
     } extension;
 };
 
-// The GUID of an extensible format, after its first two bytes, which are the tag.
+// The standard GUID of extensible formats without its first two bytes, which are the format tag.
 inline constexpr uint8_t guidTail[] = {0, 0, 0, 0, 0x10, 0, 0x80, 0, 0, 0xAA, 0, 0x38, 0x9B, 0x71};
 
 // The chunk 'acid', which loop-authoring tools write.
@@ -55,13 +55,13 @@ struct Loop {
     uint32_t beats = 0;
 };
 
-// The chunk 'strc' of the same tools has the transients: a header, then a record for each.
+// The chunk 'strc' of the same tools holds transients: a header, then one record for each.
 namespace transients {
 constexpr size_t headerSize = 28;
 constexpr size_t recordSize = 32;
 constexpr size_t sensitivityAt = 20;  // int32_t
 constexpr size_t divisionAt = 24;     // uint32_t, a power of two
-// In a record.
+// Offsets within a record.
 constexpr size_t kindAt = 0;      // uint16_t
 constexpr size_t positionAt = 8;  // int32_t, in frames
 }  // namespace transients

@@ -20,8 +20,8 @@
 namespace {
 
 constexpr uint64_t retryInterval = 250'000;
-// Changes come in bursts. This long nothing has to happen before they are looked at, but they wait no more than ten
-// times as long.
+// Port changes come in bursts, so they are handled after this time (in microseconds) without further changes, but at
+// the latest after ten times as long.
 constexpr uint64_t settlingTime = 50'000;
 
 constexpr uint64_t longestGoodbye = 5'000'000;
@@ -64,11 +64,12 @@ std::vector<std::string> aliases(const JackLibrary& library, const jack_port_t* 
     return result;
 }
 
-// JACK's library keeps what it knows of a server once for all clients of the program. One that came while another still
-// held a dead server would meet its successor with what was true of that, or free the other's memory under its feet.
+// JACK's library shares its state of a server among all clients in the process. A client that is opened while another
+// one still holds a dead server would use that server's stale state for the new one, or free memory that the other
+// client uses.
 class SharedServer {
 public:
-    // False while a client holds one that is dead or another.
+    // Returns false while a client still holds another or dead server.
     static bool begin(uint64_t instance)
     {
         std::lock_guard lock(mutex);
@@ -140,9 +141,9 @@ void JackClient::watch()
     }
 }
 
-// jack_client_close() cancels JACK's threads wherever they are. One that plays would leave half a cycle behind it: the
-// engine goes on with that, without a server, and crashes, or waits for the other half. One that tells about changes
-// could hold a lock which no later call for JACK gets past; it ends by itself soon after its server.
+// jack_client_close() cancels JACK's threads at any point. If the process thread were cancelled in the middle of a
+// cycle, the engine would later continue with half a cycle and crash or wait forever. The notification thread could
+// hold a lock that blocks all later JACK calls; it ends by itself soon after its server.
 void JackClient::waitForThreads()
 {
     m_isClosing = true;
@@ -157,7 +158,7 @@ void JackClient::waitForThreads()
 
 void JackClient::waitForChanges()
 {
-    // Such a connection is forgotten at a look while the other port is still there.
+    // Such a connection is dropped at the next check if the other port still exists.
     const auto remembersTakenOff = [](const JackPort* port) {
         return std::ranges::any_of(port->m_connections, [](const auto& one) { return one.takenOff.has_value(); });
     };
@@ -305,14 +306,14 @@ void JackClient::close()
     m_isClosing = false;
     if (m_library->isJack2)
         SharedServer::end();
-    m_isServerGone = false;  // it may have been told twice
+    m_isServerGone = false;  // may have been reported twice
     m_reader.reset();
     {
         std::lock_guard lock(m_mutex);
         for (auto* port : m_ports) {
             port->m_port = nullptr;
             port->m_buffer = nullptr;
-            // What went with the server is no wish of the user's, however late it is noticed.
+            // Connections that ended with the server were not removed by the user, however late this is noticed.
             std::erase_if(port->m_connections,
                 [this](const auto& connection) { return isForgotten(connection.takenOff, m_lastCycle); });
             for (auto& connection : port->m_connections)

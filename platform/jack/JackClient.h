@@ -1,9 +1,9 @@
-// The program's one client of the JACK server, which serves audio and MIDI together: with two, MIDI could come a whole
-// period late. It finds the server by itself, also one that starts later or starts anew, and never starts one.
-// The server may be PipeWire: see JackLibrary.h.
+// The program's one client of the JACK server, which serves audio and MIDI together: with two clients, MIDI could
+// arrive a whole period late. It finds the server by itself, also one that starts later or restarts, but never starts
+// one. The server may be PipeWire: see JackLibrary.h.
 //
-// Its parts take turns in each cycle: first all hear, then all play, then all send. Unless said otherwise, operations
-// are called from any thread but those that play.
+// In each cycle its parts take turns: all read their inputs (hear), then all process (play), then all send. Unless
+// noted, functions are thread-safe but not real-time safe.
 #pragma once
 
 #include <sys/types.h>
@@ -28,15 +28,15 @@
 struct _jack_client;
 struct JackLibrary;
 
-// One call of JACK.
+// One process callback of JACK.
 struct JackCycle {
     uint32_t frames = 0;
     uint32_t rate = 0;
     uint64_t time = 0;  // of the first frame, on the clock of microsecondsNow()
-    const JackLibrary* library = nullptr;  // which reads and writes MIDI buffers
+    const JackLibrary* library = nullptr;  // for access to MIDI buffers
 
     uint64_t timeOf(uint32_t frame) const { return time + frame * uint64_t(1'000'000) / rate; }
-    // The nearest one of this cycle.
+    // Returns the frame of this cycle that is closest to `when`.
     uint32_t frameAt(uint64_t when) const
     {
         const uint64_t frame = when <= time ? 0 : ((when - time) * rate + 500'000) / 1'000'000;
@@ -44,20 +44,20 @@ struct JackCycle {
     }
 };
 
-// A part of the program that plays through the client.
+// A part of the program that processes audio or MIDI through the client.
 class JackPart {
 public:
     virtual ~JackPart() = default;
 
-    // On JACK's thread, which plays: no locks, no allocation, no system calls.
+    // Called on JACK's real-time thread: no locks, no allocation, no system calls.
     virtual void hear(const JackCycle&) {}
     virtual void play(const JackCycle&) {}
     virtual void send(const JackCycle&) {}
 
-    // On the client's own thread, one at a time.
-    virtual void serverComes() {}   // the first cycle follows
-    virtual void serverIsGone() {}  // no cycle runs any more
-    virtual void portsChanged() {}  // ports came, went or changed, the period too; also after serverComes()
+    // Called on the client's notification thread, one at a time.
+    virtual void serverComes() {}   // before the first cycle
+    virtual void serverIsGone() {}  // after the last cycle
+    virtual void portsChanged() {}  // ports or the period have changed; also called after serverComes()
 };
 
 // A port of another program or of the hardware.
@@ -65,43 +65,42 @@ struct JackPeer {
     std::string name;  // "client:port"
     std::vector<std::string> aliases {};
     bool isAudio = false;    // else MIDI
-    bool isSource = false;   // else it takes what the program sends
+    bool isSource = false;   // false: receives data from the program
     bool isPhysical = false;
     uint32_t latency = 0;  // frames between the port and the wire
 };
 
 class JackClient {
 public:
-    // Takes the server that is there when the constructor runs, before it returns. An empty `server` is the default
-    // one.
+    // Connects before it returns, if a server is running. An empty `server` means the default one.
     explicit JackClient(std::string name = "Corvina", std::string server = {});
-    // All parts and ports are gone by then.
+    // All parts must have been removed and all ports destroyed.
     ~JackClient();
     JackClient(const JackClient&) = delete;
     JackClient& operator=(const JackClient&) = delete;
 
     bool isOnline() const { return m_isOnline; }
-    // The server came so lately that ports which were on the one before may still be missing.
+    // True for a short time after the server has started, when some of its ports may not be there yet.
     bool isServerNew() const;
-    // Those of the last server while none is there, and 0 before the first.
+    // Sample rate and period. Without a server: the last known values, or 0.
     uint32_t rate() const { return m_rate; }
     uint32_t period() const { return m_period; }
-    // For every program on the server. False when it refuses.
+    // Changes the period for all programs on the server. Returns false if the server refuses.
     bool requestPeriod(uint32_t frames);
 
-    // All ports but those of this program and of other copies of it.
+    // All ports except those of this program and of other running copies of it.
     std::vector<JackPeer> peers() const;
 
-    // Tells `part` at once, on the calling thread, about the server that is there.
+    // Adds a part. If a server is running, calls serverComes() of `part` on the calling thread before it returns.
     void add(JackPart& part);
-    // When it returns, nothing of `part` runs and nothing of it will be called.
+    // Blocks until no callback of `part` is running; none is called afterwards.
     void remove(JackPart& part);
 
-    // `name` is made unique. Never null: without a server the port waits for one.
+    // `name` is made unique. Never returns null: without a server, the port is registered when one appears.
     std::shared_ptr<JackPort> addPort(const std::string& name, JackPortKind kind,
         const std::vector<std::string>& connections = {});
 
-    // Every cycle is a pass of it: see GracePeriod.h.
+    // Every cycle is a pass of this grace period: see GracePeriod.h.
     GracePeriod& cycles() { return m_cycles; }
 
 private:
@@ -123,7 +122,7 @@ private:
     void runCycle(uint32_t frames);
     void process(uint32_t frames);
 
-    // With m_mutex.
+    // The caller holds m_mutex.
     void registerPort(JackPort& port);
     bool connect(const JackPort& port, const std::string& other);
     void disconnect(const JackPort& port, const std::string& other);
@@ -137,16 +136,16 @@ private:
     std::atomic<uint32_t> m_rate = 0;
     std::atomic<uint32_t> m_period = 0;
     int64_t m_clockOffset = 0;
-    bool m_isRefused = false;  // at the last attempt to open, by a server that is there
+    bool m_isRefused = false;  // a running server has refused the last attempt to connect
 
     GracePeriod m_cycles;
-    std::optional<Reader> m_reader;  // a new one for each server, as JACK can stop its thread anywhere
+    std::optional<Reader> m_reader;  // recreated for each server, as JACK can kill its thread at any point
     Published<std::vector<JackPart*>> m_playingParts {m_cycles};
     Published<std::vector<JackPort*>> m_playingPorts {m_cycles};
     _jack_client* m_playingClient = nullptr;
-    std::atomic<uint64_t> m_lastCycle = 0;  // when it began, in microseconds
+    std::atomic<uint64_t> m_lastCycle = 0;  // its start time in microseconds
 
-    // Held while the parts are told something. Taken before m_mutex, and never by a part.
+    // Held while callbacks of the parts run on the notification thread. Locked before m_mutex, and never by a part.
     std::mutex m_telling;
     std::vector<JackPart*> m_parts;
 
@@ -154,14 +153,14 @@ private:
     const JackLibrary* m_library = nullptr;  // changes only while there is no client
     _jack_client* m_client = nullptr;
     std::vector<JackPort*> m_ports;
-    bool m_isConnectionRefused = false;  // since ports were last looked at
+    bool m_isConnectionRefused = false;  // a connection has failed since the ports were last checked
 
-    HandoffQueue<uint32_t> m_newPorts {64};  // by JACK's numbers, since ports were last looked at
+    HandoffQueue<uint32_t> m_newPorts {64};  // JACK port ids, collected since the ports were last checked
     HandoffQueue<uint32_t> m_disconnectedPorts {64};
     Semaphore m_wake;
     std::atomic<bool> m_ends = false;
     std::atomic<bool> m_isServerGone = false;
-    std::atomic<bool> m_isClosing = false;  // no part plays any more
-    std::atomic<pid_t> m_notifier = 0;  // JACK's thread that tells about changes; 0 before it told the first
+    std::atomic<bool> m_isClosing = false;  // set when parts must no longer process
+    std::atomic<pid_t> m_notifier = 0;  // thread id of JACK's notification thread; 0 until its first callback
     std::thread m_watcher;
 };

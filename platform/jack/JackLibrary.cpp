@@ -66,9 +66,8 @@ std::string socketOf(std::string server)
     return "/dev/shm/jack_" + server + "_" + std::to_string(getuid()) + "_0";
 }
 
-// Whether it is worth while to open a client. JACK's own library first opens a data base that it shares with the
-// server, and when that happens while a server starts or ends, the program crashes. So this asks at the server's
-// socket.
+// Whether to try to open a client. JACK's library first opens a database that it shares with the server, and crashes
+// the program if a server starts or ends at that moment. So this checks the server's socket instead.
 bool mayFindServer(const JackLibrary& library, const std::string& server)
 {
     return !library.isJack2 || std::getenv("JACK_PROMISCUOUS_SERVER") || isListening(socketOf(server));
@@ -91,7 +90,8 @@ uint64_t JackLibrary::instanceOfServer(const std::string& server) const
 
 const JackLibrary* JackLibrary::forRunningServer(const std::string& server)
 {
-    // This one first: once PipeWire's is loaded, the name would stand for that. Under pw-jack it is PipeWire's anyway.
+    // Load this one first: once PipeWire's library is loaded, this name would refer to it. Under pw-jack it is
+    // PipeWire's anyway.
     static const auto standard = load("libjack.so.0");
     if (standard && mayFindServer(*standard, fullName(server)))
         return &*standard;

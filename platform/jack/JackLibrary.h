@@ -1,5 +1,5 @@
-// The client library through which the program speaks JACK. There are two of the same name, JACK's own and PipeWire's,
-// and each reaches only its own server. So none is linked: the one whose server runs is loaded. For the platform layer.
+// The JACK client library. JACK and PipeWire each have one, with the same name, and each connects only to its own
+// server. So neither is linked: the library of the running server is loaded. Only for use in platform/.
 //
 //     if (const JackLibrary* jack = JackLibrary::forRunningServer({}))
 //         client = jack->client_open(...);
@@ -22,13 +22,13 @@
     X(set_process_callback) X(set_sample_rate_callback)
 // clang-format on
 
-// A library stays loaded until the program ends. Its functions have JACK's names without "jack_".
+// A library stays loaded until the program exits. Its functions are named like JACK's, without the prefix "jack_".
 struct JackLibrary {
-    // Null when no server runs, or its library is not installed. A server that is named, here or in
-    // JACK_DEFAULT_SERVER, is JACK's; otherwise JACK's default server is preferred to PipeWire. Any thread but
-    // those that play.
+    // Returns null if no server is running or its library is not installed. A server that is named, here or in
+    // JACK_DEFAULT_SERVER, is a JACK server; otherwise JACK's default server is preferred to PipeWire. Not real-time
+    // safe.
     static const JackLibrary* forRunningServer(const std::string& server);
-    // Tells a server from one that has taken its place under the same name.
+    // Identifies a server process: changes when the server has been restarted under the same name.
     uint64_t instanceOfServer(const std::string& server) const;
 
 #define X(name) decltype(&::jack_##name) name = nullptr;

@@ -1,6 +1,6 @@
-// A port of the program on the JACK server. It outlives the server: when that dies and comes back, so does the port,
-// with what was connected to it. A connection that ends because the other port went away is made again when it returns;
-// one that somebody takes off stays off.
+// A port of the program on the JACK server. It survives a restart of the server: the port is then registered again and
+// its connections are restored. A connection that ended because the other port disappeared is restored when that port
+// returns; one that the user removed is not.
 #pragma once
 
 #include <atomic>
@@ -16,21 +16,21 @@ enum class JackPortKind : uint8_t { AudioInput, AudioOutput, MidiInput, MidiOutp
 
 class JackPort {
 public:
-    // Made by JackClient::addPort(). Nobody uses the port in a cycle any more when it goes.
+    // Created by JackClient::addPort(). Destroy it only when no cycle uses it any more.
     ~JackPort();
     JackPort(const JackPort&) = delete;
     JackPort& operator=(const JackPort&) = delete;
 
-    // The samples or events of the current cycle. Outputs are silent or empty when it begins. Null in the first cycles
-    // of a new port. Only in a cycle.
+    // The samples or MIDI events of the current cycle. Outputs are cleared before each cycle. Null in the first cycles
+    // of a new port. Only call it within a cycle.
     void* buffer() const { return m_buffer; }
 
-    // True once after one of its connections has ended, also when that has been made again since. Also in a cycle.
+    // True once after a connection has ended, even if it has been restored since. Real-time safe.
     bool takeInterruption() { return m_wasInterrupted.load() && m_wasInterrupted.exchange(false); }
 
-    // The full names of the ports that it is connected to, or will be as soon as they are there.
+    // The full names of the ports that this port is connected to, or will be as soon as they exist.
     std::vector<std::string> connections() const;
-    // Whether any of them is made just now.
+    // True if at least one of the connections is currently established.
     bool isConnected() const;
     // Replaces all connections.
     void connect(const std::vector<std::string>& others);
@@ -44,17 +44,17 @@ private:
     struct Connection {
         std::string other;
         bool isMade = false;
-        // When somebody took it off. For a short time it stays remembered, as a port that goes away takes its
-        // connections off first.
+        // When the connection was removed. It is remembered for a short time, because a port that disappears first
+        // loses its connections.
         std::optional<uint64_t> takenOff {};
     };
 
     JackClient& m_client;
     const std::string m_name;
     const JackPortKind m_kind;
-    // The following two are under the client's mutex.
+    // Guarded by the client's mutex, as is the next member.
     _jack_port* m_port = nullptr;
     std::vector<Connection> m_connections;
-    void* m_buffer = nullptr;  // only in a cycle
+    void* m_buffer = nullptr;  // only valid within a cycle
     std::atomic<bool> m_wasInterrupted = false;
 };

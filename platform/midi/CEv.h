@@ -1,4 +1,4 @@
-// One MIDI event, or one internal event of the program, as the playing threads pass it on. Plain data.
+// One MIDI event, or one internal event of the program, as passed between real-time threads. Plain data.
 //
 //     if (event.isController(midi::Sustain) && event.value7() >= midi::middleValue)
 //         send(event.onChannel(2));
@@ -12,12 +12,13 @@ struct CEv {
     uint8_t status = 0;
     int8_t flag = 0;
     int32_t data1 = 0;  // the first data byte; internal events use all 32 bits
-    // The second data byte, or that of program changes and pressure, in bits 24 to 30; pitch bend in bits 17 to 30.
+    // The second data byte, or the only one of program changes and channel pressure, in bits 24 to 30. Pitch bend uses
+    // bits 17 to 30.
     int32_t value = 0;
-    int32_t sequence = 0;  // events are numbered in the order in which they came to be
+    int32_t sequence = 0;  // events are numbered in order of creation
     uint32_t sysExLength = 0;
     const uint8_t* sysEx = nullptr;  // not owned
-    uint32_t frame = 0;              // where it came in the period that is being played; 0: as soon as possible
+    uint32_t frame = 0;              // offset in the current period; 0: as soon as possible
 
     constexpr midi::Kind kind() const { return midi::kindOf(status); }
     constexpr bool isChannelMessage() const { return midi::isChannelStatus(status); }
@@ -36,7 +37,7 @@ struct CEv {
     constexpr bool isNoteOff() const { return kind() == midi::NoteOff || (kind() == midi::NoteOn && value == 0); }
     constexpr bool isController(int32_t number) const { return kind() == midi::ControlChange && data1 == number; }
 
-    // Velocity, a controller's value, pressure or the program, from 0 to 127; and pitch bend, from 0 to 16383.
+    // Velocity, controller value, pressure or program (0 to 127), and pitch bend (0 to 16383).
     constexpr uint8_t value7() const { return midi::dataByte(value >> 24); }
     constexpr int32_t value14() const { return value >> 17; }
     constexpr void setValue7(int32_t number) { value = fromValue7(number); }

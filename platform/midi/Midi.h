@@ -1,5 +1,5 @@
-// The vocabulary of MIDI 1.0: status bytes and controller numbers by name. They are bytes on the wire and in files, so
-// they convert to numbers.
+// Constants of MIDI 1.0: status bytes and controller numbers. The enums convert to integers, as these are the bytes
+// that ports and files use.
 //
 //     send(midi::statusOf(midi::ControlChange, channelIndex), midi::Sustain, 0);
 #pragma once
@@ -8,7 +8,7 @@
 
 namespace midi {
 
-// The status of a channel message is that of its first channel.
+// For channel messages: the status byte of the first channel.
 enum Kind : uint8_t {
     NoteOff = 0x80,
     NoteOn = 0x90,
@@ -25,7 +25,7 @@ enum Kind : uint8_t {
     TuneRequest = 0xF6,
     EndOfSysEx = 0xF7,
 
-    // Real-time messages, which may stand in the middle of others.
+    // Real-time messages, which may occur within other messages.
     Clock = 0xF8,
     Start = 0xFA,
     Continue = 0xFB,
@@ -33,8 +33,8 @@ enum Kind : uint8_t {
     ActiveSensing = 0xFE,
     Reset = 0xFF,
 
-    // The program's own events, which never reach a port.
-    EngineCommand = 0x00,  // from the host to an instrument: see killVoices
+    // The program's internal events, which are never sent to a port.
+    EngineCommand = 0x00,  // from the host to an instrument, such as killVoices
     SetParameter = 0x50,   // sets a value of a strip or plug-in
 };
 
@@ -54,7 +54,7 @@ enum Controller : uint8_t {
     Legato = 68,
     Hold2 = 69,
 
-    // Mode messages. Those after AllNotesOff end all notes, too.
+    // Channel mode messages. AllNotesOff and those with higher numbers also end all notes.
     AllSoundOff = 120,
     ResetAllControllers = 121,
     LocalControl = 122,
@@ -64,7 +64,7 @@ enum Controller : uint8_t {
 constexpr int channelCount = 16;
 constexpr int keyCount = 128;
 constexpr uint8_t highestValue = 127;
-// Where pan and the high byte of the pitch wheel rest, and from where on a pedal is down.
+// Centre of pan and of the pitch wheel's high byte; a pedal is down from this value on.
 constexpr uint8_t middleValue = 64;
 // The first data byte of the EngineCommand that ends all voices at once.
 constexpr uint8_t killVoices = 126;
@@ -75,7 +75,7 @@ constexpr bool isRealTime(uint8_t status) { return status >= Clock; }
 constexpr uint8_t dataByte(int32_t number) { return number & 0x7F; }
 
 constexpr Kind kindOf(uint8_t status) { return Kind(status < SysEx ? status & 0xF0 : status); }
-// An index counts from 0 to 15, as on the wire. What the user sees, and CEv::channel(), counts from 1.
+// Channel indexes are 0 to 15, as in status bytes. The user interface and CEv::channel() count from 1.
 constexpr int channelIndexOf(uint8_t status) { return status & 0x0F; }
 constexpr uint8_t statusOf(Kind kind, int channelIndex) { return uint8_t(kind | (channelIndex & 0x0F)); }
 

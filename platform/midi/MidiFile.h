@@ -1,5 +1,5 @@
-// Standard MIDI Files: music as MIDI messages and their times. Files come from anywhere, so one that is damaged in any
-// part is refused whole.
+// Reads and writes Standard MIDI Files. Files are untrusted input: a file that is damaged in any part is rejected as a
+// whole.
 #pragma once
 
 #include <cstdint>
@@ -17,19 +17,19 @@ struct MidiFileMessage {
 };
 
 struct MidiFile {
-    std::vector<std::string> devices;       // by track: the name of the port that it is played to; mostly empty
-    std::vector<MidiFileMessage> messages;  // in order of time; those of one time in order of their tracks
+    std::vector<std::string> devices;       // for each track, the name of its output port; usually empty
+    std::vector<MidiFileMessage> messages;  // sorted by time, then by track
 };
 
-// None for what is no such file, or a damaged one. Files of independent songs (format 2) are refused, too.
+// Returns nullopt if the data are no MIDI file or damaged. Also rejects files of independent songs (format 2).
 std::optional<MidiFile> readMidiFile(std::span<const uint8_t> data);
 
-// Writes a file of a track for each device. A time is kept to 0.3 ms.
+// Writes a file with one track for each device. Times are accurate to 0.3 ms.
 class MidiFileWriter {
 public:
     explicit MidiFileWriter(std::span<const std::string> devices);
 
-    // Each track gets its messages in order of time.
+    // Messages must be added in order of time within each track.
     void add(size_t track, uint64_t time, std::span<const uint8_t> message);
     std::vector<uint8_t> data() const;
 

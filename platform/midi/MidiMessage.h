@@ -1,4 +1,4 @@
-// Events and the MIDI messages that they stand for. From any thread, the playing ones too.
+// Converts between CEv events and MIDI messages. Real-time safe, except for creating a MidiParser.
 #pragma once
 
 #include <array>
@@ -10,38 +10,38 @@
 
 #include "platform/midi/CEv.h"
 
-// The event of a message of up to three bytes, with the next number in sequence. Bytes that the message lacks do not
-// count.
+// Creates the event for a message of up to three bytes and gives it the next sequence number. Surplus data bytes are
+// ignored.
 CEv eventFromMessage(uint8_t status, uint8_t first = 0, uint8_t second = 0);
-// The same for a whole message. The event of a system exclusive one refers to these bytes.
+// Creates the event for a complete message. A system exclusive event points to these bytes and does not own them.
 CEv eventFromMessage(std::span<const uint8_t> message);
 
-// The bytes of an event: its own when it is a system exclusive message, else those written to `room`. Empty for an
-// internal event of the program.
+// Returns the bytes of an event: a system exclusive event's own, otherwise those written to `room`. Empty for internal
+// events of the program.
 std::span<const uint8_t> messageFromEvent(const CEv& event, std::array<uint8_t, 3>& room);
 
-// Finds the events in what one port sends, where a status may hold for several messages and real-time bytes may stand
-// in the middle of others.
+// Parses the byte stream of one port, including running status and real-time bytes within other messages.
 //
 //     for (const uint8_t byte : packet.bytes)
 //         if (const auto event = parser.add(byte))
 //             play(*event);
 class MidiParser {
 public:
-    // A system exclusive message of more bytes is left out.
+    // Longer system exclusive messages are dropped.
     static constexpr size_t longestSysEx = 1 << 20;
 
-    // Not on a thread that plays.
+    // Allocates, so not real-time safe.
     MidiParser();
 
-    // The event that `byte` completes. The bytes of a system exclusive message stay until the next call.
+    // Returns the event that `byte` completes, if any. The bytes of a system exclusive event are valid until the next
+    // call.
     std::optional<CEv> add(uint8_t byte);
 
 private:
     std::optional<CEv> addToSysEx(uint8_t byte);
 
-    uint8_t m_status = 0;  // 0: data bytes mean nothing
+    uint8_t m_status = 0;  // running status; 0: data bytes are ignored
     std::optional<uint8_t> m_first;
-    std::unique_ptr<uint8_t[]> m_sysEx;  // takes memory only as far as it was ever used
+    std::unique_ptr<uint8_t[]> m_sysEx;  // the system only provides the pages that have been written
     size_t m_sysExLength = 0;
 };

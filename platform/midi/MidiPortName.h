@@ -1,4 +1,4 @@
-// How a MIDI port on the JACK server is called in front of the user, whichever bridge brought the hardware there.
+// Display name of a MIDI port on the JACK server, the same for all bridges that make MIDI hardware available there.
 #pragma once
 
 #include <string>

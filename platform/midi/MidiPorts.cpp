@@ -26,8 +26,8 @@ int32_t uniqueIdOf(bool isSource, const std::string& name)
     return std::max(1, static_cast<int32_t>(hash & INT32_MAX));
 }
 
-// Bytes of a message that is too long for a queue's record. Playing threads cannot free them: they put them on a stack,
-// from which the next thread that allocates takes them all.
+// A message that is too long for a queue record. Real-time threads cannot free memory: they push used messages onto a
+// stack, and the next thread that allocates one frees them.
 struct LongMessage {
     std::vector<uint8_t> bytes;
     LongMessage* next = nullptr;
@@ -72,7 +72,7 @@ struct Source {
     int number = 0;
     std::shared_ptr<JackPort> port;
 
-    // Steps through the events of this cycle; only the playing thread knows.
+    // Iterates over the events of this cycle; only used on the real-time thread.
     mutable std::optional<jack_midi_event_t> event {};
     mutable uint32_t nextIndex = 0;
     void step(const JackLibrary& jack) const
@@ -97,7 +97,7 @@ const Source* earliest(const std::vector<Source>& sources)
 
 struct Destination {
     std::shared_ptr<JackPort> port;
-    mutable bool isFull = false;  // for the rest of this cycle; only the playing thread knows
+    mutable bool isFull = false;  // for the rest of this cycle; only used on the real-time thread
 };
 
 }  // namespace
@@ -233,7 +233,7 @@ public:
     }
 
 private:
-    // On the playing thread, as the next three; also while no cycle runs.
+    // This and the next three run on the real-time thread, also while no cycle runs.
     void takeMessages(uint64_t now)
     {
         while (m_waiting.size() < mostWaiting) {
@@ -364,12 +364,12 @@ private:
 
     JackClient& m_jack;
     Listeners<std::vector<MidiPort>> m_listeners;
-    // Held while the playing thread is waited for, which a plug-in that hangs can make last for ever.
+    // Held while waiting for the real-time thread, which can be forever if a plug-in hangs.
     std::mutex m_editing;
     std::vector<MidiPort> m_ports;
     std::vector<Link> m_links;  // by number
 
-    // What m_ports was after the last change, for whoever asks.
+    // Copy of m_ports after the last change, for readers, which must not wait for m_editing.
     mutable std::mutex m_mutex;
     std::vector<MidiPort> m_known;
 

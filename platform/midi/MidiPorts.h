@@ -1,5 +1,5 @@
-// The MIDI ports of this machine: hardware and other programs. Ports come and go while the program plays; each keeps
-// its number for the whole run and its unique id for good. Every source is listened to from the moment it appears.
+// The MIDI ports of this machine: hardware and other programs. Ports can appear and disappear at any time. Each keeps
+// its number until the program exits, and its unique id across runs. Every source is connected as soon as it appears.
 #pragma once
 
 #include <cstdint>
@@ -13,60 +13,61 @@
 class JackClient;
 
 struct MidiPort {
-    int number = 0;         // counts from 0; a port that comes back gets its old one
-    int32_t uniqueId = 0;   // the same in every run, never 0; the source and the destination of a device differ
-    bool isSource = false;  // true: the program hears it; false: the program sends to it
+    int number = 0;         // from 0; a port that returns keeps its number
+    int32_t uniqueId = 0;   // constant across runs, never 0; differs between the source and the destination of a device
+    bool isSource = false;  // true: input to the program; false: output
     bool isOnline = false;
-    bool wasOnline = false;  // at any time of this run
+    bool wasOnline = false;  // has been online since the program started
     std::string name;
-    std::string manufacturer {};  // this and the following are empty when the system does not tell
+    std::string manufacturer {};  // this and the following are empty if unknown
     std::string model {};
     std::string serialNumber {};
 
     bool operator==(const MidiPort&) const = default;
 };
 
-// What a source sent, byte for byte. A long system exclusive message may arrive in several packets.
+// Raw bytes from a source. A long system exclusive message may arrive in several packets.
 struct MidiPacket {
     int port = 0;       // MidiPort::number
-    uint64_t time = 0;  // when it arrived, on the clock of microsecondsNow()
+    uint64_t time = 0;  // arrival time on the clock of microsecondsNow()
     std::span<const uint8_t> bytes;
-    uint32_t frame = 0;  // that time in the period
-    // In place of bytes: the source was cut off for a moment, and what it sent meanwhile is lost.
+    uint32_t frame = 0;  // arrival time as a frame offset in the current period
+    // If true, there are no bytes: the source was disconnected for a moment, and messages may have been lost.
     bool isInterruption = false;
 };
 
 class MidiPorts {
 public:
-    // Called on the thread that plays: no locks, no allocation, no system calls. `bytes` are gone when it returns.
+    // Called on a real-time thread: no locks, no allocation, no system calls. `bytes` are valid only during the call.
     using Receiver = std::function<void(const MidiPacket&)>;
 
-    // `jack` outlives the object.
+    // `jack` must outlive this object.
     explicit MidiPorts(JackClient& jack);
     ~MidiPorts();
     MidiPorts(const MidiPorts&) = delete;
     MidiPorts& operator=(const MidiPorts&) = delete;
 
-    // All ports that were seen in this run, by number. From any thread but those that play, as the next four.
+    // All ports seen since the program started, by number. This and the next four functions are thread-safe, but not
+    // real-time safe.
     std::vector<MidiPort> ports() const;
     std::optional<MidiPort> port(int number) const;
 
-    // Lists a port that is known from an earlier run, offline until it comes, and answers its number. A port of that
-    // name and direction that is listed already stays as it is.
+    // Adds a port that is known from an earlier run, as offline until it appears, and returns its number. If a port
+    // with this name and direction is already listed, it is left unchanged.
     int add(const MidiPort& port);
 
-    // Calls `hear` with all ports after some came or went, on a thread of its own or the one that adds a port. When the
-    // returned object goes, no call runs afterwards.
+    // Calls `hear` with all ports after any change, on the notification thread or the thread that calls add(), until
+    // the returned token is destroyed. Destroying it waits for a running call.
     [[nodiscard]] std::shared_ptr<void> listen(std::function<void(const std::vector<MidiPort>&)> hear);
 
-    // From now on `receiver` gets everything that sources send, in order of time. The one before is not running any
-    // more when this returns.
+    // Replaces the function that receives everything that sources send, in order of time. Blocks until the previous
+    // receiver has returned.
     void setReceiver(Receiver receiver);
 
-    // Sends one whole message to a destination at `time` (on the clock of microsecondsNow(); 0 or past: at once). A
-    // packet that is sent on with its own time keeps its place. Messages of the same time keep their order. What goes
-    // to a port that is not there is dropped. False when nothing can be sent at all, or too much is waiting. From any
-    // thread; only messages of more than 3 bytes allocate.
+    // Sends one complete message to a destination at `time` (clock of microsecondsNow(); 0 or past: at once). A packet
+    // that is forwarded with its own time keeps its frame offset. Messages with the same time stay in order. Messages
+    // to offline ports are dropped. Returns false if the queue is full or nothing can be sent at all. Thread-safe;
+    // real-time safe for messages of up to 3 bytes, as longer ones allocate.
     bool send(int port, std::span<const uint8_t> message, uint64_t time = 0);
 
 private:

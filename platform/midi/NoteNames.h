@@ -1,4 +1,4 @@
-// The names of notes without their octaves, from C on.
+// Note names without octaves, starting with C.
 #pragma once
 
 #include <array>

@@ -1,9 +1,9 @@
-// Names a MIDI port by its slot in the program's port table, or stands for all of them or none.
+// Refers to a MIDI port by its slot in the program's port table, or to all ports, or to none.
 #pragma once
 
 #include <cstdint>
 
-// One unit of 8 bytes: std::atomic<WsMIDIPortReference> needs no lock, and a reader never sees half a change.
+// 8 bytes, so that std::atomic<WsMIDIPortReference> is lock-free.
 struct alignas(8) WsMIDIPortReference {
     enum Type : int32_t { Internal = 0, Hardware = 1, ReWire = 2 };
 

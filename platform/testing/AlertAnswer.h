@@ -1,10 +1,10 @@
-// Answers the alerts that come up while it lives, by pressing the button of that title, and keeps their texts:
+// Scope guard that answers all alerts by pressing the button with that title, and records their messages:
 //
 //     const AlertAnswer answer("Cancel");
 //     patchList.removeSelected();
 //     EXPECT_EQ(answer.messages(), QStringList("Confirm Channel Delete"));
 //
-// For tests of what runs alerts; they run under Xvfb.
+// Such tests run under Xvfb.
 #pragma once
 
 #include <gtest/gtest.h>

@@ -1,4 +1,4 @@
-// Audio files built chunk by chunk.
+// Builds audio files from chunks, for tests.
 //     aiffFile(aiffCommon(2, 16, 44100) + aiffChunk("NAME", "Beat") + aiffSound(4 * frames))
 #pragma once
 
@@ -10,7 +10,7 @@
 
 inline namespace platform_testing {
 
-// Numbers and texts one after another, without gaps.
+// Concatenates numbers and strings without padding.
 template <typename... Fields>
 std::string packed(ByteOrder order, const Fields&... fields)
 {

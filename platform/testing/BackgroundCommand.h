@@ -1,4 +1,4 @@
-// Another program that runs beside a test until the test is done with it, however long that takes.
+// Runs another program in the background until the test stops it.
 //
 //     BackgroundCommand monitor = server.launch("stdbuf -oL jack_midi_dump Monitor");
 //     EXPECT_TRUE(eventually([&] { return monitor.hasWritten("90 3c"); })) << monitor.output();
@@ -14,18 +14,18 @@ inline namespace platform_testing {
 
 class BackgroundCommand {
 public:
-    // `command` is one program with its arguments, in the shell's syntax. It also ends when the calling thread dies.
+    // `command` is a single program with its arguments, in shell syntax. It is killed if the calling thread ends.
     explicit BackgroundCommand(const std::string& command);
     ~BackgroundCommand();
     BackgroundCommand(const BackgroundCommand&) = delete;
     BackgroundCommand& operator=(const BackgroundCommand&) = delete;
 
-    // What it has written so far, to its standard output and its standard error.
+    // Its output so far (standard output and standard error).
     std::string output() const;
     bool hasWritten(std::string_view text) const { return output().find(text) != std::string::npos; }
 
     bool isRunning();
-    // Sends the signal and returns when the program has ended. One that ignores the signal is killed.
+    // Sends the signal and waits until the program has exited. If it ignores the signal, it is killed.
     void stop(int signal = SIGTERM);
 
 private:

@@ -1,6 +1,6 @@
-// Figures of speed. They depend on the machine and on what else it does, so an ordinary run only prints them.
-// `./check --benchmarks` runs the tests that report one, one test at a time, holds each figure to its budget and lists
-// them all in docs/benchmarks.md (tools/benchmark-page).
+// Benchmark results. They depend on the machine and its load, so ordinary test runs only print them. `./check
+// --benchmarks` runs the tests that report results one at a time, compares each result with its budget, and lists them
+// all in docs/benchmarks.md (tools/benchmark-page).
 //
 //     const auto saving = timeOf([&] { concert.save(); });
 //     reportTime("Saving 300 patches", saving, std::chrono::seconds(1));
@@ -22,7 +22,8 @@ Milliseconds timeOf(auto&& work)
     return std::chrono::steady_clock::now() - start;
 }
 
-// What is allocated and not yet freed. Unlike the memory that is resident, it does not change with the system's needs.
+// Memory that is allocated and not yet freed. Unlike resident memory, it does not depend on the system's memory
+// pressure.
 inline double megabytesAllocated()
 {
     const auto heap = mallinfo2();

@@ -1,10 +1,10 @@
-// Other programs as judges in tests.
+// Runs other programs to check results.
 #pragma once
 
 #include <cstdio>
 #include <string>
 
-// What a shell command writes to its standard output.
+// Returns the standard output of a shell command.
 inline std::string outputOf(const std::string& command)
 {
     std::string output;

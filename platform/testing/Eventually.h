@@ -18,15 +18,16 @@
 
 #include "platform/testing/Slowness.h"
 
-// How long a test waits for what must happen. Only a test that fails waits it out. The stage gives way to all else, so
-// a machine with many tests at once can keep it from drawing for half a minute.
+// Timeout for conditions that must become true. Only failing tests wait that long. A machine that runs many tests at
+// once can keep the stage from drawing for half a minute, as it has the lowest priority.
 constexpr std::chrono::seconds patience(slowness == 1 ? 60 : 120);
 
-// Two namespaces, as a program with Qt also links fixtures that are compiled without it.
+// Two inline namespaces: a test program with Qt also links fixtures that are compiled without it, and must not mix the
+// two versions.
 #if defined(QT_CORE_LIB)
 inline namespace withEventLoop {
 
-// Delivers the events that wait: repaints, queued calls, timers that are due, deleteLater().
+// Processes pending events: repaints, queued calls, due timers, deleteLater().
 inline void deliverEvents()
 {
     QCoreApplication::processEvents();
@@ -38,7 +39,7 @@ inline namespace withoutEventLoop {
 inline void deliverEvents() {}
 #endif
 
-// Like eventually(), with a limit of its own: for an attempt that is repeated when nothing comes of it.
+// Like eventually(), but with its own timeout: for attempts that the caller repeats.
 bool within(std::chrono::milliseconds limit, auto&& condition, std::invocable auto&& meanwhile)
 {
     using namespace std::chrono;
@@ -59,8 +60,8 @@ bool within(std::chrono::milliseconds limit, auto&& condition)
     return within(limit, condition, [] {});
 }
 
-// Returns true as soon as the condition is true, and false when patience runs out. `meanwhile` is called between two
-// looks, for what only goes on when the test drives it: an engine's idle call, a ManualMainThread.
+// Returns true as soon as the condition is true, false after the timeout. `meanwhile` is called between checks, for
+// code that the test must drive itself: an engine's idle call, a ManualMainThread.
 [[nodiscard]] bool eventually(auto&& condition, std::invocable auto&& meanwhile)
 {
     return within(patience, condition, meanwhile);
@@ -68,8 +69,8 @@ bool within(std::chrono::milliseconds limit, auto&& condition)
 
 [[nodiscard]] bool eventually(auto&& condition) { return within(patience, condition); }
 
-// For what must not happen: returns false if the condition is false at any look during that time. A busy machine can
-// hide a fault from it, but cannot make it fail. Where possible, wait for a later event instead and look then.
+// Checks that something does not happen: returns false if the condition is false at any check during `time`. On a busy
+// machine it may miss a fault, but never fails by mistake. If possible, wait for a later event instead and check then.
 [[nodiscard]] bool staysTrue(auto&& condition, std::chrono::milliseconds time = std::chrono::milliseconds(100))
 {
     return !within(time, [&] { return !condition(); });

@@ -1,10 +1,10 @@
-// A refused precondition, see satisfied(), fails the test in which it happens, unless the test expects it:
+// A violated precondition (see satisfied()) fails the current test, unless the test expects it:
 //
 //     const ExpectedRefusal refusal("index < count");
 //     list.remove(99);
 //
-// While it lives, preconditions whose text contains the given one may be refused, on any thread and any number of
-// times. When none was, the test fails.
+// During its lifetime, preconditions whose text contains the given one may be violated on any thread, any number of
+// times. If none is violated, the test fails.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -30,7 +30,7 @@ public:
     ExpectedRefusal(const ExpectedRefusal&) = delete;
     ExpectedRefusal& operator=(const ExpectedRefusal&) = delete;
 
-    // The handler that main() of every test program installs.
+    // The refusal handler, installed by main() of every test program.
     static void handleRefusal(std::string_view text)
     {
         const std::lock_guard lock(s_mutex);

@@ -1,4 +1,4 @@
-// While it lives, this process cannot write files beyond a length: a stand-in for a full disk.
+// Scope guard that limits the size of files that this process can write, to simulate a full disk.
 #pragma once
 
 #include <csignal>

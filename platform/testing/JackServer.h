@@ -1,6 +1,6 @@
-// A JACK server of a test's own, with a unique name. Its driver needs no hardware; it has two playback and two capture
-// ports. It keeps real time when it can, and else waits for its clients: a busy machine slows the sound down, but loses
-// no period and no message.
+// A private JACK server for a test, with a unique name. Its dummy driver has two playback and two capture ports. It
+// runs in real time if possible and otherwise waits for its clients: on a busy machine sound slows down, but no period
+// or message is lost.
 //
 //     JackServer server;
 //     JackClient client("Corvina", server.name());
@@ -17,7 +17,8 @@ inline namespace platform_testing {
 
 class JackServer {
 public:
-    // Waits until the server answers. On the test's main thread, before it starts others that use JACK.
+    // Waits until the server responds. Create it on the test's main thread, before starting other threads that use
+    // JACK.
     explicit JackServer(uint32_t rate = 48000, uint32_t period = 1024);
     ~JackServer();
     JackServer(const JackServer&) = delete;
@@ -25,21 +26,22 @@ public:
 
     const std::string& name() const { return m_name; }
 
-    // A server that is stopped says good-bye to its clients; one that is killed does not.
+    // stop() notifies the clients that the server shuts down; kill() does not.
     void stop();
     void kill();
-    // Starts it again under the same name.
+    // Restarts it under the same name.
     void start();
     void start(uint32_t rate, uint32_t period);
 
-    // Runs a shell command that finds this server, and returns what it writes.
+    // Runs a shell command whose JACK clients use this server, and returns its output.
     std::string run(const std::string& command) const;
-    // Starts a tool on this server, which runs until the result ends.
+    // Starts a tool on this server. It runs until the returned object is destroyed.
     [[nodiscard]] BackgroundCommand launch(const std::string& command) const;
 
-    // Whether a port whose name contains `port` is connected to one whose name begins with `other`, and carries data.
+    // True if a port whose name contains `port` is connected to one whose name begins with `other`, and data is
+    // flowing.
     bool areConnected(const std::string& port, const std::string& other) const;
-    // The next second that comes out of the port, as one of JACK's own tools records it.
+    // Records the next second of the port's output with one of JACK's own tools.
     Sound record(const std::string& port) const;
 
 private:

@@ -1,5 +1,5 @@
-// For tests of windows: what stands on the screen, and whether it is what the window would draw now. Such tests run
-// under Xvfb, and link Qt6::Test.
+// For tests of windows: waits for them, and compares the screen with what a window would draw now. Such tests run under
+// Xvfb and link Qt6::Test.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -13,8 +13,8 @@
 
 #include "platform/testing/Eventually.h"
 
-// Lets the program do all that follows from what the test has just done: calls that were put off, layout, painting, and
-// what the window system answers to them.
+// Processes everything that follows from the test's last step: delayed calls, layout, painting, and the window system's
+// responses.
 inline void settle()
 {
     for (int turn = 0; turn < 4; ++turn) {
@@ -30,7 +30,7 @@ inline void settle()
     return eventually([&] { return window.windowHandle() && window.windowHandle()->isExposed(); });
 }
 
-// Waits until the window can be seen and has the keyboard.
+// Waits until the window is visible and has the keyboard focus.
 [[nodiscard]] inline bool becomesActive(QWidget& window)
 {
     const auto* handle = window.windowHandle();
@@ -39,7 +39,7 @@ inline void settle()
     return isActive;
 }
 
-// Shows the widget as a window and waits until it can be seen and has the keyboard.
+// Shows the widget as a window and waits until it is visible and has the keyboard focus.
 inline void showOnScreen(QWidget& window)
 {
     window.move(0, 0);
@@ -57,8 +57,8 @@ inline QImage screenOf(QWidget& widget)
         .convertToFormat(QImage::Format_RGB32);
 }
 
-// Succeeds when the screen shows exactly what the widget draws when it draws all of itself. It fails after a change
-// for which the widget, or a part of it, was not asked to update().
+// Succeeds if the screen equals a full repaint of the widget. Fails if a change was not followed by update() of the
+// widget or the affected child.
 inline testing::AssertionResult isUpToDate(QWidget& widget)
 {
     settle();
@@ -71,7 +71,7 @@ inline testing::AssertionResult isUpToDate(QWidget& widget)
         for (int x = 0; x < shown.width(); ++x) {
             const auto a = shown.pixel(x, y);
             const auto b = fresh.pixel(x, y);
-            // The edge of a partly redrawn area may round another way.
+            // Tolerance: the edges of a partly redrawn area may be rounded differently.
             if (std::abs(qRed(a) - qRed(b)) + std::abs(qGreen(a) - qGreen(b)) + std::abs(qBlue(a) - qBlue(b)) > 6)
                 differing |= QRect(x, y, 1, 1);
         }
@@ -85,8 +85,8 @@ inline testing::AssertionResult isUpToDate(QWidget& widget)
 
 inline namespace platform_testing {
 
-// The mouse on the screen, so that it meets what lies in front: menus, covers, dialogs. `at` is a point of the
-// widget.
+// Simulates the mouse at a screen position, so events go to whatever is in front: menus, overlays, dialogs. `at` is a
+// point in the widget's coordinates.
 struct Mouse {
     QWidget& widget;
 

@@ -1,4 +1,4 @@
-// How many times longer a test of speed may take in this build: sanitizers slow everything down.
+// Factor for time limits in tests: builds with sanitizers are slower.
 #pragma once
 
 #include "platform/base/Sanitizers.h"

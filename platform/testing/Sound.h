@@ -1,4 +1,4 @@
-// What sox hears in one channel of an audio file.
+// Measurements of one channel of an audio file, made with sox.
 #pragma once
 
 #include <algorithm>
@@ -20,8 +20,8 @@ struct Sound {
 
 }  // namespace platform_testing
 
-// All values stay 0 when sox cannot read the file. Channels count from 1. `effects` are sox's own, such as "trim 1 2"
-// for two seconds from 1 on.
+// All values are 0 if sox cannot read the file. Channels count from 1. `effects` are sox effects, such as "trim 1 2"
+// for two seconds starting at second 1.
 inline Sound measureSound(const std::filesystem::path& file, int channel = 1, const std::string& effects = {})
 {
     Sound sound;
@@ -39,8 +39,8 @@ inline Sound measureSound(const std::filesystem::path& file, int channel = 1, co
     return sound;
 }
 
-// The largest click in a file's first channel, which holds a sine of that frequency at 44100 Hz: what is left of it
-// when each sample is told from the two before.
+// The largest click in the first channel of a file with a sine of `frequency` at 44100 Hz: the maximum error when each
+// sample is predicted from the two before it.
 inline double largestClick(const std::filesystem::path& file, double frequency, const std::string& effects = {})
 {
     const std::string bytes = outputOf("sox '" + file.string() + "' -t f32 - remix 1 " + effects);

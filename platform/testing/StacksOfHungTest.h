@@ -1,8 +1,8 @@
-// Tells where a test hangs. main.cpp calls it for the tests that CTest runs, a minute before their timeout.
+// Shows where a test hangs. main.cpp sets it for tests run by CTest, to a minute before their timeout.
 #pragma once
 
 #include <chrono>
 
-// When the program still runs after that time, prints the stacks of all threads of it and of the programs that it has
-// started. Needs gdb. Call it before there are other threads.
+// If the program is still running after that time, prints the stacks of all its threads and of its child processes.
+// Needs gdb. Call it before starting other threads.
 void printStacksAfter(std::chrono::seconds time);

@@ -1,4 +1,4 @@
-// A folder for one test's files, removed with everything in it.
+// A temporary folder, deleted with its contents when the object is destroyed.
 #pragma once
 
 #include <cstdlib>
@@ -29,7 +29,7 @@ public:
 
     const std::filesystem::path& path() const { return m_path; }
 
-    // Writes a file, with the folders above it, and answers its path.
+    // Writes a file, creating its parent folders, and returns its path.
     std::string write(const std::string& name, std::string_view contents = {}) const
     {
         const auto path = m_path / name;

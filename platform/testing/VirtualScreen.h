@@ -1,6 +1,6 @@
-// An X server of the test program's own, so that its windows are in front and have the keyboard whatever runs beside
-// it. main() starts one for every test program that has widgets; the programs that a test starts find it in DISPLAY.
-// To watch a test on your own screen, set CORVINA_TEST_ON_DESKTOP=1.
+// A private X server for the test program, so that other programs cannot cover its windows or take the keyboard focus.
+// main() starts one for every test program with widgets; child processes find it in DISPLAY. To watch a test on your
+// own screen, set CORVINA_TEST_ON_DESKTOP=1.
 #pragma once
 
 #include <sys/types.h>
@@ -9,7 +9,7 @@ inline namespace platform_testing {
 
 class VirtualScreen {
 public:
-    // Returns when the server takes clients. Throws std::runtime_error when it cannot be started.
+    // Returns when the server accepts clients. Throws std::runtime_error when it cannot be started.
     VirtualScreen();
     ~VirtualScreen();
     VirtualScreen(const VirtualScreen&) = delete;

@@ -1,5 +1,5 @@
-// A window manager on the test's own screen, for what only happens with one: full screen, minimising, frames, and the
-// keyboard going back to a window when its dialog closes.
+// A window manager on the test's private screen, for behaviour that needs one: full screen, minimising, frames, and
+// returning the focus when a dialog closes.
 //
 //     const WindowManager desktop;
 //     window.showFullScreen();
@@ -15,7 +15,7 @@ inline namespace platform_testing {
 
 class WindowManager {
 public:
-    // Returns when it manages new windows. It takes no key combinations away from them, and animates nothing.
+    // Returns when the window manager is ready. It grabs no keyboard shortcuts and has no animations.
     WindowManager();
 
 private:

@@ -1,4 +1,4 @@
-// A message or question that the user answers before anything else happens. Main thread only.
+// A modal message or question. Main thread only.
 //
 //     Alert alert(Alert::Warning, tr("Confirm Channel Delete"), tr("Channel \"%1\" has an alias.").arg(name));
 //     alert.setButtons(tr("Delete"), tr("Cancel"));
@@ -16,7 +16,7 @@
 class QMessageBox;
 class QWidget;
 
-// For the text of an alert: the first of them, and "…" if there are more.
+// Shortens a list for the text of an alert: the first `most` names, then "…" if there are more.
 QStringList shortList(QStringList names, qsizetype most);
 
 class Alert {
@@ -27,23 +27,23 @@ public:
 
     Alert(Style style, const QString& message, const QString& informativeText = {});
 
-    // Return presses the default button, and Escape the one that says Cancel, else the alternate or only one. Closing the
-    // alert is the same as Escape. Without this call there is a single button, "OK".
+    // Return presses the default button. Escape presses the one titled "Cancel", otherwise the alternate or only
+    // button. Closing the alert is the same as Escape. Without this call there is a single button, "OK".
     void setButtons(
         const QString& defaultTitle, const QString& alternateTitle = {}, const QString& otherTitle = {});
-    // In place of the alternate one, where another is the harmless answer.
+    // Sets the answer for Escape, if it should not be the alternate button.
     void setEscapeAnswer(Answer answer) { m_escapeAnswer = answer; }
-    // Lets the user silence the alert for good. From then on it is not shown and answers `code`. The choice is the
-    // preference of that name. It does not count when the user cancels what the silent alert would do.
+    // Adds a "don't ask again" choice, stored in the preference `key`. Once it is set, the alert is not shown and
+    // runModal() returns `code`. The choice is not stored if the user cancels.
     void setDontWarnDefaultsKey(const QString& key, Answer code);
 
     Answer runModal();
-    // Takes it off the screen while runModal() runs, which answers as for Escape then.
+    // Closes the alert while runModal() is running, which then returns as for Escape.
     void close();
-    // Asks in front of one window, while others can be used, and tells `end` the answer. Returns at once.
+    // Shows the alert modal for one window only and calls `end` with the answer. Returns at once.
     void openFor(QWidget* window, std::function<void(Answer)> end);
-    // Shows it above the window, which keeps the keyboard: the user reads it when there is time. Calls `end` when it has
-    // gone, for whatever reason. Returns at once.
+    // Shows the alert non-modally above the window, which keeps the keyboard focus. Calls `end` when the alert has
+    // closed for any reason. Returns at once.
     void showBeside(QWidget* window, std::function<void(Answer)> end);
 
 private:
@@ -55,9 +55,9 @@ private:
     Style m_style;
     QString m_message;
     QString m_informativeText;
-    QString m_titles[3];  // of the default, the alternate and the other button; empty for none
+    QString m_titles[3];  // default, alternate and other button; empty: no button
     QString m_dontWarnKey;
     Answer m_silentAnswer = Default;
     Answer m_escapeAnswer = Alternate;
-    QPointer<QObject> m_box;  // while runModal() runs
+    QPointer<QObject> m_box;  // only set while runModal() is running
 };

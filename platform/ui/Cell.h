@@ -1,5 +1,5 @@
-// A part of a CellView: a button, a slot, a meter, a tab. It draws itself and takes the mouse, but is no widget, so
-// that hundreds of them cost little. All points and rectangles are those of the view. Main thread only.
+// A part of a CellView: a button, a slot, a meter, a tab. It draws itself and handles the mouse, but is not a widget,
+// so that hundreds of cells are cheap. All coordinates are those of the view. Main thread only.
 //
 //     class MuteCell : public Cell {
 //         void draw(QPainter& painter) override { theme::drawImage(painter, "Mute", frame()); }
@@ -15,8 +15,7 @@
 class CellView;
 class QPainter;
 
-// With Ctrl held a click is a Drag, with Alt or Shift it is the Alternate one: many window managers keep Alt for
-// themselves.
+// Drag: a click with Ctrl held. Alternate: with Alt or Shift, as many window managers reserve Alt.
 enum class Click { Single, Double, Drag, Alternate };
 
 class Cell : public std::enable_shared_from_this<Cell> {
@@ -26,26 +25,27 @@ public:
     Cell(const Cell&) = delete;
     Cell& operator=(const Cell&) = delete;
 
-    // What the cell does when it is clicked. Without an action it takes no clicks, unless its class says otherwise.
+    // Called when the cell is clicked. Cells without an action ignore clicks, unless their class overrides this.
     std::function<void(Click)> action;
     QString toolTip;
-    // What screen readers call the cell; without it they use the tool tip, and pass over a cell that has neither.
+    // Name for screen readers. Default: the tool tip. Cells without either are hidden from screen readers.
     QString accessibleName;
-    // A title is a text to them, even if it takes clicks, and a tab tells whether it is selected.
+    // Role for screen readers: a title is reported as text, even if it is clickable; a tab reports whether it is
+    // selected.
     bool isTitle = false;
     bool isTab = false;
 
     // The view that shows the cell, or null.
     CellView* view() const { return m_view; }
 
-    // Each of these redraws what it changes. A cell that is hidden or disabled takes no clicks.
+    // The setters redraw the cell if necessary. Hidden and disabled cells ignore clicks.
     const QRectF& frame() const { return m_frame; }
     void setFrame(const QRectF& frame);
     bool isHidden() const { return m_isHidden; }
     void setHidden(bool isHidden);
     bool isEnabled() const { return m_isEnabled; }
     void setEnabled(bool isEnabled);
-    // To be called when anything else has changed that the cell shows.
+    // Call this when anything else that the cell shows has changed.
     void setNeedsDisplay();
 
     // True while the mouse button is held on the cell and the mouse is over it.
@@ -55,21 +55,21 @@ public:
     virtual bool isSelected() const { return false; }
     // Clicks the cell without a mouse.
     virtual void click(Click click = Click::Single);
-    // The value that screen readers tell with the name.
+    // Value for screen readers.
     virtual QString accessibleValue() const { return {}; }
 
 protected:
     friend class CellView;
 
-    // Draws the cell within its frame; nothing appears outside of it.
+    // Draws the cell, clipped to its frame.
     virtual void draw(QPainter& painter) = 0;
 
-    // The button goes down on the cell, which answers whether it takes the click; after that the mouse moves, and in
-    // the end stopTracking() is called, always and once. `mouseIsUp` is false when the click was broken off: by a
-    // dialog or menu that got the release, or because the cell was removed, hidden or disabled.
+    // Called when the mouse button is pressed on the cell; returns whether it accepts the click. If so, mouse moves
+    // follow, and finally exactly one call of stopTracking(). `mouseIsUp` is false if the click was interrupted: by a
+    // dialog or menu that received the release, or because the cell was removed, hidden or disabled.
     //
-    // A plain cell looks pressed while the mouse is over it, and acts when the button is let go there. One that acts
-    // at once, or changes a value with the mouse, overrides all three.
+    // By default, the cell looks pressed while the mouse is over it, and runs its action if the button is released
+    // there. Cells that act at once, or change a value by dragging, override all three functions.
     virtual bool startTracking(QPointF point, Click click);
     virtual void continueTracking(QPointF point);
     virtual void stopTracking(bool mouseIsUp);

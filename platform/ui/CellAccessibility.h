@@ -9,11 +9,11 @@
 class Cell;
 class CellView;
 
-// Called once, before the first view is asked for.
+// Call it once, before the first view is created.
 void showCellsToScreenReaders();
 
-// A view as screen readers get it. A class of views that can say more of itself derives from this and installs a factory
-// for its own name.
+// The accessibility interface of a CellView. View classes that expose more derive from it and install a factory for
+// their class name.
 class AccessibleCellView : public QAccessibleWidget {
 public:
     explicit AccessibleCellView(CellView* view);

@@ -1,5 +1,5 @@
-// A widget of many parts that are no widgets themselves: a channel strip, a pane header, a row of tabs, a keyboard. The
-// view lays out its cells, draws them, and hands them the mouse. Main thread only.
+// A widget that consists of many lightweight cells: a channel strip, a pane header, a row of tabs, a keyboard. The view
+// lays out and draws its cells and passes mouse events to them. Main thread only.
 //
 //     class StripView : public CellView {
 //     public:
@@ -31,14 +31,14 @@ public:
     explicit CellView(QWidget* parent = nullptr);
     ~CellView() override;
 
-    // Cells are drawn in the order in which they were added; the last one under the mouse gets the click.
+    // Cells are drawn in the order in which they were added; the topmost one under the mouse receives the click.
     template <std::derived_from<Cell> T>
     std::shared_ptr<T> add(std::shared_ptr<T> cell)
     {
         insert(m_cells, cell);
         return cell;
     }
-    // Halos, drop guides and insertion lines: drawn above all cells, and the mouse does not see them.
+    // For halos, drop guides and insertion lines: drawn above all cells and ignored by the mouse.
     template <std::derived_from<Cell> T>
     std::shared_ptr<T> addOverlay(std::shared_ptr<T> cell)
     {
@@ -51,25 +51,25 @@ public:
     // The visible cell at that point, or null.
     std::shared_ptr<Cell> cellAt(QPointF point);
 
-    // Has layoutCells() called before the view is next drawn or clicked. Called when something has changed that decides
-    // about frames; a new size and added or removed cells are seen to.
+    // Schedules layoutCells() before the view is next drawn or clicked. Call it when anything that affects frames has
+    // changed, except the view's size and the list of cells, which are handled automatically.
     void setNeedsLayout();
 
-    // Lets the user edit a text in place. Return or a click anywhere else takes the text, if it was changed; Escape
-    // drops it. Answers the field, which goes away by itself, for fonts and alignment.
+    // Opens a text field for editing in place. Return or a click elsewhere commits the text, if it was changed; Escape
+    // cancels. Returns the field so that its font and alignment can be set; it deletes itself.
     TextField* editText(const QRectF& rect, const QString& text, std::function<void(const QString&)> take);
 
-    // What a drag of the cell shows under the mouse: its picture, a little transparent.
+    // The slightly transparent picture of the cell that follows the mouse during a drag.
     QPixmap dragImage(const std::shared_ptr<Cell>& cell);
 
 protected:
-    // Gives each cell its frame, or hides it, in one walk through the view. Nothing else does.
+    // Sets the frame of every cell, or hides it. All layout belongs here.
     virtual void layoutCells() {}
     virtual void drawBackground(QPainter& /*painter*/) {}
 
     bool event(QEvent* event) override;
     void paintEvent(QPaintEvent* event) override;
-    // A click that no cell takes is left to the parent widget.
+    // Clicks that no cell accepts are passed to the parent widget.
     void mousePressEvent(QMouseEvent* event) override;
     void mouseDoubleClickEvent(QMouseEvent* event) override;
     void mouseMoveEvent(QMouseEvent* event) override;

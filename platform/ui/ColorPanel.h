@@ -1,5 +1,4 @@
-// The panel in which the user mixes a colour. There is one; it belongs to the widget that opened it last. Main thread
-// only.
+// The shared colour picker. It belongs to the widget that opened it last. Main thread only.
 #pragma once
 
 #include <functional>
@@ -9,12 +8,12 @@ class QWidget;
 
 class ColorPanel {
 public:
-    // Shows the panel with that colour. `take` is called with each change that the user makes, as long as the owner
-    // lives and keeps the panel.
+    // Opens the panel with that colour. `take` is called for each change by the user, until the owner is destroyed or
+    // another widget opens the panel.
     static void open(QWidget* owner, const QColor& color, std::function<void(const QColor&)> take);
-    // To be called when a widget has appeared: a panel that was opened for one of the same accessible name, which is no
-    // longer shown, goes on with this one.
+    // Call it when a widget has appeared: if the panel was opened for a widget with the same accessible name that is no
+    // longer shown, this one becomes its owner.
     static void goOn(QWidget* owner, const QColor& color, std::function<void(const QColor&)> take);
-    // Shows another colour if the panel is the owner's. It does not come back as the user's.
+    // Updates the displayed colour if `owner` owns the panel. Does not call `take`.
     static void showColor(const QWidget* owner, const QColor& color);
 };

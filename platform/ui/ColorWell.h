@@ -9,13 +9,13 @@ class ColorWell : public QAbstractButton {
 public:
     explicit ColorWell(QWidget* parent = nullptr);
 
-    // No colour is shown as "Multiple Selected".
+    // An invalid colour is shown as "Multiple Selected".
     void showColor(const QColor& color);
 
     QSize sizeHint() const override { return {56, 20}; }
 
 signals:
-    // The user has chosen a colour; in the panel with each move of the mouse.
+    // Emitted when the user chooses a colour; continuously while dragging in the panel.
     void taken(const QColor& color);
 
 protected:

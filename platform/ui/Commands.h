@@ -1,5 +1,6 @@
-// Commands: what menus, keys, tool bars and mapped controls ask for by name. A command is a slot of the object that can
-// carry it out, and goes to the first one that has it, beginning where the user works. Main thread only.
+// Commands are requested by name from menus, shortcuts, tool bars and mapped controls. A command is a slot of the
+// object that executes it. It is sent to the first object that has such a slot, starting at the focused widget. Main
+// thread only.
 //
 //     class PatchListController : public QObject, public CommandValidator {
 //     public slots:
@@ -27,15 +28,15 @@ class QMenu;
 class QToolBar;
 class QWidget;
 
-// An object that has commands says here whether one is enabled just now. It may also set the item's text, picture and
-// check mark.
+// Implemented by objects with commands: returns whether a command is currently enabled. May also set the item's text,
+// icon and check mark.
 class CommandValidator {
 public:
     virtual ~CommandValidator() = default;
     virtual bool validate(const QString& command, QAction& item) = 0;
 };
 
-// A line of a menu; a separator when it is empty, a submenu when it has items. The tag is the action's data().
+// A menu item; a separator if empty, a submenu if it has items. The tag becomes the QAction's data().
 struct MenuItem {
     QString title = {};
     QString command = {};
@@ -46,41 +47,41 @@ struct MenuItem {
 
 class Commands {
 public:
-    // Has the command carried out; `sender` is handed to it. What the user is typing is taken first. False when nobody
-    // has such a command, or when the gate holds it back.
+    // Executes the command with `sender` as its argument, after committing text that the user is typing. Returns false
+    // if no object has such a command or the gate blocks it.
     static bool send(const QString& command, QObject* sender = nullptr);
 
-    // Receives the commands that `object` does not have: a controller those of its pane. WindowController does this for
-    // its window, and its document comes after it.
+    // `owner` receives the commands that `object` does not implement, as a controller does for its pane.
+    // WindowController is the owner of its window, and its document comes next.
     static void setOwner(QObject* object, QObject* owner);
-    // Commands that nothing in the inspector takes are for the pane whose selection it edits: after a tick in a check box
-    // the user can still copy what is selected there.
+    // Commands that nothing in the inspector implements go to the pane whose selection it edits: after clicking a check
+    // box, the user can still copy what is selected in the pane.
     static void setEditedPane(QWidget* inspector, QWidget* pane);
-    // The object that gets the command now, or null: the widget that last had the focus and its parents, each followed
-    // by its owners, then the main window in the same way, then the application.
+    // Returns the object that would currently receive the command, or null. Search order: the last focused widget and
+    // its parents, each followed by its owners; then the main window in the same way; then the application.
     static QObject* receiverOf(const QString& command);
 
-    // Is asked before each command and answers whether it may pass. One that it holds back can be sent later, with
+    // The gate is called before each command and returns whether to execute it. Send a blocked command later with
     // sendUnasked().
     static void setGate(std::function<bool(const QString& command, QObject* sender)> gate);
     static bool sendUnasked(const QString& command, QObject* sender = nullptr);
 
-    // A menu whose items are validated whenever it opens. Its keys work in the whole window, also while the menu bar is
-    // hidden.
+    // Creates a menu whose items are validated whenever it opens. Its shortcuts work in the whole window, even while
+    // the menu bar is hidden.
     static QMenu* menu(const QString& title, const std::vector<MenuItem>& items, QWidget* window);
-    // Makes any action send a command, provided that it is enabled at that moment.
+    // Makes a QAction send a command, if that is enabled when the action is triggered.
     static void connect(QAction* item, const QString& command);
-    // Asks the object that would get the item's command, and enables the item accordingly.
+    // Enables or disables the item by asking the object that would receive its command.
     static bool validate(QAction& item);
-    // The commands of the window's menus and tool bars that no object takes, wherever in the window the focus may be;
-    // sorted. For tests: such an item is disabled for good, so its command is misspelt or has no slot yet.
+    // For tests: the sorted commands of the window's menus and tool bars that no object implements, wherever the focus
+    // is. Such items are always disabled, because the command is misspelt or its slot is missing.
     static QStringList commandsThatNobodyTakes(QWidget& window);
     // True for the commands that act on what is selected, and so are disabled without a selection: cut, copy, delete_
     // and duplicate.
     static bool needsSelection(const QString& command);
 
-    // From now on the tool bar's items are validated after every click, key and change of focus, and after a call of
-    // validateToolBars(), which is for changes that come from elsewhere.
+    // Validates the tool bar's items after every click, key press and focus change. Call validateToolBars() after other
+    // changes.
     static void keepValidated(QToolBar* toolBar);
     static void validateToolBars();
 };

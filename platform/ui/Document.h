@@ -1,5 +1,4 @@
-// The base of documents: where the document is stored, whether it was changed since, how to undo, and its windows.
-// Main thread only.
+// Base class of documents: file path, unsaved changes, undo manager and windows. Main thread only.
 #pragma once
 
 #include <QObject>
@@ -27,28 +26,28 @@ public:
     void setFilePath(const QString& path);
     virtual QString displayName() const;
 
-    // Whether closing would lose something. Undoing back to where the document was saved makes it unchanged again;
-    // changes that cannot be undone are counted here. Cleared: what stands now is saved.
+    // Whether there are unsaved changes. Undoing back to the saved state clears this. updateChangeCount() reports
+    // changes that cannot be undone, or that the current state has been saved.
     bool isDocumentEdited() const;
     enum class ChangeKind { Done, Undone, Cleared };
     void updateChangeCount(ChangeKind kind);
 
-    // A copy of what has changed is kept elsewhere in case the program crashes. It is written so many seconds after a
-    // change; with 0, as at first, only when autosaveDocument() is called.
+    // Autosaves a copy of a changed document for recovery after a crash, `seconds` after a change. 0 (default): only
+    // when autosaveDocument() is called.
     void setAutosavingDelay(double seconds);
-    // Something has changed since the document was saved and since the last copy.
+    // True if there are changes that are neither saved nor autosaved.
     bool hasUnautosavedChanges() const { return m_hasNewChanges && isDocumentEdited(); }
     void autosaveDocument();
 
-    // Adds the document's window controllers when it is first shown.
+    // Override to create the window controllers. Called when the document is first shown.
     virtual void makeWindowControllers() {}
     void addWindowController(std::unique_ptr<WindowController> controller);
     const std::vector<std::unique_ptr<WindowController>>& windowControllers() const { return m_windowControllers; }
     void showWindows();
 
-    // Asked before the user closes the document, who may be asked in turn whether to save it first.
+    // Called before the user closes the document; may ask whether to save. Returns false to keep it open.
     virtual bool canClose() { return true; }
-    // Closes the windows without asking. The document is of no use afterwards; its owner deletes it after closed().
+    // Closes the windows without asking. Do not use the document afterwards; its owner deletes it after closed().
     virtual void close();
 
 signals:
@@ -57,10 +56,10 @@ signals:
     void closed();
 
 protected:
-    // Begins to write the copy, and calls didAutosave() on the main thread when that has ended.
+    // Starts writing the autosaved copy. Implementations call didAutosave() on the main thread when it is finished.
     virtual void writeAutosavedCopy() { didAutosave(true); }
     void didAutosave(bool wasWritten);
-    // When the time for a copy is bad, it is written after another delay.
+    // Return false to postpone autosaving by another delay.
     virtual bool isGoodTimeToAutosave() const { return true; }
 
 private:
@@ -75,7 +74,7 @@ private:
     qint64 m_savedState = 0;
     int m_otherChanges = 0;
     bool m_wasEdited = false;
-    bool m_hasNewChanges = false;  // the last copy lacks them
+    bool m_hasNewChanges = false;  // changed since the last autosave
     QTimer m_autosaveTimer;
     bool m_isClosed = false;
 };

@@ -4,7 +4,7 @@
 
 class QDrag;
 
-// Use it in place of drag.exec() for what file managers take. Those built on libfm, as PCManFM, ask for the files with a
-// time that X never had. Qt then refuses them and takes that time for the present, so that the program could copy and
-// drag nothing more until its end. Here they get the files. Main thread only.
+// Use this instead of drag.exec() to drag files to file managers. Those built on libfm, such as PCManFM, request the
+// files with an invalid X timestamp. Qt then refuses, and keeps the wrong time as the current one, so that copying and
+// dragging fail until the program exits. This function works around it. Main thread only.
 Qt::DropAction dragFiles(QDrag& drag, Qt::DropActions supported, Qt::DropAction proposed = Qt::CopyAction);

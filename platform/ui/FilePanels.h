@@ -1,4 +1,4 @@
-// File panels. Documents that are folders on the disk are seen and chosen like files. Main thread only.
+// File dialogs that show packages (documents that are folders on disk) as files. Main thread only.
 #pragma once
 
 #include <QString>
@@ -12,29 +12,28 @@ struct PackageType {
     QString extension;   // "concert"
     QString name;        // "Concert"
     QString pluralName;  // "Concerts"
-    QString picture;     // the name of its icon, for Picture::named(); empty for an ordinary file's
-    QStringList otherExtensions = {};  // that are opened, too
+    QString picture;     // icon name for Picture::named(); empty: the default file icon
+    QStringList otherExtensions = {};  // further extensions that can be opened
 };
 
-// The path of the package that the user chooses among folders and packages of that type; empty when cancelled. `action`
-// is the title of the button, when it is not "Open".
+// Asks the user to choose a package of that type. Returns its path, or an empty string if cancelled. `action` replaces
+// the button title "Open".
 QString askForPackage(
     const QString& title, const QString& folder, const PackageType& type, const QString& action = {});
 
-// What a caller adds to the panel that asks where to save.
+// Options for save dialogs.
 struct SavePanelOptions {
-    QWidget* view = nullptr;  // shown below the fields; the caller's
-    // Gets the path that the user has confirmed. Returns another one that it has settled with the user, or the same; or
-    // nothing, which keeps the panel open.
+    QWidget* view = nullptr;  // extra widget below the fields; owned by the caller
+    // Called with the path that the user has confirmed. Returns the path to use, or nullopt to keep the dialog open.
     std::function<std::optional<QString>(const QString& path)> accept = {};
-    QString action = {};  // the title of the button, when it is not "Save"
+    QString action = {};  // replaces the button title "Save"
 };
 
-// Where to save one, with the extension; empty when the user cancels. Begins with the name and folder of `path`, and
-// asks before something would be replaced.
+// Asks where to save a package. Returns the path with extension, or an empty string if cancelled. Starts with the name
+// and folder of `path`, and asks before overwriting.
 QString askWhereToSavePackage(
     const QString& title, const QString& path, const PackageType& type, const SavePanelOptions& options = {});
 
-// The same for an ordinary file. `typeName` is the plural: "Settings".
+// Like askWhereToSavePackage(), for a regular file. `typeName` is plural: "Settings".
 QString askWhereToSaveFile(
     QWidget* parent, const QString& title, const QString& path, const QString& typeName, const QString& extension);

@@ -1,5 +1,5 @@
-// The fields of an inspector, a line of code each. A field shows a key of the object that is edited and writes to it;
-// undo and everything else is the business of the object's setters. Main thread only.
+// A form for inspectors, with one line of code per field. A field is bound to a key (property) of the edited object.
+// Undo and all side effects belong into the object's setters. Main thread only.
 //
 //     form.title(tr("Attributes"));
 //     form.text(tr("Name:"), "objectName").enabled("parametersActive");
@@ -7,8 +7,8 @@
 //     form.popUp(tr("Device:"), "deviceIndex", "deviceList");
 //     form.setObject(inspector);
 //
-// A row disappears when the object has no such key, and a title with the last row below it, so that one form serves
-// many kinds of objects. Rows follow every change that the object announces.
+// Rows whose key the object lacks are hidden, and so are titles without visible rows. So one form serves many kinds of
+// objects. Rows are updated whenever the object announces a change.
 #pragma once
 
 #include <QSet>
@@ -26,10 +26,10 @@ class QComboBox;
 class QFormLayout;
 class QLabel;
 
-// What can be said of a row besides its field. Keys are the object's; "!isLocked" is true when "isLocked" is not.
+// Options of a row. They refer to keys of the object; "!isLocked" negates "isLocked".
 class FormRow {
 public:
-    // Of several keys, all must hold.
+    // If called several times, all keys must be true.
     FormRow& enabled(const QString& key);
     FormRow& shown(const QString& key);
     FormRow& titleFrom(const QString& key);
@@ -44,7 +44,7 @@ private:
     QString m_key;
     QWidget* m_field = nullptr;
     QLabel* m_label = nullptr;
-    QSet<QString> m_unmetKeys;  // of those that enable it
+    QSet<QString> m_unmetKeys;  // keys for enabled() that are currently false
     bool m_isShown = true;
 };
 
@@ -54,9 +54,8 @@ public:
     explicit Form(QWidget* parent = nullptr);
     ~Form() override;
 
-    // Edits this object from now on, or none. What the user is typing goes to the former one. Several objects are
-    // edited as a Selection. A plain pointer is for a controller that outlives the form, or takes itself away before
-    // it ends.
+    // Sets the edited object, or null. Text that the user is typing is first committed to the previous object. Use a
+    // Selection to edit several objects. A raw pointer must outlive the form, or be reset before it is destroyed.
     void setObject(std::shared_ptr<Observable> object);
     void setObject(Observable* object) { setObject(std::shared_ptr<Observable>(std::shared_ptr<void>(), object)); }
 
@@ -65,26 +64,26 @@ public:
     FormRow& number(const QString& label, const QString& key, const NumberRange& range = {});
     FormRow& slider(const QString& label, const QString& key, int minimum, int maximum);
     FormRow& checkBox(const QString& title, const QString& key);
-    // The key is the position of the chosen title in the list, or the title itself. In the list, "-" is a separator,
-    // "-Title" cannot be chosen, and "!Title" is only shown while it is the one chosen.
+    // The value of `key` is the index of the selected title in the list, or the title itself. In the list, "-" is a
+    // separator, "-Title" is disabled, and "!Title" is only listed while it is selected.
     FormRow& popUp(const QString& label, const QString& key, const QString& listKey);
-    // The same with fixed titles and the value that each stands for.
+    // A pop-up menu with fixed titles and a value for each.
     struct Choice {
         QString title;
         QVariant value;
     };
     FormRow& popUp(const QString& label, const QString& key, const QList<Choice>& choices);
     FormRow& color(const QString& label, const QString& key);
-    // A text that explains something and cannot be edited.
+    // Read-only explanatory text.
     FormRow& note(const QString& key);
-    // Any other field. `show` displays a value, which can be Multiple; the field's user changes it with write().
+    // A custom field. `show` displays a value, which can be Multiple. Call write() when the user changes it.
     FormRow& field(const QString& label, const QString& key, QWidget* field, std::function<void(const QVariant&)> show);
 
     // Writes a value that the user has chosen. Does nothing while the form itself changes its fields.
     void write(const QString& key, const QVariant& value);
 
-    // The keys that none of the form's objects has had so far, sorted. A form's test gives it one object of each kind
-    // and expects none: what is left is misspelt.
+    // For tests: the sorted keys that no edited object has had so far. Set one object of each kind, then expect this to
+    // be empty; remaining keys are misspelt.
     QStringList keysThatNoObjectHad() const;
 
 protected:
@@ -110,12 +109,12 @@ private:
         QString key;
         std::function<void(const QVariant&)> show;
     };
-    std::vector<Binding> m_bindings;  // their order is that in which keys are read
+    std::vector<Binding> m_bindings;  // in the order in which keys are read
 
     std::shared_ptr<Observable> m_object;
     Observation m_observation;
-    QSet<QString> m_changedKeys;      // since they were last shown
-    QSet<QString> m_keysToShow;       // just now
-    QSet<QString> m_foundKeys;        // in any object so far
+    QSet<QString> m_changedKeys;      // changed but not yet displayed
+    QSet<QString> m_keysToShow;       // being displayed
+    QSet<QString> m_foundKeys;        // keys that any object has had so far
     bool m_isShowing = false;
 };

@@ -1,9 +1,9 @@
-// An OpenGL 2.1 context with its functions. Code that draws is handed one and makes every call through it:
+// An OpenGL 2.1 context with its functions. Drawing code receives one and makes all OpenGL calls through it:
 //
 //     void drawItems(GLContext& gl) { gl.glEnable(GL_BLEND); ... }
 //
-// One thread at a time has the context current and may use it; doneCurrent() lets another take it. It is created and
-// destroyed on the main thread.
+// Only the thread that has made the context current may use it; doneCurrent() releases it for another thread. Create
+// and destroy it on the main thread.
 #pragma once
 
 #include <QOpenGLFunctions_2_1>
@@ -14,7 +14,7 @@ class QOpenGLContext;
 class QSurfaceFormat;
 class QWindow;
 
-// A base class, as the context has to outlive the functions: it would lose their tables of addresses.
+// In a base class, so that the context is destroyed after the function tables that belong to it.
 struct OwnGLContext {
     std::unique_ptr<QOffscreenSurface> m_offscreen;
     std::unique_ptr<QOpenGLContext> m_context;
@@ -22,22 +22,23 @@ struct OwnGLContext {
 
 class GLContext : private OwnGLContext, public QOpenGLFunctions_2_1 {
 public:
-    // A new context, current on the calling thread. Null when the machine has no OpenGL 2.1 for that format.
+    // Creates a context and makes it current on the calling thread. Returns null if OpenGL 2.1 is not available for
+    // that format.
     static std::unique_ptr<GLContext> create(const QSurfaceFormat& format);
     ~GLContext() override;
 
-    // What the context really has, which may be less than was asked for.
+    // The actual format, which may offer less than was requested.
     QSurfaceFormat format() const;
 
-    // Takes the context to the calling thread. No other thread may have it current.
+    // Makes the context current on the calling thread. It must not be current on another thread.
     bool makeCurrent();
     void doneCurrent();
 
-    // Draws into this window from now on; with null, into framebuffer objects only. The context must be current, and
-    // must be taken off the window before the window's surface is destroyed.
+    // Sets the window to draw into; null: only framebuffer objects. The context must be current. Call
+    // setWindow(nullptr) before the window's surface is destroyed.
     void setWindow(QWindow* window);
     QWindow* window() const { return m_window; }
-    // Shows in the window what was drawn.
+    // Swaps buffers, so that the window shows what was drawn.
     void flushBuffer();
 
     // Framebuffer objects, an extension to this version of OpenGL.

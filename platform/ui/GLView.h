@@ -1,6 +1,6 @@
-// A widget that is filled by a window into which OpenGL draws, from whatever thread. That window takes no input:
-// clicks, keys, the wheel, tool tips, drops and the focus all go to this widget as to any other. A sibling that is to
-// lie over it needs Qt::WA_NativeWindow. Main thread.
+// A widget that contains a native window for OpenGL, into which any thread can draw. That window ignores input: clicks,
+// keys, the wheel, tool tips, drops and the focus go to this widget. Sibling widgets that overlap it need
+// Qt::WA_NativeWindow. Main thread only.
 #pragma once
 
 #include <QWidget>
@@ -14,20 +14,21 @@ public:
     explicit GLView(QWidget* parent = nullptr);
     ~GLView() override;
 
-    // The size in the pixels that OpenGL counts, and a point of the widget in such pixels from the lower left corner.
+    // The size in physical pixels, and the conversion of a widget point to OpenGL coordinates (physical pixels from the
+    // lower left corner).
     QSize pixelSize() const;
     QPointF pixelAt(const QPointF& point) const;
 
 protected:
-    // Makes the window, for contexts of that format. Until then the widget is an ordinary one.
+    // Creates the OpenGL window, for contexts of that format.
     void createGLWindow(const QSurfaceFormat& format);
-    // Null before.
+    // Null before createGLWindow().
     QWindow* glWindow() const;
 
-    // The window can be seen, perhaps at a new size, and holds stale pixels until a frame is drawn.
+    // Called when the window has become visible or was resized. Its content is undefined until a frame is drawn.
     virtual void reshape() = 0;
-    // The window cannot be seen, or is about to go: no context may draw into it when this returns. A subclass's
-    // destructor must see to the same.
+    // Called when the window is hidden or about to be destroyed: when this returns, no context may draw into it.
+    // Destructors of subclasses must ensure the same.
     virtual void releaseWindow() = 0;
 
     void resizeEvent(QResizeEvent* event) override;

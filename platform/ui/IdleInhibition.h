@@ -1,5 +1,5 @@
-// Keeps the desktop from blanking or locking the screen and from going to sleep, for as long as it lives. Nothing waits
-// for the desktop's answer, and one that knows no such request changes nothing. Main thread only.
+// Scope guard that prevents the desktop from blanking or locking the screen and from suspending. Requests are
+// asynchronous; desktops that do not support them are ignored. Main thread only.
 //
 //     m_inhibition.emplace(tr("A concert is performed"));
 //     m_inhibition->reportActivity();  // now and then
@@ -10,14 +10,14 @@
 
 class IdleInhibition {
 public:
-    // The reason is what the desktop shows its user.
+    // The desktop may show the reason to the user.
     explicit IdleInhibition(const QString& reason);
     ~IdleInhibition();
     IdleInhibition(const IdleInhibition&) = delete;
     IdleInhibition& operator=(const IdleInhibition&) = delete;
 
-    // A screen without a desktop's services blanks by itself some minutes after the last key or movement of the mouse.
-    // This counts as one.
+    // Resets the X server's screen saver timer, as a key press would. Needed without a desktop environment: call it
+    // regularly.
     void reportActivity() const;
 
 private:

@@ -1,11 +1,11 @@
-// What stands in a form for the value of several objects that do not share it. A form shows "Multiple Selected".
+// Placeholder for a value in which several edited objects differ. Forms show "Multiple Selected".
 #pragma once
 
 #include <QVariant>
 
-// The value of a key in which the objects differ.
+// Returned for keys in which the objects differ.
 struct Multiple {
-    QVariant first;  // that of the first object
+    QVariant first;  // the first object's value
     friend bool operator==(const Multiple&, const Multiple&) = default;
 };
 Q_DECLARE_METATYPE(Multiple)

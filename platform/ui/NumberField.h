@@ -1,5 +1,4 @@
-// A number that is typed, stepped with the arrow keys or turned with the wheel. One that is typed outside the range
-// becomes the nearest in it. Main thread only.
+// A number field with arrow keys and mouse wheel. Typed numbers are clamped to the range. Main thread only.
 #pragma once
 
 #include <QDoubleSpinBox>
@@ -13,8 +12,8 @@ struct NumberRange {
     double maximum = std::numeric_limits<int>::max();
     double step = 1;
     int decimals = 0;
-    QString unit = {};                     // stands behind the number: " BPM"
-    const Formatter* formatter = nullptr;  // for numbers that read otherwise, such as notes; outlives the field
+    QString unit = {};                     // suffix, such as " BPM"
+    const Formatter* formatter = nullptr;  // for custom text, such as note names; must outlive the field
 };
 
 class NumberField : public QDoubleSpinBox {
@@ -22,13 +21,13 @@ class NumberField : public QDoubleSpinBox {
 public:
     explicit NumberField(const NumberRange& range, QWidget* parent = nullptr);
 
-    // Shows another number, unless the user is typing just now.
+    // Sets the displayed number, unless the user is typing.
     void showNumber(double number);
-    // Shows that there are several numbers; stepping starts at this one.
+    // Shows that several objects have different numbers. Stepping starts at `first`.
     void showMultiple(double first);
 
 signals:
-    // The user has chosen a number: with each step, on Return, or by leaving the field after a change.
+    // Emitted when the user changes the number: on each step, on Return, or when leaving the field after a change.
     void taken(double number);
 
 protected:
@@ -46,5 +45,5 @@ private:
     const Formatter* m_formatter;
     const QString m_unit;
     bool m_isMultiple = false;
-    bool m_isTyped = false;  // and not yet taken
+    bool m_isTyped = false;  // the user has typed something that is not yet committed
 };

@@ -1,4 +1,4 @@
-// Lists and trees whose rows are the program's own objects: outlines, tables, results and browsers. Main thread only.
+// An item model for lists and trees of model objects: outlines, tables, search results and browsers. Main thread only.
 //
 //     m_model.columns = {{tr("Name"), "name"}};
 //     m_model.children = [this](const QVariant& node) { return childrenOf(node); };
@@ -6,10 +6,10 @@
 //     m_model.reload();
 //     m_outline->setModel(&m_model);
 //
-// After any change, of rows or of what they show, call reload(): selection, folding and an open editor stay with
-// their objects. An object that has moved to another parent is a new row there, which the caller selects anew.
+// Call reload() after any change of rows or their content. Selection, expanded rows and an open editor are kept for
+// each object. An object that has moved to another parent counts as a new row: select it again.
 //
-// Where selecting a row changes the model and a change of the model selects a row, one flag keeps the two apart:
+// If selecting a row changes the model and vice versa, a flag prevents endless recursion:
 //     QScopedValueRollback guard(m_isUpdatingSelection, true);
 #pragma once
 
@@ -20,7 +20,7 @@
 
 #include "platform/model/values/Key.h"
 
-// Under this role every row answers its object.
+// data() returns the row's object for this role.
 constexpr int rowObjectRole = Qt::UserRole;
 
 class ObjectModel : public QAbstractItemModel {
@@ -29,22 +29,23 @@ public:
     explicit ObjectModel(QObject* parent = nullptr);
     ~ObjectModel() override;
 
-    // A column shows a key of the row's object and writes to it when a cell was edited. Without a key it shows the
-    // object itself: a text, for instance.
+    // A column shows a key of the row's object, and writes to it after editing. Without a key it shows the object
+    // itself, such as a string.
     struct Column {
         QString title = {};
         QString key = {};
     };
     std::vector<Column> columns {{}};
 
-    // The rows below an object; those of the top level for an invalid one. Objects are ObjectRefs or plain values.
-    // Asked only when the rows are needed.
+    // Returns the child rows of an object, or the top-level rows for an invalid QVariant. Objects are ObjectRefs or
+    // plain values. Called lazily.
     std::function<QVariantList(const QVariant& parent)> children;
-    // Whether an object never has rows below it. By default all are leaves.
+    // Whether an object never has children. By default all objects are leaves.
     std::function<bool(const QVariant& object)> isLeaf;
-    // What tells a row from its siblings, when its object is made anew for each reload. By default the object itself.
+    // Identifies a row among its siblings across reloads, for objects that are recreated each time. By default the
+    // object itself.
     std::function<Key(const QVariant& object)> id;
-    // Whatever a key cannot tell: pictures, tool tips, the range of a number. An invalid answer means the usual.
+    // Data that keys cannot provide: icons, tool tips, number ranges. Return an invalid QVariant for the default.
     std::function<QVariant(const QVariant& object, int column, int role)> dataFor;
     // Which cells can be selected, edited, dragged and dropped on. By default all can be selected.
     std::function<Qt::ItemFlags(const QVariant& object, int column)> flagsFor;
@@ -52,7 +53,7 @@ public:
     void reload();
 
     QVariant object(const QModelIndex& index) const;
-    // The row of an object, if its parent's rows have been asked for; else an invalid index.
+    // Returns the index of an object's row; invalid if the rows of its parent have not been loaded yet.
     QModelIndex indexOf(const QVariant& object, int column = 0) const;
 
     QModelIndex index(int row, int column, const QModelIndex& parent = {}) const override;

@@ -1,9 +1,9 @@
-// The program's pictures, by name, and sharp on every screen. "plus" is resources/pictures/plus.svg of any library; the
-// build makes images of it in one, two and three times its size.
+// The program's pictures, by name, for all screen scales. "plus" is resources/pictures/plus.svg of any library; the
+// build renders it at one, two and three times its size.
 //
 //     Picture::named("plus").draw(painter, frame);
 //
-// From any thread.
+// Thread-safe.
 #pragma once
 
 #include <QIcon>
@@ -20,25 +20,25 @@ class Picture {
 public:
     // No picture: it has no size and draws nothing.
     Picture() = default;
-    // The picture of that name, or none. It is read once; equal names give equal pictures.
+    // Returns the picture of that name, or an empty one. Pictures are cached.
     static Picture named(const QString& name);
-    // The same for any image file, such as an icon that the user has added. Larger ones can stand beside it, as
-    // NAME@2x.png and NAME@3x.png.
+    // Loads any image file, such as an icon that the user has added. Versions for high-resolution screens can be
+    // provided beside it as NAME@2x.png and NAME@3x.png.
     static Picture file(const QString& path);
-    // A picture that the program draws, in units of its size; once for each kind of screen, and on any thread.
+    // A picture drawn by code, in logical pixels. `draw` is called once for each screen scale, on any thread.
     static Picture drawn(const QSize& size, std::function<void(QPainter&)> draw);
 
     explicit operator bool() const { return m_images != nullptr; }
     friend bool operator==(const Picture&, const Picture&) = default;
 
-    // In the units of painters and widgets, as are all rectangles here.
+    // In logical pixels, like all rectangles in this class.
     QSize size() const;
     // Stretches the picture, or the `source` part of it, into `target`.
     void draw(QPainter& painter, const QRectF& target, QRectF source = {}) const;
 
-    // A part as a picture of its own, such as one frame of a strip. None when it does not lie within the picture.
+    // Returns a part of the picture, such as one frame of a film strip; empty if it is not within the picture.
     Picture cut(const QRect& frame) const;
-    // The pixels for a screen of that scale: those of the smallest image that is large enough.
+    // The image for a screen scale: the smallest one that is large enough.
     QImage image(qreal scale = 1) const;
     // For buttons, menus and lists.
     QIcon icon() const;

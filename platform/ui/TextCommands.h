@@ -5,8 +5,8 @@
 
 class QWidget;
 
-// Whether the widget is a text field that takes the command for itself. It leaves undo and redo to others while there
-// is nothing of its own to take back.
+// Returns whether the widget is a text field that handles the command itself. It passes on undo and redo if it has
+// nothing to undo.
 bool takesTextCommand(const QWidget* widget, const QString& command);
 bool isTextCommandEnabled(const QWidget* widget, const QString& command);
 void performTextCommand(QWidget* widget, const QString& command);

@@ -1,5 +1,5 @@
-// A line of text that is taken as a whole: on Return, or when the user leaves the field, and only if it was changed.
-// Escape brings the old text back. Main thread only.
+// A line edit that commits its text on Return or when it loses the focus, and only if the text was changed. Escape
+// restores the old text. Main thread only.
 #pragma once
 
 #include <QLineEdit>
@@ -9,7 +9,7 @@ class TextField : public QLineEdit {
 public:
     explicit TextField(QWidget* parent = nullptr);
 
-    // Shows another text, unless the user is typing just now; then it is what Escape brings back.
+    // Sets the text. While the user is typing, only sets the text that Escape restores.
     void showText(const QString& text);
 
 signals:
@@ -23,13 +23,12 @@ private:
     QString m_text;
 };
 
-// For the event() of text fields: true for the keys of undo and redo while the field has nothing to take back itself.
-// They are then the program's, although Qt's fields keep them.
+// For event() of text fields: true for the undo and redo shortcuts if the field has nothing to undo. The program should
+// then handle them, although Qt's fields would consume them.
 bool isUndoKeyForProgram(const QEvent& event, const QLineEdit& field);
 
-// Whether keys that the widget gets become text. It may be null.
+// Whether key presses in this widget are text input. `widget` may be null.
 bool takesTyping(const QWidget* widget);
 
-// Takes what the user is typing just now, in whatever field of the program, as though the field were left. The focus
-// stays.
+// Commits the text that the user is typing in any field of the program, without changing the focus.
 void commitEditing();

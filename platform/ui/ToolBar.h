@@ -1,4 +1,4 @@
-// A tool bar that is described by a property list, the resource NAME.toolbar. Main thread only.
+// A customisable tool bar, described by a property list: the resource NAME.toolbar. Main thread only.
 //
 //     "default set"    the items that the tool bar shows, by their identifiers
 //     "toolbar array"  a description of each item: its "identifier", its "label" and "help" in English, the picture
@@ -13,7 +13,7 @@
 // NSToolbarFlexibleSpaceItemIdentifier, and CenteringSpacer. Two of the last keep what is between them in the middle.
 // Texts are translated in the context NAME.
 //
-// The user can choose the items, which is kept as the preference "Toolbar Configuration NAME".
+// The user can choose the items. The choice is stored in the preference "Toolbar Configuration NAME".
 #pragma once
 
 #include <QToolBar>
@@ -24,7 +24,7 @@
 class ToolBar : public QToolBar {
     Q_OBJECT
 public:
-    // Makes the view of an item by its "class"; null for none.
+    // Creates the widget of an item from its "class"; null: no widget.
     using ViewMaker = std::function<QWidget*(const QString& className)>;
 
     explicit ToolBar(const QString& name, QWidget* parent = nullptr, ViewMaker makeView = {});
@@ -37,18 +37,18 @@ public:
     };
     Configuration configuration() const { return m_configuration; }
     Configuration defaultConfiguration() const;
-    // Shows these items, and keeps them as the user's choice. Unknown ones are left out.
+    // Shows these items and stores them as the user's choice. Unknown items are ignored.
     void setConfiguration(const Configuration& configuration);
 
-    // Lets the user choose, in a dialog above the tool bar's window. Returns at once.
+    // Opens the dialog in which the user chooses items. Returns at once.
     void runCustomizationPalette();
-    // What that offers for the item.
+    // The label of an item in that dialog.
     QString paletteLabel(const QString& identifier) const;
     QIcon paletteIcon(const QString& identifier) const;
     QStringList allowedIdentifiers() const;
 
-    // How wide the spacers must be for what is between them to be in the middle, with so much to the left and to the
-    // right of them.
+    // Widths of the two spacers that centre the items between them, given the widths of the items to their left and
+    // right.
     static std::pair<int, int> centeringWidths(int left, int right);
 
 protected:
@@ -70,6 +70,6 @@ private:
     const ViewMaker m_makeView;
     QHash<QString, QVariantMap> m_items;
     Configuration m_configuration;
-    QObject* m_contents = nullptr;  // owns what belongs to the present items
+    QObject* m_contents = nullptr;  // parent of everything that belongs to the current items
     QWidget* m_spacers[2] {};
 };

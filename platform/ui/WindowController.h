@@ -1,5 +1,5 @@
-// Runs one window: makes it, carries out its commands, and keeps its title and change mark in step with the document
-// that it shows. Main thread only.
+// Controls one window: creates it, executes its commands, and keeps its title and modified mark in sync with its
+// document. Main thread only.
 #pragma once
 
 #include <QObject>
@@ -19,11 +19,12 @@ public:
     Document* document() const;
     virtual void setDocument(Document* document);
 
-    // Whether the document closes with this window.
+    // Whether closing this window also closes the document.
     virtual bool shouldCloseDocument() const { return false; }
 
     void showWindow();
-    // Closes the window without asking, and deletes it and the controller at the next turn of the event loop.
+    // Closes the window without asking. The window and this controller are deleted at the next iteration of the event
+    // loop.
     void closeAndDelete();
 
 protected:

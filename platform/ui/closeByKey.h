@@ -2,8 +2,9 @@
 
 class QWidget;
 
-// Lets Ctrl+W close the window. Without this, a tool window has the shortcuts of its parent, and that one is closed.
+// Lets Ctrl+W close the window. Without this, a tool window inherits the shortcuts of its parent, which would be closed
+// instead.
 void closeByKey(QWidget& window);
 
-// Lets Escape close it, too, as it does dialogs by itself.
+// Lets Escape close the window, as it closes dialogs.
 void closeByEscape(QWidget& window);

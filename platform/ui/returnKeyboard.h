@@ -2,6 +2,6 @@
 
 class QGuiApplication;
 
-// Gives the keyboard back to the window that had it before a dialog. Some window managers give it to the main window
-// when a dialog above a tool window closes, and the next Delete would remove what is selected there. Call it once.
+// Returns the focus to the window that had it before a dialog. When a dialog above a tool window closes, some window
+// managers focus the main window instead, and pressing Delete would remove what is selected there. Call it once.
 void returnKeyboardAfterDialogs(QGuiApplication& application);

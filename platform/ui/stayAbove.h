@@ -2,10 +2,10 @@
 
 class QWidget;
 
-// Keeps the window above another one, as a dialog does, and minimises it with that. None lets it go. The window can be
-// shown later; the other one must have been.
+// Keeps `window` above `other`, like a dialog, and minimises both together. Null ends this. `window` may be shown
+// later; `other` must have been shown before.
 void stayAbove(QWidget& window, const QWidget* other);
 
-// Shows it there, in front and with the keyboard; the first time in the middle of the other one, as desktops put such
-// windows into a corner, over the menus.
+// Calls stayAbove(), then shows the window with the keyboard focus. The first time, centres it over `other`, because
+// desktops would put it into a corner, over the menus.
 void openAbove(QWidget& window, const QWidget* other);

@@ -1,4 +1,5 @@
-// The one loop that the user listens to, and what the loop browser is told of the song: see PnAudition.h. Main thread.
+// Implements PnAudition.h: plays a loop from the browser, and reports changes of the song to the browser. Main thread
+// only.
 #pragma once
 
 #include <atomic>
@@ -23,21 +24,21 @@ public:
 
     bool start(CDriver* engine, const Transport* transport, const std::string& path, int32_t key);
     bool wasTooSlow() const { return m_wasTooSlow; }
-    // To be called before the engine or the transport goes.
+    // Call this before the engine or the transport is destroyed.
     void stop();
     bool isPlaying() const { return m_stream != nullptr; }
 
     void setVolume(float volume);
     float volume() const { return m_volume; }
 
-    // The song's, for any thread.
+    // The song's tempo. Thread-safe.
     double tempo() const { return m_tempo; }
 
-    // Without a song the transport is null.
+    // `transport` is null if there is no song.
     void idle(const Transport* transport);
 
 private:
-    std::unique_ptr<AuditionStream> m_stream;  // while a loop plays
+    std::unique_ptr<AuditionStream> m_stream;  // null unless a loop is playing
     std::string m_path;
     int32_t m_key = 0;
     bool m_wasTooSlow = false;

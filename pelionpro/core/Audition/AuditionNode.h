@@ -1,4 +1,5 @@
-// Plays the loop that the user listens to. Another one takes over at once, or on a beat of the song.
+// Engine node that plays auditioned loops. A new loop replaces the current one at once, or on the next beat of the
+// song.
 #pragma once
 
 #include <atomic>
@@ -15,19 +16,19 @@ class AuditionNode final : public OwnNode {
 public:
     AuditionNode() { isGenerator = 1; }
 
-    // ---- The main thread
+    // ---- Main thread
 
     void play(std::shared_ptr<LoopVoice> loop);
-    // The newest loop from its beginning, when canPlayAgain(): not while the one before can still be heard.
+    // Restarts the newest loop. Requires canPlayAgain(), which is false while the previous loop is still fading out.
     void playAgain(int32_t key, double bpm) { play(m_loops.newest()->again(key, bpm)); }
     bool canPlayAgain() const { return m_loops.objects().size() == 1 && !hasEnded(); }
-    // The song plays, but the loop is not on its beats; answers so once, when it can be played again.
+    // Returns true once if the loop has lost sync with the beats of the playing song and can be restarted.
     bool takeLostBeat() { return canPlayAgain() && m_hasLostBeat.exchange(false); }
-    // To be called again and again.
+    // Frees loops that have ended. Call it regularly.
     void idle() { m_loops.collect(); }
-    // By itself. Once there is a loop.
+    // True if the loop has reached its end or failed. Requires that a loop was played.
     bool hasEnded() const { return m_hasEnded || m_loops.newest()->hasFailed(); }
-    // All that may be heard.
+    // All loops that may still be audible.
     const std::vector<std::shared_ptr<LoopVoice>>& loops() const { return m_loops.objects(); }
 
     const Transport* transport = nullptr;  // set before it plays; null without a song
@@ -51,8 +52,8 @@ private:
     std::atomic<bool> m_hasEnded = false;
     std::atomic<bool> m_hasLostBeat = false;
 
-    // The playing thread's.
-    LoopVoice* m_ending = nullptr;  // it fades out
+    // Only used on the real-time thread.
+    LoopVoice* m_ending = nullptr;  // the previous loop, fading out
     float m_endingGain = 0;
     bool m_wasOffBeat = false;
 };

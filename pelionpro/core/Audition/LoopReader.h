@@ -1,4 +1,4 @@
-// Reads one loop on while it plays, so that its disk holds up no other.
+// Streams one loop from disk while it plays. Each loop has its own thread, so that a slow disk does not delay others.
 #pragma once
 
 #include <atomic>
@@ -22,9 +22,9 @@ public:
     {
     }
 
-    // The stream needs more. The playing thread.
+    // Requests more data. Real-time safe.
     void wake() { m_thread.wake(); }
-    // Any thread.
+    // Thread-safe.
     bool hasFailed() const { return *m_hasFailed; }
 
 private:

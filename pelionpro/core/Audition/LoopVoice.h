@@ -1,5 +1,5 @@
-// A loop as it is heard: read ahead from its file, in the song's tempo and in the wanted key. The main thread makes it,
-// and one playing thread has it then.
+// One playing loop: read ahead from its file, stretched to the song's tempo and transposed to the requested key.
+// Created on the main thread, then used by one real-time thread.
 #pragma once
 
 #include <memory>
@@ -12,10 +12,10 @@
 
 namespace pelion {
 
-// The song at one frame of the sound. It goes on by the quarter, also where its tempo changes.
+// The song's position and speed at one frame, in quarter notes, so that it stays valid when the tempo changes.
 struct SongMoment {
     bool isPlaying = false;
-    double quarters = 0;  // from its start
+    double quarters = 0;  // since the start of the song
     double quartersPerFrame = 0;
 
     SongMoment after(int32_t frames) const
@@ -26,45 +26,46 @@ struct SongMoment {
 
 class LoopVoice {
 public:
-    // Reads the file's beginning, so that it can be played at once. Null when it cannot be played, or, with `isTooSlow`
-    // set, when its disk takes too long. The key is a PnAuditionKey.
+    // Opens the file and buffers its beginning, so that it can be played at once. Returns null if it cannot be played,
+    // or if the disk is too slow (then `isTooSlow` is set). `key` is a PnAuditionKey.
     static std::shared_ptr<LoopVoice> open(
         const std::string& path, int32_t key, double sampleRate, double bpm, bool& isTooSlow);
-    // The same file from its beginning, which is in memory: the disk is not waited for. Two can be heard at a time.
+    // Restarts the same file from its buffered beginning, without waiting for the disk. At most two voices of a file
+    // can play at a time.
     std::shared_ptr<LoopVoice> again(int32_t key, double bpm) const;
 
-    // Its file could not be read on. Any thread.
+    // True if reading the file has failed. Thread-safe.
     bool hasFailed() const { return m_file.reader->hasFailed(); }
 
-    // ---- The playing thread
+    // ---- Real-time thread
 
-    // From the next frame on; `now` is the song there.
+    // Starts with the next frame; `now` is the song's position there.
     void start(const SongMoment& now);
-    // The next frames. There are at most kMostFrames of them.
+    // Renders the next frames, at most kMostFrames.
     static constexpr int32_t kMostFrames = 256;
     void render(float* const* outputs, int32_t frames, const SongMoment& now);
 
-    // Its beats are those of the song; no longer when that has jumped, or was started or stopped.
+    // True while the loop is in sync with the song's beats. Becomes false when the song jumps, starts or stops.
     bool isOnBeat() const { return m_startedAt.has_value(); }
-    // What is no loop has no tempo, and is heard once.
+    // False for files without a tempo, which are played only once.
     bool isLoop() const { return m_framesPerQuarter > 0; }
     bool hasEnded() const { return m_tail == 0; }
-    // Has fetched what comes next.
+    // Prefetches the next data.
     void readOn()
     {
         if (m_file.stream->follow(m_frame, isLoop()))
             m_file.reader->wake();
     }
-    // Another one takes over, and this one fades out. It reads on no more.
+    // Stops reading; the buffered rest is used to fade out.
     void end() { m_file.stream->keepEnding(m_frame); }
 
 private:
     struct Facts {
-        double quarters = 0;   // the loop's length; 0 for what has no tempo
-        int32_t rootNote = 0;  // a MIDI note; 0 for none
+        double quarters = 0;   // length of the loop; 0: no tempo
+        int32_t rootNote = 0;  // MIDI note; 0: unknown
     };
     static Facts factsOf(const std::string& path);
-    // Open, and read on.
+    // An open file with its reading thread.
     struct File {
         std::shared_ptr<SoundStream> stream;
         Facts facts;
@@ -78,13 +79,13 @@ private:
     void read(float* const* channels, int32_t frames);
 
     const File m_file;
-    const int m_voice;                // of the stream
-    const double m_framesPerQuarter;  // of the file; 0 for what has no tempo
+    const int m_voice;                // voice number in the stream
+    const double m_framesPerQuarter;  // in the file; 0: no tempo
     const std::unique_ptr<CElasticAudio> m_elastic;
-    int64_t m_frame = 0;                // where it reads on
-    int32_t m_tail;                     // frames until it has ended, once all is read
-    std::optional<double> m_startedAt;  // quarters of the song
-    double m_expected = 0;              // and where that is to be next
+    int64_t m_frame = 0;                // next frame to read
+    int32_t m_tail;                     // frames left to play after the end of the file was read
+    std::optional<double> m_startedAt;  // song position of the start, in quarter notes
+    double m_expected = 0;              // expected song position at the next block
 };
 
 }  // namespace pelion

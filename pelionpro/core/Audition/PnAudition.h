@@ -1,40 +1,40 @@
-// Lets the user hear a loop beside the active project, in its tempo, and on its beats while it plays. The loop is in no
-// strip and no project: nothing is changed or stored, and no solo silences it. It ends with the project, with the
-// engine, and when it is stopped. Main thread, where nothing else is said.
+// Plays a loop alongside the active project, in its tempo and, while the song is playing, in sync with its beats. The
+// loop belongs to no strip and no project: nothing is changed or stored, and solo does not silence it. It stops when
+// the project or the engine ends. Main thread only, unless noted.
 #pragma once
 
 #include <cstdint>
 #include <functional>
 #include <string>
 
-// In which key a loop is heard: 0 to 11, which are semitones above C, or one of these.
+// The key to which a loop is transposed: 0 to 11 (semitones above C) or one of these.
 namespace PnAuditionKey {
 enum : int32_t { Project = -2, Original = -1 };
 }
 
-// A concert has no key, which counts as C.
+// The project's key. Concerts have none, so this is C.
 constexpr int32_t kPnProjectKey = 0;
 
-// Plays the file, again and again if it is a loop, in place of the one that plays: at once, or from the next beat on.
-// False for what cannot be played; then nothing has changed.
+// Plays the file, repeatedly if it is a loop, instead of the current one: at once, or from the next beat on. Returns
+// false, and changes nothing, if the file cannot be played.
 bool PnAuditionStart(const std::string& path, int32_t key);
-// Why that has failed last: the file's disk took too long. Whoever reads the file now may have to wait for it.
+// True if the last PnAuditionStart() failed because the disk was too slow. Reading that file may then block.
 bool PnAuditionWasTooSlow();
 void PnAuditionStop();
 bool PnAuditionIsPlaying();
 
-// 0 to 1. It stays for the next loops.
+// Volume from 0 to 1, also for later loops.
 void PnAuditionSetVolume(float volume);
 float PnAuditionGetVolume();
 
-// How well a loop fits the active project, from 0 to 100: how little its tempo and its key would have to be changed.
-// The root note is 0 to 11, or -1 for none, and a tempo of 0 or less is none: what a loop lacks always fits. Any
-// thread.
+// How well a loop fits the active project, from 0 to 100: the less its tempo and key would have to be changed, the
+// better. `rootNote` is 0 to 11, or -1 for none; a `bpm` of 0 or less means no tempo. Missing values always match.
+// Thread-safe.
 int32_t PnAuditionMatch(int32_t rootNote, double bpm);
 
 struct PnAuditionCallbacks {
-    std::function<void()> ended;             // whatever ended it
-    std::function<void()> transportChanged;  // of the active project, as the next one
-    std::function<void()> matchesChanged;    // PnAuditionMatch() has other results than before
+    std::function<void()> ended;             // the loop has ended, for any reason
+    std::function<void()> transportChanged;  // the active project's transport has changed
+    std::function<void()> matchesChanged;    // results of PnAuditionMatch() have changed
 };
 void PnAuditionRegisterCallbacks(PnAuditionCallbacks callbacks);

@@ -1,5 +1,5 @@
-// The audio engine on the chosen devices. It ends and begins anew whenever devices, the block or the rate change; those
-// who play through it then build their part again. Main thread.
+// Runs the audio engine on the chosen devices. The engine is restarted whenever devices, block size or sample rate
+// change; clients must then recreate their streams. Main thread only.
 #pragma once
 
 #include <array>
@@ -16,19 +16,19 @@ namespace pelion {
 
 class AudioHost {
 public:
-    // What the user wants. Names are those of drivers, or "System Default"; an input also has "None".
+    // The user's choice of devices: driver names or "System Default"; for inputs also "None".
     struct Choice {
         std::array<std::string, 2> drivers;  // by AudioSide
         int32_t latencyStep = 0;
         bool hasSafetyBuffer = false;
-        double sampleRate = 0;  // 0: as the device has it
+        double sampleRate = 0;  // 0: keep the device's rate
     };
 
-    // Who plays through the engine.
+    // Callbacks of the engine's client.
     struct Client {
-        std::function<void()> willStop = [] {};  // the last moment to ask the engine
-        std::function<void()> didStart = [] {};  // it is there, and waits to play
-        std::function<void()> didReset = [] {};  // it has forgotten all notes and controllers
+        std::function<void()> willStop = [] {};  // last chance to use the engine before it is destroyed
+        std::function<void()> didStart = [] {};  // the engine exists but is not yet processing
+        std::function<void()> didReset = [] {};  // the engine has lost all notes and controllers
         std::function<void()> devicesChanged = [] {};
     };
 
@@ -37,39 +37,41 @@ public:
     AudioHost(const AudioHost&) = delete;
     AudioHost& operator=(const AudioHost&) = delete;
 
-    // Where the wanted devices are missing or fail, others take their place, and if need be one that only keeps the
-    // time. 0, or the engine's error.
+    // Starts the engine. Missing or failing devices are replaced by others, if necessary by a null device with a timer.
+    // Returns 0 or the engine's error code.
     int32_t start(const Choice& choice);
     void restart(const Choice& choice);
     void stop();
-    // Null before the start and after the end.
+    // Null while the engine is not running.
     CDriver* engine() const { return m_engine; }
-    // A plug-in does not come back from playing. Then the engine cannot be ended, nor made anew.
+    // True if a plug-in hangs in its process function. The engine can then be neither stopped nor restarted.
     bool isHanging() const;
     const Choice& choice() const { return m_choice; }
-    // For the next start.
+    // Takes effect at the next start.
     void setLatency(int32_t latencyStep, bool hasSafetyBuffer);
-    // Has the next restart ask for the block also where it is that of other programs, too.
+    // Lets the next restart change the block size even if the audio server shares it with other programs.
     void requestBlock() { m_requestsBlock = true; }
 
-    // Nothing has left the outputs for two seconds, as idle() has found.
+    // True if the outputs have been silent for two seconds. Updated by idle().
     bool isSilent() const;
 
-    // Lets the engine act on what its threads and devices reported; it may be another one afterwards.
+    // Processes reports of the engine's threads and devices. May restart the engine, so engine() can change.
     void idle();
-    // Tells the user when a plug-in hangs. It may wait for the end of a block, so call it without a lock.
+    // Alerts the user if a plug-in hangs. May wait for the end of a block, so do not hold locks that a real-time thread
+    // needs.
     void watchPlugIns();
 
-    // The driver that plays or hears; -1 for none.
+    // The active driver for this side; -1: none.
     int activeDriver(AudioSide side) const;
-    bool isWanted(AudioSide side) const;  // it is the user's choice, not a replacement
+    bool isWanted(AudioSide side) const;  // true if the active driver is the user's choice, not a replacement
 
 private:
     void installAnswers();
     int32_t launch();
     void end();
     void requestBlockOf(const Choice& choice);
-    // The device that plays has another period or other channels than it began with: a sound server was started anew.
+    // True if the device's period or channels have changed since the engine started, as after a restart of the sound
+    // server.
     bool hasOtherFormat() const;
     std::array<uint32_t, 2> channelsOfDevices() const;
     bool wantedDriverIsBack() const;
@@ -81,22 +83,22 @@ private:
     Choice m_choice;
     CDriver* m_engine = nullptr;
 
-    // What the engine is told.
+    // Driver names as passed to the engine.
     std::array<std::string, 2> m_names;
     MDPref m_preferences;
-    // What it said while it was busy.
+    // Reports that arrived while the engine was busy.
     bool m_wantsRelaunch = false;
     bool m_requestsBlock = false;
     bool m_hasNewDevices = false;
-    bool m_hasNews = false;  // for the client
+    bool m_hasNews = false;  // there are changes to report to the client
     int m_numOverloads = 0;
 
-    std::array<uint32_t, 2> m_channels {};  // of the devices when they began, by AudioSide
-    Long m_numStarts = 0;                   // of the engine, when it was asked last
+    std::array<uint32_t, 2> m_channels {};  // channel counts when the engine started, by AudioSide
+    Long m_numStarts = 0;                   // the engine's count of starts at the last check
     uint64_t m_lastSound = 0;  // microseconds
     uint64_t m_firstOverload = 0;
     uint64_t m_lastCheck = 0;
-    int m_numHangs = 0;  // in a row
+    int m_numHangs = 0;  // consecutive checks that found a hanging plug-in
 };
 
 }  // namespace pelion

@@ -1,11 +1,11 @@
-// How any thread reaches the running engine and what plays in it, while the main thread may take both away:
+// Lets any thread use the running engine and its objects, although main thread may destroy them at any time:
 //
-//     const EnginePass pass;                     // any thread; never waits
+//     const EnginePass pass;                     // any thread; never blocks
 //     if (CDriver* engine = pass.engine())
 //         engine->MidiEvent(...);
 //
 //     link = nullptr;                            // the main thread
-//     engineAccess::waitForOthers();             // now nobody uses what `link` led to
+//     engineAccess::waitForOthers();             // no thread uses the old target of `link` any more
 #pragma once
 
 #include "platform/base/GracePeriod.h"
@@ -17,7 +17,7 @@ namespace pelion {
 class EnginePass {
 public:
     EnginePass();
-    // Null while the engine is being made anew.
+    // Null while the engine is restarting.
     CDriver* engine() const { return m_engine; }
 
 private:
@@ -27,10 +27,10 @@ private:
 
 namespace engineAccess {
 
-// The engine for passes that begin from now on. Returns when no pass uses the one before. Main thread, outside passes.
+// Sets the engine for new passes, and waits until no pass uses the previous one. Main thread only, outside passes.
 void publish(CDriver* engine);
 void waitForOthers();
-// For what is published to those passes.
+// The grace period of these passes, for other published values.
 GracePeriod& passes();
 
 }  // namespace engineAccess

@@ -1,16 +1,17 @@
-// What the audio engine tells and asks the user, in words.
+// Turns the audio engine's messages and questions into alerts.
 #pragma once
 
 #include "kxaudioengine/Engine/Host/HostMessages.h"
 
 namespace pelion {
 
-// Not of the engine: its operations on files return errors.
+// Our own message for disk errors: the engine only returns error codes for them.
 constexpr auto kMsgDiskFails = EMsgID(-1);
 
-// The user's answer: 0, or the number of a button. A thread that is not the main one goes on at once with 0.
+// Shows the message and returns the number of the chosen button, or 0. On other threads than the main thread, queues
+// the message and returns 0 at once.
 int answerEngineMessage(EMsgID message, const MessageArgument& first, const MessageArgument& second);
-// Shows what other threads had to say meanwhile. Main thread.
+// Shows queued messages from other threads. Main thread only.
 void showWaitingMessages();
 
 }  // namespace pelion

@@ -1,5 +1,5 @@
-// The framework's own nodes, which work in streams of the engine but are no plug-ins for the user. The engine makes
-// them as the first of the plug-ins that its host adds; Lv2PlugIns has the others.
+// Internal processing nodes (such as meters and the metronome) that run in engine streams like plug-ins, but are not
+// offered to the user. They have the first numbers of the host's plug-ins; Lv2PlugIns has the others.
 #pragma once
 
 #include "kxaudioengine/Engine/PlugIns/MDPlug.h"
@@ -12,13 +12,13 @@ class OwnNode : public MDPlug {
 public:
     enum Kind : Long { Click, Tap, Peak, Loop, NumKinds };
 
-    // Tells the engine how to make them, before it starts.
+    // Registers the nodes with the engine. Call it before the engine starts.
     static void install();
-    // With so many channels in and out; null when that fails. It is given back with DisposePlug.
+    // Creates a node with `channels` inputs and outputs; null on failure. Release it with DisposePlug.
     static OwnNode* make(CDriver& engine, Kind kind, Long channels);
 
 protected:
-    // For nodes that only listen: the signal goes through as it is.
+    // For nodes that only listen: copies inputs to outputs.
     static void passOn(const MDPlugInputBusList& inputs, const MDPlugOutputBusList& outputs, Long frames);
     static size_t numChannels(const MDPlugBus& bus) { return bus.format > kBusMono ? 2 : 1; }
 };

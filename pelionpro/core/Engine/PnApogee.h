@@ -1,5 +1,5 @@
-// Audio interfaces with settings of their own: which one is there, and what concerts keep for it. A concert's settings
-// reach an interface once: when the concert is opened, or when the interface comes later. Main thread.
+// Audio interfaces with device-specific settings, which concerts store. A concert's settings are sent to the interface
+// once: when the concert is opened or, if the interface is connected later, at that time. Main thread only.
 #pragma once
 
 #include <functional>
@@ -9,29 +9,29 @@
 #include "kxapogeesupport/core/ApogeeProperties.h"
 #include "pelionpro/core/PnTypes.h"
 
-// The one that can be set up; None when there is none.
+// The connected interface; None if there is none.
 apogee::Model PnApogeeModel();
 
-// Who can set it up. Only it knows what the bytes mean.
+// Implemented by the setup panel, which alone knows the format of the settings.
 struct PnApogeeKeeper {
-    std::function<std::vector<uint8_t>()> settings;  // just now; none when it does not watch them
+    std::function<std::vector<uint8_t>()> settings;  // current settings; empty if the panel does not monitor them
     std::function<void(std::span<const uint8_t> settings)> send;
 };
 void PnApplicationRegisterApogeeKeeper(PnApogeeKeeper keeper);
 
-// What the project keeps for the interface, and is stored with it.
+// The interface settings that the project stores.
 std::vector<uint8_t> PnDocumentGetApogeeSettings(PNDOCUMENT document);
 void PnDocumentSetApogeeSettings(PNDOCUMENT document, std::vector<uint8_t> settings);
 
 namespace pelion {
 
-// What the engine tells of interfaces.
+// Called when the engine has found an interface.
 void apogeeDeviceFound(apogee::Model model);
 void sendApogeeSettings();
-// Another project is the active one, or it has been opened.
+// Call it when the active project has changed or was opened.
 void apogeeProjectChanged();
 void apogeeIdle();
-// Before it is stored.
+// Call it before the project is saved.
 void keepApogeeSettings(PnProject& project);
 
 }  // namespace pelion

@@ -1,6 +1,6 @@
-// The audio devices that play and hear. Main thread.
+// The audio input and output devices. Main thread only.
 //
-// Drivers are numbered from 0 on each side; the numbers hold until devices come or go.
+// Input and output drivers are numbered separately from 0. The numbers are valid until devices are added or removed.
 #pragma once
 
 #include <optional>
@@ -9,47 +9,47 @@
 #include "kxaudioengine/Engine/Devices/DriverNotifications.h"
 #include "platform/audio/AudioEvents.h"
 
-// Posted without a sender when the machine does not keep up: three overloads within ten seconds.
+// Posted without a sender when the CPU is overloaded: three overloads within ten seconds.
 inline constexpr NotificationName<> audioEngineResetNotification {"Audio Engine Reset Notification"};
 
 constexpr int kPnDriverNone = -2;
-constexpr int kPnDriverOfSystem = -1;  // the one that the system prefers
-constexpr int kPnDriverAsBefore = -3;  // the one that was chosen last, also while another one stands in for it
+constexpr int kPnDriverOfSystem = -1;  // the system's default device
+constexpr int kPnDriverAsBefore = -3;  // the last chosen one, even if it is currently replaced by another
 
 int PnAudioGetNumDrivers(AudioSide side);
-// Several drivers may belong to one device. 0: there is no such driver.
+// The device of a driver; 0: no such driver. Several drivers can belong to one device.
 AudioDeviceId PnAudioGetDeviceID(int driver, AudioSide side);
-// A driver that only mirrors another one, and is not to be offered. Never here.
+// Whether the driver only mirrors another one and should be hidden. Always false on this platform.
 bool PnAudioIsReflectorDriver(int driver, AudioSide side);
-// The name by which settings know it, and the one to show.
+// The driver's name in settings, and its display name.
 std::optional<std::string> PnAudioGetDriverName(int driver, AudioSide side);
 std::optional<std::string> PnAudioGetDriverNameCF(int driver, AudioSide side);
 
 struct PnActiveDriver {
-    int driver = -1;  // below 0: none
+    int driver = -1;  // negative: none
     bool followsSystem = false;
 };
 PnActiveDriver PnAudioGetActiveDriver(AudioSide side);
 
-// Starts the engine again on these drivers, which may be kPnDriverNone and so on. Strips and their sound settings
-// stay; what sounds ends.
+// Restarts the engine on these drivers (or kPnDriver constants). Strips keep their settings; sounding notes end.
 void PnAudioSetActiveDrivers(int input, int output);
 // See PnStartup. Takes effect with the next PnAudioSetActiveDrivers.
 void PnAudioSetLatency(int32_t latencyStep, bool hasSafetyBuffer);
-// Has that ask for the latency also where the buffer is that of other programs, too: only when the user says so.
+// Lets the next PnAudioSetActiveDrivers() change the buffer size even if the audio server shares it with other
+// programs. Call it only when the user asks for it.
 void PnAudioRequestLatency();
-// The frames of the device's present buffer where other programs share it; 0 where the latency alone decides.
+// The current buffer size in frames if it is shared with other programs; 0 if the latency setting determines it.
 int PnAudioGetSharedBuffer();
-// What the device would have with blocks of that many frames, in milliseconds.
+// The latency in milliseconds that the device would have with blocks of `frames` frames.
 float PnAudioCalcCoreAudioLatency(int frames, bool isRoundtrip);
 
-// Rates in Hz. Setting answers the rate that the device has taken.
+// Sample rates in Hz. The setter returns the rate that the device has actually accepted.
 double PnAudioSetSampleRate(double rate);
 double PnAudioGetSampleRate();
 // The device's rates; 0 past the last one.
 double PnAudioGetSupportedSampleRate(int index);
 
-// Nothing has left the outputs for two seconds.
+// True if the outputs have been silent for two seconds.
 bool PnAudioIsSilent();
 
 // The device's channels.

@@ -1,4 +1,4 @@
-// Recording what an output plays, while everything plays on. Main thread.
+// Records the sound of an output pair to a file. Main thread only.
 #pragma once
 
 #include <cstdint>
@@ -7,22 +7,22 @@
 
 #include "pelionpro/core/PnTypes.h"
 
-// Why a recording could not begin, or has ended.
+// Why a recording could not start, or has stopped.
 enum class PnRecordError {
     None,
-    NoOutput,    // the device has no such pair
-    NoFolder,    // or it cannot be written
+    NoOutput,    // the device has no such output pair
+    NoFolder,    // the folder is missing or read-only
     DiskFull,
-    TooSlow,     // the disk
-    TooLong,     // for a file of this kind
-    NotWritten,  // for another reason
+    TooSlow,     // the disk is too slow
+    TooLong,     // the file format's size limit is reached
+    NotWritten,  // other write error
     NoEngine
 };
 
-// Writes what a pair of outputs plays from now on into a new AIFF file of 24 bits. A file that exists is never written
-// over. There is one recording at a time. `hasEnded` is called once when it ends by itself: when it fails, and when the
-// engine is made anew, which is no error. The file then has what was heard until then.
+// Starts recording a pair of outputs to a new 24-bit AIFF file; existing files are never overwritten. Only one
+// recording can run at a time. `hasEnded` is called once if the recording stops by itself: on failure, or when the
+// engine restarts, which is not an error. The file then contains everything up to that point.
 PnRecordError PnRecordStart(const std::string& path, int32_t outputPair, std::function<void(PnRecordError)> hasEnded);
-// Ends the recording. The file is complete when it returns, and plays in any case.
+// Stops the recording. The file is complete when it returns, and playable even after an error.
 PnRecordError PnRecordStop();
 bool PnRecordIsOn();

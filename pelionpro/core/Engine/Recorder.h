@@ -1,4 +1,4 @@
-// The recording of an output pair. Main thread.
+// Implements PnRecord.h. Main thread only.
 #pragma once
 
 #include <functional>
@@ -20,9 +20,9 @@ public:
     PnRecordError stop();
     bool isOn() const { return m_file != nullptr; }
 
-    // Notices a recording that has ended by itself, and says so. Outside the MIDI lock.
+    // Detects that a recording has stopped by itself and calls `hasEnded`. Do not hold the MIDI lock.
     void idle();
-    // The last moment to ask the engine.
+    // Finishes the recording while the engine still exists.
     void engineWillStop();
 
 private:
@@ -32,7 +32,7 @@ private:
     MDFile* m_file = nullptr;  // null: no recording
     short m_output = 0;
     std::function<void(PnRecordError)> m_hasEnded;
-    std::optional<PnRecordError> m_untold;  // why it has ended by itself
+    std::optional<PnRecordError> m_untold;  // why it has stopped by itself; not yet reported
 };
 
 }  // namespace pelion

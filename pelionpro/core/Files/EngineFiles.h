@@ -1,5 +1,4 @@
-// What the audio engine asks about files: the project's folder, whether a sample may be thrown away, and errors of the
-// disk.
+// Callbacks of the audio engine about files: the project's folder, whether a sample may be deleted, and disk errors.
 #pragma once
 
 namespace pelion {

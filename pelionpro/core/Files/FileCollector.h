@@ -1,6 +1,6 @@
-// Copies what a project plays into the project's folder. No original is changed, and nothing is written over: a file of
-// another content that has the name gets the next one, and what is there already is used as it is. So the concert on the
-// disk stays as good as it was, whatever happens meanwhile.
+// Copies the files that a project uses into the project's folder. Originals are not changed and nothing is overwritten:
+// if the name is taken by a different file, the copy gets a number; an identical file is reused. So the saved concert
+// stays intact, whatever happens during the copying.
 #pragma once
 
 #include <atomic>
@@ -18,45 +18,45 @@ class CSamplerFile;
 
 namespace pelion {
 
-// A copy of a file, and what that file was like then.
+// A copy, and the state of the original when it was copied.
 struct FileCopy {
     std::string path;
     uintmax_t size = 0;
     int64_t time = 0;
     friend bool operator==(const FileCopy&, const FileCopy&) = default;
 };
-using FileCopies = std::map<std::string, FileCopy>;  // by the path of the original
+using FileCopies = std::map<std::string, FileCopy>;  // key: path of the original
 
 class FileCollector {
 public:
     struct Kinds {
         bool instruments = false;
-        bool samples = false;  // an instrument comes along with them, as it has to name the copies
+        bool samples = false;  // also copies instruments, as they must refer to the copied samples
         bool sounds = false;
         bool any() const { return instruments || samples || sounds; }
     };
 
-    // `known` are copies that the project has made before.
+    // `known`: copies from earlier saves.
     FileCollector(ProjectFolder folder, Kinds kinds, FileCopies known);
 
-    // Works as long as the disk takes. Returns a FileStatus; after a failure takeBack() is due.
+    // Blocks until all files are copied. Returns a FileStatus; after a failure call takeBack().
     int32_t run(const UsedFiles& files);
     // Removes what run() has copied.
     void takeBack();
 
-    // All copies that the project's data may name now, also of files that are gone themselves.
+    // All copies that the project's data can refer to now, including those of originals that no longer exist.
     FileCopies copies;
-    std::vector<std::string> missing;  // files that are nowhere to be found
+    std::vector<std::string> missing;  // files that were not found
     std::string failedFile;
 
-    // How run() goes on, from any thread: from 0 to 1, and the file that it is at.
+    // Progress of run(), from 0 to 1, and the current file. Thread-safe.
     double share() const { return m_share; }
     std::string currentFile() const;
 
 private:
     int32_t takeInstrument(const std::string& path);
     int32_t takeSound(const std::string& path);
-    // Lets the sample name its copy, or where else it is now. True when that changes the instrument.
+    // Sets the sample's path to its copy, or to where the file is now. Returns true if this changes the instrument.
     bool takeSample(const std::filesystem::path& instrument, CSamplerFile& sample, int32_t& status);
     std::optional<std::filesystem::path> find(const std::string& path);
     std::filesystem::path copy(
@@ -69,13 +69,14 @@ private:
 
     const ProjectFolder m_folder;
     const Kinds m_kinds;
-    std::vector<std::filesystem::path> m_made;  // files and folders, in their order
-    // Of the present instrument: a sample comes from outside the folder, and one was not copied before.
+    std::vector<std::filesystem::path> m_made;  // created files and folders, in order of creation
+    // For the current instrument: whether it has samples outside the folder, and whether one of them was not copied
+    // before.
     bool m_hasTakenSample = false;
     bool m_hasNewCopy = false;
-    std::map<std::filesystem::path, bool> m_foldersInside;  // whether they would come along with the project's
+    std::map<std::filesystem::path, bool> m_foldersInside;  // whether each folder is inside the project's folder
     std::atomic<double> m_share = 0;
-    double m_shareOfCopy = 0;  // of each file that is copied now: an instrument has several
+    double m_shareOfCopy = 0;  // progress share of each file in the current step: an instrument has several
     mutable std::mutex m_mutex;
     std::string m_currentFile;
 };

@@ -1,8 +1,8 @@
-// The stored forms of projects, strip settings (".cst") and plug-in settings (".pst"): a signature, a version, and
-// chunks of an id, a length and as many bytes, all little-endian. Strips and plug-ins hold chunks of their own. Pure
-// functions, for any thread.
+// File formats of projects, strip settings (".cst") and plug-in settings (".pst"): a signature, a version, and chunks
+// that consist of an id, a length and data, all little-endian. Strips and plug-ins contain nested chunks. Pure,
+// thread-safe functions.
 //
-// Reading believes nothing: it answers none when a length, a number or a name cannot be right.
+// Input is untrusted: the readers return nullopt if a length, number or name is invalid.
 #pragma once
 
 #include <filesystem>
@@ -14,7 +14,8 @@
 
 namespace pelion {
 
-// Paths are also stored as they look from `folder`, the concert's: its files are found wherever it is moved with them.
+// Paths are stored both absolute and relative to `folder`, the concert's folder, so that files are found after it was
+// moved.
 std::vector<uint8_t> writeProject(const ProjectData& project, const std::filesystem::path& folder = {});
 std::optional<ProjectData> readProject(std::span<const uint8_t> data, const std::filesystem::path& folder = {});
 

@@ -1,8 +1,8 @@
-// The folder of a project: the concert itself, and beside it folders with the files that it takes along.
+// The folder of a project: the concert itself, and subfolders with copies of the files that it uses.
 //
 //     Show/Show.concert
 //     Show/Sampler Instruments/Piano.ovt
-//     Show/Samples/Grand Piano/C3.wav       by the name of the folder that the samples came from
+//     Show/Samples/Grand Piano/C3.wav       named after the original folder of the samples
 //     Show/Audio Files/Intro.wav
 #pragma once
 
@@ -20,10 +20,11 @@ struct ProjectFolder {
     std::filesystem::path sounds() const { return path / "Audio Files"; }
     std::array<std::filesystem::path, 3> ofCopies() const { return {instruments(), samples(), sounds()}; }
 
-    // Whether a file would come along with the folder. What is hidden in it, as programs' own files are, would not.
+    // Whether a file belongs to the folder. Hidden files and folders do not count, as programs use them for their own
+    // data.
     bool contains(const std::filesystem::path& file) const;
 
-    // Where the samples lie that came along with an instrument; empty for one that is in no such folder.
+    // The samples folder for an instrument in a project folder; empty for other instruments.
     static std::filesystem::path samplesOf(const std::filesystem::path& instrument);
 };
 

@@ -1,4 +1,4 @@
-// The files that a stored project names: what its plug-ins play.
+// The files that the plug-ins of a stored project use.
 #pragma once
 
 #include <functional>
@@ -10,18 +10,18 @@
 namespace pelion {
 
 struct UsedFiles {
-    std::set<std::string> instruments;  // of samplers
-    std::set<std::string> sounds;       // of Playback and Loopback
-    std::set<std::string> others;       // of other makers' plug-ins, and settings
-    // There is something that cannot be read here, as of a plug-in that is not installed, and it may name further files.
+    std::set<std::string> instruments;  // sampler instruments
+    std::set<std::string> sounds;       // files of Playback and Loopback
+    std::set<std::string> others;       // files of LV2 plug-ins, and plug-in settings
+    // True if some data could not be interpreted, as of a plug-in that is not installed, so there may be further files.
     bool mayBeMore = false;
 };
 
-// Main thread.
+// Main thread only.
 UsedFiles filesOf(const ProjectData& project);
 void addFilesOf(const PlugInData& plugIn, UsedFiles& files);
 
-// Has the project's samplers, Playbacks and Loopbacks name the files that `present` returns for theirs.
+// Replaces the paths in samplers, Playbacks and Loopbacks by the results of `present`.
 void replaceFiles(ProjectData& project, const std::function<std::string(const std::string& path)>& present);
 
 }  // namespace pelion

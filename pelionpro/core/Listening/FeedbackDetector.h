@@ -1,4 +1,4 @@
-// Tells a whistle of feedback from music: one tone with nothing beside it, which grows by itself.
+// Distinguishes acoustic feedback from music: a single tone without others that grows steadily.
 #pragma once
 
 #include <deque>
@@ -9,16 +9,16 @@ namespace pelion {
 
 class FeedbackDetector {
 public:
-    // Each part that it gets is so long, and comes about 30 times a second. Parts may overlap.
+    // Length of the blocks for hear(), which is called about 30 times a second. Blocks may overlap.
     static constexpr size_t kNumSamples = 2048;
 
-    // True when the last half second, up to this part, was feedback. Afterwards it begins anew.
+    // Analyses a block. Returns true if the last half second was feedback; then the detector resets.
     bool hear(std::span<const float> samples);
 
 private:
     struct Tone {
-        size_t bin = 0;       // of the spectrum
-        double decibels = 0;  // of full scale; far below when it is not alone
+        size_t bin = 0;       // spectrum bin of the loudest tone
+        double decibels = 0;  // its level in dBFS; very low if there are other tones
     };
     Tone strongestTone(std::span<const float> samples) const;
 

@@ -1,4 +1,4 @@
-// Listens for feedback on an input of the device. Main thread, except for what says otherwise.
+// Listens for feedback on a device input. Main thread only, unless noted.
 #pragma once
 
 #include <atomic>
@@ -14,20 +14,20 @@ class TapNode;
 
 class FeedbackWatch {
 public:
-    // Of an input stream with so many channels. The engine outlives it.
+    // Watches an input stream with `numChannels` channels. The engine must outlive this object.
     FeedbackWatch(CDriver& engine, short stream, int32_t numChannels);
     ~FeedbackWatch();
     FeedbackWatch(const FeedbackWatch&) = delete;
     FeedbackWatch& operator=(const FeedbackWatch&) = delete;
 
-    // Whether there has been some since the last call.
+    // Returns whether feedback was detected since the last call.
     bool takeFeedback() { return m_hasFeedback.load() && m_hasFeedback.exchange(false); }
 
 private:
     CDriver& m_engine;
     const short m_stream;
     TapNode* const m_node;
-    FeedbackDetector m_detector;  // the listening thread's
+    FeedbackDetector m_detector;  // only used on the listening thread
     std::vector<float> m_samples;
     std::atomic<bool> m_hasFeedback = false;
 };

@@ -1,5 +1,5 @@
-// The thread on which the framework listens to what is played, 30 times a second. It exists only while somebody
-// listens, and never holds up those that play.
+// The thread for analysing sound (tuner, feedback detection). Calls its listeners 30 times a second, and exists only
+// while there are any. Never blocks real-time threads.
 #pragma once
 
 #include <condition_variable>
@@ -17,7 +17,7 @@ public:
     static ListeningThread& shared();
     ~ListeningThread();
 
-    // Main thread. Calls begin soon; they have ended when remove() returns.
+    // Main thread only. remove() waits for a running call; none follows.
     void add(const void* listener, std::function<void()> listen);
     void remove(const void* listener);
 

@@ -1,15 +1,15 @@
-// Which note a sound is.
+// Pitch detection.
 #pragma once
 
 #include <span>
 
 namespace pelion {
 
-// How many seconds pitchOf() wants to hear.
+// How many seconds of sound pitchOf() needs.
 inline constexpr double kPitchSeconds = 0.15;
 
-// The frequency of the tone, from 27 to 4300 Hz (all keys of a piano), with an error of less than a cent; 0 for
-// silence, noise, and what is no single tone. Strong overtones do not matter, nor does a missing fundamental.
+// Returns the frequency in Hz, from 27 to 4300 (the range of a piano), with an error below one cent; 0 for silence,
+// noise and chords. Tolerates strong overtones and a missing fundamental.
 double pitchOf(std::span<const float> samples, double rate);
 
 }  // namespace pelion

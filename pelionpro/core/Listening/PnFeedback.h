@@ -1,5 +1,5 @@
-// Protection from feedback: the inputs of protected strips are listened to, and a whistle that grows is announced. What
-// was found stays with the input strip until it is cleared. Main thread.
+// Feedback protection: monitors the inputs of protected strips and reports acoustic feedback. The input strip keeps its
+// feedback flag until it is cleared. Main thread only.
 #pragma once
 
 #include <cstdint>
@@ -10,11 +10,11 @@
 // Not stored.
 bool PnStripSetFeedbackProtected(PNDOCUMENT document, int32_t instance, bool isProtected);
 
-// Of input strips; false for others.
+// Whether feedback was detected on an input strip; false for other strips.
 bool PnInputGetFeedback(PNDOCUMENT document, int32_t instance);
 void PnInputClearFeedback(PNDOCUMENT document, int32_t instance);
-// As though there were some.
+// Behaves as if feedback had been detected.
 void PnInputSimulateFeedback(PNDOCUMENT document, int32_t instance);
 
-// Called when an input has got feedback, from within PnApplicationIdle.
+// `detected` is called from PnApplicationIdle when feedback is detected on an input.
 void PnApplicationRegisterFeedbackDetectedCallback(PNDOCUMENT document, std::function<void()> detected);

@@ -1,11 +1,11 @@
-// A project's tuner. It has no strip, and is not stored.
+// A project's tuner. It does not belong to a strip and is not saved.
 #pragma once
 
 #include <cstdint>
 
 #include "pelionpro/core/Strips/PnStrip.h"
 
-// Has the tuner hear an input, as a strip with so many channels would: a bus, or inputs of the device. Main thread.
+// Connects the tuner to a bus or device input, like a strip with `numChannels` channels. Main thread only.
 void PnTunerSet(PNDOCUMENT document, bool isOn, int32_t numChannels, const PnStripInput& input);
-// The frequency of the tone that it hears, or 0. Any thread.
+// The detected frequency in Hz, or 0. Thread-safe.
 float PnTunerRead(PNDOCUMENT document);

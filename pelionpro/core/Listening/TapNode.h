@@ -1,4 +1,4 @@
-// Lets another thread hear what a stream plays, and changes nothing: no sound, no delay.
+// Lets another thread read the sound of a stream. Passes the signal through unchanged and without delay.
 #pragma once
 
 #include <atomic>
@@ -12,8 +12,8 @@ namespace pelion {
 
 class TapNode final : public OwnNode {
 public:
-    // The last samples, all channels in one, up to a second of them. False when there have not been as many yet. Any
-    // thread.
+    // Copies the latest samples (at most one second), with all channels mixed. Returns false if there are not enough
+    // samples yet. Thread-safe.
     bool copyLatest(std::span<float> samples) const;
     double rate() const { return m_rate; }
 

@@ -1,5 +1,4 @@
-// Hears one input of the device, or a bus, on a stream of its own that nobody else hears. Main thread, except for what
-// says otherwise.
+// Analyses a device input or a bus through its own engine stream, which is not audible. Main thread only, unless noted.
 #pragma once
 
 #include <atomic>
@@ -21,7 +20,7 @@ struct TunerSettings {
 
 class Tuner {
 public:
-    // The engine outlives it. `frequency` gets what is heard, 30 times a second.
+    // The engine must outlive this object. `frequency` is updated 30 times a second.
     Tuner(CDriver& engine, const TunerSettings& settings, std::atomic<float>& frequency);
     ~Tuner();
     Tuner(const Tuner&) = delete;

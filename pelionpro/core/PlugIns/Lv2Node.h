@@ -1,5 +1,4 @@
-// An LV2 plug-in as a node of the engine. Questions are answered from its description; only Load() loads its code.
-// Threads: see MDPlug.
+// An LV2 plug-in as a node of the engine. Queries use its description; only Load() loads its code. Threads: see MDPlug.
 #pragma once
 
 #include <filesystem>
@@ -28,7 +27,7 @@ struct Lv2PlugIn;
 class Lv2Node final : public MDPlug {
 public:
     // `concertFolder` is the folder of the concert that is being read or written: paths in there are stored relative to
-    // it. The variable outlives the node.
+    // it. The variable must outlive the node.
     Lv2Node(std::shared_ptr<const Lv2PlugIn> plugIn, const std::filesystem::path& concertFolder);
     ~Lv2Node() override;
 
@@ -70,7 +69,7 @@ public:
     Long GetFactorySettingName(int index, short size, char* name) override;
     Long GetProgram() override { return m_settings.program(); }
     Long SetProgram(Long program) override;
-    // The size, and then the bytes of the same moment.
+    // Call with null to get the size, then with a buffer to get the bytes of the same state.
     Long GetSettings(void* settings) override;
     Long SetSettings(const void* settings, Long size, Long mode) override;
     Long SettingsCompatible(const void* settings) override;
@@ -94,7 +93,7 @@ private:
         Long outputBuses = 1;
     };
 
-    // Null when the control is none that the user sets.
+    // Null if the user cannot set this control.
     const lv2::Port* portOf(short control) const;
     std::optional<PortScale> scaleOf(short control) const;
     Long formatOfExtraBus(Long bus) const;

@@ -1,4 +1,4 @@
-// The LV2 plug-ins that the program knows, in the order in which they came. Main thread.
+// The known LV2 plug-ins, in the order in which they were found. Main thread only.
 #pragma once
 
 #include <filesystem>
@@ -20,15 +20,15 @@ struct Lv2PlugIn {
 class Lv2PlugIns {
 public:
     lv2::PlugInScanner scanner;
-    // Of the concert that is being read or written. Nodes save paths in there relative to it.
+    // Folder of the concert that is being read or written. Nodes store paths within it as relative paths.
     std::filesystem::path concertFolder;
 
-    // Takes over the results of the scan since the last call. True when there are new plug-ins to offer.
+    // Adds the scan's results since the last call. Returns true if there are new plug-ins.
     bool update();
 
     // Null for an unused number and for an uninstalled plug-in. The number of a plug-in never changes.
     MDPlug* make(int32_t number) const;
-    // Whether the plug-in of this kind is there, and the user wants it in menus.
+    // Whether the plug-in is installed and not hidden by the user.
     bool isOffered(uint32_t subtype) const;
 
     // Stored with the user's settings, by URI.

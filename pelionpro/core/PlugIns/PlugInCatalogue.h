@@ -1,4 +1,4 @@
-// The plug-ins that the engine can make. Main thread.
+// The catalogue of plug-ins that the engine can create. Main thread only.
 #pragma once
 
 #include <deque>
@@ -14,15 +14,15 @@ struct PlugInData;
 
 class PlugInCatalogue {
 public:
-    // Asks the engine about all its plug-ins. Records that are there already keep their places.
+    // Updates the list from the engine. Existing records keep their indices.
     void update(CDriver& engine);
 
     int32_t count() const { return int32_t(m_records.size()); }
     const PnPlugInRecord* at(int32_t index) const;
-    // The engine's number for making one.
+    // The number by which the engine creates this plug-in.
     short prototype(int32_t index) const { return m_prototypes[size_t(index)]; }
 
-    // The place of a stored plug-in, or -1.
+    // The index of a stored plug-in, or -1.
     int32_t find(const PlugInData& plugIn) const;
 
 private:

@@ -1,5 +1,5 @@
-// The installed plug-ins of other makers. PnLv2PlugInsScan() lists those that are in the cache at once; new ones follow
-// while the program runs. Main thread.
+// The installed LV2 plug-ins. PnLv2PlugInsScan() lists cached plug-ins at once; new ones are scanned in the background.
+// Main thread only.
 #pragma once
 
 #include <cstdint>
@@ -7,7 +7,7 @@
 #include <vector>
 
 void PnLv2PlugInsScan();
-// Tries all again, including those that failed.
+// Rescans all plug-ins, including those that failed.
 void PnLv2PlugInsScanAgain();
 bool PnLv2PlugInsAreScanning();
 
@@ -21,8 +21,8 @@ struct PnLv2PlugInRecord {
 };
 // Sorted by name.
 std::vector<PnLv2PlugInRecord> PnLv2PlugInRecords();
-// A number that changes whenever the records do.
+// Changes whenever the records change.
 uint32_t PnLv2PlugInRevision();
 
-// A hidden plug-in leaves the menus. Concerts that use it still load it.
+// Hidden plug-ins are not listed in menus. Concerts that use them still load them.
 void PnLv2PlugInSetHidden(const std::string& uri, bool hides);

@@ -1,5 +1,5 @@
-// Plug-ins: the catalogue of those that there are, and the ones in the slots of strips. Main thread. Their parameters
-// are set and read with PnStripSetParam and PnStripGetParam.
+// The plug-in catalogue, and the plug-ins in the slots of strips. Main thread only, unless noted. Parameter values are
+// accessed with PnStripSetParam and PnStripGetParam.
 #pragma once
 
 #include <cstdint>
@@ -21,60 +21,60 @@ struct PnPlugInChange {
     int32_t instID = -1;
     int slot = 0;
 };
-// A plug-in has loaded a setting; a sampler has got another instrument.
+// Posted when a plug-in has loaded a setting, and when a sampler has loaded another instrument.
 inline constexpr NotificationName<PnPlugInChange> plugInSettingLoadedNotification {
     "com.korvan.pelion.pluginsetting_loaded"};
 inline constexpr NotificationName<PnPlugInChange> OVTInstrumentChangedNotification {"PNOVTInstrumentChanged"};
 
 // ---- The catalogue
 
-// The ids of plug-ins that the program knows.
+// Ids of built-in plug-ins that the program refers to.
 constexpr int32_t kPnChannelEQ = 270;
 constexpr int32_t kPnLoopback = 275;
 constexpr int32_t kPnPlayback = 276;
 
 struct PnPlugInRecord {
-    int32_t id = 0;         // of the kind of plug-in, see kPnPlayback
+    int32_t id = 0;         // type of plug-in, such as kPnPlayback
     int32_t productID = 0;
-    uint32_t typeCode = 0;  // these two find a stored plug-in again
+    uint32_t typeCode = 0;  // this and makerCode identify stored plug-ins
     uint32_t makerCode = 0;
     std::string menuName;
     std::string shortName;
-    std::string category;   // a path of menus, split by ":"
+    std::string category;   // menu path, separated by ":"
     bool isInstrument = false;
-    bool isOwn = true;      // not from outside
-    bool isForCategory = false;  // a sampler for one kind of instruments, after which it is named
+    bool isOwn = true;      // built in, not LV2
+    bool isForCategory = false;  // a sampler for one kind of instrument, after which it is named
     struct Configuration {
-        int32_t inputs = 0;  // channels of the main input,
-        int32_t outputs = 0;  // and of the main output
+        int32_t inputs = 0;  // channels of the main input
+        int32_t outputs = 0;  // channels of the main output
         int32_t outputBuses = 1;
     };
     std::vector<Configuration> configurations;
 };
 int32_t PnPlugInCount();
-// Null outside the catalogue. The record stays.
+// Null if the index is out of range. The record stays valid.
 const PnPlugInRecord* PnPlugInRecordAt(int32_t index);
-// Whether the user is to find it in menus: a sampler for a kind of instruments only when there are such instruments.
+// Whether menus should list the plug-in. Samplers for one kind of instrument are listed only if such instruments exist.
 bool PnPlugInIsOffered(int32_t index);
 
 // ---- Slots
 
 struct PnInsert {
-    int32_t plugIn = -1;    // in the catalogue; -1: unknown here. Its settings are kept
+    int32_t plugIn = -1;    // catalogue index; -1: not installed here, settings are kept
     std::string name;
     bool isLoaded = false;
-    int32_t configuration = -1;  // as it was given to PnInsertSet
+    int32_t configuration = -1;  // as passed to PnInsertSet
 };
-// None for an empty slot.
+// Returns nullopt for an empty slot.
 std::optional<PnInsert> PnInsertGet(PNDOCUMENT document, int32_t instance, int32_t slot);
-// Puts a new plug-in of the catalogue into the slot, in place of what was there; -1 empties it. Without a configuration
-// it gets the first one that fits the channels that reach the slot; so does an effect whose own does not fit them.
+// Replaces the slot's content with a new plug-in from the catalogue; -1 empties the slot. By default, and for effects
+// whose `configuration` does not fit the slot's input channels, the first fitting configuration is used.
 bool PnInsertSet(PNDOCUMENT document, int32_t instance, int32_t slot, int32_t plugIn, int32_t configuration = -1);
 
-// How many channels reach the slot: the strip's, or more behind an effect from mono to stereo.
+// The number of channels at the slot's input: the strip's, or more after a mono-to-stereo effect.
 int32_t PnInsertInputChannels(PNDOCUMENT document, int32_t instance, int32_t slot);
 
-// What a slot holds, with its settings, as bytes; none for an empty slot. Putting them back is heard as before.
+// Serialises a slot's plug-in with its settings; empty for an empty slot. Restoring the data gives the same sound.
 std::vector<uint8_t> PnInsertGetData(PNDOCUMENT document, int32_t instance, int32_t slot);
 bool PnInsertSetData(PNDOCUMENT document, int32_t instance, int32_t slot, std::span<const uint8_t> data);
 
@@ -87,15 +87,15 @@ struct PnSlotMove {
     PnSlot from;
     PnSlot to;
 };
-// What has to move for the plug-in at `from` to come to `to`, where others move on up to the next free slot below
-// `slotCount`. It is the first of the list. Without `from`, for a new plug-in, only the others. None when there is no
+// Plans the moves that bring the plug-in at `from` to `to`: it is moved first; plug-ins in the way shift towards the
+// next free slot below `slotCount`. Without `from` (for a new plug-in), only makes room. Returns nullopt if there is no
 // room.
 std::optional<std::vector<PnSlotMove>> PnInsertPlanMove(
     PNDOCUMENT document, std::optional<PnSlot> from, PnSlot to, int32_t slotCount);
-// Carries out such a list, or the same with each move turned round. No plug-in is made anew unless it meets another
-// number of channels, and those that only move on are not heard to.
+// Carries out such a plan, or its inverse for undo. Plug-ins are only recreated if their number of input channels
+// changes; those that merely shift keep playing without interruption.
 void PnInsertRearrange(PNDOCUMENT document, std::span<const PnSlotMove> moves);
-// With its settings. What stands at the target is replaced, or moves on with all that follow.
+// Moves a plug-in with its settings. The plug-in at the target is replaced, or shifts together with those after it.
 bool PnInsertMove(PNDOCUMENT document, PnSlot from, PnSlot to, bool replaces);
 bool PnInsertCopy(PNDOCUMENT document, PnSlot from, PnSlot to, bool replaces);
 
@@ -103,47 +103,47 @@ bool PnInsertCopy(PNDOCUMENT document, PnSlot from, PnSlot to, bool replaces);
 
 struct PnParamRecord {
     std::string name;
-    std::string path;       // groups split by ":"
+    std::string path;       // group path, separated by ":"
     std::string unit;
-    int32_t limit = 0;      // values run from 0 to it; 0 or less: cannot be driven
+    int32_t limit = 0;      // maximum value (the minimum is 0); 0 or less: cannot be controlled
     int32_t defaultValue = 0;
     int32_t flags = 0;      // PnParamFlag
 };
 enum PnParamFlag : int32_t {
     kPnParamHidden = 0x4,
     kPnParamReadOnly = 0x10,
-    kPnParamNotAutomatable = 0x40,  // does more than take a value, and so may follow events a little later
+    kPnParamNotAutomatable = 0x40,  // has side effects, so events are applied on the main thread, with some delay
     kPnParamFastUpdate = 0x80,
     kPnParamMomentary = 0x100,
     kPnParamCentred = 0x4000
 };
-// With number 0, which is the bypass.
+// Includes parameter 0, which is the bypass.
 int32_t PnPlugInParamCount(PNDOCUMENT document, int32_t instance, int32_t slot);
 std::optional<PnParamRecord> PnPlugInParamRecord(PNDOCUMENT document, int32_t instance, int32_t slot, int32_t index);
-// From any thread but those that play, except for a parameter that is not automatable.
+// Thread-safe but not real-time safe; main thread only for parameters that are not automatable.
 std::string PnPlugInParamText(PNDOCUMENT document, int32_t instance, int32_t slot, int32_t index, int32_t value);
-// None for a text that the parameter does not understand.
+// Returns nullopt if the text is invalid for this parameter.
 std::optional<int32_t> PnPlugInParamFromText(
     PNDOCUMENT document, int32_t instance, int32_t slot, int32_t index, const std::string& text);
 
 // ---- Settings
 
-// 0, or an error that leaves the plug-in as it was.
+// Returns 0, or an error code; then the plug-in is unchanged.
 int32_t PnPlugInLoadFile(PNDOCUMENT document, int32_t instance, int32_t slot, const std::string& path);
 int32_t PnPlugInSaveFile(PNDOCUMENT document, int32_t instance, int32_t slot, const std::string& path);
-// Gives the plug-in the settings that PnInsertGetData returned for it earlier.
+// Restores settings from PnInsertGetData.
 bool PnPlugInRestoreSetting(PNDOCUMENT document, int32_t instance, int32_t slot, std::span<const uint8_t> data);
-// The file of the current setting or, when that was chosen last, of a sampler's instrument; or "".
+// The path of the current setting or, if it was chosen later, of the sampler's instrument; otherwise "".
 std::string PnPlugInSettingPath(PNDOCUMENT document, int32_t instance, int32_t slot);
-// All files with settings for the plug-in, in the order of their names.
+// All setting files for the plug-in, sorted by name.
 std::vector<std::string> PnPlugInSettingPaths(PNDOCUMENT document, int32_t instance, int32_t slot);
 
 int32_t PnPlugInFactoryCount(PNDOCUMENT document, int32_t instance, int32_t slot);
 std::string PnPlugInFactoryName(PNDOCUMENT document, int32_t instance, int32_t slot, int32_t index);
-// The setting is then named after it, as a file without a folder.
+// Selects a factory preset. PnPlugInSettingPath then returns its name, without a folder.
 bool PnPlugInFactorySelect(PNDOCUMENT document, int32_t instance, int32_t slot, int32_t index);
 
-// The files that the plug-in plays.
+// The files that the plug-in uses.
 std::vector<std::string> PnPlugInUsedFiles(PNDOCUMENT document, int32_t instance, int32_t slot);
 
 // ---- Displays and further outputs
@@ -152,10 +152,10 @@ struct PnPoint {
     float x = 0;
     float y = 0;
 };
-// The curve that the plug-in shows, such as an equaliser's; empty without one.
+// The curve for the plug-in's display, such as an equaliser's response; empty if it has none.
 std::vector<PnPoint> PnPlugInCurve(PNDOCUMENT document, int32_t instance, int32_t slot, int32_t kind);
 
-// A new source of the plug-in's waveform or markers; null when it has none of that type.
+// Creates a data source for the plug-in's waveform or markers; null if it has none of that type.
 std::unique_ptr<KxDSPDataSource> PnPlugInDataSource(
     PNDOCUMENT document, int32_t instance, int32_t slot, KxDSPDataSourceType type);
 

@@ -1,4 +1,4 @@
-// What a plug-in's window needs beyond PnPlugIn.h. Main thread.
+// Further functions for plug-in windows, in addition to PnPlugIn.h. Main thread only.
 #pragma once
 
 #include <functional>
@@ -8,66 +8,67 @@
 #include "frameworks/KxDSP/KxDSPEditor.h"
 #include "pelionpro/core/PnTypes.h"
 
-// The editor of the plug-in in the slot, which is opened if need be; null while none is loaded. Plug-ins are made anew
-// whenever the engine is, so ask each time and do not keep the result. What the user moves with it is reported as a
-// PnParameterChange.
+// Returns the editor of the slot's plug-in, opening it if necessary; null if no plug-in is loaded. Do not store the
+// result: plug-ins are recreated whenever the engine restarts. Changes by the user are reported as a PnParameterChange.
 KxDSPEditor* PnPlugInEditor(PNDOCUMENT document, int32_t instance, int32_t slot);
 void PnPlugInCloseEditor(PNDOCUMENT document, int32_t instance, int32_t slot);
 
-// ---- Plug-ins of other makers
+// ---- LV2 plug-ins
 
-// Whether the plug-in hangs. It is played no more, and its own window is dead.
+// Whether the plug-in hangs. It is then bypassed, and its own window does not respond.
 bool PnPlugInIsStuck(PNDOCUMENT document, int32_t instance, int32_t slot);
 
-// Whether the plug-in brings a window of its own, which can be embedded.
+// Whether the plug-in has its own window that can be embedded.
 bool PnPlugInHasOwnWindow(PNDOCUMENT document, int32_t instance, int32_t slot);
-// Opens it inside a window of the X server. False when that fails. `resize` tells what size it wants.
+// Opens the plug-in's window inside an X window. Returns false on failure. `resize` is called with the requested size.
 bool PnPlugInOpenOwnWindow(PNDOCUMENT document, int32_t instance, int32_t slot, uintptr_t parent,
     std::function<void(int width, int height)> resize);
-// To be called 30 times a second while it is seen. False when it has gone with its plug-in, or that hangs.
+// Call it 30 times a second while the window is visible. Returns false if the window was closed with its plug-in, or if
+// the plug-in hangs.
 bool PnPlugInIdleOwnWindow(PNDOCUMENT document, int32_t instance, int32_t slot);
-// A change of the settings that no control has shown is announced as another setting.
+// Closes the window. If settings were changed that no parameter reflects, this is announced as a new setting.
 void PnPlugInCloseOwnWindow(PNDOCUMENT document, int32_t instance, int32_t slot);
 
 // The files that the user can choose for the plug-in, such as a sample.
 struct PnPlugInFile {
-    std::string name;           // what it is for
-    std::string path;           // empty for none
-    bool isPlayedBack = false;  // by the engine's own plug-in for audio files
+    std::string name;           // its purpose, for display
+    std::string path;           // empty: none
+    bool isPlayedBack = false;  // played by the built-in Playback plug-in
 };
 std::vector<PnPlugInFile> PnPlugInFiles(PNDOCUMENT document, int32_t instance, int32_t slot);
 bool PnPlugInSetFile(PNDOCUMENT document, int32_t instance, int32_t slot, int32_t index, const std::string& path);
 
 // ----
 
-// The program's name for a strip's plug-in windows; empty when it has none.
+// The title of a strip's plug-in windows, from the program's callback; may be empty.
 std::string PnPlugInWindowTitle(PNDOCUMENT document, int32_t instance);
 
-// The folder of the settings for a plug-in of the catalogue, whether it exists or not: the user's own, or that for all
-// users. The files in there have this extension, without the point.
+// The folder for settings of a plug-in, of the user or for all users. It may not exist. The setting files have the
+// extension below, without the dot.
 std::string PnPlugInSettingFolder(int32_t plugIn, bool isUsers);
 std::string PnPlugInSettingExtension(int32_t plugIn);
 
-// Where the user's setting of that name belongs, in a folder that is made if need be. Empty for a name that is empty,
-// hidden, or would leave that folder.
+// The path for saving a user setting of that name. Creates the folder if necessary. Returns "" if the name is empty,
+// starts with a dot or would lead outside the folder.
 std::string PnPlugInUserSettingPath(PNDOCUMENT document, int32_t instance, int32_t slot, const std::string& name);
 
 // ---- Samplers
 
 // Whether the slot holds a sampler, to which PnPlugInLoadFile gives instruments.
 bool PnPlugInTakesInstruments(PNDOCUMENT document, int32_t instance, int32_t slot);
-// The file of the instrument that it plays or waits for, or "".
+// The path of the instrument that is loaded or loading, or "".
 std::string PnPlugInInstrumentPath(PNDOCUMENT document, int32_t instance, int32_t slot);
-// Whether a sampler's new instrument, while that is announced, is one that was chosen earlier and has been loaded now.
+// For observers of plugInSettingLoadedNotification: true if the instrument had been chosen earlier and has only now
+// finished loading.
 bool PnSamplerInstrumentsAreArriving();
-// The instruments in the "Sampler Instruments" folders for that plug-in of the catalogue, in the order of their names.
-// A sampler for one kind of instruments has those in the subfolders of its name.
+// The instruments for this sampler in the "Sampler Instruments" folders, sorted by name. Samplers for one kind of
+// instrument only list subfolders with their name.
 std::vector<std::string> PnSamplerInstrumentPaths(int32_t plugIn);
 
 struct PnNewInstrument {
-    std::string path;  // empty when none could be saved
+    std::string path;  // empty if the instrument could not be saved
     std::vector<std::string> unreadableFiles;
 };
-// Saves a new instrument among the user's for that plug-in, with one zone for each file that can be read. Key ranges
-// meet halfway between root keys. A name that is taken gets a number.
+// Creates and saves a user instrument with one zone for each readable file. Key ranges meet halfway between root keys.
+// If the name is taken, a number is appended.
 PnNewInstrument PnSamplerMakeInstrument(int32_t plugIn, const std::vector<std::string>& audioFiles);

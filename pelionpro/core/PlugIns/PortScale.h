@@ -1,5 +1,5 @@
-// The values of an LV2 control port as whole numbers from 0 to limit(), as the engine and its menus use them. A switch
-// has 2 positions, a list one for each entry, a port with whole numbers one for each of them, and any other 10,001.
+// The values of an LV2 control port as whole numbers from 0 to limit(), as the engine and its menus use them. Toggles
+// have 2 positions, enumerations one per entry, integer ports one per value, and all others 10,001.
 #pragma once
 
 #include <cstdint>
@@ -12,7 +12,7 @@ namespace pelion {
 
 class PortScale {
 public:
-    // `port` outlives the scale. Some ports have their limits in multiples of the sample rate.
+    // `port` must outlive the scale. `sampleRate` is for ports whose limits are multiples of it.
     PortScale(const lv2::Port& port, double sampleRate);
 
     int32_t limit() const { return m_limit; }
@@ -21,11 +21,11 @@ public:
     bool isCentred() const { return !isStepped() && m_minimum == -m_maximum; }
 
     float valueAt(int32_t position) const;
-    // The nearest one.
+    // Returns the nearest position.
     int32_t positionOf(double value) const;
 
     std::string textOf(double value) const;
-    // Takes what textOf() returns, or a number. Empty for any other text.
+    // Parses a result of textOf(), or a number. Returns nullopt for any other text.
     std::optional<int32_t> positionOfText(const std::string& text) const;
 
 private:

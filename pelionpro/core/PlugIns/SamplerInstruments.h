@@ -1,6 +1,6 @@
-// The sampler instruments that are open. They are read and converted on a thread of their own, so that nothing waits
-// for them; a sampler that is to play one is silent until it is there. Each stays loaded as long as a sampler plays it,
-// also while the engine is made anew. Main thread, but for what the loading thread calls.
+// The loaded sampler instruments. They are loaded on a background thread; a sampler is silent until its instrument is
+// ready. An instrument stays loaded as long as a sampler uses it, even while the engine restarts. Main thread only,
+// except for functions that the loading thread calls.
 #pragma once
 
 #include <atomic>
@@ -34,26 +34,26 @@ public:
     SamplerInstruments();
     ~SamplerInstruments() override;
 
-    // Begins to load the instrument file, unless it is open or on its way.
+    // Starts loading an instrument file, unless it is already loaded or loading.
     void open(const std::string& path);
-    // Ends the loading thread, and forgets what is on its way. It must not go on while the program ends.
+    // Stops the loading thread and drops pending files. Call it before the program exits.
     void stopLoading();
-    // Those that are open, or will be, are not closed as long as the result lives.
+    // Keeps these instruments loaded (now or once they have been loaded) until the returned token is destroyed.
     std::shared_ptr<void> keep(const std::vector<std::string>& paths);
-    // Within idle(): that a sampler gets an instrument now follows from an earlier choice.
+    // True within idle(), when samplers receive instruments that were chosen earlier.
     bool areArriving() const { return m_areArriving; }
-    // Its number, once it is open.
+    // The instrument's index; nullopt until it is loaded.
     std::optional<Long> indexOf(const std::string& path);
-    // Whether an instrument of that name is on its way.
+    // Whether an instrument of that name is being loaded.
     bool isExpected(const std::string& name) const;
-    // The file of the instrument that a plug-in plays; none for other plug-ins, and for instruments without a file.
+    // The path of the instrument that a plug-in plays; nullopt if it is not a sampler or the instrument has no file.
     std::optional<std::string> pathPlayedBy(CPlugIn& plugIn);
 
-    // Takes over what has been loaded: tells each path, whether or not there is an instrument now. Then closes those
-    // that nobody plays.
+    // Adds newly loaded instruments and calls `came` with each path, even if loading failed. Then closes unused
+    // instruments.
     void idle(const std::function<void(const std::string& path)>& came);
 
-    // How loading goes: what is on its way, the present one's name, and how much of it is there, from 0 to 1.
+    // Loading progress: number of pending files, name of the current one, and how much of it is loaded (0 to 1).
     struct Progress {
         size_t numWaiting = 0;
         std::string name;
@@ -61,10 +61,11 @@ public:
     };
     Progress progress() const;
 
-    // While stored settings are taken up: the file of their instrument, or "". That samplers change is no news then.
+    // Set while stored settings are being restored: the path of their instrument, or "". Changes of samplers are then
+    // not reported.
     std::optional<std::string> restoredPath;
 
-    // ---- For samplers. The loading thread calls some of them, too.
+    // ---- Called by samplers, and some also by the loading thread
     bool FindInstrumentIndex(const std::string& name, Long hint, Long& index) override;
     void* BeginLoadProgress(Long fileCount, const std::string& instrument) override;
     void SetLoadProgressValue(void* progress, Long index) override;
@@ -82,7 +83,7 @@ private:
     std::vector<std::unique_ptr<CSamplerInst>> m_open;
     std::vector<std::string> m_onTheirWay;
     bool m_areArriving = false;
-    std::multiset<std::string> m_kept;  // files, as instruments know them
+    std::multiset<std::string> m_kept;  // paths of instruments that keep() protects
 
     HandoffQueue<std::string> m_wanted { 15 };
     HandoffQueue<LoadedInstrument> m_loaded { 15 };
@@ -94,15 +95,15 @@ private:
     std::atomic<Long> m_numFiles = 0;
     std::atomic<Long> m_numFilesDone = 0;
 
-    std::thread m_thread;  // from the first file on
+    std::thread m_thread;  // started when the first file is loaded
 };
 
-// How samples are kept and played.
+// Memory and streaming preferences of the samplers.
 class SamplerPreferences : public MDSamplerPrefs {
 public:
-    // Whole numbers would cost a conversion at each reading.
+    // Avoids converting integers each time a sample is read.
     Long KeepSamplesAsFloat() override { return 1; }
-    // Once the samples in memory take half of what there is.
+    // Streams from disk once samples take up half of the memory.
     Long IsDiskStreamingEnabled() override { return 1; }
     Long GetDiskBufferSize() override { return 2; }
     Long GetDiskBufferCount() override { return 2; }

@@ -1,5 +1,5 @@
-// The user's side of a plug-in that is loaded: its editor, and the changes that it reports. Ends before the plug-in
-// does. Main thread.
+// Editing of a loaded plug-in: its editor or own window, and the changes that it reports. Destroy it before the
+// plug-in. Main thread only.
 #pragma once
 
 #include <cstdint>
@@ -19,27 +19,28 @@ namespace pelion {
 
 class SlotEditing {
 public:
-    // Before the plug-in plays.
+    // Create it before the plug-in starts processing.
     explicit SlotEditing(CPlugIn& plugIn);
     ~SlotEditing();
     SlotEditing(const SlotEditing&) = delete;
     SlotEditing& operator=(const SlotEditing&) = delete;
 
-    // Opens the plug-in's editor if need be; one that has none gets an editor that sets its controls directly.
+    // Returns the plug-in's editor, opening it if necessary. Plug-ins without one get a generic editor that sets their
+    // controls directly.
     KxDSPEditor& editor();
     void closeEditor();
 
-    // The plug-in's own window, inside one of the X server's; false when it has none, or it cannot be opened.
+    // Opens the plug-in's own window inside the X window `parent`. Returns false if it has none or opening fails.
     bool openWindow(uintptr_t parent, std::function<void(int width, int height)> resize);
-    // Has it draw. False while it is closed.
+    // Lets the window process events. Returns false if it is closed.
     bool idleWindow();
-    // True when the plug-in has other settings than at the opening.
+    // Returns true if the settings have changed since the window was opened.
     bool closeWindow();
-    // The plug-in hangs, and its window is dead.
+    // True if the plug-in hangs; its window then does not respond.
     bool isStuck() const;
 
-    // Passes what plug-ins have reported since the last call, on any thread, to their projects. The place of a plug-in
-    // is looked up only now, as it may have moved or gone.
+    // Forwards changes that plug-ins have reported on any thread since the last call to their projects. Looks up each
+    // plug-in's slot only now, as it may have been moved or removed.
     static void passOnReports();
 
 private:

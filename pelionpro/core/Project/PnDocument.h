@@ -1,5 +1,5 @@
-// Projects: a concert's strips and song. A project is plain data from which the sound can be made anew at any time.
-// Only the active one sounds. Main thread.
+// Projects: a concert's strips and song. A project is plain data; only the active one is played by the engine. Main
+// thread only.
 #pragma once
 
 #include <cstdint>
@@ -14,45 +14,46 @@ namespace pelion {
 struct SaveState;
 }
 
-// An empty project.
+// Creates an empty project.
 PNDOCUMENT PnDocumentCreate();
-// Removes all strips; then Delete frees the project.
+// Close removes all strips; then Delete frees the project.
 void PnDocumentClose(PNDOCUMENT document);
 void PnDocumentDelete(PNDOCUMENT document);
 
-// The project that sounds, or null for none. Strips that no longer sound keep their settings.
+// Selects the project to play, or null for none. Strips of the previous one keep their settings.
 void PnDocumentSetActiveDocument(PNDOCUMENT document);
 PNDOCUMENT PnDocumentGetActiveDocument();
 
-// A project as bytes, to be stored with the concert.
+// Serialises a project, to be saved with the concert.
 std::vector<uint8_t> PnDocumentGetData(PNDOCUMENT document);
-// Takes over such bytes; `path` is where the concert lies. 0, or an error that leaves the project as it was.
+// Loads serialised data; `path` is the concert's path. Returns 0, or an error code; then the project is unchanged.
 int32_t PnDocumentOpen(std::span<const uint8_t> data, const std::string& path, PNDOCUMENT document);
 
-// How a concert is saved: in its place, in another one from now on, as a copy, or by itself in case of a crash.
+// How a concert is saved: Save, Save As, saving a copy elsewhere, or autosave.
 enum PnSaveKind { kPnSave = 0, kPnSaveAs = 1, kPnSaveTo = 2, kPnAutosave = 3 };
 struct PnSaveToken {
     PnSaveKind kind = kPnSave;
-    std::string failedFile;  // the name of one that could not be copied
+    std::string failedFile;  // name of the file that could not be copied
     std::shared_ptr<pelion::SaveState> before;
 };
-// Around each save. The first call copies the files of a project into its folder, which lasts as long as the disk takes;
-// the engine plays on, and the progress callback hears of it. From then on the bytes of the project name its files as
-// seen from `path`. The second call follows a successful first one, and tells whether the concert was written; if not,
-// the copies go again. 0, or a FileStatus that ends the save with nothing changed.
+// Call these before and after each save. PrepareSave copies the project's files into its folder and blocks until that
+// is done; the engine keeps playing, and the progress callback is called. From then on, the project's data refer to its
+// files relative to `path`. After a successful PrepareSave, call ConcludeSave with whether the concert was written; if
+// not, the copies are deleted. Both return 0, or a FileStatus; the save must then be aborted, and nothing has changed.
 int32_t PnDocumentPrepareSave(PNDOCUMENT document, PnSaveKind kind, const std::string& path, PnSaveToken& token);
 int32_t PnDocumentConcludeSave(PNDOCUMENT document, bool wasWritten, const PnSaveToken& token);
 
-// The program's own object for the project, not owned.
+// User pointer to the program's own document object; not owned.
 void PnDocumentSetNSDocument(PNDOCUMENT document, void* object);
-// Where the concert lies, or "".
+// The concert's path, or "".
 std::string PnDocumentGetPath(PNDOCUMENT document);
-// The concert has no file any more.
+// Call it when the concert no longer has a file.
 void PnDocumentResetFileReference(PNDOCUMENT document);
 
-// Kept with the project.
+// Flags saved with the project.
 enum PnDocumentFlag {
-    kPnIsProject = 0,  // the concert has a folder of its own for its files, see ProjectFolder. What is copied there:
+    // the concert has its own project folder, see ProjectFolder. The next flags select what is copied there
+    kPnIsProject = 0,
     kPnCopiesInstruments = 1,
     kPnCopiesSamples = 2,
     kPnCopiesImpulseResponses = 3,

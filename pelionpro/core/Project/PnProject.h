@@ -1,5 +1,5 @@
-// A project: the object behind PNDOCUMENT. It holds the strips; while it is the active one and there is an engine, it
-// also has them played (ProjectSound). Main thread, where nothing else is said.
+// A project: the object behind PNDOCUMENT. It holds the strips and, while it is active and the engine is running, a
+// ProjectSound that plays them. Main thread only, unless noted.
 #pragma once
 
 #include <array>
@@ -52,15 +52,15 @@ public:
         std::function<void()> feedbackDetected;
     } callbacks;
 
-    pelion::SongData song;        // its tempo is that of the plug-ins; the meter stands in the transport
-    pelion::Transport transport;  // any thread
+    pelion::SongData song;        // tempo as reported to plug-ins; the meter is in the transport
+    pelion::Transport transport;  // thread-safe
     pelion::ProjectTuning tuning;
-    HandoffQueue<PnParameterChange> parameterChanges { 1023 };  // from any thread
-    std::string path;           // of the concert, or empty
-    pelion::FileCopies copies;  // of files that it plays: the stored project names these
-    pelion::UsedFiles knownFiles;  // all that it has named since it was opened, and undo may bring back
-    std::optional<pelion::FileCollector::Kinds> consolidates;  // what the next save copies, whatever the flags say
-    // What the stored project is to name for a file that is played.
+    HandoffQueue<PnParameterChange> parameterChanges { 1023 };  // added by any thread
+    std::string path;           // path of the concert, or empty
+    pelion::FileCopies copies;  // copies of its files, to which the saved project refers
+    pelion::UsedFiles knownFiles;  // all files that it has used since it was opened, as undo may restore them
+    std::optional<pelion::FileCollector::Kinds> consolidates;  // if set, overrides the flags for the next save
+    // The path that the saved project uses for a file: that of its copy, if there is one.
     std::string storedPath(const std::string& file) const;
     AutosavedSounds autosavedSounds;
     void* nsDocument = nullptr;
@@ -75,18 +75,18 @@ public:
 
     const pelion::Strips& strips() const { return m_strips; }
     pelion::Strip* find(int32_t instance) const;
-    // Null when there is one already, or too many.
+    // Returns null if the strip exists already or the limit is reached.
     pelion::Strip* create(int32_t type, int32_t index);
     void remove(int32_t instance);
 
-    // The strip as any thread may use it; null when there never was one.
+    // The thread-safe part of a strip; null if the strip has never existed.
     pelion::LiveStrip* live(int32_t instance) const;
-    // After a change of a solo. Any thread, inside an EnginePass.
+    // Call it after a solo has changed. Any thread, inside an EnginePass.
     void applySolo(CDriver* engine) const;
     // See PnStripsWake().
     void wakeAhead(std::span<const int32_t> instances);
 
-    // Changes a strip's settings, and lets the engine follow.
+    // These change a strip's settings and update the engine.
     void setNumChannels(pelion::Strip& strip, int32_t count);
     void setInput(pelion::Strip& strip, const PnStripInput& input);
     void setInputBypassed(pelion::Strip& strip, bool isBypassed);
@@ -98,42 +98,42 @@ public:
     void setMetronome(const pelion::MetronomeSettings& settings);
     void setTuner(const pelion::TunerSettings& settings);
     std::atomic<float> tunedFrequency = 0;  // any thread
-    // After a change of what is protected.
+    // Call it after feedback protection has changed for any strip.
     void updateFeedbackWatches();
     void feedbackCame(pelion::Strip& input) const;
     void setActive(pelion::Strip& strip, bool isActive, int32_t milliseconds);
     bool setParam(pelion::Strip& strip, int32_t slot, int32_t index, int32_t value);
 
-    // Its own sound, also while it is compared with another one.
+    // The strip's own settings, even while another sound is being compared.
     pelion::StripData dataOf(const pelion::Strip& strip) const;
     // Loads everything except the strip's number. Plug-ins that are already there keep playing.
     void fill(pelion::Strip& strip, pelion::StripData data);
 
     // ---- Plug-ins
 
-    // Puts a plug-in into the slot, in place of what was there. False when it cannot be loaded; an unknown one is kept.
+    // Replaces the plug-in in a slot. Returns false if it cannot be loaded. The data of unknown plug-ins are kept.
     bool setPlugIn(pelion::Strip& strip, size_t slot, std::optional<pelion::PlugInData> plugIn);
 
-    // See PnInsertRearrange. The moves are possible.
+    // See PnInsertRearrange. The moves must be valid.
     void rearrange(std::span<const PnSlotMove> moves);
 
     // ---- The engine
 
-    // Loads the plug-ins that were not known before.
+    // Loads plug-ins that were not installed when the project was opened.
     void loadMissing();
     void engineDidStart();
     void engineWillStop();
     void engineDidReset();
     void setActiveProject(bool isActive);
     void idle();
-    // An instrument file has been loaded, or could not be. True when the user has to be told of that.
+    // Called when an instrument file was loaded or has failed. Returns true if the user must be told about a failure.
     bool instrumentCame(const std::string& file);
 
 private:
-    // Plug-ins are made before the MIDI lock is taken, as some take seconds. Then they change places, inside the lock.
-    using NewPlugIns = std::map<size_t, std::unique_ptr<pelion::PlugInSlot>>;  // by slot; null leaves it empty
+    // Plug-ins are created before the MIDI lock is taken, as some take seconds, and then swapped in while it is held.
+    using NewPlugIns = std::map<size_t, std::unique_ptr<pelion::PlugInSlot>>;  // by slot; null: empty slot
     bool make(const pelion::Strip& strip, int32_t channels, pelion::PlugInSlot& plugIn);
-    // Adds those that have to be made anew, so that each fits the signal which will reach it.
+    // Adds replacements for plug-ins whose number of input channels will change.
     void makeFitting(const pelion::Strip& strip, int32_t channels, NewPlugIns& plugIns);
     void replace(pelion::Strip& strip, NewPlugIns plugIns);
     void fitPlugIns(pelion::Strip& strip);
@@ -156,12 +156,13 @@ private:
     bool m_isActive = false;
     uint64_t m_progressShown = 0;  // microseconds
     std::unique_ptr<pelion::ProjectSound> m_sound;
-    std::unique_ptr<pelion::Metronome> m_metronome;  // with the sound
+    std::unique_ptr<pelion::Metronome> m_metronome;  // exists together with m_sound
     pelion::MetronomeSettings m_metronomeSettings;
-    std::unique_ptr<pelion::Tuner> m_tuner;  // while it is on, with the sound
+    std::unique_ptr<pelion::Tuner> m_tuner;  // exists while the tuner is on and m_sound exists
     pelion::TunerSettings m_tunerSettings;
-    std::map<int32_t, std::unique_ptr<pelion::FeedbackWatch>> m_feedbackWatches;  // by input strip, with the sound
-    bool m_wasPlaying = false;  // as the program was last told
+    // by input strip; exist together with m_sound
+    std::map<int32_t, std::unique_ptr<pelion::FeedbackWatch>> m_feedbackWatches;
+    bool m_wasPlaying = false;  // state last reported to the program
     Published<pelion::SoloRouting> m_soloRouting;
 
     static constexpr size_t kMostStrips = 256;  // of each type

@@ -1,4 +1,4 @@
-// A project as it is stored: plain data, from which strips and their sound can be made again at any time.
+// The saved state of a project as plain data, from which strips and their sound can be created at any time.
 #pragma once
 
 #include <array>
@@ -14,7 +14,7 @@
 
 namespace pelion {
 
-// A piece of a file that this version does not know. It is written again as it was.
+// A chunk of a file that this version does not know. It is preserved when saving.
 struct UnknownChunk {
     uint32_t id = 0;
     std::vector<uint8_t> data;
@@ -25,11 +25,11 @@ struct PlugInData {
     uint32_t typeCode = 0;
     uint32_t makerCode = 0;
     std::string name;
-    int32_t configuration = -1;   // -1: whatever fits the strip's channels
-    std::vector<uint8_t> settings;  // the plug-in's own record, or
-    std::vector<int32_t> values;    // for one that has none, its parameters from number 1 on
-    std::string settingPath;      // of the file that the settings came from, or empty
-    std::string instrumentPath;   // of the instrument that a sampler plays, or empty
+    int32_t configuration = -1;   // -1: the first one that fits the strip's channels
+    std::vector<uint8_t> settings;  // the plug-in's own data
+    std::vector<int32_t> values;    // for plug-ins without such data: parameter values, starting with parameter 1
+    std::string settingPath;      // file from which the settings were loaded, or empty
+    std::string instrumentPath;   // instrument of a sampler, or empty
     std::vector<UnknownChunk> unknown;
     friend bool operator==(const PlugInData&, const PlugInData&) = default;
 };

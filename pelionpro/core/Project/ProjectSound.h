@@ -1,5 +1,5 @@
-// A project as the engine plays it: for each strip a stream, or a pair of them. Made from the project's data at any
-// time, and ended without a trace. Main thread.
+// Plays a project through the engine, with one or two streams for each strip. Can be created from the project's data
+// and destroyed at any time. Main thread only.
 #pragma once
 
 #include <map>
@@ -18,7 +18,7 @@ using Strips = std::map<int32_t, std::unique_ptr<Strip>>;
 
 class ProjectSound {
 public:
-    // Plays all strips.
+    // Creates the streams of all strips.
     ProjectSound(CDriver& engine, const Strips& strips);
     ~ProjectSound();
     ProjectSound(const ProjectSound&) = delete;
@@ -27,33 +27,33 @@ public:
     void add(Strip& strip);
     void remove(Strip& strip);
 
-    // After a change of the strip's settings.
+    // Call these after a strip's settings have changed.
     void updateChannels(Strip& strip);
     void updateInput(Strip& strip);
     void updateInputBypass(Strip& strip);
     void updateOutput(Strip& strip);
     void updateSend(Strip& strip, size_t send);
 
-    // Puts the plug-in of a slot to work. Before it is unloaded it has to be taken out.
+    // Inserts a slot's plug-in into the stream. It must be removed again before it is unloaded.
     void insert(Strip& strip, size_t slot);
     void take(Strip& strip, size_t slot);
-    // The strip has another instrument, or none: for the strips that hear its further outputs.
+    // Call it when a strip's instrument has changed: updates the strips that are fed by its extra outputs.
     void updateFedStrips(const Strip& strip);
 
-    // Null when the device has no such input.
+    // Returns null if the device has no such input.
     std::unique_ptr<FeedbackWatch> watchForFeedback(const Strip& input);
 
     void wake(Strip& strip);
-    // Has the engine play what has changed, ahead of the next idle call.
+    // Applies changes to the engine now instead of at the next idle call.
     void compile();
-    // What has to be seen to again and again: strips that fall asleep or doze off, notes, meters.
+    // Periodic work: puts strips to sleep, handles waiting notes, reads meters.
     void idle();
 
 private:
     struct Place {
         StreamKind kind {};
         short index = 0;
-        bool isPair = false;  // and the next one
+        bool isPair = false;  // also uses the next stream
     };
     const Place* placeOf(const Strip& strip) const;
     bool findPlace(const Strip& strip, Place& place) const;
@@ -64,7 +64,8 @@ private:
     CDriver& m_engine;
     const Strips& m_strips;
     std::map<int32_t, Place> m_places;  // by instance
-    std::map<int32_t, PeakNode*> m_inputMeters;  // before the plug-ins of auxes that an instrument feeds
+    // measure the signal before the plug-ins, for aux strips that an instrument feeds
+    std::map<int32_t, PeakNode*> m_inputMeters;
 };
 
 }  // namespace pelion

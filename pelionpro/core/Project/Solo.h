@@ -1,6 +1,8 @@
-// Which strips are left out while some are soloed. Heard are those, all that leads to them, and all that they lead to.
+// Determines which strips are silenced by solo. Soloed strips stay audible, and so do all strips that feed them or are
+// fed by them.
 //
-// The main thread makes this of the routing, and any thread applies it, so that a foot switch acts in its own period.
+// Built from the routing on the main thread, and applied on any thread, so that a foot switch takes effect within the
+// same period.
 #pragma once
 
 #include <bitset>
@@ -15,16 +17,16 @@ class SoloRouting {
 public:
     explicit SoloRouting(const Strips& strips);
 
-    // Silences strips and lets them be heard as their solos say now. Neither locks nor allocates; `engine` may be null.
+    // Silences or unsilences strips according to the current solos. Real-time safe. `engine` may be null.
     void apply(CDriver* engine) const;
 
 private:
-    using Buses = uint64_t;  // a bit for each
+    using Buses = uint64_t;  // one bit per bus
     struct Node {
         LiveStrip* strip = nullptr;
         Buses leadsTo = 0;
         Buses hears = 0;
-        int32_t instrument = -1;  // the node whose further output it hears
+        int32_t instrument = -1;  // the instrument node that feeds this one from an extra output
         bool canBeSilenced = false;
     };
     static constexpr size_t kMostNodes = 4096;

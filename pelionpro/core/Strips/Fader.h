@@ -1,4 +1,4 @@
-// The levels that the engine gets for a strip's fader. Pure functions, for any thread.
+// Computes the engine's levels from a strip's fader. Pure, thread-safe functions.
 #pragma once
 
 #include <cstdint>
@@ -11,7 +11,7 @@ namespace pelion {
 struct Fader {
     int32_t volume = kPnVolumeUnity;
     int32_t pan = 64;
-    int32_t expression = 127;  // 127 where it is the instrument's own business
+    int32_t expression = 127;  // 127 if the instrument handles expression itself
     int32_t panLaw = 0;        // PnPanLaw
     bool isMuted = false;
 };
@@ -25,7 +25,7 @@ struct SideLevels {
 };
 
 SideLevels outputLevels(const Fader& fader);
-// The engine takes sends before the fader, so its share is in these levels where the mode wants it.
+// The engine's sends are pre-fader, so for post-fader modes these levels include the fader.
 SideLevels sendLevels(const Fader& fader, int32_t sendVolume, PnSend::Mode mode);
 
 }  // namespace pelion

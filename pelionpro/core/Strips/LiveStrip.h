@@ -1,5 +1,5 @@
-// What any thread may touch of a strip: its values, what it plays, its meters. Once made it lives as long as its
-// project, so that a late event for a deleted strip does no harm.
+// The thread-safe part of a strip: values, notes, controllers and meters. It lives as long as its project, so late
+// events for a deleted strip are harmless.
 #pragma once
 
 #include <array>
@@ -19,16 +19,16 @@ class MDPlug;
 
 namespace pelion {
 
-// A plug-in as events reach it.
+// A plug-in as seen by events.
 struct LivePlugIn {
     explicit LivePlugIn(CPlugIn& node);
 
     CPlugIn& node;
-    MDPlug* const plug;  // the same, as the engine knows it
-    // Which parameters any thread may set. The others do more than take a value, and are left to the main thread.
+    MDPlug* const plug;  // the same plug-in as an engine object
+    // Which parameters any thread may set. Others have side effects and are set on the main thread.
     std::vector<bool> isLive;
-    std::vector<std::atomic<bool>> changed;  // by an event, for PnStripChange
-    // What events have last asked of those that are left to the main thread.
+    std::vector<std::atomic<bool>> changed;  // set by events, for PnStripChange
+    // The latest values that events have requested for parameters that only the main thread sets.
     static constexpr int32_t kNothingWanted = INT32_MIN;
     std::vector<std::atomic<int32_t>> wanted;
 };
@@ -45,7 +45,7 @@ struct StripValues {
     int32_t expression = 127;
     bool isMuted = false;
     bool isSoloed = false;
-    uint32_t bypassed = 0;  // one bit for each slot
+    uint32_t bypassed = 0;  // one bit per slot
     std::array<Send, kPnNumSends> sends {};
     friend bool operator==(const StripValues&, const StripValues&) = default;
 };
@@ -59,30 +59,31 @@ public:
     Relaxed<bool> exists = false;
     Relaxed<int32_t> numChannels = 0;
 
-    // The values of PnStripParam; false for others. A new value is heard at once when there is an engine.
+    // Access the values of PnStripParam; return false for other indices. A new value is audible at once if the engine
+    // is running.
     bool get(int32_t index, int32_t& value) const;
     bool set(int32_t index, int32_t value, CDriver* engine);
 
-    // Its patch is played. Only then its solo counts.
+    // True while the strip's patch is active. Solo only counts for active strips.
     Relaxed<bool> isActive = true;
     bool isSoloing() const { return m_isSoloed && isActive; }
-    // What silences it besides its mute: the solos of others, and the end of its patch.
+    // Reasons for silence besides mute: solo of other strips, and the end of its patch.
     void setSilencedBySolo(bool isSilenced, CDriver* engine) { silence(m_isSilencedBySolo, isSilenced, engine); }
     void setCutOff(bool isCutOff, CDriver* engine) { silence(m_isCutOff, isCutOff, engine); }
 
-    // A pedal moves the expression for the time being; restoring brings back the value that was set last. False when
-    // that changes nothing.
+    // A pedal changes the expression temporarily; restoring returns to the value that was set last. Returns false if
+    // nothing changes.
     void moveExpression(int32_t value, CDriver* engine);
     bool restoreExpression(CDriver* engine);
 
-    // Plays an event on the strip's instrument, and remembers the controllers. Without an engine it does only that.
+    // Sends an event to the strip's instrument and stores controller values. Without an engine it only stores them.
     void play(const MidiRegion& event, CDriver* engine);
-    // Cuts off what sounds.
+    // Ends all notes immediately.
     void endAllNotes(CDriver* engine);
-    // For a new strip, which has heard nothing yet.
+    // Resets stored controllers and notes, for a new strip.
     void forgetEvents();
 
-    // The last reading of the meters, by PnMeterPoint.
+    // The latest meter values, by PnMeterPoint.
     struct Meter {
         Relaxed<int32_t> count = 0;
         std::array<Relaxed<float>, 8> level {};
@@ -90,39 +91,41 @@ public:
     };
     std::array<Meter, 2> meters;
 
-    // The plug-ins in the slots, inside an EnginePass.
+    // The plug-ins in the slots. Only access them inside an EnginePass.
     std::array<std::atomic<LivePlugIn*>, kPnNumSlots> plugIns {};
 
     // ---- Main thread
 
-    // With the expression that was set last, and not where the pedal has moved it.
+    // Returns the values to save, with the expression that was set last instead of the pedal's.
     StripValues values() const;
     void setValues(const StripValues& values);
-    // The same, but a pedal that is down keeps the expression there.
+    // Sets all values, but keeps the pedal's expression while that overrides it.
     void takeValues(const StripValues& values);
 
-    // Where the strip is heard: a stream, or two for an output pair. No kind: nowhere.
+    // Sets the strip's engine stream (two for an output pair). Without a kind: none.
     void setStream(StreamKind kind, Long index);
     void setNoStream() { m_stream = Stream(); }
 
     Relaxed<int32_t> panLaw = 0;
     std::array<Relaxed<int32_t>, kPnNumSends> sendModes {};
-    // Gives the engine the levels that follow from all values. Any thread.
+    // Sends the levels that result from all values to the engine. Thread-safe.
     void applyLevels(CDriver& engine);
 
-    // Events play only while the strip is awake. Controllers are remembered, and so are notes: their patch may have
-    // begun just now, and the main thread may be late to wake the strip. What is still held sounds then, however late
-    // that is; a short note sounds as long as it was, or not at all if it would come out of time.
+    // Events are only played while the strip is awake. Until then, controllers and notes are stored: the patch may have
+    // just become active, and the main thread may wake the strip late. After waking, held notes start, however late
+    // that is; a note that has been released already is played with its original length, or dropped if it would be too
+    // late.
     Relaxed<bool> isAwake = false;
-    // After waking, or with a new instrument: what the player holds down. False: the engine has no instrument yet.
+    // Call it after waking or with a new instrument: plays the held notes. Returns false if the engine has no
+    // instrument yet.
     bool resume(CDriver& engine);
-    // Ends all notes if the end of one was lost.
+    // Ends all notes if a note-off was lost.
     void endLostNotes(CDriver& engine);
 
-    // Events have changed a value of the strip, or of one of its plug-ins. Any thread.
+    // Records that an event has changed a value of the strip or one of its plug-ins. Thread-safe.
     void noteChange(int32_t index);
     void notePlugInChange(LivePlugIn& plugIn, int32_t index);
-    // Calls `report` with those that were noted since the last call; the strip's own values have slot -1.
+    // Calls `report` for each change since the last call; the strip's own values have slot -1.
     void takeChanges(const std::function<void(int32_t slot, int32_t index)>& report);
 
 private:
@@ -145,12 +148,12 @@ private:
 
     const int32_t m_type;
     std::atomic<Stream> m_stream { Stream() };
-    std::atomic<uint32_t> m_version = 0;  // counts changed values
+    std::atomic<uint32_t> m_version = 0;  // incremented with each changed value
 
     Relaxed<int32_t> m_volume = kPnVolumeUnity;
     Relaxed<int32_t> m_pan = 64;
     Relaxed<int32_t> m_expression = 127;
-    Relaxed<int32_t> m_ownExpression = 127;  // without the pedal
+    Relaxed<int32_t> m_ownExpression = 127;  // expression without the pedal
     Relaxed<bool> m_isMuted = false;
     Relaxed<bool> m_isSoloed = false;
     std::atomic<bool> m_isSilencedBySolo = false;
@@ -159,25 +162,25 @@ private:
     std::array<Relaxed<int32_t>, kPnNumSends> m_sendVolumes {};
     std::array<Relaxed<bool>, kPnNumSends> m_sendMutes {};
     std::array<std::atomic<bool>, 80> m_changed {};
-    std::atomic<bool> m_hasChanges = false;  // here or in a plug-in; set after the change is noted
+    std::atomic<bool> m_hasChanges = false;  // in the strip or in a plug-in; set after recording the change
 
-    // A message's status and its last byte; 0: none yet.
+    // Status and last data byte of a MIDI message; 0: none yet.
     using Held = uint16_t;
     std::array<Relaxed<Held>, 128> m_controllers {};
-    std::atomic<uint32_t> m_pitchBend = 0;  // status and both bytes
+    std::atomic<uint32_t> m_pitchBend = 0;  // status and both data bytes
     Relaxed<Held> m_pressure = Held(0);
-    // A note that the engine has not got yet.
+    // A note that was not yet sent to the engine.
     struct WaitingNote {
         Held message = 0;
-        uint16_t length = 0;     // milliseconds; 0 while its key is down
-        uint32_t pressedAt = 0;  // milliseconds, which wrap
+        uint16_t length = 0;     // in milliseconds; 0 while the key is held
+        uint32_t pressedAt = 0;  // in milliseconds; wraps around
     };
     static_assert(std::atomic<WaitingNote>::is_always_lock_free);
     bool isOutOfTime(const WaitingNote& note) const;
     bool isPedalDown() const;
 
     std::array<std::atomic<WaitingNote>, 128> m_waitingNotes {};
-    std::atomic<uint32_t> m_pedalDownAt = 0;  // the same milliseconds
+    std::atomic<uint32_t> m_pedalDownAt = 0;  // in the same unit
     std::atomic<bool> m_hasLostNoteEnd = false;
 };
 

@@ -1,4 +1,5 @@
-// Measures what arrives where it stands in a stream, and changes nothing: for places that the engine has no meter for.
+// A peak meter that can be inserted anywhere in a stream, for points where the engine has none. Passes the signal
+// through unchanged.
 #pragma once
 
 #include <array>
@@ -10,7 +11,7 @@ namespace pelion {
 
 class PeakNode final : public OwnNode {
 public:
-    // The highest since the last call. Main thread.
+    // Returns the highest peak since the last call. Main thread only.
     float takePeak(size_t channel) { return m_peaks[channel].exchange(0); }
 
     void Process(const MDPlugInputBusList* inputs, const MDPlugOutputBusList* outputs, Long position, Long frames,

@@ -1,5 +1,5 @@
-// What stands in a slot of a strip: a plug-in's stored data and, while there is an engine that knows it, the plug-in
-// itself. Main thread.
+// The content of a strip's slot: the saved data of a plug-in and, while the engine is running and the plug-in is
+// installed, the plug-in itself. Main thread only.
 #pragma once
 
 #include <memory>
@@ -22,13 +22,13 @@ public:
     PlugInSlot(const PlugInSlot&) = delete;
     PlugInSlot& operator=(const PlugInSlot&) = delete;
 
-    // Makes the plug-in for a signal of so many channels, with its settings. False for an unknown one, and when it
-    // fails: the data stays. With `mayWiden` an effect can have more outputs than inputs.
+    // Creates the plug-in with its settings for `channels` input channels. Returns false if it is not installed or
+    // fails; the data are kept. With `mayWiden`, an effect can have more outputs than inputs.
     bool load(CDriver& engine, int32_t channels, bool mayWiden);
-    // The channels that it was loaded for, and those that it passes on.
+    // The number of input channels it was loaded for, and of its output channels.
     int32_t inputChannels() const { return m_inputChannels; }
     int32_t outputChannels() const { return m_outputChannels; }
-    // Keeps the settings and ends the plug-in, which plays no longer.
+    // Saves the settings and destroys the plug-in, which must no longer be processing.
     void unload();
 
     // Null while it is not loaded.
@@ -36,27 +36,29 @@ public:
     LivePlugIn* live() const { return m_live.get(); }
     SlotEditing* editing() const { return m_editing.get(); }
 
-    // With the settings of this moment.
+    // The data with current settings.
     PlugInData data() const;
-    // The same, but the settings may be old.
+    // Like data(), but the settings may be outdated. Cheaper.
     const PlugInData& identity() const { return m_data; }
     void setSettingPath(const std::string& path) { m_data.settingPath = path; }
-    // Replaces the settings by those of a file; false when they are another plug-in's.
+    // Loads settings from a file; returns false if they belong to another plug-in.
     bool takeSetting(const PlugInData& setting, const std::string& path);
 
-    // Becomes the other plug-in without being made anew, so that it plays on. False when it has to be.
+    // Takes over the data of `other` without recreating the plug-in, so that it keeps playing. Returns false if it must
+    // be recreated.
     bool takeOver(const PlugInData& other);
 
-    // The Playback plug-in, whose file is set with SetUsedFiles.
+    // True for the Playback plug-in, whose file is set with SetUsedFiles.
     bool takesAudioFiles() const;
 
-    // A sampler plays an instrument file as soon as it is loaded.
+    // True for samplers, which play an instrument file as soon as it is loaded.
     bool takesInstruments() const;
     void playInstrument(const std::string& path);
-    // The file that it plays or waits for, or "".
+    // The path of the instrument that is loaded or loading, or "".
     std::string instrumentPath() const;
-    // An instrument file has been loaded, or could not be. Then a sampler that has no other one stays silent, and keeps
-    // the path for the next time. True for a failure that the user has not been told of.
+    // Called when an instrument file was loaded or has failed. After a failure, a sampler without another instrument
+    // stays silent and keeps the path for the next attempt. Returns true for a failure that was not reported to the
+    // user yet.
     bool instrumentCame(const std::string& path);
 
 private:
@@ -71,11 +73,12 @@ private:
     bool apply(const PlugInData& data);
     bool restore(const PlugInData& data);
 
-    PlugInData m_data;  // settings: those of the last time when it was not loaded
-    // The plug-in has refused its settings, and plays with these. As long as it does, the refused ones are stored again.
+    PlugInData m_data;  // settings are only up to date while the plug-in is not loaded
+    // Set if the plug-in has rejected its saved settings: the settings that it uses instead. While they are unchanged,
+    // the rejected ones are preserved when saving.
     std::optional<Sound> m_soundInstead;
-    std::string m_chosenInstrument;  // a file that is on its way, or has failed while nothing else plays
-    std::string m_failedInstrument;  // the user knows
+    std::string m_chosenInstrument;  // a file that is loading, or has failed while no other is loaded
+    std::string m_failedInstrument;  // already reported to the user
     int32_t m_inputChannels = 0;
     int32_t m_outputChannels = 0;
     CDriver* m_engine = nullptr;

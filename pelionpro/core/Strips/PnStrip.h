@@ -1,5 +1,5 @@
-// A project's strips: their names, values, routing and meters. Main thread, except where another one is named. Strips
-// go by their instance numbers, see PnTypes.h; for those that do not exist, calls answer false or nothing.
+// A project's strips: names, values, routing and meters. Main thread only, unless noted. Strips are identified by
+// instance numbers, see PnTypes.h; calls for strips that do not exist return false or an empty value.
 //
 //     const int32_t piano = PnStripCreate(document, kPnInstStrip, 0);
 //     PnInsertSet(document, piano, 0, sampler);
@@ -16,39 +16,39 @@
 
 #include "pelionpro/core/PnTypes.h"
 
-// How many strips of a type a project can have. Audio, tuner, aux and external-instrument strips share one number.
+// The maximum number of strips of a type. Audio, tuner, aux and external-instrument strips share one limit.
 int32_t PnStripLimit(int32_t type);
-// A strip at 0 dB that leads to the first outputs and is active. Answers its instance number, or -1 when the index is
-// taken or no further strip is possible.
+// Creates an active strip at 0 dB that is routed to the first outputs. Returns its instance number, or -1 if the index
+// is taken or the limit is reached.
 int32_t PnStripCreate(PNDOCUMENT document, int32_t type, int32_t index);
 bool PnStripDelete(PNDOCUMENT document, int32_t instance);
 bool PnStripExists(PNDOCUMENT document, int32_t instance);
-std::vector<int32_t> PnStripInstances(PNDOCUMENT document);  // all, in order
+std::vector<int32_t> PnStripInstances(PNDOCUMENT document);  // all strips, sorted
 
 std::string PnStripGetName(PNDOCUMENT document, int32_t instance);
 bool PnStripSetName(PNDOCUMENT document, int32_t instance, const std::string& name);
 bool PnStripSetIcon(PNDOCUMENT document, int32_t instance, int32_t icon);
-// From 1 to 5; audio, tuner, aux and external-instrument strips are mono or stereo.
+// From 1 to 5 channels; audio, tuner, aux and external-instrument strips are mono or stereo.
 int32_t PnStripGetNumChannels(PNDOCUMENT document, int32_t instance);
 bool PnStripSetNumChannels(PNDOCUMENT document, int32_t instance, int32_t count);
 
 // ---- Values
 
-// The values of slot -1. Those of other slots are the parameters of the plug-in there.
+// Values of the strip itself, for slot -1. Other slots: the parameters of the plug-in in that slot.
 enum PnStripParam : int32_t {
     kPnSolo = 3,
     kPnVolume = 7,         // 0 to 0x7F000000, see PnEvent.h
     kPnMute = 9,
     kPnPan = 10,           // 0 to 127, 64 is the centre
     kPnExpression = 11,    // 0 to 127
-    kPnSendVolume = 28,    // + send; as kPnVolume
-    kPnBypass = 56,        // + slot
-    kPnSendMute = 72       // + send
+    kPnSendVolume = 28,    // + index of the send; like kPnVolume
+    kPnBypass = 56,        // + index of the slot
+    kPnSendMute = 72       // + index of the send
 };
 constexpr int32_t kPnNumSends = 8;
 constexpr int32_t kPnNumSlots = 16;  // an instrument and 15 effects; other strips use 15
 
-// Any thread. Setting is heard at once, without a click; it answers false for values that do not exist.
+// Thread-safe. A new value takes effect at once, without clicks. The setter returns false if there is no such value.
 int32_t PnStripGetParam(PNDOCUMENT document, int32_t instance, int32_t slot, int32_t index);
 bool PnStripSetParam(PNDOCUMENT document, int32_t instance, int32_t slot, int32_t index, int32_t value);
 
@@ -57,18 +57,18 @@ bool PnStripSetParam(PNDOCUMENT document, int32_t instance, int32_t slot, int32_
 struct PnStripInput {
     enum Kind : int32_t {
         None,
-        DeviceInputs,  // index i of a strip with n channels: the device's inputs from i * n on
+        DeviceInputs,  // for a strip with n channels, index i means the device inputs starting at i * n
         Bus,
-        Instrument     // an extra output of the instrument strip with that instance number
+        Instrument     // an extra output of an instrument strip; index is its instance number
     };
     Kind kind = None;
     int32_t index = 0;
-    int32_t outputBus = 0;  // Instrument: from 1 on, as 0 is its main output
+    int32_t outputBus = 0;  // for Instrument: from 1 on; 0 is the main output
     friend bool operator==(const PnStripInput&, const PnStripInput&) = default;
 };
 PnStripInput PnStripGetInput(PNDOCUMENT document, int32_t instance);
 bool PnStripSetInput(PNDOCUMENT document, int32_t instance, const PnStripInput& input);
-// Keeps the input from being heard: the user, which is stored, and the program for the time being.
+// Silence the strip's input: the first by the user (saved), the second temporarily by the program (not saved).
 bool PnStripSetInputBypassed(PNDOCUMENT document, int32_t instance, bool isBypassed);
 bool PnStripSetInputCut(PNDOCUMENT document, int32_t instance, bool isCut);
 
@@ -96,39 +96,38 @@ bool PnSendSet(PNDOCUMENT document, int32_t instance, int32_t send, const PnSend
 
 // ---- Patches
 
-// An active strip takes events at once. One that is no longer active sounds on for that many milliseconds; then it is
-// put to sleep, instruments only when the processors are short of time.
+// Active strips accept events at once. A deactivated strip keeps sounding for `milliseconds`; then it is put to sleep
+// (instruments only if CPU time is short).
 bool PnStripSetActive(PNDOCUMENT document, int32_t instance, bool isActive, int32_t milliseconds = 0);
-// Silences a strip that is not active, whatever its mute says, until it is active again. Its solo does not count
-// either.
+// Silences an inactive strip, independent of its mute, until it becomes active again. Its solo is ignored, too.
 bool PnStripSilence(PNDOCUMENT document, int32_t instance);
-// Has strips play that are about to become active, without waiting for the main thread. Those that sleep are left to it
-// only while it works on the engine itself. From any thread but those that play.
+// Wakes strips that are about to become active, without waiting for the main thread. If that is currently changing the
+// engine, it will wake them itself. Thread-safe, but not real-time safe.
 void PnStripsWake(PNDOCUMENT document, std::span<const int32_t> instances);
 
 // ---- Meters
 
 struct PnLevels {
-    int32_t count = 0;  // of channels; 0 while the strip does not sound
+    int32_t count = 0;  // number of channels; 0 while the strip is not playing
     std::array<float, 8> level {};  // 1 is full scale
-    std::array<float, 8> peak {};   // the highest of the last two seconds
+    std::array<float, 8> peak {};   // maximum of the last two seconds
 };
 enum class PnMeterPoint { Input, Output };
-// Any thread.
+// Thread-safe.
 PnLevels PnStripGetLevels(PNDOCUMENT document, int32_t instance, PnMeterPoint point);
-// Lets the peaks begin anew.
+// Resets the peaks.
 void PnStripClearLevels(PNDOCUMENT document, int32_t instance);
-// The frames by which its plug-ins delay the sound.
+// The total delay of its plug-ins, in frames.
 int32_t PnStripGetDelay(PNDOCUMENT document, int32_t instance);
 
 // ---- Strip settings, as files hold them
 
 std::vector<uint8_t> PnStripGetData(PNDOCUMENT document, int32_t instance, const std::string& category = {});
-// Replaces all settings but the name, or changes nothing and answers false. Without `withRouting` the strip also keeps
-// its input and output, and with an input its number of channels. Plug-ins that both sounds have play on, with other
-// settings.
+// Replaces all settings except the name. Returns false, and changes nothing, if the data are invalid. Without
+// `withRouting` the strip keeps its input and output and, if it has an input, its number of channels. Plug-ins that are
+// in both the old and the new sound keep playing, with new settings.
 bool PnStripSetData(PNDOCUMENT document, int32_t instance, std::span<const uint8_t> data, bool withRouting = false);
-// The same with the settings of a new strip.
+// Like PnStripSetData, with the settings of a new strip.
 bool PnStripReset(PNDOCUMENT document, int32_t instance);
 struct PnStripDataInfo {
     int32_t type = 0;
@@ -137,12 +136,14 @@ struct PnStripDataInfo {
     std::vector<int32_t> sendBuses;
     std::string category;
 };
-// None for bytes that are no strip setting.
+// Returns nullopt if the data are not a strip setting.
 std::optional<PnStripDataInfo> PnGetStripDataInfo(std::span<const uint8_t> data);
 
-// Has the strip sound as in the data, as by PnStripSetData without routing, and then again as before. Meanwhile projects
-// and PnStripGetData hold the strip's own sound, and what changes is forgotten in the end.
+// Temporarily plays the strip with the settings in `data` (like PnStripSetData without routing), until the comparison
+// ends. Meanwhile the saved project and PnStripGetData contain the strip's own settings, and changes are discarded at
+// the end.
 bool PnStripBeginCompare(PNDOCUMENT document, int32_t instance, std::span<const uint8_t> data);
 bool PnStripEndCompare(PNDOCUMENT document, int32_t instance);
-// The sampler instruments of a strip setting are not closed as long as the result lives, so that it can sound at once.
+// Keeps the sampler instruments of a strip setting loaded until the returned token is destroyed, so that it can be
+// played at once.
 std::shared_ptr<void> PnKeepInstruments(std::span<const uint8_t> data);

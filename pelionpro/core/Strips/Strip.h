@@ -1,4 +1,4 @@
-// A strip as the main thread knows it.
+// The main thread's part of a strip; LiveStrip is the thread-safe part.
 #pragma once
 
 #include <algorithm>
@@ -19,7 +19,7 @@ struct Strip {
     const int32_t instance;
     int32_t type() const { return PnTypeOfInstance(instance); }
     int32_t index() const { return PnIndexOfInstance(instance); }
-    // Those that take a signal on, and can be left out by a solo elsewhere.
+    // Strips that bring a signal into the mixer, and can be silenced by solo of other strips.
     bool isSource() const { return isInstrument() || hearsSource(); }
     bool isInstrument() const { return type() == kPnInstStrip; }
     bool hearsSource() const
@@ -32,16 +32,16 @@ struct Strip {
     bool mayWiden() const { return !isInput() && type() != kPnOutputStrip; }
 
     StripSettings settings;
-    // What the program does with it, so that it is not stored.
+    // Set temporarily by the program, so it is not saved.
     bool isInputCut = false;
     bool isFeedbackProtected = false;
-    bool hasFeedback = false;  // of an input
+    bool hasFeedback = false;  // for input strips
     LiveStrip& live;
     std::array<std::unique_ptr<PlugInSlot>, kPnNumSlots> slots;
-    // Null for an empty slot, and one whose plug-in is not loaded.
+    // Null if the slot is empty or its plug-in is not loaded.
     CPlugIn* plugIn(size_t slot) const { return slots[slot] ? slots[slot]->plugIn() : nullptr; }
     bool isBypassed(size_t slot) const { return live.values().bypassed >> slot & 1; }
-    // How many channels reach the slot.
+    // The number of channels at the slot's input.
     int32_t channelsAt(size_t slot) const
     {
         while (slot-- > 0) {
@@ -50,10 +50,10 @@ struct Strip {
         }
         return std::min(settings.numChannels, 2);
     }
-    int32_t reportedDelay = 0;  // frames
+    int32_t reportedDelay = 0;  // in frames
     std::vector<UnknownChunk> unknown;
 
-    // While the strip is compared with another sound: its own, which is what counts for all that is stored.
+    // While another sound is being compared: the strip's own settings, which are the ones to save.
     struct OwnSound {
         StripData data;
         std::shared_ptr<void> instruments;
@@ -61,8 +61,8 @@ struct Strip {
     std::unique_ptr<OwnSound> own;
 
     // Patches.
-    uint64_t fallsAsleepAt = 0;  // microseconds; 0: it is not to
-    bool mustResume = false;     // the engine has not got all that the player holds
+    uint64_t fallsAsleepAt = 0;  // time in microseconds; 0: never
+    bool mustResume = false;     // held notes still have to be sent to the engine
 
     std::array<std::array<MeterFall, 8>, 2> meters;  // by PnMeterPoint
 };

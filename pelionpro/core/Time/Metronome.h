@@ -1,4 +1,4 @@
-// Moves a project's transport on with the sound, and clicks on its beats.
+// Advances a project's transport with the audio clock, and plays the metronome clicks.
 #pragma once
 
 #include <array>
@@ -23,7 +23,7 @@ public:
     ClickNode();
 
     Transport* transport = nullptr;  // set before it plays
-    std::atomic<float> gain = 0;     // from the next beat on
+    std::atomic<float> gain = 0;     // takes effect on the next beat
 
     Long Load(Long blockSize, Long sampleRate, Long largestBlock) override;
     Long PlugInfo(short selector) override;
@@ -34,16 +34,16 @@ private:
     void sound(float* samples, Long frames);
 
     double m_rate = 44100;
-    // By whether it begins a bar.
+    // Index 1: first beat of a bar.
     std::array<std::vector<float>, 2> m_clicks;
-    std::span<const float> m_rest;  // of the click that sounds
+    std::span<const float> m_rest;  // rest of the current click
     float m_gainOfClick = 0;
 };
 
-// The click node on an aux stream of its own, after all that strips can have. Main thread.
+// Runs the click node in its own aux stream, whose number is above those of all strips. Main thread only.
 class Metronome {
 public:
-    // Both outlive it.
+    // `engine` and `transport` must outlive this object.
     Metronome(CDriver& engine, Transport& transport);
     ~Metronome();
     Metronome(const Metronome&) = delete;

@@ -1,16 +1,16 @@
-// What holds for a whole project: tempo, meter and how strips pan. Main thread.
+// Settings of a whole project: tempo, meter and pan law. Main thread only, unless noted.
 #pragma once
 
 #include "pelionpro/core/PnTypes.h"
 
 enum PnPanLaw : int32_t {
-    kPnBalance = 0,        // turning to one side fades the other out
+    kPnBalance = 0,        // panning to one side fades out the other
     kPnConstantPower = 1,  // -3 dB on each side in the centre
-    kPnConstantPowerFullCentre = 2  // the same, 3 dB louder
+    kPnConstantPowerFullCentre = 2  // the same, but 3 dB louder
 };
 void PnSong_SetPanLaw(PNDOCUMENT document, int32_t law);
 
-// Beats per minute. Others give the nearer end.
+// Limits in beats per minute. Values outside are clamped.
 constexpr double kPnLowestTempo = 5;
 constexpr double kPnHighestTempo = 990;
 constexpr bool PnIsTempo(double bpm) { return bpm >= kPnLowestTempo && bpm <= kPnHighestTempo; }
@@ -28,6 +28,6 @@ constexpr bool PnIsMeter(PnMeter meter)
     return meter.numerator > 0 && meter.numerator <= kPnMostBeats && meter.denominator > 0
         && kPnShortestBeat % meter.denominator == 0;
 }
-// What is no meter changes nothing. Any thread.
+// Invalid meters are ignored. Thread-safe.
 void PnSong_SetMeter(PNDOCUMENT document, PnMeter meter);
 PnMeter PnSong_GetMeter(PNDOCUMENT document);

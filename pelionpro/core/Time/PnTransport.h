@@ -1,7 +1,7 @@
-// A project's time: whether it plays, where the song is, the metronome and the pulses of MIDI clock. All come from one
-// counter, which the sound moves on, and which stays where it is when the tempo, the rate or the device changes.
+// A project's transport: play state, song position, metronome and MIDI clock. All derive from one counter that advances
+// with the audio, and keeps its position when the tempo, sample rate or device changes.
 //
-// Any thread, those that play too, where nothing else is said.
+// Real-time safe, unless noted.
 #pragma once
 
 #include <array>
@@ -9,15 +9,15 @@
 
 #include "pelionpro/core/PnTypes.h"
 
-// Starting while it plays changes nothing, unless it rewinds.
+// Does nothing if it is already playing, unless `rewinds` is set.
 void PnTransportStart(PNDOCUMENT document, bool rewinds);
 void PnTransportStop(PNDOCUMENT document);
 bool PnTransportIsPlaying(PNDOCUMENT document);
 
-// The counter follows at once, the song and its plug-ins with the next PnApplicationIdle, which calls no callback for
-// it. False, and no change, for what is no tempo: see PnSong.h.
+// The counter uses the new tempo at once; the song and its plug-ins follow at the next PnApplicationIdle, without a
+// callback. Returns false, and changes nothing, if the tempo is invalid: see PnSong.h.
 bool PnTransportSetTempo(PNDOCUMENT document, double bpm);
-// The one that was set last, here or for the song; 0 without a document.
+// The latest tempo, set here or for the song; 0 without a document.
 double PnTransportGetTempo(PNDOCUMENT document);
 
 // ---- The song's position, in ticks
@@ -25,7 +25,7 @@ double PnTransportGetTempo(PNDOCUMENT document);
 constexpr int64_t kPnTicksPerQuarter = 960;
 int64_t PnSong_SPL(PNDOCUMENT document);
 
-// In the present meter, and counted from 1.
+// Position in the current meter; all values count from 1.
 struct PnClockElements {
     static constexpr int32_t kBarBeforeStart = -8;
 
@@ -38,8 +38,8 @@ PnClockElements PnSong_ClockToElements(PNDOCUMENT document, int64_t position);
 
 // ---- The metronome
 
-// It clicks on each beat while the transport plays, at a volume as in PnEvent.h. At a pair of outputs that the device
-// lacks it is silent. It belongs to no strip, and is not stored. Main thread.
+// Clicks on each beat while the transport is playing. For `volume` see PnEvent.h. Silent if the device lacks the output
+// pair. The metronome belongs to no strip and is not saved. Main thread only.
 void PnMetronomeSet(PNDOCUMENT document, bool isOn, int32_t outputPair, int32_t volume);
 
 // ---- MIDI clock
@@ -47,7 +47,8 @@ void PnMetronomeSet(PNDOCUMENT document, bool isOn, int32_t outputPair, int32_t 
 // A clock, start, continue or stop.
 struct PnClockPulse {
     uint8_t status = 0;
-    int64_t framesAgo = 0;  // before the end of what has been played
+    int64_t framesAgo = 0;  // before the end of the last processed block
 };
-// The oldest one that has not been taken. One thread at a time; when none comes by, later pulses are lost.
+// Removes and returns the oldest pulse. Call it from one thread at a time. If nobody calls it, the queue fills up and
+// later pulses are lost.
 std::optional<PnClockPulse> PnTransportTakePulse(PNDOCUMENT document);

@@ -1,4 +1,5 @@
-// The counter behind PnTransport.h. Any thread starts and stops it; the thread that plays the click moves it on.
+// The counter behind PnTransport.h. Any thread can start and stop it; the thread that plays the metronome click
+// advances it.
 #pragma once
 
 #include <atomic>
@@ -15,17 +16,17 @@ constexpr int64_t ticksPerBeat(PnMeter meter) { return 4 * kPnTicksPerQuarter / 
 
 class Transport : public KxDSPSongClock {
 public:
-    // Both are valid: see PnIsTempo() and PnIsMeter().
+    // Both must be valid: see PnIsTempo() and PnIsMeter().
     std::atomic<double> tempo = 120;
     std::atomic<PnMeter> meter = PnMeter();
 
     void start(bool rewinds);
     void stop() { m_wish &= ~kPlays; }
     bool isPlaying() const { return m_wish & kPlays; }
-    // It stands still, and advance() has nothing to do.
+    // True if the transport is stopped and advance() has nothing to do.
     bool isAtRest() const { return !isPlaying() && m_followedWish == m_wish; }
     int64_t position() const;
-    // As the sound has it just now. A count of starts, stops and rewinds tells when it has jumped.
+    // The current position in the audio. The count of starts, stops and rewinds shows when it has jumped.
     struct Moment {
         bool isPlaying = false;
         double ticks = 0;
@@ -37,18 +38,18 @@ public:
         return {(wish & kPlays) != 0, m_ticks, wish};
     }
 
-    // For plug-ins, which may be ahead of the counter or behind it.
+    // For plug-ins, which may process ahead of or behind the counter.
     KxDSPSongPosition songPosition(int32_t position) const override;
     void startSongFrom(int32_t position) override;
 
     struct Beat {
         int32_t frame = 0;
-        bool isFirst = false;  // of its bar
+        bool isFirst = false;  // first beat of its bar
     };
-    // Moves on by a block, and returns the last beat in it. One thread at a time, which may be one that plays.
-    // `position` is the block's place on the engine's time line.
+    // Advances by one block, and returns the last beat in it. Real-time safe; one thread at a time. `position` is the
+    // block's position on the engine's timeline.
     std::optional<Beat> advance(int32_t frames, double rate, int32_t position = 0);
-    // The same for the thread that sends them.
+    // Removes and returns the oldest pulse, for the thread that sends them.
     std::optional<PnClockPulse> takePulse();
 
 private:
@@ -67,16 +68,16 @@ private:
     void show(const Block& block, double ticks);
     void pulse(uint8_t status, int64_t frame) { (void)m_pulses.tryAdd({status, frame}); }
 
-    // Whether it is to play, and above that bit how often it has been rewound.
+    // Bit 0: whether it should play; the upper bits count rewinds.
     static constexpr uint32_t kPlays = 1;
     static constexpr uint32_t kRewind = 2;
     std::atomic<uint32_t> m_wish = 0;
     std::atomic<uint32_t> m_followedWish = 0;
 
-    // Where a plug-in wants the next start to count from.
+    // Position at which the next start begins, if a plug-in has requested one.
     static constexpr int64_t kNowhere = INT64_MIN;
     std::atomic<int64_t> m_startFrom = kNowhere;
-    // The last block, for songPosition(). The count is odd while they are written.
+    // The last block, for songPosition(). m_shown is odd while the following values are being written.
     std::atomic<uint32_t> m_shown = 0;
     std::atomic<int32_t> m_shownPosition = 0;
     std::atomic<double> m_shownTicks = 0;
@@ -84,7 +85,7 @@ private:
 
     std::atomic<double> m_ticks = 0;
     int64_t m_nextStep = 0;             // in ticks
-    std::atomic<int64_t> m_frames = 0;  // all that advance() was called for
+    std::atomic<int64_t> m_frames = 0;  // total frames passed to advance()
     HandoffQueue<Pulse> m_pulses {255};
 };
 

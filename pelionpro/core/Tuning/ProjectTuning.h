@@ -1,4 +1,4 @@
-// The tuning of one project. While that is the active one, its samplers are tuned so.
+// The tuning of one project. It is applied to the samplers while the project is active.
 #pragma once
 
 #include <mutex>
@@ -9,12 +9,12 @@ namespace pelion {
 
 class ProjectTuning {
 public:
-    // From any thread but those that play.
+    // Thread-safe, but not real-time safe.
     void set(const PnTuning& tuning);
     PnTuning get() const;
     void setActive(bool isActive);
 
-    // From any thread.
+    // Thread-safe.
     bool isActive() const { return m_isActive; }
 
     CTuning cents;  // see PnSong_GetTuning()

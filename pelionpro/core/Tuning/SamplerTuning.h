@@ -1,5 +1,5 @@
-// Hands the tuning of the active project to the samplers, block by block, and knows which keys sound, as an adaptive
-// tuning follows them. There is one in the program, and it outlives all threads that play.
+// Applies the active project's tuning to the samplers in each block, and tracks the sounding keys for adaptive tuning.
+// A global object that outlives all real-time threads.
 #pragma once
 
 #include <array>
@@ -15,16 +15,16 @@ struct CEv;
 
 namespace pelion {
 
-// The keys of each instrument that sound, also by the sustain pedal. Any thread, the playing ones too.
+// The sounding keys of each instrument, including those held by the sustain pedal. Real-time safe.
 class SoundingKeys {
 public:
-    // An event for the instrument strip of that number.
+    // Processes an event for an instrument strip.
     void follow(int32_t strip, const CEv& event);
     void clear(int32_t strip);
 
     // Counts the changes.
     uint32_t version() const { return m_version; }
-    // A bit for each key of the octave, from C on.
+    // The sounding pitch classes, one bit each, starting with C.
     uint32_t classes() const;
 
 private:
@@ -43,9 +43,9 @@ class SamplerTuning {
 public:
     static SamplerTuning& shared();
 
-    // ---- Any thread but those that play
+    // ---- Thread-safe, but not real-time safe
 
-    // Of the active project. Nothing happens when it is the one before.
+    // Sets the active project's tuning. Does nothing if it is unchanged.
     void setTuning(const PnTuning& tuning);
     void setDetune(int32_t cents);
     int32_t detune() const { return m_detune; }
@@ -55,7 +55,7 @@ public:
 private:
     static constexpr size_t numLevels = 16;
 
-    // What the engine's threads read.
+    // The table that the engine's threads read.
     struct Table {
         uint64_t number = 0;
         Cents cents {};
@@ -63,9 +63,9 @@ private:
         int32_t depth = 0;
         bool withSevenths = false;
     };
-    // What a thread of the engine has made of it.
+    // The state of one engine thread.
     struct Level {
-        Cents cents {};  // whole ones
+        Cents cents {};  // rounded to whole cents
         bool isTuned = false;
         uint64_t table = 0;
         uint32_t keys = 0;
@@ -74,7 +74,7 @@ private:
 
     SamplerTuning();
     void publish();
-    // Whether the samplers of that level are to take over a table in this block.
+    // Whether the samplers of that level must apply a new table in this block.
     bool isDue(size_t level);
     bool update(Level& level, const Table& table);
 

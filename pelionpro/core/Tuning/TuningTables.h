@@ -1,4 +1,4 @@
-// What the tunings are made of.
+// Calculates tunings.
 #pragma once
 
 #include <array>
@@ -11,13 +11,13 @@ namespace pelion {
 
 using Cents = std::array<float, 128>;  // by key
 
-// The tuning with all values in their range; none when its mode or table is unknown.
+// Returns the tuning with all values clamped to their ranges; nullopt if its mode or table is unknown.
 std::optional<PnTuning> validTuning(PnTuning tuning);
-// Of a valid tuning.
+// Returns the cents of each key for a valid tuning.
 Cents centsOf(const PnTuning& tuning);
 
-// Tunes a chord anew: `classes` has a bit for each key of the octave that sounds, from C on. The offsets of the others
-// stay, as they may still ring. On a thread that plays.
+// Retunes the current chord. `classes` has one bit for each sounding pitch class, starting with C. Offsets of other
+// classes are kept, as their notes may still be fading out. Real-time safe.
 void tuneChord(std::array<float, 12>& offsets, uint32_t classes, int32_t depth, bool withSevenths);
 
 }  // namespace pelion

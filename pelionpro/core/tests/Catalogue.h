@@ -1,4 +1,4 @@
-// Where the catalogue has a plug-in; -1 without it.
+// Finds plug-ins in the catalogue.
 #pragma once
 
 #include <functional>
@@ -17,7 +17,7 @@ inline int32_t firstPlugIn(const std::function<bool(const PnPlugInRecord&)>& isM
     }
     return -1;
 }
-// The first one of that type.
+// The index of the first plug-in of that type; -1 if there is none.
 inline int32_t plugIn(const char (&type)[5])
 {
     return firstPlugIn([&](const auto& record) { return record.typeCode == bytes::fourCC(type); });

@@ -1,4 +1,4 @@
-// Sound files for the tests of Playback and Loopback, and their samples as others decode them.
+// Sound files for tests of Playback and Loopback, and their samples as decoded by other programs.
 #pragma once
 
 #include <cstring>
@@ -10,7 +10,7 @@
 
 inline namespace pelion_tests {
 
-// Both channels side by side.
+// Interleaved stereo samples.
 inline std::vector<float> samplesOf(const std::string& command)
 {
     const std::string bytes = outputOf(command);

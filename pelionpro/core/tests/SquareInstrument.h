@@ -5,7 +5,7 @@
 
 #include "kxaudioengine/tests/Sampler/SamplerHost.h"
 
-// Writes it with its sample into the folder, and answers its path. `output` is the sampler's output bus.
+// Writes the instrument and its sample into the folder, and returns its path. `output` is the sampler's output bus.
 inline std::string writeSquareInstrument(const std::filesystem::path& folder, uint8_t output = 0)
 {
     std::vector<float> samples(44100);

@@ -1,4 +1,4 @@
-// The engine framework on the device that needs no hardware, faster than time, with all that it plays in a file.
+// Test fixture: runs the engine framework on the null device, faster than real time, and records its output.
 //
 //     Stage stage;
 //     const int32_t piano = stage.addSampler(0);
@@ -52,7 +52,7 @@ public:
         m_device.join();
     }
 
-    // An instrument that plays a sine.
+    // Adds an instrument that plays a sine.
     int32_t addSampler(int32_t index)
     {
         const int32_t instance = PnStripCreate(document, kPnInstStrip, index);
@@ -64,7 +64,7 @@ public:
     {
         PnSendCorvinaEvent(document, instance, eventFromMessage(status, uint8_t(data1), uint8_t(data2)));
     }
-    // A note waits for routing that is still to be compiled, so the main thread sees to that.
+    // First applies pending routing on the main thread, as notes wait for it.
     void press(int32_t instance, int key, int velocity = 127)
     {
         if (std::this_thread::get_id() == m_mainThread)
@@ -73,14 +73,14 @@ public:
     }
     void release(int32_t instance, int key) { send(instance, 0x80, key, 64); }
 
-    // Plays so many seconds, and records them in place of the last ones. `midway` is called in their middle.
+    // Plays for `seconds` and records them, replacing the last recording. `midway` is called halfway through.
     void play(double seconds, std::function<void()> midway = {})
     {
         devices.nullDevice().record(file());
         pass(seconds, std::move(midway));
         devices.nullDevice().stopRecording();
     }
-    // The same without a recording.
+    // Like play(), without recording.
     void pass(double seconds, std::function<void()> midway = {})
     {
         constexpr double idleInterval = 0.04;
@@ -97,31 +97,31 @@ public:
         if (midway) // a busy machine has missed the middle
             midway();
     }
-    // A part of what was recorded.
+    // Measures a part of the recording.
     Sound measure(double from = 0, double length = 1e4, int channel = 1) const
     {
         return measureSound(file(), channel, "trim " + std::to_string(from) + " " + std::to_string(length));
     }
-    // The largest click in a part of the tone of key 69.
+    // The largest click in a part of the recording, which must be the tone of key 69.
     double click(double from = 0, double length = 1e4) const
     {
         return largestClick(file(), 440, "trim " + std::to_string(from) + " " + std::to_string(length));
     }
-    // Seconds since the beginning, as the device counts them. Any thread.
+    // Seconds since the start, in the device's time. Thread-safe.
     double now() const { return double(m_frames) / kRate; }
     std::filesystem::path file() const { return folder.path() / "played.wav"; }
 
     AudioDevices devices;
     TemporaryFolder folder;
     PNDOCUMENT document = nullptr;
-    std::atomic<double> speed = 8;  // how much faster than time it plays
+    std::atomic<double> speed = 8;  // relative to real time
 
 private:
-    // As fast as the engine's threads follow, but not so fast that the main thread would miss it all. It never hurries
-    // to make up for what a busy machine has missed, as others were just as late.
+    // Runs the device as fast as the engine's threads can follow, but not so fast that the main thread falls behind.
+    // Does not catch up after delays on a busy machine, as other threads were delayed, too.
     void run()
     {
-        constexpr double mostLate = 0.005;  // seconds
+        constexpr double mostLate = 0.005;  // in seconds
         double due = double(microsecondsNow()) / 1e6;
         while (!m_ends) {
             {

@@ -1,9 +1,9 @@
-// Plays 16-bit stereo sound of any rate on the device that the system prefers, from three buffers in turn.
+// Plays 16-bit stereo sound of any sample rate on the default device, with three buffers.
 //
 //     AudioQueue queue(32000, 1024, [&](std::span<int16_t> buffer) { ... });    // left and right in turn
 //     queue.start();
 //
-// From any thread but those that play.
+// Not real-time safe.
 #pragma once
 
 #include <array>
@@ -23,15 +23,15 @@ class AudioQueue {
 public:
     static constexpr uint32_t kNumBuffers = 3;
 
-    // Calls `fill` for each buffer at once, and again whenever one has been played: then on a thread of its own, which
-    // plays. The buffer still holds its old sound.
+    // Calls `fill` once for each buffer before the constructor returns; then on a real-time thread whenever a buffer
+    // has been played. The buffer still contains its old samples.
     AudioQueue(double rate, uint32_t framesPerBuffer, std::function<void(std::span<int16_t>)> fill);
-    // When it returns, `fill` is not running and will not be called.
+    // Waits for a running `fill`; it is not called afterwards.
     ~AudioQueue();
     AudioQueue(const AudioQueue&) = delete;
     AudioQueue& operator=(const AudioQueue&) = delete;
 
-    // False when there is no device.
+    // Returns false if there is no device.
     bool start();
 
 private:
@@ -45,10 +45,10 @@ private:
     std::atomic<uint32_t> m_numFilled = kNumBuffers;
     std::atomic<uint32_t> m_numPlayed = 0;
 
-    // The device's thread. Its frames lie between the last frame of the queue and the next one.
-    double m_step = 1;  // frames of the queue for each of the device
+    // Only used on the device's thread. Resamples by interpolating between the last frame of the queue and the next.
+    double m_step = 1;  // queue frames per device frame
     double m_phase = 1;
-    size_t m_sample = 0;  // of the current buffer, to be taken next
+    size_t m_sample = 0;  // next sample to read in the current buffer
     std::array<float, 2> m_last {};
     std::array<float, 2> m_next {};
 

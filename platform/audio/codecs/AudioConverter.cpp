@@ -12,7 +12,7 @@ using audioformat::Speakers;
 
 namespace {
 
-// More frames, at the lower of the two rates, than the resampler's filter reaches back.
+// An upper bound for the length of the resampler's filter, in frames at the lower of the two rates.
 constexpr int64_t kFilterReach = 128;
 
 bool isWithinReason(const AudioStreamBasicDescription& format)

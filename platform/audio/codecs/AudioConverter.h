@@ -8,8 +8,8 @@
 //         converter->fill([&](uint32_t wanted, AudioPackets& input) { return readPackets(wanted, input); }, output);
 //     }
 //
-// Whole numbers are shifted, not rounded, to a smaller width. A damaged packet is decoded as silence of its length.
-// A converter is used by one thread at a time, and not by one that plays: it allocates.
+// Integer samples are truncated to a smaller width, without rounding or dither. A damaged packet decodes as silence of
+// the same length. Use a converter from one thread at a time. It allocates, so it is not real-time safe.
 #pragma once
 
 #include <functional>
@@ -27,8 +27,8 @@ class FrameSupply;
 
 class AudioConverter {
 public:
-    // Hands over some packets, about `wanted`, or none when the input has ended. Their memory must stay as it is until
-    // the next call or reset(). A status ends the fill() that asked; a later one asks again.
+    // Supplies about `wanted` packets; none at the end of the input. Their memory must stay valid until the next call
+    // or reset(). A non-zero status aborts the current fill(); the next fill() calls the input again.
     using Input = std::function<OSStatus(uint32_t wanted, AudioPackets& packets)>;
 
     // The frames that a codec adds before and after the sound.
@@ -43,7 +43,7 @@ public:
         int64_t length = std::numeric_limits<int64_t>::max();
     };
 
-    // Where to begin converting, so that the output is the same as when it is reached from the beginning.
+    // Where to start decoding so that the output from a position is the same as when decoding from the beginning.
     struct StartingPoint {
         int64_t sourceFrame = 0;
         uint32_t framesToDiscard = 0;  // of the output
@@ -51,18 +51,18 @@ public:
 
     enum class BitRateMode : uint32_t { Constant, LongTermAverage, ConstrainedVariable, Variable };
 
-    // Returns 'fmt?' when a format is incomplete, beyond reason (64 channels, 100 Hz to 1.536 MHz), or has no codec on
-    // this machine. A destination without a sample rate or channels gets those of the source.
+    // Returns 'fmt?' if a format is incomplete, out of range (at most 64 channels, 100 Hz to 1.536 MHz), or has no
+    // codec on this machine. If the destination has no sample rate or channel count, the source's are used.
     static OSStatus make(const AudioStreamBasicDescription& source, const AudioStreamBasicDescription& destination,
         std::unique_ptr<AudioConverter>& converter);
     ~AudioConverter();
 
-    // Produces up to `output.count` packets, as many as fit its buffers, and sets the count and the buffers' sizes to
-    // what it produced, also when it returns a status. The frames inside the converter come out when the input has
-    // ended; after them nothing comes until reset().
+    // Produces up to `output.count` packets, limited by the size of the buffers, and sets the count and the buffers'
+    // sizes to what it has produced, even if it returns an error. At the end of the input the buffered frames are
+    // flushed; after that it produces nothing until reset().
     OSStatus fill(const Input& input, AudioPackets& output);
 
-    // Forgets the input so far, before input from another place.
+    // Discards buffered input; call it before reading from another position.
     void reset(Range range);
     void reset() { reset(Range()); }
 
@@ -72,19 +72,20 @@ public:
     const AudioStreamBasicDescription& outputFormat() const { return m_destination; }
     uint32_t maximumOutputPacketSize() const;
 
-    // Channels are put in order, or mixed, by their speakers. Without these, an equal number of channels is passed
-    // through, and else the usual speakers for each number are assumed. Set them before the first fill().
+    // Speakers determine how channels are reordered or mixed. By default, equal channel counts are passed through; for
+    // different counts the usual speakers of each are assumed. Set them before the first fill().
     void setInputSpeakers(const audioformat::Speakers& speakers);
     OSStatus setOutputSpeakers(const audioformat::Speakers& speakers);
 
-    // Decoding. The decoders of AAC and MP3 drop the leading frames themselves, at first and after every reset(); for
-    // other codecs that is left to the caller, as are the trailing frames.
+    // For decoding. AAC and MP3 decoders drop the leading (priming) frames themselves, at the start and after every
+    // reset(). For other codecs the caller must drop them, and always the trailing frames.
     OSStatus setDecompressionCookie(std::span<const uint8_t> cookie);
     void setPrimeInfo(PrimeInfo info);
-    // What was set; or what the encoder adds, whose trailing frames are known once the input has ended.
+    // When decoding, the values that were set. When encoding, what the encoder adds; its trailing frames are known only
+    // after the end of the input.
     PrimeInfo primeInfo() const;
 
-    // Encoding. The setters return 'op??' when nothing is encoded, and after the first fill().
+    // For encoding. The setters return 'op??' if the destination is not compressed, and after the first fill().
     std::vector<uint8_t> compressionCookie() const;
     OSStatus setBitRate(uint32_t bitsPerSecond);
     OSStatus setBitRateMode(BitRateMode mode);

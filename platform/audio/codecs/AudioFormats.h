@@ -1,4 +1,5 @@
-// What is known about sample formats and codecs without a file or a converter. From any thread but those that play.
+// Queries about sample formats and codecs that need neither a file nor a converter. Thread-safe, but not real-time
+// safe.
 #pragma once
 
 #include <optional>
@@ -13,27 +14,27 @@ namespace audioformat {
 // Packed, interleaved linear PCM. `flags` says whether it is float, signed and big-endian.
 AudioStreamBasicDescription linearPCM(double sampleRate, uint32_t channels, uint32_t bits, uint32_t flags);
 
-// Fills in the flags and the packet and frame sizes of a description that has its format ID and its channels. Some
-// codecs keep their packet size in the file's magic cookie. Returns 'fmt?', and changes nothing, for an unknown ID.
+// Derives the flags and the packet and frame sizes from the format ID and channel count. For some codecs the packet
+// size is read from the magic cookie. Returns 'fmt?' and changes nothing if the ID is unknown.
 OSStatus complete(AudioStreamBasicDescription& format, std::span<const uint8_t> cookie = {});
 
-// Whether packets of the format need packet descriptions.
+// True if packets of the format need packet descriptions, as their size varies.
 bool isExternallyFramed(const AudioStreamBasicDescription& format);
 
-// The codec's name, such as "IMA 4:1"; nothing for an unknown one.
+// The codec's name, such as "IMA 4:1"; nullopt if unknown.
 std::optional<std::string> nameOf(const AudioStreamBasicDescription& format);
 
-// Whether an AudioConverter can read the format on this machine, and all those that it can.
+// Whether an AudioConverter can decode the format on this machine, and the list of all formats that it can decode.
 bool isDecodable(uint32_t formatID);
 std::vector<uint32_t> decodableFormatIDs();
 
-// How many frames a decoder must have decoded before its output is right, when it does not start at the beginning.
+// How many frames to decode and discard before the output is correct, when decoding does not start at the beginning.
 uint32_t prerollFrames(const AudioStreamBasicDescription& format);
 
 // Writes silence of a linear PCM format, which is not zero bytes for unsigned samples.
 void fillWithSilence(const AudioStreamBasicDescription& format, std::span<uint8_t> frames);
 
-// What the MPEG-4 ES descriptor of an AAC stream, which is its magic cookie, says of it.
+// The contents of an AAC stream's magic cookie, which is an MPEG-4 ES descriptor.
 struct ElementaryStream {
     AudioStreamBasicDescription format;
     uint32_t layoutTag = 0;

@@ -1,5 +1,5 @@
-// How an MPEG-4 decoder of sound is set up (ISO/IEC 14496-3), and the ES descriptor around it (ISO/IEC 14496-1), read
-// bit by bit. Fields have the names of the standards. Where the bytes end early, zeros are read.
+// Parsers for the configuration of an MPEG-4 audio decoder (ISO/IEC 14496-3) and the ES descriptor around it (ISO/IEC
+// 14496-1). Fields are named as in the standards. Past the end of the data, zeros are read.
 #pragma once
 
 #include <optional>
@@ -11,10 +11,10 @@
 
 namespace audioformat {
 
-// The channels of a stream that has none of the usual configurations.
+// Channel configuration of a stream that uses none of the predefined ones.
 struct ProgramConfigInfo {
     struct Element {
-        bool isPair = false;  // of a coupling element: whether it is switched independently
+        bool isPair = false;  // for coupling elements: independently switched
         uint8_t tag = 0;
     };
     using Elements = std::vector<Element>;
@@ -24,7 +24,7 @@ struct ProgramConfigInfo {
     uint32_t samplingFrequencyIndex = 0;
     Elements front, side, back, lfe, associatedData, coupling;
     std::optional<uint8_t> monoMixdownElement, stereoMixdownElement;
-    std::optional<uint8_t> matrixMixdown;  // the index, and then whether pseudo surround is on
+    std::optional<uint8_t> matrixMixdown;  // index and pseudo-surround flag
     std::string comment;
 
     uint32_t numChannels() const;
@@ -33,18 +33,18 @@ struct ProgramConfigInfo {
 struct AudioSpecificConfig {
     uint32_t audioObjectType = 0;
     uint32_t samplingFrequencyIndex = 0;
-    uint32_t samplingFrequency = 0;  // 0xFFFFFFFF for an index without one
+    uint32_t samplingFrequency = 0;  // 0xFFFFFFFF if the index is reserved
     uint32_t channelConfiguration = 0;
     uint32_t epConfig = 0;
 
-    // Spectral band replication, which doubles the rate, and parametric stereo.
+    // Spectral band replication (SBR), which doubles the sample rate, and parametric stereo.
     uint32_t extensionAudioObjectType = 0;
     uint32_t extensionSamplingFrequencyIndex = 0;
     uint32_t extensionSamplingFrequency = 0;
     bool sbrPresentFlag = false;
     bool psPresentFlag = false;
 
-    // AAC and its relatives.
+    // For the AAC family.
     bool frameLengthFlag = false;  // shorter frames
     bool dependsOnCoreCoder = false;
     uint32_t coreCoderDelay = 0;
@@ -58,7 +58,7 @@ struct AudioSpecificConfig {
     bool aacSpectralDataResilienceFlag = false;
     bool extensionFlag3 = false;
 
-    // CELP.
+    // For CELP.
     bool isBaseLayer = false;
     bool ExcitationMode = false;
     bool SampleRateMode = false;
@@ -101,15 +101,15 @@ constexpr OSStatus kUnexpectedDescriptor = bytes::fourCC("what");
 
 // These return one of the statuses above, or 0.
 OSStatus ParseESDescriptor(CABitReader& reader, ESDescriptorInfo& info);
-// Up to the configuration of the sound, whatever codec it is for.
+// Parses only up to the decoder's configuration, which may be for any codec.
 OSStatus ParseESDescriptorHeader(CABitReader& reader, ESDescriptorInfo& info);
 OSStatus ParseDecoderConfig(CABitReader& reader, DecoderConfigInfo& info);
-// The configuration alone, which has so many bytes.
+// Parses only the configuration, which is `size` bytes long.
 OSStatus ParseAudioSpecificConfig(CABitReader& reader, uint32_t size, AudioSpecificConfig& config);
 // Returns how many bits it read.
 uint32_t ParseProgramConfigElement(CABitReader& reader, ProgramConfigInfo& info);
 
-// The format ID is 0 for sound that is not known.
+// The format ID is 0 for unknown audio object types.
 AudioStreamBasicDescription DescriptionFromAudioSpecificConfig(const AudioSpecificConfig& config);
 
 }  // namespace audioformat

@@ -1,4 +1,4 @@
-// The records and codes with which sound is handed to converters and files.
+// Types shared by converters and file readers: status codes, format IDs, buffers and packets.
 #pragma once
 
 #include <cstdint>
@@ -6,7 +6,7 @@
 
 #include "platform/base/AudioStreamBasicDescription.h"
 
-// 0 for success; else a negative status, an `errno` of the system, or a four-character code.
+// 0: success; otherwise a negative status, an `errno` value or a four-character code.
 using OSStatus = int32_t;
 
 constexpr OSStatus kAudioUnsupportedFormat = bytes::fourCC("fmt?");
@@ -39,19 +39,19 @@ struct AudioBuffer {
     void* data = nullptr;
 };
 
-// One buffer, or one for each channel of linear PCM that is not interleaved.
+// One buffer, or one per channel for non-interleaved linear PCM.
 using AudioBufferList = std::span<AudioBuffer>;
 
 // Where a packet lies in a buffer, for formats whose packets differ in size.
 struct AudioStreamPacketDescription {
     int64_t startOffset = 0;
-    uint32_t variableFrames = 0;  // 0 when the format has a fixed number
+    uint32_t variableFrames = 0;  // 0: the format's fixed number
     uint32_t dataByteSize = 0;
 
     friend bool operator==(const AudioStreamPacketDescription&, const AudioStreamPacketDescription&) = default;
 };
 
-// Packets in memory that belongs to someone else. A packet of linear PCM is one frame.
+// Packets in memory that this struct does not own. For linear PCM a packet is one frame.
 struct AudioPackets {
     AudioBufferList buffers;
     uint32_t count = 0;

@@ -10,13 +10,13 @@ public:
     static constexpr int kTooManyBits = -50;
 
     explicit CABitReader(std::span<const uint8_t> data) : CABitReader(data, 8 * data.size()) {}
-    // Only the first bits of the data count.
+    // Reads at most the first `totalBits` bits of the data.
     CABitReader(std::span<const uint8_t> data, size_t totalBits)
         : m_data(data), m_totalBits(std::min(totalBits, 8 * data.size()))
     {
     }
 
-    // The next bits, as the low ones of the result. More than 32 throw the int kTooManyBits.
+    // Returns the next bits, right-aligned. Throws the int kTooManyBits if `count` exceeds 32.
     uint32_t ReadBits(uint32_t count)
     {
         if (count > 32)

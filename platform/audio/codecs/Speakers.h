@@ -9,14 +9,14 @@
 
 namespace audioformat {
 
-// For each channel the number of its speaker's bit in a channel bitmap. Empty when the speakers are not known.
+// For each channel, the bit number of its speaker in a channel bitmap. Empty if the speakers are unknown.
 using Speakers = std::vector<uint8_t>;
 
 Speakers speakersOf(const AudioChannelLayout& layout);
 Speakers speakersOfBitmap(uint64_t bitmap);
 uint32_t bitmapOf(const Speakers& speakers);
 
-// Nothing for a tag that is unknown or names speakers that a bitmap does not have.
+// Returns nullopt if the tag is unknown or names speakers that a bitmap cannot express.
 std::optional<uint32_t> bitmapForLayoutTag(uint32_t tag);
 
 }  // namespace audioformat

@@ -1,4 +1,4 @@
-// A tone to send through devices.
+// A test tone for devices.
 #pragma once
 
 #include <atomic>
@@ -15,7 +15,7 @@ struct Tone {
     double level = 0.5;
     double rate = 48000;
     std::atomic<uint64_t> position = 0;
-    std::atomic<int> dirtyOutputs = 0;  // samples that were not cleared before the call
+    std::atomic<int> dirtyOutputs = 0;  // output samples that were not cleared before the call
 
     // Plays on all channels.
     void operator()(const AudioBlock& block)

@@ -1,6 +1,6 @@
-// The readers and writers behind PropertyList.h. They are our own because libplist has no limits: nesting overflows its
-// stack, and lists that refer to each other twice make gigabytes of a hundred bytes. Its XML also has the locale's
-// decimal commas, and loses carriage returns.
+// The readers and writers behind PropertyList.h. They are our own because libplist has no limits: deep nesting
+// overflows its stack, and a hundred bytes with repeated references can expand to gigabytes. Its XML also uses the
+// locale's decimal comma and loses carriage returns.
 #pragma once
 
 #include <stdexcept>
@@ -29,13 +29,13 @@ inline Uid uidOf(uint64_t index)
 
 [[noreturn]] inline void refuseNone() { throw Error("A property list cannot hold a value of type \"none\"."); }
 
-// All throw Error.
+// All of these throw Error.
 Value readBinary(std::span<const uint8_t> bytes);
 Value readXml(std::span<const uint8_t> bytes);
 Data writeBinary(const Value& value);
 Data writeXml(const Value& value);
 
-// Damaged sequences and surrogates without a partner become U+FFFD.
+// Removes and returns the first character. Invalid sequences and unpaired surrogates become U+FFFD.
 char32_t takeCharacter(std::string_view& utf8);
 void appendCharacter(std::string& utf8, char32_t character);
 

@@ -1,6 +1,6 @@
-// Property lists: trees of plain values as definition files, archives and records of files store them, in the two forms
-// that other tools read too. The reader is safe for foreign bytes: it bounds nesting and expanded size. From any
-// thread. Application code uses the same through QVariant: platform/model/archives/PropertyList.h.
+// Property lists: trees of plain values in definition files, archives and file records, in the standard binary and XML
+// formats. The reader is safe for untrusted input: it limits nesting and expanded size. Thread-safe. Application code
+// uses the same with QVariant: platform/model/archives/PropertyList.h.
 //
 //     const auto bytes = plist::write(plist::Dictionary {{"name", "Kick"}, {"key", 36}}, plist::Format::Binary);
 //     const auto record = plist::read(bytes);
@@ -22,7 +22,7 @@ namespace plist {
 
 enum class Format { Xml = 100, Binary = 200 };
 
-// Lists and dictionaries nest at most this deep, when read as when written.
+// Limit for nested lists and dictionaries, for reading and writing.
 constexpr int maxDepth = 512;
 
 class Value;
@@ -31,7 +31,7 @@ using List = std::vector<Value>;
 using Dictionary = std::map<std::string, Value, std::less<>>;
 
 struct Date {
-    static constexpr double epoch = 978307200;  // the first day of 2001, in seconds since that of 1970
+    static constexpr double epoch = 978307200;  // 1 January 2001 as Unix time
     double seconds = 0;                         // since the epoch
 
     bool isInRange() const { return seconds > -1e12 && seconds < 1e12; }
@@ -44,7 +44,7 @@ struct Uid {
     bool operator==(const Uid&) const = default;
 };
 
-// One value, or none. It never changes, so copies share their texts, data and members.
+// One value, or empty. Immutable, so copies share their strings, data and members.
 class Value {
 public:
     Value() = default;
@@ -58,7 +58,7 @@ public:
         else
             m_value = int64_t(number);
     }
-    Value(float number) : m_value(number) {}  // takes four bytes in the binary form, and is read as a double
+    Value(float number) : m_value(number) {}  // stored in four bytes in the binary format; read back as a double
     Value(double number) : m_value(number) {}
     Value(Date date) : m_value(date) {}
     Value(Uid uid) : m_value(uid) {}
@@ -68,10 +68,11 @@ public:
     Value(List list);
     Value(Dictionary dictionary);
 
-    // False for none.
+    // False if empty.
     explicit operator bool() const { return m_value.index() != 0; }
 
-    // Each returns nothing when the value is of another kind. The pointers are valid as long as a copy of it lives.
+    // These return nullopt or null if the value has another type. Pointers are valid as long as any copy of the value
+    // exists.
     std::optional<bool> boolean() const;
     std::optional<int64_t> integer() const;
     std::optional<double> number() const;  // integers too
@@ -79,7 +80,7 @@ public:
     const Data* data() const { return shared<Data>(); }
     const List* list() const { return shared<List>(); }
     const Dictionary* dictionary() const { return shared<Dictionary>(); }
-    // The member of a dictionary, or none.
+    // The dictionary's member; empty if there is none.
     const Value& operator[](std::string_view key) const;
 
     // Calls the visitor with what is stored: std::monostate, bool, int64_t, uint64_t (only above the range of int64_t),
@@ -117,12 +118,12 @@ private:
         m_value;
 };
 
-// The value in bytes of either format. None, with the reason in `error`, when they are damaged, nest too deep, or would
-// grow out of all proportion.
+// Parses either format. Returns an empty value, with the reason in `error`, if the bytes are damaged, nested too
+// deeply, or would expand out of proportion.
 Value read(std::span<const uint8_t> bytes, std::string* error = nullptr);
 
-// The bytes of a value; equal values give equal bytes. Empty, with the reason in `error`, when it nests too deep or a
-// part of it is none. Characters that XML cannot hold are left out there.
+// Serialises a value; equal values give equal bytes. Returns empty data, with the reason in `error`, if the value is
+// nested too deeply or contains an empty value. Characters that XML cannot represent are dropped in that format.
 Data write(const Value& value, Format format, std::string* error = nullptr);
 
 }  // namespace plist

@@ -1,4 +1,4 @@
-// Calls that an object puts off: the object has one of these as a member, and what has not run when it goes never runs.
+// Delayed calls of an object, which holds this as a member: pending calls are dropped when it is destroyed.
 //
 //     m_delayed.perform("endUndoGrouping", 15, [this] { endUndoGrouping(); });
 //     m_delayed.cancel("endUndoGrouping");
@@ -12,11 +12,11 @@
 
 class DelayedCalls {
 public:
-    // Runs `call` once after that many seconds, or with 0 at the next turn of the event loop; also while a dialog is
-    // open. Calls asked for under the same name all run.
+    // Runs `call` once after `seconds`; 0: at the next iteration of the event loop. Also runs while a modal dialog is
+    // open. A call does not replace a pending one of the same name.
     void perform(const QString& operation, double seconds, std::function<void()> call);
 
-    // Drops the calls that wait under that name, or all.
+    // Drops the pending calls of that name, or all.
     void cancel(const QString& operation);
     void cancelAll();
 

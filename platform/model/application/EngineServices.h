@@ -1,7 +1,6 @@
-// Gives engine code what it expects of its host.
+// Connects engine code to the Qt application.
 #pragma once
 
-// From now on settings of engine code are those of UserSettings::standard(), its calls for the main thread run in Qt's
-// event loop, and its notices are posted on the default notification centre, on the main thread. Called once at the
-// start.
+// Engine code then uses UserSettings::standard() for its settings and Qt's event loop for calls on the main thread; its
+// notices are posted on the default notification centre, on the main thread. Call it once at start-up.
 void installEngineServices();

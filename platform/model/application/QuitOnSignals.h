@@ -1,7 +1,8 @@
-// Lets the program quit in order when the session or the user ends it from outside.
+// Quits the program cleanly on termination signals, as sent at logout.
 #pragma once
 
 #include <functional>
 
-// From now on SIGTERM, SIGINT and SIGHUP call `quit` on the main thread, once its event loop runs. Called once, there.
+// SIGTERM, SIGINT and SIGHUP then call `quit` on the main thread, once its event loop runs. Call it once, on the main
+// thread.
 void quitOnSignals(const std::function<void()>& quit);

@@ -5,7 +5,7 @@
 
 #include "platform/base/MainThread.h"
 
-// Runs `call` at once on the main thread. From another one it is handed over, and not waited for.
+// Runs `call` immediately if called on the main thread; otherwise queues it for the main thread and returns at once.
 inline void runOnMainThread(std::function<void()> call)
 {
     if (QThread::currentThread() == QCoreApplication::instance()->thread())

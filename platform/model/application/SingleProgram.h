@@ -1,4 +1,4 @@
-// Keeps a program from running twice for the same user: a second start hands its files to the first and ends.
+// Prevents a second instance of a program for the same user: it passes its files to the first instance and exits.
 //
 //     SingleProgram single(settingsFile);
 //     if (single.handOver(files))
@@ -19,21 +19,21 @@ class QLocalSocket;
 
 class SingleProgram {
 public:
-    // Starts with the same `purpose` count as one program.
+    // Instances with the same `purpose` exclude each other.
     explicit SingleProgram(const QString& purpose);
     ~SingleProgram();
 
-    // True when another one runs and has taken the files. One that does not respond so long hangs: then it is the user
-    // who decides whether to go on beside it.
+    // Returns true if another instance is running and has accepted the files. If it does not respond within `patience`,
+    // returns false and doesAnotherHang() is true: ask the user whether to start anyway.
     bool handOver(const QStringList& files, std::chrono::milliseconds patience = std::chrono::seconds(10));
     bool doesAnotherHang() const { return m_doesAnotherHang; }
-    // Calls `take` with the files of each later start; there may be none.
+    // Calls `take` with the files of each later instance; the list may be empty.
     void listen(std::function<void(const QStringList& files)> take);
 
 private:
     void answer(QLocalSocket& caller);
 
-    const QString m_name;  // in a folder that only this user can enter
+    const QString m_name;  // socket path, in a folder that only this user can access
     QLockFile m_lock;
     bool m_doesAnotherHang = false;
     std::unique_ptr<QLocalServer> m_server;

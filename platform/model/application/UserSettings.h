@@ -1,12 +1,12 @@
-// The user's preferences, in layers: what the user has chosen holds over the defaults that the program registers.
+// The user's preferences. A value that the user has set overrides the default that the program has registered.
 //
 //     auto& settings = UserSettings::standard();
 //     settings.registerDefaults({{"autosavingDelay", 30}});
 //     const double delay = settings.doubleForKey("autosavingDelay");
 //     m_observation = settings.observe("ShowSignalFlow", [this](const auto&) { update(); });
 //
-// Values are what a property list holds: truth values, numbers, texts, bytes, dates, lists and maps. From any thread
-// but those that play; observers are told on the main thread.
+// Values are those of property lists: booleans, numbers, strings, bytes, dates, lists and maps. Thread-safe, but not
+// real-time safe. Observers are called on the main thread.
 #pragma once
 
 #include <QMutex>
@@ -20,35 +20,34 @@
 
 class UserSettings : public Object, public Observable {
 public:
-    // Those of the program. They stand in memory until the program opens its file, so tests never touch the user's.
+    // The program's settings. They are only kept in memory until open() is called, so tests never touch the user's
+    // file.
     static UserSettings& standard();
 
-    // Reads the user's values from the file, and stores them there from now on. A file that cannot be read is kept
-    // under another name.
+    // Loads the user's values from the file and stores changes there. An unreadable file is renamed and kept.
     void open(const QString& path);
-    // Adds to the defaults; a key that is there already gets the new value.
+    // Adds defaults; replaces those of the same key.
     void registerDefaults(const QVariantMap& defaults);
 
-    // The user's value, else the default, else none. The typed reads take one for the other where it makes sense: the
-    // text "YES" is true, "12" is 12, 2.9 is 2; what cannot be read so is false, 0 or empty.
+    // Returns the user's value, otherwise the default, otherwise an invalid QVariant. Typed getters convert where it
+    // makes sense ("YES" is true, "12" is 12, 2.9 is 2) and otherwise return false, 0 or an empty value.
     QVariant value(const QString& key) const;
     bool boolForKey(const QString& key) const { return setting(key).toBool(); }
     int intForKey(const QString& key) const { return setting(key).toInt(); }
     double doubleForKey(const QString& key) const { return setting(key).toDouble(); }
     QString stringForKey(const QString& key) const { return QString::fromStdString(setting(key).toString()); }
 
-    // Another thread writes changes to the file soon after; whoever reads the file next calls synchronize() first.
+    // Changes are written to the file with a delay, on another thread. Call synchronize() before reading the file.
     void setValue(const QVariant& value, const QString& key);
     void remove(const QString& key) { setValue({}, key); }
     void synchronize();
 
-    // Posted on the main thread when changes could not be written for the first time, and for the first time since they
-    // last could. problem() says why.
+    // Posted on the main thread when writing fails, once until it succeeds again. problem() returns the reason.
     static constexpr NotificationName<> notSavedNotification {"User Settings Not Saved Notification"};
-    // Empty when the last changes were written.
+    // Why the last changes could not be written; empty if they were.
     QString problem() const;
 
-    // The keys that the user has values for and that begin so, in order.
+    // The keys with that prefix for which the user has set values, sorted.
     QStringList keysWithPrefix(const QString& prefix) const;
 
     bool hasKey(const QString&) const override { return true; }
@@ -64,6 +63,6 @@ private:
     bool m_isSaved = true;
     QString m_problem;
 
-    QMutex m_fileMutex;  // taken before the other, and held while writing
+    QMutex m_fileMutex;  // locked before the other mutex, and held while writing
     QString m_path;
 };

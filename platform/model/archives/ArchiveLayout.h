@@ -1,27 +1,28 @@
-// The layout of a keyed archive, as its writer and its reader share it. The archive is a property list:
+// The format of keyed archives, shared by their writer and reader. An archive is a property list:
 //     $version   100000
 //     $archiver  "NSKeyedArchiver"
 //     $top       the values that were encoded outside of any object, by key
 //     $objects   every object once; the first is "$null"
-// A shared or plain object is a dictionary of its fields with a $class; a field holds a number or bytes in place, or an
-// ArchiveUid, the place of another object in $objects. Texts, and numbers that stand as objects, are members of
-// $objects themselves. A class is a dictionary with its $classname and, from itself to the root, its $classes.
+// An object is a dictionary of its fields with a $class. A field holds a number or bytes directly, or an ArchiveUid:
+// the index of another object in $objects. Strings, and numbers that are encoded as objects, are members of $objects
+// themselves. A class is a dictionary with its $classname and $classes, the list of class names from itself to the
+// root.
 #pragma once
 
 #include <QString>
 
 namespace archiveLayout {
 
-// Objects lie in each other at most this deep, when written as when read.
+// Limit for the nesting of objects, for writing and reading.
 constexpr int maxDepth = 1000;
 
 inline const QString null = QStringLiteral("$null");
 
-// The key of an archive's only value, and that of the versions of its classes.
+// Keys of an archive's single value and of the versions of its classes.
 inline const QString rootKey = QStringLiteral("root");
 inline const QString classVersionsKey = QStringLiteral("_classVersions");
 
-// The layout's own keys begin with "$"; a field whose name does too gets a second one.
+// Reserved keys begin with "$"; a field name that begins with "$" gets a second one.
 inline QString escaped(const QString& key)
 {
     return key.startsWith('$') ? '$' + key : key;

@@ -1,6 +1,6 @@
-// The classes that an archive may name. Nothing else in a file can make an object. Each library has one
-// registerClasses() that calls registerClass() and registerValueClass() for its own; a program and a test call it
-// first, from the main thread.
+// The classes that archives may instantiate; files cannot create objects of any other class. Each library has a
+// registerClasses() that calls registerClass() and registerValueClass() for its own classes. Programs and tests call it
+// first, on the main thread.
 #pragma once
 
 #include <QString>
@@ -17,10 +17,11 @@ class Coder;
 
 struct ClassInfo {
     QString name;
-    int version = 0;                // is written into archives when it is not 0
+    int version = 0;                // written into archives unless 0
     const ClassInfo* base = nullptr;
 
-    // One of these two, by the kind of class. An abstract class has neither: it is known for its version.
+    // Exactly one of these two is set, depending on the kind of class. Abstract classes have neither; they are
+    // registered only for their version.
     std::function<std::shared_ptr<Object>()> create {};
     std::function<QVariant(Coder&)> decodeValue {};
 
@@ -32,7 +33,7 @@ public:
     static void add(std::type_index type, ClassInfo info, std::type_index base);
     static void addValue(QMetaType type, ClassInfo info);
 
-    // None for a name that no class has.
+    // Returns null if no class has this name.
     static const ClassInfo* find(const QString& name);
     static const ClassInfo* infoOf(const Object& object);
     static const ClassInfo* infoOf(QMetaType valueType);
@@ -41,10 +42,10 @@ public:
     {
         return infoOf(std::type_index(typeid(T)));
     }
-    // The registered name, or the language's own for a class that is not registered.
+    // The registered name; for an unregistered class its C++ name.
     static QString nameOf(const Object& object);
 
-    // Lets archives that name a class by a former name read as the class of today.
+    // Maps the former name of a class in old archives to its present name.
     static void addFormerName(const QString& formerName, const QString& name);
 
 private:
@@ -62,7 +63,7 @@ void registerClass(const char* name, int version = 0)
     ClassRegistry::add(typeid(T), std::move(info), typeid(Base));
 }
 
-// The same for a plain value, which stands in a QVariant as itself. T has encodeWithCoder(Coder&) const and
+// Registers a value type, which a QVariant holds directly. T has encodeWithCoder(Coder&) const and
 // initWithCoder(Coder&), which fills a new value.
 template <typename T>
 void registerValueClass(const char* name, int version = 0)

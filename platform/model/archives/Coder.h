@@ -1,5 +1,5 @@
-// Writes and reads the fields of objects under keys. Encoding and decoding code sees only this class, so that it serves
-// plain archives and those that are split over a directory alike.
+// Writes and reads the fields of objects under keys. Objects only use this interface, so the same code serves
+// single-file archives and those that are split into a folder.
 #pragma once
 
 #include <QByteArray>
@@ -12,40 +12,41 @@
 
 class Coder;
 
-// A damaged archive, or an object that cannot be archived. Caught where the file was opened or is saved.
+// Thrown for damaged archives and for objects that cannot be archived. Caught by the code that opens or saves the file.
 class ArchiveError : public std::runtime_error {
 public:
     explicit ArchiveError(const QString& text) : std::runtime_error(text.toStdString()) {}
     QString text() const { return QString::fromStdString(what()); }
 };
 
-// What the owner of a coder tells it, and what decoding code asks of the file's reader: a program derives its delegate
-// from this class, and objects find it with dynamic_cast<MyDelegate*>(coder.delegate()).
+// Hooks for the owner of a coder, and context for the objects that are decoded: a program derives its delegate from
+// this class, and objects access it with dynamic_cast<MyDelegate*>(coder.delegate()).
 class CoderDelegate {
 public:
     virtual ~CoderDelegate();
 
-    // Told of each shared object once, before it is written and after it was read; answers what takes its place.
+    // Called once for each shared object, before it is written or after it was read. Returns the object to use instead.
     virtual QVariant willEncodeObject(const QVariant& object) { return object; }
     virtual QVariant didDecodeObject(const QVariant& object) { return object; }
-    // Told of an object whose class is not registered. True: it reads as none, and the archive can be read.
+    // Called for an object of an unregistered class. Return true to read it as null and go on; otherwise reading fails.
     virtual bool leavesOutUnknownClass(const QString& /*className*/) { return false; }
 
-    // What a split archive stores for an object that lives elsewhere: the object itself to have it written in full.
+    // Returns what a split archive stores as a reference to an object that is saved elsewhere. Return the object itself
+    // to write it in full.
     virtual QVariant identityForExternalObject(const QVariant& object);
-    // The live object for such an identity, or none.
+    // Returns the existing object for such a reference, or an invalid QVariant.
     virtual QVariant externalObjectForIdentityClassName(const QVariant& identity, const QString& className);
 };
 
-// A coder either writes or reads; the other half of its operations throws ArchiveError.
+// A coder is either for writing or for reading; the functions for the other direction throw ArchiveError.
 class Coder {
 public:
     virtual ~Coder();
 
-    // Writing. A value is none, a number, a text, bytes, a date, a point, size, rectangle or colour, a list, a
-    // Dictionary, a KeySet, a registered value or an object; anything else throws ArchiveError. An object that was
-    // written before becomes a reference to it. A conditional object is written only when something else in the archive
-    // writes it for good; otherwise it reads as none.
+    // Writing. A value is empty, a number, a string, bytes, a date, a point, size, rectangle or colour, a list, a
+    // Dictionary, a KeySet, a registered value type or an object; anything else throws ArchiveError. An object is
+    // written once; later occurrences are references to it. A conditional object is only written if something else in
+    // the archive encodes it unconditionally; otherwise it reads as null.
     virtual void encodeObjectForKey(const QVariant& value, const QString& key);
     virtual void encodeConditionalObjectForKey(const QVariant& value, const QString& key);
     template <typename T>
@@ -65,11 +66,12 @@ public:
     void encodeDoubleForKey(double value, const QString& key) { encodePlainForKey(value, key); }
     void encodeBytesForKey(const QByteArray& value, const QString& key) { encodePlainForKey(value, key); }
 
-    // Reading. An absent key reads as none, 0, false or empty. Any number reads as any other number type, cut to its
-    // range; decodeObjectForKey() throws ArchiveError for what was written with encodeIntForKey() and its like.
+    // Reading. A missing key reads as null, 0, false or empty. Numbers are converted between types and clamped to the
+    // range of the type. decodeObjectForKey() throws ArchiveError for values that were written with encodeIntForKey()
+    // and similar functions.
     virtual bool containsValueForKey(const QString& key);
     virtual QVariant decodeObjectForKey(const QString& key);
-    // The object under the key when it is a T, else null.
+    // Returns the object for the key if it is a T, otherwise null.
     template <typename T>
     std::shared_ptr<T> decodeObjectForKey(const QString& key)
     {
@@ -82,22 +84,22 @@ public:
     double decodeDoubleForKey(const QString& key);
     QByteArray decodeBytesForKey(const QString& key);
 
-    // The version that the class had when the archive was written; 0 when the archive does not say.
+    // The version of the class when the archive was written; 0 if the archive does not state it.
     virtual int versionForClassName(const QString& className);
-    // The version of the whole file, where its reader has told the coder; else 0.
+    // The version of the whole file, if the code that reads it has set one; otherwise 0.
     virtual int version() const { return 0; }
-    // From here on the archive's class of that name is read as this one.
+    // Reads objects of the archive's class `className` as `readAs` from now on.
     virtual void setClassForClassName(const ClassInfo* readAs, const QString& className);
 
-    // Not owned; it outlives the coder.
+    // Not owned; must outlive the coder.
     virtual CoderDelegate* delegate() const { return nullptr; }
 
-    // Split coding. Where allowsSplitCoding() is true, packages are folders, archives are files in them, and external
-    // objects and collections hold references to objects that live elsewhere. A plain coder ignores the structure and
-    // writes everything in place, as the defaults here do.
+    // Split archives. If allowsSplitCoding() is true, packages are folders, archives are files in them, and external
+    // objects and collections are stored as references to objects that are saved elsewhere. A single-file coder ignores
+    // this structure and writes everything in place, as these default implementations do.
     virtual bool allowsSplitCoding() const { return false; }
-    // When writing, answers the name under which the package will be found, which differs when the name is taken: store
-    // that one.
+    // When writing, returns the actual name of the package, which differs from `name` if that is taken. Store the
+    // returned name.
     virtual QString openPackageNamed(const QString& name) { return name; }
     virtual void closePackage() {}
     virtual void openArchiveNamed(const QString&) {}
@@ -114,7 +116,8 @@ public:
     virtual void encodeAuxiliaryDataOfTypeForKey(const QByteArray& data, const QString& type, const QString& key);
     virtual QByteArray decodeAuxiliaryDataForKeyOfType(const QString& key, const QString& type);
 
-    // What the number and byte operations above come down to: a value that stands in place, not as an object.
+    // All functions for numbers and bytes above call these: the value is stored directly in the field, not as an
+    // object.
     virtual void encodePlainForKey(const QVariant& value, const QString& key);
     virtual QVariant decodePlainForKey(const QString& key);
 };

@@ -1,5 +1,5 @@
-// Writes a graph of objects into one archive: a property list in the keyed-archive layout, which other tools can read.
-// Equal content gives equal bytes. From one thread at a time.
+// Writes an object graph into a single archive: a property list in the keyed-archive format, which other tools can
+// read. Equal content gives equal bytes. Use it from one thread at a time.
 //
 //     KeyedArchiver archiver;
 //     archiver.encodeIntForKey(7, "Version");
@@ -24,11 +24,10 @@ public:
     CoderDelegate* delegate() const override { return m_delegate; }
     virtual void setDelegate(CoderDelegate* delegate) { m_delegate = delegate; }
 
-    // The bytes of the archive, with the versions of the classes in it under "_classVersions". Nothing is encoded after
-    // it.
+    // Returns the archive, including the versions of its classes under "_classVersions". Encode nothing afterwards.
     QByteArray finishEncoding();
 
-    // An archive of one value, which KeyedUnarchiver::unarchivedObject() reads.
+    // Returns an archive of a single value, for KeyedUnarchiver::unarchivedObject().
     static QByteArray archivedData(const QVariant& value, PropertyListFormat format = PropertyListFormat::Binary,
         CoderDelegate* delegate = nullptr);
 
@@ -40,7 +39,7 @@ public:
 
 private:
     struct Written {
-        ObjectRef object;   // kept, so that no later object gets its address
+        ObjectRef object;   // keeps the object alive, so that its address stays unique
         quint32 index = 0;
     };
     struct Conditional {
@@ -49,13 +48,13 @@ private:
         QString key;
     };
 
-    // Each writes a value, unless it stands in the archive already, and answers its place in the list of objects.
+    // These write a value, unless the archive already contains it, and return its index in $objects.
     quint32 indexOf(const QVariant& value);
     quint32 indexOfObject(const std::shared_ptr<Object>& object);
     quint32 indexOfText(const QString& text);
     quint32 indexOfClass(const ClassInfo& info);
 
-    // Add to that list, or fill a place in it, and answer the place.
+    // These append to $objects, or fill an entry in it, and return the index.
     quint32 write(const QVariant& content);
     quint32 writeFields(quint32 index, const ClassInfo& info, const std::function<void()>& encode);
     quint32 writeCollection(const char* className, const QVariantList& members, const QVariantList* keys = nullptr);
@@ -65,7 +64,7 @@ private:
 
     QVariantList m_objects { QStringLiteral("$null") };
     QVariantMap m_top;
-    QVariantMap* m_fields = &m_top;     // of the object that is being written
+    QVariantMap* m_fields = &m_top;     // fields of the object that is being written
     quint32 m_owner = 0;
     int m_depth = 0;
 

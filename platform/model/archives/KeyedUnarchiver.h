@@ -1,5 +1,5 @@
-// Reads the archives that KeyedArchiver writes. Objects are made when they are first asked for, and of classes in the
-// ClassRegistry only. From one thread at a time.
+// Reads the archives that KeyedArchiver writes. Objects are created on first access, and only of classes in the
+// ClassRegistry. Use it from one thread at a time.
 #pragma once
 
 #include <QHash>
@@ -11,7 +11,7 @@
 
 class KeyedUnarchiver : public Coder {
 public:
-    // Every operation, this one too, throws ArchiveError when it meets damage.
+    // All functions, including this constructor, throw ArchiveError if the archive is damaged.
     explicit KeyedUnarchiver(const QByteArray& data);
 
     CoderDelegate* delegate() const override { return m_delegate; }
@@ -19,7 +19,7 @@ public:
     int versionForClassName(const QString& className) override;
     void setClassForClassName(const ClassInfo* readAs, const QString& className) override;
 
-    // The value in an archive that KeyedArchiver::archivedData() made.
+    // Returns the value in an archive from KeyedArchiver::archivedData().
     static QVariant unarchivedObject(const QByteArray& data, CoderDelegate* delegate = nullptr);
 
     using Coder::decodeObjectForKey;
@@ -30,14 +30,14 @@ public:
 private:
     struct Entry {
         QVariant value;
-        quint64 size = 0;   // of the value, with all values in it; a shared object counts as one
+        quint64 size = 0;   // number of values in it, recursively; a shared object counts as one
         enum { Unread, Reading, Read } state = Unread;
     };
 
     QVariant objectAt(quint32 index);
     void read(Entry& entry, const QVariantMap& fields);
     void readSharedObject(Entry& entry, const ClassInfo& info);
-    // The value when the class is one of the layout's own, such as a list.
+    // Reads built-in classes, such as lists; returns nullopt for others.
     std::optional<QVariant> readPlatformValue(const QString& className);
     QVariantList referredObjects(const QString& key);
 
@@ -48,7 +48,7 @@ private:
     QVariantList m_objects;
     std::vector<Entry> m_entries;       // one for each of them
     QVariantMap m_top;
-    const QVariantMap* m_fields = &m_top;   // of the object that is being read
-    Entry* m_entry = nullptr;               // its entry; none at the top level
+    const QVariantMap* m_fields = &m_top;   // fields of the object that is being read
+    Entry* m_entry = nullptr;               // its entry; null at the top level
     int m_depth = 0;
 };

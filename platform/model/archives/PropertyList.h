@@ -1,8 +1,8 @@
-// Property lists: trees of plain values as definition files, archives and the pasteboard hold them, in the two forms
-// that other tools read too. From any thread.
+// Property lists: trees of plain values in definition files, archives and on the clipboard, in the standard binary and
+// XML formats. Thread-safe.
 //
-// A value is a QVariantMap (a Dictionary with text keys is written alike), a QVariantList, a text, bytes, a number, a
-// bool, a date or an ArchiveUid.
+// A value is a QVariantMap (or a Dictionary with string keys), a QVariantList, a string, bytes, a number, a bool, a
+// date or an ArchiveUid.
 #pragma once
 
 #include <QByteArray>
@@ -19,13 +19,13 @@ struct ArchiveUid {
 };
 Q_DECLARE_METATYPE(ArchiveUid)
 
-// Lists and dictionaries lie at most this deep in each other, when read as when written.
+// Limit for nested lists and dictionaries, for reading and writing.
 constexpr int maxPropertyListDepth = 512;
 
-// The bytes of a value; equal values give equal bytes. Empty, with the reason in `error`, when there is something in it
-// that property lists have no form for. Characters that XML cannot hold are left out there.
+// Serialises a value; equal values give equal bytes. Returns empty data, with the reason in `error`, if it contains a
+// type that property lists do not support. Characters that XML cannot represent are dropped in that format.
 QByteArray writePropertyList(const QVariant& value, PropertyListFormat format, QString* error = nullptr);
 
-// The value in bytes of either format; invalid, with the reason in `error`, when they are damaged, nest too deep, or
-// would grow out of all proportion.
+// Parses either format. Returns an invalid QVariant, with the reason in `error`, if the data are damaged, nested too
+// deeply, or would expand out of proportion.
 QVariant readPropertyList(const QByteArray& data, QString* error = nullptr);

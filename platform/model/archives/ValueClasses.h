@@ -1,4 +1,4 @@
-// How the plain values of Qt stand in archives: dates, points, sizes, rectangles and colours.
+// How archives store Qt's value types: dates, points, sizes, rectangles and colours.
 #pragma once
 
 #include <QMetaType>

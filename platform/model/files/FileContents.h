@@ -1,5 +1,5 @@
-// readFile() for code that uses Qt's types. It can read files of strangers: what is no file, and what has more than
-// `mostBytes`, is refused. Not real-time safe.
+// readFile() for code that uses Qt's types. Safe for untrusted files: fails for anything but regular files, and for
+// files larger than `mostBytes`. Not real-time safe.
 #pragma once
 
 #include <QByteArray>

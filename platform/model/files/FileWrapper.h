@@ -1,11 +1,11 @@
-// A file or a folder in memory. Documents that are folders on the disk are built and read as trees of these.
+// A file or a folder in memory. Documents that are stored as folders are built and read as trees of FileWrappers.
 //
 //     FileWrapper package;
 //     package.add("notes.txt", std::make_shared<FileWrapper>("Hello"));
 //     if (const auto error = package.write(path))
 //         show(error.message());
 //
-// From one thread at a time.
+// Use a tree from one thread at a time.
 #pragma once
 
 #include <QByteArray>
@@ -27,32 +27,32 @@ public:
 
     // The members of a folder by their file names.
     const std::map<QString, std::shared_ptr<FileWrapper>>& members() const { return m_members; }
-    // None when there is no member of that name.
+    // Returns null if there is no member of that name.
     std::shared_ptr<FileWrapper> member(const QString& name) const;
-    // The same for a name whose accented letters may be stored in another form, as some disks do.
+    // Also finds names whose accented letters use another Unicode normalisation, as some file systems do.
     std::shared_ptr<FileWrapper> memberWithEquivalentName(const QString& name) const;
-    // Answers the name that the member got: the preferred one, made fit for a file and different from all others, also
-    // on disks where upper and lower case are the same.
+    // Returns the member's actual name: the preferred one, made valid as a file name and unique, also on
+    // case-insensitive file systems.
     QString add(const QString& preferredName, std::shared_ptr<FileWrapper> member);
-    // What add() makes of a name that is not taken: one that all file systems take, also those of USB sticks.
+    // Makes the name valid on all file systems, including those of USB sticks.
     static QString fileName(const QString& name);
-    // Adds one that comes from a disk, under that very name, which no other member has.
+    // Adds a member that was read from disk, without changing its name, which must be unique.
     void insert(const QString& name, std::shared_ptr<FileWrapper> member);
 
-    // Which members read() takes, by their paths in the folder.
+    // Decides which members read() loads, by their paths relative to the folder.
     using Choice = std::function<bool(const QString& path)>;
-    // Reads a file, or a folder with everything in it but symbolic links, pipes and devices; null with the error when
-    // that fails. A folder may come from a stranger: what would not fit into the memory is refused before it is read.
+    // Reads a file, or a folder recursively, skipping symbolic links, pipes and devices. Returns null and sets `error`
+    // on failure. Safe for untrusted folders: fails before reading if the contents would not fit into memory.
     static std::shared_ptr<FileWrapper> read(const QString& path, std::error_code& error, const Choice& isWanted = {});
 
-    // Stands for what lies at that path, a folder with all that is in it. It is not read, and may have any size: write()
-    // puts the same there, whose links stay links, with permissions and dates.
+    // Refers to a file or folder on disk without loading it, so it can be of any size. write() copies it with
+    // permissions and dates; symbolic links stay links.
     static std::shared_ptr<FileWrapper> onDisk(const QString& path);
 
-    // Writes the tree beside what stands at `path` and puts it in that place when it has reached the disk. Any other
-    // answer than success means that nothing has changed; `failed` is what could not be copied, if it was that. A program
-    // that is killed meanwhile leaves the old tree or the new one whole; the next read or write there clears away what
-    // else it left. A folder is replaced with everything in it, whoever wrote that.
+    // Writes the tree to a temporary place beside `path`, flushes it to disk, then replaces what is at `path`,
+    // including all files in an old folder. On failure nothing has changed; `failed` is the path that could not be
+    // copied, if that was the reason. If the program is killed meanwhile, the complete old or new tree remains; the
+    // next read or write there removes leftovers.
     [[nodiscard]] std::error_code write(const QString& path, QString* failed = nullptr) const;
 
 private:
@@ -61,7 +61,7 @@ private:
 
     bool m_isDirectory = true;
     QByteArray m_contents;
-    std::filesystem::path m_source;  // of what stays on the disk
+    std::filesystem::path m_source;  // set by onDisk()
     std::map<QString, std::shared_ptr<FileWrapper>> m_members;
-    QSet<QString> m_takenNames;     // as disks compare them
+    QSet<QString> m_takenNames;     // normalised as case-insensitive file systems compare them
 };

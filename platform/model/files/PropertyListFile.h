@@ -1,11 +1,10 @@
-// Property lists on the disk. From any thread.
+// Reads and writes property list files. Thread-safe.
 #pragma once
 
 #include <QString>
 #include <QVariant>
 #include <filesystem>
 
-// The value in a file; invalid, with the reason in `error`, when there is no such file, when it cannot be read, or when
-// it is damaged.
+// Returns an invalid QVariant, with the reason in `error`, if the file is missing, unreadable or damaged.
 QVariant readPropertyListFile(const QString& path, QString* error = nullptr);
 QVariant readPropertyListFile(const std::filesystem::path& path, QString* error = nullptr);

@@ -1,16 +1,16 @@
-// Saving a folder so that there is always a whole one: the old or the new. From any thread but those that play.
+// Saves folders atomically: after a crash there is either the complete old folder or the complete new one. Not
+// real-time safe.
 #pragma once
 
 #include <filesystem>
 #include <functional>
 #include <system_error>
 
-// Lets `write` make a new file or folder at the path that it gets, beside what stands at `path`, and puts that in the
-// old one's place when it has reached the disk. A path that is a symbolic link stays one. Any other answer than success
-// means that nothing has changed.
+// Calls `write` with a temporary path beside `path`, flushes to disk what it has created there, and moves that to
+// `path`. A symbolic link at `path` is followed, not replaced. On failure nothing has changed.
 [[nodiscard]] std::error_code replaceFolder(
     const std::filesystem::path& path, const std::function<std::error_code(const std::filesystem::path&)>& write);
 
-// Clears away what programs that were killed while they replaced something in `folder` left there, and puts back what
-// stood nowhere else. replaceFolder() begins with it.
+// Cleans up after programs that were killed while replacing something in `folder`: removes leftovers, and restores
+// originals that had been moved away. replaceFolder() calls this first.
 void recoverReplacedFolders(const std::filesystem::path& folder);

@@ -1,5 +1,5 @@
-// A hidden folder in which files and folders are made before they take their places beside it, so that each place
-// always has a whole one: the old or the new. From any thread but those that play.
+// A hidden temporary folder in which files and folders are written before they are moved into place beside it, so that
+// there is always either the complete old one or the complete new one. Not real-time safe.
 //
 //     WorkFolder work("/home/ann/Concerts");
 //     write(work.newPath("Tour.concert"));
@@ -12,21 +12,22 @@
 
 class WorkFolder {
 public:
-    // It is not open when it cannot be made in that folder, and errno says why. Begins with clearing away what programs
-    // that were killed left there, after putting back what stood nowhere else.
+    // First cleans up after killed programs: restores originals that had been moved away, and removes leftovers. If the
+    // folder cannot be created, the object is not open and errno has the reason.
     explicit WorkFolder(const std::filesystem::path& parent);
     WorkFolder(WorkFolder&& other) noexcept;
-    // Removes itself with all that was not put in place, and with what stood in those places before.
+    // Deletes the folder, with everything that was not put in place and the files that were replaced.
     ~WorkFolder();
 
     bool isOpen() const { return m_lock >= 0; }
-    // Where to make what is to stand beside the work folder under that name.
+    // Where to create the file or folder that putInPlace(name) will move.
     std::filesystem::path newPath(const std::filesystem::path& name) const { return m_path / "new" / name; }
-    // Waits until all that was written to the disk has reached it.
+    // Waits until everything written has reached the disk.
     [[nodiscard]] bool flushDisk() const;
-    // A symbolic link that stands there is itself replaced, not what it leads to.
+    // Replaces a symbolic link itself, not its target.
     [[nodiscard]] std::error_code putInPlace(const std::filesystem::path& name) const;
-    // As its destructor does, while the caller goes on. An old concert can take a second. The program ends after it.
+    // Does the work of the destructor on another thread, as deleting an old concert can take a second. The program
+    // waits for it before it exits.
     static void removeInBackground(WorkFolder work);
 
     static void recover(const std::filesystem::path& parent);

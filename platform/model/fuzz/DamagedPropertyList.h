@@ -1,5 +1,5 @@
-// Damages property lists, such as archives, for fuzz targets and tests. Flipped bits hardly ever leave one that can be
-// read.
+// Damages property lists, such as archives, for fuzz targets and tests. With random bit flips, hardly any file would
+// still parse.
 #pragma once
 
 #include <algorithm>
@@ -9,14 +9,14 @@
 
 #include "platform/model/archives/PropertyList.h"
 
-// Changes one value somewhere in the list, or removes it: the file stays whole, and makes no sense. What has been done
-// is added to `what`.
+// Changes or removes one random value: the file still parses, but its content is wrong. Appends a description of the
+// change to `what`.
 inline QVariant withDamage(const QVariant& value, std::mt19937& random, std::string& what)
 {
     const auto below = [&](size_t end) { return size_t(random()) % std::max<size_t>(end, 1); };
     if (value.metaType() == QMetaType::fromType<QVariantMap>() && !value.toMap().isEmpty()) {
         auto map = value.toMap();
-        // Nearly all of an archive stands there.
+        // Nearly all data of an archive are in $objects.
         const auto key = map.contains("$objects") && below(8) > 0 ? QString("$objects")
                                                                   : map.keys()[qsizetype(below(size_t(map.size())))];
         what += "/" + key.toStdString();
@@ -45,8 +45,7 @@ inline QVariant withDamage(const QVariant& value, std::mt19937& random, std::str
 
 extern "C" size_t LLVMFuzzerMutate(uint8_t* data, size_t size, size_t mostBytes);
 
-// A fuzz target's mutator. Changes the bytes, of which there is room for `mostBytes`, and returns how many there are
-// now.
+// Custom mutator for a fuzz target. Changes the bytes in place (capacity: `mostBytes`) and returns their new number.
 inline size_t mutatePropertyList(uint8_t* data, size_t size, size_t mostBytes, unsigned seed)
 {
     std::mt19937 random(seed);

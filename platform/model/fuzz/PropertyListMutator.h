@@ -1,4 +1,4 @@
-// Included by a fuzz target whose input is a property list, such as an archive: has libFuzzer change values in it
+// Include this in fuzz targets whose input is a property list, such as an archive: libFuzzer then mutates values
 // instead of bytes.
 #pragma once
 

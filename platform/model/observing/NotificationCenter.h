@@ -1,4 +1,4 @@
-// Notifications: an object announces under a name what has happened, and everyone who asked for that name is called.
+// Notifications (publish and subscribe): an object posts a named event, and all observers of that name are called.
 //
 // The sender's header declares the name and a struct for the details: see platform/base/NotificationName.h.
 //
@@ -8,7 +8,7 @@
 //     m_observation = center.addObserver(WsAbstractChannel::insertChangedNotification, channel,
 //         [this](const auto& change) { updateSlot(change.slot); });
 //
-// From any thread but those that play.
+// Thread-safe, but not real-time safe.
 #pragma once
 
 #include <QObject>
@@ -23,7 +23,7 @@
 #include "platform/model/observing/Observation.h"
 #include "platform/model/values/Object.h"
 
-// Who posts: a shared object of the model or a QObject. An address that another object gets later is not taken for it.
+// The sender: a shared model object or a QObject. Stays distinct from a later object at the same address.
 class NotificationSender {
 public:
     NotificationSender() = default;
@@ -41,10 +41,10 @@ public:
     NotificationSender(T* object) : m_address(static_cast<QObject*>(object)), m_qobject(object)
     {
     }
-    // An object of the engine, which can only be compared.
+    // An engine object, which can only be compared.
     static NotificationSender engineObject(const void* object);
 
-    // The sender when it is a T, else null. It lives at least until the notification has been told.
+    // Returns the sender if it is a T, otherwise null. It is kept alive until the notification has been delivered.
     template <typename T>
     T* as() const
     {
@@ -62,7 +62,7 @@ private:
     QPointer<QObject> m_qobject;
 };
 
-// A notification of any name, as it waits in a queue or is passed on.
+// A notification of any name, for queues and forwarding.
 struct Notification {
     AnyNotificationName name;
     NotificationSender sender;
@@ -71,7 +71,7 @@ struct Notification {
 
 class NotificationCenter {
 public:
-    // The one through which the parts of the program meet.
+    // The centre that all parts of the program share.
     static NotificationCenter& defaultCenter();
 
     NotificationCenter();
@@ -79,9 +79,10 @@ public:
     NotificationCenter(const NotificationCenter&) = delete;
     NotificationCenter& operator=(const NotificationCenter&) = delete;
 
-    // Calls `hear` for each notification of that name from that sender, or from any when none is given. It takes what
-    // it needs: (), (details) or (details, sender). Observers may come and go while a notification is posted: who comes
-    // is not told of it, who goes is told no more. Ending an observation waits for a call that runs on another thread.
+    // Calls `hear` for each notification of that name from that sender (default: any sender). `hear` takes (),
+    // (details) or (details, sender). Observers may be added and removed during a post: new ones do not receive the
+    // current notification, removed ones are not called any more. Destroying an Observation waits for a call that is
+    // running on another thread.
     template <typename Details, typename Hear>
     Observation addObserver(NotificationName<Details> name, const NotificationSender& sender, Hear hear)
     {
@@ -101,14 +102,14 @@ public:
         return addObserver(name, nullptr, std::move(hear));
     }
 
-    // Calls the observers in the order in which they were added, on the calling thread, before it returns.
+    // Calls the observers synchronously on the calling thread, in the order in which they were added.
     template <typename Details>
     void post(NotificationName<Details> name, const NotificationSender& sender = nullptr,
         NotificationDetails<Details> details = NoDetails())
     {
         passOn({name, sender, std::move(details)});
     }
-    // The same for a notification that was made elsewhere.
+    // Posts an existing notification, for instance one from another centre.
     virtual void passOn(const Notification& notification) { tell(notification); }
 
 protected:
@@ -123,20 +124,20 @@ private:
     std::shared_ptr<Observers> m_observers;
 };
 
-// A centre whose observers are called on one thread only, whoever posts. What another thread posts waits for that
-// thread's event loop, or for deliver(), and is then told in the order in which it was posted.
+// A centre whose observers are always called on one thread. Notifications from other threads are queued for that
+// thread's event loop, or until deliver(), and delivered in order.
 class ThreadNotificationCenter : public NotificationCenter {
 public:
     ThreadNotificationCenter();
     ~ThreadNotificationCenter() override;
 
-    // The thread on which observers are called; until there is one, everything waits. Called on that thread, and
-    // unbind() at its end.
+    // Makes the calling thread the one on which observers are called; before that, all notifications are queued. Call
+    // unbind() on the same thread before it ends.
     void bindToCurrentThread();
     void unbind();
 
     void passOn(const Notification& notification) override;
-    // Tells what waits. For a bound thread without an event loop, at each of its turns.
+    // Delivers queued notifications. A bound thread without an event loop must call this regularly.
     void deliver();
 
 private:

@@ -1,5 +1,5 @@
-// Values that others can watch. An object names its keys, announces each change of one, and whoever observes the key is
-// told the old value and the new one.
+// Observable properties. An object declares its keys and announces each change; observers of a key receive the old and
+// the new value.
 //
 //     class Knob : public Object, public Observable {
 //         Q_GADGET
@@ -16,8 +16,8 @@
 //
 //     m_observation = channel->observe("keyboardLayer.name", [this](const Observable::Change& change) { ... });
 //
-// That the object has the key is a precondition of observe(), willChange() and didChange(). So a misspelt key is logged
-// and fails a test, and so does a class that has forgotten keys().
+// The key must exist: observe(), willChange() and didChange() check it as a precondition. So a misspelt key, or a class
+// that does not override keys(), is logged and fails tests.
 #pragma once
 
 #include <QAnyStringView>
@@ -38,45 +38,47 @@ class Observable {
 public:
     struct Change {
         QString path;
-        QVariant oldValue;          // equals newValue when no willChange() came first
+        QVariant oldValue;          // equals newValue if willChange() was not called
         QVariant newValue;
-        QList<qsizetype> indexes;   // which members of a list came, went or were replaced; empty: all of it may differ
+        QList<qsizetype> indexes;   // list members that were added, removed or replaced; empty: any may have changed
     };
 
     Observable() = default;
-    // Observers stay with the object that they observe.
+    // Observers are not copied.
     Observable(const Observable&) {}
     Observable& operator=(const Observable&) { return *this; }
     virtual ~Observable();
 
-    // Calls `changed` after each change of the path's value, and `willChange` before it, always on the main thread. A
-    // path leads through properties that are an ObjectRef or a pointer, "keyboardLayer.name", and through each member
-    // of a list: "channels.name" is the list of all names. Observers are told in the order in which they came. They may
-    // come and go, and the object may end, while they are told. Main thread only.
+    // Calls `changed` after each change of the value at `path`, and `willChange` before it, always on the main thread.
+    // A path can lead through properties that are an ObjectRef or a pointer ("keyboardLayer.name"), and through the
+    // members of a list: "channels.name" is the list of all names. Observers are called in the order in which they were
+    // added. They may be added and removed, and the object may be destroyed, during a call. Main thread only.
     Observation observe(const QString& path, std::function<void(const Change&)> changed,
         std::function<void()> willChange = {});
-    // Calls `changed` with the name of each key that has changed, and of each that depends on it, without reading a
-    // value. For whoever shows many keys and reads them later. Main thread only.
+    // Calls `changed` with the name of each changed key, and of each key that depends on it, without reading values.
+    // For views that show many keys and read them later. Main thread only.
     Observation observeKeys(std::function<void(const QString& key)> changed);
 
-    // The properties of the class. Each class returns its own staticMetaObject; the class that has Q_GADGET or Q_OBJECT
-    // stands first among the bases of those derived from it.
+    // The properties of the class. Each class returns its own staticMetaObject. Derived classes must list the base
+    // class with Q_GADGET or Q_OBJECT first.
     virtual const QMetaObject& keys() const { return staticMetaObject; }
 
-    // Values by name. An unknown key reads as none; writing answers whether there is such a key that takes the value.
+    // Access by name. An unknown key reads as an invalid QVariant; writing returns false if the key is unknown or does
+    // not accept the value.
     virtual bool hasKey(const QString& key) const;
     virtual QVariant valueForKey(const QString& key) const;
     virtual bool setValueForKey(const QVariant& value, const QString& key);
     QVariant valueForPath(const QString& path) const;
-    // The same for a value that may be an object, a list or a dictionary.
+    // Follows a path from a value that may be an object, a list or a dictionary.
     static QVariant valueForPath(const QVariant& value, const QString& path);
 
-    // Setters call these around the change. A change made on another thread is told later, without its old value.
+    // Setters call these before and after the change. Changes on other threads are reported later on the main thread,
+    // without the old value.
     void willChange(QAnyStringView key);
     void didChange(QAnyStringView key, const QList<qsizetype>& indexes = {});
 
 protected:
-    // The keys whose change also changes `key`.
+    // The keys on which `key` depends: a change of one of them also notifies the observers of `key`.
     virtual QStringList keysAffecting(const QString& /*key*/) const { return {}; }
 
 private:
@@ -90,5 +92,5 @@ private:
     std::atomic<bool> m_isObserved = false;
 };
 
-// The observable object that a value holds, as an ObjectRef or as a pointer, or null.
+// Returns the observable object in a value (ObjectRef or pointer), or null.
 Observable* observableIn(const QVariant& value);

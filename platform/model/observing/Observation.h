@@ -1,5 +1,5 @@
-// What an observer holds while it wants to be told: of changed values, of notifications, of changed files. The
-// observation ends with this object, which may outlive what is observed.
+// Token of a subscription to changed values, notifications or changed files. Destroying it ends the subscription. It
+// may outlive the observed object.
 #pragma once
 
 #include <functional>

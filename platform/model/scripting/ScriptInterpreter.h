@@ -1,14 +1,15 @@
-// Runs scripts of the user, in the language Lua 5.1. A script defines global functions, which the program calls:
+// Runs the user's Lua 5.1 scripts. A script defines global functions, which the program calls:
 //
 //     ScriptInterpreter interpreter;
 //     if (!interpreter.runFile(path) || !interpreter.call("action", {patchName}))
 //         showAlert(interpreter.error());                          // "launch.lua:12: ..."
 //
-// Scripts are outside input. They have the basic, table, string and math libraries and coroutines, but no files,
-// processes or packages, and no compiled code. Each has a memory of its own, and a time in which every call must end.
+// Scripts are untrusted input. They have the basic, table, string and math libraries and coroutines, but no access to
+// files, processes or packages, and cannot load bytecode. Each interpreter has limits for its memory and for the time
+// of each call.
 //
-// Values are numbers, texts, lists and maps of them; an invalid one is nil. Whole numbers come back as qlonglong, and an
-// empty table as an empty list. One thread at a time.
+// Values are numbers, strings, and lists and maps of them; an invalid QVariant is nil. Integers are returned as
+// qlonglong, and an empty table as an empty list. Use it from one thread at a time.
 #pragma once
 
 #include <QString>
@@ -22,7 +23,7 @@
 class ScriptInterpreter {
 public:
     struct Limits {
-        uint64_t time = 2'000'000;  // of each call, in microseconds
+        uint64_t time = 2'000'000;  // limit for each call, in microseconds
         size_t memory = 32 << 20;
     };
     ScriptInterpreter();
@@ -31,24 +32,24 @@ public:
     ScriptInterpreter(const ScriptInterpreter&) = delete;
     ScriptInterpreter& operator=(const ScriptInterpreter&) = delete;
 
-    // Run a script's text as a whole. `name` is what messages call it by.
+    // Run a whole script. `name` identifies it in error messages.
     bool run(const QByteArray& text, const QString& name);
     bool runFile(const QString& path);
 
-    // What the function returns; none when it fails, or when there is no such function.
+    // Calls a global function and returns its result, or nullopt if it fails or does not exist.
     std::optional<QVariant> call(const char* function, const QVariantList& arguments = {});
     bool hasFunction(const char* name);
-    // Where a function begins: "launch.lua:12". For messages about what it returns.
+    // The source position of a function, as "launch.lua:12", for messages about its result.
     QString placeOf(const char* function);
 
-    // None when the value is too large, or holds itself.
+    // Returns nullopt if the value is too large or contains itself.
     std::optional<QVariant> global(const char* name);
     void setGlobal(const char* name, const QVariant& value);
 
-    // Why the last call failed, with the script's name and line: "timeout" when its time was over.
+    // Why the last call failed, with the script's name and line; "timeout" if it exceeded its time limit.
     QString error() const;
 
-    // Called once within a call that takes longer than 10 ms.
+    // The handler is called once during each call that takes longer than 10 ms.
     void setLongCallHandler(std::function<void()> handler);
 
 private:

@@ -1,5 +1,5 @@
-// What the functions that scripts call share with ScriptInterpreter. They are written for the Lua library that throws C++
-// exceptions: objects on the stack are destroyed when one raises an error, and nobody may catch what he does not know.
+// State shared by ScriptInterpreter and the C++ functions that scripts call. These rely on a Lua library that raises
+// errors as C++ exceptions: objects on the stack are destroyed, and code must not catch exceptions of unknown type.
 #pragma once
 
 #include <lua.hpp>
@@ -20,20 +20,20 @@ public:
     }
 
     void beginCall();
-    // Raises "timeout" when the time of the call is over. Whatever can run for long calls it, and so does all that stops
-    // an error on its way up: else a script could go on past its time.
+    // Raises "timeout" if the call has exceeded its time limit. Long-running functions must call it, and so must any
+    // function that catches errors (such as pcall): otherwise a script could continue after its timeout.
     void checkTime(lua_State* lua);
     bool isTimeOver() const { return m_isTimeOver; }
-    // The same, for the single steps of a long work.
+    // A cheaper checkTime() for the inner steps of long loops.
     void countStep(lua_State* lua)
     {
         if ((++m_steps & 0xFFF) == 0)
             checkTime(lua);
     }
 
-    // What Lua gets its memory from.
+    // Lua's allocator, which enforces the memory limit.
     static void* allocate(void* state, void* block, size_t before, size_t after);
-    // Raises "not enough memory" when a text of that length has no room.
+    // Raises "not enough memory" if a string of that length would exceed the limit.
     void checkRoomFor(lua_State* lua, size_t length) const;
     size_t memory() const { return m_memory; }
 
@@ -49,6 +49,6 @@ private:
     bool m_isLong = false;
 };
 
-// Puts the functions of the string library that search for patterns, and string.rep, into the table at the top of the
-// stack. The stock ones cannot be interrupted, and some patterns keep them busy for hours.
+// Adds the string functions that match patterns, and string.rep, to the table at the top of the stack. Lua's own
+// versions cannot be interrupted, and some patterns would run for hours.
 void addPatternFunctions(lua_State* lua);

@@ -1,11 +1,11 @@
-// What the user asks for happens as a whole or not at all. Main thread only.
+// Transactions for user actions that consist of several changes. Main thread only.
 #pragma once
 
 #include <functional>
 
 #include "platform/model/undo/UndoManager.h"
 
-// Runs `work`, and takes back all that it has registered when it returns false, as though nothing had happened.
+// Runs `work`. If it returns false, undoes everything that it has registered, without leaving an undo or redo step.
 inline bool allOrNothing(UndoManager& undo, const std::function<bool()>& work)
 {
     undo.beginUndoGrouping();

@@ -1,4 +1,4 @@
-// All that a model needs of its document in order to be edited. Main thread only.
+// What editable models need from their document. Main thread only.
 #pragma once
 
 class UndoManager;
@@ -6,7 +6,7 @@ class UndoManager;
 class UndoContext {
 public:
     virtual UndoManager* undoManager() = 0;
-    // Something has changed that undo does not know of: closing asks whether to save.
+    // Marks the document as changed without an undo step, so that closing asks whether to save.
     virtual void markAsChanged() = 0;
 
 protected:

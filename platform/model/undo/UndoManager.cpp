@@ -56,7 +56,8 @@ void UndoManager::redo()
         run(m_redo, m_undo, Run::Redo);
 }
 
-// Runs the steps of the last action, latest first. What they register takes it back again.
+// Runs the steps of the last action in reverse order. The steps that they register become the redo, or the undo of a
+// redo.
 void UndoManager::run(std::vector<Action>& from, std::vector<Action>& to, Run which)
 {
     if (!m_groups.empty())
@@ -73,7 +74,7 @@ void UndoManager::run(std::vector<Action>& from, std::vector<Action>& to, Run wh
             action.place();
         for (auto step = action.steps.rbegin(); step != action.steps.rend(); ++step)
             step->call();
-    } catch (...) {  // half undone, the document is as it never was before
+    } catch (...) {  // half undone, the document is inconsistent
         m_action = {};
         m_groups.clear();
         setState(++m_lastState);
@@ -185,7 +186,7 @@ void UndoManager::removeAllActionsWithTarget(const void* target)
             m_action.steps.begin() + qsizetype(std::min(group.firstStep, m_action.steps.size())), isOfTarget));
     m_endedGroup.reset();
     std::erase_if(m_action.steps, isOfTarget);
-    // Whole, as half an action would leave the document as it never was.
+    // Removes whole actions, as half an action would leave the document in an inconsistent state.
     for (auto* actions : {&m_undo, &m_redo, &m_redoBefore})
         std::erase_if(*actions, [&](const Action& action) { return std::ranges::any_of(action.steps, isOfTarget); });
 }

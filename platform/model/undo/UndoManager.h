@@ -1,10 +1,9 @@
-// Takes back what the user did, one action at a time, and does it again. Whoever changes something registers the call
-// that takes the change back; when that call runs, it registers in its turn the way back, which is the redo. Models do
-// so through UndoableObject.
+// Undo and redo of user actions. Code that changes something registers a call that reverts the change. When that call
+// runs, it registers its own inverse in turn, which becomes the redo. Models use UndoableObject for this.
 //
-// Everything registered in the course of one user action is one step of undo. The action ends when the event loop that
-// it came from gets control back and no mouse button is down, so a dialog within it does not end it, and a drag is one
-// action. Main thread only.
+// All steps that are registered during one user action form one undo step. The action ends when control returns to the
+// event loop that started it and no mouse button is down. So a dialog does not end it, and a drag is one action. Main
+// thread only.
 #pragma once
 
 #include <QObject>
@@ -23,8 +22,8 @@ public:
     explicit UndoManager(QObject* parent = nullptr);
     ~UndoManager() override;
 
-    // Registers a call of `step(*target)`. The step holds a shared target, and all that `step` captures, until it is
-    // dropped; a QObject that has gone by then is left out.
+    // Registers a call of `step(*target)`. The undo stack keeps the target, and everything that `step` captures, alive.
+    // Steps of a destroyed QObject are skipped.
     template <typename T, std::invocable<T&> Step>
     void registerUndo(std::shared_ptr<T> target, Step step)
     {
@@ -39,15 +38,16 @@ public:
         });
     }
     void registerUndo(std::function<void()> step) { registerUndoForTarget(nullptr, std::move(step)); }
-    // A step that goes with removeAllActionsWithTarget(), which the target's owner calls before its end.
+    // Registers a step for a target that the undo stack does not keep alive. The target's owner must call
+    // removeAllActionsWithTarget() before destroying it.
     void registerUndoForTarget(const void* target, std::function<void()> step);
 
-    // Names the action under way, for the menu. The name set last holds, so that of an operation wins over those of the
-    // operations that it calls. Ignored while undoing and redoing, where an action keeps its name.
+    // Names the current action for the menu. The last name wins, so an operation that sets its name at the end
+    // overrides the operations that it calls. Ignored during undo and redo, as an action keeps its name.
     void setActionName(const QString& name);
 
-    // Takes back the last action, and does again the one taken back last. Nothing happens while a group is open that
-    // willUndo() has not closed.
+    // Undo the last action, and redo the last undone one. Do nothing while a group is open that no observer of
+    // willUndo() has closed.
     void undo();
     void redo();
     bool canUndo() const;
@@ -57,20 +57,19 @@ public:
     QString undoActionName() const;
     QString redoActionName() const;
 
-    // Keeps the action open for longer, for instance until a sheet is answered. Each begin needs its end.
+    // Keeps the current action open, for instance until a dialog is answered. Each begin needs a matching end.
     void beginUndoGrouping();
     void endUndoGrouping();
     int groupingLevel() const { return int(m_groups.size()); }
-    // Takes back what was registered since the group began that has just ended, as though it had never been: it leaves no
-    // redo of its own, and the one that there was stays.
+    // Undoes the steps of the group that has just ended without a trace: creates no redo step and keeps existing ones.
     void undoNestedGroup();
-    // Ends the user action under way, unless a group keeps it open: what follows is undone by itself.
+    // Ends the current user action, unless a group keeps it open. Later changes become a separate undo step.
     void endAction();
-    // While off, a group that begins is an action by itself and not part of the user action under way.
+    // While off, each new group is an action of its own instead of a part of the current user action.
     void setGroupsByEvent(bool on) { m_groupsByEvent = on; }
 
-    // Before an action is taken back or done again, the user is led to where he was when he did it, and sees what
-    // changes. `here` is called for each step that is registered, and returns what leads there.
+    // Before undo or redo, the program returns to the view in which the action was done, so that the user sees the
+    // change. `here` is called for each registered step, and returns a function that restores the current view.
     using Way = std::function<void()>;
     void setPlaces(std::function<Way()> here) { m_here = std::move(here); }
 
@@ -80,17 +79,18 @@ public:
     bool isUndoRegistrationEnabled() const { return m_disabled == 0; }
 
     void removeAllActions();
-    // Drops the actions with such a step from undo and redo; of the action under way, only those steps.
+    // Removes all actions that contain a step for this target from undo and redo. From the current action, removes only
+    // those steps.
     void removeAllActionsWithTarget(const void* target);
 
-    // Tells where the document stands: a number that undo and redo bring back, and that no other change ever gives
-    // again.
+    // Identifies the document's state: undo and redo restore the earlier number; any other change gives a new, unique
+    // one.
     qint64 state() const { return m_state; }
 
 signals:
-    // state() is another.
+    // Emitted when state() has changed.
     void stateChanged();
-    // undo() was called: time to close a group that is held open for typing.
+    // Emitted at the start of undo(): close groups that are held open for typing.
     void willUndo();
 
 protected:
@@ -124,10 +124,10 @@ private:
     std::function<Way()> m_here;
     std::vector<Action> m_undo;
     std::vector<Action> m_redo;
-    std::vector<Action> m_redoBefore;  // what the open action has made void, unless it is taken back
-    Action m_action;                // the one that is registered just now
+    std::vector<Action> m_redoBefore;  // redo steps that the open action has invalidated; restored if it is cancelled
+    Action m_action;                // the action that is being registered
     bool m_isOpen = false;
-    bool m_isAutomatic = false;     // ends with the event loop's turn
+    bool m_isAutomatic = false;     // ends when control returns to the event loop
     std::vector<Group> m_groups;
     std::optional<Group> m_endedGroup;
     QPointer<QObject> m_loopMark;
@@ -138,7 +138,7 @@ private:
     qint64 m_lastState = 0;
 };
 
-// Undo registration is off for as long as this lives.
+// Scope guard: disables undo registration.
 class UndoRegistrationDisabled {
 public:
     explicit UndoRegistrationDisabled(UndoManager* manager) : m_manager(manager)

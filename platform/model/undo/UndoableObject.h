@@ -1,5 +1,5 @@
-// The base of models whose changes can be undone. A setter is one call, which compares, registers the way back, names
-// the action, announces the change and stores the value:
+// The base of models whose changes can be undone. A setter is one call, which compares the values, registers undo,
+// names the action, announces the change and stores the value:
 //
 //     void WsConcert::setPanLaw(int panLaw)
 //     {
@@ -7,8 +7,9 @@
 //             applyPanLaw();
 //     }
 //
-// Undo calls the same setter with the old value, so what follows from a change is written once. The first class of a
-// family says where its steps go, in undoScope(); those derived from it need not know the document. Main thread only.
+// Undo calls the same setter with the old value, so consequences of a change are written only once. The base class of
+// each model hierarchy overrides undoScope() to say where undo steps go; derived classes need not know the document.
+// Main thread only.
 #pragma once
 
 #include <QString>
@@ -19,11 +20,11 @@
 #include "platform/model/undo/UndoContext.h"
 #include "platform/model/values/Object.h"
 
-// What becomes of a model's changes.
+// How changes of a model are recorded.
 enum class UndoRule {
-    Register,       // a step of undo; while registration is disabled, a change leaves no trace
-    RegisterOrMark, // a step of undo; while registration is disabled, the document is marked as changed
-    MarkOnly,       // no step; the document is marked as changed
+    Register,       // an undo step; while registration is disabled, changes are not recorded
+    RegisterOrMark, // an undo step; while registration is disabled, marks the document as changed
+    MarkOnly,       // no undo step; marks the document as changed
 };
 
 struct UndoScope {
@@ -31,10 +32,11 @@ struct UndoScope {
     UndoRule rule = UndoRule::Register;
 };
 
-// Whether it counts as a change to set the value that is already there.
+// Whether setting an equal value counts as a change.
 enum class IfEqual { Ignore, Change };
 
-// A value that another object stores, as the field of a change: storedIn(twin, &Twin::name, &Twin::setName).
+// Wraps a value that another object stores, to be passed to change() as the field: storedIn(twin, &Twin::name,
+// &Twin::setName).
 template <typename Owner, typename Getter, typename Setter>
 auto storedIn(Owner& owner, Getter getter, Setter setter)
 {
@@ -54,14 +56,14 @@ class UndoableObject : public Object, public Observable {
 public:
     virtual UndoScope undoScope() const = 0;
 
-    // For a change that is more than one value: registers the call that takes it back. An empty name keeps the one that
-    // the action has.
+    // For changes of more than one value: registers the call that reverts them. An empty name keeps the action's
+    // current name.
     void registerUndo(std::function<void()> step, const QString& actionName) const;
 
 protected:
-    // Gives `field` the value, and returns whether that was a change. The field is a plain member, an atomic one, a
-    // Guarded or storedIn(). `key` is the observed key, or `unobserved`. `restore` gets the old value when the change is
-    // undone: a setter of this object, which the step keeps alive, or any callable.
+    // Sets `field` and returns whether the value has changed. The field is a plain or atomic member, a Guarded or the
+    // result of storedIn(). `key` is the observed key, or `unobserved`. Undo calls `restore` with the old value: a
+    // setter of this object (which the undo step keeps alive) or any callable.
     template <typename Field, typename Value, typename Restore>
     bool change(const char* key, Field&& field, const Value& value, Restore restore, const QString& actionName,
         IfEqual ifEqual = IfEqual::Ignore)
@@ -73,7 +75,7 @@ protected:
         store(key, field, value);
         return true;
     }
-    // The same for a value that is no part of undo.
+    // Like change() above, but without undo.
     template <typename Field, typename Value>
     bool change(const char* key, Field&& field, const Value& value)
     {
@@ -85,7 +87,7 @@ protected:
     }
     static constexpr const char* unobserved = nullptr;
 
-    // Only the step of a change: undo calls `restore` with the old value.
+    // Only registers undo: it calls `restore` with the old value.
     template <typename Model, typename Parameter, typename Value>
     void registerUndo(void (Model::*restore)(Parameter), const Value& old, const QString& actionName)
     {
@@ -98,11 +100,12 @@ protected:
         registerUndo([restore = std::move(restore), old] { restore(old); }, actionName);
     }
 
-    // Names the action after what it was for, in place of the steps that it took.
+    // Sets the name of the whole action, replacing those of its steps.
     void setActionName(const QString& actionName) const;
     bool isUndoingOrRedoing() const;
 
-    // How change() announces. A class whose values are shared with other objects announces for those too.
+    // Called by change(). Override it in classes whose values are shared with other objects, to notify the observers of
+    // those, too.
     virtual void announceWillChange(const char* key) { willChange(key); }
     virtual void announceDidChange(const char* key) { didChange(key); }
 

@@ -1,5 +1,5 @@
-// Turns values into the texts that the user sees, and typed texts back into values. Numbers are written and read with a
-// point, whatever the desktop's language.
+// Converts values to displayed text, and typed text back to values. Numbers always use a decimal point, independent of
+// the locale.
 #pragma once
 
 #include <QString>
@@ -10,14 +10,14 @@ public:
     virtual ~Formatter() = default;
 
     virtual QString stringForObjectValue(const QVariant& value) const = 0;
-    // What an editor of the value starts with.
+    // The initial text when the user starts editing.
     virtual QString editingStringForObjectValue(const QVariant& value) const { return stringForObjectValue(value); }
-    // The value that a typed text means; none when it means nothing.
+    // Parses typed text. Returns an invalid QVariant if it makes no sense.
     virtual QVariant getObjectValueForString(const QString& /*string*/) const { return {}; }
 };
 
-// The number that a typed text begins with, after any blanks: -3.5 for " -3.5 dB". 0 when there is none.
+// Parses the number at the start of the text, after any spaces: -3.5 for " -3.5 dB". Returns 0 if there is none.
 double leadingNumber(const QString& text);
-// The same without fraction; a number too large for the type gives the type's nearest.
+// Like leadingNumber(), but truncated to an integer and clamped to the range of int.
 int leadingInteger(const QString& text);
 bool hasLeadingNumber(const QString& text);

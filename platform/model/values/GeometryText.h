@@ -1,5 +1,5 @@
 // Points, sizes and rectangles as the texts "{x, y}", "{width, height}" and "{{x, y}, {width, height}}", which archives
-// and definition files hold. A text that is damaged reads as zeros. From any thread.
+// and definition files hold. Malformed text reads as zeros. Thread-safe.
 #pragma once
 
 #include <QPointF>

@@ -1,11 +1,11 @@
-// A value that one thread writes while others read it, and that is too large for std::atomic: a text, a rectangle, a
-// shared pointer. It is read and written whole, and its lock is held for no longer than the copy takes.
+// A mutex-protected value for types that std::atomic does not support: strings, rectangles, shared pointers. Reads and
+// writes copy the whole value; the lock is held only during the copy.
 //
 //     QString name() const { return m_name; }
 //     void setName(const QString& name) { m_name = name; }
 //     Guarded<QString> m_name;
 //
-// Values that must agree with each other go into one struct. Not for the threads that play, which use Published.
+// Put values that must be consistent with each other into one struct. Not real-time safe: use Published there.
 #pragma once
 
 #include <mutex>

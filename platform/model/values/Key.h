@@ -1,4 +1,4 @@
-// The key of a dictionary of the model: a text or an identity object.
+// The key of a model dictionary: a string or an identity object.
 #pragma once
 
 #include <QHash>
@@ -19,19 +19,20 @@ public:
 
     bool isText() const { return !m_identity; }
     const QString& text() const { return m_text; }
-    // The identity when the key is a T, else null.
+    // Returns the identity object if it is a T, otherwise null.
     template <typename T>
     std::shared_ptr<T> identity() const
     {
         return m_identity.as<T>();
     }
-    // The key as a value in a collection or an archive, and back; a value that can be no key gives an empty text.
+    // Converts the key to a QVariant and back, for collections and archives. Values that cannot be keys become an empty
+    // string.
     QVariant toVariant() const { return m_identity ? m_identity.toVariant() : QVariant(m_text); }
     static Key fromVariant(const QVariant& value);
     QString description() const { return m_identity ? m_identity->description() : m_text; }
 
     friend bool operator==(const Key& a, const Key& b) { return a.m_text == b.m_text && a.m_identity == b.m_identity; }
-    // An order for archives and listings, which should not change from one run to the next: texts first.
+    // A stable order for archives and lists, the same in every run: strings first.
     friend bool operator<(const Key& a, const Key& b)
     {
         return a.isText() == b.isText() ? a.description() < b.description() : a.isText();
@@ -46,11 +47,11 @@ private:
     ObjectRef m_identity;
 };
 
-// The dictionary and the set that archives read and write; lists are QVariantList. A QVariantMap is written as a
-// dictionary too, and QVariant::toMap() answers the text keys of one that was read.
+// The dictionary and set types of archives; lists are QVariantList. A QVariantMap is also written as a dictionary, and
+// QVariant::toMap() returns the entries with string keys of one that was read.
 using Dictionary = QHash<Key, QVariant>;
 using KeySet = QSet<Key>;
 
-// Teaches QVariant the conversions between Dictionary and QVariantMap.
+// Registers the QVariant conversions between Dictionary and QVariantMap.
 bool registerDictionaryConversions();
 inline const bool dictionaryConversions = registerDictionaryConversions();

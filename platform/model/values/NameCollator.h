@@ -1,4 +1,4 @@
-// The order in which people expect the names of files: "2 Pianos" before "10 Pianos", whatever the case of the letters.
+// Natural sort order for names: "2 Pianos" before "10 Pianos", ignoring case.
 #pragma once
 
 #include <QCollator>
@@ -6,7 +6,7 @@
 
 inline QCollator nameCollator(const QLocale& locale = {})
 {
-    // Qt compares numbers by value in real languages only.
+    // Qt ignores numeric mode in the C locale.
     QCollator collator(locale.language() == QLocale::C ? QLocale(QLocale::English) : locale);
     collator.setCaseSensitivity(Qt::CaseInsensitive);
     collator.setNumericMode(true);

@@ -1,5 +1,5 @@
-// Shared objects of the model: nodes, channels, mappings, identities. They are held by std::shared_ptr, stand in
-// collections as ObjectRef, and can be written to archives.
+// Base class of shared model objects: nodes, channels, mappings, identities. They are held by std::shared_ptr, stored
+// in collections as ObjectRef, and can be archived.
 #pragma once
 
 #include <QMetaType>
@@ -19,21 +19,21 @@ public:
     Object& operator=(const Object&) { return *this; }
     virtual ~Object();
 
-    // Called around the object's life, when overridable operations reach the whole object: init() by make<T>(),
-    // teardown() always. In teardown() no new shared pointer to the object can be made.
+    // Called after construction (only by make<T>()) and before destruction (always), when virtual calls still reach the
+    // derived class. teardown() must not create a shared pointer to the object.
     virtual void init() {}
     virtual void teardown() {}
 
-    // What == and the hash of an ObjectRef ask. An object equals itself only, unless its class says otherwise. Objects
-    // that are equal hash alike; hash only what never changes while the object stands in a collection.
+    // Used by == and the hash of ObjectRef. By default an object only equals itself. Equal objects must have equal
+    // hashes, and a hash must not change while the object is in a collection.
     virtual bool isEqual(const Object& other) const { return this == &other; }
     virtual size_t hash() const;
     virtual QString description() const;
 
-    // Writes and reads the object's fields. A class that can stand in archives is made known with registerClass<T>().
+    // Write and read the object's fields. Classes that can be archived are registered with registerClass<T>().
     virtual void encodeWithCoder(Coder& coder) const;
-    // Fills an object that was constructed for this and answers the one that takes its place, by default the object
-    // itself; null reads as none. It stands for init(), which is not called unless this operation calls it.
+    // Called instead of init() on a newly constructed object to read its fields. Returns the object to use, by default
+    // this one; null discards it. Call init() from here if it is needed.
     virtual std::shared_ptr<Object> initWithCoder(Coder& coder);
 
     // This object as a shared pointer to its own class: self(this).
@@ -54,8 +54,8 @@ std::shared_ptr<T> construct(Arguments&&... arguments)
     });
 }
 
-// Makes an object whose creation or teardown calls overridable operations: constructs it, calls init(), and calls
-// teardown() before the destructor.
+// Constructs an object, then calls init(). teardown() is called before its destructor. For classes whose setup needs
+// virtual calls.
 template <typename T, typename... Arguments>
 std::shared_ptr<T> make(Arguments&&... arguments)
 {
@@ -64,7 +64,8 @@ std::shared_ptr<T> make(Arguments&&... arguments)
     return object;
 }
 
-// An object as a member of a collection or of a QVariant. Comparing and hashing ask the object.
+// A shared object as a member of a collection or QVariant. Comparison and hashing call isEqual() and the hash function
+// of the object.
 class ObjectRef {
 public:
     ObjectRef() = default;
@@ -77,14 +78,14 @@ public:
     const std::shared_ptr<Object>& get() const { return m_object; }
     Object* operator->() const { return m_object.get(); }
 
-    // The object when it is a T, else null.
+    // Returns the object if it is a T, otherwise null.
     template <typename T>
     std::shared_ptr<T> as() const
     {
         return std::dynamic_pointer_cast<T>(m_object);
     }
 
-    // As a value, and back: null for a value that holds no object.
+    // Converts to a QVariant and back; null if the value holds no object.
     QVariant toVariant() const;
     static const ObjectRef* in(const QVariant& value);
 
@@ -99,14 +100,14 @@ private:
 
 size_t qHash(const ObjectRef& object, size_t seed = 0);
 
-// "Any object" in a collection is a QVariant that holds a plain value or an ObjectRef.
+// Wraps an object in a QVariant, as collections of mixed values hold it.
 template <typename T>
 QVariant variantOf(const std::shared_ptr<T>& object)
 {
     return object ? ObjectRef(object).toVariant() : QVariant();
 }
 
-// The object in `value` when it is a T, else null.
+// Returns the object in `value` if it is a T, otherwise null.
 template <typename T = Object>
 std::shared_ptr<T> objectIn(const QVariant& value)
 {
@@ -114,7 +115,7 @@ std::shared_ptr<T> objectIn(const QVariant& value)
     return object ? object->as<T>() : nullptr;
 }
 
-// A list of objects as a value, and the objects in such a value that are a T.
+// Convert a list of objects to a QVariantList and back; objects that are not a T are skipped.
 template <typename List>
 QVariantList listOf(const List& objects)
 {

@@ -1,18 +1,18 @@
-// Dates as property lists and archives store them: in seconds since the first day of 2001, to the millisecond.
+// Dates in property lists and archives: seconds since 1 January 2001, accurate to the millisecond.
 #pragma once
 
 #include <QDateTime>
 #include <cmath>
 #include <optional>
 
-constexpr double referenceDate = 978307200;     // in seconds since the first day of 1970
+constexpr double referenceDate = 978307200;     // 1 January 2001 as Unix time
 
 inline double secondsOfDate(const QDateTime& date)
 {
     return double(date.toMSecsSinceEpoch()) / 1000 - referenceDate;
 }
 
-// Nothing for a number that no date has.
+// Returns nullopt if the number is out of range.
 inline std::optional<QDateTime> dateFromSeconds(double seconds)
 {
     if (!(std::abs(seconds) < 1e12))

@@ -1,5 +1,5 @@
-// Turns a value into the form in which a view shows it, and back. Transformers are registered under a name when the
-// program starts, and can then be used from any thread.
+// Converts a model value to the one that a view shows, and back. Transformers are registered by name at start-up and
+// are then thread-safe.
 //
 //     const auto hertz = ValueTransformer::forName("WsCentToHertzTransformer")->transformedValue(cents);
 #pragma once
@@ -12,11 +12,11 @@ class ValueTransformer {
 public:
     virtual ~ValueTransformer() = default;
 
-    // No value gives no value.
+    // An invalid QVariant gives an invalid QVariant.
     virtual QVariant transformedValue(const QVariant& value) const = 0;
     virtual QVariant reverseTransformedValue(const QVariant& value) const = 0;
 
     static void setForName(std::shared_ptr<const ValueTransformer> transformer, const QString& name);
-    // Null for a name that is not registered.
+    // Returns null if the name is not registered.
     static std::shared_ptr<const ValueTransformer> forName(const QString& name);
 };

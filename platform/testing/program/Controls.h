@@ -1,4 +1,4 @@
-// What a running program shows, and how a test names a part of it. See ProgramDriver.h.
+// The controls that a running program shows, and how tests refer to them. See ProgramDriver.h.
 #pragma once
 
 #include <QJsonObject>
@@ -12,8 +12,9 @@
 
 inline namespace platform_testing {
 
-// Names a control as a screen reader does: by its accessible name or, failing that, its description or tool tip. Rows
-// of lists and items of menus go by their text. Names before the last are those of any controls or windows around it.
+// Identifies a control as a screen reader does: by its accessible name or, if it has none, its description or tool tip.
+// List rows and menu items are identified by their text. Several names form a path: all but the last are names of any
+// enclosing controls or windows.
 //
 //     "Panic"        {"Patch List", "Warm Pad"}        Control("Solo").number(1)        Control("Stage").at(0.5, 0.9)
 struct Control {
@@ -21,10 +22,10 @@ struct Control {
     Control(const QString& name) : path {name} {}
     Control(std::initializer_list<QString> names) : path(names) {}
 
-    // Another one than the first of those that have this name, counted from 0; -1 is the last.
+    // Selects one of several controls with this name, counted from 0; -1 is the last. The default is the first.
     Control number(int which) const;
-    // Another point than its middle, in fractions of its width and height from the upper left: for what a view draws
-    // without naming it.
+    // A point in the control instead of its centre, as fractions of its width and height from the top left. For parts
+    // that a view draws without accessible names.
     Control at(double x, double y) const;
 
     std::string text() const { return path.join(" > ").toStdString(); }
@@ -34,28 +35,29 @@ struct Control {
     QPointF point {0.5, 0.5};
 };
 
-// A window or control at one moment. Hidden ones are left out.
+// Snapshot of a window or control and its visible children.
 struct ShownControl {
     QString name;
     QString description;
     QString value;
-    QString title;  // of a window, as its title bar has it
-    QRect frame;    // on the screen
+    QString title;  // window title
+    QRect frame;    // in screen coordinates
     bool isEnabled = false;
     bool isChecked = false;
     bool isSelected = false;
     bool hasFocus = false;
-    bool isFront = false;  // the window in which the user can act: an open menu, else a dialog, else the active one
-    bool hasIcon = false;  // of a window
+    // the window that receives input: an open menu, otherwise a dialog, otherwise the active window
+    bool isFront = false;
+    bool hasIcon = false;  // the window has an icon
     std::vector<ShownControl> children;
 
     static ShownControl fromJson(const QJsonObject& json);
 
-    // All below this one that have the name, in the order of the tree.
+    // All descendants that match, in tree order.
     std::vector<ShownControl> findAll(const Control& control) const;
     std::optional<ShownControl> find(const Control& control) const;
 
-    // The tree of names and values, for the message of a test that fails.
+    // The tree of names and values, for messages of failed tests.
     std::string outline(int depth = 0) const;
 };
 

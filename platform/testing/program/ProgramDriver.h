@@ -1,6 +1,6 @@
-// Runs a real program and works it as its user does: with the mouse and keys of the window system, under a window
-// manager, in a home folder that has never seen it. Controls are found by their accessible names (Controls.h), so a
-// test goes on working when the window is laid out anew.
+// Runs a real program and operates it like a user: with mouse and key events of the window system, under a window
+// manager, in an empty home folder. Controls are found by their accessible names (Controls.h), so tests still work
+// after the layout has changed.
 //
 //     program.start();
 //     program.click({"Patch List", "Warm Pad"});
@@ -8,11 +8,11 @@
 //     program.choose({"File", "Save As…"});
 //     EXPECT_TRUE(program.shows("Cancel"));
 //
-// An action waits until its control is there, enabled and at rest, and returns when the program's main thread has
-// handled the input. One that cannot be done ends the test with an exception that lists what the program shows.
+// An action waits until its control is visible, enabled and not moving, and returns when the program's main thread has
+// processed the input. If that times out, it throws an exception that lists what the program shows.
 //
-// A view that draws its own parts, an OpenGL window too, makes them known as children of its QAccessibleInterface, as
-// CellView does. Until then Control::at() reaches into it.
+// Views that draw their own parts, including OpenGL windows, should expose them as children of their
+// QAccessibleInterface, as CellView does. For others, use Control::at().
 #pragma once
 
 #include <gtest/gtest.h>
@@ -31,33 +31,33 @@ public:
     // Kills the program if it still runs.
     ~ProgramDriver();
 
-    // ---- Its life. It can be started again, and finds its home as it left it. ----
+    // ---- Starting and quitting. The home folder is kept between runs. ----
 
-    // Also its folder for settings and data, and its working folder.
+    // The home folder, which also contains its settings and data, and is its working directory.
     const TemporaryFolder& home() const { return m_home; }
     void setEnvironment(const QString& variable, const QString& value);
 
-    // Returns when some window of it takes keys.
+    // Returns when one of its windows has the keyboard focus.
     void start(const QStringList& arguments = {});
     // Presses Ctrl+Q, and returns what waitForExit() does.
     int quit();
-    // The exit code; -1 when it crashes or does not end.
+    // Returns the exit code; -1 if it crashes or does not exit.
     int waitForExit();
     void kill();
     qint64 processId() const { return m_process.processId(); }
 
     // ---- Looking ----
 
-    // Its windows, the front one first, as the children of what is returned.
+    // Returns an object whose children are the program's windows, front window first.
     ShownControl look();
-    // That of the front window; empty when there is none.
+    // Title of the front window; empty if there is none.
     QString title();
     // Waits for the control.
     ShownControl find(const Control& control);
     // The pixels of the screen where the control is.
     QImage pictureOf(const Control& control);
 
-    // These wait, and tell what is shown instead when they fail.
+    // These wait for their condition. A failure message lists what is shown instead.
     testing::AssertionResult shows(const Control& control);
     testing::AssertionResult showsNo(const Control& control);
     testing::AssertionResult showsValue(const Control& control, const QString& value);
@@ -66,11 +66,11 @@ public:
 
     // ---- Acting ----
 
-    // Keys as xdotool names them, one after the other: "ctrl+shift+s", "Tab Return".
+    // Presses keys in sequence, named as in xdotool: "ctrl+shift+s", "Tab Return".
     void press(const QString& keys);
     void type(const QString& text);
 
-    // `modifiers` are held meanwhile: "ctrl", "ctrl+shift".
+    // `modifiers` are held during the click: "ctrl", "ctrl+shift".
     void click(const Control& control, const QString& modifiers = {});
     void doubleClick(const Control& control);
     void rightClick(const Control& control);

@@ -1,5 +1,5 @@
-// Several objects that are edited as one: reading a key answers the value that they share, writing it writes to all.
-// Main thread only.
+// Several objects that are edited together: reading a key returns their common value (or Multiple), writing it sets it
+// in all. Main thread only.
 //
 //     form.setObject(std::make_shared<Selection>(patchList->selectedNodes()));
 #pragma once
@@ -12,7 +12,8 @@
 
 class Selection : public Observable {
 public:
-    // ObjectRefs, which are kept, or pointers to observable objects that outlive the selection. Others are left out.
+    // Takes ObjectRefs, which are kept alive, or pointers to observable objects, which must outlive the selection.
+    // Other values are ignored.
     explicit Selection(const QVariantList& objects);
 
     const QVariantList& objects() const { return m_objects; }

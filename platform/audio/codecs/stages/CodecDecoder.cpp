@@ -129,7 +129,7 @@ private:
     const AudioStreamPacketDescription* m_descriptions = nullptr;
     uint32_t m_count = 0;
     uint32_t m_sent = 0;
-    uint32_t m_framesOwed = 0;  // by the last packet sent, until it has given some
+    uint32_t m_framesOwed = 0;  // expected from the last packet until its first frames are decoded
     bool m_isDecoding = false;
     bool m_wasUsed = false;
 };

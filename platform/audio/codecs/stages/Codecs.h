@@ -1,4 +1,4 @@
-// The compressed formats that are known here, and their codecs in libavcodec.
+// The supported compressed formats and their codecs in libavcodec.
 #pragma once
 
 #include <memory>
@@ -16,15 +16,15 @@ struct Codec {
     uint32_t formatID;
     const char* name;
     AVCodecID id;
-    uint32_t bytesPerChannel;  // of a packet; 0 when it varies, or the magic cookie has it
+    uint32_t bytesPerChannel;  // per packet; 0 if it varies or is stored in the magic cookie
     uint32_t framesPerPacket;
     uint32_t prerollPackets = 0;
-    bool isEncoded = false;      // an encoder is offered
-    bool namesSpeakers = false;  // libavcodec has its channels in the order of a bitmap, whatever the file's layout
+    bool isEncoded = false;      // encoding is supported, too
+    bool namesSpeakers = false;  // libavcodec outputs channels in bitmap order, whatever the file's layout
 };
 
 std::span<const Codec> allCodecs();
-// Null for linear PCM and unknown IDs.
+// Returns null for linear PCM and unknown IDs.
 const Codec* codecFor(uint32_t formatID);
 
 struct Deleter {
@@ -35,10 +35,10 @@ struct Deleter {
 template <typename T>
 using Owned = std::unique_ptr<T, Deleter>;
 
-// A context that is not yet open, with the format's rate and channels, and that logs nothing. Null without a codec.
+// Returns an unopened context with the format's rate and channels and without logging; null without a codec.
 Owned<AVCodecContext> makeContext(const AVCodec* codec, const AudioStreamBasicDescription& format);
 
-// Null when the codec refuses the format or its configuration.
+// Returns null if the codec rejects the format or its configuration.
 Owned<AVCodecContext> openDecoder(const AudioStreamBasicDescription& format, std::span<const uint8_t> configuration);
 
 }  // namespace codecs

@@ -7,7 +7,7 @@
 
 namespace codecs {
 
-// Empty when the bytes are no ES descriptor with a configuration.
+// Returns an empty span if the bytes are not an ES descriptor with a configuration.
 std::span<const uint8_t> audioSpecificConfigIn(std::span<const uint8_t> descriptor);
 
 std::vector<uint8_t> makeESDescriptor(std::span<const uint8_t> config, uint32_t bitRate, uint32_t bufferSize);

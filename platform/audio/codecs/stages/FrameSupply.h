@@ -1,5 +1,5 @@
-// The middle of an AudioConverter: pulls frames from the decoder, cuts them to a range, and converts their type,
-// channels and rate with libswresample.
+// The middle of an AudioConverter: pulls frames from the decoder, trims them to the requested range, and converts their
+// sample type, channels and rate with libswresample.
 #pragma once
 
 #include "platform/audio/codecs/stages/Stages.h"
@@ -12,8 +12,8 @@ class FrameSupply {
 public:
     FrameSupply(std::unique_ptr<Decoder> decoder, const AudioStreamBasicDescription& source);
 
-    // Fills `room`; less comes only with a status or at the end. `framesWanted` is how much the caller will read in
-    // all, so that the input is asked for it at once.
+    // Fills `room`; returns fewer frames only at the end or with an error. `framesWanted` is how much the caller will
+    // read in total, so that the input can be requested in one call.
     OSStatus read(const AudioConverter::Input& input, Samples room, uint32_t framesWanted, uint32_t& framesRead);
 
     void reset(AudioConverter::Range range);
@@ -36,11 +36,11 @@ private:
     const AudioStreamBasicDescription m_source;
     audioformat::Speakers m_inputSpeakers;
     audioformat::Speakers m_outputSpeakers;
-    AudioConverter::Range m_range;  // what is left of it
-    Samples m_decoded;              // not yet converted
+    AudioConverter::Range m_range;  // the rest still to be converted
+    Samples m_decoded;              // decoded but not yet converted
     bool m_hasEnded = false;
 
-    // Made from the first decoded frames: some codecs tell their true rate and channels no sooner.
+    // Created when the first frames are decoded: some codecs report their real rate and channels only then.
     std::unique_ptr<SwrContext, ContextDeleter> m_context;
     SampleFormat m_input;
     SampleFormat m_output;

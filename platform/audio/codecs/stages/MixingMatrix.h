@@ -1,4 +1,4 @@
-// How much of each input channel goes to each output channel.
+// Gains for mixing input channels to output channels.
 #pragma once
 
 #include <vector>
@@ -7,11 +7,11 @@
 
 namespace codecs {
 
-// One row of `numInputs` gains for each output channel; empty when the channels are passed through as they are.
+// One row of `numInputs` linear gains for each output channel; empty if the channels are passed through unchanged.
 std::vector<double> mixingMatrix(
     int numInputs, audioformat::Speakers inputs, int numOutputs, audioformat::Speakers outputs);
 
-// The speakers that so many channels usually have; empty when there are no usual ones.
+// The default speakers for this number of channels; empty if there is no convention.
 audioformat::Speakers usualSpeakers(int numChannels);
 
 }  // namespace codecs

@@ -1,5 +1,5 @@
-// The stages of an AudioConverter: a Decoder turns packets into samples of a type that the machine computes with, the
-// FrameSupply brings them to the destination's type, channels and rate, and an Encoder makes packets of them.
+// The stages of an AudioConverter: a Decoder turns packets into samples of a native type, the FrameSupply converts
+// these to the destination's type, channels and rate, and an Encoder turns them into packets.
 #pragma once
 
 #include <array>
@@ -14,10 +14,10 @@ extern "C" {
 namespace codecs {
 
 constexpr uint32_t kMaxChannels = 64;
-// Samples pass in pieces of at most this many frames, which stay in the processor's cache.
+// Samples are processed in blocks of at most this many frames, so that they stay in the CPU cache.
 constexpr uint32_t kPieceFrames = 2048;
 
-// The resampler's filter grows with the ratio of the rates, so neither a file nor its packets may state any rate.
+// Limits what a file may state: the resampler's filter, and so its memory, grows with the ratio of the rates.
 constexpr bool isWithinReason(double rate, int64_t channels)
 {
     return rate >= 100 && rate <= 1'536'000 && channels >= 1 && channels <= kMaxChannels;
@@ -35,7 +35,7 @@ struct SampleFormat {
     friend bool operator==(const SampleFormat&, const SampleFormat&) = default;
 };
 
-// Frames, or room for them, in memory that belongs to someone else.
+// Non-owning view of frames, or of room for them.
 struct Samples {
     SampleFormat format;
     std::array<uint8_t*, kMaxChannels> planes {};
@@ -56,25 +56,25 @@ class Decoder {
 public:
     virtual ~Decoder() = default;
 
-    // Takes the next packets, when those before are used up.
+    // Sets the next packets to decode, once the previous ones are used up.
     virtual OSStatus put(const AudioPackets& packets) = 0;
-    // The next frames, valid until the next call; false when the packets are used up.
+    // Returns the next frames, valid until the next call. Returns false if the packets are used up.
     virtual bool next(Samples& samples) = 0;
     virtual void reset() = 0;
     virtual OSStatus setCookie(std::span<const uint8_t>) { return 0; }
 };
 
 struct EncoderSettings {
-    uint32_t bitRate = 0;  // 0: the codec's usual one
+    uint32_t bitRate = 0;  // 0: the codec's default
     AudioConverter::BitRateMode mode = AudioConverter::BitRateMode::LongTermAverage;
-    uint32_t channelBitmap = 0;  // 0: the usual speakers
+    uint32_t channelBitmap = 0;  // 0: default speakers
 };
 
 class Encoder {
 public:
     virtual ~Encoder() = default;
 
-    // As AudioConverter::fill().
+    // See AudioConverter::fill().
     virtual OSStatus fill(FrameSupply& supply, const AudioConverter::Input& input, AudioPackets& output) = 0;
     virtual uint32_t maximumPacketSize() const = 0;
     virtual void reset() {}
@@ -85,13 +85,13 @@ public:
     virtual AudioConverter::PrimeInfo primeInfo() const { return {}; }
 };
 
-// Each returns null for a format that it cannot handle.
+// These return null for unsupported formats.
 std::unique_ptr<Decoder> makePCMDecoder(const AudioStreamBasicDescription& format);
 std::unique_ptr<Encoder> makePCMEncoder(const AudioStreamBasicDescription& format);
 std::unique_ptr<Decoder> makeCodecDecoder(const AudioStreamBasicDescription& format);
 std::unique_ptr<Encoder> makeCodecEncoder(const AudioStreamBasicDescription& format);
 
-// The sample rate in whole hertz, as codecs and the resampler take it.
+// The sample rate rounded to whole hertz, as codecs and the resampler need it.
 inline int wholeRateOf(const AudioStreamBasicDescription& format) { return int(format.sampleRate + 0.5); }
 
 }  // namespace codecs
