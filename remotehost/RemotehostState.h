@@ -18,7 +18,7 @@ public:
 
     // Returns when the client says so, or has not said anything for 20 seconds.
     void serve();
-    // Goes up as long as it serves, and nothing hangs. Any thread.
+    // Goes up as long as it serves, and nothing hangs. Thread-safe.
     static inline std::atomic<uint32_t> numTurns = 0;
 
 private:

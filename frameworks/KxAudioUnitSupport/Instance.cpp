@@ -136,7 +136,7 @@ Instance::Instance(const PlugIn& about, Controls& controls)
       m_options(std::make_unique<Options>()),
       m_worker(std::make_unique<Worker>())
 {
-    forgeFor(m_message);  // asks for its URIs now, and not on a thread that plays
+    forgeFor(m_message);  // asks for its URIs now, and not on a real-time thread
     const auto find = [&](Port::Flag flag) {
         const auto port = std::ranges::find_if(about.ports,
             [=](const Port& port) { return port.kind == Port::Kind::Atom && port.isInput() && port.has(flag); });

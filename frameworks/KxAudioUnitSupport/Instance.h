@@ -9,9 +9,9 @@
 //     instance->run(frames);                                // at most the longest block
 //     play(instance->audio(output));
 //
-// Threads: audio() to run() belong to the thread that plays, all else to the main thread. While the main thread
-// restarts or restores an instance, nobody plays it. Playing neither locks nor allocates, but plug-ins may. What a
-// plug-in has its worker do never overlaps its restart, its restoring or its end.
+// Threads: audio() to run() belong to the real-time thread, all else to the main thread. While the main thread restarts
+// or restores an instance, nobody plays it. Playing neither locks nor allocates, but plug-ins may. What a plug-in has
+// its worker do never overlaps its restart, its restoring or its end.
 #pragma once
 
 #include <atomic>
@@ -137,7 +137,7 @@ private:
     std::atomic<bool> m_isHeard = false;
     std::unique_ptr<MessageRing> m_toPlugIn;
     std::unique_ptr<MessageRing> m_fromPlugIn;
-    std::vector<uint64_t> m_message;      // the playing thread's
+    std::vector<uint64_t> m_message;      // the real-time thread's
     std::vector<uint64_t> m_mainMessage;  // the main thread's
     struct Options;
     std::unique_ptr<Options> m_options;

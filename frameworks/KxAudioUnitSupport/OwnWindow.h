@@ -1,4 +1,4 @@
-// A plug-in's own window, embedded in one of the X server's that the caller provides. Main thread.
+// A plug-in's own window, embedded in one of the X server's that the caller provides. Main thread only.
 #pragma once
 
 #include <functional>

@@ -45,7 +45,7 @@ public:
     PlugInScanner(const PlugInScanner&) = delete;
     PlugInScanner& operator=(const PlugInScanner&) = delete;
 
-    // Any thread. The first returns when the cache has been read.
+    // Thread-safe. The first returns when the cache has been read.
     void start();
     // Tries all plug-ins anew. What is known of each stands until that is done.
     void startOver();

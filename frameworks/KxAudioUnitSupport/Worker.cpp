@@ -38,7 +38,7 @@ void Worker::begin(LV2_Handle instance, const LV2_Worker_Interface* interface)
     m_thread = std::thread([this] { run(); });
 }
 
-// Not on a playing thread, unless they are there.
+// Not real-time safe, unless they are there.
 Worker::Messages& Worker::messages()
 {
     if (!m_messages)

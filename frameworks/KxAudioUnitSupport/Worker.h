@@ -56,7 +56,7 @@ public:
         Worker* const m_worker;
     };
 
-    // After each run, on the playing thread.
+    // After each run, on the real-time thread.
     void deliver();
 
 private:
@@ -65,7 +65,7 @@ private:
         MessageRing requests;
         MessageRing answers;
         std::vector<uint8_t> request;  // the thread's
-        std::vector<uint8_t> answer;   // the playing thread's
+        std::vector<uint8_t> answer;   // the real-time thread's
         Messages();
     };
     Messages& messages();

@@ -1,4 +1,4 @@
-// Lists the library's plug-ins and makes them. Main thread.
+// Lists the library's plug-ins and makes them. Main thread only.
 #pragma once
 
 #include <cstdint>

@@ -4,7 +4,7 @@
 //     const auto source = [&](float* const* channels, int32_t frames) { ... the frames that come next ... };
 //     loop->Begin(source);                        // takes some milliseconds, so it is done before the loop plays
 //     loop->SetSpeed(songTempo / loopTempo);      // before any block; nothing clicks
-//     loop->Render(outputs, frames, source);      // the playing thread: neither waits nor allocates
+//     loop->Render(outputs, frames, source);      // the real-time thread: neither waits nor allocates
 //
 // A change is heard Latency() frames later. So a loop stays in time with a song that changes its tempo, or is moved,
 // when it is told in each block where it is to be by then:
@@ -58,7 +58,7 @@ public:
     // there. Small differences are made up within a tenth of a second; for a jump begin anew.
     void Follow(double position, double speed);
 
-    // Forgets what has been played. What follows plays from its first frame on. Not on a playing thread.
+    // Forgets what has been played. What follows plays from its first frame on. Not real-time safe.
     template <typename Source>
     void Begin(Source&& source)
     {

@@ -81,7 +81,7 @@ public:
     // Null when nobody keeps the song's time.
     virtual KxDSPSongClock* GetSongClock() { return nullptr; }
 
-    // Null for what is no sound file, or has no sound. Not from threads that play, as the next two.
+    // Null for what is no sound file, or has no sound. Not from real-time threads, as the next two.
     virtual std::unique_ptr<KxDSPSoundFile> OpenSoundFile(const std::string& /*path*/, double /*sampleRate*/)
     {
         return nullptr;
@@ -102,7 +102,7 @@ public:
     virtual float GetTuningReference() { return 0; }
     virtual int32_t HostCapability() { return 1; }
 
-    // Of the channel at `index` in the list that Process gets for a bus of that format. From any thread.
+    // Of the channel at `index` in the list that Process gets for a bus of that format. Thread-safe.
     virtual float GetChannelAngle(TAudioBusFormat, int32_t /*index*/) { return kNoAngle; }
     virtual const char* GetChannelLabelFor(TAudioBusFormat, int32_t /*index*/) { return nullptr; }
     virtual int32_t GetChannelSlot(TAudioBusFormat, int32_t /*index*/) { return -1; }

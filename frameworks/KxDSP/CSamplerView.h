@@ -42,9 +42,9 @@ public:
 
     KxDSPEditor* MakeEditorNSView(int32_t kind);
     void CloseEditor() { m_isOpen = false; }
-    // The sampler has moved a control. From any thread.
+    // The sampler has moved a control. Thread-safe.
     void SetFaderPos(int32_t control, int32_t position);
-    // Between true and false the window is not asked to redraw; pairs may nest. From any thread.
+    // Between true and false the window is not asked to redraw; pairs may nest. Thread-safe.
     void SetShellBlock(bool isBlocked);
     // The control's flags, to which a sampler for one kind of instruments adds "hidden" for all but a few.
     int32_t GetFaderFlags(int32_t control);

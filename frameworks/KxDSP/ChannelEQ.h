@@ -71,7 +71,7 @@ private:
     std::array<float, kNumCurvePoints> m_curveX {};
     std::array<float, kNumCurvePoints> m_curveY {};
 
-    // The playing thread's.
+    // Only used on the real-time thread.
     std::array<Filter, NumBands> m_filters {};
     double m_gain = 1;
     double m_targetGain = 1;

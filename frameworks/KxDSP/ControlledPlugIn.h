@@ -68,7 +68,7 @@ protected:
     virtual std::vector<std::string> filesToStore() const { return {}; }
     virtual void takeStoredFiles(const std::vector<std::string>& /*paths*/) {}
 
-    // A control's value in its unit, and a count of all changes, to be read before the values. Any thread.
+    // A control's value in its unit, and a count of all changes, to be read before the values. Thread-safe.
     double quantity(int32_t control) const { return described(control).quantityOf(GetControlValue(control)); }
     uint32_t numChanges() const { return m_numChanges.load(std::memory_order_acquire); }
 

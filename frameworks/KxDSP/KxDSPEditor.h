@@ -1,6 +1,6 @@
 // A plug-in's controls as its window works them; the widgets are the host's. CPlugIn::MakeEditorNSView returns one,
 // which belongs to the plug-in and is valid until CloseEditor. Positions run from 0 to the limit, and may be finer than
-// the control's values. Main thread.
+// the control's values. Main thread only.
 #pragma once
 
 #include <cstdint>

@@ -1,7 +1,7 @@
 // A plug-in of the library, as a host drives it. CDSPLibLoader makes it; the host then calls SetHost,
 // SelectConfiguration, SetSampleRate, SetBlockSize and Start. Most plug-ins derive from ControlledPlugIn.
 //
-// Threads: Process, SetBlockFloats and MidiEvent run on the thread that plays; control values, limits and texts are
+// Threads: Process, SetBlockFloats and MidiEvent run on the real-time thread; control values, limits and texts are
 // asked and set on any thread; all else runs on the main thread. Controls are numbered from 1.
 #pragma once
 
@@ -79,7 +79,7 @@ public:
     virtual std::string GetCategory() const { return {}; }
     virtual bool IsGenerator() const { return false; }
     virtual int32_t GetLatency() const { return 0; }  // frames; any thread
-    // Any other fact, by the host's selector; negative leaves the answer to the host. Any thread.
+    // Any other fact, by the host's selector; negative leaves the answer to the host. Thread-safe.
     virtual int32_t GetInfo(int32_t /*selector*/) const { return -1; }
     virtual int32_t GetInfoCount() const { return 0; }
     virtual int32_t GetInfoAt(int32_t /*index*/) const { return 0; }

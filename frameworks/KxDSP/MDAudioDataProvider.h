@@ -8,12 +8,12 @@ class MDAudioDataProvider {
 public:
     virtual ~MDAudioDataProvider() = default;
 
-    // Any thread.
+    // Thread-safe.
     virtual int32_t numFrames() const = 0;
     virtual int32_t numChannels() const = 0;
     virtual double sampleRate() const = 0;  // of the file
 
-    // For the playing thread, one at a time: neither waits nor allocates. Fills `channels`; those that the file lacks
+    // For the real-time thread, one at a time: neither waits nor allocates. Fills `channels`; those that the file lacks
     // get its first one, and frames that it lacks are silent. It keeps ready what follows, backwards when `isReverse`
     // is set. False when something was not there in time: it is silent.
     virtual bool Read(

@@ -1,4 +1,4 @@
-// Pictures that plug-ins have rendered for their hosts, by category and id. Main thread.
+// Pictures that plug-ins have rendered for their hosts, by category and id. Main thread only.
 #pragma once
 
 #include <cstdint>

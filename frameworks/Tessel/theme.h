@@ -26,8 +26,7 @@ namespace theme {
 // Gives all widgets of the application this look. Called once, after the application object was made.
 void apply();
 
-// The colour of that name in the table of theme.cpp; the colours of ordinary widgets are in their palette. From any
-// thread.
+// The colour of that name in the table of theme.cpp; the colours of ordinary widgets are in their palette. Thread-safe.
 const QColor& color(QAnyStringView name);
 
 // Sizes are in pixels, as all lengths on the screen.

@@ -37,7 +37,7 @@ struct EngineSizes {
     eProcessLevel liveLevel() const { return eProcessLevel(threadLevels); }
 };
 
-// Words that the host's thread sets and playing threads read, or the other way round.
+// Words that the host's thread sets and real-time threads read, or the other way round.
 struct EngineState {
     Relaxed<Long> runState = 0;          // above 0: the transport runs; 0: stopped; below 0: monitoring only
     Relaxed<Long> synchronous = 0;       // not 0: all levels run on the calling thread

@@ -63,7 +63,7 @@ enum FreezeState : Long {
 // Levels: 0x5A000000 is unity gain, and the gain grows with the square.
 constexpr Long kUnityLevel = 0x5A000000;
 
-// Results. 0 is success; what an operation does not support answers -1.
+// Results. 0 is success; what an operation does not support returns -1.
 constexpr Long kNoErr = 0;
 constexpr Long kUnsupported = -1;
 constexpr Long kParamErr = -50;

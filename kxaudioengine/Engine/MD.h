@@ -135,7 +135,7 @@ public:
 
     // For drivers, while the device does not call: MDPriming.cpp. EndPrepareForStart follows PrepareForStart once the
     // device is ready. PrepareForMonitoring makes everything ready to play live without the transport; CheckMonitoring
-    // goes back to that when the transport has stopped, and answers whether there is anything to play.
+    // goes back to that when the transport has stopped, and returns whether there is anything to play.
     void EndPrepareForStart();
     Long PrepareForMonitoring();
     Long CheckMonitoring();

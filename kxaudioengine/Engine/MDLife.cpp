@@ -242,7 +242,7 @@ Long MD::Idle()
     return last;
 }
 
-// Answers whether Idle is to report the error.
+// Returns whether Idle is to report the error.
 bool MD::actOnError(Long code)
 {
     using namespace engineError;

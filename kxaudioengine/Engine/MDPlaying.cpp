@@ -9,7 +9,7 @@ namespace {
 // How a host wants an event to affect the instrument.
 enum EventMode { kLeavesAsleep = 3, kKeeps = 4, kKeepsForNow = 5 };
 
-// An instrument that has just been woken takes nothing but what a player does now. Answers false when the event is
+// An instrument that has just been woken takes nothing but what a player does now. Returns false when the event is
 // dropped.
 bool passesTailStart(MDStream& stream, const MidiRegion& event)
 {

@@ -147,7 +147,7 @@ Long MD::DisposePlug(CPlugIn* plugIn)
     return endDisposedPlugs();
 }
 
-// Ends plug-ins that nobody plays any more. While a playing thread hangs, they wait.
+// Ends plug-ins that nobody plays any more. While a real-time thread hangs, they wait.
 Long MD::endDisposedPlugs()
 {
     if (m_parts.plan.isHanging())

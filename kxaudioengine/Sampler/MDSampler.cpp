@@ -365,7 +365,7 @@ void MDSampler::keepPairInOrder(int control, Long value)
         m_values.set(other, value);
 }
 
-// What a control does besides having a value. The playing thread follows the values by itself.
+// What a control does besides having a value. The real-time thread follows the values by itself.
 void MDSampler::didSetControl(int control, Long value)
 {
     const auto setOther = [&](SamplerControl other, Long otherValue) { SetAbsControlValue(other, otherValue); };

@@ -158,13 +158,13 @@ private:
     Long m_reloadIndex = 0;     // the position of control 1 to be taken up again; 0: none
 
     std::unique_ptr<SamplerPlayer> m_player;  // from Load to UnLoad
-    Reader m_reader;                          // the playing thread, as one that reads instruments
+    Reader m_reader;                          // the real-time thread, as one that reads instruments
     std::atomic<CSamplerInst*> m_instrument = nullptr;
-    // What the playing thread is asked to do first.
+    // What the real-time thread is asked to do first.
     std::atomic<bool> m_mustReset = false;
     std::atomic<bool> m_hasNewInstrument = false;
     Relaxed<float> m_firstExpression = 1.0F;
-    std::vector<MidiRegion> m_extensionEvents;  // the playing thread's: not yet due. Never grows after Load
+    std::vector<MidiRegion> m_extensionEvents;  // the real-time thread's: not yet due. Never grows after Load
 };
 
 // Null when memory is short.

@@ -1,4 +1,4 @@
-// How the sampler's editor reaches its sampler. Main thread.
+// How the sampler's editor reaches its sampler. Main thread only.
 //
 // The LFO rates have a scale of their own in the editor, 0 to 254: note values on the lower half, frequencies on the
 // upper. All other positions are the sampler's.

@@ -27,7 +27,7 @@ struct VSLInterface {
     void (*VSLDispose)(void* handle);
     void (*VSLSetClient)(void* handle, void* client, int32_t sampleRate, Return callback);
     void* (*VSLGetClient)(void* handle);
-    void (*VSLEvent)(void* handle, const OVTMidiEvent* event);  // this and the next on the playing thread
+    void (*VSLEvent)(void* handle, const OVTMidiEvent* event);  // this and the next on the real-time thread
     void (*VSLProcess)(void* handle, int32_t firstFrame, int32_t frames);
     void (*VSLSetMode)(void* handle, int32_t mode);
     void (*VSLSetState)(void* handle, const void* state, int32_t length);

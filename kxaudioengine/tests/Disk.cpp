@@ -423,7 +423,7 @@ protected:
     }
 };
 
-// Else a playing thread would make them, and they would have its priority.
+// Else a real-time thread would make them, and they would have its priority.
 TEST_F(LiveRecording, theDiskThreadsAreThereBeforeAnythingPlays)
 {
     const auto isThere = [](std::string_view name) {

@@ -1,5 +1,5 @@
 // Data of any kind that are kept with an audio file: in a chunk when the file has chunks, else bare in a side file,
-// whose name is the audio file's with another extension. From any thread but those that play.
+// whose name is the audio file's with another extension. Thread-safe, but not real-time safe.
 #pragma once
 
 #include <string_view>
@@ -17,16 +17,16 @@ enum AddDataFlags : uint32_t {
 
 }  // namespace kxfiles
 
-// Stores the chunk's data in place of earlier ones; the chunk is then in the file's byte order. Answers 0, a FileStatus
+// Stores the chunk's data in place of earlier ones; the chunk is then in the file's byte order. Returns 0, a FileStatus
 // or a negative ChunkStatus. An old side file stays when the new one cannot be written.
 int32_t CFileUtilAddData(
     const CFileRef& file, CChunkData& chunk, std::string_view sideExtension, uint32_t flags, ChunkSwapCallback swap);
 
-// Fetches the data that the chunk's `id` names. Answers 0, or -1 when there are none.
+// Fetches the data that the chunk's `id` names. Returns 0, or -1 when there are none.
 int32_t CFileUtilReadData(
     const CFileRef& file, CChunkData& chunk, std::string_view sideExtension, ChunkSwapCallback swap);
 
-// Answers 0 also when there are no such data.
+// Returns 0 also when there are no such data.
 int32_t CFileUtilRemoveData(const CFileRef& file, uint32_t id, std::string_view sideExtension);
 
 // The side file with that extension; invalid where that would be the audio file itself.

@@ -3,7 +3,7 @@
 //     CAF                         in the chunk 'ovvw'
 //     Sound Designer II, REX2     in the resource 'PNWV' 128, as for the files above when no chunk can be added
 //     any other                   in a side file with the extension "ovw"
-// From any thread but those that play.
+// Thread-safe, but not real-time safe.
 #pragma once
 
 #include <cstdint>
@@ -14,7 +14,7 @@ class CFileRef;
 
 // Writes the frame count and the file's date into the overview's head, and stores it. The file keeps its date. One that
 // its owner may not write is made writable for the time. `permissionTrouble` hears whether rights were lacking all the
-// same. Answers 0, a FileStatus or a negative ChunkStatus.
+// same. Returns 0, a FileStatus or a negative ChunkStatus.
 int32_t WriteOverviewToAudioFile(
     const CFileRef& file, std::vector<char>& overview, int32_t frameCount, bool* permissionTrouble = nullptr);
 

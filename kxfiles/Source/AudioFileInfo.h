@@ -114,7 +114,7 @@ struct AudioFileRegion {
 #pragma pack(pop)
 static_assert(sizeof(AudioFileMarker) == 260 && sizeof(AudioFileTempoEvent) == 12 && sizeof(AudioFileRegion) == 284);
 
-// Describes a file. Answers 0, the error of opening the file (the description then says 16-bit mono at 44100 Hz), or
+// Describes a file. Returns 0, the error of opening the file (the description then says 16-bit mono at 44100 Hz), or
 // -50 when the file cannot be described (readError says why). `openFlags` are those of CFileIO::OpenRead. With a data
 // type, the list goes into `buffer` as far as its `bufferSize` bytes reach. A list that the file does not have leaves
 // the buffer untouched and its count in the description at the buffer's room, so ask without a buffer first. From any

@@ -2,7 +2,7 @@
 //     CAudioFileIO file(reference, 0);
 //     std::vector<float> samples(size_t(file.info().numFrames) * size_t(file.info().numChannels));
 //     if (file.Read(samples.data(), 0, file.info().numFrames) == kFileOk) ...
-// Operations answer a FileStatus. One thread at a time; never a thread that plays.
+// Operations answer a FileStatus. One thread at a time; never a real-time thread.
 #pragma once
 
 #include <functional>
@@ -134,7 +134,7 @@ public:
     int32_t AddChunk(uint32_t id, std::span<const uint8_t> data, bool replace);
     int32_t AddChunk(const CChunkData& chunk, bool replace) { return AddChunk(chunk.id, chunk.data, replace); }
 
-    // Removes all chunks of that code; from a CAF file the first. Answers 0 also when there is none.
+    // Removes all chunks of that code; from a CAF file the first. Returns 0 also when there is none.
     int32_t RemoveChunk(uint32_t id);
 
     // Puts other data into the one chunk that was found, in its place. Answers a ChunkStatus or a FileStatus below 0.

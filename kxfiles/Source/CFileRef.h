@@ -3,9 +3,9 @@
 //
 // A reference is made from whatever form the caller has, and answers in any of them. Given a new location, it follows a
 // symbolic link there and names the link's target; so do copies, which therefore touch the disk. Move a reference where
-// that matters, and never copy one on a thread that plays. Paths and names are UTF-8. Nothing throws: a location that
-// cannot be made leaves the reference invalid, and an invalid reference answers false, nothing or the values named below.
-// One reference is changed by one thread at a time; several may read it.
+// that matters, and never copy one on a real-time thread. Paths and names are UTF-8. Nothing throws: a location that
+// cannot be made leaves the reference invalid, and an invalid reference returns false, nothing or the values named
+// below. One reference is changed by one thread at a time; several may read it.
 #pragma once
 
 #include <cstdint>

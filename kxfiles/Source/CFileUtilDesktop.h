@@ -1,5 +1,5 @@
 // Files as the desktop sees them: the trash, comments, the file manager, and what comes with the program. Operations
-// answer a FileStatus, and may wait. From any thread but those that play.
+// answer a FileStatus, and may wait. Thread-safe, but not real-time safe.
 #pragma once
 
 #include <functional>

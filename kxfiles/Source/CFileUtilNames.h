@@ -51,8 +51,8 @@ int CFileUtilHasStereoExtension(std::string_view name);
 // Where the split-stereo extension begins, or -1.
 int CFileUtilGetPointExt(std::string_view name);
 
-// Cuts every extension that an audio file may have, one after another: "Take.L.aif" becomes "Take". True when one of them
-// had a "."; "Take(L)" becomes "Take", too, but answers false.
+// Cuts every extension that an audio file may have, one after another: "Take.L.aif" becomes "Take". True when one of
+// them had a "."; "Take(L)" becomes "Take", too, but returns false.
 bool CFileUtilCutKnownAudioFileExtension(std::string& name);
 bool CFileUtilCutKnownAudioFileExtension(CFileRef* file);
 // Cuts that extension, or with none given whatever looks like one: up to six characters that are not all digits, or
@@ -100,7 +100,7 @@ std::string CFileUtilMakeFullPath(const CFileRef& file, size_t maxLength, bool w
 bool CFileUtilMakeFSSpecFromPath(const char* folder, const char* name, FSSpec* spec);
 // The item with that POSIX path; false when it does not exist.
 bool CFileUtilMakeFSSpecFromPath(const char* path, FSSpec* spec);
-// An item of that name in the folder with that ":" path. Answers 0, kFileNotFound when only the item is missing, and
+// An item of that name in the folder with that ":" path. Returns 0, kFileNotFound when only the item is missing, and
 // another FileStatus when its folder is.
 int32_t CFileUtilMakeFSSpecFromPath(FSSpec* spec, std::string_view folder, std::string_view name);
 // The name of the folder with that number.

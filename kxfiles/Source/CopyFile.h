@@ -6,6 +6,6 @@
 #include <string>
 
 // Copies the contents, attributes, permissions and dates to a path where nothing is. A copy that fails leaves nothing
-// behind. `progress` hears percents, at least 5 apart. Returns a FileStatus. From any thread but those that play.
+// behind. `progress` hears percents, at least 5 apart. Returns a FileStatus. Thread-safe, but not real-time safe.
 int32_t copyFileData(
     const std::string& to, const std::string& from, const std::function<void(int percent)>& progress = nullptr);

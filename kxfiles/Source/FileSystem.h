@@ -1,5 +1,5 @@
 // What the file references ask of the disk: which item a path names, the mounted volumes, and the numbers by which
-// older records name volumes and folders. From any thread.
+// older records name volumes and folders. Thread-safe.
 #pragma once
 
 #include <cstdint>

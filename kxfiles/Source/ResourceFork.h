@@ -3,7 +3,7 @@
 //     ResourceFork fork(path);
 //     fork.set(type, 128, {}, data);
 //     if (fork.save() == kFileOk) ...
-// One thread at a time; never a thread that plays.
+// One thread at a time; never a real-time thread.
 #pragma once
 
 #include <cstdint>

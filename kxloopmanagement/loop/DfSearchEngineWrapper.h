@@ -102,7 +102,7 @@ public:
     Results infoForSearchString(const std::string& text) const;
     bool anyResultsForPaths(const Paths& paths) const;  // with the filters
     bool isFileIndexed(const std::string& path) const;
-    // Whether the file is a loop that can be indexed. Reads no more than its header. From any thread.
+    // Whether the file is a loop that can be indexed. Reads no more than its header. Thread-safe.
     bool isFileIndexable(const std::string& path) const;
     // The path of a loop of that name. A tempo or root note other than 0 must fit; one of 0 is filled in.
     std::optional<std::string> findPathForLoopnameTempoRootNote(

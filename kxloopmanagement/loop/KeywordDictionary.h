@@ -21,7 +21,7 @@ public:
         std::vector<std::string> subTypes;  // as the dictionary lists them; may be empty
     };
 
-    // The dictionary that comes with the program. From any thread.
+    // The dictionary that comes with the program. Thread-safe.
     static const KeywordDictionary& shared();
 
     // Reads another one. Throws a CException when it has an entry of an unknown kind; a missing file is an empty one.

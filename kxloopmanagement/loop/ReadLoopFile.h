@@ -17,8 +17,8 @@ struct LoopFile {
     float duration = 0;             // in seconds
 };
 
-// Reads the file's headers, never its sound. Throws a CException when it cannot be opened or is no loop file. From any
-// thread.
+// Reads the file's headers, never its sound. Throws a CException when it cannot be opened or is no loop file.
+// Thread-safe.
 LoopFile readLoopFile(const std::string& path);
 
 }  // namespace loop

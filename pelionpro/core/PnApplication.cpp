@@ -33,7 +33,7 @@ int32_t PnApplicationInit(const PnStartup& startup)
     if (auto* devices = AudioDevices::current())
         apogee::addSimulatedDevices(*devices);
     MDInitDDS();
-    SamplerTuning::shared();  // the playing threads ask it from their first block on
+    SamplerTuning::shared();  // the real-time threads ask it from their first block on
     return runtime.audio.start(choice);
 }
 

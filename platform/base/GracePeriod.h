@@ -4,7 +4,7 @@
 //
 //     GracePeriod levels;                    // one for all threads that read the same things
 //
-//     Reader reader(levels);                 // one for each playing thread
+//     Reader reader(levels);                 // one for each real-time thread
 //     while (running) {
 //         Pass pass(reader);                 // what is found in here stays until the pass ends
 //         process(list.load());

@@ -2,7 +2,7 @@
 // Real-time producers and the consumer never wait, even if another producer is suspended while adding.
 //
 //     HandoffQueue<Event> queue(1024);
-//     if (!queue.tryAdd(event)) ...              // a playing thread
+//     if (!queue.tryAdd(event)) ...              // a real-time thread
 //     queue.add(event);                          // any other thread
 //     while (auto event = queue.take()) ...      // the one thread that takes
 //

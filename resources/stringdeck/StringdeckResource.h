@@ -1,5 +1,5 @@
 // A graphic or font of a plug-in's window, as the framework that draws such windows takes it: through the virtual
-// operations, in the order in which they stand here. From any thread.
+// operations, in the order in which they stand here. Thread-safe.
 #pragma once
 
 #include <cstdint>

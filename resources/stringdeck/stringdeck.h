@@ -17,7 +17,7 @@ extern "C" {
 const std::map<std::string, std::filesystem::path>* GetRessourceDictionary();
 
 // Reads a graphic. The name is written in Mac Roman. Answers 1 and sets `resource`, which the caller deletes; or
-// answers 0 and sets it to null.
+// returns 0 and sets it to null.
 uint32_t GetRessource(const char* name, StringdeckResource** resource);
 uint8_t GetLibRessource(const char* name, StringdeckResource** resource);
 

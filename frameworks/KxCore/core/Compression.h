@@ -1,4 +1,4 @@
-// Compressed data, in zlib's own format, which other tools read too. From any thread but those that play.
+// Compressed data, in zlib's own format, which other tools read too. Thread-safe, but not real-time safe.
 #pragma once
 
 #include <cstddef>

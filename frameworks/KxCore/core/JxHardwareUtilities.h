@@ -1,4 +1,4 @@
-// What machine the program runs on. From any thread but those that play.
+// What machine the program runs on. Thread-safe, but not real-time safe.
 #pragma once
 
 #include <cstdint>

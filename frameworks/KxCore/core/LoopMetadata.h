@@ -1,5 +1,5 @@
 // The records in which loop files describe themselves: the loop ('basc'), its search tags ('cate') and its transients
-// ('trns'). Files hold them big-endian; in memory they are in the machine's order. From any thread.
+// ('trns'). Files hold them big-endian; in memory they are in the machine's order. Thread-safe.
 #pragma once
 
 #include <cstddef>

@@ -65,7 +65,7 @@ void LoopPlugIn::SetSampleRate(float rate)
     m_view->sampleRate = m_sampleRate;
 }
 
-// ---- The playing thread --------------------------------------------------------------------------------------------
+// ---- The real-time thread ------------------------------------------------------------------------------------------
 
 bool LoopPlugIn::takePress(int32_t control)
 {

@@ -34,7 +34,7 @@ protected:
     const std::shared_ptr<LoopView>& view() const { return m_view; }
     bool isOn(int32_t control) const { return GetControlValue(control) != 0; }
 
-    // ---- The playing thread
+    // ---- The real-time thread
 
     // Whether the button has been pressed since it was asked last.
     bool takePress(int32_t control);

@@ -1,6 +1,6 @@
 // What Playback and Loopback show of their sound. The plug-in writes it, its data sources read it and may outlive the
-// plug-in. The playing thread writes the atomic members; the others are the main thread's, and any thread but those that
-// play may read them.
+// plug-in. The real-time thread writes the atomic members; the others are the main thread's, and any thread but those
+// that play may read them.
 #pragma once
 
 #include <atomic>
@@ -14,7 +14,7 @@
 
 class LoopView {
 public:
-    // ---- The playing thread's, in frames
+    // ---- The real-time thread's, in frames
 
     std::atomic<int64_t> position = 0;
     std::atomic<int64_t> length = 0;
@@ -35,7 +35,7 @@ public:
     }
 
     static constexpr int64_t kNowhere = -1;
-    // Where a data source wants the sound to go on. The playing thread takes it.
+    // Where a data source wants the sound to go on. The real-time thread takes it.
     std::atomic<int64_t> wantedPosition = kNowhere;
 
     // ---- The main thread's
@@ -52,7 +52,7 @@ public:
     Sound sound() const;
     // Announces another file; its markers too.
     void setSound(Sound sound);
-    // Announces what has changed since the last call. Main thread.
+    // Announces what has changed since the last call. Main thread only.
     void tellNews();
 
     // ---- Times in the unit that is shown

@@ -216,7 +216,7 @@ KxDSPDataSource* Loopback::MakeViewDataSource(int kind)
     return type == KxDSPDataSourceType::Waveform ? LoopView::makeSource(view(), type) : nullptr;
 }
 
-// ---- The playing thread: what the user wants -----------------------------------------------------------------------
+// ---- The real-time thread: what the user wants ---------------------------------------------------------------------
 
 void Loopback::Prime()
 {
@@ -474,7 +474,7 @@ void Loopback::takeTempo(int32_t position, int64_t length)
     request(HostRequest::TakeTempo);
 }
 
-// ---- The playing thread: sound -------------------------------------------------------------------------------------
+// ---- The real-time thread: sound -----------------------------------------------------------------------------------
 
 int32_t Loopback::framesToNextEvent(int32_t frames) const
 {

@@ -34,7 +34,7 @@ public:
     void Process(const KxDSPProcessRecord& block) override;
     void Idle() override;
     // Whether the tape has grown ahead of the recording. Who records faster than time waits for this now and then. Main
-    // thread.
+    // thread only.
     bool isReadAhead() const;
 
     // A tape that has changed is written as a new file when its settings or files are asked for.
@@ -65,7 +65,7 @@ private:
     void use(std::shared_ptr<Tape> tape);
     void growTape();
 
-    // The playing thread
+    // The real-time thread
     Tape* tape() const { return m_tape.current(); }
     bool isEmpty() const { return !tape() || tape()->length == 0; }
     void obeyControls(int32_t position);
@@ -104,7 +104,7 @@ private:
     std::atomic<bool> m_ends = false;
     std::thread m_grower;
 
-    // The playing thread's
+    // The real-time thread's
     std::array<Head, 2> m_heads;  // the second fades out after a jump
     Take m_take = Take::None;
     int64_t m_rest = 0;                   // where it will play on

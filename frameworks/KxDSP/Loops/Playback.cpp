@@ -152,7 +152,7 @@ KxDSPDataSource* Playback::MakeViewDataSource(int kind)
     return LoopView::makeSource(view(), KxDSPDataSourceType(kind));
 }
 
-// ---- The playing thread --------------------------------------------------------------------------------------------
+// ---- The real-time thread ------------------------------------------------------------------------------------------
 
 // What has been played is forgotten, so there is nothing left to fade out.
 void Playback::Prime()

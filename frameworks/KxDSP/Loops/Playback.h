@@ -30,7 +30,7 @@ public:
     void Prime() override;
     void Process(const KxDSPProcessRecord& block) override;
     void Idle() override;
-    // Who plays faster than time waits for this now and then. Main thread.
+    // Who plays faster than time waits for this now and then. Main thread only.
     bool isReadAhead() const;
 
     // One file, or none. Not 0, and nothing has changed, for a file that cannot be played.
@@ -54,7 +54,7 @@ private:
     void play(std::shared_ptr<SoundStream> stream);
     void tellFailures();
 
-    // The playing thread
+    // The real-time thread
     void takeStream();
     void obeyControls(int32_t position);
     void start(int32_t position);
@@ -82,7 +82,7 @@ private:
     const std::shared_ptr<Reading> m_reading;
     std::unique_ptr<ReadingThread> m_reader;  // from the first stream on
 
-    // The playing thread's.
+    // Only used on the real-time thread.
     std::array<Voice, 2> m_voices;  // the one that plays, and the one that it has taken over from
     int64_t m_rest = 0;             // where it will play on
 };

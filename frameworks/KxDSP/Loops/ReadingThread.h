@@ -18,7 +18,7 @@ public:
     ReadingThread(const ReadingThread&) = delete;
     ReadingThread& operator=(const ReadingThread&) = delete;
 
-    // From any thread, the playing ones too.
+    // Real-time safe.
     void wake() { m_state->hasWork.post(); }
 
 private:

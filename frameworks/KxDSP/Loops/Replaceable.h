@@ -1,10 +1,10 @@
-// An object that the main thread replaces while a playing thread uses it, and uses the one before for a moment more, to
-// fade it out. Nobody waits.
+// An object that the main thread replaces while a real-time thread uses it, and uses the one before for a moment more,
+// to fade it out. Nobody waits.
 //
 //     m_file.replace(std::move(file));           // the main thread
 //     m_file.collect();                          // now and then: frees what nobody uses any more
 //
-//     if (m_file.hasNews())                      // the playing thread, when it has let go of the one before
+//     if (m_file.hasNews())                      // the real-time thread, when it has let go of the one before
 //         m_file.takeNews();
 //     m_file.current() ... m_file.letGoOfPrevious();
 #pragma once
@@ -39,7 +39,7 @@ public:
         });
     }
 
-    // ---- The playing thread
+    // ---- The real-time thread
 
     bool hasNews() const { return m_newest != m_current; }
     // The one before stays the previous one until letGoOfPrevious().

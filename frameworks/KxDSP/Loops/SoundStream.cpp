@@ -142,7 +142,7 @@ bool SoundStream::isReadAhead() const
     return std::ranges::all_of(m_kept, isThere);
 }
 
-// ---- The playing thread --------------------------------------------------------------------------------------------
+// ---- The real-time thread ------------------------------------------------------------------------------------------
 
 bool SoundStream::follow(int64_t frame, bool cycles)
 {

@@ -1,7 +1,7 @@
-// A sound file that a playing thread can read from any of its markers at once. The beginning of the file and of each
+// A sound file that a real-time thread can read from any of its markers at once. The beginning of the file and of each
 // marker stays in memory; the rest is read ahead by a thread of the owner's, which calls work() again and again.
 //
-// Memory is in blocks. The playing thread holds up to two of them, one for each voice.
+// Memory is in blocks. The real-time thread holds up to two of them, one for each voice.
 #pragma once
 
 #include <array>
@@ -27,7 +27,7 @@ public:
     const std::vector<LoopView::Marker>& markers() const { return m_markers; }
     const std::shared_ptr<SoundOverview>& overview() const { return m_overview; }
 
-    // Whether all that may be played next is in memory. Any thread.
+    // Whether all that may be played next is in memory. Thread-safe.
     bool isReadAhead() const;
 
     // ---- The reading thread
@@ -36,9 +36,9 @@ public:
     // Reads one block of what is missing, the most urgent first.
     Work work();
 
-    // ---- The playing thread
+    // ---- The real-time thread
 
-    // Where it will go on reading, so that the blocks behind are fetched. Answers whether that is news.
+    // Where it will go on reading, so that the blocks behind are fetched. Returns whether that is news.
     bool follow(int64_t frame, bool cycles);
 
     // A sound that fades out from there on keeps its memory, though follow() goes elsewhere. Say it first.

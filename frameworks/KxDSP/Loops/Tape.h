@@ -33,7 +33,7 @@ public:
     // For an empty tape that nobody plays yet. Returns how many frames it had room for.
     int64_t fill(int64_t start, std::span<const float> left, std::span<const float> right);
 
-    // ---- The playing thread
+    // ---- The real-time thread
 
     // The frames that there is room for.
     int64_t room() const { return m_room; }

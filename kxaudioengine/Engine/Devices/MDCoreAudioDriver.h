@@ -48,7 +48,7 @@ public:
     Long Start(unsigned char mode) override;
     Long Stop(unsigned char mode) override;
     void SetInputMonitoring(short mode) override;
-    // From any thread.
+    // Thread-safe.
     Position GetDriverLocation() override;
 
     // What happens to the devices: MDCoreAudioChanges.cpp.

@@ -5,7 +5,7 @@
 #include "kxaudioengine/Engine/Playing/KxAEProfile.h"
 
 // They live as long as the program: work may come until the end. The first call makes the threads, with the caller's
-// priority, so whoever will post from a playing thread calls once before, on the host's.
+// priority, so whoever will post from a real-time thread calls once before, on the host's.
 DiskThread& DiskThread::forRecording()
 {
     static auto& instance = *new DiskThread("record to disk", 1);

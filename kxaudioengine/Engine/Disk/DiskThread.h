@@ -42,7 +42,7 @@ public:
     DiskThread(const DiskThread&) = delete;
     DiskThread& operator=(const DiskThread&) = delete;
 
-    // Never waits. Work that is posted again before its turn comes once. A playing thread calls this while somebody
+    // Never waits. Work that is posted again before its turn comes once. A real-time thread calls this while somebody
     // else keeps the work alive, or it might be the one to free it.
     void post(const std::shared_ptr<DiskWork>& work);
 

@@ -32,7 +32,7 @@ private:
     std::array<std::unique_ptr<Start>, 4> m_starts;
     std::array<std::atomic<Start*>, 4> m_marks {};
     GracePeriod m_reads;
-    Reader m_reading {m_reads};  // the playing thread
+    Reader m_reading {m_reads};  // the real-time thread
 };
 
 }  // namespace kxaudioengine

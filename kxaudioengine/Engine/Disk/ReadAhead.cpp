@@ -33,7 +33,7 @@ std::array<std::shared_ptr<ReadAhead>, ReadAheadPool::kMost>& pool()
 size_t numBlocks()
 {
     constexpr int fewest = 8;
-    constexpr int most = 32;  // the playing thread looks at all of them for each that it wants
+    constexpr int most = 32;  // the real-time thread looks at all of them for each that it wants
     const int ofTrack = settings::value("MD_NumFileBlocksPerTrack").toInt(fewest);
     const int additional = settings::value("MD_AdditionalFileBlocks").toInt(0);
     return size_t(std::min(std::clamp(ofTrack, fewest, most) + std::clamp(additional, 0, most), most));
@@ -46,7 +46,7 @@ ReadAhead::ReadAhead()
 {
 }
 
-// ---- The playing thread --------------------------------------------------------------------------------------------
+// ---- The real-time thread ------------------------------------------------------------------------------------------
 
 bool ReadAhead::begin(const std::shared_ptr<FrameSource>& source)
 {

@@ -34,7 +34,7 @@ public:
     // As many may be wanted at once; a few more stay for what has been played.
     int blocksAhead() const { return int(m_blocks.size()) - kBlocksBehind; }
 
-    // ---- One playing thread at a time
+    // ---- One real-time thread at a time
 
     // False while somebody else uses it, or the disk thread has not yet let go of what was read before.
     bool begin(const std::shared_ptr<FrameSource>& source);
@@ -52,7 +52,7 @@ public:
 
     // Waits until nothing is being read anywhere, at most two seconds: for who plays faster than time.
     static void waitUntilIdle();
-    // Frames that a player has needed before they were there. Any thread.
+    // Frames that a player has needed before they were there. Thread-safe.
     static void countMissed(Long frames) { s_numMissed.fetch_add(frames, std::memory_order_relaxed); }
     static int64_t numMissed() { return s_numMissed; }
     // True once when so much was missed lately that it is no more a late beginning here and there. To be asked about 25
@@ -69,7 +69,7 @@ private:
 
     struct Block {
         SoundBuffer samples;
-        // The playing thread's:
+        // The real-time thread's:
         int64_t number = kNothing;
         uint64_t lastUse = 0;
         // Between the two:
@@ -96,7 +96,7 @@ public:
 
     // Host's thread, before the first voice.
     static void fill();
-    // Null when all are at work. Playing threads.
+    // Null when all are at work. Real-time threads.
     static ReadAhead* take(const std::shared_ptr<FrameSource>& source);
 };
 

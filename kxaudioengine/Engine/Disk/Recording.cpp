@@ -32,7 +32,7 @@ Recording::Recording(Setup setup)
     DiskThread::forRecording();
 }
 
-// ---- The playing thread --------------------------------------------------------------------------------------------
+// ---- The real-time thread ------------------------------------------------------------------------------------------
 
 void Recording::take(Position position, Long frames, bool isSilent, bool isSynchronous)
 {

@@ -1,8 +1,8 @@
-// One recording: what some streams sound like goes into a file. Playing threads hand their blocks over; the disk thread
-// writes them. A disk that is too slow, or full, ends the recording, and nothing else.
+// One recording: what some streams sound like goes into a file. Real-time threads hand their blocks over; the disk
+// thread writes them. A disk that is too slow, or full, ends the recording, and nothing else.
 //
 //     auto recording = std::make_shared<Recording>(Recording::Setup { ... });
-//     taps.add(recording)             from now on playing threads call take()
+//     taps.add(recording)             from now on real-time threads call take()
 //     taps.remove(recording)          nobody does any more
 //     recording->finish()             the rest is on the disk
 #pragma once
@@ -44,7 +44,7 @@ public:
     // Without memory it cannot begin.
     explicit operator bool() const { return bool(m_ring); }
 
-    // The playing thread's: the streams' frames from `position` on, which lie in their memory.
+    // The real-time thread's: the streams' frames from `position` on, which lie in their memory.
     void take(Position position, Long frames, bool isSilent, bool isSynchronous);
     bool needsTransport() const { return m_setup.needsTransport; }
 
@@ -54,7 +54,7 @@ public:
     // nobody takes anything any more.
     Long finish();
 
-    // Any thread.
+    // Thread-safe.
     Long framesWritten() const { return m_framesWritten; }
     int64_t numWaiting() const { return m_ring.numWaiting(); }  // frames that are not written yet
     float peak() const { return m_peak; }                       // of all that was written,
@@ -86,14 +86,15 @@ private:
     std::atomic<float> m_lastLevel = 0;
 };
 
-// The recordings that playing threads have to feed.
+// The recordings that real-time threads have to feed.
 class RecordingTaps {
 public:
-    // Host's thread. False when there are too many. After remove() a playing thread may still be at it: wait for them.
+    // Host's thread. False when there are too many. After remove() a real-time thread may still be at it: wait for
+    // them.
     bool add(const std::shared_ptr<Recording>& recording);
     void remove(const Recording* recording);
 
-    // Playing threads, inside a pass.
+    // Real-time threads, inside a pass.
     template <typename Visit>
     void forEach(const Visit& visit) const
     {

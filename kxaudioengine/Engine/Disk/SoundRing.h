@@ -1,4 +1,4 @@
-// Sound on its way from a playing thread to one that may wait, frame by frame with its channels side by side.
+// Sound on its way from a real-time thread to one that may wait, frame by frame with its channels side by side.
 #pragma once
 
 #include <atomic>
@@ -15,7 +15,8 @@ public:
     explicit operator bool() const { return bool(m_samples); }
     int channels() const { return m_channels; }
 
-    // The playing thread's. A null channel is silent. False when there is no room for all of it; nothing is added then.
+    // Only used on the real-time thread. A null channel is silent. False when there is no room for all of it; nothing
+    // is added then.
     bool add(std::span<const float* const> channels, Long frames)
     {
         const uint64_t end = m_added.load(std::memory_order_relaxed);
@@ -43,7 +44,7 @@ public:
     }
     void take(Long frames) { m_taken.fetch_add(uint64_t(frames), std::memory_order_release); }
 
-    // Any thread.
+    // Thread-safe.
     int64_t numWaiting() const
     {
         const uint64_t taken = m_taken.load(std::memory_order_acquire);

@@ -1,4 +1,4 @@
-// A playing thread's claim to something that only one at a time may work on. It never waits: who comes second does
+// A real-time thread's claim to something that only one at a time may work on. It never waits: who comes second does
 // without.
 //     const Claim claim(stream.isPlaying);
 //     if (claim) ...

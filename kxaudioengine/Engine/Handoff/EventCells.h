@@ -1,5 +1,5 @@
 // Changes of volumes and controls that wait for their place on the time line. The cells of one pool wander from the
-// host's thread, which queues a change, to a playing thread, which carries it out and gives the cell back. Nobody
+// host's thread, which queues a change, to a real-time thread, which carries it out and gives the cell back. Nobody
 // allocates or waits.
 #pragma once
 
@@ -23,7 +23,7 @@ public:
 
     // A free cell, or null when all wait. Host's thread.
     EventCell* take();
-    // From any thread.
+    // Thread-safe.
     void giveBack(EventCell* cell);
 
 private:
@@ -38,13 +38,13 @@ public:
     // Host's thread.
     void push(EventCell* cell);
 
-    // Playing thread: the first change if its time lies before `position`, else null. The caller gives the cell back.
+    // Real-time thread: the first change if its time lies before `position`, else null. The caller gives the cell back.
     EventCell* takeBefore(Position position);
     // The time of the next change that takeBefore() has seen and left, or `position` when that is earlier: how far a
     // block can be processed in one go. Later additions wait, as their time may have passed.
     Position nextTimeBefore(Position position) const;
 
-    // From any thread.
+    // Thread-safe.
     bool isEmpty() const { return m_count.load(std::memory_order_acquire) == 0; }
 
     // Gives all cells back. No thread plays what owns the queue.
@@ -55,7 +55,7 @@ private:
 
     std::atomic<EventCell*> m_incoming = nullptr;  // newest first
     std::atomic<Long> m_count = 0;
-    EventCell* m_first = nullptr;                  // the playing thread's, oldest first
+    EventCell* m_first = nullptr;                  // the real-time thread's, oldest first
     EventCell* m_last = nullptr;
 };
 

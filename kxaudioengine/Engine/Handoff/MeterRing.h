@@ -1,4 +1,4 @@
-// The peaks of one stream on their way from the playing thread to the host's meters.
+// The peaks of one stream on their way from the real-time thread to the host's meters.
 #pragma once
 
 #include <array>
@@ -8,7 +8,7 @@
 
 inline namespace kxaudioengine {
 
-// The playing thread collects in the entry at `write` until its end position is reached, and then moves on unless the
+// The real-time thread collects in the entry at `write` until its end position is reached, and then moves on unless the
 // next entry is still to be read. The host reads entries from `read` up to, not including, `write`.
 struct MeterRing {
     struct Entry {

@@ -23,13 +23,13 @@ public:
 
     // Queues an event and, for a length above 0, the end of its note; both or none. `due` counts, not the event's time.
     // kQueueFullErr when there is no room. A live queue takes 1024 events, the last 256 of them only note-offs; a timed
-    // one 127. From any thread.
+    // one 127. Thread-safe.
     Long push(const MidiRegion& event, Position due = kNow);
 
-    // Any thread.
+    // Thread-safe.
     bool isEmpty() const;
 
-    // The rest belongs to the thread that plays the stream, or to the host's while none does.
+    // The rest belongs to the real-time thread the stream, or to the host's while none does.
 
     struct Waiting : MidiRegion {
         Position due = kNow;

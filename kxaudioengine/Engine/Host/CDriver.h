@@ -108,7 +108,7 @@ public:
     virtual Long StreamSetInfo(short kind, short index, short selector, Long value);
     virtual Long SetRealTimeStream(short kind, short index, short value);
 
-    // Plays an event on an instrument. From any thread.
+    // Plays an event on an instrument. Thread-safe.
     virtual Long MidiEvent(short kind, short index, const MidiRegion* event, int mode);
 
     // Makes plug-ins: GetProtoPlug to ask one about itself, NewPlug to use one. `configuration` -1 takes what fits the

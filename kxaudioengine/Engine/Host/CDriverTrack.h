@@ -1,4 +1,4 @@
-// A track as the host sees it. Host's thread. What a track does not replace does nothing and answers 0.
+// A track as the host sees it. Host's thread. What a track does not replace does nothing and returns 0.
 #pragma once
 
 #include "kxaudioengine/Engine/EngineTypes.h"

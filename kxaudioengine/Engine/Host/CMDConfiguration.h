@@ -1,4 +1,4 @@
-// What the host decides for the engine before it makes one: product features and preferences. From any thread.
+// What the host decides for the engine before it makes one: product features and preferences. Thread-safe.
 #pragma once
 
 #include <array>

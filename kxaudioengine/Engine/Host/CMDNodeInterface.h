@@ -1,5 +1,5 @@
 // Processing of streams on other machines. Without a host that offers it every entry stays empty, the engine has no
-// master handle, and all streams are processed here. Entries marked "playing" are called by threads that play.
+// master handle, and all streams are processed here. Entries marked "playing" are called by real-time threads.
 #pragma once
 
 #include <atomic>

@@ -1,5 +1,5 @@
-// What the engine asks and tells its host. Every entry may stay empty. Those marked "playing" are called by threads
-// that play and must not wait; all others come on the host's thread.
+// What the engine asks and tells its host. Every entry may stay empty. Those marked "playing" are called by real-time
+// threads and must not wait; all others come on the host's thread.
 #pragma once
 
 #include <string>

@@ -1,5 +1,5 @@
 // One entry of a callback table: calls what the host installed, or answers the fallback when there is nothing.
-// Installed before CDriver::Init and then left alone, as playing threads call some entries without a lock.
+// Installed before CDriver::Init and then left alone, as real-time threads call some entries without a lock.
 #pragma once
 
 #include <functional>

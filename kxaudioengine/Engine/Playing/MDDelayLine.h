@@ -14,8 +14,8 @@ public:
     // longer delay changes nothing. No thread may process meanwhile.
     Long SetDelay(Long frames, bool resize);
 
-    // Delays the channels that both sides have; `inputs` and `outputs` may be the same. Playing thread.
-    // What enters a new line first fades in: it may be in the middle of a sound.
+    // Delays the channels that both sides have; `inputs` and `outputs` may be the same. Real-time thread. What enters a
+    // new line first fades in: it may be in the middle of a sound.
     void process(const float* const* inputs, float* const* outputs, Long frames);
     // Forgets all sound. The next one enters as it is.
     void clear();

@@ -1,8 +1,8 @@
 // What happens to a stream's signal on its way out: meters, pan, volume, and the mix into its destinations. Volumes
 // never jump: a gain moves to a new value within the host's ramp length.
 //
-// Plain functions for the thread that plays the stream. They work on the frames of the block; a signal's channels
-// point at the first of them.
+// Plain functions for the real-time thread the stream. They work on the frames of the block; a signal's channels point
+// at the first of them.
 #pragma once
 
 #include "kxaudioengine/Engine/Playing/ProcessBlock.h"

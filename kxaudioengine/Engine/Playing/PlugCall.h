@@ -1,4 +1,4 @@
-// One plug-in at work on one block: its buses, its side chain and its extra outputs. For the thread that plays the
+// One plug-in at work on one block: its buses, its side chain and its extra outputs. For the real-time thread the
 // stream.
 #pragma once
 

@@ -1,4 +1,4 @@
-// A stream's plug-ins at work on one block. For the thread that plays the stream.
+// A stream's plug-ins at work on one block. For the real-time thread the stream.
 #pragma once
 
 #include "kxaudioengine/Engine/Playing/ProcessBlock.h"

@@ -30,7 +30,7 @@ public:
     // Device's thread. Wakes a level's thread; false when it has none.
     bool TriggerProcessThread(eProcessLevel level);
 
-    // Any thread. Frames that a level still has to process.
+    // Thread-safe. Frames that a level still has to process.
     Long ProcessToDo(eProcessLevel level) const;
     // True while a thread works or is about to.
     bool PendingMPThreads() const;

@@ -12,7 +12,7 @@ inline namespace kxaudioengine {
 class SmoothGain {
 public:
     // The next `frames` frames on the way to `target`. Calls apply(first, frames, ramp) for each stretch of them,
-    // moving or constant. Playing thread.
+    // moving or constant. Real-time thread.
     template <typename Apply>
     void follow(float target, Long rampLength, Long frames, Apply apply)
     {

@@ -1,4 +1,4 @@
-// What each kind of stream hears in one block: its own memory, another stream, notes. For the thread that plays the
+// What each kind of stream hears in one block: its own memory, another stream, notes. For the real-time thread the
 // stream.
 #pragma once
 
@@ -13,7 +13,7 @@ MDProcInfo GetInputProcInfo(const ProcessBlock& block, const PlannedStream& stre
 // Whether the stream's plug-ins have to sound on without a signal, for the echoes of what has been.
 bool ringsOn(const ProcessBlock& block, MDStream& stream, const MDProcInfo& signal);
 
-// Each answers false when the stream is to be left out of this block. Without a format, `signal` is silence; otherwise
+// Each returns false when the stream is to be left out of this block. Without a format, `signal` is silence; otherwise
 // it may be changed where it lies.
 bool hearTrack(const ProcessBlock& block, const PlannedStream& track, MDProcInfo& signal);
 bool hearAux(const ProcessBlock& block, const PlannedStream& aux, MDProcInfo& signal);

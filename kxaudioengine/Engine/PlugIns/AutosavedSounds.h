@@ -1,5 +1,5 @@
 // Recordings that only autosaved copies of the concert refer to; deleted together with those copies, or else they would
-// fill the disk. Each copy replaces the one before. Main thread.
+// fill the disk. Each copy replaces the one before. Main thread only.
 //
 //     uint32_t copy;
 //     {

@@ -34,7 +34,7 @@ protected:
     };
     virtual Control describe(short control) const = 0;
     virtual std::string valueText(short control, Long value) const = 0;
-    // A control has got another value. Also on the playing thread, for timed changes.
+    // A control has got another value. Also on the real-time thread, for timed changes.
     virtual void controlChanged(short) {}
     Long value(short control) const { return m_values[size_t(control)]; }
     void setValue(short control, Long value) { m_values[size_t(control)] = value; }
@@ -55,7 +55,7 @@ protected:
     // Their streams; null for what is not there.
     std::pair<MDStream*, MDStream*> deviceStreams(StreamKind kind, Long value, Long channels) const;
 
-    // Puts what the node's device inputs hear into its output. Playing thread.
+    // Puts what the node's device inputs hear into its output. Real-time thread.
     static void hearDevice(const MDPlugInputBusList& inputs, const MDPlugOutputBusList& outputs, Long frames,
                            float gain);
 
@@ -67,7 +67,7 @@ private:
 
 inline namespace kxaudioengine {
 
-// Turns a volume in dB into a factor, and remembers it. Playing thread.
+// Turns a volume in dB into a factor, and remembers it. Real-time thread.
 class DecibelGain {
 public:
     float of(Long decibels);

@@ -26,7 +26,7 @@ private:
     };
     Factors wantedFactors();
 
-    // Playing thread.
+    // Real-time thread.
     DecibelGain m_gain;
     Factors m_factors { 1, 1 };
     Long m_end = -1;  // of the last block

@@ -47,7 +47,7 @@ private:
     uint32_t m_pingDeadline = 0;
     std::atomic<bool> m_hasPingEnded = false;
 
-    // Playing thread.
+    // Real-time thread.
     struct Ping {
         Long countdown = 5;  // blocks until the impulse; below 0 after it
         Long position = 0;   // frames since it began

@@ -257,7 +257,7 @@ Long MDMultiMonoPlug::setUp(std::shared_ptr<MDPlug>& instance, int slot, TAudioB
         nodeTwin->SetNodeChannel(slot, isStereo ? slot + 1 : slot);
         nodeTwin->SetNodeChannel(slot + 1, isStereo ? slot : slot + 1);
     }
-    // Made here, as the playing thread must find it ready when a channel is bypassed.
+    // Made here, as the real-time thread must find it ready when a channel is bypassed.
     if (const Long latency = instance->PlugInfo(kInfoLatency); latency > 0) {
         instance->bypassDelay = std::make_shared<MDDelayLine>(format);
         if (const Long error = instance->bypassDelay->SetDelay(latency, true))

@@ -91,7 +91,7 @@ public:
     std::string PlugInfoText(short selector) override;
     Long GetControlValueString(short control, Long value, short size, char* text) override;
     Long GetControlValue(short control) override;
-    // Control 0 is the bypass; any other answers -1 here.
+    // Control 0 is the bypass; any other returns -1 here.
     Long SetControlValue(short control, Long value) override;
     Long SetControlValueAuto(short control, Long value, Long time) override;
     Long SetSideChain(short kind, short index, short option) override;
@@ -124,7 +124,7 @@ public:
     uint64_t extraOutputMask = ~uint64_t(0);   // bit i: output channel i may be mixed into the main output
     uint64_t stereoOutputMask = ~uint64_t(0);  // bit i: output channel i belongs to a stereo bus
 
-    // Its place. Host's thread; playing threads read the RoutingPlan.
+    // Its place. Host's thread; real-time threads read the RoutingPlan.
     MDStream* stream = nullptr;
     std::weak_ptr<MDStream> sideChainStream;
     Long sideChainOption = 0;
@@ -136,7 +136,7 @@ public:
     std::vector<std::shared_ptr<ChannelMemory>> extraOutputs;  // one for each channel after output bus 0
     MDPlug* nodeTwin = nullptr;                                // on another machine
 
-    // Its state, shared with the playing thread.
+    // Its state, shared with the real-time thread.
     std::atomic<Long> flags = 0;     // PlugFlags; anything but 0 skips the node
     std::atomic<Long> inUse = 0;     // 1 while a thread processes it; any other leaves it alone
     Long IsInUse() const { return inUse; }

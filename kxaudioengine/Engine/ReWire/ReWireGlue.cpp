@@ -26,7 +26,7 @@ constexpr Long kLastBus = 254;
 constexpr Long kNoDevice = 15;
 constexpr auto kIdleInterval = std::chrono::milliseconds(100);
 
-// From one writer to the playing thread.
+// From one writer to the real-time thread.
 class MidiQueue {
 public:
     static constexpr size_t kNumSlots = 512;
@@ -94,7 +94,7 @@ struct ReWireDeviceRecord {
     std::atomic<bool> areBusesStale = true;
     MidiQueue midi;
 
-    // The playing thread's.
+    // Only used on the real-time thread.
     std::array<ReWireMidiEvent, MidiQueue::kNumSlots> inputEvents {};
     std::vector<ReWireDeviceEvent> outputEvents;
     std::vector<float*> buffers;

@@ -47,7 +47,7 @@ Long GetReWireDeviceOfChannel(Long channel);
 // Empty for such a channel.
 const char* GetReWireChannelName(Long channel, bool* isStereo = nullptr);
 // Plays one block: sends MIDI and the transport, and passes the devices' requests to the host. `bufferOf` gives room
-// for a channel's frames, or null; what a device does not deliver is cleared. Playing thread.
+// for a channel's frames, or null; what a device does not deliver is cleared. Real-time thread.
 void DriveReWireDevices(Long position, Long frames, Long sampleRate, const std::function<float*(Long)>& bufferOf);
 
 // A version of that device is installed with which the mixer must not be opened.

@@ -74,7 +74,7 @@ struct ReWireDriveOutput {
     size_t numEvents = 0;
 };
 
-// Main thread, but for setAudioInfo and driveAudio, which the playing thread calls.
+// Main thread, but for setAudioInfo and driveAudio, which the real-time thread calls.
 class ReWireDevice {
 public:
     virtual ~ReWireDevice() = default;

@@ -7,5 +7,5 @@
 // ramps; new ones fade in.
 void changePlan(EngineParts& parts, std::unique_ptr<const RoutingPlan> next);
 
-// Waits until `isDone` for as long as a fade may take; not at all while nothing plays, nor on a playing thread.
+// Waits until `isDone` for as long as a fade may take; not at all while nothing plays, nor on a real-time thread.
 void waitForFade(const EngineParts& parts, const std::function<bool()>& isDone);

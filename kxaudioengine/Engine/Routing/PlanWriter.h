@@ -1,4 +1,4 @@
-// Writes down what the playing threads need to know, once the routing is decided.
+// Writes down what the real-time threads need to know, once the routing is decided.
 #pragma once
 
 #include "kxaudioengine/Engine/Routing/RoutingGraph.h"

@@ -1,6 +1,6 @@
 // The plan in force, and the threads that follow it. Like Published<T>, but it outlives a plug-in that hangs.
 //
-//     PlanReader reader(plan);             // one for each playing thread
+//     PlanReader reader(plan);             // one for each real-time thread
 //     {
 //         PlanPass pass(reader);           // for each block
 //         play(pass.plan());
@@ -26,12 +26,12 @@ public:
     // The plan in force, for the host's thread.
     const RoutingPlan& get() const { return *m_plan.load(); }
 
-    // Publishes a plan, waits until no thread uses the old one, then destroys it and what only it owned.
-    // False when a playing thread hangs: the old plan then stays for collect(). Host's thread.
+    // Publishes a plan, waits until no thread uses the old one, then destroys it and what only it owned. False when a
+    // real-time thread hangs: the old plan then stays for collect(). Host's thread.
     bool publish(std::unique_ptr<const RoutingPlan> plan);
 
-    // Waits until every playing thread has ended the block that it is in, at most half a second. True when all have. On
-    // a playing thread it returns at once: what that thread changes, it changes between two blocks. From any other
+    // Waits until every real-time thread has ended the block that it is in, at most half a second. True when all have.
+    // On a real-time thread it returns at once: what that thread changes, it changes between two blocks. From any other
     // thread.
     bool waitForPlayers();
     // True on a thread that is in the middle of a block.
@@ -51,7 +51,7 @@ private:
     std::vector<std::unique_ptr<const RoutingPlan>> m_left;
 };
 
-// A playing thread. See Reader.
+// A real-time thread. See Reader.
 class PlanReader {
 public:
     explicit PlanReader(PublishedPlan& plan) : m_plan(plan), m_reader(plan.m_players) {}
@@ -62,7 +62,7 @@ private:
     Reader m_reader;
 };
 
-// One block of a playing thread: the plan and all that it names stay until the pass ends. Passes may nest.
+// One block of a real-time thread: the plan and all that it names stay until the pass ends. Passes may nest.
 class PlanPass {
 public:
     explicit PlanPass(PlanReader& reader);

@@ -266,7 +266,7 @@ LowLatencyChanges RoutingCompiler::followLowLatencyMode(RoutingGraph& graph, con
     return { wasOn, wasOn };
 }
 
-// Events for live streams come sooner than for those whose time is stretched. Answers whether that is news.
+// Events for live streams come sooner than for those whose time is stretched. Returns whether that is news.
 bool RoutingCompiler::offsetPastTimeStretch(const RoutingGraph& graph, Long totalDelay)
 {
     const bool stretches = graph.timeStretchBus() != nullptr;

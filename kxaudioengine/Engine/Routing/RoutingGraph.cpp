@@ -199,7 +199,7 @@ Long RoutingGraph::walk(RoutingNode* node, Long order, Long pass, Long level, ui
 
 // ---- The level of one stream ---------------------------------------------------------------------------------------
 
-// Answers whether the signal's ways are to be followed from this stream, and on which level.
+// Returns whether the signal's ways are to be followed from this stream, and on which level.
 bool RoutingGraph::chooseLevel(RoutingNode& node, Long& level)
 {
     bool isSource = false;
@@ -354,7 +354,7 @@ void RoutingGraph::followExtraOutputs(MDPlug& plug, Long& level)
     plug.extraOutputExclude = heard;
 }
 
-// Answers false when the stream is only processed if its input is.
+// Returns false when the stream is only processed if its input is.
 bool RoutingGraph::followInput(RoutingNode& node, Long& level)
 {
     RoutingNode* input = node.input;

@@ -1,6 +1,6 @@
-// What the playing threads do: for every level the streams to process, in order, with their plug-ins, destinations and
-// delay lines. The routing compiler makes a new plan after every change and publishes it; a plan never changes. Beside
-// it playing threads read only the shared words of streams, plug-ins and the engine.
+// What the real-time threads do: for every level the streams to process, in order, with their plug-ins, destinations
+// and delay lines. The routing compiler makes a new plan after every change and publishes it; a plan never changes.
+// Beside it real-time threads read only the shared words of streams, plug-ins and the engine.
 //
 // Whoever holds a pass finds everything that the plan points to alive: it owns it.
 #pragma once

@@ -7,7 +7,7 @@
 
 #include "kxaudioengine/Engine/EngineTypes.h"
 
-// Bytes of all engine buffers of the process. From any thread.
+// Bytes of all engine buffers of the process. Thread-safe.
 int64_t engineMemoryInUse();
 
 inline namespace kxaudioengine {

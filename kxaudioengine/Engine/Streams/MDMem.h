@@ -10,7 +10,7 @@
 #include "kxaudioengine/Engine/Position.h"
 #include "kxaudioengine/Engine/Streams/EngineMemory.h"
 
-// One block. The playing threads share it: a level writes only frames that no other level works on.
+// One block. The real-time threads share it: a level writes only frames that no other level works on.
 struct MDMem {
     // The channel in a slot, or null. Slots are only ever added, by the host's thread.
     float* channel(int slot) const { return channels[size_t(slot)].load(std::memory_order_acquire); }

@@ -9,7 +9,7 @@ class MDDelayLine;
 class MDStream;
 
 struct MDSend {
-    // Host's thread; playing threads read the RoutingPlan. Both set or both null; equal for a single destination.
+    // Host's thread; real-time threads read the RoutingPlan. Both set or both null; equal for a single destination.
     MDStream* destination = nullptr;
     MDStream* secondDestination = nullptr;
     bool postPan = false;          // takes the signal after the pan plug-in; always so for the main output

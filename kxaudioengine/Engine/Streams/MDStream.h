@@ -1,8 +1,8 @@
 // A channel of the engine: a track, an instrument, an aux, a bus, one channel of the device or the master. It takes a
 // signal from its input, runs it through its plug-ins and mixes it into its destinations.
 //
-// What stands here is for the host's thread. Playing threads see a stream through its PlannedStream, and here only the
-// members that say so.
+// What stands here is for the host's thread. Real-time threads see a stream through its PlannedStream, and here only
+// the members that say so.
 #pragma once
 
 #include <array>
@@ -64,7 +64,7 @@ public:
     bool bounceShifted = false;
     std::vector<MDSend> sends;  // 0 is the main output; never resized
     MDSend& mainOutput() { return sends.front(); }
-    // Whether its signal is on the way to a destination. From any thread.
+    // Whether its signal is on the way to a destination. Thread-safe.
     bool isHeard() const;
 
     // The stream's own sound, or that of the stream or extra output that an aux hears. Null: none.
@@ -95,14 +95,14 @@ public:
     bool isLive = false;
     Relaxed<Long> lowLatencyOffset = 0;
 
-    // ---- Shared with playing threads -------------------------------------------------------------------------------
+    // ---- Shared with real-time threads -----------------------------------------------------------------------------
 
     Relaxed<float> preGain = 1.0F;
     Relaxed<Long> timeOffset = 0;     // frames; plays earlier
     Relaxed<Long> takesTuning = 1;
     Relaxed<Long> hostValue = 0;      // kept for the host; for outputs not 0: the master's fader does not count
 
-    // The host asks, the playing thread carries out: by compare and exchange, lest it undo what the host has changed.
+    // The host asks, the real-time thread carries out: by compare and exchange, lest it undo what the host has changed.
     std::atomic<Activity> activity { Activity() };
     Relaxed<Long> kept = 0;            // 1: plays live, without a pause; -1: because of a plug-in or a live event
     Relaxed<Long> silenceMode = 0;     // 1: only the finest silence ends the stream
@@ -118,16 +118,17 @@ public:
     std::atomic<bool> isPastTimeStretch = false;
     // True while the host's thread works on the stream: the playing ones leave it out.
     std::atomic<bool> isHeld = false;
-    // True while the instrument is silent until its next event: the playing threads leave it out. They set it; whoever
-    // has news for the stream takes it back.
+    // True while the instrument is silent until its next event: the real-time threads leave it out. They set it;
+    // whoever has news for the stream takes it back.
     std::atomic<bool> isWaiting = false;
-    // True while a playing thread works on it: others leave it out, such as one that has a newer plan.
+    // True while a real-time thread works on it: others leave it out, such as one that has a newer plan.
     std::atomic<bool> isPlaying = false;
 
     MeterRing meters;
     std::array<float, kNumChannelSlots> meterOut {};  // host's thread: the last values read
 
-    // ---- The playing thread's own; the host's while the stream is not played ---------------------------------------
+    // ---- The real-time thread's own; the host's while the stream is not played
+    // ---------------------------------------
 
     struct Playing {
         Position signalEnd = 0;  // end of the last block with a signal,
@@ -152,5 +153,5 @@ void MDStreamPrime(MDStream& stream, bool primePlugIns);
 Long MDStreamResetInstrument(MDStream& stream);
 
 // Ends what sounds on some channels, and puts those controllers back that the host's preferences name. Host's thread
-// while no thread plays the plug-in, or the playing thread.
+// while no thread plays the plug-in, or the real-time thread.
 void MDResetControllers(MDPlug& plug, uint32_t channels);

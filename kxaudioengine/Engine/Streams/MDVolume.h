@@ -18,7 +18,7 @@ constexpr float gainOfLevel(Long level)
 }
 
 struct MDVolume {
-    // The gains to reach. Set by the host, and by the playing thread when a queued change is due.
+    // The gains to reach. Set by the host, and by the real-time thread when a queued change is due.
     Relaxed<float> gainLeft = 0.0F;
     Relaxed<float> gainRight = 0.0F;
     void setLevels(Long left, Long right)
@@ -36,7 +36,7 @@ struct MDVolume {
     // True while the path is to be taken away: it fades out, and stays silent until it is false again.
     Relaxed<bool> isLeaving = false;
 
-    // What the path has reached, for each channel slot. Playing thread.
+    // What the path has reached, for each channel slot. Real-time thread.
     std::array<SmoothGain, kNumChannelSlots> reached;
     // The rest is for any thread. The next block starts at the gains above, or at `gain`.
     void startAnew()

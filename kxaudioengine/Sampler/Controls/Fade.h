@@ -1,4 +1,4 @@
-// Gains that go from 0 to 1 or back, along a line or a curve. From any thread.
+// Gains that go from 0 to 1 or back, along a line or a curve. Thread-safe.
 #pragma once
 
 #include "kxaudioengine/Engine/EngineTypes.h"

@@ -1,4 +1,4 @@
-// The values of a sampler's controls. The host's thread sets them; the playing thread takes them over between two
+// The values of a sampler's controls. The host's thread sets them; the real-time thread takes them over between two
 // stretches of sound, and makes of them what it needs.
 #pragma once
 

@@ -150,7 +150,7 @@ public:
     // Makes the instrument's present state heard, and lays its zones out in rows, so that no two zones of a row share a
     // key.
     void CompileMatrix();
-    // For playing threads; null while nobody uses the instrument.
+    // For real-time threads; null while nobody uses the instrument.
     const ZoneMatrix* matrix() const { return m_matrix.get(); }
 
     // Shared by all samplers that play the instrument.

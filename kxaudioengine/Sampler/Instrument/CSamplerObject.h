@@ -1,6 +1,6 @@
 // What a sampler instrument consists of: the instrument itself, its zones, groups, sample files and control values.
 // Each object has a header and a record (SamplerRecords.h), which go to the instrument file as they are. All of this
-// belongs to the host's thread; playing threads read the ZoneMatrix, which is made from it.
+// belongs to the host's thread; real-time threads read the ZoneMatrix, which is made from it.
 #pragma once
 
 #include <optional>

@@ -29,7 +29,7 @@ public:
     bool SetContentWithSerialization(std::span<const uint8_t> serialization, CFileRef* file, bool asCopy,
                                      const CSamplerInst* groupsOf);
 
-    // When the zone is to take the loop that its sample file names, takes it and answers true.
+    // When the zone is to take the loop that its sample file names, takes it and returns true.
     bool CheckUpdateLoop();
     // Compares with what the sample file says of itself (see CSamplerFile::SearchInstrument), and on request takes that
     // over. Answers the differences.

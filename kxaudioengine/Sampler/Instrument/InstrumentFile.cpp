@@ -280,7 +280,7 @@ void CSamplerInst::storeReferences()
         group.data.linkedIndex = places[group.linked];
 }
 
-// What comes from outside must not harm the rest of the program. Answers whether the host pointed a sample to another
+// What comes from outside must not harm the rest of the program. Returns whether the host pointed a sample to another
 // file.
 bool CSamplerInst::repair(const CFileRef* sampleFolder)
 {

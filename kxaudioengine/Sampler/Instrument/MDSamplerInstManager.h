@@ -17,7 +17,7 @@ public:
 
     // The list. Instruments are numbered from 0.
     virtual void InstrumentsChanged() = 0;
-    virtual Long RegisterInstrument(CSamplerInst* instrument) = 0;  // answers its number
+    virtual Long RegisterInstrument(CSamplerInst* instrument) = 0;  // returns its number
     virtual void UnregisterInstrument(CSamplerInst* instrument) = 0;
     virtual void InstrumentMoved() = 0;
     virtual Long GetInstrumentCount() = 0;

@@ -5,7 +5,7 @@
 
 #include "kxaudioengine/Engine/EngineTypes.h"
 
-// A number above 0 that this process has not given out before. From any thread.
+// A number above 0 that this process has not given out before. Thread-safe.
 inline Long uniqueNumber()
 {
     static std::atomic<Long> last = 0;

@@ -1,7 +1,8 @@
-// What playing threads know of an instrument: for each key, the zones that it may play, with their gains and rates. It
-// is made anew after every change (CSamplerInst::CompileMatrix) and holds all that playing needs, the samples included.
+// What real-time threads know of an instrument: for each key, the zones that it may play, with their gains and rates.
+// It is recreated after every change (CSamplerInst::CompileMatrix) and holds all that playing needs, the samples
+// included.
 //
-// A playing thread looks at it inside a pass, and takes it afresh in each:
+// A real-time thread looks at it inside a pass, and takes it afresh in each:
 //
 //     Reader reader(ZoneMatrix::players());
 //     Pass pass(reader);
@@ -36,7 +37,7 @@ public:
     struct Group {
         SamplerGroup data;
         uint32_t selectMask = 0;
-        // The chain: who had the turn before, or null, and whose turn it is. Playing threads pass the turn on.
+        // The chain: who had the turn before, or null, and whose turn it is. Real-time threads pass the turn on.
         const Group* previous = nullptr;
         mutable Relaxed<bool> isChainActive = true;
         mutable Relaxed<bool> chainMark = false;
@@ -73,7 +74,7 @@ public:
     Long numValueGroups = 0;               // groups selected by kSelectByValue
     Long numChainGroups = 0;               // and by kSelectByChain
 
-    // All threads that play instruments.
+    // All real-time threads instruments.
     static GracePeriod& players();
 
 private:

@@ -1,5 +1,5 @@
 // A voice of a sampler: one zone that plays for one key. Times are positions on the engine's time line; lengths count
-// from the voice's start. Belongs to the playing thread.
+// from the voice's start. Belongs to the real-time thread.
 #pragma once
 
 #include <algorithm>

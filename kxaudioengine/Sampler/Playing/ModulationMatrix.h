@@ -1,5 +1,5 @@
 // How a sampler's modulations run: 28 nodes, each of which leads a source to a destination. Eight are built in, ten are
-// those of the slots, and ten more move the slots' amounts. Belongs to the playing thread; nothing in it allocates or
+// those of the slots, and ten more move the slots' amounts. Belongs to the real-time thread; nothing in it allocates or
 // locks.
 //
 // Sources are whole numbers, mostly from 0 to 127. Whoever reads a source hands it to set(); whoever needs a

@@ -1,5 +1,5 @@
-// What a sampler's controls mean to the sound: times in frames, gains as factors. The playing thread makes it anew when
-// a control has changed.
+// What a sampler's controls mean to the sound: times in frames, gains as factors. The real-time thread makes it anew
+// when a control has changed.
 #pragma once
 
 #include <array>

@@ -1,6 +1,6 @@
 // The frames of a sample in the order in which a voice plays them: forwards with a loop, whose seam may be crossfaded,
 // or once to the end, or backwards. Frames are numbered as in the sample; those behind the loop's end are the loop
-// again. Belongs to the playing thread; nothing in it allocates or locks.
+// again. Belongs to the real-time thread; nothing in it allocates or locks.
 #pragma once
 
 #include <array>
@@ -11,7 +11,7 @@
 
 inline namespace kxaudioengine {
 
-// Room for frames that have to be put together. One for each playing thread will do.
+// Room for frames that have to be put together. One for each real-time thread will do.
 struct StreamScratch {
     static constexpr Long kFrames = 1024;
     std::array<float, kFrames> left;

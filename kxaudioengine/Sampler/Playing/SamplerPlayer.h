@@ -1,6 +1,6 @@
-// The part of a sampler that plays: MIDI events in, sound out. It belongs to the thread that plays the sampler's
-// stream; the host's thread makes and destroys it while nobody plays, and otherwise only sets SamplerValues. Nothing in
-// it allocates or locks.
+// The part of a sampler that plays: MIDI events in, sound out. It belongs to the real-time thread the sampler's stream;
+// the host's thread makes and destroys it while nobody plays, and otherwise only sets SamplerValues. Nothing in it
+// allocates or locks.
 //
 // Work is done in stretches of at most 128 to 512 frames. Events, controls and modulations take effect between two of
 // them.

@@ -1,5 +1,5 @@
 // What the parts of a sampler's player share: the instrument, what the controls mean, and what the player's hands do.
-// Belongs to the playing thread.
+// Belongs to the real-time thread.
 #pragma once
 
 #include <array>

@@ -1,5 +1,5 @@
 // The voices of a sampler: which zones a note starts, how each voice is set up, and which give way. Belongs to the
-// playing thread.
+// real-time thread.
 #pragma once
 
 #include <array>

@@ -1,5 +1,5 @@
 // Makes the voices of a sampler sound: reads their samples, filters them, and mixes them into the outputs. Belongs to
-// the playing thread.
+// the real-time thread.
 #pragma once
 
 #include <array>

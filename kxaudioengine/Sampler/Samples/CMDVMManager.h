@@ -6,8 +6,8 @@
 //     if (auto* block = memory.Allocate(size, CMDVMManager::kCaching)) {
 //         void* samples = memory.Lock(block);                  // stays where it is until Unlock()
 //
-// How much the heap gives, how large segments are and who may take them is in the setting "OVTVMManager". From any
-// thread but those that play.
+// How much the heap gives, how large segments are and who may take them is in the setting "OVTVMManager". Thread-safe,
+// but not real-time safe.
 #pragma once
 
 #include <array>

@@ -1,5 +1,5 @@
 // The samples of one file, in memory; of a long one perhaps only the parts that voices begin with (SampleOnDisk.h).
-// Filled on the host's thread, then never changed; playing threads read them.
+// Filled on the host's thread, then never changed; real-time threads read them.
 #pragma once
 
 #include <memory>

@@ -1,4 +1,4 @@
-// An instrument in memory: its lists and names, and what playing threads see of it.
+// An instrument in memory: its lists and names, and what real-time threads see of it.
 #include <gtest/gtest.h>
 
 #include <cmath>

@@ -3,7 +3,7 @@
 //     CAuFileIO file;
 //     if (file.CreateAndOpen(reference, 2, 24, 48000, bytes::fourCC("WAVE")) == kFileOk)
 //         file.WriteFloat(samples, file.NumFrames(), frames);
-// Where nothing else is said, operations answer a FileStatus. One thread at a time; never a thread that plays.
+// Where nothing else is said, operations answer a FileStatus. One thread at a time; never a real-time thread.
 #pragma once
 
 #include <optional>

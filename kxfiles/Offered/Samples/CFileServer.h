@@ -4,7 +4,7 @@
 //     if (server.Register(client, &file) > 0)
 //         play(server.GetFileInfo(&file).samples);  // until the client unregisters
 //     server.UnRegister(client);
-// Compressed files need XStreamInitialize(). One thread at a time; never a thread that plays, though such threads may
+// Compressed files need XStreamInitialize(). One thread at a time; never a real-time thread, though such threads may
 // read the samples.
 #pragma once
 
@@ -46,7 +46,7 @@ public:
     // for a file that cannot be loaded; -1 for the client 0, a missing file, and whenever the server is full, even if
     // it has that file.
     int32_t Register(uint32_t client, const CFileRef* file);
-    // Takes the client away from all its files, and frees those without another. Always answers 0.
+    // Takes the client away from all its files, and frees those without another. Always returns 0.
     int32_t UnRegister(uint32_t client);
 
     // The smallest number that no client has. It is free until the client registers a file.
@@ -60,7 +60,7 @@ public:
     std::string GetFileNameFromFirstRef(uint32_t client, bool keepExtension) const;
 
     // To be told where a file now is that was copied or moved: the first loaded one with its name and format goes on
-    // under the new reference. Answers its clients, and its former reference in `oldRef`; nothing when there is none.
+    // under the new reference. Returns its clients, and its former reference in `oldRef`; nothing when there is none.
     ClientIDs UpdateAudioFileInfo(const CFileRef* newRef, CFileRef& oldRef);
 
     // ---- what the above do with a single file

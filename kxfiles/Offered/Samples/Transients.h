@@ -1,5 +1,5 @@
-// Where the attacks of an audio file are: its own markers, or those that a program has stored with it. From any thread
-// but those that play.
+// Where the attacks of an audio file are: its own markers, or those that a program has stored with it. Thread-safe, but
+// not real-time safe.
 #pragma once
 
 #include <cstdint>

@@ -24,7 +24,7 @@ std::vector<std::string> everywhere()
     return roots;
 }
 
-// Shows `visit` each item below the roots once, while it answers true.
+// Shows `visit` each item below the roots once, while it returns true.
 void walk(
     const std::vector<std::string>& roots, double seconds, const std::function<bool(const FolderWalk::Item&)>& visit)
 {

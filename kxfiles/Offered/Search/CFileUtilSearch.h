@@ -1,5 +1,5 @@
 // Finds files that are no longer where they were. There is no index to ask: a search walks the folders, hidden ones
-// excepted, and gives up after a time. From any thread but those that play.
+// excepted, and gives up after a time. Thread-safe, but not real-time safe.
 #pragma once
 
 #include <span>

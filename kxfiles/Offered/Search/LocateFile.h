@@ -1,6 +1,6 @@
 // Finds the files that a document refers to and that are no longer at their place: below the folders in which the
-// product family keeps its contents, or anywhere. Each search ends after ten seconds. From any thread but those that
-// play.
+// product family keeps its contents, or anywhere. Each search ends after ten seconds. Thread-safe, but not real-time
+// safe.
 #pragma once
 
 #include <cstdint>

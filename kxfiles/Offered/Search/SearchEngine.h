@@ -2,7 +2,7 @@
 //     SearchEngine engine("UTF-8");
 //     for (auto* file = engine.SearchFileExt(0, "*.aif", &folder, 10); file; file = engine.SearchNext()) ...
 // Hidden items, symbolic links and what lies in the trash are never found. An audio file that is found gets the type
-// that its extension and its first bytes agree on. One thread at a time; never a thread that plays.
+// that its extension and its first bytes agree on. One thread at a time; never a real-time thread.
 #pragma once
 
 #include <cstdint>
@@ -72,7 +72,7 @@ private:
 
 }  // namespace kxfiles
 
-// Looks below the folder for a file of that name (UTF-8), and answers whether there is one. `result` names the first,
+// Looks below the folder for a file of that name (UTF-8), and returns whether there is one. `result` names the first,
 // or without `firstOnly` the last that was found in the time.
 bool SearchSubfoldersOfFS(
     const std::string& name, const CFileRef& folder, CFileRef* result, double seconds, bool firstOnly);

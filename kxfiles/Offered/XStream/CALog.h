@@ -1,4 +1,4 @@
-// Messages of the streaming layer to the system's log. Never from threads that play.
+// Messages of the streaming layer to the system's log. Never from real-time threads.
 #pragma once
 
 [[gnu::format(printf, 1, 2)]] void CALogError(const char* format, ...);

@@ -1,5 +1,5 @@
 // The buffers that hold converted pieces of long files. A piece has one until another piece needs it more: the buffer
-// that was not used for the longest time is taken away. From any thread.
+// that was not used for the longest time is taken away. Thread-safe.
 #pragma once
 
 #include <array>

@@ -1,4 +1,4 @@
-// Tells loop files, other files and folders apart by the path's extension; no file is opened. From any thread.
+// Tells loop files, other files and folders apart by the path's extension; no file is opened. Thread-safe.
 #pragma once
 
 #include <cstdint>

@@ -1,5 +1,5 @@
 // Finds where the beats of a loop begin: at onsets, where the sound above 1 kHz suddenly gets louder, and between them
-// on the loop's grid. From any thread.
+// on the loop's grid. Thread-safe.
 //
 //     const auto energies = measureEnergies(file, {format, frames, offset});
 //     const auto markers = findTransients(energies, {.sensitivity = 50, .division = 16, .quarterNoteCount = 8});

@@ -4,7 +4,7 @@
 //     tempo->toString();                             // "120"
 //     tempo->toInt();                                // 120
 //
-// A text has an int and a double in it, and no other number: those throw a CException. From any thread.
+// A text has an int and a double in it, and no other number: those throw a CException. Thread-safe.
 #pragma once
 
 #include <concepts>

@@ -28,7 +28,7 @@ Long AuditionNode::Load(Long blockSize, Long sampleRate, Long largestBlock)
     return MDPlug::Load(blockSize, sampleRate, largestBlock);
 }
 
-// ---- The playing thread --------------------------------------------------------------------------------------------
+// ---- The real-time thread ------------------------------------------------------------------------------------------
 
 Long AuditionNode::PlugInfo(short selector)
 {

@@ -91,7 +91,7 @@ LoopVoice::LoopVoice(const File& file, int voice, int32_t key, double bpm)
     m_elastic->Begin([this](float* const* channels, int32_t frames) { read(channels, frames); });
 }
 
-// ---- The playing thread --------------------------------------------------------------------------------------------
+// ---- The real-time thread ------------------------------------------------------------------------------------------
 
 void LoopVoice::start(const SongMoment& now)
 {

@@ -1,4 +1,4 @@
-// Lets any thread use the running engine and its objects, although main thread may destroy them at any time:
+// Lets any thread use the running engine and its objects, although the main thread may destroy them at any time:
 //
 //     const EnginePass pass;                     // any thread; never blocks
 //     if (CDriver* engine = pass.engine())

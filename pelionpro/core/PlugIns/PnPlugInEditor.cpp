@@ -79,7 +79,7 @@ void PnPlugInCloseEditor(PNDOCUMENT document, int32_t instance, int32_t slot)
         found->editing()->closeEditor();
 }
 
-// ---- Plug-ins of other makers
+// ---- Third-party plug-ins
 
 namespace {
 

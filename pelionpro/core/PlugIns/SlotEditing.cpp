@@ -87,7 +87,7 @@ private:
 
 SlotEditing::SlotEditing(CPlugIn& plugIn) : m_plugIn(plugIn), m_serialNumber(++s_lastSerialNumber)
 {
-    reports();  // is made now, and not by a thread that plays
+    reports();  // is made now, and not by a real-time thread
     plugIn.SetAutomationCallBack(&report, this);
 }
 

@@ -1,5 +1,5 @@
 // The presets and stored settings that an LV2 plug-in is given. While its worker is busy, as a sampler's that reads a
-// file, it keeps playing and gets them later; until then they are what is saved. Main thread.
+// file, it keeps playing and gets them later; until then they are what is saved. Main thread only.
 #pragma once
 
 #include <chrono>

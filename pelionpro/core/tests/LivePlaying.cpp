@@ -1,4 +1,4 @@
-// Events from several threads, while patches change and the engine is made anew.
+// Events from several threads, while patches change and the engine is recreated.
 #include "kxaudioengine/Engine/Host/Selectors.h"
 #include "pelionpro/core/Engine/PnAudio.h"
 #include "pelionpro/core/PnCallbacks.h"

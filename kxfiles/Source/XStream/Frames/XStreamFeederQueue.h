@@ -1,4 +1,4 @@
-// A thread that serves frame reads one at a time, in the order in which they were queued. From any thread.
+// A thread that serves frame reads one at a time, in the order in which they were queued. Thread-safe.
 #pragma once
 
 #include <condition_variable>

@@ -9,7 +9,7 @@ public:
     static OSStatus Start();
     // Serves the reads that are queued, and drops the manager.
     static void Shutdown();
-    // Null while there is none. One that is shut down meanwhile refuses further reads. From any thread.
+    // Null while there is none. One that is shut down meanwhile refuses further reads. Thread-safe.
     static std::shared_ptr<XStreamManager> Current();
 
     explicit XStreamManager(int basePriority)

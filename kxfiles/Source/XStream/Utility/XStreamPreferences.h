@@ -1,5 +1,5 @@
 // The user's settings for streams. One that is missing, or is no number, is stored with its default when it is read.
-// From any thread but those that play.
+// Thread-safe, but not real-time safe.
 #pragma once
 
 #include <cstdint>

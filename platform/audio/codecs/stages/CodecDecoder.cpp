@@ -63,7 +63,7 @@ public:
 
     void reset() override
     {
-        // Flushing leaves some decoders with their overlap or the state of their noise, so a used one is made anew.
+        // Flushing leaves some decoders with their overlap or the state of their noise, so a used one is recreated.
         if (std::exchange(m_wasUsed, false))
             m_context.reset();
         m_count = m_sent = m_framesOwed = 0;
