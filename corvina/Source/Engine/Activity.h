@@ -1,11 +1,11 @@
-// Whether somebody plays or works the program. While nobody does, the main thread looks for news less often.
+// Tells whether the program is in use. While it is idle, the main thread polls less often.
 #pragma once
 
 namespace activity {
 
-// A MIDI message has come in, or the user has touched the mouse, the keyboard or the screen. Any thread.
+// Call when a MIDI message arrives or the user touches the mouse, the keyboard or the screen. Any thread.
 void note();
-// In the last few seconds.
+// True if note() was called in the last few seconds.
 bool isRecent();
 
 }  // namespace activity

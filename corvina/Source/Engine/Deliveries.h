@@ -1,9 +1,9 @@
 // Outboxes of the engine, one for each of the process, main and calculate threads, and the last value of each
 // controller.
 //
-// None of these threads can be counted on: the main thread saves, and the calculate thread runs only with a stage. So
-// values replace older ones of the same thing and take bounded room, while commands are all kept. Nothing is posted or
-// called under the lock. From any thread but those that play, where nothing else is said.
+// The main thread may be busy saving, and the calculate thread runs only with a stage. So memory for values is bounded:
+// a new value replaces the older one of the same thing. Commands are all kept. Nothing is posted or called while the
+// lock is held. Not real-time safe, unless noted otherwise.
 #pragma once
 
 #include <QSet>
@@ -39,7 +39,8 @@ public:
         m_commands.addObject({selector, command});
     }
     void valueDidChange(const std::shared_ptr<WsParameterMapping>& mapping);
-    // `receiver` takes the commands; null drops them. Those that are not urgent can wait for a later call.
+    // `receiver` returns the object that carries out the commands; null drops them. Commands that are not urgent can
+    // wait for a later call.
     enum class Which { All, Urgent };
     void deliverCommands(Which which, const std::function<QObject*()>& receiver);
     void deliverOnMainThread();

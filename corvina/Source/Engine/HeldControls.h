@@ -1,4 +1,4 @@
-// The keys, pedals and wheels that are not at rest, as the last events have left them.
+// The keys, pedals and wheels that are held, each with its last event.
 #pragma once
 
 #include <cstddef>
@@ -7,16 +7,16 @@
 #include "platform/midi/MidiMessage.h"
 #include "platform/midi/WsMIDIPortReference.h"
 
-// One thread, which may play: the list never grows.
+// For one thread, which may be a real-time thread: the list never grows.
 class HeldControls {
 public:
     HeldControls() { m_held.reserve(most); }
 
     bool isEmpty() const { return m_held.empty(); }
-    // False for one that there is no room for.
+    // Call with each event. False if the list is full.
     bool note(WsMIDIPortReference port, const CEv& event);
 
-    // Calls `run(port, event)` with what brings each to rest, or each of one port.
+    // Calls `run(port, event)` with the event that releases each control, optionally of one port only.
     template <typename Run>
     void letGo(Run run)
     {
@@ -38,7 +38,7 @@ private:
     static constexpr size_t most = 4096;
     struct Held {
         WsMIDIPortReference port;
-        CEv event;  // its last one
+        CEv event;  // the last event of this control
     };
     static CEv restOf(const CEv& event);
 

@@ -18,13 +18,13 @@ class ScriptRoute;
 struct MidiInput {
     std::atomic<bool> isSuspended = false;
     std::atomic<bool> isLoopUnreported = false;
-    std::atomic<bool> hasEnded = false;  // the MIDI thread has to end what is held there
+    std::atomic<bool> hasEnded = false;  // the MIDI thread must release what is held here
     std::atomic<bool> isOnline = false;
-    std::atomic<bool> wentWithServer = false;   // when it last went offline
-    std::atomic<ScriptRoute*> route = nullptr;  // through the script of the port, if it has one
+    std::atomic<bool> wentWithServer = false;   // went offline together with the JACK server
+    std::atomic<ScriptRoute*> route = nullptr;  // leads through the port's script; null without a script
     MidiParser parser;
 
-    // MIDI thread, once for each packet. True when more packets come than a cable carries.
+    // MIDI thread, once per packet. True if more packets arrive than a MIDI cable can carry, as in a feedback loop.
     bool hasLoop(uint64_t time);
 
 private:
@@ -46,7 +46,7 @@ public:
 
     // Not real-time safe. Null for a slot that does not exist.
     std::shared_ptr<MidiInput> at(int32_t slot) const;
-    // Has slots for at least so many ports.
+    // Ensures that there are slots for at least this many ports.
     void addPorts(size_t ports);
     void liftSuspensions();
 

@@ -1,9 +1,9 @@
-// The MIDI layer itself, behind the functions of WsMIDILayer.h. It takes what comes in at the ports, ends what is held
-// where a port goes offline or is suspended, sends events through the scripts of their controllers, and hands them to
-// the PartPlayer of the active concert. It also plays and records MIDI files, and follows and sends MIDI clock.
+// The implementation behind WsMIDILayer.h. Receives events from the ports, releases held notes when a port goes offline
+// or is suspended, sends events through their controllers' scripts, and passes them to the PartPlayer of the active
+// concert. It also plays and records MIDI files, and follows and sends MIDI clock.
 //
-// The MIDI thread is JACK's. While no server runs, a stand-in thread of the layer takes its place. Functions of the
-// MIDI thread neither lock nor allocate. All others are for the main thread, unless they say otherwise.
+// The MIDI thread is JACK's process thread. While no JACK server runs, a thread of this layer takes its place.
+// Functions of the MIDI thread neither lock nor allocate. All others are for the main thread unless noted otherwise.
 #pragma once
 
 #include <atomic>
@@ -39,32 +39,32 @@ public:
     explicit MidiLayer(JackClient& jack);
     ~MidiLayer() override;
 
-    // Returns when the scripts have described their controllers.
+    // Blocks until the scripts have described their controllers.
     void start();
-    // To be called before the ports go.
+    // Call before the ports are destroyed.
     void endScripts();
 
-    // When one of these returns, the MIDI thread no longer uses the handler or engine before.
+    // When one of these returns, the MIDI thread no longer uses the previous handler or engine.
     void setHandler(WsMIDIInputActivityHandler handler);
     void setEngine(const std::shared_ptr<WsCorvinaEngine>& engine);
 
-    // From any thread but those that play.
+    // Not real-time safe.
     void inject(const InjectedEvent& event);
     void suspend(int32_t slot, bool isSuspended);
     void liftSuspensions() { m_inputs.liftSuspensions(); }
-    // Has the MIDI thread look for work. From any thread.
+    // Wakes the MIDI thread. Any thread.
     void wake() { m_wake.post(); }
-    // The time of the event that the calling thread is running; 0 when it runs none. From any thread.
+    // The time of the event that the calling thread is processing; 0 if there is none. Any thread.
     static uint64_t timeOfRunningEvent();
 
     MidiPorts& ports() { return m_ports; }
-    // Null after endScripts(). From any thread.
+    // Null after endScripts(). Any thread.
     std::shared_ptr<ControllerScripts> scripts() const { return m_scripts; }
     MIDIFilePlayer& filePlayer() { return m_filePlayer; }
     MIDIRecorder& recorder() { return m_recorder; }
 
 private:
-    // Sends in each cycle before the parts that are added after it.
+    // In each JACK cycle, sends before the JackParts that are added after it.
     class EarlySender final : public JackPart {
     public:
         EarlySender(JackClient& jack, std::function<void(const JackCycle&)> send);
@@ -77,7 +77,7 @@ private:
         const std::function<void(const JackCycle&)> m_send;
     };
 
-    // ---- MIDI thread. Without a cycle no server runs
+    // ---- MIDI thread. `cycle` is null while no JACK server runs
 
     void hear(const JackCycle& cycle) override;
     void sendClockOf(const JackCycle& cycle);
@@ -102,7 +102,7 @@ private:
     void serverIsGone() override;
     void serverComes() override;
 
-    // ---- Any thread but those that play
+    // ---- Any thread, not real-time safe
 
     void end(MidiInput& source);
     void followPorts(const std::vector<MidiPort>& ports);
@@ -124,7 +124,7 @@ private:
     MidiPorts m_ports;
     ClockFollower m_clockFollower;
     std::shared_ptr<void> m_listening;
-    std::vector<MidiPort> m_knownPorts;  // those that the main thread was told of
+    std::vector<MidiPort> m_knownPorts;  // as last announced on the main thread
     MainThreadTimer m_loopTimer {std::chrono::milliseconds(200), [this] {
                                      announceLoops();
                                      m_recorder.collect();
@@ -136,14 +136,14 @@ private:
     HandoffQueue<InjectedEvent> m_injected {1024};
     MIDIFilePlayer m_filePlayer;
     MIDIRecorder m_recorder;
-    HeldControls m_held;      // of what has come in
+    HeldControls m_held;      // from all incoming events
     HeldControls m_heldOnScreen;
-    MIDIInput m_screenInput;  // where these have gone down
-    int32_t m_period = 0;     // of the MIDI thread
+    MIDIInput m_screenInput;  // the input that plays what is held on the screen
+    int32_t m_period = 0;     // MIDI thread only
     double m_playedTime = 0;  // all periods before this one, in microseconds
 
     Guarded<std::shared_ptr<ControllerScripts>> m_scripts;
-    bool m_haveScriptsBegun = false;  // of the scripts' thread
+    bool m_haveScriptsBegun = false;  // for the thread of the scripts only
     Semaphore m_areScriptsReady;
 
     std::optional<Reader> m_reader;

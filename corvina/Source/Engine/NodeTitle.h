@@ -1,9 +1,9 @@
-// What the musician reads wherever a node is shown, in the window and on the stage. Any thread.
+// The title of a node, as the window and the stage show it. Any thread.
 #pragma once
 
 #include <QString>
 
 class WsNodeEngine;
 
-// Its name. A patch without one has that of its first channel.
+// The node's name. A patch without a name is called after its first channel.
 QString titleOf(const WsNodeEngine& node);

@@ -1,10 +1,10 @@
-// Plays what comes in through the parts of the current node. It remembers where each held key sounds, so that its end
-// finds the way there whatever has changed since: transposition, layers, the patch. The same holds for pedals, the
-// pitch wheel and pressure, until they are back at rest: a chord that is held by the pedal rings on in its patch while
-// the next key plays the new one.
+// Plays incoming events through the parts of the current node. Remembers where each held key sounds, so that its
+// note-off gets there even if the transposition, the layers or the patch have changed. The same holds for pedals, the
+// pitch wheel and pressure until they are released: a chord held by the pedal rings on in its patch while the next key
+// plays the new one.
 //
-// New parts get the state of the pedals before anything else: a sustain pedal that is down, and the last value of an
-// expression pedal that had moved their channel before. What follows a program change on its port waits for them.
+// New parts first receive the state of the pedals: a sustain pedal that is down, and the last value of an expression
+// pedal that has moved their channel before. Events that follow a program change on its port wait for the new parts.
 #pragma once
 
 #include <array>
@@ -29,51 +29,52 @@ public:
         uint64_t number = 0;
     };
 
-    // All but `wake` are called on the MIDI thread, and so neither lock nor allocate.
+    // All but `wake` are called on the MIDI thread: they must neither lock nor allocate.
     struct Outputs {
         std::function<void(const PartDestination& destination, const CEv& event)> send;
         std::function<void(PatchRequest request)> selectPatch;
-        // No key and no sustain pedal is held any more.
+        // The last held key or sustain pedal was released.
         std::function<void()> released;
-        // A part has got the first controller as the second one.
+        // The controller transform of a part has turned `input` into `output`.
         std::function<void(const WsController& input, const WsController& output)> transformed;
         // Has the MIDI thread call attend() soon.
         std::function<void()> wake;
     };
     explicit PartPlayer(Outputs outputs);
-    // What stands ahead of the parts. Set before anything is played.
+    // Handles events before the parts do. Call before anything is played.
     void setMappingPlayer(MappingPlayer* mappings) { m_mappings = mappings; }
 
     // ---- One thread at a time, outside the MIDI thread
 
     // Replaces what is played. endsOthers: release held notes on strips that the new performance does not use.
     void perform(std::unique_ptr<const Performance> performance, bool endsOthers = false);
-    // The performance that this request and all earlier ones lead to is being played; what waited for it goes on.
+    // Call when the performance that results from this request and all earlier ones is playing. Releases the events
+    // that waited for it.
     void didAnswer(const PatchRequest& request);
 
     // ---- Any thread
 
-    // Whether a key or the sustain pedal is held that something sounds for.
+    // Whether any part sounds for a held key or sustain pedal.
     bool isHolding() const { return m_isHolding; }
-    // Ends, on the MIDI thread, all that is held, and forgets the pedals.
+    // Has the MIDI thread release everything that is held, and forget the pedals.
     void endAll();
-    // By how many semitones a keyboard is transposed. Keyboards beyond the 64th are not.
+    // The transposition of a keyboard in semitones. Keyboards beyond the 64th cannot be transposed.
     int32_t transposition(int32_t keyboardIndex) const;
     void setTransposition(int32_t keyboardIndex, int32_t semitones);
-    // A step that would leave no key to play is not taken.
+    // Ignores a step that would leave no playable key.
     void transposeBy(int32_t keyboardIndex, int32_t semitones);
     void wake() const { m_outputs.wake(); }
 
     // ---- The MIDI thread, inside a pass of WsMIDIEvents()
 
     void play(WsMIDIPortReference port, const CEv& event);
-    // The same for a channel message that is past the mappings.
+    // Plays a channel message that has already passed the mappings.
     void playInParts(const MIDIInput& input, const CEv& event);
-    // What the last attend() of this pass has returned.
+    // The result of the last attend() in this pass.
     const Performance* performance() const { return m_performance; }
-    // The port is silent from now on: ends what is held there.
+    // Call when the port goes offline or is suspended: releases what is held there.
     void endPort(WsMIDIPortReference port);
-    // Does what other threads have asked for; play() begins with it, too. Returns what is being played, or null.
+    // Carries out requests of other threads; play() calls it, too. Returns what is being played, or null.
     const Performance* attend();
 
 private:
@@ -91,10 +92,10 @@ private:
         PartDestination destination;
         int32_t soundingController = 0;
         bool isDown = false;     // a sustain pedal
-        bool isTold = false;     // while an event is played: its destination has got it
+        bool isTold = false;     // while an event is played: its destination already has it
     };
 
-    // Where a sustain pedal stands that is not at rest.
+    // A sustain pedal that is not at rest.
     struct SustainPedal {
         MIDIInput input;
         CEv event;
@@ -105,7 +106,7 @@ private:
         CEv event;  // the pedal's last one
         uint32_t channelNumber = 0;
         PartDestination destination;
-        bool isBehind = false;  // it has not got that event
+        bool isBehind = false;  // the channel has not received that event
     };
     struct NumberedPerformance {
         std::unique_ptr<const Performance> performance;
@@ -148,12 +149,12 @@ private:
     std::atomic<bool> m_endsAll = false;
     std::atomic<bool> m_endsOthers = false;
 
-    // Of the MIDI thread. The lists never grow.
+    // MIDI thread only. The lists never grow.
     const Performance* m_performance = nullptr;  // valid from attend() to the end of the pass
     uint64_t m_lastHandedOver = 0;
     uint64_t m_lastRequest = 0;
     PatchChangeQueue m_waiting;
-    std::vector<OutsideProgram> m_outsidePrograms;  // which the instruments in play have
+    std::vector<OutsideProgram> m_outsidePrograms;  // as the external instruments in play have received them
     std::vector<SustainPedal> m_sustainPedals;
     std::vector<MovedChannel> m_movedChannels;
     std::vector<HeldNote> m_notes;

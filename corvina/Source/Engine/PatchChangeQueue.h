@@ -1,6 +1,6 @@
-// Keeps back what follows a program change on its port until the new patch's parts are there, so that a note sent
-// right after the change plays the new patch. Other ports play on meanwhile. For the MIDI thread; it never allocates
-// after it is made.
+// Holds back the events that follow a program change on its port until the new patch is ready, so that a note sent
+// right after the change plays the new patch. Other ports are not delayed. For the MIDI thread; allocates only in its
+// constructor.
 //
 //     if (!queue.keepsBack(port, event))
 //         run(port, event);                       // which may call holdPort(port, request, now)
@@ -15,23 +15,24 @@
 
 class PatchChangeQueue {
 public:
-    // A request that has no answer after so many microseconds holds nothing up: the old patch is better than silence.
+    // In microseconds. After that, events no longer wait for an unanswered request: the old patch is better than
+    // silence.
     static constexpr uint64_t longestWait = 250'000;
 
     PatchChangeQueue();
 
     bool isEmpty() const { return m_holds.empty(); }
-    // No further event can be kept back; release all with `everyRequest`.
+    // True if there is no room for another event: call release() with `everyRequest`.
     bool isFull() const { return m_events.size() == m_events.capacity(); }
     static constexpr uint64_t everyRequest = UINT64_MAX;
 
-    // What comes in at the port from now on waits for the answer to that request. Requests are numbered upwards.
+    // Holds back further events of this port until the request is answered. Request numbers must increase.
     void holdPort(WsMIDIPortReference port, uint64_t request, uint64_t now);
-    // Takes the event if its port is held.
+    // Stores the event and returns true if its port is on hold.
     bool keepsBack(WsMIDIPortReference port, const CEv& event);
 
-    // Runs, in order, what has waited for requests up to `answered`, or for too long. When one of these events holds
-    // its port again, the ones after it wait on.
+    // Runs, in order, the events that waited for requests up to `answered`, or for too long. If one of them puts its
+    // port on hold again, the events after it keep waiting.
     template <typename Run>
     void release(uint64_t answered, uint64_t now, Run run)
     {
@@ -47,7 +48,7 @@ public:
         m_events.erase(kept, m_events.end());
     }
 
-    // Drop what waits.
+    // Discard waiting events.
     void forget(WsMIDIPortReference port);
     void clear();
 

@@ -1,4 +1,4 @@
-// What the MIDI thread plays by while a node is current. The process thread makes it, and nobody changes it.
+// What the MIDI thread plays while a node is current. Built by the process thread, then immutable.
 #pragma once
 
 #include <algorithm>
@@ -19,13 +19,13 @@ class Table;
 
 inline namespace performance_engine {
 
-// Where events come in: a port, and a channel from 1 to 16. As a filter it may be all ports, and 0 for any channel.
+// An input: a port, and a channel from 1 to 16. As a filter it may stand for all ports, and for any channel with 0.
 struct MIDIInput {
     WsMIDIPortReference port;
     int32_t channel = 0;
 
-    // For what mappings send to the parts of the keyboard with that number, or with -1 to all: no port stands behind
-    // it.
+    // The input of messages that mappings send to the parts of a keyboard; index -1 means all keyboards. No real port
+    // is involved.
     static constexpr int32_t allParts = -100;
     static MIDIInput forKeyboard(int32_t index, int32_t channel)
     {
@@ -40,7 +40,8 @@ struct MIDIInput {
     bool operator==(const MIDIInput&) const = default;
 };
 
-// Where a part sounds: in a strip of the concert's project, or outside. Strips get the messages of a channel, too.
+// Where a part sounds: a strip of the concert's project, or an external instrument. The channel matters for strips,
+// too.
 struct PartDestination {
     int32_t strip = -1;                                      // see WsChannelEngine::instID
     WsMIDIPortReference port = WsMIDIPortReference::none();  // of an external instrument
@@ -50,7 +51,8 @@ struct PartDestination {
     bool operator==(const PartDestination&) const = default;
 };
 
-// A keyboard's way to a channel: one for each effective layer, and for each entry of a multitimbral one.
+// Connects a keyboard to a channel. There is one part for each effective layer, and for each entry of a multitimbral
+// one.
 struct Part {
     MIDIInput keyboard;
     int32_t keyboardIndex = 0;
@@ -61,22 +63,22 @@ struct Part {
         return input.port.index == MIDIInput::allParts || input == MIDIInput::forKeyboard(keyboardIndex, input.channel);
     }
 
-    // Its filters and its controller transform hold at once, without a new performance.
+    // Changes of the channel's filters and controller transform apply at once, without a new Performance.
     std::shared_ptr<const WsChannelEngine> channel;
     int32_t multitimbralChannel = 0;  // 0: a strip gets the channel of the keyboard, an external instrument its own
     PartDestination destination(int32_t inputChannel) const;
 
-    // How a key sounds: how strongly, by the velocity that comes in (0: not at all), and what is added to that by key.
+    // The played velocity for each incoming one (0: silent), and for each key an offset that is added to it.
     static constexpr int8_t silentKey = -128;
     std::array<uint8_t, 128> velocities {};
     std::array<int8_t, 128> keyOffsets {};
-    int32_t transposition = 0;  // in semitones; that of the keyboard comes on top
+    int32_t transposition = 0;  // in semitones, added to that of the keyboard
 
-    // 0 when the key does not sound.
+    // 0 if the key is silent.
     int32_t velocityOfNote(int32_t key, int32_t velocity) const;
 };
 
-// What an external instrument is set to while it is in play.
+// The program that an external instrument is set to while it is in play.
 struct OutsideProgram {
     uint32_t channelNumber = 0;  // see WsChannelEngine::number
     PartDestination destination;
@@ -89,19 +91,20 @@ struct Performance {
     std::vector<MIDIInput> keyboards;
     std::vector<Part> parts;
     std::shared_ptr<const mapping::Table> mappings;  // may be null
-    // Where the concert follows MIDI clock from, and the channels whose external instruments get the concert's.
+    // The port whose MIDI clock the concert follows, and the channels whose external instruments receive the concert's
+    // clock.
     WsMIDIPortReference clockPort = WsMIDIPortReference::none();
     std::vector<std::shared_ptr<const WsChannelEngine>> clockedChannels;
     std::vector<OutsideProgram> outsidePrograms;  // of instruments that are online
     // Program changes that come in here select patches.
     MIDIInput programChanges {WsMIDIPortReference::none(), 0};
-    // The node stays while keys or the sustain pedal are held.
+    // Patch changes wait until all keys and the sustain pedal are released.
     bool defersPatchChange = false;
 };
 
 }  // namespace performance_engine
 
-// Any of the arguments may be null. In a layout without keyboards all inputs play the first one, so that a concert
-// sounds before its layout has been made.
+// All arguments may be null. Without keyboards in the layout, every input plays the first keyboard, so that a concert
+// sounds before it has a layout.
 std::unique_ptr<Performance> makePerformance(
     const WsNodeEngine* node, const WsFolderEngine* concert, const WsHardwareSetup* setup);

@@ -1,5 +1,5 @@
-// The engine's side of a mixer channel: where its events go, and how they are changed on the way. An alias shares the
-// twin of its channel. The main thread edits it; the performance engine reads it on its own threads.
+// The engine's side of a mixer channel: where its events go, and how they are changed on the way. A channel and its
+// aliases share one. The main thread edits it; the performance engine reads it on its own threads.
 //
 // Made with make<WsChannelEngine>(id).
 #pragma once
@@ -20,16 +20,16 @@ public:
     explicit WsChannelEngine(const std::shared_ptr<WsChannelID>& channelID);
     void init() override;
 
-    // The same object each time, so that identities can be compared by their address, too.
+    // Always returns the same object, so ids can be compared by pointer.
     const std::shared_ptr<WsChannelID>& channelID() const { return m_channelID; }
     bool hasMIDIInput() const { return ::hasMIDIInput(m_channelID->type()); }
 
-    // Null for a channel without MIDI input. It is replaced only while the channel is read from an archive, when no
-    // other thread knows it yet.
+    // Null for a channel without MIDI input. It is replaced only while the channel is being read from an archive,
+    // before other threads know it.
     const std::shared_ptr<WsKeyboardLayer>& keyboardLayer() const { return m_keyboardLayer; }
     void setKeyboardLayer(const std::shared_ptr<WsKeyboardLayer>& layer);
 
-    // Tells it from all other channels of this run, also from one that had its strip before.
+    // Unique among all channels of this run, even if they used the same strip one after another.
     const uint32_t number = ++s_lastNumber;
 
     // The number of the channel's strip in the engine framework, to which events are sent; -1 without a strip.
@@ -41,23 +41,23 @@ public:
     // The program that it is set to when it comes into play, from 0 to 127, or -1 for none.
     std::atomic<qint32> MIDIOutputProgram = -1;
 
-    // Its instrument plays by itself, as a backing track does. It has no place on a keyboard.
+    // The instrument plays by itself, such as a backing track. It has no place on a keyboard.
     std::atomic<bool> ignoresMIDIInput = false;
 
-    // What does not reach the channel.
+    // Messages that are not sent to the channel.
     std::atomic<bool> shouldFilterPitchBend = false;
     std::atomic<bool> shouldFilterSustain = false;
     std::atomic<bool> shouldFilterModulation = false;
     std::atomic<bool> shouldFilterExpression = false;
     std::atomic<bool> shouldFilterAftertouch = false;
 
-    // Controller `In` reaches the channel as controller `Out`, and its values through the table: an output from 0 to 1
-    // for each of the 128 inputs. Without a table, which is null, they stay as they are. It is read on the main thread,
-    // and on the MIDI thread while an event is run.
+    // Controller `In` is sent to the channel as controller `Out`. The table gives an output from 0 to 1 for each of the
+    // 128 input values; null leaves them unchanged. It is read on the main thread, and on the MIDI thread while an
+    // event is processed.
     std::atomic<quint8> controllerTransformIn = midi::Expression;
     std::atomic<quint8> controllerTransformOut = midi::Expression;
     const std::vector<double>* transformGraphData() const { return m_transformGraphData.get(); }
-    // Any number of outputs but 128 is none.
+    // Anything but 128 outputs removes the table.
     void setTransformGraphData(std::vector<double> outputs);
 
 private:

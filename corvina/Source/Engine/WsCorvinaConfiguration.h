@@ -1,4 +1,4 @@
-// What the engine plays with just now. The process thread brings it up to date; other threads read it.
+// What the engine currently plays with. Updated on the process thread, read by other threads.
 #pragma once
 
 #include <QString>
@@ -22,29 +22,30 @@ class WsParameterMappingLink;
 
 class WsCorvinaConfiguration {
 public:
-    // Why the configuration is brought up to date.
+    // The reason for an update.
     enum UpdateMode { Ordinary = 0, PatchChange = 1, ConcertOrPortsChanged = 2 };
 
     // The engine outlives it.
     explicit WsCorvinaConfiguration(WsCorvinaEngine& engine) : m_engine(engine) {}
 
-    // Keeps the configuration as it is. One thread may lock it several times, and before the workspace's lock.
+    // Prevents updates while locked. Recursive. Lock it before the workspace's lock, never after.
     void lockConfiguration() { m_lock.lock(); }
     void unlockConfiguration() { m_lock.unlock(); }
 
-    // The concert's project, whose strips are played; null before it is open. Also on threads that play.
+    // The concert's project, which owns the strips that are played; null before it is open. Real-time safe.
     PNDOCUMENT pelionDocument() const { return m_pelionDocument; }
-    // When this returns, no event is on its way to the one before.
+    // When this returns, no event is on its way to the previous project.
     void setPelionDocument(PNDOCUMENT document);
 
-    // The layout's assignments, which say what the keyboards are. From the next update on.
+    // The layout's assignments, which also define its keyboards. Used from the next update on.
     void setHardwareSetup(const std::shared_ptr<WsHardwareSetup>& setup);
 
     // ---- Mappings
 
-    // Those of the last update, screen control by screen control.
+    // All mappings as of the last update, grouped by screen control.
     std::vector<WsParameterMappingLink> allCurrentMappings() const;
-    // The way from a controller to a mapping's range, before that is flipped: its own graph, or else the default one.
+    // The curve from a controller's value to a mapping's range, before flipping: the mapping's own graph, or else the
+    // default.
     static TransformGraph scalingGraphForMappingAndAssignment(
         const WsParameterMapping& mapping, const std::optional<WsController>& assignment);
     static TransformGraph defaultGraphForMappingAndAssignment(
@@ -52,7 +53,7 @@ public:
 
     // ---- States that actions show
     //
-    // A change is told to them as a MappingEvent, with the mapping that has caused it, or null.
+    // These actions are notified of changes by a MappingEvent with the mapping that has caused it, or null.
 
     bool isMasterMuted() const;
     void setIsMasterMutedFromMapping(bool isMuted, const std::shared_ptr<WsParameterMapping>& mapping);
@@ -60,13 +61,13 @@ public:
     void setIsRecordingFromMapping(bool isRecording, const std::shared_ptr<WsParameterMapping>& mapping);
     bool resetCompareActive() const { return m_resetCompareActive; }
     void setResetCompareActiveFromMapping(bool isActive, const std::shared_ptr<WsParameterMapping>& mapping);
-    // Meanwhile no parameter counts as touched.
+    // While true, no parameter counts as touched.
     bool resetCompareInProgress() const { return m_resetCompareInProgress; }
     void setResetCompareInProgress(bool isInProgress) { m_resetCompareInProgress = isInProgress; }
     // How far the whole concert is tuned up or down, in cents.
     int8_t globalTuning() const { return m_globalTuning; }
     void setGlobalTuning(int8_t tuning);
-    // What the document has last said of its tuner, of the load in per cent, and of the transport.
+    // As last reported by the document: the tuner, the load in per cent, and the transport.
     bool isTunerActive() const { return m_isTunerActive; }
     void setIsTunerActive(bool isActive);
     int cpuLoad() const { return m_cpuLoad; }
@@ -79,26 +80,26 @@ public:
     // The current tempo in beats per minute, and the current metre.
     float tempo() const { return m_tempo; }
     WsTimeSignature timeSignature() const { return m_timeSignature; }
-    // Sets the tempo by hand, without undo; one that is not from 5 to 990 is refused. The second does so by a tap.
+    // setTempo() cannot be undone, and ignores values outside 5 to 990. tapTempo() sets the tempo by tapping.
     void setTempo(float tempo);
     void tapTempo();
-    // The concert takes over the tempo of the MIDI layer, and it is announced.
+    // Stores the MIDI layer's tempo in the concert and announces it.
     void tempoChanged();
     // The concert takes its tempo from MIDI clock.
     bool followsMIDITempo() const;
-    // The next update sets the tempo that the current node asks for. Other updates leave the tempo alone.
+    // With true, the next update applies the current node's tempo. Other updates leave the tempo alone.
     void setDidSetNewTempo(bool didSet) { m_didSetNewTempo = didSet; }
 
-    // By how many semitones the keyboard of that number is transposed just now. Also on threads that play.
+    // The current transposition of a keyboard, in semitones. Real-time safe.
     int32_t getTransposeOffsetForKeyboardIndex(int32_t index) const;
     void setTransposeOffsetForKeyboardIndex(int32_t offset, int32_t index);
 
     // The keyboards, parts and mappings that are played, a line each. For the log.
     QString routingDescription();
 
-    // Takes over what the current node says, and has its parts played. On the process thread.
+    // Applies the settings of the current node and plays its parts. Process thread.
     void update(UpdateMode mode);
-    // Announces a tempo that MIDI clock has set. On that thread, too.
+    // Announces a tempo that MIDI clock has set. Process thread.
     void followOutsideTempo();
 
 private:
@@ -116,7 +117,7 @@ private:
     std::atomic<float> m_tempo = 120;
     std::atomic<WsTimeSignature> m_timeSignature;
     std::atomic<bool> m_didSetNewTempo = false;
-    bool m_isTempoDue = true;  // the current node's; of the process thread
+    bool m_isTempoDue = true;  // the current node's tempo is still to be set; process thread only
     std::atomic<bool> m_isPlaying = false;
     std::atomic<bool> m_isRecording = false;
     std::atomic<bool> m_isTunerActive = false;

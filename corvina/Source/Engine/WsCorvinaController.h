@@ -1,4 +1,4 @@
-// Makes what happens on the main thread reach the performance engine of a concert. Main thread only.
+// Forwards changes on the main thread to the performance engine of a concert. Main thread only.
 #pragma once
 
 #include <memory>
@@ -17,18 +17,19 @@ public:
     explicit WsCorvinaController(const std::shared_ptr<WsCorvinaEngine>& engine);
     ~WsCorvinaController();
 
-    // The document outlives the controller, or takes itself away with null.
+    // The document must outlive the controller, or call this with null first.
     void setDocument(ConcertDocument* document) { m_document = document; }
-    // Has the engine framework report to the engine while its concert is the active one; null ends that.
+    // Makes the engine framework report to this engine while its concert is active; null stops that.
     void setActiveEngine(const std::shared_ptr<WsCorvinaEngine>& engine);
 
-    // The user has set a parameter elsewhere than on a screen control, such as in the mixer. The mapping may be made
-    // for the call: the screen controls and the hardware of all equal ones follow, and the touch is announced.
+    // Call when the user has set a parameter elsewhere than on a screen control, such as in the mixer. Updates the
+    // screen controls and the hardware of all equal mappings, and announces the touch. `mapping` may be made just for
+    // this call.
     void parameterTouchedAndUpdated(const std::shared_ptr<WsParameterMapping>& mapping);
-    // The same for a value that the program has set, which is no touch.
+    // The same for a value that the program has set: no touch is announced.
     void parameterValueDidChange(const std::shared_ptr<WsParameterMapping>& mapping);
 
-    // The input from 0 to 1 that leads to the mapping's present value.
+    // The input from 0 to 1 that yields the mapping's current value.
     static float inverseFloatValueForMapping(const WsParameterMapping& mapping);
 
 private:

@@ -1,7 +1,7 @@
-// The performance engine of a concert: it knows the concert's nodes and which of them is played, and hands work from
-// one thread of the program to another. From any thread but those that play, where nothing else is said.
+// The performance engine of a concert. It knows the concert's nodes and which of them is played, and passes work
+// between the threads of the program. Not real-time safe, unless noted otherwise.
 //
-// Made with make<WsCorvinaEngine>(). Its owner calls exit() before it lets go of it.
+// Create it with make<WsCorvinaEngine>(). The owner must call exit() before releasing it.
 #pragma once
 
 #include <atomic>
@@ -28,7 +28,7 @@ class WsMapping;
 class WsNodeEngine;
 class WsParameterMapping;
 
-// Hears of the controllers that mappings send on to the instruments, on the calculate thread.
+// Is told which controllers mappings send to the instruments. Calculate thread.
 class WsMidiActivityOutputObserver {
 public:
     virtual ~WsMidiActivityOutputObserver() = default;
@@ -47,7 +47,7 @@ public:
     static constexpr NotificationName<> nodesUpdatedNotification {"Document Nodes Updated Notification"};
     static constexpr NotificationName<> nodeReconfiguredNotification {"Document Node Reconfigured Notification"};
 
-    // What a part has made of a controller.
+    // A controller before and after the controller transform of a part.
     struct TransformedController {
         WsController input;
         WsController output;
@@ -74,7 +74,8 @@ public:
     };
     static constexpr NotificationName<MasterMute> masterMuteNotification {"Master Mute Notification"};
 
-    // A plug-in asks something of the program, by an index that is no parameter's; or it has other parameters now.
+    // A plug-in sends a request to the program, with an index that belongs to no parameter; or its parameters have
+    // changed.
     struct ParameterHint {
         int32_t ginst = -1;
         int32_t slot = 0;
@@ -92,7 +93,7 @@ public:
     static constexpr NotificationName<> workspaceCurrentNodeChangedNotification {"WsWorkspaceThreadCurrentNodeChanged"};
     static constexpr NotificationName<> workspaceMIDIReconfiguredNotification {"WsWorkspaceThreadMIDIReconfigured"};
 
-    // A controller has moved, or screen controls have got another one, or none.
+    // A controller has moved, or screen controls were assigned to another controller or to none.
     struct ControllerChange {
         KeySet identities;  // of the screen controls
         std::optional<WsController> controller;
@@ -109,7 +110,7 @@ public:
     static constexpr NotificationName<ParameterUpdate> workspaceParameterUpdatedNotification {
         "WsWorkspaceThreadParameterUpdated"};
 
-    // Other mappings are in force for a screen control.
+    // A screen control has other active mappings.
     struct EffectiveParameterChange {
         Key identity;
     };
@@ -129,9 +130,9 @@ public:
     void init() override;
     void teardown() override;
 
-    // Lets the process thread begin its work. Called when a concert has been read.
+    // Starts the work of the process thread. Call when the concert has been read.
     void beginProcessing();
-    // Ends the process thread and waits until it has. Nothing is played any more. A second call has no effect.
+    // Ends the process thread and waits for it. Nothing is played afterwards. Further calls have no effect.
     void exit();
 
     std::shared_ptr<WsFolderEngine> concertNode() const;
@@ -139,102 +140,104 @@ public:
     // The node that holds the layout's own settings.
     std::shared_ptr<WsNodeEngine> defaultsNode() const;
     void setDefaultsNode(const std::shared_ptr<WsNodeEngine>& node);
-    // The node that is played, or none. Choosing it again announces it again. A patch that defers patch changes stays
-    // until all keys and the sustain pedal are up; the last node that was chosen meanwhile follows it.
+    // The node that is played, or null. Setting the current node again announces it again. A patch that defers patch
+    // changes stays until all keys and the sustain pedal are released; then the node that was set last follows.
     std::shared_ptr<WsNodeEngine> currentNode() const;
     void setCurrentNode(const std::shared_ptr<WsNodeEngine>& node);
-    // The same for a current node that is about to go: never waits.
+    // Like setCurrentNode(), but never waits. For a current node that is about to be deleted.
     void replaceCurrentNode(const std::shared_ptr<WsNodeEngine>& node);
-    // After nodes have left the concert: a controller can choose one while it is being deleted. In its place `node` is
-    // played, or the concert if that has gone, too.
+    // Call after nodes were deleted, as a controller may have chosen one of them meanwhile. Plays `node` instead, or
+    // the concert if `node` was deleted, too.
     void leaveDeletedNode(const std::shared_ptr<WsNodeEngine>& node);
-    // The node that waits to follow the current one, or else that one.
+    // The node that waits to become current, or else the current node.
     std::shared_ptr<WsNodeEngine> chosenNode() const;
 
-    // The neighbours of a node that can be played, in the order of the concert, where the first follows the last. A
-    // patch is skipped when it is disabled itself, whatever its set is. Null when there is none.
+    // The nearest patch that can be played, in the order of the concert, where the first node follows the last. Skips
+    // patches that are disabled themselves, but not those of disabled sets. Null if there is none.
     std::shared_ptr<WsNodeEngine> nextPatchAfterNode(const std::shared_ptr<WsNodeEngine>& node) const;
     std::shared_ptr<WsNodeEngine> previousPatchAfterNode(const std::shared_ptr<WsNodeEngine>& node) const;
-    // The same for enabled sets. The previous one is a set that has an enabled child, as long as there is such a set.
+    // The same for enabled sets. previousSetAfterNode() prefers sets that have an enabled child.
     std::shared_ptr<WsNodeEngine> nextSetAfterNode(const std::shared_ptr<WsNodeEngine>& node) const;
     std::shared_ptr<WsNodeEngine> previousSetAfterNode(const std::shared_ptr<WsNodeEngine>& node) const;
 
-    // The patch that a program change selects: the first enabled one that has the number. Null when there is none, when
-    // the chosen node has the number itself, and while the layout is edited.
+    // The first enabled patch that has this program change number. Null if there is none, if the chosen node already
+    // has the number, and while the layout is being edited.
     std::shared_ptr<WsNodeEngine> patchForProgramChange(int program) const;
 
-    // What an action mapping does to the current node: `flipped` for a button that is pressed, or a control that
-    // crosses its middle; `value` is the number of a patch, set or program, counted as it is shown. Steps lead on from
-    // the chosen node. The process thread makes the change, once for all steps that it finds.
+    // Runs an action that changes the current node. `flipped`: a button was pressed, or a control has crossed its
+    // middle. `value`: the number of a patch, set or program, as displayed. Steps start at the chosen node. The process
+    // thread changes the node once for all steps that have accumulated.
     void executeActionTypeValueFlipped(int actionIndex, int value, bool flipped);
 
-    // Nodes or their mappings have come, gone or moved, and the settings of a node have changed. Both are announced
-    // with the next delivery to the main thread, once for any number of calls. The first forgets a node that waits.
+    // Call updatedNodes() when nodes or their mappings have come, gone or moved; it also cancels a waiting node. Call
+    // reconfigureNodes() when the settings of a node have changed. Each is announced once with the next delivery to the
+    // main thread, however often it was called.
     void updatedNodes();
     void reconfigureNodes() { m_nodesWereReconfigured = true; }
 
-    // Has the process thread bring the configuration up to date.
+    // Has the process thread update the configuration.
     void updatePelionConfiguration(WsCorvinaConfiguration::UpdateMode mode);
     WsCorvinaConfiguration& corvinaConfiguration() { return m_configuration; }
-    // What the MIDI thread plays through while the document is the active one.
+    // Used by the MIDI thread while the document is the active one.
     PartPlayer& partPlayer() { return *m_partPlayer; }
-    // The mappings that are in force: see Mapping/MappingEngine.h.
+    // Owns the active mappings: see Mapping/MappingEngine.h.
     MappingEngine& mappingEngine() { return *m_mappingEngine; }
 
     // ---- Mappings ---------------------------------------------------------------------------------------------------
 
-    // Has the screen controls and the hardware show the value of all mappings that equal this one. The second is for a
-    // value that is new: it is announced on the main thread, too, and lights what needs momentary feedback.
+    // Update the screen controls and the hardware of all mappings that equal this one. parameterValueDidChange() is for
+    // a new value: it also announces the value on the main thread, and lights controls that need momentary feedback.
     void sendValueUpdatesForMapping(const std::shared_ptr<WsParameterMapping>& mapping);
     void parameterValueDidChange(const std::shared_ptr<WsParameterMapping>& mapping);
-    // The screen control has been lit for long enough.
+    // Ends the momentary feedback of a screen control.
     void resetMomentaryFeedback(const std::shared_ptr<WsParameterMapping>& mapping, const Key& identity);
 
-    // Tell the mappings that are in force: actions on the process thread, lists on the calculate thread.
+    // Notify the active mappings: actions on the process thread, lists on the calculate thread.
     void mappingEventWithInfo(const QString& event, const MappingEventInfo& info = {});
     void listEvent(const QString& event);
     // Calls the mapping's setupObject() at the next turn of the main thread.
     void setupActionParameterMapping(const std::shared_ptr<WsParameterMapping>& mapping);
 
-    // Has the main window controller's slot of that name called on the main thread, unless the layout is being edited
-    // then. The slot takes (const MappingCommand&), or can be called without arguments.
+    // Calls the main window controller's slot of that name on the main thread, unless the layout is being edited then.
+    // The slot takes (const MappingCommand&) or no arguments.
     void performMWCActionWithSelectorControllerAndMapping(const QByteArray& selector,
         const std::optional<WsController>& controller, const std::shared_ptr<WsParameterMapping>& mapping,
         int32_t outgoingLongValue = 0);
 
     // ---- Controllers ------------------------------------------------------------------------------------------------
 
-    // A message has come in: its controller counts as seen, and the screen, the main thread and actions hear of it.
-    // Also on the MIDI thread.
+    // Call for each incoming message. Records its controller as seen, and notifies the screen, the main thread and
+    // actions. Real-time safe.
     void addMidiActivityInputObject(MIDIActivity activity);
 
     // The controllers that have moved since the document was opened, with their last values.
     std::optional<WsController> seenControllerOfController(const WsController& controller) const;
     void addSeenController(const WsController& controller);
-    // A screen control has got this controller: it shows where the controller stands, and the configuration follows.
+    // Call when a screen control was assigned to this controller: it shows the controller's position, and the
+    // configuration is updated.
     void updateAssignmentWithController(const WsController& controller);
-    // The controllers whose type has been found out.
+    // The controllers whose type was detected.
     std::optional<WsController> learnedControllerOfController(const WsController& controller) const;
     void addLearnedController(const WsController& controller);
     void removeLearnedController(const WsController& controller);
     void resetSeenAndLearnedControllers();
 
-    // Observers are not owned. One that is removed is not called any more, but a call that has begun is not waited for:
-    // it goes on the calculate thread, or while that cannot tick.
+    // Observers are not owned. After removal an observer is not called again, but a call in progress is not waited for.
+    // So destroy observers on the calculate thread, or while that thread cannot tick.
     void addMidiActivityOutputObserver(WsMidiActivityOutputObserver* observer);
     void removeMidiActivityOutputObserver(WsMidiActivityOutputObserver* observer);
 
     // ---- Threads ----------------------------------------------------------------------------------------------------
 
-    // Has the process thread look for work. Also on threads that play.
+    // Wakes the process thread. Real-time safe.
     void wakeProcessThread() { m_processSemaphore.post(); }
 
     // 1 layout, 2 edit, 3 perform, 4 full screen.
     WsWindowMode windowMode() const { return m_windowMode; }
     void setWindowMode(WsWindowMode mode) { m_windowMode = mode; }
 
-    // Where the parts of the workspace hear of changes, on the calculate thread, whoever posts. That thread binds the
-    // centre at its start and unbinds it at its end.
+    // The workspace receives notifications here, always on the calculate thread, whichever thread posts them. The
+    // calculate thread binds the centre when it starts and unbinds it when it ends.
     ThreadNotificationCenter& workspaceCenter() { return m_workspaceCenter; }
     template <typename Details>
     void postNotificationOnWorkspaceThreadWithUserInfoDict(
@@ -242,10 +245,10 @@ public:
     {
         m_workspaceCenter.post(name, this, std::move(details));
     }
-    // Has the screen control show the mapping's value again, or with `reloading` all that it shows of the mapping.
+    // Updates the mapping's value on the screen control; with `reloading`, everything that it shows of the mapping.
     void calculateThreadUpdateParameterWithIdentityReloading(
         const std::shared_ptr<WsMapping>& mapping, const Key& identity, bool reloading);
-    // Posts on the default centre, on the main thread: at once when called there, else with the next delivery.
+    // Posts on the default centre, on the main thread: at once if called there, else with the next delivery.
     template <typename Details>
     void postNotificationOnMainThread(
         NotificationName<Details> name, NotificationDetails<Details> details = NoDetails())
@@ -253,10 +256,11 @@ public:
         passOnToMainThread({name, this, std::move(details)});
     }
 
-    // Hand the threads what waits for them: the main thread 25 times a second, the calculate thread at each of its
-    // ticks.
+    // Deliver waiting work to the calling thread. The main thread calls this 25 times a second, the calculate thread at
+    // each tick.
     void mainThreadDeliverInDocument(ConcertDocument* document);
-    // In its place while a menu is open or the mouse holds something: only runs the actions that are urgent.
+    // Replaces mainThreadDeliverInDocument() while a menu is open or the mouse holds something: runs only urgent
+    // actions.
     void mainThreadDeliverUrgentActions(ConcertDocument* document);
     void calculateThreadDeliverWithSetup(const std::shared_ptr<WsHardwareSetup>& setup);
 
@@ -270,7 +274,7 @@ private:
     void letWait(const std::shared_ptr<WsNodeEngine>& next);
     void passOnToMainThread(Notification notification);
     void deliverNotifications();
-    // With m_nodeLock.
+    // The caller holds m_nodeLock.
     bool mustWait(const std::shared_ptr<WsNodeEngine>& next) const;
     bool isInConcert(std::shared_ptr<WsNodeEngine> node) const;
     bool isDeleted(const std::shared_ptr<WsNodeEngine>& node) const;
@@ -282,7 +286,7 @@ private:
     std::shared_ptr<WsNodeEngine> m_currentNode;
     std::shared_ptr<WsNodeEngine> m_waitingNode;
 
-    // In this order, as each uses those before it.
+    // The order matters: each member uses those before it.
     const std::unique_ptr<Deliveries> m_deliveries;
     const std::unique_ptr<PartPlayer> m_partPlayer;
     const std::unique_ptr<MappingEngine> m_mappingEngine;
@@ -294,17 +298,17 @@ private:
     std::atomic<bool> m_nodesWereReconfigured = false;
 
     ThreadNotificationCenter m_workspaceCenter;
-    std::atomic<bool> m_workspaceHearsOfNewNode = false;  // at the next tick
-    bool m_workspaceShowsNewNode = false;                 // since the last tick; of the calculate thread
+    std::atomic<bool> m_workspaceHearsOfNewNode = false;  // announced there at the next tick
+    bool m_workspaceShowsNewNode = false;                 // since the last tick; calculate thread only
     Observation m_visualParameterObservation;
 
-    std::atomic<unsigned> m_configurationUpdates = 0;  // a bit for each mode that was asked for
+    std::atomic<unsigned> m_configurationUpdates = 0;  // a bit for each requested mode
     std::atomic<bool> m_isProcessing = false;
     std::atomic<bool> m_shouldExit = false;
     Semaphore m_processSemaphore;
     std::thread m_processThread;
 };
 
-// A thread that takes the engine's deliveries, as the calculate thread does, marks itself at its start.
+// Threads that take deliveries of the engine, such as the calculate thread, must mark themselves when they start.
 void WsEngineMarkDispatchThread();
 bool WsEngineIsDispatchThread();

@@ -6,29 +6,29 @@
 #include "corvina/Source/Engine/WsNodeEngine.h"
 #include "platform/midi/WsMIDIPortReference.h"
 
-// Shares its members with its copies, so that lists are handed out without copying them.
+// A QList shares its data between copies, so returning one is cheap.
 using NodeEngines = QList<std::shared_ptr<WsNodeEngine>>;
 
 class WsFolderEngine : public WsNodeEngine {
 public:
     NodeEngines children() const;
-    // The main thread alone changes the children. An index past the end appends. Archives hold no children: who reads a
-    // folder inserts them.
+    // Only the main thread changes the children. An index past the end appends. Archives do not contain children: the
+    // reader of the archive inserts them.
     void insertChildrenAtIndex(const NodeEngines& children, size_t index);
     void removeChildren(const NodeEngines& children);
-    // All enabled patches below the folder, in order. What a disabled set holds is left out.
+    // All enabled patches below the folder, in order, without the contents of disabled sets.
     NodeEngines enabledChildren() const;
-    // The enabled sets that are the folder's own children.
+    // The enabled sets directly below this folder.
     NodeEngines enabledChildFolders() const;
 
     // The concert always has a tempo: its own, or the current one while it follows MIDI clock.
     float tempo() const override;
     bool hasTempo() const override;
 
-    // Of the concert.
+    // For the concert only.
     bool followMIDITempo() const { return m_followMIDITempo; }
     void setFollowMIDITempo(bool follow) { storeForConcert(m_followMIDITempo, follow); }
-    // Where program changes that select patches come from; channel 0 stands for any.
+    // The source of program changes that select patches; channel 0 means any channel.
     WsMIDIPortReference programChangePort() const { return m_programChangePort; }
     void setProgramChangePort(WsMIDIPortReference port) { storeForConcert(m_programChangePort, port); }
     int programChangeChannel() const { return m_programChangeChannel; }

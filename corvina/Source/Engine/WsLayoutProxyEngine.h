@@ -1,4 +1,4 @@
-// The node of the layout's own settings and mappings. What no node of the concert says, it says.
+// The node that holds the layout's own settings and mappings. All nodes of the concert fall back on it.
 #pragma once
 
 #include "corvina/Source/Engine/WsNodeEngine.h"

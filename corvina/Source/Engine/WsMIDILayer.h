@@ -1,17 +1,19 @@
 // Live MIDI: how events come in, which thread runs them, and how they leave the program.
 //
-// One thread runs every event, the MIDI thread. That is JACK's own: in each period it first runs the events that have
-// come in, then lets the sound engine play, and at last sends. So a note that reaches a port sounds in the same period,
-// at its frame, and what is passed on to another port leaves in it. Events that other threads inject wait for the next
-// period. While no JACK server runs, a thread of the layer's own runs them at once.
+// A single thread processes all events: the MIDI thread, which is JACK's process thread. In each period it first
+// processes incoming events, then runs the audio engine, and finally sends. So a note sounds in the period in which it
+// arrives, at its frame, and events that are passed on to another port leave in the same period. Events that other
+// threads inject wait for the next period. While no JACK server runs, a thread of this layer processes them at once.
 //
-// Whatever the MIDI thread calls neither locks nor allocates, logs or calls the system; only long system exclusive
-// messages that are sent on allocate. What it reads is immutable and published with WsMIDIEvents(), or atomic:
+// Code on the MIDI thread neither locks nor allocates, logs or makes system calls; the only exception is that
+// forwarding a long system exclusive message allocates. Data that it reads is either atomic, or immutable and published
+// with WsMIDIEvents():
 //
 //     Published<Table> m_table {WsMIDIEvents()};
 //
-// When a port goes or its connection breaks, if only for a moment, what is held there ends. When one sends so much that
-// it must hear itself, its input is suspended, and MIDILoopDetectedNotification is posted on the main thread.
+// When a port disappears or is disconnected, even for a moment, what is held there is released. If a port sends so much
+// that it must be receiving its own output, its input is suspended, and MIDILoopDetectedNotification is posted on the
+// main thread.
 #pragma once
 
 #include <cstdint>
@@ -37,68 +39,68 @@ struct MIDILoop {
 };
 inline constexpr NotificationName<MIDILoop> MIDILoopDetectedNotification {"kMIDIMsgLoopDetected"};
 
-// Main thread. `jack` outlives the layer. A second call of either does nothing.
+// Main thread. `jack` must outlive the layer. Repeated calls have no effect.
 void WsMIDIStartup(JackClient& jack);
 void WsMIDIShutdown();
 
-// Held by whoever changes what is played, from any thread but those that play. Playing never waits for it. Calls nest.
+// Lock this while changing what is played. Not real-time safe. The MIDI thread never waits for it. Recursive.
 void WsMIDILock();
 void WsMIDIUnlock();
 
-// The document whose current node is played, or null; under the lock, on the main thread. What its predecessor holds
-// ends. That one's handler is not running any more when this returns, and will not be called again.
+// Sets the document whose current node is played, or null. Main thread, with WsMIDILock() held. Releases what the
+// previous document holds; when this returns, its handler has finished and will not be called again.
 void WsMIDISetActiveDocument(ConcertDocument* document);
 
 // Called with every event that comes in, on the MIDI thread, before it is played.
 using WsMIDIInputActivityHandler = std::function<void(WsMIDIPortReference port, const CEv& event)>;
-// Takes the place of the handler before. None takes it away.
+// Replaces the previous handler; an empty one removes it.
 void WsMIDIRegisterInputActivityHandler(ConcertDocument* document, WsMIDIInputActivityHandler handler);
 
-// Plays a message as though it had come in at `port`; of a shorter message the last bytes do not count. From any
-// thread but those that play.
+// Plays a message as if it had come in at `port`; shorter messages ignore the last bytes. Not real-time safe.
 void WsMIDIInjectEvent(WsMIDIPortReference port, uint8_t status, uint8_t first, uint8_t second);
 
-// Lets the input of a port flow again when `isOnline`; else what is held there ends, and what comes in is dropped. From
-// any thread but those that play.
+// Resumes the input of a port if `isOnline`. Otherwise releases what is held there, and ignores its input. Not
+// real-time safe.
 void WsMIDISetPortInputSuspended(WsMIDIPortReference port, bool isOnline);
 
-// Sends an event to a port: on the MIDI thread at the time of the event that is being run, from elsewhere at once.
-// False when it cannot be sent. From any thread.
+// Sends an event to a port: on the MIDI thread at the time of the event that is being processed, on other threads at
+// once. False if it cannot be sent. Any thread.
 bool WsMIDISendEvent(WsMIDIPortReference port, const CEv& event);
 
-// Ends all that is held, silences all strips of the active document and takes back what a pedal did to their
-// expression, and lifts every port's suspension. With `externals` all channels of all output ports are silenced, and
-// with `allNotesOff` each of their notes by itself, for instruments that know no better. Main thread only.
+// Releases everything that is held, silences all strips of the active document, undoes what pedals did to their
+// expression, and resumes all suspended ports. `externals` also silences all channels of all output ports;
+// `allNotesOff` sends a note-off for each of their notes, for instruments that ignore the general message. Main thread
+// only.
 void WsMIDIPanic(bool externals, bool allNotesOff);
 
-// Whether the messages of a controller reach the instruments as long as nothing else is mapped to it: as the script of
-// its port says, or else the user's setting "AutoPassThrough". Not on a thread that plays.
+// Whether the messages of a controller reach the instruments while nothing else is mapped to it. The script of its port
+// decides, or else the user's setting "AutoPassThrough". Not real-time safe.
 bool WsMIDIControllerPassesThrough(WsMIDIPortReference port, const WsController& controller);
 
-// The tempo that is followed, tapped or set, in 1/10000 beats per minute; 120 beats without a project. From any thread.
+// The current tempo in 1/10000 beats per minute, whether followed, tapped or set; 120 BPM without a project. Any
+// thread.
 int32_t WsMIDIGetTempo(PNDOCUMENT project);
-// A tap at that time of microsecondsNow(), or with 0 now. From the second tap on it sets the tempo. From any thread but
-// those that play.
+// Registers a tap at `time`, as of microsecondsNow(); 0 means now. Sets the tempo from the second tap on. Not real-time
+// safe.
 void WsMIDITapTempo(PNDOCUMENT project, uint64_t time);
 
-// Plays a Standard MIDI File as though it came in: at the ports that its tracks name, or else at the first keyboard's.
-// Another file, a panic or another document ends it. False, and nothing is played, when the file is damaged. From any
-// thread but those that play.
+// Plays a Standard MIDI File as if it came in live: at the ports that its tracks name, or else at that of the first
+// keyboard. Another file, a panic or a change of the active document ends it. Returns false and plays nothing if the
+// file is damaged. Not real-time safe.
 bool WsMIDIPlayMIDIFile(const QByteArray& data);
-// What has come in during the last hour as such a file, with a track for each port. Main thread.
+// The input of the last hour as a Standard MIDI File, with a track for each port. Main thread.
 QByteArray WsMIDICreateMIDIFileFromRecording();
-// Prints the keyboards, parts and mappings that the active document is played through. From any thread but those that
-// play.
+// Prints the keyboards, parts and mappings of the active document. Not real-time safe.
 void WsMIDIDumpRouting();
 
-// Have the displays of controllers with a script show what the engine plays, if it is that of the active document, and
-// the value of a screen control. The second returns false when `message` has to do that. From any thread but those that
-// play.
+// Show the played patch, or the value of a screen control, on the displays of controllers with a script. Engines other
+// than that of the active document are ignored. WsMIDIShowValue() returns false if the caller has to send `message`
+// instead. Not real-time safe.
 void WsMIDIShowPatch(const WsCorvinaEngine& engine);
 bool WsMIDIShowValue(const mapping::Control& control, const WsController& output, const CEv& message);
 
-// Has the MIDI thread look at once for what others want of it. From any thread.
+// Makes the MIDI thread look for requests of other threads at once. Any thread.
 void WsMIDIWake();
 
-// Every event is run inside a pass of it.
+// Protects the data that the MIDI thread reads: it processes each event inside a pass of this grace period.
 GracePeriod& WsMIDIEvents();

@@ -1,8 +1,7 @@
-// What the user calls controllers, notes and commands of a MIDI port and channel. Each list goes by the number of the
-// message; an entry that begins with "-" cannot be chosen. From any thread but those that play.
+// The names of controllers, notes and commands for a MIDI port and channel, as the user sees them. Lists are indexed by
+// the number of the message; entries that begin with "-" cannot be chosen. Not real-time safe.
 //
-// A channel is one from 1 to 16, 0 for any or -1 for none. For others, and for a port that is not there, a list is
-// empty.
+// Channels run from 1 to 16; 0 means any and -1 none. For other channels and for missing ports the lists are empty.
 #pragma once
 
 #include <QStringList>
@@ -12,7 +11,7 @@
 
 // "7 (Volume)"
 QStringList WsMIDIControllerNames(WsMIDIPortReference port, int32_t channel);
-// Drums on the channel that the user's setting "DefaultMIDIDrumChannel" names; else "C3".
+// Names of drums on the channel of the user's setting "DefaultMIDIDrumChannel"; else names such as "C3".
 QStringList WsMIDINoteNames(WsMIDIPortReference port, int32_t channel);
 // The parameters of a channel strip.
 QStringList WsMIDIBaseplateControllerNames(WsMIDIPortReference port, int32_t channel);

@@ -1,5 +1,5 @@
-// The engine's side of a node: of a patch this class, of a set or the concert WsFolderEngine. The main thread edits it;
-// the performance engine, the MIDI layer and the workspace read it on their own threads.
+// The engine's side of a node: this class for a patch, WsFolderEngine for a set or the concert. The main thread edits
+// it; the performance engine, the MIDI layer and the workspace read it on their own threads.
 #pragma once
 
 #include <atomic>
@@ -23,7 +23,7 @@ class WsTuningEngine;
 
 class WsNodeEngine : public Object {
 public:
-    // Made with make<WsNodeEngine>(), or by the class: typeid(WsNodeEngine) or typeid(WsFolderEngine).
+    // Create it with make<WsNodeEngine>(), or by type: typeid(WsNodeEngine) or typeid(WsFolderEngine).
     static std::shared_ptr<WsNodeEngine> nodeEngineWithClassAndEngine(
         std::type_index engineClass, const std::shared_ptr<WsCorvinaEngine>& engine);
     WsNodeEngine();
@@ -33,12 +33,12 @@ public:
     void setCorvinaEngine(const std::shared_ptr<WsCorvinaEngine>& engine);
     // Null for the concert and for a node outside the tree.
     std::shared_ptr<WsFolderEngine> parent() const;
-    // The node that holds the layout's own settings, which end every inheritance.
+    // The node that holds the layout's own settings: the last fallback of all inherited values.
     virtual std::shared_ptr<WsNodeEngine> defaultsNode() const;
 
-    // The next node of exactly that class in the order of the concert, in which a folder comes before its children.
-    // After the last node the search goes on with the first; a node that is the only one of its class answers itself.
-    // The others skip nodes that are disabled themselves. Null when there is none.
+    // The next node of exactly that class in the order of the concert, in which a folder comes before its children and
+    // the first node follows the last. A node that is the only one of its class returns itself. The variants for
+    // enabled nodes skip those that are disabled themselves. Null if there is none.
     std::shared_ptr<WsNodeEngine> nextNodeOfClass(std::type_index engineClass) const;
     std::shared_ptr<WsNodeEngine> nextEnabledNodeOfClass(std::type_index engineClass) const;
     std::shared_ptr<WsNodeEngine> prevEnabledNodeOfClass(std::type_index engineClass) const;
@@ -48,19 +48,19 @@ public:
     // The name of the node's first channel.
     QString channelName() const;
     void setChannelName(const QString& name);
-    // The node's own flag, whatever its folders say.
+    // The node's own flag, regardless of its folders.
     bool disabled() const { return m_disabled; }
     void setDisabled(bool disabled) { m_disabled = disabled; }
 
-    // In beats per minute. The node's own; without one that of the folder around it; else the current tempo.
+    // In beats per minute: the node's own tempo, or else that of the nearest folder, or else the current tempo.
     virtual float tempo() const;
     void setTempo(float tempo);
-    // For a tempo that is being played already: nothing has to be brought up to date.
+    // Stores a tempo that is already being played, without updating the engine.
     void adoptTempo(float tempo) { m_tempo = tempo; }
     float ownTempo() const { return m_tempo; }
     virtual bool hasTempo() const { return m_hasTempo; }
     void setHasTempo(bool hasTempo);
-    // Found in the same way.
+    // Inherited in the same way.
     WsTimeSignature timeSignature() const;
     void setTimeSignature(WsTimeSignature signature);
     WsTimeSignature ownTimeSignature() const { return m_timeSignature; }
@@ -69,51 +69,52 @@ public:
 
     // Never null.
     std::shared_ptr<WsTuningEngine> tuning() const;
-    // The tuning that sounds: the node's, or that of the nearest folder that has one. Null means equal temperament.
+    // The tuning that sounds: that of the node, or of the nearest folder that has one. Null means equal temperament.
     std::shared_ptr<WsTuningEngine> effectiveTuning() const;
 
-    // Of patches.
+    // For patches only.
     int programChangeNumber() const { return m_programChangeNumber; }
     void setProgramChangeNumber(int number) { store(m_programChangeNumber, number); }
     bool hasProgramChangeNumber() const { return m_hasProgramChangeNumber; }
     void setHasProgramChangeNumber(bool hasNumber) { store(m_hasProgramChangeNumber, hasNumber); }
-    int patchNumber() const { return m_patchNumber; }  // as it is shown; 0 for none
+    int patchNumber() const { return m_patchNumber; }  // as displayed; 0 for none
     void setPatchNumber(int number) { store(m_patchNumber, number); }
-    // Leaving the patch waits until notes and pedals are released.
+    // A change to another patch waits until notes and pedals are released.
     bool defersPatchChange() const { return m_defersPatchChange; }
     void setDefersPatchChange(bool defers)
     {
         store(m_defersPatchChange, defers);
         updateConfiguration();
     }
-    // Choosing the patch silences the one before at once.
+    // Choosing this patch silences the previous one at once.
     bool instantlyKillsPatches() const { return m_instantlyKillsPatches; }
     void setInstantlyKillsPatches(bool kills) { store(m_instantlyKillsPatches, kills); }
     int patchType() const { return m_patchType; }  // 1 for a patch
     void setPatchType(int type) { store(m_patchType, type); }
 
-    // The node's channels. Null for one that it does not have.
+    // Null if the node does not have this channel.
     std::shared_ptr<WsChannelEngine> channelEngineForChannelID(const std::shared_ptr<WsChannelID>& channelID) const;
-    // With those of the folders around it.
+    // The channels of the node and of the folders around it.
     QList<std::shared_ptr<WsChannelEngine>> effectiveChannelEngines() const;
     void setChannelEngine(const std::shared_ptr<WsChannelEngine>& channel);
     void removeChannelForChannelID(const std::shared_ptr<WsChannelID>& channelID);
 
-    // The layers of the node's channels by the number of the keyboard that plays them, in the order of the channels. A
-    // multitimbral one stands under -2, and is found for each keyboard of its settings, too. One whose instrument
-    // ignores keys is not found. Inserting one that is there moves it.
+    // The layers that a keyboard plays on this node, in the order of its channels. A multitimbral layer is stored under
+    // keyboard -2, and is also found for each keyboard of its settings. Layers whose instrument ignores keys are not
+    // found. Inserting a layer that is already there moves it.
     WsKeyboardLayers keyboardLayersForIndexNumber(int keyboard) const;
     void insertLayerAtIndexOnKeyboardNumber(
         const std::shared_ptr<WsKeyboardLayer>& layer, qsizetype index, int keyboard);
     void removeLayerOnKeyboardNumber(const std::shared_ptr<WsKeyboardLayer>& layer, int keyboard);
-    // Copies of those that sound while the node plays: of the folders around it, then its own. See EffectiveLayers.h.
+    // Copies of the layers that sound while the node plays: first those of its folders, then its own. See
+    // EffectiveLayers.h.
     WsKeyboardLayers effectiveKeyboardLayersForIndex(int keyboard) const;
     bool containsKeyboardLayersForIndex(int keyboard) const;
-    // All of the node and the folders around it, as they are, whether they sound or not.
+    // All layers of the node and of its folders, unchanged, whether they sound or not.
     WsKeyboardLayers allKeyboardLayersForIndex(int keyboard) const;
-    // Called when one of the layers has changed.
+    // Call when one of the layers has changed.
     void updateEffectiveKeyboardSetupForIndexNumber(int keyboard);
-    // For the log: the node's layers and those that sound by keyboard, and the keys that none of them covers.
+    // For the log, by keyboard: the node's layers, those that sound, and the keys that none of them covers.
     QHash<int, WsKeyboardLayers> keyboardLayersMap() const;
     QHash<int, WsKeyboardLayers> effectiveKeyboardLayersMap() const;
     static QString unusedKeyboardRangesFromLayers(const WsKeyboardLayers& layers) { return unusedKeyRanges(layers); }
@@ -124,18 +125,18 @@ public:
     WsParameterMappingLink parameterMappingLinkForPluginIdentityParameterMappingGroupSubIndex(
         const Key& identity, const std::shared_ptr<WsMapping>& mapping, uint32_t group, uint32_t subIndex);
 
-    // The settings of a screen control on this node, which are made when they are first asked for; never null.
+    // The settings of a screen control on this node. Created on first use; never null.
     std::shared_ptr<WsMaskedDictionary> dictForIdentity(const Key& identity);
     // Null removes them.
     void setDictForIdentity(const std::shared_ptr<WsMaskedDictionary>& settings, const Key& identity);
-    // The settings of all screen controls, as WsMaskedDictionary objects under the identities.
+    // The settings of all screen controls: WsMaskedDictionary objects with the controls' identities as keys.
     Dictionary uiPluginDataDictionary() const;
     void setUIPluginDataDictionary(const Dictionary& settings);
     KeySet _uiPluginDataDictIdentities() const;
     void removePluginAttributesForIdentities(const KeySet& identities);
 
-    // A plain archive holds everything but children. In a split one the settings and the mappings stand in archives of
-    // their own, "uidata" and "mappings", which the second pair writes and reads in the open package.
+    // A plain archive holds everything but the children. A split one keeps the settings and the mappings in separate
+    // archives, "uidata" and "mappings", which the second pair of functions writes and reads in the open package.
     void encodeWithCoder(Coder& coder) const override;
     std::shared_ptr<Object> initWithCoder(Coder& coder) override;
     void encodeWithSplitCoder(Coder& coder) const;
@@ -144,7 +145,7 @@ public:
 protected:
     virtual std::shared_ptr<WsMaskedDictionary> newDictForIdentity(const Key& identity);
 
-    // Sets a value that other threads read, and has the engine take it over.
+    // Sets a value that other threads read, and makes the engine apply it.
     template <typename T>
     void store(std::atomic<T>& field, T value)
     {
@@ -166,7 +167,7 @@ private:
     void encodeMappings(Coder& coder) const;
     void decodeMappings(Coder& coder);
 
-    // Held only to read or write a field, never while something else is called.
+    // Held only to read or write a field, never while calling other code.
     mutable std::shared_mutex m_lock;
     std::weak_ptr<WsCorvinaEngine> m_corvinaEngine;
     std::weak_ptr<WsFolderEngine> m_parent;

@@ -1,4 +1,4 @@
-// How a node's instruments are tuned. The main thread edits it while the engine reads it.
+// The tuning of a node's instruments. The main thread edits it while the engine reads it.
 #pragma once
 
 #include <array>
@@ -10,7 +10,7 @@
 class WsTuningEngine : public Object {
 public:
     enum Mode { UseParent = -1, EqualTempered = 0, Preset = 1, Hermode = 2, User = 3 };
-    // What Hermode tuning makes pure.
+    // The intervals that Hermode tuning makes pure.
     enum HermodeType { ThirdsAndFifths = 18, SeventhsToo = 19 };
 
     int tuningMode() const { return m_tuningMode; }
@@ -36,7 +36,7 @@ public:
     int hermodeDepth() const { return m_hermodeDepth; }
     void setHermodeDepth(int depth) { m_hermodeDepth = depth; }
 
-    // As the engine framework has it. "Use parent" gives equal temperament.
+    // Converted for the engine framework. "Use parent" gives equal temperament.
     PnTuning tuning() const;
 
     void encodeWithCoder(Coder& coder) const override;

@@ -1,4 +1,4 @@
-// Mappings that need the performance engine find it, when they are read, through the delegate of their coder.
+// Gives mappings the performance engine while they are read from an archive: their coder's delegate knows it.
 #pragma once
 
 #include <memory>

@@ -1,4 +1,4 @@
-// What the performance engine and the mappings tell each other.
+// The events that the performance engine and the mappings exchange.
 #pragma once
 
 #include <QString>
@@ -9,18 +9,18 @@
 
 class WsParameterMapping;
 
-// A message that has come in. Plain data, so that the MIDI thread can hand it on.
+// An incoming message. Plain data, so that the MIDI thread can pass it on.
 struct MIDIActivity {
     WsMIDIPortReference port;
     uint8_t mb0 = 0;  // the status byte
     uint8_t mb1 = 0;
     uint8_t mb2 = 0;
-    std::optional<WsController> controller;  // none for messages that no control sends, such as clock
+    std::optional<WsController> controller;  // empty for messages that no control sends, such as clock
 
     static MIDIActivity of(WsMIDIPortReference port, const CEv& event);
 };
 
-// What action mappings follow: see WsCorvinaEngine::mappingEventWithInfo().
+// Sent to action mappings: see WsCorvinaEngine::mappingEventWithInfo().
 namespace MappingEvent {
 
 inline constexpr QLatin1StringView nodeChanged {"WsActionNodeChanged"};
@@ -44,7 +44,7 @@ struct MappingEventInfo {
     std::optional<MIDIActivity> activity {};         // of MappingEvent::MIDIActivity
 };
 
-// What list and data mappings follow: see WsCorvinaEngine::listEvent().
+// Sent to list and data mappings: see WsCorvinaEngine::listEvent().
 namespace ListEvent {
 
 inline constexpr QLatin1StringView updated {"WsConcertListUpdated"};
@@ -55,7 +55,7 @@ inline constexpr QLatin1StringView reloadDataSource {"WsListMappingReloadDataSou
 
 }  // namespace ListEvent
 
-// What a mapping asks of the main window. The value travels with it: the mapping may have another one by then.
+// A mapping's request to the main window. It includes the value, as the mapping's own value may have changed by then.
 struct MappingCommand {
     std::shared_ptr<WsParameterMapping> mapping;
     std::optional<WsController> controller;

@@ -1,9 +1,9 @@
-// The values that come back with a patch. Each mapping to a value of a channel keeps one, and MappingEngine sends it when
-// the patch is entered, unless the user has chosen otherwise under On Patch Change.
+// The values that are restored with a patch. Each mapping to a value of a channel stores one, and MappingEngine sends
+// it when the patch is entered, unless the user has chosen otherwise under On Patch Change.
 //
-// An edit is not a performance. What a screen control or the hardware has moved returns to the saved value. What the user
-// changes on the strip itself, in the mixer, an inspector or the window of a plug-in, is saved at once, and so are undo and
-// redo of it. Saving the concert saves all values of the patch that is played. Main thread only.
+// Playing does not change saved values: what a screen control or the hardware has moved returns to the saved value.
+// Editing does: what the user changes on the strip itself (in the mixer, an inspector or a plug-in's window) is saved
+// at once, also by undo and redo. Saving the concert saves all values of the patch that is played. Main thread only.
 #pragma once
 
 #include <cstdint>
@@ -16,14 +16,14 @@ class WsParameterMapping;
 namespace savedValues {
 
 void save(WsParameterMapping& mapping);
-// What the node's screen controls drive, inherited ones too.
+// Saves the values of everything that the node's screen controls drive, including inherited mappings.
 void saveAll(const WsAbstractNode& node);
 
-// The user has changed a value of the strip: see BaseplateParameter.
+// Call when the user has changed a value of the strip: see BaseplateParameter.
 void didEditStrip(WsAbstractChannel& channel, int32_t parameter);
-// A parameter of the plug-in in that slot, or its whole setting.
+// Call when the user has changed a parameter of the plug-in in that slot, or its whole setting.
 void didEditPlugIn(WsAbstractChannel& channel, int slot, std::optional<int32_t> parameter = {});
-// The strip has another sound, which is the new one in all patches that share it.
+// Call when the strip has got another sound. The new values are saved in all patches that share the strip.
 void didReplaceStrip(WsAbstractChannel& channel);
 
 }  // namespace savedValues

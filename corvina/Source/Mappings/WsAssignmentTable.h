@@ -1,5 +1,5 @@
-// Finds the screen controls that a message drives, with assignments to any port, any channel and whole keyboards. Made
-// new for each change of an assignment and never changed, so that the MIDI thread can read it.
+// Finds the screen controls that a message drives, including assignments to any port, any channel and whole keyboards.
+// Rebuilt for each change of an assignment and immutable, so that the MIDI thread can read it.
 #pragma once
 
 #include <algorithm>
@@ -21,7 +21,7 @@ public:
         std::ranges::sort(m_assignments, {}, placeOf);
     }
 
-    // Calls `take` with the identity of each screen control that `message` drives. Neither locks nor allocates.
+    // Calls `take` with the identity of each screen control that `message` drives. Real-time safe.
     template <typename Take>
     void eachIdentityFor(const WsController& message, Take take) const
     {
@@ -32,7 +32,7 @@ public:
     }
 
 private:
-    // Whole keyboards stand behind all others.
+    // Assignments to whole keyboards come last.
     using Place = std::pair<bool, int32_t>;
     static Place place(const WsControllerKey& key) { return {key.isKeyboardRange, key.controllerID}; }
     static Place placeOf(const Assignment& assignment) { return place(assignment.controller); }

@@ -1,4 +1,4 @@
-// What mappings have in common whose target lives on a channel of the mixer. Main thread only.
+// Interface of mappings whose target is on a mixer channel. Main thread only.
 #pragma once
 
 #include <memory>
@@ -15,36 +15,37 @@ public:
     // Null while the mapping sleeps.
     virtual std::shared_ptr<WsAbstractChannel> channel() const = 0;
 
-    // Whether it drives one parameter of the channel, which its index() names. Lists and displays of a plug-in's data
-    // do not, and have no index.
+    // Whether the mapping drives a parameter of the channel, the one given by index(). Lists and displays of a
+    // plug-in's data do not, and have no index.
     virtual bool isChannelParameter() const = 0;
-    // An equal mapping, asleep, that is never this very object, which copy() may return: each slot has one of its own.
+    // Returns an equal, sleeping mapping that is always a new object. copy() may return the same object, but each slot
+    // needs a mapping of its own.
     virtual std::shared_ptr<WsMapping> distinctCopy() const = 0;
     // The same for another channel.
     virtual std::shared_ptr<WsMapping> copyForChannel(const std::shared_ptr<WsAbstractChannel>& channel) const = 0;
 
-    // The node calls these when its channels come into use, and before they go out of it. An awake mapping follows its
-    // channel.
+    // Called by the node when its channels come into use, and before they go out of use. While awake, a mapping
+    // observes its channel.
     virtual void awakeInChannel(const std::shared_ptr<WsAbstractChannel>& channel) = 0;
     virtual void sleepInChannel() = 0;
 };
 
-// The editable form of such a mapping, which mutableCopy() returns. Nodes store the plain form.
+// The editable form of such a mapping, as returned by mutableCopy(). Nodes store the plain form.
 class WsMutableChannelBasedParameterMapping {
 public:
     virtual ~WsMutableChannelBasedParameterMapping() = default;
 
-    // Takes the channel's identity, too. Null keeps the old identity.
+    // Also takes over the channel's identity. With null, the old identity is kept.
     virtual void setChannel(const std::shared_ptr<WsAbstractChannel>& channel) = 0;
 };
 
-// A mapping whose target belongs to the plug-in in a slot, so that it moves and leaves with that plug-in.
+// A mapping whose target belongs to the plug-in in a slot. It is moved and removed together with the plug-in.
 class WsPlugInBasedParameterMapping {
 public:
     virtual ~WsPlugInBasedParameterMapping() = default;
 
     virtual int plugInSlot() const = 0;
-    // A mapping of the same kind and with the same settings, asleep, for the plug-in in another place.
+    // Returns a sleeping mapping of the same kind and with the same settings, for a plug-in in another place.
     virtual std::shared_ptr<WsMapping> copyForChannelAndSlot(
         const std::shared_ptr<WsAbstractChannel>& channel, int slot) const = 0;
 };

@@ -1,8 +1,7 @@
-// Which control on which keyboard or desk: the MIDI port and channel that its messages come in at, which message it
-// sends, how its values are to be read, and the last of them. Controllers are what the user assigns to screen controls.
+// Identifies a hardware control: the MIDI port and channel of its messages, which message it sends, how to interpret
+// its values, and the last value. Users assign controllers to screen controls.
 //
-// A small plain value. It may be made, compared and read on any thread; the texts, and whatever says so, not on those
-// that play.
+// A small value type. Creating, comparing and reading it is real-time safe, except for texts and where noted.
 #pragma once
 
 #include <QHash>
@@ -20,7 +19,7 @@ struct WsControllerKey;
 
 class WsController {
 public:
-    // Besides these, a controllerID is the number of a control change from 0 to 127, or a note minus 256.
+    // Other values of controllerID: the number of a control change from 0 to 127, or the number of a note minus 256.
     enum Message : int32_t {
         ChannelPressure = -3,
         ProgramChange = -2,
@@ -34,7 +33,7 @@ public:
     };
     enum Type : int32_t {
         Baseplate = -2,  // a parameter of the channel strip
-        Internal = -1,   // its value is that of a CEv, of 32 bits
+        Internal = -1,   // has the 32-bit value of a CEv
         Invalid = 0,
         ButtonSingle = 1,
         ButtonAlternate = 2,
@@ -46,12 +45,12 @@ public:
         DirectionAndSpeed = 8,
         DirectionAndSpeedInverse = 9,
         Synthesized = 10,
-        KeyboardRange = 64,  // all keys of a keyboard: port and channel only
+        KeyboardRange = 64,  // all keys of a keyboard: only port and channel count
     };
 
-    // No port yet; of type Absolute and without a value.
+    // Has no port, the type Absolute, and no value.
     WsController();
-    // Of a value below 0 the type's default is taken, not on a thread that plays.
+    // A value below 0 means the default of the type; this is not real-time safe.
     WsController(WsMIDIPortReference port, int32_t channelID, int32_t controllerID, int32_t type = ButtonSingle,
         int32_t value = 0, int32_t bits = 7);
     static WsController controllerWithNote(WsMIDIPortReference port, int32_t channelID, uint8_t note, uint8_t velocity,
@@ -59,20 +58,21 @@ public:
     // All keys of all keyboards.
     static WsController keyboardType();
 
-    // The control that sent a message; none for messages that no control sends. `type` is that of control changes.
+    // The control that sent a message; empty for messages that no control sends. `type` applies to control changes.
     static std::optional<WsController> controllerWithPortMidiEvent(WsMIDIPortReference port, const CEv& event,
         int32_t type = Absolute);
-    // The same for a list of bytes, as device scripts give it; none without a list or a port. Not on a thread that
-    // plays.
+    // The same for a list of bytes from a device script; empty without a list or a port. Not real-time safe.
     static std::optional<WsController> controllerFromMIDI(const QVariant& bytes, WsMIDIPortReference port,
         int32_t type);
-    // The message with that status and first data byte, on all ports and channel 1, at rest. Pitch bend, pressure and
-    // program change are known by their whole status byte; midi::SetParameter names a parameter of the channel strip.
+    // The controller for a message with that status and first data byte, on all ports and channel 1, with its value at
+    // rest. Pitch bend, pressure and program change are identified by the whole status byte; midi::SetParameter stands
+    // for a parameter of the channel strip.
     static WsController controllerFromStatusData(int status, int data);
-    // The type that device scripts call so, such as "Momentary"; Invalid for other names.
+    // The type for a name in device scripts, such as "Momentary"; Invalid for unknown names.
     static int32_t controllerTypeByString(const QString& name);
 
-    // The usual pedals and wheels of a keyboard: on the port and channel of `main`, or on all.
+    // The usual pedals and wheels of a keyboard, on the port and channel of `main`, or on all ports and channels
+    // without it.
     static WsController sustainPedalForMainController(const std::optional<WsController>& main);
     static WsController expressionPedalForMainController(const std::optional<WsController>& main);
     static WsController volumePedalForMainController(const std::optional<WsController>& main);
@@ -92,8 +92,8 @@ public:
     bool isBaseplate() const { return m_isBaseplate; }
     void setIsBaseplate(bool isBaseplate) { m_isBaseplate = isBaseplate; }
 
-    // Most types have a range of their own, which follows their bits: only for Internal and Synthesized does one that
-    // is set stay. The value is always kept inside.
+    // The range of most types follows from their number of bits. Only Internal and Synthesized keep a range that was
+    // set. The value is always limited to the range.
     int32_t type() const { return m_type; }
     void setType(int32_t type);
     int32_t minValue() const { return m_minValue; }
@@ -106,7 +106,7 @@ public:
     void setBits(int32_t bits);
     int32_t value() const { return m_value; }
     void setValue(int32_t value);
-    // The value as a fraction of its range; 0 when that is empty.
+    // The value as a fraction of its range; 0 if the range is empty.
     float objectValue() const;
     void setObjectValue(double fraction);
 
@@ -116,22 +116,22 @@ public:
     bool isUnassignedController() const { return m_type == Invalid; }
     bool isMomentaryType() const { return m_type == ButtonMomentary || m_type == Note; }
 
-    // The same control: same port, channel and message, whatever type, range and value. Keyboard ranges are the same
-    // with port and channel. As a note can equal a range, tables go by key().
+    // The same control: equal port, channel and message, regardless of type, range and value. For keyboard ranges only
+    // port and channel count. A note can also equal a keyboard range, so use key() for tables.
     friend bool operator==(const WsController& a, const WsController& b);
     WsControllerKey key() const;
-    // The same port, channel and type.
+    // Compares port, channel and type.
     bool isIdenticalTo(const WsController& other) const;
-    // Whether the other's port and channel are among those that this one stands for.
+    // Whether this controller's port and channel, which may be "all", include those of the other.
     bool matchesController(const WsController& other) const;
 
-    // The message that it sends: 0x50 for internal ones.
+    // The status byte of its message; 0x50 for internal ones.
     uint8_t midiStatus() const;
     uint8_t midiByte0() const;
     uint8_t midiByte1() const;
 
-    // Where the control rests. Wheels that spring back to their centre are in the user's setting
-    // "AutoCenterMIDIControllers", which is read once. Neither on threads that play.
+    // The value at rest. Which wheels return to their centre is in the user's setting "AutoCenterMIDIControllers",
+    // which is read only once. Not real-time safe.
     int32_t defaultValue() const;
     bool autoCenters() const;
 
@@ -167,7 +167,7 @@ private:
 
 static_assert(std::is_trivially_copyable_v<WsController>, "playing threads hand controllers on");
 
-// What tables find controllers by.
+// The key of a controller in tables.
 struct WsControllerKey {
     WsMIDIPortReference port;
     int32_t channelID = 0;
@@ -181,10 +181,10 @@ struct WsControllerKey {
     }
 };
 
-// The controller in a value of a collection or an archive; none when there is another value.
+// Reads a controller from a value of a collection or an archive; empty if the value is anything else.
 std::optional<WsController> controllerIn(const QVariant& value);
 
-// A controller with a tag of the user's own. Its copies as plain controllers lose it.
+// A controller with a tag that the user has given it. Copies as WsController lose the tag.
 class WsMutableController : public WsController {
 public:
     WsMutableController() = default;

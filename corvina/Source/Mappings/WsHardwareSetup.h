@@ -1,9 +1,9 @@
-// Which controller drives which screen control of a layout: for each identity at most one input controller, and one
-// that shows the screen control's value on the hardware. The layout owns it and is stored with it.
+// Which controllers are assigned to the screen controls of a layout. Each screen control has at most one input
+// controller, and one output controller that shows its value on the hardware. Owned by the layout and stored with it.
 //
-// Keys are the identities of screen controls (WsPluginIdentity); an empty one is none and changes nothing. From any
-// thread but those that play, where nothing else is said. A change by another thread than the main thread is registered
-// for undo and announced a little later.
+// The keys are the identities of screen controls (WsPluginIdentity); calls with an empty key have no effect. Not
+// real-time safe, unless noted otherwise. Changes on other threads than the main thread are registered for undo and
+// announced a little later.
 #pragma once
 
 #include <QPointer>
@@ -22,7 +22,7 @@ class WsCorvinaEngine;
 
 class WsHardwareSetup : public UndoableObject {
 public:
-    // Each change of an assignment is posted with what it concerns; a new input controller is announced twice.
+    // Posted for each change of an assignment. A new input controller is announced twice.
     struct Change {
         Key identity;
         std::optional<WsController> controller {};
@@ -32,59 +32,59 @@ public:
     };
     static constexpr NotificationName<Change> assignmentChangedNotification {"ControllerAssignmentChangedNotification"};
 
-    // Without a document nothing can be undone, and no engine is told.
+    // Without a document there is no undo, and no engine is notified.
     explicit WsHardwareSetup(ConcertDocument* document = nullptr);
     ~WsHardwareSetup() override;
     void setDocument(ConcertDocument* document);
 
-    // Assigns the controller in place of the one before. Assigning an equal controller again only takes over its value.
+    // Replaces the control's input controller. Assigning an equal controller again only updates its value.
     void setPluginIdentityForController(const Key& identity, const std::optional<WsController>& controller);
-    // Takes the assignment away when it is that controller, and with it the output controller.
+    // Removes the assignment, and the output controller with it, if it is to this controller.
     void removePluginIdentityForController(const Key& identity, const WsController& controller);
-    // The assigned controller with the last value that came from it; none while port, channel or type are missing.
+    // The assigned controller with its last value; empty if port, channel or type are missing.
     std::optional<WsController> controllerForPluginIdentity(const Key& identity) const;
     // The assigned controller as it is stored.
     std::optional<WsController> uncheckedControllerForPluginIdentity(const Key& identity) const;
-    // All assigned controllers that are valid, each once.
+    // All valid assigned controllers, without duplicates.
     QList<WsController> controllers() const;
-    // The same by the screen controls that exist.
+    // The valid assignments of the screen controls that exist.
     QHash<Key, WsController> effectiveAssignments() const;
 
-    // The screen controls that are assigned to exactly this controller, and those that exist and are driven by its
-    // messages, also as any port, any channel or a whole keyboard.
+    // The first returns the screen controls that are assigned to exactly this controller. The second returns existing
+    // ones that its messages drive, including assignments to any port, any channel or a whole keyboard.
     KeySet pluginElementIdentitiesForController(const WsController& controller) const;
     KeySet effectivePluginElementIdentitiesForController(const WsController& controller) const;
-    // The second as a table for the MIDI thread, where it stays until the event has been run; null when there is none.
+    // The same as a table for the MIDI thread, valid until the current event has been processed; null if there is none.
     const WsAssignmentTable* playedAssignments() const { return m_assignments.get(); }
 
-    // None takes the assignment away.
+    // An empty controller removes the assignment.
     void setPluginIdentityForOutputController(const Key& identity, const std::optional<WsController>& controller);
     std::optional<WsController> uncheckedOutputControllerForPluginIdentity(const Key& identity) const;
 
-    // Settings that a screen control has everywhere, such as "outputEnabled".
+    // Settings that a screen control has on all nodes, such as "outputEnabled".
     QVariant globalSettingValueForKeyAndIdentity(const QString& key, const Key& identity) const;
     void setGlobalSettingKeyWithValueAndIdentity(const QString& key, const QVariant& value, const Key& identity);
     void removeGlobalSettingForKeyAndIdentity(const QString& key, const Key& identity);
     QVariantMap globalSettingsDictionaryForIdentity(const Key& identity) const;
     void setGlobalSettingsDictionaryForIdentity(const QVariantMap& settings, const Key& identity);
 
-    // The keyboards by their numbers, by which the layers of all patches name them. One that goes leaves an empty key.
-    // One that comes back gets its number again, as long as no other has that; a new one takes the first that is free.
+    // The keyboards by number; layers of all patches refer to these numbers. A removed keyboard leaves an empty key.
+    // When it is added again, it gets its old number, unless that is taken; a new keyboard takes the first free number.
     QList<Key> keyboardIdentities() const;
     void addKeyboardIdentity(const Key& identity);
     void removeKeyboardIdentity(const Key& identity);
 
-    // The screen controls that exist. One that is added twice has to be removed twice.
+    // Keeps count of the screen controls that exist. A control that is added twice has to be removed twice.
     void addPluginIdentity(const Key& identity);
     void removePluginIdentity(const Key& identity);
     bool pluginIdentityExists(const Key& identity) const;
     KeySet pluginIdentitiesFiltering(const KeySet& identities) const;
 
-    // Gives screen controls other identities. Afterwards none exists, and there is no keyboard: they are to be added
-    // anew.
+    // Gives screen controls new identities. Afterwards the lists of existing controls and keyboards are empty: add them
+    // again.
     void transformIdentitiesWithDictionary(const QHash<Key, Key>& newIdentities);
 
-    // For the log: the assignments by controller and by screen control, the screen controls that exist, the settings.
+    // For the log: assignments by controller and by screen control, existing screen controls, and settings.
     QString description() const override;
     QString controllerDescription() const;
     QString pluginIdentitiesDescription() const;
@@ -96,7 +96,7 @@ public:
 private:
     using Assignments = QHash<Key, WsController>;
 
-    // Make a change known, on the main thread.
+    // Announce a change on the main thread.
     void inputWasAssigned(const Change& change);
     void inputWasRemoved(const Change& change);
     void outputWasAssigned(const Change& change);
@@ -105,9 +105,9 @@ private:
     UndoScope undoScope() const override;
 
     std::shared_ptr<WsCorvinaEngine> engine() const;
-    // What the keyboards play is to follow a change.
+    // Makes the engine apply a change of assignments.
     void updateConfiguration() const;
-    void publishAssignments();  // with m_lock
+    void publishAssignments();  // the caller holds m_lock
     template <typename Table>
     Table copyOf(const Table& table) const
     {
@@ -117,13 +117,13 @@ private:
 
     QPointer<ConcertDocument> m_document;
 
-    // Held only to read or write the tables, never while something else is called.
+    // Held only to read or write the tables, never while calling other code.
     mutable std::mutex m_lock;
     Assignments m_controllerAssignment;
     Assignments m_outputControllerAssignment;
     QHash<Key, QVariantMap> m_globalSettings;
     QList<Key> m_keyboardIdentities;
-    QHash<Key, qsizetype> m_formerKeyboardPlaces;  // of those that went
+    QHash<Key, qsizetype> m_formerKeyboardPlaces;  // of removed keyboards
     QHash<Key, int> m_pluginIdentities;  // how many times each was added
     Published<WsAssignmentTable> m_assignments;
 };

@@ -1,5 +1,5 @@
-// Transposes the keyboard of a certain number by a fixed step. Its value is how far the keyboard is transposed just
-// now, and a screen control lights up while that goes the same way.
+// Transposes a keyboard by a fixed step. Its value is the keyboard's current transposition; the screen control lights
+// up while this has the same direction as the step.
 #pragma once
 
 #include "corvina/Source/Mappings/WsMIDIParameterMapping.h"
@@ -38,7 +38,7 @@ public:
     QString name() const override;
 
     std::shared_ptr<WsMapping> copy() override { return self(this); }
-    // Mappings of one keyboard are equal, whatever their offsets.
+    // Mappings for the same keyboard are equal, whatever their offsets.
     bool isEqual(const Object& other) const override;
     void encodeWithCoder(Coder& coder) const override;
     std::shared_ptr<Object> initWithCoder(Coder& coder) override;

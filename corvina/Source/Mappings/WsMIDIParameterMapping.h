@@ -1,4 +1,4 @@
-// A mapping to a MIDI message, which a controller describes. Its value is that of the controller.
+// A mapping to a MIDI message, which is described by a controller. Its value is that of the controller.
 #pragma once
 
 #include "corvina/Source/Mappings/WsParameterMapping.h"
@@ -28,17 +28,17 @@ public:
     QString name() const override;
     QString description() const override;
 
-    // Mappings of one class are equal when their messages are.
+    // Mappings of the same class are equal if their messages are.
     bool isEqual(const Object& other) const override;
 
     void encodeWithCoder(Coder& coder) const override;
     std::shared_ptr<Object> initWithCoder(Coder& coder) override;
 
 protected:
-    // The message starts with the value at which its control rests.
+    // The initial value of the message is the one at which its control rests.
     explicit WsMIDIParameterMapping(const std::optional<WsController>& controller = {}) : m_controller(controller) {}
     WsMIDIParameterMapping(const WsMIDIParameterMapping& other);
 
 private:
-    std::optional<WsController> m_controller;  // with m_valueLock
+    std::optional<WsController> m_controller;  // guarded by m_valueLock
 };

@@ -1,8 +1,7 @@
-// What stands between a screen control and the thing that it moves or shows. Nodes hold a list of mappings for each
-// screen control.
+// Connects a screen control to what it moves or shows. Nodes store a list of mappings for each screen control.
 //
-// The main thread makes and edits mappings; the performance engine and the workspace read them on threads of their own,
-// but never on one that plays. All of them are made with make<T>().
+// Mappings are created and edited on the main thread. The performance engine and the workspace read them on their own
+// threads, but never on a real-time thread. Create them with make<T>().
 #pragma once
 
 #include <memory>
@@ -39,30 +38,30 @@ public:
         LooperData,
     };
     virtual Kind kind() const = 0;
-    // The control's messages pass through to the instruments.
+    // Whether the control's messages pass through to the instruments.
     bool isAutoAssociate() const { return kind() == Kind::AutoAssociate || kind() == Kind::SameAsInput; }
 
-    // The mapping itself, or the one that it stands for, when that drives a value; else null.
+    // This mapping, or the one that it refers to, if it drives a value; else null.
     virtual std::shared_ptr<WsParameterMapping> parameterMapping() { return nullptr; }
 
-    // The control that moves it, with its last value. From any thread but those that play.
+    // The controller that moves the mapping, with its last value. Not real-time safe.
     virtual std::optional<WsController> inputController() const;
     virtual void setInputController(const std::optional<WsController>& controller);
     void resetInputController() { setInputController(generateController()); }
-    // An input controller that stands where the mapping's value is.
+    // Makes an input controller whose position matches the mapping's value.
     virtual std::optional<WsController> generateController() const { return WsController(); }
-    // From 0 to 1.
+    // The position of the input controller, from 0 to 1.
     virtual float inputFloatValue() const;
 
-    // Which parameter of the thing; -1 for none.
+    // The index of the target's parameter; -1 for none.
     virtual int32_t index() const { return -1; }
 
-    // For lists and displays of a plug-in's data, on the calculate thread, while the mapping is in force: one of the
-    // ListEvent names, and a call at each tick.
+    // Called on lists and displays of a plug-in's data while the mapping is active, on the calculate thread: the first
+    // for each of the ListEvent names, the second at each tick.
     virtual void activateListEvent(const QString& /*event*/) {}
     virtual void listNodeCalculate() {}
 
-    // Mappings that nothing can change are shared, not copied.
+    // Immutable mappings return themselves.
     virtual std::shared_ptr<WsMapping> copy() { return self(this); }
 
     const QMetaObject& keys() const override { return staticMetaObject; }
@@ -73,7 +72,7 @@ protected:
     WsMapping() = default;
     WsMapping(const WsMapping& other);
 
-    // For values that do not fit an atomic; held only to read or write one.
+    // Guards values that do not fit an atomic. Held only to read or write one.
     mutable std::mutex m_valueLock;
 
 private:

@@ -1,5 +1,4 @@
-// The mapping of a screen control that moves nothing. There is one for the whole program, so nothing that a control
-// does stays with it.
+// The mapping of a screen control that moves nothing. All of these controls share one instance, so it keeps no state.
 #pragma once
 
 #include "corvina/Source/Mappings/WsMIDIParameterMapping.h"
@@ -17,6 +16,6 @@ public:
     void setInputController(const std::optional<WsController>& /*controller*/) override {}
     void setController(const std::optional<WsController>& /*controller*/) override {}
     std::shared_ptr<WsMapping> copy() override { return self(this); }
-    // Archives give the one mapping back.
+    // Reading from an archive returns the shared instance.
     std::shared_ptr<Object> initWithCoder(Coder& /*coder*/) override { return emptyMapping(); }
 };

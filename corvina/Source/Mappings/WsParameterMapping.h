@@ -1,5 +1,5 @@
-// A mapping that drives a value: a whole number in the range that its class gives. The user can narrow that range, turn
-// it round, and bend the way from input to output.
+// A mapping that drives a value: an integer in the range that its class defines. The user can narrow or invert this
+// range, and shape the response from input to output with a graph.
 //
 // The engine finds the target by destination, status, slot and index.
 #pragma once
@@ -32,7 +32,7 @@ public:
     virtual int32_t midiStatus() const = 0;
     virtual int32_t slot() const { return -1; }
 
-    // The message that leaves, with its last value, when the target is one; else none, and none can be set.
+    // If the target is a MIDI message, that message with its last value. Otherwise empty, and the setter has no effect.
     virtual std::optional<WsController> controller() const { return {}; }
     virtual void setController(const std::optional<WsController>& /*controller*/) {}
 
@@ -41,13 +41,13 @@ public:
     virtual int32_t defaultLongValue() const { return longValue(); }
     virtual int32_t minLongValue() const { return 0; }
     virtual int32_t maxLongValue() const { return 0; }
-    // The value that comes back with the patch. Only mappings whose target is a channel's keep one.
+    // The value that is restored with the patch. Only mappings to channels store one.
     virtual void setSavedValue(int32_t /*value*/) {}
     virtual bool hasSavedValue() const { return false; }
     virtual int32_t savedValue() const { return -1; }
 
-    // The user's range, as far as the target allows it. A bound that is not set is the target's, and -1 takes one back.
-    // Setting one bound past the other takes that along.
+    // The user's range, limited to that of the target. Unset bounds default to the target's; -1 unsets a bound. Setting
+    // one bound beyond the other moves both.
     virtual int32_t rangeLow() const;
     virtual int32_t rangeHigh() const;
     void setRangeLow(int32_t low);
@@ -57,34 +57,35 @@ public:
     bool rangeIsFlipped() const { return m_rangeIsFlipped; }
     void setRangeIsFlipped(bool isFlipped);
 
-    // The value from 0 to 1: in the user's range, and the bounds of that in the target's.
+    // floatValue() is the value as a fraction of the user's range. The others are the bounds of the user's range as
+    // fractions of the target's.
     virtual float floatValue() const;
     float floatRangeLow() const;
     float floatRangeHigh() const;
     virtual bool boolValue() const;
-    // The input from 0 to 1 that leads to the present value.
+    // The input from 0 to 1 that yields the current value.
     float inverseFloatValue() const;
 
-    // From the input to the output, where both go from 0 to 1; a graph without points is none. A flipped mapping
-    // answers its class's graph, and has its own again when it is turned back.
+    // The response from input to output, both from 0 to 1; empty for none. While the mapping is flipped this is the
+    // default graph of its class; its own graph is kept for when it is flipped back.
     TransformGraph scalingGraph() const;
-    TransformGraph storedGraph() const;  // its own, flipped or not
+    TransformGraph storedGraph() const;  // its own, whether flipped or not
     void setScalingGraph(const TransformGraph& graph);
     virtual TransformGraph defaultGraph() const { return {}; }
-    // The preset that the graph comes from.
+    // The preset file that the graph was loaded from.
     QString graphPresetPath() const;
     void setGraphPresetPath(const QString& path);
 
-    // A screen control lights up for a moment when this is set.
+    // While set, the screen control lights up for a moment.
     bool momentaryFeedback() const { return m_momentaryFeedback; }
     void setMomentaryFeedback(bool isDue) { m_momentaryFeedback = isDue; }
-    // A button or note holds the value only while it is pressed.
+    // True if a button or note holds the value only while it is pressed.
     virtual bool momentaryType() const { return m_momentaryType; }
     void setMomentaryType(bool isMomentary);
-    // The program chose the mapping when the control was assigned.
+    // True if the program chose the mapping when the control was assigned.
     bool wasAutoset() const { return m_wasAutoset; }
     void setWasAutoset(bool wasAutoset) { m_wasAutoset = wasAutoset; }
-    // Kept for the inspector that edits the graph.
+    // Stored for the inspector that edits the graph.
     bool graphIsRelative() const { return m_graphIsRelative; }
     void setGraphIsRelative(bool isRelative) { m_graphIsRelative = isRelative; }
     int32_t relationType() const { return m_relationType; }
@@ -93,7 +94,7 @@ public:
     virtual bool usePopupRange() const { return maxLongValue() - minLongValue() < 12; }
     virtual bool supportsMappingRelation() const { return rangeHigh() - rangeLow() > 0; }
     virtual bool isBinary() const { return rangeHigh() - rangeLow() == 1; }
-    // 0x10: cannot be changed; 0x4000: is drawn from the centre.
+    // 0x10: read-only; 0x4000: drawn from the centre.
     virtual uint32_t controlFlags() const { return 0; }
     virtual bool readOnly() const { return false; }
     virtual bool filterMapping() const { return false; }
@@ -102,15 +103,16 @@ public:
     virtual bool isMIDIMapping() const { return false; }
     virtual bool isNoteMapping() const { return false; }
 
-    // What the engine calls in place of sending a value, on the process thread or that of a screen control. Of actions:
-    // one of the MappingEvent names; whether the input controller follows the hardware; and the action itself, without
-    // a controller when it comes from the screen. `value` runs from 0 to 0x7F000000, which stands for maxLongValue().
+    // For actions. The engine calls these instead of sending a value, on the process thread or that of the screen
+    // control: activateMappingWithInfo() with one of the MappingEvent names; shouldSetInputValue() tells whether the
+    // input controller follows the hardware; and the third runs the action, without a controller if the screen has
+    // triggered it. `value` runs from 0 to 0x7F000000, which stands for maxLongValue().
     virtual void activateMappingWithInfo(const QString& /*event*/, const MappingEventInfo& /*info*/) {}
     virtual bool shouldSetInputValue() const { return true; }
     virtual void executeActionFromControllerWithValue(const std::optional<WsController>& /*from*/, int32_t /*value*/) {}
     // Main thread: see WsCorvinaEngine::setupActionParameterMapping().
     virtual void setupObject() {}
-    // Of preset numbers.
+    // For preset numbers.
     virtual void loadPlugInSettingFromControllerWithIndex(
         const std::optional<WsController>& /*from*/, int32_t /*index*/)
     {
@@ -122,18 +124,18 @@ public:
     virtual QString stringForLongValue(int32_t value) const;
     virtual QString editingStringForLongValue(int32_t value) const { return stringForLongValue(value); }
     virtual QString stringValue() const;
-    // Whether a typed text can be read. One that means no value gives none.
+    // Whether the user can type a value. longValueForString() returns nullopt for a text that is not a value.
     virtual bool canConvertStringValue() const { return false; }
     virtual std::optional<int32_t> longValueForString(const QString& string) const;
     virtual QString targetName() const;
     virtual QString name() const;
-    // In place of the name when the target is gone.
+    // Shown instead of the name if the target no longer exists.
     virtual QString missingName() const;
     virtual QString channelStripName() const { return name(); }
     QString description() const override;
     QString accessibilityDescription() const;
 
-    // Mappings of one class are equal when they have the same target.
+    // Mappings of the same class are equal if their targets are.
     bool isEqual(const Object& other) const override;
     size_t hash() const override { return static_cast<size_t>(index()); }
 
@@ -142,7 +144,7 @@ public:
 
 protected:
     WsParameterMapping() = default;
-    // Takes over how the target is driven, but not what the inspector keeps.
+    // Copies how the target is driven, but not what is stored for the inspector.
     WsParameterMapping(const WsParameterMapping& other);
 
 private:
@@ -158,6 +160,6 @@ private:
     std::atomic<bool> m_wasAutoset = false;
     std::atomic<bool> m_graphIsRelative = false;
     std::atomic<int32_t> m_relationType = 0;
-    TransformGraph m_scalingGraph;  // with m_valueLock
+    TransformGraph m_scalingGraph;  // guarded by m_valueLock
     QString m_graphPresetPath;
 };

@@ -1,7 +1,7 @@
-// One mapping that a controller drives, as the performance engine lists it. All mappings of a screen control that the
-// controller is assigned to form a group, in their order.
+// One mapping that a controller drives, as listed by the performance engine. The mappings of one screen control form a
+// group, in their order.
 //
-// Never changes; from any thread, but the label not on those that play, and the colour only on the main thread.
+// Immutable. Thread-safe, but the label is not real-time safe, and the colour is for the main thread only.
 #pragma once
 
 #include <QColor>
@@ -15,22 +15,22 @@ class WsNodeEngine;
 
 class WsParameterMappingLink {
 public:
-    // `node` is the one whose settings hold the mapping, `identity` the screen control's.
+    // `node` stores the mapping in its settings; `identity` is that of the screen control.
     WsParameterMappingLink(const std::shared_ptr<WsNodeEngine>& node, const std::shared_ptr<WsMapping>& mapping,
         const Key& identity, uint32_t group, uint32_t subIndex);
 
-    // Any kind of mapping, lists and data, too.
+    // Any kind of mapping, including lists and data.
     const std::shared_ptr<WsMapping>& mapping() const { return m_mapping; }
-    // The same when it drives a value, else null.
+    // The same mapping if it drives a value, else null.
     std::shared_ptr<WsParameterMapping> parameterMapping() const { return m_mapping->parameterMapping(); }
     const Key& pluginIdentity() const { return m_pluginIdentity; }
     const std::shared_ptr<WsNodeEngine>& nodeEngine() const { return m_nodeEngine; }
     uint32_t group() const { return m_group; }
     uint32_t subIndex() const { return m_subIndex; }
-    // The first mapping of a screen control is the one whose value the control and the controller show.
+    // True for the first mapping of a screen control: the control and its controller show the value of this one.
     bool controllingMapping() const { return m_subIndex == 0; }
 
-    // What the node says of the screen control, itself or from its set or concert.
+    // The colour of the screen control as set on the node, or inherited from its set or concert.
     QColor objectColor() const;
     // Null when there is none.
     QString customLabel() const;

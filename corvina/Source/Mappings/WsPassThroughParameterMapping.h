@@ -1,4 +1,4 @@
-// Mappings of screen controls whose messages go on to the instruments, as though there were no screen control.
+// Mappings of screen controls whose messages pass on to the instruments, as if there were no screen control.
 #pragma once
 
 #include "corvina/Source/Mappings/WsMIDIParameterMapping.h"
@@ -12,7 +12,7 @@ public:
     std::shared_ptr<WsMapping> copy() override { return construct<WsPassThroughParameterMapping>(*this); }
 };
 
-// The one that the program chooses when a controller is assigned. It stands for the controller's number at any port.
+// The default mapping when a controller is assigned. It stands for the controller's number on any port.
 class WsAutoAssociateParameterMapping : public WsPassThroughParameterMapping {
 public:
     using WsPassThroughParameterMapping::WsPassThroughParameterMapping;

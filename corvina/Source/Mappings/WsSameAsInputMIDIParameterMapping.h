@@ -1,5 +1,5 @@
-// Stands for the first mapping that the layout itself has for a screen control, or for a pass-through mapping until the
-// engine has found that.
+// Refers to the first mapping that the layout itself has for a screen control, or to a pass-through mapping until the
+// engine has found that one.
 #pragma once
 
 #include "corvina/Source/Mappings/WsMapping.h"
@@ -12,10 +12,10 @@ public:
     explicit WsSameAsInputMIDIParameterMapping(const Key& identity = {});
 
     Kind kind() const override { return Kind::SameAsInput; }
-    // The screen control's.
+    // The identity of the screen control.
     const Key& identity() const { return m_identity; }
 
-    // The mapping that it stands for; never null. Setting null changes nothing. From any thread but those that play.
+    // The mapping that this one refers to; never null. Setting null has no effect. Not real-time safe.
     std::shared_ptr<WsParameterMapping> parameterMapping() override { return proxiedMapping(); }
     void setProxiedMapping(const std::shared_ptr<WsParameterMapping>& mapping);
 
@@ -30,6 +30,6 @@ public:
 private:
     std::shared_ptr<WsParameterMapping> proxiedMapping() const;
 
-    std::shared_ptr<WsParameterMapping> m_proxiedMapping;  // with m_valueLock
+    std::shared_ptr<WsParameterMapping> m_proxiedMapping;  // guarded by m_valueLock
     Key m_identity;
 };

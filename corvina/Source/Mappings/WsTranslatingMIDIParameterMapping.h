@@ -1,4 +1,4 @@
-// A mapping to a MIDI message that goes to every instrument which the keyboard of a certain number plays.
+// A mapping to a MIDI message for all instruments that a keyboard plays.
 #pragma once
 
 #include <atomic>
@@ -17,7 +17,7 @@ public:
 
     Kind kind() const override { return Kind::TranslatingMIDI; }
     int32_t index() const override { return m_keyboardIndex; }
-    // For archives that hold the mapping without its keyboard.
+    // For archives that store the mapping without its keyboard.
     void convertToV2MappingWithChannel(const WsAbstractChannel& channel);
 
     std::shared_ptr<WsMapping> copy() override { return construct<WsTranslatingMIDIParameterMapping>(*this); }

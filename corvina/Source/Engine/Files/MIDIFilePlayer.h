@@ -1,4 +1,4 @@
-// Plays a MIDI file into the input of the program, at its times. On the MIDI thread, but for play().
+// Plays a MIDI file as if it came in live. MIDI thread, except for play().
 #pragma once
 
 #include <algorithm>
@@ -16,17 +16,18 @@ class MIDIFilePlayer {
 public:
     struct Song {
         MidiFile file;
-        // By track; "Unknown" for those that do not name theirs.
+        // One per track; "Unknown" for tracks that do not name a port.
         std::vector<WsMIDIPortReference> ports;
     };
 
     MIDIFilePlayer();
 
-    // In place of what it plays, whose notes end; null ends it. From any thread but those that play.
+    // Replaces the song that is playing and ends its notes; null only ends it. Not real-time safe.
     void play(std::unique_ptr<const Song> song);
     bool isPlaying() const { return m_isPlaying; }
 
-    // Runs what is due from `begin` to before `end`, in microseconds. Tracks without a port play to `usualPort`.
+    // Runs the events that are due from `begin` until just before `end`, in microseconds. Tracks without a port use
+    // `usualPort`.
     template <typename Run>
     void run(uint64_t begin, uint64_t end, WsMIDIPortReference usualPort, Run run)
     {
@@ -47,7 +48,7 @@ public:
             const auto port = song->ports[message.track];
             const auto event = eventFromMessage(message.bytes);
             const auto target = port == WsMIDIPortReference::unknown() ? usualPort : port;
-            if (m_held.note(target, event))  // else it could not be ended
+            if (m_held.note(target, event))  // skip notes that could not be released later
                 run(target, event, std::max(begin, m_start + message.time));
         }
         if (m_next == messages.size() && m_isPlaying) {
@@ -72,7 +73,7 @@ private:
     std::atomic<uint64_t> m_lastNumber = 0;
     std::atomic<bool> m_isPlaying = false;
 
-    // Of the MIDI thread.
+    // MIDI thread only.
     uint64_t m_number = 0;
     size_t m_next = 0;
     uint64_t m_start = 0;

@@ -14,17 +14,17 @@ struct CEv;
 class MIDIRecorder {
 public:
     static constexpr uint64_t longestTime = std::chrono::microseconds(std::chrono::minutes(60)).count();
-    // Of all that it takes, in bytes.
+    // Memory limit in bytes.
     static constexpr size_t mostMemory = 32 << 20;
 
-    // The MIDI thread. MIDI clock and the like are left out.
+    // MIDI thread. Ignores MIDI clock and similar messages.
     void add(WsMIDIPortReference port, const CEv& event, uint64_t time);
 
     // ---- The main thread
 
-    // Several times a second.
+    // Call several times a second.
     void collect();
-    // A Standard MIDI File with a track for each port, from the first message on.
+    // Returns a Standard MIDI File with a track for each port. It starts at the first message.
     std::vector<uint8_t> midiFile();
     size_t memory() const { return roomForNew + m_chunks.size() * sizeOfChunk + m_memoryOfLargeChunks; }
 
@@ -32,8 +32,8 @@ private:
     static constexpr size_t roomForNew = 3 << 20;  // takes the longest system exclusive message
     static constexpr size_t sizeOfChunk = 128 << 10;
 
-    // Messages one after the other: the time since the one before, the port's slot and the length, seven bits to a
-    // byte, and the bytes.
+    // A sequence of messages. Each has the time since the previous one, the port's slot and the length, all as 7-bit
+    // groups, followed by its bytes.
     struct Chunk {
         uint64_t firstTime = 0;
         uint64_t lastTime = 0;

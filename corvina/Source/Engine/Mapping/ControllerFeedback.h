@@ -8,8 +8,8 @@ namespace mapping {
 // Whether the player's hand is still on the controller at `now`, in microseconds.
 bool isBeingMoved(const Control& control, uint64_t now);
 
-// Sends the control's position unless the hardware has it already. While the controller is being moved it only becomes
-// due, and the caller tries again. Any thread but the MIDI thread.
+// Sends the control's position unless the hardware already has it. While the controller is being moved, the feedback is
+// only marked as due, and the caller has to try again. Any thread but the MIDI thread.
 void sendFeedback(const Control& control, uint64_t now);
 
 }  // namespace mapping

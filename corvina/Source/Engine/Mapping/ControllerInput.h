@@ -1,21 +1,21 @@
-// How a controller or the mouse moves a screen control. What a press means is decided here for both.
+// Translates controller messages and mouse actions into moves of a screen control, with the same rules for both.
 #pragma once
 
 #include "corvina/Source/Engine/Mapping/MappingTable.h"
 
 namespace mapping {
 
-// A knob or fader comes to that position.
+// Moves a knob or fader to a position.
 Move moveTo(const ControlState& state, Position position);
-// A button is pressed: the control toggles. Momentary mappings are held instead, as hard as `strength`, if the button
-// tells of its release.
+// A button is pressed. The control toggles; but if the button reports its release, momentary mappings are held until
+// then, with `strength` as their value.
 Move press(const ControlState& state, Position strength, bool tellsRelease);
 constexpr Move release {.held = 0};
 
-// Takes a message of the control's controller, which has come at `now`, in microseconds. The type of the controller
-// decides what it means, and for an absolute one the behaviour that the user has chosen. Returns nullopt when it moves
-// nothing: it has not picked the value up yet, ends a press that does not count, or is the echo of feedback. On the
-// MIDI thread.
+// Evaluates a message of the control's controller that arrived at `now`, in microseconds. Its meaning depends on the
+// controller's type and, for an absolute controller, on the behaviour that the user has chosen. Returns nullopt if
+// nothing moves: the controller has not picked up the value yet, a press that was ignored ends, or the message is an
+// echo of feedback. MIDI thread.
 std::optional<Move> takeMessage(const Control& control, const WsController& message, uint64_t now);
 
 }  // namespace mapping

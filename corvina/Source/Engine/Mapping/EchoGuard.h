@@ -1,5 +1,5 @@
-// Tells the echo of feedback from what the player does, for controllers that send back all that they get. Times are in
-// microseconds. Any thread; it neither locks nor allocates.
+// Tells echoes of our feedback from the player's own moves, for controllers that send back what they receive. Times are
+// in microseconds. Any thread, real-time safe.
 #pragma once
 
 #include <array>
@@ -12,13 +12,13 @@ namespace mapping {
 class EchoGuard {
 public:
     void willSend(const WsController& feedback, uint64_t now);
-    // A press that happens to look like an echo must count, so a button or endless knob that has once failed to echo is
-    // believed from then on. From a fader, which `isAbsolute`, such a message says nothing new anyway.
+    // A real press can look like an echo. So a button or endless knob that has once failed to echo is never filtered
+    // again. For a fader (`isAbsolute`) filtering is harmless: the message repeats a known position.
     bool isEcho(const WsController& message, bool isAbsolute, uint64_t now);
     // Call on release. True if the press was dropped as an echo by mistake (echoes have no release); this button is not
     // filtered again.
     bool hidPress();
-    // Another device may be there now.
+    // Starts afresh, as another device may be connected now.
     void forget(uint64_t now);
 
 private:
@@ -27,9 +27,9 @@ private:
 
     std::atomic<uint64_t> m_sentAt = 0;
     std::atomic<int> m_awaited = 0;
-    std::array<std::atomic<uint64_t>, 2> m_values {};  // a bit for each that has been sent lately
+    std::array<std::atomic<uint64_t>, 2> m_values {};  // a bit for each value that was sent recently
     std::atomic<bool> m_neverEchoes = false;
-    std::atomic<bool> m_isDown = false;  // then an echo hides no press
+    std::atomic<bool> m_isDown = false;  // while down, an echo cannot hide a press
     std::atomic<bool> m_mayHidePress = false;
 };
 

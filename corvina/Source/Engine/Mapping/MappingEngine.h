@@ -1,7 +1,8 @@
-// Keeps mappings, screen controls and hardware in step. It holds the table of the mappings that are in force, has
-// MappingPlayer run it on the MIDI thread, and does all that follows from a value but cannot be done there.
+// Keeps mappings, screen controls and hardware in sync. Owns the table of active mappings, which MappingPlayer executes
+// on the MIDI thread, and does the follow-up work that is not real-time safe.
 //
-// The rest of the program calls WsCorvinaEngine, WsCorvinaConfiguration and WsCorvinaController, which hand on to this.
+// The rest of the program calls WsCorvinaEngine, WsCorvinaConfiguration and WsCorvinaController, which forward to this
+// class.
 #pragma once
 
 #include "corvina/Source/Engine/Mapping/MappingPlayer.h"
@@ -14,53 +15,52 @@ class WsHardwareSetup;
 
 class MappingEngine {
 public:
-    // All three outlive it.
+    // `engine`, `deliveries` and `parts` must outlive this object.
     MappingEngine(WsCorvinaEngine& engine, Deliveries& deliveries, PartPlayer& parts, MappingPlayer::Outputs outputs);
 
-    // Before the process thread begins: the node is current already, with the values that it is to keep.
+    // Call before the process thread starts. The node is already current, and its mappings keep their present values.
     void keepValuesOf(const std::shared_ptr<WsNodeEngine>& node);
 
     // ---- The process thread
 
-    // Makes the table for a node, which may be null, for the caller to publish. With `isPatchChange` the mappings of
-    // the nodes that are entered get their saved values, and all controllers have to pick their values up anew.
+    // Builds the table for a node, which may be null; the caller publishes it. With `isPatchChange`, mappings of newly
+    // entered nodes get their saved values, and all controllers must pick up their values again.
     std::shared_ptr<const mapping::Table> update(
         const std::shared_ptr<WsNodeEngine>& node, const WsHardwareSetup* setup, bool isPatchChange);
     // Resends all feedback, for controllers that were just connected.
     void repeatFeedback() const;
-    // Lets go of all mappings and nodes, when that thread has ended.
+    // Releases all mappings and nodes. Call when the process thread has ended.
     void clear();
-    // Runs the actions that controllers have asked for, and has what they have moved shown.
+    // Runs the actions that controllers have triggered, and updates the screen controls that they have moved.
     void attend();
     void activateMappingEvents(const QString& event, const MappingEventInfo& info) const;
 
     // ---- The main thread, at each tick
 
-    // Finds values and targets that have changed without a word, as by undo or with a preset, and sends feedback that
-    // has had to wait.
+    // Polls for values and targets that have changed without a notification (undo, presets), and sends feedback that
+    // was delayed.
     void lookForChanges();
 
-    // ---- Any thread but those that play
+    // ---- Any thread, not real-time safe
 
     // Never null.
     std::shared_ptr<const mapping::Table> table() const { return m_table.get(); }
 
-    // The stage's controls, with the results that the hardware has. Whoever presses one keeps what controlOnScreen()
-    // has returned until the release, so that the press ends with the mappings that it began with. Null for a control
-    // without mappings.
+    // The screen control with its mappings, with the same effect as hardware. Keep the pointer from press to release,
+    // so that the release reaches the mappings that were pressed. Null for a control without mappings.
     std::shared_ptr<const mapping::Control> controlOnScreen(const Key& identity) const;
     // Whether the screen control still has these mappings.
     bool isInForce(const mapping::Control& control) const;
-    // For mapping::moveTo(), press() and release.
+    // `move` comes from mapping::moveTo(), mapping::press() or mapping::release.
     void moveOnScreen(const mapping::Control& control, const mapping::Move& move);
-    // Sends what a mapping makes of an input from 0 to 1, also when its graph is newer than the table.
+    // Sends the mapping's output for an input from 0 to 1, even if its graph is newer than the table.
     void sendThroughMapping(const std::shared_ptr<WsParameterMapping>& mapping, float input);
 
     enum class Cause {
-        Program,  // a controller that is being moved keeps the control
-        User,     // it loses it
+        Program,  // a controller that is being moved takes precedence
+        User,     // the new value takes precedence
     };
-    // The value has changed: the controls of all equal mappings follow, but for `mover`.
+    // Call when the value has changed: updates the controls of all equal mappings, except `mover`.
     void follow(const WsParameterMapping& mapping, Cause cause, const mapping::Control* mover = nullptr);
 
 private:
@@ -86,8 +86,8 @@ private:
     MappingPlayer m_player;
     Guarded<std::shared_ptr<const mapping::Table>> m_table;
 
-    // Of the process thread.
-    std::shared_ptr<const mapping::Table> m_formerTable;      // the MIDI thread may have moved its controls to the last
+    // Process thread only.
+    std::shared_ptr<const mapping::Table> m_formerTable;      // the MIDI thread may have used it until now
     std::vector<std::weak_ptr<WsNodeEngine>> m_enteredNodes;  // the current one and the folders around it
     std::vector<std::shared_ptr<const mapping::Control>> m_pressedControls;  // whose buttons hold actions
 };

@@ -1,8 +1,8 @@
-// Runs what comes in through the mappings of the current node, ahead of its parts. Parameters are set and messages sent
-// at once; actions, and showing what has moved, are left to the process thread.
+// Applies the current node's mappings to incoming events before its parts play them. Parameters are set and messages
+// sent at once; actions and updates of the screen are left to the process thread.
 //
-// A note, pedal or wheel that a mapping has sent comes to rest with the control that has sent it, also when that is
-// mapped to something else by then. So does all that a momentary mapping holds.
+// A note, pedal or wheel that a mapping has sent is released together with the control that sent it, even if that
+// control has another mapping by then. The same holds for momentary mappings.
 #pragma once
 
 #include <functional>
@@ -14,7 +14,7 @@ class PartPlayer;
 
 namespace mapping {
 
-// A press or release that an action or preset has to hear of.
+// A press or release for the process thread, which runs actions and loads presets.
 struct Flip {
     std::shared_ptr<const Control> control;
     Move move;
@@ -26,30 +26,30 @@ struct Message {
     int32_t value = 0;
     std::optional<WsController> source;
     uint32_t frame = 0;
-    std::optional<int32_t> rest {};  // the value that ends it, for a target that does not say so itself
+    std::optional<int32_t> rest {};  // the value that releases it, if the target defines none
 };
 
 }  // namespace mapping
 
 class MappingPlayer {
 public:
-    // Called on the MIDI thread, and so neither lock nor allocate.
+    // Called on the MIDI thread: must neither lock nor allocate.
     struct Outputs {
         std::function<void(const PartDestination& destination, const CEv& event, int32_t slot)> send;
-        // The process thread has work.
+        // Wakes the process thread.
         std::function<void()> report;
     };
-    // Takes its place ahead of the parts, which outlive it.
+    // Registers itself with `parts`, which must outlive it.
     MappingPlayer(PartPlayer& parts, Outputs outputs);
 
     // ---- Any thread but the MIDI thread
 
-    // Has that thread send a message of a mapping, as though `source` had asked for it.
+    // Has the MIDI thread send a mapping's message, as if `source` had triggered it.
     void sendSoon(const mapping::Target& target, int32_t value, const std::optional<WsController>& source);
 
     // ---- The process thread
 
-    // In the order in which they have come.
+    // Oldest first.
     std::optional<mapping::Flip> takeFlip() { return m_flips.take(); }
     // Whether controls have moved since the last call.
     bool takeReport() { return m_hasReport.exchange(false); }
@@ -87,7 +87,7 @@ private:
     HandoffQueue<mapping::Flip> m_flips {1024};
     std::atomic<bool> m_hasReport = false;
 
-    // Of the MIDI thread. The list never grows.
+    // MIDI thread only. The list never grows.
     const Performance* m_performance = nullptr;
     std::vector<Held> m_held;
 };

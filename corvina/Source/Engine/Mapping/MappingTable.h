@@ -1,7 +1,8 @@
-// The mappings that are in force while a node is current, screen control by screen control. The process thread makes
-// the table and publishes it with the node's Performance. Only its atomics change afterwards.
+// The mappings that are active while a node is current, grouped by screen control. The process thread builds the table
+// and publishes it with the node's Performance. Afterwards only its atomics change.
 //
-// Mappings have locks. So the MIDI thread reads what has been copied into the records, and never follows their links.
+// Mappings have locks. So the MIDI thread reads only the values that were copied into the records, and never follows
+// their links.
 #pragma once
 
 #include <QColor>
@@ -21,23 +22,23 @@ class WsParameterMapping;
 
 namespace mapping {
 
-// Where a control stands: from 0 to 127 like a controller's value, and in between for the mouse and the pitch wheel.
+// The position of a control: from 0 to 127 like a controller's value, with fractions for the mouse and the pitch wheel.
 using Position = float;
 constexpr Position top = 127;
 constexpr bool isUpperHalf(Position position) { return position >= top / 2; }
 
-// The numbers are stored, in the settings of screen controls and in the preferences.
+// These numbers are stored in the settings of screen controls and in the preferences.
 enum class ControllerBehavior { Preference = 0, Jump = 1, PickUp = 2, Relative = 3 };
 enum class PatchChangeBehavior { Preference = 0, Keep = 1, SavedValue = 2, MatchHardware = 3 };
 
-// Where the values of a mapping go.
+// The destination of a mapping's values.
 struct Target {
     enum class Kind {
-        None,           // unmapped, only shown, or gone
+        None,           // unmapped, display only, or deleted
         Parameter,      // of a strip or plug-in
         Channel,        // a message to a strip or an external instrument
-        Parts,          // a message to the parts of a keyboard, or with index -1 to all
-        PassThrough,    // the message that has come in
+        Parts,          // a message to the parts of a keyboard; with index -1 to all parts
+        PassThrough,    // the incoming message itself
         Transposition,  // of a keyboard
         Action,
         Preset,
@@ -51,12 +52,12 @@ struct Target {
 
     static Target of(const WsParameterMapping& mapping);
     bool isMessage() const { return kind == Kind::Channel || kind == Kind::Parts; }
-    // The message with that value.
+    // The MIDI message that carries this value.
     CEv event(int32_t value) const;
     bool operator==(const Target&) const = default;
 };
 
-// The part of a mapping's range, from 0 to 1, at each whole position.
+// The output of a mapping, from 0 to 1 of its range, for each whole position.
 using Curve = std::array<double, 128>;
 
 // One mapping of a screen control.
@@ -70,43 +71,45 @@ struct Record {
     int32_t rangeHigh = 0;
     int32_t maxLongValue = 0;
     bool isFlipped = false;
-    bool isMomentary = false;   // follows a button that tells of its release, where others toggle
-    bool isTrigger = false;     // has no state to toggle: each press sends the top
-    bool followsFirst = false;  // it only switches, and does so when the group's first mapping passes its middle
+    bool isMomentary = false;   // held while its button is pressed; other mappings toggle
+    bool isTrigger = false;     // has no state to toggle: each press sends the maximum
+    bool followsFirst = false;  // on/off only: switches when the group's first mapping crosses its middle
 
     bool isBinary() const { return int64_t(rangeHigh) - rangeLow == 1; }
     int32_t output(Position position) const;
-    // Whether the value is in the upper half of the way, whichever end of the range that leads to.
+    // Whether the position drives the target to the upper half of its travel. If the range is flipped, these are its
+    // low values.
     bool drivesUpperHalf(Position position) const;
 };
 
 // What a message or the mouse has done to a screen control.
 struct Move {
-    std::optional<Position> position;  // none when a button is released
-    std::optional<Position> held;      // how hard a button is pressed, if it tells of its release
+    std::optional<Position> position;  // empty when a button is released
+    std::optional<Position> held;      // how hard a button is pressed, if it reports its release
     bool isPress = false;              // a button has gone down
-    bool isFlipped = false;            // that, or the middle was crossed
+    bool isFlipped = false;            // a press, or the middle was crossed
 
-    // For what takes steps, such as a transposition: every press, and a knob that comes to its upper half.
+    // For targets that move in steps, such as a transposition: true at every press, and when a knob enters its upper
+    // half.
     bool isStep() const { return isPress || (isFlipped && position && isUpperHalf(*position)); }
 };
 
-// What a screen control keeps from one table to the next.
+// State of a screen control that survives when a new table is built.
 struct ControlState {
     std::atomic<Position> position = 0;
     std::atomic<Position> held = 0;
-    std::atomic<bool> holdsActions = false;  // by the press that is held, whose release the process thread awaits
+    std::atomic<bool> holdsActions = false;  // a held press has triggered actions; the process thread needs its release
     std::atomic<Position> hardware = -1;     // below 0: it has not moved yet
     std::atomic<bool> isPickedUp = false;
     std::atomic<uint64_t> movedAt = 0;  // by the hardware, in microseconds
 
-    // The last value that has gone back to the hardware.
+    // The last value that was sent back to the hardware.
     std::atomic<int32_t> feedback = -1;
     std::atomic<uint64_t> feedbackAt = 0;
     std::atomic<bool> isFeedbackDue = false;
     EchoGuard echoes;
 
-    // Moved by hardware at `now`, or at 0 on the screen: then the hardware has to follow.
+    // `now`: when hardware has moved the control; 0 for a move on the screen, which the hardware must follow.
     void take(const Move& move, uint64_t now)
     {
         movedAt = now;
@@ -120,26 +123,26 @@ struct ControlState {
 struct Control {
     Key identity;
     std::optional<WsController> controller;
-    std::optional<WsController> outputController;  // while that is enabled
-    QColor color;                                  // for displays; invalid when it has none of its own
+    std::optional<WsController> outputController;  // empty while it is disabled
+    QColor color;                                  // for displays; invalid if the control has no colour of its own
     ControllerBehavior behavior = ControllerBehavior::Jump;
     bool passesWithoutMappings = false;
     std::vector<Record> records;
-    std::shared_ptr<WsNodeEngine> owner;  // the node that they are inherited from, or the current one
-    // The record whose value the position stands for: the first that has one to keep. Past the last for none.
+    std::shared_ptr<WsNodeEngine> owner;  // the node that the mappings are inherited from, or the current node
+    // Index of the record that the position stands for: the first one with a value to keep. Past the end for none.
     size_t leader = 0;
 
-    // Whether its controller is a button that says when it is released. Momentary records then follow it.
+    // Whether the controller is a button that reports its release. Momentary records then follow the button.
     bool tellsRelease() const { return controller && controller->isMomentaryType(); }
 
     std::shared_ptr<ControlState> state;
-    // What the MIDI thread leaves to the process thread.
+    // Work that the MIDI thread leaves to the process thread.
     mutable std::atomic<bool> hasMoved = false;
-    mutable std::atomic<bool> hasLateValue = false;         // for actions and presets
-    mutable std::atomic<uint32_t> lateFlips = 0;            // for which the queue had no room
-    mutable std::vector<std::atomic<int32_t>> shownValues;  // by record
+    mutable std::atomic<bool> hasLateValue = false;         // a value for an action or preset
+    mutable std::atomic<uint32_t> lateFlips = 0;            // presses and releases for which the queue had no room
+    mutable std::vector<std::atomic<int32_t>> shownValues;  // one per record
 
-    // Calls `take` with each record that the move concerns, and its position, in list order.
+    // Calls `take(record, position)` for each record that the move affects, in list order.
     template <typename Take>
     void eachRecord(const Move& move, Take take) const
     {
@@ -171,12 +174,12 @@ public:
     const Controls& controls() const { return m_controls; }
     // Null when there is none.
     const Control* controlWithIdentity(const Key& identity) const { return m_byIdentity.value(identity); }
-    // Where this mapping and equal ones stand. Not on the MIDI thread.
+    // Finds this mapping and all equal ones. Not on the MIDI thread.
     std::vector<Place> placesOf(const WsMapping& mapping) const;
     const std::vector<std::shared_ptr<WsParameterMapping>>& actions() const { return m_actions; }
     const std::vector<std::shared_ptr<WsMapping>>& lists() const { return m_lists; }
 
-    // The controls that listen to this number of a controller, at whatever port and channel.
+    // The controls that this controller number drives, on any port and channel.
     std::span<const std::shared_ptr<const Control>> controlsForControllerID(int32_t controllerID) const;
 
 private:

@@ -1,4 +1,4 @@
-// Makes the table of the mappings that are in force at a node. Not on the MIDI thread.
+// Builds the table of active mappings for a node. Not on the MIDI thread.
 #pragma once
 
 #include <map>
@@ -10,16 +10,16 @@ class WsNodeEngine;
 
 namespace mapping {
 
-// One object makes one table.
+// Build only one table with each object.
 class TableBuilder {
 public:
-    // `setup` may be null. Screen controls keep the state that they have in `before`.
+    // `setup` may be null. Screen controls take over their state from `before`.
     TableBuilder(WsNodeEngine& node, const WsHardwareSetup* setup, const Table& before);
 
-    // One group for each screen control that has a controller or mappings.
+    // Makes one group for each screen control that has a controller or mappings.
     std::shared_ptr<const Table> updateMappingsByController();
 
-    // The record of a mapping by itself, as when the mouse moves it.
+    // Makes the record of a single mapping, as when the mouse moves it.
     static Record createCorvinaMappingForMappingLink(const WsParameterMappingLink& link);
 
 private:
@@ -36,7 +36,7 @@ private:
     const WsHardwareSetup* m_setup;
     const Table& m_before;
     const ControllerBehavior m_preferredBehavior;
-    Curves m_defaultCurves;  // by the width of the range, and whether it is flipped
+    Curves m_defaultCurves;  // by the width of the range and whether it is flipped
 };
 
 }  // namespace mapping

@@ -1,5 +1,4 @@
-// What a controller's script says about it, in the form that WsMIDIScripts.h answers from. Nobody changes it once it is
-// made.
+// What a controller's script says about the controller; the functions of WsMIDIScripts.h read it. Immutable.
 #pragma once
 
 #include <QVariantMap>
@@ -24,14 +23,14 @@ struct ControllerDescription {
     WsMIDIPortReference input;
     QVariantMap info;  // see WsMIDIPortControllerInfo()
     std::vector<Item> items;
-    std::optional<bool> passesThrough;  // else the user's setting holds
+    std::optional<bool> passesThrough;  // if empty, the user's setting decides
     bool ignoresNotes = false;
 
     const Item* itemFor(const WsController& controller) const;
 };
 using ControllerDescriptions = std::vector<std::shared_ptr<const ControllerDescription>>;
 
-// Those of the controllers that are connected just now. From any thread but those that play.
+// The descriptions of all connected controllers. Not real-time safe.
 void setControllerDescriptions(ControllerDescriptions descriptions);
-// That of the controller at an input, or null.
+// The description of the controller at an input, or null.
 std::shared_ptr<const ControllerDescription> controllerDescriptionOf(WsMIDIPortReference input);

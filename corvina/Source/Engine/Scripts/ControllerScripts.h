@@ -1,4 +1,4 @@
-// Gives each connected controller its script. The file "config.lua" says which controllers have one: see
+// Gives each connected controller its script. The file "config.lua" lists the controllers that have one: see
 // docs/controller-scripts.md. It is read again whenever ports come or go.
 #pragma once
 
@@ -14,28 +14,28 @@ public:
     static constexpr const char* folderName = "Controller Scripts";
 
     struct Outputs {
-        // From now on what comes in at the port goes that way; with null none does, and none is used any more when this
-        // returns.
+        // Sends the port's input through `route` from now on; null means directly to the program. When this returns,
+        // the previous route is no longer used.
         std::function<void(WsMIDIPortReference port, ScriptRoute* route)> setRoute;
-        // Something has come back on a route.
+        // A route has results.
         std::function<void()> hasResults;
-        // The descriptions belong to the ports that are there now.
+        // All descriptions match the ports that are connected now.
         std::function<void(bool haveChanged)> isUpToDate;
     };
-    // The outputs are called on threads of its own, or of the scripts.
+    // The outputs are called on this object's own thread, or on those of the scripts.
     explicit ControllerScripts(Outputs outputs);
-    // Lets all scripts say good-bye.
+    // Calls device_close() in all scripts.
     ~ControllerScripts();
     ControllerScripts(const ControllerScripts&) = delete;
     ControllerScripts& operator=(const ControllerScripts&) = delete;
 
-    // ---- From any thread but those that play
+    // ---- Not real-time safe
 
     // Ports have come or gone. Returns at once; isUpToDate() follows.
     void portsDidChange();
-    // The patch that is played. Controllers that come later are shown it, too.
+    // Shows the played patch, also on controllers that are connected later.
     void show(const ShownPatch& patch);
-    // Has the script of the controller at that output show a value. False when no script wants to.
+    // Has the script of the controller at that output display a value. False if the script does not handle it.
     bool show(WsMIDIPortReference output, const ShownValue& value);
     bool hasDisplay(WsMIDIPortReference output) const;
 
@@ -49,8 +49,8 @@ private:
     std::shared_ptr<ScriptedDevice> deviceAt(WsMIDIPortReference output) const;
 
     const Outputs m_outputs;
-    Guarded<Devices> m_devices;  // changed by its thread only
-    ControllerDescriptions m_descriptions;  // that its thread has set last
+    Guarded<Devices> m_devices;  // changed only by this object's own thread
+    ControllerDescriptions m_descriptions;  // as last set by that thread
     Guarded<std::optional<ShownPatch>> m_patch;
     Semaphore m_wake;
     std::atomic<bool> m_ends = false;

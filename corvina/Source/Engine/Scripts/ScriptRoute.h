@@ -1,8 +1,8 @@
-// The way of a port's messages through its script and back. The MIDI thread adds them and takes what the script has made
-// of them; the script runs on a thread of its own, so that other ports never wait for it.
+// Carries a port's messages through its script and back. The MIDI thread adds messages and takes the results. The
+// script runs on its own thread, so that other ports never wait for it.
 //
-// Where everything that is held at the port ends, a mark goes the same way: what the script lets through later was
-// played before that.
+// When everything held at the port is released, a mark takes the same route: results before the mark were played before
+// the release, and must be released, too.
 #pragma once
 
 #include <array>
@@ -21,7 +21,7 @@ public:
 
     // ---- The MIDI thread
 
-    // False when the script is that far behind.
+    // False if the queue is full because the script is too slow.
     [[nodiscard]] bool add(const CEv& event, Label label)
     {
         std::array<uint8_t, 3> room;
@@ -29,8 +29,8 @@ public:
     }
     [[nodiscard]] bool addEnd(Label label) { return add(std::span<const uint8_t>(), label); }
 
-    // Calls `run(event, time)` with what the script has let through of all that came in before that period, and
-    // `endAll()` at the marks.
+    // Calls `run(event, time)` with the results for messages that came in before this period, and `endAll()` at each
+    // mark.
     template <typename Run, typename EndAll>
     void takeResults(int32_t period, Run run, EndAll endAll)
     {
@@ -40,7 +40,8 @@ public:
         }
     }
 
-    // Whether the script runs no more. Asked for before its last results are taken; what it has not seen is left then.
+    // True if the script has stopped. Ask before taking its last results; takeUnseen() then returns the messages that
+    // it has not processed.
     bool hasFailed() const { return m_hasFailed.load(std::memory_order_acquire); }
     template <typename Run, typename EndAll>
     void takeUnseen(Run run, EndAll endAll)
@@ -51,10 +52,10 @@ public:
 
     // ---- The script's thread
 
-    // The next message; one without bytes is a mark, and has to be returned as it is. Until pop().
+    // The next message, valid until pop(). A message without bytes is a mark and must be returned unchanged.
     std::optional<MidiMessageQueue::Message> front() const { return m_messages.front(); }
     void pop() { m_messages.pop(); }
-    // Waits while the MIDI thread has not taken enough of the last ones.
+    // Blocks while the queue of results is full.
     void addResult(std::span<const uint8_t> message, Label label)
     {
         while (!m_results.tryAdd(message, label) && !m_isGivenUp)
@@ -66,7 +67,7 @@ public:
 
     // Wakes the script's thread.
     Semaphore wake;
-    // Nobody takes results any more.
+    // Call when results are no longer taken, so that addResult() does not block.
     void giveUp() { m_isGivenUp = true; }
 
 private:

@@ -1,4 +1,4 @@
-// What controller scripts return, checked: they are outside input.
+// Checks and converts what controller scripts return, which is untrusted input.
 #pragma once
 
 #include <cstdint>
@@ -11,9 +11,9 @@
 // A port as scripts know it: see WsMIDIGetPortReference().
 qlonglong scriptNumberOf(WsMIDIPortReference port);
 
-// A list of whole MIDI messages, each a list of bytes. None, with the reason, when it is something else.
+// Reads a list of MIDI messages, each a list of bytes. Returns nullopt and sets `error` if it is anything else.
 std::optional<std::vector<std::vector<uint8_t>>> messagesFromScript(const QVariant& value, QString& error);
 
-// The description of the controller at that port. Null, with the reason, when something is wrong in it.
+// Reads the description of the controller at that port. Returns null and sets `error` if it is invalid.
 std::shared_ptr<const ControllerDescription> descriptionFromScript(
     const QVariant& value, WsMIDIPortReference input, QString& error);

@@ -1,7 +1,7 @@
-// A connected controller with its script, which runs on a thread of its own: it says what the controls are, changes
-// what they send, and writes on the displays. See docs/controller-scripts.md.
+// A connected controller with its script, which runs on its own thread. The script describes the controls, changes what
+// they send, and writes on the displays. See docs/controller-scripts.md.
 //
-// A script that fails in any way is not called again, and the controller is played without it.
+// If a script fails in any way, it is not called again, and the controller is played without it.
 #pragma once
 
 #include <QString>
@@ -21,7 +21,7 @@ struct ShownValue {
     WsController controller;  // with its value
     QString text;
     int32_t red = 0, green = 0, blue = 0;  // the control's colour, from 0 to 255
-    CEv message;                           // that shows it where the script does not
+    CEv message;                           // to send if the script does not show the value
 
     bool isSameAs(const ShownValue& other) const;
 };
@@ -41,30 +41,30 @@ public:
         WsMIDIPortReference input;
         WsMIDIPortReference output = WsMIDIPortReference::none();
         QString script;     // the paths of the files
-        QString preScript;  // run before it; empty for none
+        QString preScript;  // run before `script`; empty for none
 
         bool operator==(const Setup&) const = default;
     };
     // Called on the script's thread.
     struct Outputs {
-        std::function<void()> hasResults;  // on its route
+        std::function<void()> hasResults;  // there are results on the route
         std::function<void()> hasFailed;
     };
     ScriptedDevice(Setup setup, Outputs outputs);
-    // Lets the script say good-bye.
+    // Calls device_close() in the script.
     ~ScriptedDevice();
 
     const Setup& setup() const { return m_setup; }
-    // Waits until the script has described the controller. False when it has failed.
+    // Blocks until the script has described the controller. False if it has failed.
     bool isReady();
     bool isRunning() const { return !m_route.hasFailed(); }
-    // From isReady() on.
+    // Valid once isReady() has returned.
     const std::shared_ptr<const ControllerDescription>& description() const { return m_description; }
-    // Null when the script leaves alone what comes in.
+    // Null if the script does not process input.
     ScriptRoute* route() { return m_receives ? &m_route : nullptr; }
 
-    // Have the script show something, unless that is shown already. The second returns false when it leaves that to the
-    // program.
+    // Have the script show something, unless it is already shown. The second returns false if the script leaves the
+    // value to the program.
     void show(const ShownPatch& patch);
     bool show(const ShownValue& value);
     bool showsValues() const { return m_showsValues && isRunning(); }
@@ -81,7 +81,7 @@ private:
     bool receive();
     bool showWhatIsNew();
     bool showValue(const ShownValue& value);
-    // The script's function with that name, if there is one, and what it returns. False when it has failed.
+    // Calls the script's function of that name, if it exists. Returns false if it has failed.
     bool call(const char* function, const QVariantList& arguments, QVariant* result);
     bool callAndSend(const char* function, const QVariantList& arguments = {});
     bool sendResult(const char* function, const QVariant& result);
@@ -97,13 +97,13 @@ private:
     bool m_receives = false;
     bool m_showsValues = false;
     bool m_hasTick = false;
-    bool m_isSlow = false;  // its thread has lost its priority for this call
+    bool m_isSlow = false;  // the script's thread runs without real-time priority until this call ends
     Semaphore m_isReady;
 
     std::atomic<bool> m_ends = false;
     Guarded<std::optional<ShownPatch>> m_newPatch;
-    std::optional<ShownPatch> m_patch;  // of the script's thread
+    std::optional<ShownPatch> m_patch;  // script's thread only
     Guarded<std::vector<Value>> m_values;
 
-    RealTimeThread m_thread;  // the last, as it uses the others
+    RealTimeThread m_thread;  // last, as the thread uses the other members
 };

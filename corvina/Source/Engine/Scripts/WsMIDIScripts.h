@@ -1,8 +1,8 @@
-// What the scripts of the connected controllers say about them: which controls a device has, how their values are to be
-// read, and where their displays are. See docs/controller-scripts.md.
+// What the scripts of connected controllers say about them: which controls a device has, how to interpret their values,
+// and where its displays are. See docs/controller-scripts.md.
 //
-// From any thread but those that play; nothing waits for a script. The answers change just before
-// MIDIConfChangedNotification is posted.
+// Not real-time safe, but never blocks on a script. The results change just before MIDIConfChangedNotification is
+// posted.
 #pragma once
 
 #include <QVariantMap>
@@ -16,8 +16,9 @@ class WsController;
 // 0 while no controller with a script is connected.
 int32_t WsMIDIScriptedInputState();
 
-// The description of the controller that is connected to an input; of `all()` that of the index-th of all such
-// controllers, and none after the last. It has at least these keys, and "preset_name" when the script names one:
+// The description of the controller that is connected to an input. For the port `all()`, `index` counts all such
+// controllers, and the result is empty after the last. It has at least these keys, and "preset_name" if the script
+// names one:
 //
 //     "manufacturer"     QString
 //     "model"            QString
@@ -30,13 +31,13 @@ int32_t WsMIDIScriptedInputState();
 //         "label"        QString
 std::optional<QVariantMap> WsMIDIPortControllerInfo(WsMIDIPortReference port, int32_t index);
 
-// The type that the script of the controller's port gives it, with its range; WsController::Invalid, and the range left
-// as it was, when the script does not describe it.
+// Returns the controller's type according to the script of its port, and sets its range. If the script does not
+// describe the controller, returns WsController::Invalid and leaves the range unchanged.
 int32_t WsMIDIFindScriptItemForController(
     const WsController& controller, int32_t* steps, int32_t* minValue, int32_t* maxValue);
 
-// Where the value of a controller is sent back to, as the script of its input says; else "None".
+// The port that receives feedback for this controller, as the script of its input says; else "None".
 WsMIDIPortReference WsMIDIScriptOutputPortForController(WsMIDIPortReference inputPort, const WsController& controller);
 
-// The notes that come in here are no keys: keyboards on the screen do not show them.
+// True if notes from this port are not keys: keyboards on the screen do not show them.
 bool WsMIDIPortIgnoresNotes(WsMIDIPortReference port);

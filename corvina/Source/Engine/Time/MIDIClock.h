@@ -7,17 +7,17 @@
 
 struct JackCycle;
 
-// Has the transport follow the clock, start, continue and stop that come in at the concert's clock port. Of all ports,
-// the one whose clock was there first counts, until it stops.
+// Makes the transport follow the clock, start, continue and stop messages from the concert's clock port. If that is
+// "All", the first port that sends clock counts until it stops.
 class ClockFollower {
 public:
-    // When a message has come in, in microseconds: by the clock, and by the sound that has been played until then. They
-    // drift apart where the sound is interrupted, and the transport goes by the second.
+    // When a message arrived, in microseconds: by the system's clock, and by the amount of audio played until then. The
+    // two drift apart when audio is interrupted; the transport follows the second.
     struct Moment {
         uint64_t time = 0;
         uint64_t played = 0;
     };
-    // True when the tempo has been set.
+    // True if the message has set the tempo.
     bool follow(
         const Performance& performance, PNDOCUMENT project, WsMIDIPortReference port, uint8_t status, Moment moment);
 
@@ -28,15 +28,16 @@ private:
     uint64_t m_lastStart = 0;
 };
 
-// Sends the pulses of what has been played to the external instruments of the current node, each port once, and each
-// pulse at its frame.
+// Sends MIDI clock for the played audio to the external instruments of the current node: once per port, each pulse at
+// its frame.
 //
-// Nodes change apart from the transport. So an instrument that has been started is stopped with the transport whatever
-// node is current by then, and one that comes within a beat of the start is started, too.
+// Nodes change independently of the transport. So an instrument that was started is stopped with the transport,
+// whichever node is current by then; and an instrument that joins within a beat of the start is started, too.
 class ClockSender {
 public:
     ClockSender() { m_started.reserve(mostPorts); }
-    // Once in each cycle. Both may be null; another project, or none, stops what the one before has started.
+    // Call once per cycle. Both pointers may be null. When the project changes, the instruments that the previous one
+    // has started are stopped.
     void send(const Performance* performance, PNDOCUMENT project, const JackCycle& cycle);
 
 private:
@@ -46,8 +47,8 @@ private:
     void sendPulse(WsMIDIPortReference port, uint8_t status, uint64_t time);
     void stopStarted(uint64_t time);
 
-    PNDOCUMENT m_project = nullptr;              // only compared
+    PNDOCUMENT m_project = nullptr;              // only compared, never dereferenced
     std::vector<WsMIDIPortReference> m_started;  // never grows
-    uint8_t m_lastStart = 0;                     // or continue
-    int m_clocksSinceStart = clocksPerBeat;      // counted no further
+    uint8_t m_lastStart = 0;                     // the status byte: start or continue
+    int m_clocksSinceStart = clocksPerBeat;      // stops counting there
 };

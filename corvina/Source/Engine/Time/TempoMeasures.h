@@ -1,5 +1,5 @@
-// The tempo of what repeats, in beats per minute from 5 to 990. Times are in microseconds. Neither class locks or
-// allocates.
+// Measures the tempo of repeated events, in beats per minute from 5 to 990. Times are in microseconds. Both classes are
+// real-time safe.
 #pragma once
 
 #include <array>
@@ -10,8 +10,7 @@
 // The mean of the last four intervals between taps.
 class TapTempo {
 public:
-    // None for the first tap, as which one after a pause of more than two seconds counts, and for a switch that
-    // bounces.
+    // Returns nullopt for the first tap, for a tap after a pause of more than two seconds, and when a switch bounces.
     std::optional<double> tap(uint64_t time);
 
 private:
@@ -22,7 +21,7 @@ private:
 // The mean over the 24 clocks of each beat.
 class ClockTempo {
 public:
-    // The tempo of the beat that the clock completes. A beat with a pause or a burst in it has none.
+    // Returns the tempo of the beat that this clock completes; nullopt if the beat contains a pause or a burst.
     std::optional<double> clock(uint64_t time);
 
 private:

@@ -1,4 +1,4 @@
-// What the values of an action are read from.
+// The state from which the value of an action is read.
 #pragma once
 
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
@@ -14,7 +14,7 @@ struct WsActionParameterMapping::Scene {
     // Copies: the main thread may edit the concert meanwhile.
     NodeEngines patches() const { return concert ? concert->enabledChildren() : NodeEngines(); }
     NodeEngines sets() const { return concert ? concert->enabledChildFolders() : NodeEngines(); }
-    // Counted from 1; 0 outside the enabled sets. A set can be current itself.
+    // Counted from 1; 0 outside the enabled sets. A set itself can be current.
     int32_t numberOfCurrentSet() const
     {
         const auto all = sets();

@@ -1,4 +1,4 @@
-// What a screen control can do besides moving a value: the program's actions. The numbers are stored in concerts.
+// The actions of the program that a screen control can trigger. Their numbers are stored in concerts.
 #pragma once
 
 #include <cstdint>
@@ -35,7 +35,7 @@ enum class WsAction : int32_t {
     CurrentTime = 28,
 };
 
-// Those that are on or off, and so have something to take back when a button is released.
+// Actions that are on or off, and so can be undone when a button is released.
 constexpr bool isSwitch(WsAction action)
 {
     using enum WsAction;
@@ -43,8 +43,8 @@ constexpr bool isSwitch(WsAction action)
         || action == Metronome || action == Record;
 }
 
-// Those that a musician needs at once, even while a menu is open or the mouse holds something. None of them runs a script
-// or opens a window.
+// Actions that a musician needs at once, even while a menu is open or the mouse holds something. None of them runs a
+// script or opens a window.
 constexpr bool isUrgent(WsAction action)
 {
     using enum WsAction;

@@ -1,5 +1,5 @@
-// Has a screen control do one of the program's actions, and show how things stand with it: the name of the patch, the
-// tempo, whether the tuner is on.
+// Lets a screen control trigger one of the program's actions and show its state: the name of the patch, the tempo,
+// whether the tuner is on.
 //
 //     const auto next = WsActionParameterMapping::actionMappingWithIndexReferenceDocument(
 //         int32_t(WsAction::NextPatch), {}, document);
@@ -18,7 +18,7 @@ class WsCorvinaEngine;
 
 class WsActionParameterMapping : public WsParameterMapping {
 public:
-    // The reference is the path of a script, for WsAction::Script.
+    // `reference` is the path of the script, for WsAction::Script only.
     static std::shared_ptr<WsActionParameterMapping> actionMappingWithIndexReferenceDocument(
         int32_t actionIndex, const QString& reference, const ConcertDocument* document);
 
@@ -36,22 +36,22 @@ public:
     QString name() const override;
     QString targetName() const override;
     QString description() const override;
-    // 0x10 for those that only show something.
+    // 0x10 for actions that only display something.
     uint32_t controlFlags() const override;
     bool readOnly() const override;
     bool wantsFastUpdate() const override;
-    // It is done by the press of a button.
+    // True if the press of a button triggers it.
     bool needsMomentaryFeedback() const override;
 
     // ---- The value
 
-    // Where it stands now. Any thread but those that play.
+    // The current value. Not real-time safe.
     int32_t queryValue() const;
     int32_t longValue() const override;
     int32_t minLongValue() const override { return m_minLongValue; }
     int32_t maxLongValue() const override { return m_maxLongValue; }
     void setMinLongValueMaxLongValue(int32_t min, int32_t max);
-    // The numbers of patches and sets have no range of the user's.
+    // For the numbers of patches and sets the user cannot set a range.
     int32_t rangeLow() const override;
     int32_t rangeHigh() const override;
     float floatValue() const override;
@@ -59,31 +59,31 @@ public:
     bool boolValue() const override;
     QString stringForLongValue(int32_t value) const override;
     QString stringValue() const override;
-    // Only a tempo can be typed.
+    // Only a tempo can be entered as text.
     bool canConvertStringValue() const override { return action() == WsAction::TapTempo; }
     std::optional<int32_t> longValueForString(const QString& string) const override;
 
     // ---- Scripts: the main window runs them
 
-    // The path of the script. One that lies in the concert moves with it. Main thread.
+    // The path of the script. A script inside the concert's folder moves with the concert. Main thread.
     QString stringReference() const;
-    // What the script has last answered.
+    // The name that the script has returned last.
     QString korvanScriptName() const;
     void setKorvanScriptName(const QString& name);
-    // What it is told when it is asked for its range.
+    // The arguments for the script when it is asked for its range.
     QVariantMap korvanScriptArgs() const;
-    // It has a range, for a knob.
+    // True if the script has a range, and so can be driven by a knob.
     bool continuousKnobs() const { return m_continuousKnobs; }
     void setContinuousKnobs(bool isContinuous) { m_continuousKnobs = isContinuous; }
 
     // ---- The engine
 
-    // False for the numbers of patches and sets: their input controller stands where the concert is.
+    // False for the numbers of patches and sets: their input controller follows the current node instead.
     bool shouldSetInputValue() const override { return !isNodeNumber(); }
     void executeActionFromControllerWithValue(const std::optional<WsController>& from, int32_t value) override;
     void activateMappingWithInfo(const QString& event, const MappingEventInfo& info) override;
     void setupObject() override;
-    // Has the screen controls show the present value.
+    // Updates the screen controls with the current value.
     void updateActionValue();
 
     bool isEqual(const Object& other) const override;
@@ -93,17 +93,17 @@ public:
 
 private:
     struct Scene;
-    // None without an engine, which is logged.
+    // Empty without an engine, which is logged.
     std::optional<Scene> scene() const;
 
-    // Their range is that of the numbers that there are.
+    // True for the numbers of patches and sets. Their range follows from how many there are.
     bool isNodeNumber() const;
     float positionInRange(int32_t value) const;
     QString nameOfNeighbour(const Scene& scene) const;
     QString nameOfNumber(const Scene& scene, int32_t number) const;
     QString textOfLastMessage() const;
 
-    // As it is stored: see abbreviatePath(). Only set before anybody else has the mapping.
+    // As stored: see abbreviatePath(). Set it only before other threads know the mapping.
     const QString& reference() const { return m_reference; }
     void setReference(const QString& path);
     QString concertPath() const;
@@ -118,11 +118,11 @@ private:
     QPointer<const ConcertDocument> m_document;  // main thread
     std::atomic<int32_t> m_minLongValue = 0;
     std::atomic<int32_t> m_maxLongValue = 127;
-    std::atomic<int32_t> m_shownValue = 0;  // by updateActionValue()
-    // Of the MIDI display the last message, of the beat clock its count, of a script its value; -1 for none.
+    std::atomic<int32_t> m_shownValue = 0;  // as of updateActionValue()
+    // The last message for the MIDI display, the count for the beat clock, the value for a script; -1 for none.
     std::atomic<int32_t> m_lastValue = -1;
     std::atomic<bool> m_continuousKnobs = false;
     QString m_reference;
-    QString m_korvanScriptName;  // with m_valueLock, and so the next one
+    QString m_korvanScriptName;  // guarded by m_valueLock, like the next member
     QVariantMap m_korvanScriptArgs;
 };

@@ -1,9 +1,9 @@
-// A mapping to one value of a mixer channel. It never changes the channel: it names its target to the performance
+// A mapping to one value of a mixer channel. It never changes the channel: it describes its target to the performance
 // engine, and reads the value back for display.
 //
-// It is stored with the identity of its channel. While it is awake it knows the channel itself and follows it; a new
-// one knows the channel without following it, and serves as a key to announce a change. Made, woken and archived on the
-// main thread; targets, values and texts can be read on any thread but those that play.
+// It is stored with the identity of its channel. While awake, it refers to the channel itself and observes it. A new
+// mapping refers to the channel without observing it; this is enough to announce a change. Create, wake and archive
+// mappings on the main thread. Targets, values and texts can be read on any thread that is not a real-time thread.
 #pragma once
 
 #include <QCoreApplication>
@@ -33,20 +33,20 @@ public:
     void sleepInChannel() final;
     bool isAwakeInChannel() const { return m_isAwake; }
 
-    // The value that comes back with the patch, and a controller that stands at it.
+    // The value that is restored with the patch. Also sets the controller position that yields this value.
     void setSavedValue(int32_t value) override;
     int32_t savedValue() const override { return m_hasSavedValue ? m_savedValue.load() : -1; }
     bool hasSavedValue() const override { return m_hasSavedValue; }
     void setHasSavedValue(bool hasValue) { m_hasSavedValue = hasValue; }
     std::optional<WsController> savedInputValue() const { return m_savedInputValue; }
     void setSavedInputValue(const std::optional<WsController>& controller) { m_savedInputValue = controller; }
-    // Kept for the caller; neither archived nor copied.
+    // For the caller's use; neither archived nor copied.
     int32_t resetValue() const { return m_resetValue; }
     void setResetValue(int32_t value) { m_resetValue = value; }
     bool hasResetValue() const { return m_hasResetValue; }
     void setHasResetValue(bool hasValue) { m_hasResetValue = hasValue; }
 
-    // For a mapping from an archive that held it inside its channel, without an identity.
+    // Converts a mapping from an archive that stored it inside its channel, without an identity.
     virtual void convertToV2MappingWithChannel(const WsAbstractChannel& channel);
 
     // Equal mappings have the same channel identity, slot and index.
@@ -54,19 +54,19 @@ public:
     size_t hash() const override { return hashOfChannelID() + size_t(index()); }
 
     void encodeWithCoder(Coder& coder) const override;
-    // Returns null for a mapping that has lost its channel identity; the rest of the archive can be read.
+    // Returns null for a mapping without a channel identity, so that the rest of the archive can still be read.
     std::shared_ptr<Object> initWithCoder(Coder& coder) override;
 
 protected:
     WsAbstractChannelParameterMapping() = default;
     WsAbstractChannelParameterMapping(const std::shared_ptr<WsAbstractChannel>& channel, int32_t parameterIndex);
-    // The copy knows the channel and the saved value, and is not awake.
+    // The copy has the channel and the saved value, but is not awake.
     WsAbstractChannelParameterMapping(const WsAbstractChannelParameterMapping& other);
 
-    // Takes the channel's identity, too, unless it is null.
+    // Also takes over the channel's identity, unless `channel` is null.
     virtual void storeChannel(const std::shared_ptr<WsAbstractChannel>& channel);
     void setParameterIndex(int32_t index) { m_parameterIndex = index; }
-    // Called when the mapping has woken, before it reads its value.
+    // Called when the mapping wakes, before it reads its value.
     virtual void followChannel(const std::shared_ptr<WsAbstractChannel>& /*channel*/) {}
     // Keeps the observation until the mapping sleeps.
     void keepWhileAwake(Observation observation) { m_observations.push_back(std::move(observation)); }

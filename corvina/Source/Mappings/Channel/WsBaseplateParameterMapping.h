@@ -25,14 +25,14 @@ public:
     int32_t defaultLongValue() const override;
     uint32_t controlFlags() const override;
 
-    // While the mapping is awake, a send is named after what it feeds.
+    // While the mapping is awake, a send is named after its destination.
     QString name() const override;
     QString stringForLongValue(int32_t value) const override;
     QString editingStringForLongValue(int32_t value) const override;
     bool canConvertStringValue() const override;
     std::optional<int32_t> longValueForString(const QString& string) const override;
 
-    // The range of a volume had 7 bits in those archives.
+    // Converts volume ranges, which had 7 bits in those archives.
     void convertToV2MappingWithChannel(const WsAbstractChannel& channel) override;
 
     std::shared_ptr<WsMapping> distinctCopy() const override { return construct<WsBaseplateParameterMapping>(*this); }
@@ -40,7 +40,7 @@ public:
     bool isEqual(const Object& other) const override;
     size_t hash() const override;
     void encodeWithCoder(Coder& coder) const override;
-    // An old mapping that went to all channels is read as a WsTranslatingMIDIParameterMapping.
+    // Old mappings that went to all channels are read as WsTranslatingMIDIParameterMapping.
     std::shared_ptr<Object> initWithCoder(Coder& coder) override;
 
 private:

@@ -1,4 +1,4 @@
-// A mapping to the bypass switch of a plug-in. The engine reaches that as a value of the channel strip, so slot() is -1
+// A mapping to the bypass switch of a plug-in. The engine treats it as a value of the channel strip, so slot() is -1
 // and the index is BaseplateParameter::Bypass plus the plug-in's slot.
 #pragma once
 
@@ -34,7 +34,7 @@ public:
     std::shared_ptr<WsMapping> distinctCopy() const override { return construct<WsBypassParameterMapping>(*this); }
     std::shared_ptr<WsMutableBypassParameterMapping> mutableCopy() const;
     bool isEqual(const Object& other) const override;
-    // Repairs a slot and an index that disagree.
+    // Repairs mappings whose slot and index contradict each other.
     std::shared_ptr<Object> initWithCoder(Coder& coder) override;
 
 protected:
@@ -47,9 +47,9 @@ public:
     using WsMutableAbstractChannelParameterMapping::WsMutableAbstractChannelParameterMapping;
 
     void setBypassSlot(int slot) { storeSlot(slot); }
-    // The same, with a warning in the log.
+    // The same as setBypassSlot(), but logs a warning.
     void setSlot(int slot);
     void setPlugIn(const std::shared_ptr<DfPlugIn>& plugIn) { storePlugIn(plugIn); }
-    // Awake or not.
+    // Also valid while the mapping sleeps.
     std::shared_ptr<DfPlugIn> plugIn() const override { return storedPlugIn(); }
 };

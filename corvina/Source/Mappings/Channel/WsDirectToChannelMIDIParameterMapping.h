@@ -1,5 +1,6 @@
-// A mapping to a MIDI message that goes to one channel: to its instrument or, for an external instrument, out of its
-// port on its MIDI channel. A controller describes the message, and holds its last value on the message's own scale.
+// A mapping to a MIDI message for one channel. The message goes to the channel's instrument; for an external
+// instrument, it is sent to that instrument's port and MIDI channel. A WsController describes the message, and holds
+// its last value on the message's own scale.
 #pragma once
 
 #include "corvina/Source/Mappings/Channel/WsAbstractChannelParameterMapping.h"
@@ -20,9 +21,9 @@ public:
     WsDirectToChannelMIDIParameterMapping(const WsDirectToChannelMIDIParameterMapping& other);
 
     Kind kind() const override { return Kind::DirectToChannelMIDI; }
-    // For an external instrument, with the port and the MIDI channel that it has now.
+    // For an external instrument, with its current port and MIDI channel.
     std::optional<WsController> controller() const override;
-    // Only the value can change: a controller with another message is refused.
+    // Only changes the value: a controller with another message is ignored.
     void setController(const std::optional<WsController>& controller) override;
     std::optional<WsController> generateController() const override { return controller(); }
     int32_t midiStatus() const override;
@@ -32,7 +33,7 @@ public:
     bool supportsMappingRelation() const override { return !isNoteMapping(); }
     uint32_t controlFlags() const override;
 
-    // Of a note, its number; the fraction is that of its velocity.
+    // For a note, its number; the fraction is its velocity.
     int32_t longValue() const override;
     int32_t defaultLongValue() const override;
     int32_t minLongValue() const override;

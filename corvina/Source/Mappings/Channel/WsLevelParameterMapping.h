@@ -1,4 +1,4 @@
-// Shows the meters of a channel on a screen control. Nothing is sent for it. Levels are amplitudes, 1 for full scale.
+// Shows the meters of a channel on a screen control. It sends nothing. Levels are amplitudes, 1 for full scale.
 #pragma once
 
 #include "corvina/Source/Mappings/Channel/WsAbstractChannelParameterMapping.h"
@@ -7,7 +7,7 @@ class WsMutableLevelParameterMapping;
 
 class WsLevelParameterMapping : public WsAbstractChannelParameterMapping {
 public:
-    // The parameter index.
+    // The values of the parameter index.
     enum Meters : int32_t { Input = 0, Output = 1 };
     static std::shared_ptr<WsLevelParameterMapping> levelMappingWithChannelParameterIndex(
         const std::shared_ptr<WsAbstractChannel>& channel, int32_t parameterIndex);
@@ -23,15 +23,16 @@ public:
     bool filterMapping() const override { return true; }
     bool wantsFastUpdate() const override { return true; }
 
-    // How many meters there are.
+    // The number of meters.
     int numLevels() const;
-    // Of one meter; -1 for an unknown parameter index.
+    // The level of one meter; -1 for an unknown parameter index.
     float floatValueAtIndex(int meter) const;
     float peakValueAtIndex(int meter) const;
-    // The mean level and the highest peak of the meters that numLevels() counted last; 0 before its first call.
+    // The mean level and the highest peak of all meters, as counted by the last call of numLevels(); 0 before its first
+    // call.
     float floatValue() const override;
     float peakValue() const;
-    // The first meter, up to full scale.
+    // The level of the first meter, limited to full scale.
     int32_t longValue() const override;
     int32_t maxLongValue() const override { return INT32_MAX; }
 

@@ -1,5 +1,5 @@
-// A mapping to a parameter of the plug-in in a slot. The slot is what is stored; values, limits and texts are the
-// plug-in's, and are there only while the mapping is awake.
+// A mapping to a parameter of the plug-in in a slot. Only the slot is stored. Values, limits and texts come from the
+// plug-in, and are available only while the mapping is awake.
 #pragma once
 
 #include "corvina/Source/Mappings/Channel/WsAbstractChannelParameterMapping.h"
@@ -25,7 +25,7 @@ public:
     int32_t slot() const override { return m_slot; }
     int plugInSlot() const override { return m_slot; }
     int32_t midiStatus() const override;
-    // Null while the mapping is not awake, and for an empty slot.
+    // Null while the mapping sleeps, and for an empty slot.
     virtual std::shared_ptr<DfPlugIn> plugIn() const { return isAwakeInChannel() ? storedPlugIn() : nullptr; }
 
     uint32_t controlFlags() const override;
@@ -34,12 +34,13 @@ public:
     bool needsMomentaryFeedback() const override;
     bool momentaryType() const override { return needsMomentaryFeedback() || WsParameterMapping::momentaryType(); }
 
-    // 0 for a momentary mapping, whose control rests there; the second is the parameter's value in any case.
+    // longValue() is 0 for a momentary mapping, as its control rests there. actualLongValue() is always the parameter's
+    // value.
     int32_t longValue() const override { return momentaryType() ? 0 : actualLongValue(); }
     int32_t actualLongValue() const;
     int32_t maxLongValue() const override;
     int32_t defaultLongValue() const override;
-    // None while the plug-in is not loaded.
+    // Empty while the plug-in is not loaded.
     std::optional<WsController> generateController() const override;
 
     QString targetName() const override;
@@ -54,7 +55,7 @@ public:
     std::shared_ptr<WsMapping> copyForChannelAndSlot(
         const std::shared_ptr<WsAbstractChannel>& channel, int slot) const override;
     std::shared_ptr<WsMutablePlugInParameterMapping> mutableCopy() const;
-    // The mappings to the name and to the number of a plug-in's preset are equal: a change of one is one of the other.
+    // Mappings to the name and to the number of a plug-in's preset are equal, as both change together.
     bool isEqual(const Object& other) const override;
     void encodeWithCoder(Coder& coder) const override;
     std::shared_ptr<Object> initWithCoder(Coder& coder) override;
@@ -64,9 +65,9 @@ protected:
     virtual void storeSlot(int slot);
     void storePlugIn(const std::shared_ptr<DfPlugIn>& plugIn);
     std::shared_ptr<DfPlugIn> storedPlugIn() const { return m_plugIn.get().lock(); }
-    // The same as plugIn(), but logs when an awake mapping has none.
+    // Like plugIn(), but logs if an awake mapping has no plug-in.
     std::shared_ptr<DfPlugIn> plugInForText() const;
-    // Called while awake, on the main thread: reads what other threads will ask of the plug-in.
+    // Called on the main thread while awake: copies what other threads will read of the plug-in.
     virtual void readPlugIn(DfPlugIn& plugIn);
 
 private:

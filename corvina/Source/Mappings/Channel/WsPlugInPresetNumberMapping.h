@@ -1,5 +1,5 @@
-// Chooses among the setting files of a plug-in by their number. The folders are read when the mapping wakes, and again
-// whenever the plug-in gets another setting.
+// Selects one of a plug-in's setting files by number. The folders are read when the mapping wakes, and again whenever
+// the plug-in's setting changes.
 #pragma once
 
 #include <QStringList>
@@ -26,7 +26,7 @@ public:
     int32_t midiStatus() const override { return 0; }
     uint32_t controlFlags() const override { return 0; }
 
-    // The value while the plug-in's setting is none of the files. Its fraction is 0 and its text is empty.
+    // The value while the plug-in's setting is not one of the files. Its fraction is 0 and its text is empty.
     static constexpr int32_t notFound = INT32_MAX;
     int32_t longValue() const override;
     int32_t maxLongValue() const override;
@@ -37,9 +37,9 @@ public:
     QString stringValue() const override;
     bool canConvertStringValue() const override { return false; }
 
-    // From any thread but those that play: has the main thread call loadPreset().
+    // Not real-time safe: has the main thread call loadPreset().
     void loadPlugInSettingFromControllerWithIndex(const std::optional<WsController>& from, int32_t index) override;
-    // Loads the file that was asked for last, if there is one of that number. Main thread.
+    // Loads the file that was requested last, if there is a file with that number. Main thread.
     void loadPreset();
 
     std::shared_ptr<WsMapping> distinctCopy() const override { return construct<WsPlugInPresetNumberMapping>(*this); }

@@ -1,5 +1,5 @@
-// The values that a control has sent, from which its kind shows: a button has two of them, a knob goes through many,
-// and an encoder that only tells how far it was turned repeats a few.
+// The values that a hardware control has sent. They reveal its type: a button has two values, a knob goes through many,
+// and a relative encoder repeats a few.
 #pragma once
 
 #include <array>
@@ -9,23 +9,23 @@
 
 class ControllerValues {
 public:
-    // A value from 0 to 127. Only the last 512 are kept.
+    // Adds a value from 0 to 127. Only the last 512 are kept.
     void add(int32_t value);
     bool isEmpty() const { return m_values.empty(); }
 
-    // The WsController::Type that fits the values best. Each call adds to the weight of the values that are there: what
-    // a control did at first counts more than what follows.
+    // Returns the WsController::Type that fits the values best. Each call adds to the weight of the existing values, so
+    // that early movements count more than later ones.
     int32_t controllerType();
-    // The type of an encoder that was turned both ways, or none. Weighs the values in the same way.
+    // Returns the type of an encoder that was turned both ways, else nullopt. Weighs the values in the same way.
     std::optional<int32_t> encoderType();
-    // Whether they are those of a button that is pressed and let go.
+    // Whether the values are those of a button that is pressed and released.
     bool arePresses() const;
 
 private:
-    // The quarters of the range in which most values are, at most two, as a bit for each.
+    // The quarters of the range that contain most values: at most two, one bit each.
     unsigned mainQuarters() const;
 
     std::vector<int32_t> m_values;
-    size_t m_position = 0;                // where the next value goes when the room is full
-    std::array<int32_t, 4> m_buckets {};  // how much each quarter of the range weighs
+    size_t m_position = 0;                // where the next value goes once the list is full
+    std::array<int32_t, 4> m_buckets {};  // the weight of each quarter of the range
 };

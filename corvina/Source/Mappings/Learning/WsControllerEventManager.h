@@ -1,16 +1,16 @@
-// Hears every MIDI event that comes in for a document, and while the user learns, finds out which control he moves and
-// what kind of control that is: a button, a knob or fader, or an encoder that only tells how far it was turned.
+// Receives every incoming MIDI event of a document. In learn mode it finds out which hardware control the user moves,
+// and its type: a button, a knob or fader, or a relative encoder.
 //
 //     manager->setLearnMode(true);
 //     m_observation = NotificationCenter::defaultCenter().addObserver(
 //         WsControllerEventManager::controllerLearnedNotification, manager,
 //         [this](const auto& learned) { control().learnedController(learned.controller); });
 //
-// What a control is shows only when it has been moved for a while. So the same controller is announced again and again,
-// with the type that fits it best by then: take the last. One announcement can come after the learn mode has ended, so
-// ask isLearnMode().
+// The type becomes certain only after some movement. So the same controller is announced repeatedly, each time with the
+// type that fits best: use the last one. An announcement can still arrive after learn mode has ended, so check
+// isLearnMode().
 //
-// Made with make<WsControllerEventManager>(). Main thread, where nothing else is said.
+// Create it with make<WsControllerEventManager>(). Main thread only, unless noted otherwise.
 #pragma once
 
 #include <atomic>
@@ -39,25 +39,25 @@ public:
     static constexpr NotificationName<LearnedController> controllerLearnedNotification {
         "Controller Learned Notification"};
 
-    // The document has its engine already, and outlives the manager.
+    // The document must have its engine already, and must outlive the manager.
     explicit WsControllerEventManager(ConcertDocument& document);
     ~WsControllerEventManager() override;
     void init() override;
 
-    // Also follows the document's learnEnabledNotification and learnDisabledNotification. Any thread may ask.
+    // Also follows the document's learnEnabledNotification and learnDisabledNotification. Reading is thread-safe.
     bool isLearnMode() const { return m_isLearnMode; }
     void setLearnMode(bool isLearning) { m_isLearnMode = isLearning; }
 
-    // Takes a controller as learned that was chosen in another way. It is announced when it has been moved since the
-    // concert was opened.
+    // Marks a controller as learned that was chosen in another way, such as from a list. It is announced if it has been
+    // moved since the concert was opened.
     void learnController(const WsController& controller);
 
-    // Forgets how the last control has moved, when another one is to be learned. Any thread.
+    // Call before another control is learned: forgets the movements of the last one. Any thread.
     void clearLearnQueue();
-    // Forgets what has been moved and learned, but for the controllers that are assigned to screen controls.
+    // Forgets which controllers were moved and learned, except those assigned to screen controls.
     void resetControllers();
 
-    // Hands the event on to the engine. For the MIDI layer, on the MIDI thread.
+    // Passes the event on to the engine. Called by the MIDI layer on the MIDI thread.
     void midiActivityInputMidiEvent(WsMIDIPortReference port, const CEv& event);
 
 private:
@@ -72,10 +72,10 @@ private:
     std::atomic<bool> m_isLearnMode = false;
 
     std::mutex m_lock;
-    std::optional<WsController> m_currentController;  // that is being moved, while its type is not known
+    std::optional<WsController> m_currentController;  // the one being moved, while its type is unknown
     ControllerValues m_controllerValues;
 
-    std::optional<WsController> m_passingController;  // that is being moved. Main thread
+    std::optional<WsController> m_passingController;  // the one being moved. Main thread
     ControllerValues m_passingValues;
 
     std::vector<Observation> m_observations;

@@ -19,12 +19,13 @@ public:
 
     WsListEntries allNodes() const override { return m_allNodes; }
     WsListValue currentNode() const override;
-    // A set stands for its first enabled child, or for itself when it has none. A node that is not in the concert
-    // changes nothing.
+    // Selecting a set plays its first enabled child, or the set itself if it has none. Nodes outside the concert are
+    // ignored.
     void setCurrentNode(const WsListValue& value) override;
-    // Reads the entries again before it announces them.
+    // Reads the entries again, then announces them.
     void nodesUpdated() override;
-    // Between the start and the end of a block nothing is announced; the end announces one update and one change.
+    // Between the start and the end of a block of events, nothing is announced. The end announces one update and one
+    // change.
     void activateListEvent(const QString& event) override;
 
     std::shared_ptr<Object> initWithCoder(Coder& coder) override;

@@ -1,6 +1,6 @@
-// What mappings share that show the data of a plug-in, such as its markers or its waveform. While awake they hold data
-// sources that the plug-in has made for them. They are connected on the main thread; the sources are read on any thread
-// but those that play.
+// The common base of mappings that show data of a plug-in, such as its markers or its waveform. While awake, they hold
+// data sources that the plug-in has created for them. Sources are connected on the main thread, and can be read on any
+// thread that is not a real-time thread.
 #pragma once
 
 #include <atomic>
@@ -28,7 +28,7 @@ public:
     {
         return copyForChannelAndSlot(channel, m_slot);
     }
-    // Each call makes new sources, and so does another plug-in that comes into the slot.
+    // Creates new sources at each call, and when another plug-in comes into the slot.
     void awakeInChannel(const std::shared_ptr<WsAbstractChannel>& channel) override;
     void sleepInChannel() override;
     virtual void reconnectDataSource() = 0;
@@ -40,10 +40,11 @@ protected:
 
     // Switches the sources off and drops them.
     virtual void disconnectDataSource() = 0;
-    // For activateListEvent(): a request to reload is carried out on the main thread, if the mapping is still there.
+    // For use in activateListEvent(): a request to reload is carried out on the main thread, if the mapping still
+    // exists.
     static void reloadForEvent(const QString& event, const std::shared_ptr<WsDataSourceBasedParameterMapping>& mapping);
 
-    // For the editable forms. Another slot connects anew; another channel does not.
+    // For the editable forms. Changing the slot connects new sources; changing the channel does not.
     void storeChannel(const std::shared_ptr<WsAbstractChannel>& channel);
     void storeSlot(int slot);
 
@@ -67,7 +68,7 @@ private:
     Observation m_insertObservation;
 };
 
-// A copy of class Copy that has sources of its own.
+// Returns a copy of class Copy with its own data sources.
 template <typename Copy, typename Mapping>
 std::shared_ptr<Copy> connectedCopy(const Mapping& mapping)
 {

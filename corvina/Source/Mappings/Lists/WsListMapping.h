@@ -1,5 +1,5 @@
-// Gives a screen control a list to show and to choose from: a tree of entries, one of which is the current one. The
-// performance engine keeps it up to date on the calculate thread; it can be read on any thread but those that play.
+// A list from which the user chooses on a screen control: a tree of entries, one of which is current. The performance
+// engine updates it on the calculate thread; it can be read on any thread that is not a real-time thread.
 #pragma once
 
 #include <QList>
@@ -10,7 +10,7 @@
 
 class WsNodeEngine;
 
-// Names a node without keeping it alive, and is never taken for a later node.
+// Refers to a node without keeping it alive. Never compares equal to a node that is created later.
 struct WsNodeHandle {
     std::weak_ptr<WsNodeEngine> node;
 
@@ -20,7 +20,7 @@ struct WsNodeHandle {
     }
 };
 
-// What tells an entry from the others: nothing, a node of the concert, or the position of a marker.
+// Identifies an entry: nothing, a node of the concert, or the position of a marker.
 using WsListValue = std::variant<std::monostate, WsNodeHandle, double>;
 
 struct WsListEntry {
@@ -35,8 +35,8 @@ using WsListEntries = QList<WsListEntry>;
 
 class WsListMapping : public WsMapping {
 public:
-    // On the default centre and the thread that made the change, with the mapping as sender: there are other entries,
-    // and another one is current.
+    // Posted on the default centre, on the thread that made the change, with the mapping as sender: the entries have
+    // changed, or another one is current.
     static constexpr NotificationName<> updatedNotification {"WsListMappingUpdatedNotification"};
     static constexpr NotificationName<> changedNotification {"WsListMappingChangedNotification"};
 

@@ -1,5 +1,5 @@
-// Lists the markers of the plug-in in a slot, follows its playback from marker to marker, and has it jump to the chosen
-// one. The value of an entry is its position, in beats or in seconds as the plug-in counts.
+// Lists the markers of the plug-in in a slot, follows its playback from marker to marker, and makes it jump to the
+// chosen one. The value of an entry is its position in the plug-in's own unit, beats or seconds.
 #pragma once
 
 #include <limits>
@@ -12,7 +12,7 @@ class WsMutableLoopRegionListMapping;
 
 class WsLoopRegionListMapping : public WsListMapping, public WsDataSourceBasedParameterMapping {
 public:
-    // It has no source until it is woken.
+    // The mapping has no data source until it is woken.
     static std::shared_ptr<WsLoopRegionListMapping> mappingWithChannelSlot(
         const std::shared_ptr<WsAbstractChannel>& channel, int slot);
 
@@ -22,7 +22,7 @@ public:
     void teardown() override { sleepInChannel(); }
 
     Kind kind() const override { return Kind::LoopRegionList; }
-    // Null while the mapping sleeps, and when the slot has no plug-in with markers.
+    // Null while the mapping sleeps, or if the slot has no plug-in with markers.
     std::shared_ptr<KxDSPFileMarkersDataSource> dataSource() const { return m_dataSource; }
     void reconnectDataSource() override;
 
@@ -35,7 +35,7 @@ public:
     std::shared_ptr<WsMapping> distinctCopy() const override { return construct<WsLoopRegionListMapping>(*this); }
     std::shared_ptr<WsMapping> copyForChannelAndSlot(
         const std::shared_ptr<WsAbstractChannel>& channel, int slot) const override;
-    // Connected at once.
+    // The copy is connected at once.
     std::shared_ptr<WsMutableLoopRegionListMapping> mutableCopy() const;
     bool isEqual(const Object& other) const override;
     size_t hash() const override { return hashOfPlace(); }
@@ -50,7 +50,8 @@ private:
     Guarded<std::shared_ptr<KxDSPFileMarkersDataSource>> m_dataSource;
     Observation m_markersObservation;
     std::atomic<double> m_currentPosition = noPosition;
-    // Where the source was at the last tick. A chosen marker stays current until the source moves.
+    // The position of the source at the last tick. A marker that the user has chosen stays current until the source
+    // moves.
     std::atomic<double> m_lastMarkerLocation = noPosition;
 };
 

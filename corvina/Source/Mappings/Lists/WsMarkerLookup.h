@@ -1,4 +1,4 @@
-// The regions of a loop: each runs from its marker to the next one, and the last to the loop's end. It never changes.
+// The regions of a loop: each runs from its marker to the next one, and the last to the end of the loop. Immutable.
 #pragma once
 
 #include <QList>
@@ -16,8 +16,8 @@ public:
 
     WsMarkerLookup(const std::vector<KxDSPMarker>& markerInformation, bool inBeats, float totalLength);
 
-    // The regions that a window touches. When it reaches across the loop's start or end, those before that seam come
-    // first, and then those from the start on.
+    // The regions that a window of time touches. If the window extends beyond the start or end of the loop, it wraps
+    // around: first come the regions before the wrap, then those from the start of the loop.
     QList<Region> markersFromTimeToTime(double from, double to) const;
 
 private:
