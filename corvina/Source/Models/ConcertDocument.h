@@ -1,5 +1,5 @@
-// What the concert's model (nodes, channels, mappings, the performance engine) needs of the document that owns it.
-// Implemented by WsDocument, which adds files and windows. Main thread only.
+// The interface between the concert's model (nodes, channels, mappings, the performance engine) and the document that
+// owns it. WsDocument implements it, and adds files and windows. Main thread only.
 #pragma once
 
 #include <QList>
@@ -35,12 +35,12 @@ public:
     static constexpr NotificationName<TransportState> transportStateDidChangeNotification {
         "Document Transport State Did Change"};
 
-    // From the main window's learn controller: the user learns what drives a screen control, and has done so.
+    // Posted by the main window's learn controller when learn mode for a screen control starts and ends.
     static constexpr NotificationName<> learnEnabledNotification {"Document Learn Enabled Notification"};
     static constexpr NotificationName<> learnDisabledNotification {"Document Learn Disabled Notification"};
 
     struct TunerState {
-        bool state = false;  // the tuner is shown
+        bool state = false;  // the tuner is visible
     };
     static constexpr NotificationName<TunerState> tunerChangedNotification {"Tuner Changed Notification"};
 
@@ -52,13 +52,13 @@ public:
 
     // ---- The parts of the concert -----------------------------------------------------------------------------------
 
-    // Null before they are made and after the document has closed.
+    // Null before they are created, and after the document has closed.
     virtual const std::shared_ptr<WsConcert>& concert() const = 0;
     virtual const std::shared_ptr<WsMixerModel>& mixerModel() const = 0;
     virtual const std::shared_ptr<WsCorvinaEngine>& corvinaEngine() const = 0;
-    // Which controllers drive the layout's screen controls; null without a layout.
+    // The assignments of controllers to the layout's screen controls; null without a layout.
     virtual const std::shared_ptr<WsHardwareSetup>& hardwareSetup() const = 0;
-    // The node that stands for the layout while that is edited.
+    // Represents the layout while it is edited.
     virtual const std::shared_ptr<WsLayoutProxy>& layoutProxyNode() const = 0;
     // The identities of the layout's screen controls.
     virtual QList<Key> screenControls() const = 0;
@@ -67,24 +67,24 @@ public:
     virtual PNDOCUMENT pelionDocument() const = 0;
     // See PnPanLaw. Does nothing without an open project.
     virtual void setPanLaw(int panLaw) = 0;
-    // Opens the windows of plug-ins.
+    // Manages the windows of plug-ins.
     virtual CPnPluginManager* pluginManager() const = 0;
-    // Carries out the commands that screen controls and controllers are mapped to; null without a window.
+    // Runs commands that are mapped to screen controls and controllers; null without a window.
     virtual QObject* commandTarget() const = 0;
 
     // ---- Nodes ------------------------------------------------------------------------------------------------------
 
     // The node that is played, or null.
     virtual std::shared_ptr<WsAbstractNode> currentNode() const = 0;
-    // The same, but while the layout is edited the node that was played before.
+    // Like currentNode(); but while the layout is edited, the node that was played before.
     virtual std::shared_ptr<WsAbstractNode> lastPlayedNode() const { return currentNode(); }
 
-    // Folders call these before nodes come into the concert and leave it. Another node is played in place of one that
-    // goes.
+    // Folders call these before nodes are added to the concert or removed from it. If the current node is removed,
+    // another one is played.
     virtual void nodesWillBeAdded(const QList<std::shared_ptr<WsAbstractNode>>& nodes) = 0;
     virtual void nodesWillBeDeleted(const QList<std::shared_ptr<WsAbstractNode>>& nodes) = 0;
 
-    // Which node of the model belongs to a node of the engine. The nodes themselves keep this up to date.
+    // Registers the model's node for a node of the engine. The nodes do this themselves.
     virtual void setNodeForEngineNode(
         const std::shared_ptr<WsAbstractNode>& node, const std::shared_ptr<WsNodeEngine>& twin) = 0;
     virtual void removeEngineNode(const std::shared_ptr<WsNodeEngine>& twin) = 0;
@@ -92,16 +92,16 @@ public:
 
     // ---- Changes ----------------------------------------------------------------------------------------------------
 
-    // Dirty: closing asks whether to save. Changes that register undo make the document dirty by themselves; others
-    // call setDirty(). Half dirty: there is something to save, but nothing worth asking for, such as the window's
-    // place.
+    // Dirty: closing asks whether to save. Changes that register undo set this automatically; others must call
+    // setDirty(). Half dirty: there are minor changes to save, such as the window's position, which do not justify a
+    // question.
     virtual void setDirty(bool dirty) = 0;
     virtual void setHalfDirty(bool halfDirty) = 0;
 
-    // Channels ask this before they announce changes.
+    // Channels check this before they post notifications.
     virtual bool willPostNotifications() const = 0;
 
 signals:
-    // Undo or redo is about to change a mapping of the layout: time to show the layout for editing.
+    // Emitted before undo or redo changes a mapping of the layout, so that the layout can be shown for editing.
     void layoutWillChange();
 };

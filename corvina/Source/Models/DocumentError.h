@@ -1,4 +1,4 @@
-// Why a concert could not be opened or saved, in the words that the user reads.
+// Why a concert could not be opened or saved, in words for the user.
 #pragma once
 
 #include <QString>
@@ -12,14 +12,14 @@ struct DocumentError {
     QString message;
     QString suggestion;  // what to do about it; may be empty
 
-    // Without a message there is nothing to tell: the user has chosen so.
+    // An empty message means that there is no error to show, for example because the user has cancelled.
     explicit operator bool() const { return !message.isEmpty(); }
-    // Shows it until the user has read it.
+    // Shows the error, and returns when the user has read it.
     void present() const;
 };
 
-// Why an operation on files failed: a FileStatus in words.
+// The text for a FileStatus: why an operation on files failed.
 QString textForFileStatus(int status);
 
-// Writes the package that `make` returns. Returns why that failed, or nullopt on success.
+// Writes the package that `make` returns. Returns the reason for a failure, or nullopt on success.
 std::optional<QString> writePackage(const QString& path, const std::function<std::shared_ptr<FileWrapper>()>& make);

@@ -1,10 +1,10 @@
-// What the program knows of its user's files and habits: where support files lie, the icons, the last settings and
-// folders. The preferences themselves stand in UserSettings::standard(); this registers their defaults.
+// Locations of support files, icons, recent settings and recent folders. The preferences themselves are in
+// UserSettings::standard(); this class registers their defaults.
 //
 //     const auto script = WsPreferences::getSupportFileInFolderWithDocument("launch.scpt", "Corvina Callbacks", false);
 //
-// Paths are full ones, and empty for none. Main thread only where icons or the open concert take part (`withDocument`),
-// else from any thread but those that play.
+// Paths are absolute, or empty if there is no such file. Functions that involve icons or the open concert
+// (`withDocument`) are for the main thread only; the others are thread-safe, but not real-time safe.
 #pragma once
 
 #include <QStringList>
@@ -18,46 +18,46 @@
 
 class WsPreferences {
 public:
-    // The preference "ViewingDistance" has changed. Without a sender.
+    // The preference "ViewingDistance" has changed. Posted without a sender.
     static constexpr NotificationName<> updateViewingDepthNotification {"Update Viewing Depth Notification"};
 
-    // Registers the defaults, and posts notifications from now on. Called once, when the program starts.
+    // Registers the defaults, and starts to post notifications. Call once, when the program starts.
     static void initialize();
-    // The defaults that a folder holds for a kind of machine: those for all machines in BasePreferences.plist, others
-    // in files whose names go on with the processor's name, the number of processors, both, the letters of the
-    // machine's model, or all of the model. The later in this row holds.
+    // Reads defaults for this kind of machine from a folder. BasePreferences.plist is for all machines. Further files
+    // have a suffix, and each overrides those before it: the processor's name, the number of processors, both, the
+    // letters of the machine's model, the complete model.
     static QVariantMap basePreferences(
         const QString& folder, const QString& processor, int processorCount, const QString& model);
 
-    // The program's name as users see it.
+    // The program's name for users.
     static QString appDisplayName();
 
-    // ---- Folders, whether they exist or not ----
+    // ---- Folders, which need not exist ----
 
-    // What supports this program and its siblings: for all users of the machine, and for this one.
+    // Support files of this program and related ones: for all users of the machine, and for the current user.
     static QString localApplicationSupportFolder();
     static QString userApplicationSupportFolder();
-    // The same for the mastering program of the family.
+    // The same for the related mastering program.
     static QString localCutterbyFolder();
     static QString userCutterbyFolder();
 
-    // Settings of plug-ins: those that come with the programs, and the user's.
+    // Settings of plug-ins: the ones that come with the programs, and the user's own.
     static QString factoryPlugInFolder();
     static QString userPlugInFolder();
     static QString factoryCutterbyPlugInFolder();
     static QString userCutterbyPlugInFolder();
 
-    // Settings of channel strips; for one type of channel they lie in a folder of its own.
+    // Settings of channel strips. Each type of channel has its own subfolder.
     static QString factoryChannelSettingsFolder();
     static QString userChannelSettingsFolder();
     static QString factoryChannelSettingsFolder(WsChannelType type);
     static QString userChannelSettingsFolder(WsChannelType type);
     static QString channelSettingsFolderName(WsChannelType type);
-    // Those for the type that exist, beginning with the user's.
+    // The existing folders for this type, starting with the user's.
     static QStringList channelSettingsFolders(WsChannelType type);
-    // The file for a setting of the user's. It lies in the folder, whatever the name is.
+    // The file for a user's setting of that name. Always inside the folder, even if the name contains path separators.
     static QString userChannelSettingPath(const QString& name, WsChannelType type);
-    // The folder's name in content packs; empty for a type that they have no settings for.
+    // The folder's name in content packs; empty for types without settings there.
     static QString velvoChannelSettingsFolderName(WsChannelType type);
 
     static QString audioRecordingsFolder();
@@ -65,24 +65,25 @@ public:
 
     // ---- Support files ----
     //
-    // Looked for in the open concert (`withDocument`), among the user's files, among those for all users, and among
-    // those that come with the program, in this order.
+    // Searched in this order: the open concert (`withDocument`), the user's files, those for all users, and those that
+    // come with the program.
 
-    // Tells where the open concert lies, for these calls; empty while there is none on the disk.
+    // Sets the function that returns the folder of the open concert, or an empty path if there is none on disk.
     static void setConcertFolder(std::function<QString()> folder);
 
-    // Where the sampler's instruments lie among them.
+    // The subfolder with the sampler's instruments.
     static constexpr const char* samplerInstrumentFolderName = "Sampler/Sampler Instruments";
 
-    // The folders of that name that exist. With `createUserFolder` the user's is made when it is missing.
+    // The existing folders of that name. `createUserFolder` creates the user's folder if it is missing.
     static QStringList buildSupportFolderListWithDocumentCreateUserFolder(
         const QString& folderName, bool withDocument, bool createUserFolder);
-    // All that lies in them.
+    // All files in these folders.
     static QStringList buildSupportFileListWithDocument(const QString& folderName, bool withDocument);
-    // Whether the open concert counts for these lists: the preference "scanConcerts" as it was when first asked.
+    // Whether these lists include the open concert: the preference "scanConcerts", read only once.
     static bool documentScanningEnabled();
 
-    // The files at that place below the support folders; and the first of them. For these the concert always counts.
+    // All files with that path relative to a support folder, and the first of them. These always search the open
+    // concert, too, if `withDocument` is set.
     static QStringList findSupportFileWithDocument(const QString& relativePath, bool withDocument);
     static QString getSupportFileWithDocument(const QString& relativePath, bool withDocument);
     static QString getSupportFileInFolderWithDocument(
@@ -90,15 +91,15 @@ public:
 
     // ---- Icons of channels and nodes ----
     //
-    // Icon 12 is the file 12.png of a support folder "Images"; 0 stands for no icon. They are listed once in a run. A
-    // path from another machine, or to a file that has gone, finds the icon of the same file name.
+    // Icon 12 is the file 12.png in a support folder "Images"; 0 means no icon. The list is read once per run. For a
+    // path from another machine, or to a missing file, the icon with the same file name is found.
 
     static QString getImagePath(const QString& fileName);
     static QString getImagePathForIconID(int iconID);
 
     struct Icon {
         QString path;
-        QString menuTitle = {};  // in place of the picture; mostly empty
+        QString menuTitle = {};  // shown instead of the picture; usually empty
         Picture image() const { return Picture::file(path); }
     };
     static const std::vector<Icon>& icons();
@@ -106,36 +107,36 @@ public:
     static QString iconPathAtIndex(qsizetype index);
     static int iconIDAtIndex(qsizetype index);
     static int iconIDForPath(const QString& path);
-    // -1 when there is no such icon.
+    // -1 if there is no such icon.
     static qsizetype indexOfIconWithPath(const QString& path);
     static qsizetype indexOfIconWithID(int iconID);
     static Picture iconForPath(const QString& path);
 
     // ---- Settings of channel strips ----
 
-    // The one that new channels begin with: the user's choice while its file exists, else the one that comes with the
-    // program; empty when there is neither.
+    // The initial setting of new channels: the user's choice if the file exists, else the one that comes with the
+    // program; empty if there is neither.
     static QString defaultChannelStripPathForChannelType(WsChannelType type);
     static void setDefaultChannelStripPathForChannelType(const QString& path, WsChannelType type);
     static QString channelStripPrefnameForChannelType(WsChannelType type);
 
-    // The last ones used, newest first, with "~" for the home folder.
+    // Recently used settings, newest first, with "~" for the home folder.
     static QStringList recentChannelStripSettingsForChannelType(WsChannelType type);
     static void addRecentChannelStripSettingForChannelType(const QString& path, WsChannelType type);
-    // Puts an object in front of a list that holds each one once and at most `capacity` of them.
+    // Puts an object at the front of a list without duplicates, and limits the list to `capacity` entries.
     static void addRecentObjectInArrayWithCapacity(const QString& object, QStringList& array, qsizetype capacity);
 
-    // ---- Where file panels begin ----
+    // ---- Initial folders of file dialogs ----
 
-    // By the type of file that a panel is for, such as "concert". Folders that are temporary or cannot be written to
-    // are not remembered. One that has gone is forgotten, and the default taken and made.
+    // One folder for each type of file, such as "concert". Temporary and read-only folders are not remembered. If the
+    // folder no longer exists, the default is used, and created if necessary.
     static QString currentOpenPanelDirectoryForType(const QString& type);
     static void setCurrentOpenPanelDirectoryForType(const QString& directory, const QString& type);
 
     // ---- Audio ----
 
-    // The I/O buffer "AudioLatency" as PnStartup wants it: 512 gives 0, half of that -1.
+    // Converts the I/O buffer size "AudioLatency" for PnStartup: 512 gives 0, half of that -1.
     static int audioLatencyEnum();
-    // Stores the preferences that go with the safety buffer being on or off.
+    // Stores the preferences that belong to the safety buffer being on or off.
     static void setAudioSafetyBuffer(bool isOn);
 };

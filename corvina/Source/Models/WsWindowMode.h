@@ -1,4 +1,4 @@
-// What a concert's main window is used for. The numbers are the tags of menu items and tool bar segments.
+// The modes of a concert's main window. Menu items and tool bar segments use the numbers as tags.
 #pragma once
 
 enum class WsWindowMode : int {

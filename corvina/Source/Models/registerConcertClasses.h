@@ -1,5 +1,5 @@
-// Makes the classes of the concert known to archives: nodes, channels, mappings and their parts. Called once, from the
-// main thread; registerClasses() does so.
+// Registers the classes of the concert for archives: nodes, channels, mappings and their parts. Called once by
+// registerClasses(), on the main thread.
 #pragma once
 
 void registerConcertClasses();

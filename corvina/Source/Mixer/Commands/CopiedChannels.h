@@ -22,13 +22,14 @@ class CopiedChannels {
 public:
     // Throws ArchiveError.
     static std::unique_ptr<QMimeData> dataOf(const WsChannels& channels, ConcertDocument& document);
-    // None when the data holds no channels, or damaged ones.
+    // Returns nullopt if the data holds no channels, or damaged ones.
     static std::optional<CopiedChannels> in(const QMimeData* data);
 
-    // Whether the node may have them all. An alias stands beside neither its channel nor another alias of that.
+    // Whether the node can take all of them. It cannot have an alias next to its original channel or to another alias
+    // of that.
     bool canPaste(const WsAbstractNode& node, bool asAliases) const;
-    // Makes the new channels, which are in no node yet, in the mixer of the node's document. Throws ArchiveError; the
-    // caller then takes back with its undo group what was made until then.
+    // Creates the new channels in the mixer of the node's document, but does not add them to a node. Throws
+    // ArchiveError; the caller then has to undo the current undo group to remove what was created before the error.
     WsChannels read(const WsAbstractNode& node, bool asAliases) const;
 
 private:

@@ -1,5 +1,5 @@
-// Asks before strips are deleted that something else depends on. Each kind of question can be silenced for good, and
-// answered for all strips of a command at once. Main thread only.
+// Asks before deleting strips that something else depends on. The user can silence each kind of question for good, and
+// answer once for all strips of a command. Main thread only.
 //
 //     DeletionQuestions questions(channels.size() > 1);
 //     for (const auto& channel : channels)
@@ -15,16 +15,16 @@ class DeletionQuestions {
     Q_DECLARE_TR_FUNCTIONS(WsMixerViewController)
 
 public:
-    // The preference by which the user silences the question about aliases.
+    // The preference that silences the question about aliases.
     static constexpr auto aliasesKey = "dontWarnAgain_deleteChannelAliases";
 
     explicit DeletionQuestions(bool offersAll) : m_offersAll(offersAll) {}
 
-    // The numbers are those of the screen controls that are mapped to the channel, and of its aliases.
+    // `mappings` and `aliases` are the numbers of screen controls mapped to the channel, and of its aliases.
     bool mayDelete(const WsAbstractChannel& channel, qsizetype mappings, qsizetype aliases);
 
-    // Before nodes are deleted with their channels: whether other nodes share strips with them, and whether the user
-    // agrees that these are lost. One "No" stands for all.
+    // For deleting nodes with their channels. areShared() tells whether other nodes share strips with them, mayDelete()
+    // whether the user agrees to lose these. A single "No" applies to all.
     static bool areShared(const WsNodes& nodes);
     static bool mayDelete(const WsNodes& nodes);
 

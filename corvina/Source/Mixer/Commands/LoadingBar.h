@@ -1,4 +1,4 @@
-// A progress bar for what is often loaded within a second, for as long as it lives. Main thread only.
+// A progress bar for operations that often take less than a second. It disappears with this object. Main thread only.
 //
 //     const LoadingBar bar(tr("Loading Channel..."));
 #pragma once
@@ -17,7 +17,7 @@ public:
     LoadingBar(const LoadingBar&) = delete;
     LoadingBar& operator=(const LoadingBar&) = delete;
 
-    // The part that is done, from 0 to 1. With 0 it cannot be said yet.
+    // Sets the progress from 0 to 1; 0 means unknown.
     void show(double progress) const
     {
         manager().setIndeterminateForProgressBar(progress == 0, m_bar);

@@ -1,5 +1,5 @@
-// What new channel strips begin with. The user chooses it in the New Channel Strip sheet, and it is remembered for all
-// strips that are made later, and for the next run. Main thread only.
+// The initial settings of new channel strips, as chosen by the user in the New Channel Strip sheet. They are remembered
+// for later strips and for the next run. Main thread only.
 //
 // Tags are those of the mixer's menus: see WsMixerViewController.
 #pragma once
@@ -10,10 +10,11 @@
 
 struct NewChannelChoices {
     static NewChannelChoices remembered();
-    // `outputCount` is the number of the device's outputs, behind which older versions of the program look for buses.
+    // `outputCount` is the number of the device's outputs. Older versions of the program expect the tags of buses after
+    // those of the outputs.
     void remember(int outputCount) const;
 
-    // The sheet's choices of a type, by their numbers in the settings.
+    // The types in the sheet, with their numbers in the settings.
     enum Selection { Audio = 0, Instrument = 1, ExternalInstrument = 2, Aux = 3 };
     static WsChannelType channelTypeForNewChannelType(int selection);
     WsChannelType type() const { return channelTypeForNewChannelType(selection); }
@@ -24,7 +25,7 @@ struct NewChannelChoices {
     // The format and the input of a type.
     struct Input {
         int numChannels = 2;
-        std::optional<int> tag;  // none until the user has chosen
+        std::optional<int> tag;  // empty until the user has chosen
     };
     Input audioInput {1, {}};
     Input externalInstrumentInput;
@@ -32,7 +33,7 @@ struct NewChannelChoices {
     // Null for a type without an input.
     Input* inputOfType(WsChannelType type);
     const Input* inputOfType(WsChannelType type) const { return const_cast<NewChannelChoices*>(this)->inputOfType(type); }
-    // Until its own was chosen, an aux listens to the bus that the last audio channel had.
+    // For an aux without a choice of its own, the bus of the last audio channel.
     int inputTagOfType(WsChannelType type) const;
 
     int outputTag = 0;

@@ -1,6 +1,6 @@
-// Gives new channels the format, the routes and the keyboard that the user has chosen in the New Channel Strip sheet.
-// One object serves all channels of a command: it asks only once about feedback, and the answer holds for all of them.
-// Main thread only.
+// Gives new channels the format, routing and keyboard that the user has chosen in the New Channel Strip sheet. Use one
+// object for all channels of a command: it asks only once about feedback, and applies the answer to all. Main thread
+// only.
 #pragma once
 
 #include <QCoreApplication>
@@ -14,14 +14,14 @@ class NewChannelConfiguration {
     Q_DECLARE_TR_FUNCTIONS(WsNewChannelController)
 
 public:
-    // For a channel of the mixer that is not in the node yet.
+    // For a channel that is in the mixer, but not in the node yet.
     void configureChannelForNode(WsAbstractChannel& channel, WsAbstractNode& node);
 
 private:
     void setInput(WsAbstractChannel& channel, const WsAbstractNode& node);
-    // The channel is in no node yet, which would see to that.
+    // Needed because the channel is in no node yet; a node would do this itself.
     static void ensureAuxesExist(const WsAbstractChannel& channel, WsAbstractNode& node);
-    // A microphone that is opened in front of the loudspeakers: the user may have it protected or muted.
+    // Asks the user to protect or mute a channel whose microphone could feed back through the loudspeakers.
     void checkFeedbackForChannel(WsAbstractChannel& channel, const WsAbstractNode& node);
     static Alert::Answer askAboutFeedback();
 

@@ -1,5 +1,5 @@
-// The New Channel Strip sheet: how many strips of which type the user wants, and what they begin with. It shows what was
-// chosen last, and remembers the choices when it closes, also when it is cancelled. Main thread only.
+// The New Channel Strip sheet: how many strips of which type to create, and their initial settings. It starts with the
+// last choices, and remembers the new ones when it closes, even if cancelled. Main thread only.
 //
 //     auto* sheet = new NewChannelSheet(mixerController, document, window);
 //     connect(sheet, &QDialog::accepted, ...);

@@ -5,11 +5,11 @@
 //     graph.setGraphXminXmaxYminYmax(layer->keyScalingGraph(), layer->lowNote(), layer->highNote(), -127, 127);
 //     graph.setXFormatter(std::make_shared<NoteFormatter>());
 //
-// A click adds a point, a drag moves what is selected or bends a curve; with Alt or Shift a click turns a straight
-// segment into a curve and back. A drag over other points sweeps them away, until it returns. Every drag begins from
-// the graph as it was at the press, and only the release commits it. Main thread only.
+// A click adds a point; a drag moves the selection or bends a curve; a click with Alt or Shift turns a straight segment
+// into a curve and back. Dragging a point across others removes them, until it is dragged back. A drag always starts
+// from the graph at the time of the press, and only the release commits it. Main thread only.
 //
-// Points are normalised, from 0 to 1. The ranges tell which whole numbers these stand for.
+// Points are normalised, from 0 to 1. The ranges define which integers they represent.
 #pragma once
 
 #include <QPointer>
@@ -32,18 +32,18 @@ public:
     explicit WsEditableGraph(QWidget* parent = nullptr);
     ~WsEditableGraph() override;
 
-    // Gets every change; null for none.
+    // Notified of every change; null for none.
     WsEditableGraphDelegate* delegate() const { return m_delegate; }
     void setDelegate(WsEditableGraphDelegate* delegate);
-    // Once the document stops being the main one, the graph is cleared and closeWanted() sent.
+    // If the document stops being the main one, the graph is cleared and closeWanted() is emitted.
     void setDocument(WsDocument* document);
 
-    // ---- The graph. None of these tells the delegate of a change. ----
+    // ---- The graph. None of these notifies the delegate ----
 
     TransformGraph graphPoints() const { return m_graphPoints; }
-    // Without points, the delegate's default graph.
+    // An empty graph shows the delegate's default graph.
     void setGraphPoints(const TransformGraph& points);
-    // Begins anew with another graph: without labels, formatters and background graphs. A range has at least one step.
+    // Starts with another graph: removes labels, formatters and background graphs. A range has at least one step.
     void setGraphXminXmaxYminYmax(const TransformGraph& points, int xmin, int xmax, int ymin, int ymax);
     void setXminXmaxYminYmax(int xmin, int xmax, int ymin, int ymax);
     int xmin() const { return m_xRange.min; }
@@ -56,35 +56,35 @@ public:
 
     // ---- What is shown with it ----
 
-    // How the numbers of an axis read; null for plain numbers.
+    // The formatter for the numbers of an axis; null for plain numbers.
     const std::shared_ptr<const Formatter>& xFormatter() const { return m_xFormatter; }
     void setXFormatter(std::shared_ptr<const Formatter> formatter);
     const std::shared_ptr<const Formatter>& yFormatter() const { return m_yFormatter; }
     void setYFormatter(std::shared_ptr<const Formatter> formatter);
     QString inputText(int value) const;
     QString outputText(int value) const;
-    // What the axes stand for; "Input" and "Output" when they are empty.
+    // The titles of the axes; "Input" and "Output" if they are empty.
     QString xAxisLabel() const { return m_xAxisLabel.isEmpty() ? tr("Input") : m_xAxisLabel; }
     void setXAxisLabel(const QString& label);
     QString yAxisLabel() const { return m_yAxisLabel.isEmpty() ? tr("Output") : m_yAxisLabel; }
     void setYAxisLabel(const QString& label);
-    // Whether the view leaves these texts to others.
+    // Set if another view shows these texts.
     void setHideXLabels(bool hides);
     void setHideYLabels(bool hides);
-    // Graphs drawn behind, for reference.
+    // Graphs drawn in the background, for reference.
     void setBackgroundGraphs(const QList<TransformGraph>& graphs);
-    // Marks the input that is played just now; one outside the range marks none.
+    // Marks the input that is currently played; values outside the range show no mark.
     int statusInput() const { return m_statusInput; }
     void setStatusInput(int input);
 
-    // A small picture of any graph; without points, of the line where output equals input.
+    // A small picture of any graph; an empty graph shows the line where output equals input.
     static Picture getImageForPointsWithSizeDark(const TransformGraph& points, const QSize& size, bool dark);
 
     // ---- The selected point ----
 
-    // Its numbers; none unless exactly one point is selected.
+    // Its numbers; empty unless exactly one point is selected.
     std::optional<QPoint> selectedPointValues() const;
-    // Moves it there. A point that stands at the same input goes.
+    // Moves the selected point. Removes another point with the same input.
     void setSelectedPointXY(int x, int y);
 
     void hideToolTip();
@@ -97,7 +97,7 @@ public slots:
     void resetGraph(QObject* sender = nullptr);
     void xInvertGraph(QObject* sender = nullptr);
     void yInvertGraph(QObject* sender = nullptr);
-    // Top to bottom while Alt or Shift is held, else left to right.
+    // Mirrors the graph: top to bottom while Alt or Shift is held, else left to right.
     void buttonInvert(QObject* sender = nullptr);
     void toggleHoverInfo(QObject* sender = nullptr);
     void copy(QObject* sender = nullptr);
@@ -108,7 +108,7 @@ signals:
     void formattersChanged();
     void rangesChanged();
     void labelsChanged();
-    // A double click on a point: its numbers are to be typed in at that place of the screen.
+    // The user has double-clicked a point: let him type its numbers at this position of the screen.
     void editorWanted(QPoint place, QPoint values);
     void closeWanted();
 
@@ -128,40 +128,40 @@ private:
         int min = 0;
         int max = 127;
         int steps() const { return max - min; }
-        // The whole number that a coordinate stands for, and back.
+        // Convert a coordinate to the integer that it represents, and back.
         int valueOf(double coordinate) const;
         double coordinateOf(int value) const;
     };
-    // The mouse from the press to the release.
+    // A mouse gesture, from press to release.
     struct Gesture {
         enum Target { Nothing, Knob, Segment, Curve } target = Nothing;
-        TransformGraph before;  // the graph that the delegate knows
-        TransformGraph saved;   // what each drag begins from: with the selection and the curve of the press
+        TransformGraph before;  // the graph as the delegate knows it
+        TransformGraph saved;   // the start of each drag, including the selection and the curve at the press
         QPointF start;
-        QPointF offset;        // from the mouse to the point that it holds
-        qsizetype point = -1;  // in `saved`: the one held, or the end of the segment or curve
-        float curvePlace = 0;  // where the curve is held
+        QPointF offset;        // from the mouse to the point that it drags
+        qsizetype point = -1;  // index in `saved` of the dragged point, or of the end of the segment or curve
+        float curvePlace = 0;  // where on the curve the mouse holds it
         bool isDragging = false;
         bool isDoubleClick = false;
         std::optional<QRectF> selection;
     };
 
-    // Each of these tells the delegate, which may put another graph into the view at once.
+    // These notify the delegate, which may set another graph at once.
     void graphChanged();
     void cacheGraph();
 
     TransformGraph defaultGraph() const;
-    // Puts back what the delegate knows, when the mouse is taken away in the midst of a drag.
+    // Restores the graph that the delegate knows, if the mouse is lost during a drag.
     void dropGesture();
     void replaceGraph(const TransformGraph& points);
     void clearSelection();
     void documentClosing();
 
-    // ---- Places, in coordinates that grow upwards ----
+    // ---- Positions, in coordinates that grow upwards ----
     GraphPlane plane() const { return {graphRect()}; }
     QRectF graphRect() const;
-    double outputAt(double x) const;  // for the input that the range has there
-    // Gives every point its place in the view. Drawing and the mouse begin with it.
+    double outputAt(double x) const;  // for the input at this x
+    // Computes the position of each point in the view. Drawing and mouse handling start with this.
     void layoutPoints();
     qsizetype knobAt(QPointF place) const;
     bool lineIsNearPoint(QPointF place, double x0, double x1) const;
@@ -198,7 +198,7 @@ private:
 
     TransformGraph m_graphPoints;
     std::vector<double> m_graphCache;  // the output for each input of the range
-    std::vector<double> m_lineCache;   // the same every few pixels at least, for the mouse
+    std::vector<double> m_lineCache;   // the same at a spacing of a few pixels or less, for the mouse
     QList<TransformGraph> m_backgroundGraphs;
     Range m_xRange;
     Range m_yRange;
@@ -213,6 +213,6 @@ private:
 
     std::optional<Gesture> m_gesture;
     bool m_lineSelection = false;    // a segment is selected, not two points
-    std::optional<QPointF> m_mouse;  // while it is in the view
+    std::optional<QPointF> m_mouse;  // while the mouse is in the view
     WsGraphPanelToolTip* m_toolTip;
 };

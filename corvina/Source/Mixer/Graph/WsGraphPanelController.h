@@ -1,5 +1,5 @@
-// The floating panel in which transform graphs are edited, one for the whole program. An inspector gives its graph, and
-// hears of changes as the graph's delegate:
+// The floating panel in which transform graphs are edited. There is one for the whole program. An inspector sets the
+// graph, and receives changes as its delegate:
 //
 //     auto& panel = WsGraphPanelController::sharedInstance();
 //     panel.graph().setDelegate(this);
@@ -7,9 +7,8 @@
 //     panel.setTitle(tr("Transform"));
 //     panel.openGraphPanel();
 //
-// The panel floats above the main window, and steps aside while that is minimized or shows a sheet, or while another
-// program is used. With the preference "Graph Debug" it also has a tool bar, and the user's own presets. Main thread
-// only.
+// The panel floats above the main window. It is hidden while that window is minimized or shows a sheet, and while
+// another program is active. The preference "Graph Debug" adds a tool bar and the user's own presets. Main thread only.
 #pragma once
 
 #include <QPointer>
@@ -33,7 +32,7 @@ public:
     static WsEditableGraph& graph() { return *sharedInstance().m_graph; }
     QWidget* graphPanel() const { return m_graphPanel.get(); }
 
-    // Above this window from now on; it takes the commands that the graph leaves.
+    // Places the panel above this window, which receives the commands that the graph does not handle.
     void setMainWindowController(WsMainWindowController* controller);
 
     void openGraphPanel();
@@ -41,22 +40,23 @@ public:
     void toggleGraphPanel();
     void setTitle(const QString& title);
 
-    // Shows a graph that cannot be edited and belongs to nobody.
+    // Shows an empty graph that cannot be edited and has no delegate.
     void clearGraph();
-    // As the graph's own, but shows the preset's graph if there is one of that path's name.
+    // Like WsEditableGraph::setGraphXminXmaxYminYmax(), but shows the preset's graph if a preset with the name in that
+    // path exists.
     void setGraphXminXmaxYminYmaxWithPreset(
         const TransformGraph& points, int xmin, int xmax, int ymin, int ymax, const QString& presetPath);
-    // Shows the preset in that file and marks it in the list. False when there is none. An empty path only marks none.
-    // The delegate is not told.
+    // Shows the preset in that file and selects it in the list. False if there is none. An empty path only clears the
+    // selection. The delegate is not notified.
     bool setCurrentGraphPreset(const QString& path);
-    // As a click on one of the buttons from 1 to 6: the delegate gets the graph.
+    // Acts like a click on one of the buttons 1 to 6: the delegate is notified of the graph.
     void graphPresetButtonPressed(int button);
 
-    // Lets the user type the numbers of the selected point at that place of the screen.
+    // Lets the user type the numbers of the selected point, at this position of the screen.
     void openPopUpEditorAtPointWithXY(QPoint place, int x, int y);
     void cancelPopUpEditing();
 
-    // The range of outputs, which some delegates let the user change.
+    // The range of outputs, which the user can change if the delegate allows it.
     bool yRangeIsEditable() const;
     void setYlow(int value);
     void setYhigh(int value);
@@ -64,7 +64,7 @@ public:
     int ymax() const;
 
 public slots:
-    // Asks the user where.
+    // Asks the user for a file.
     void saveAsPreset(QObject* sender = nullptr);
 
 protected:
@@ -88,7 +88,7 @@ private:
     void presetWasChosen();
 
     std::unique_ptr<OutputFormatter> m_outputFormatter;
-    QStringList m_damagedPresets;  // paths of those that come with the program
+    QStringList m_damagedPresets;  // paths of damaged presets among those that come with the program
     std::array<TransformGraph, WsGraphPresets::factoryPresetCount> m_buttonPresets;
     WsGraphPresets m_presets;
 

@@ -1,5 +1,5 @@
-// The input and output under the mouse, beside it while it is near the graph. A small window that belongs to the widget
-// that it tells of and never gets the mouse. Main thread only.
+// Shows the input and output under the mouse while it is near the graph. A small window that belongs to the graph's
+// widget and ignores the mouse. Main thread only.
 #pragma once
 
 #include <QLabel>
@@ -11,7 +11,7 @@ public:
 
     void setInputLabelInputValueOutputLabelOutputValue(
         const QString& inputLabel, const QString& inputValue, const QString& outputLabel, const QString& outputValue);
-    // Below that point of the screen, and a little to the right.
+    // Shows the text below this point of the screen, slightly to the right.
     void showToolTipAt(QPoint mouse);
     void hideToolTip() { hide(); }
 };

@@ -1,5 +1,5 @@
-// Two number fields beside the mouse, for the input and output of a point. Return or a click elsewhere takes them,
-// Escape drops them. The window deletes itself then. Main thread only.
+// Two number fields next to the mouse, for the input and output of a point. Return or a click elsewhere accepts the
+// numbers, Escape discards them. Then the window deletes itself. Main thread only.
 #pragma once
 
 #include <QWidget>
@@ -12,10 +12,10 @@ class Scrubber;
 class WsGraphPopUpEditorWindow : public QWidget {
     Q_OBJECT
 public:
-    // For the selected point of the graph, whose numbers and formatters the fields show.
+    // For the selected point of the graph. The fields show its numbers with the graph's formatters.
     WsGraphPopUpEditorWindow(WsEditableGraph& graph, QPoint values, std::function<void(QPoint)> take);
 
-    // With its lower left corner at that point of the screen, and the keyboard in the first field.
+    // Places the lower left corner at this point of the screen, and focuses the first field.
     void openAtPoint(QPoint place);
     void endPopUpEditing() { close(); }
     void cancelPopUpEditing();
@@ -26,10 +26,10 @@ protected:
     void paintEvent(QPaintEvent* event) override;
 
 private:
-    // The fields use them until the end.
+    // Used by the fields as long as they exist.
     const std::shared_ptr<const Formatter> m_xFormatter;
     const std::shared_ptr<const Formatter> m_yFormatter;
     Scrubber* m_xScrubber;
     Scrubber* m_yScrubber;
-    std::function<void(QPoint)> m_take;  // none once it was called, or cancelled
+    std::function<void(QPoint)> m_take;  // empty after it was called, or after cancelling
 };

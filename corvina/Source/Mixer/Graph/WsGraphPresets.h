@@ -1,5 +1,5 @@
-// Transform graphs stored as files: six that come with the program, and the user's own. A file holds one archived graph
-// and nothing else. Presets are known by name, wherever they lie. Main thread only.
+// Transform graphs stored as files: six that come with the program, and the user's own. A file holds one archived
+// graph. Presets are identified by name, regardless of their folder. Main thread only.
 #pragma once
 
 #include <QStringList>
@@ -20,26 +20,26 @@ class WsGraphPresets {
 public:
     static constexpr const char* extension = "corvinaGraph";
 
-    // The graph in a preset file. Without points when it is none, cannot be read, or holds anything else. The path of a
-    // preset that is damaged is added to `damaged`.
+    // Reads the graph from a preset file. Returns an empty graph if the file cannot be read or is not a preset. The
+    // path of a damaged preset is added to `damaged`.
     static TransformGraph graphFromFile(const QString& path, QStringList* damaged = nullptr);
-    // Whether the file was written whole; otherwise nothing has changed.
+    // False if the file could not be written completely; the old file is then unchanged.
     static bool saveGraph(const TransformGraph& graph, const QString& path);
 
-    // Those that come with the program. One that is missing has no points.
+    // The presets that come with the program. A missing one is empty.
     static constexpr size_t factoryPresetCount = 6;
     static std::array<TransformGraph, factoryPresetCount> factoryPresets(QStringList* damaged = nullptr);
 
-    // The user's folder, which is made when it is missing.
+    // The user's folder, which is created if it is missing.
     static QString presetsFolderPath();
-    // Reads it anew.
+    // Reads the user's folder again.
     void reloadPresets();
-    // Adds the preset in that file; one of the same name is replaced. False when it is none.
+    // Adds the preset in that file, or replaces one of the same name. False if the file is not a preset.
     bool addPresetAtPath(const QString& path);
     const WsGraphPreset* presetWithPath(const QString& path) const;
-    // By name, where "Curve 2" comes before "curve 10".
+    // Sorted by name in natural order: "Curve 2" comes before "curve 10".
     const std::vector<WsGraphPreset>& presets() const { return m_presets; }
-    // The files that are presets and could not be added.
+    // Preset files that could not be read.
     const QStringList& damagedFiles() const { return m_damagedFiles; }
 
 private:

@@ -1,5 +1,5 @@
-// The inspector's tabs for a channel strip. Each view shows the controller's channel, and holds the controller. Main
-// thread only.
+// The inspector's tabs for a channel strip. Each view shows the controller's channel, and shares ownership of the
+// controller. Main thread only.
 #pragma once
 
 #include <QWidget>
@@ -11,5 +11,5 @@ class WsChannelController;
 std::unique_ptr<QWidget> newAttributesView(const std::shared_ptr<WsChannelController>& controller);
 // Keyboard, key range, filters and transform graphs.
 std::unique_ptr<QWidget> newMIDIInputView(const std::shared_ptr<WsChannelController>& controller);
-// The instrument outside that the channel plays.
+// Settings of the external instrument that the channel plays.
 std::unique_ptr<QWidget> newMIDIOutputView(const std::shared_ptr<WsChannelController>& controller);

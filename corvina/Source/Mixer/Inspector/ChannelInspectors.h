@@ -1,10 +1,9 @@
-// The inspector's tabs for the selected channel strip. The controller of the mixer derives from this, and says what is
-// selected there:
+// The inspector's tabs for the selected channel strip. The controller of the mixer derives from this class and tells it
+// what is selected:
 //
 //     class WsMixerViewController : public QWidget, public ChannelInspectors { ... };
 //
-// Which tabs there are depends on the type of the channel, and for each type the one chosen last comes back. Main
-// thread only.
+// The tabs depend on the type of the channel. For each type, the last selected tab is restored. Main thread only.
 #pragma once
 
 #include <QCoreApplication>
@@ -36,45 +35,45 @@ public:
     int selectedTabIndex() const override;
     WsTabDelegate* tabViewDelegate() override { return this; }
     QMenu* inspectorMenu() override;
-    // The tab with the graphs is the chosen one.
+    // True if the tab with the graphs is selected.
     bool hasGraph() const override;
     void inspectorWillLoseFocus() override;
     void tabWasSelectedAtIndex(WsTabbedViewObject& tab, int index) override;
 
 protected:
-    // ---- What the mixer says, and does ----
+    // ---- Implemented by the mixer ----
 
     virtual WsChannels selectedChannels() const = 0;
-    // The one that the selected strip's library indicator points at; null when it points at the strip itself.
+    // The plug-in that the selected strip's library indicator points at; null if it points at the strip itself.
     virtual std::shared_ptr<DfPlugIn> selectedPlugIn() const { return nullptr; }
-    // Channels without a strip in the mixer cannot be selected.
+    // Has no effect for channels without a strip in the mixer.
     virtual void selectChannel(const std::shared_ptr<WsAbstractChannel>& channel) = 0;
     virtual void deselectAll() = 0;
     // Posts WsDocument::selectionChangedNotification, unless selectionUpdateIsBlocked().
     virtual void announceSelection() = 0;
 
-    // ---- What the mixer calls ----
+    // ---- Called by the mixer ----
 
-    // After each change of the selection, before it is announced.
+    // Call after each change of the selection, before announcing it.
     void selectedStripsWereSet();
-    // While the Layer Editor's bars are dragged; it announces the selection then.
+    // True while the bars of the Layer Editor are dragged; it announces the selection itself afterwards.
     bool selectionUpdateIsBlocked() const;
-    // After the library indicator of the selected strip has moved.
+    // Call after the library indicator of the selected strip has moved.
     void updateLibraryTitle();
 
 private:
     using Tab = std::shared_ptr<WsTabbedViewObject>;
-    // The main window's.
+    // That of the main window.
     WsBrowserController& browserController() const;
     void loadInspectors();
     void updateLayersTab();
     Tabs tabsForType(WsChannelType type) const;
-    // That of all selected channels, or none when they differ.
+    // The type of all selected channels, or nullopt if they differ.
     std::optional<WsChannelType> selectedType() const;
 
     QPointer<WsDocument> m_mixerDocument;
     const std::shared_ptr<WsChannelController> m_channelController;
-    WsSplitPointView* m_splitPointView = nullptr;  // lives with its tab
+    WsSplitPointView* m_splitPointView = nullptr;  // owned by its tab
     Tab m_libraryTab;
     Tab m_attributesTab;
     Tab m_midiInputTab;

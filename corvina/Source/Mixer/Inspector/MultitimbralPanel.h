@@ -1,5 +1,5 @@
-// The window in which the user spreads a multitimbral instrument over keyboards: for each of its sixteen parts the
-// keyboard, and the channel on which the instrument hears it. It opens where it was closed last. Main thread only.
+// The window in which the user assigns the parts of a multitimbral instrument: for each of the sixteen parts, the
+// keyboard that plays it and the MIDI channel of the instrument. It opens where it was last closed. Main thread only.
 #pragma once
 
 #include <QWidget>

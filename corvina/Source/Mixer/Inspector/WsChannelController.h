@@ -1,10 +1,10 @@
-// What the inspector of channel strips shows and edits: the colour and the icon of all selected channels, and for the
-// first of them the keyboard that plays it, its filters, key range and transform graphs. Forms show its keys:
+// The model of the channel strip inspector: colour and icon of all selected channels; for the first one also its
+// keyboard, filters, key range and transform graphs. Forms are bound to its keys:
 //
 //     form.checkBox(tr("Sustain"), "channel.shouldFilterSustain").enabled("hearsMIDI");
 //     form.setObject(controller);
 //
-// Keys that begin with "channel." and "keyboardLayer." are those of the first channel and of its keyboard layer. While
+// Keys that begin with "channel." and "keyboardLayer." belong to the first channel and its keyboard layer. While
 // channels are selected, their graphs are edited in the graph panel. Main thread only.
 #pragma once
 
@@ -48,7 +48,7 @@ public:
     ~WsChannelController() override;
     const QMetaObject& keys() const override { return staticMetaObject; }
 
-    // The selected channels, or none. An equal list changes nothing.
+    // The selected channels, may be empty. Setting an equal list has no effect.
     void setChannels(const WsChannels& channels);
     const WsChannels& channels() const { return m_channels; }
     // The first of them, or null.
@@ -62,17 +62,17 @@ public:
     int iconID() const;
     void setIconID(int iconID);
 
-    // Only such a channel can feed back.
+    // Only channels with an audio input can feed back.
     bool hasAudioInput() const { return channel() && channel()->hasAudioInput(); }
 
     // ---- The keyboard ----
 
     bool hasMIDIInput() const { return channel() && channel()->hasMIDIInput(); }
     bool hearsMIDI() const { return hasMIDIInput() && !channel()->ignoresMIDIInput(); }
-    // A multitimbral instrument is played on all keys.
+    // A multitimbral instrument has no key range: it is played on all keys.
     bool hasKeyRange() const { return hearsMIDI(); }
 
-    // "None", the keyboards of the layout and those that the channel names besides, and last "Multitimbral...".
+    // "None", the keyboards of the layout, further keyboards that the channel refers to, and finally "Multitimbral...".
     struct Keyboard {
         static constexpr int none = -1;
         static constexpr int multitimbral = -2;
@@ -80,17 +80,17 @@ public:
         QString description;
     };
     QList<Keyboard> keyboards() const;
-    // Without the last one.
+    // The same without "Multitimbral...".
     QList<Keyboard> multitimbralKeyboards() const;
     int keyboardIndex() const;
     void setKeyboardIndex(int index);
     QStringList keyboardTitles() const;
     int keyboardRow() const;
-    // As the user does: "Multitimbral..." opens its window.
+    // Selects a row as the user does: "Multitimbral..." opens its window.
     void setKeyboardRow(int row);
 
-    // Which keyboard plays each part of a multitimbral instrument, and on which channel the instrument hears it. Always
-    // sixteen rows; those without a keyboard are not stored.
+    // The keyboard of each part of a multitimbral instrument, and the instrument's MIDI channel for it. There are
+    // always sixteen rows; those without a keyboard are not stored.
     static constexpr int multitimbralRowCount = 16;
     const QList<WsMultitimbralSetting>& multitimbralSettings() const;
     void setMultitimbralSettingAtRow(const WsMultitimbralSetting& setting, int row);
@@ -101,7 +101,7 @@ public:
     // ---- The key range ----
 
     enum class LearnedKey { None, Low, High };
-    // The next keys that are played become that end of the range, until learning is switched off.
+    // While learning, each key that is played sets this end of the range, until learning is switched off.
     LearnedKey learnedKey() const { return m_learnedKey; }
     void setLearnedKey(LearnedKey key);
     // Whether the set or the concert has layers for the same keyboard.
@@ -120,16 +120,16 @@ public:
     enum GraphMode { VelocityGraph, KeyScalingGraph, TransformGraphMode };
     void openGraphPanel(GraphMode mode);
     GraphMode graphMode() const { return m_graphMode; }
-    // Dark for a graph that does something.
+    // Dark if the graph changes anything.
     Picture velocityGraphImage() const { return imageOfGraph(VelocityGraph); }
     Picture keyScalingGraphImage() const { return imageOfGraph(KeyScalingGraph); }
     Picture transformGraphImage() const { return imageOfGraph(TransformGraphMode); }
-    // Marks the value of the controller that is transformed, if that graph is shown.
+    // Marks the current value of the transformed controller, if its graph is shown.
     void setTransformGraphFeedback(int value);
-    // The controllers are those of a new channel again, and so is the graph.
+    // Resets the controllers and the graph to those of a new channel.
     bool canResetControllerTransform() const;
     void resetControllerTransform();
-    // What a controller transform can read and make.
+    // The controllers that a transform can use as input or output.
     static QStringList controllerTitles();
 
     void editableGraphDidChange(const TransformGraph& graph) override;
@@ -174,8 +174,8 @@ private:
 
     QPointer<WsDocument> m_document;
     WsChannels m_channels;
-    mutable QList<WsMultitimbralSetting> m_multitimbralSettings;  // the rows, once they were asked for
-    QPointer<MultitimbralPanel> m_multitimbralPanel;              // owned, but it goes with the main window
+    mutable QList<WsMultitimbralSetting> m_multitimbralSettings;  // the rows, once requested
+    QPointer<MultitimbralPanel> m_multitimbralPanel;              // owned, but also deleted with the main window
     LearnedKey m_learnedKey = LearnedKey::None;
     GraphMode m_graphMode = TransformGraphMode;
     std::vector<Observation> m_observations;

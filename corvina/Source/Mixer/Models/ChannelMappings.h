@@ -1,5 +1,5 @@
-// The mappings that a channel takes along when it is copied or exported: they belong to its node, but only the channel
-// knows who it is in the new place. Main thread only.
+// Takes the mappings of a channel along when the channel is copied or exported. Mappings belong to the node, but only
+// the channel knows its new identity. Main thread only.
 #pragma once
 
 #include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
@@ -8,14 +8,15 @@ class Coder;
 
 namespace channelMappings {
 
-// What drives the channel in its node.
+// Writes the mappings that drive the channel in its node.
 void encode(const WsAbstractChannel& channel, Coder& coder);
-// Returns it as WsAbstractChannel::takeArchivedMappings() does. Also reads old archives, where nodes had no mappings.
+// Returns them as WsAbstractChannel::takeArchivedMappings() does. Also reads old archives, in which nodes had no
+// mappings.
 QVariant decode(const WsAbstractChannel& channel, Coder& coder);
 
-// The node has taken these channels up: what drove them where they come from drives them here. A mapping takes the
-// place among those of its screen control that it had there, or one behind those that are there already: the first of
-// them is what the control shows.
+// Call when the node has taken over the channels: restores the mappings that drove them in their former node. The order
+// matters, as a screen control shows the value of its first mapping. `AsBefore` restores a mapping's former place in
+// the list of its screen control; `BehindOthers` appends it.
 enum class Order { AsBefore, BehindOthers };
 void bringBack(WsAbstractNode& node, const WsChannels& channels, Order order);
 

@@ -1,6 +1,6 @@
-// What a channel and its aliases remember of their strip's setting: its file, whether the strip has changed since, and
-// the sound to compare it with. The operations of WsAbstractChannel that deal with settings stand on it. Main thread
-// only.
+// The state of a strip's setting, shared by a channel and its aliases: its file, whether the strip has changed since,
+// and the sound to compare it with. WsAbstractChannel implements its operations for settings with this class. Main
+// thread only.
 #pragma once
 
 #include <QString>
@@ -24,18 +24,18 @@ public:
     };
     const Origin& origin() const { return m_origin; }
     bool isDirty() const { return m_changes.sinceLoading; }
-    // For a strip that was archived with its setting.
+    // For a strip that was archived together with its setting.
     void restore(const Origin& origin, bool isDirty);
-    // The strip as it is has been written into a file.
+    // Call when the current state of the strip has been written into a file.
     void didSave(WsAbstractChannel& channel, const Origin& origin);
 
     // ---- Changes of the strip
 
-    // Before one that undo takes back: takes the mark back, too.
+    // Call before a change that can be undone: undo then restores the mark for changes, too.
     void willEdit(WsAbstractChannel& channel);
-    // After one that undo does not know.
+    // Call after a change that cannot be undone.
     void didChange(WsAbstractChannel& channel);
-    // Set during an edit that also reports such changes.
+    // True during an edit that also reports changes by itself.
     bool isEditing = false;
 
     // ---- Loading
@@ -45,17 +45,17 @@ public:
         Origin origin;
         bool restoresInputMonitoring = false;
     };
-    // One step of undo. False, with nothing changed, for data that the channel cannot take.
+    // One step of undo. Returns false and changes nothing if the channel cannot use the data.
     bool load(WsAbstractChannel& channel, const Setting& setting, const QString& actionName);
 
     // ---- Comparing
 
-    // The strip as it is now is what it can be compared with.
+    // Makes the current sound of the strip the one to compare with.
     void keepSound(const WsAbstractChannel& channel);
     bool isComparing() const { return m_isComparing; }
     bool canCompare() const { return m_isComparing || (m_kept && m_changes.sinceKept); }
     void compare(WsAbstractChannel& channel, bool withKeptSound);
-    // The strip has gone, and will come back with the edited sound.
+    // Call when the strip was deleted. If it returns, it has the edited sound.
     void stripDidGo() { m_isComparing = false; }
 
 private:
@@ -65,7 +65,7 @@ private:
         bool sinceKept = false;
         friend bool operator==(const Changes&, const Changes&) = default;
     };
-    // All that loading replaces.
+    // Everything that is replaced by loading.
     struct State {
         std::vector<uint8_t> data;
         Origin origin;
@@ -86,6 +86,7 @@ private:
     Sound m_kept;
     std::shared_ptr<void> m_keptInstruments;
     bool m_isComparing = false;
-    // Undo takes a mark back only when nothing else has changed the strip, or what it is measured by, in the meantime.
+    // Detects changes that happened meanwhile: undo restores the mark only if neither the strip nor the sound to
+    // compare with has changed otherwise.
     int m_generation = 0;
 };

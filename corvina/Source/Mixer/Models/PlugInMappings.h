@@ -1,5 +1,5 @@
-// Keeps the mappings to plug-ins right when those move or go: in the node of their channel, and in those of its
-// aliases. The changes can be undone whenever those of the channel can. Main thread only.
+// Updates the mappings to plug-ins when these are moved or removed, in the node of their channel and in those of its
+// aliases. Can be undone whenever the change of the channel can. Main thread only.
 #pragma once
 
 #include <memory>
@@ -12,15 +12,15 @@ namespace plugInMappings {
 
 using Channel = std::shared_ptr<WsAbstractChannel>;
 
-// Plug-ins have moved between slots of the two channels, which may be the same. A mapping stays in its node when that
-// has the new channel or an alias of it. Otherwise it goes to the node of `to` if it was in that of `from`, and is
-// removed if it was in another.
+// Call when plug-ins have moved between slots of two channels, which may be the same. A mapping stays in its node if
+// the node has the new channel or an alias of it. Otherwise it moves from the node of `from` to the node of `to`; in
+// any other node it is removed.
 void applyTransform(std::span<const PnSlotMove> moves, const Channel& from, const Channel& to);
 
-// The plug-in in the slot has gone.
+// Call when the plug-in in the slot was removed.
 void remove(const Channel& channel, int slot);
 
-// The channel's plug-ins have been made anew.
+// Call when the channel's plug-ins were created again.
 void awakenAgain(const Channel& channel);
 
 }  // namespace plugInMappings

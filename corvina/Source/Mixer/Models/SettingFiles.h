@@ -1,18 +1,18 @@
-// Which settings of channel strips a channel can take. Main thread only.
+// Which channel strip settings fit which channels. Main thread only.
 #pragma once
 
 #include <QString>
 
 #include "corvina/Source/Mixer/Models/WsChannelType.h"
 
-// In bytes. No strip has so much; what else the user may have given that name is not read.
+// In bytes. Larger files are not read: no strip needs that much, so they cannot be settings.
 constexpr qint64 largestChannelStripFile = 64 << 20;
 
-// The setting of a software instrument's strip holds the instrument, for which no other strip has a slot.
+// Settings of software instruments contain the instrument, and other strips have no slot for one.
 bool channelStripSettingFits(WsChannelType setting, WsChannelType channel);
 
-// The same for a file. Software and external instruments keep theirs in one folder, and each is offered only what it
-// can take. A file that cannot be read fits, so that whoever chooses it is told.
+// The same for a file. Software and external instruments share one folder, but each is offered only what it can use.
+// Unreadable files count as fitting, so that the user gets a message when choosing one.
 bool channelStripFileFits(const QString& path, WsChannelType channel);
-// Why a file could not be loaded, for the user; empty for a reason that lies elsewhere.
+// Why a file could not be loaded, for the user; empty if the file is not the reason.
 QString channelStripFileProblem(const QString& path, WsChannelType channel);

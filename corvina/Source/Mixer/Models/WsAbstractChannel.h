@@ -1,12 +1,11 @@
-// A channel of the mixer. Nodes of the concert hold instruments, audio channels and auxes; the others belong to the
-// mixer model. Main thread only, except for what says otherwise.
+// A channel of the mixer. Nodes of the concert hold instruments, audio channels and auxes; all other channels belong to
+// the mixer model. Main thread only, unless noted otherwise.
 //
-// Its sound is that of a strip in the engine framework, where values, routing and plug-ins stand. A channel without a
-// strip keeps its name, its keyboard layer and its MIDI settings; it has no plug-ins, inputs or outputs, and makes no
-// sound. An alias shares all but its place with the channel that it stands for, and whatever is announced of one is
-// announced of the other.
+// The sound comes from a strip in the engine framework, which holds values, routing and plug-ins. A channel without a
+// strip keeps its name, keyboard layer and MIDI settings; it has no plug-ins, inputs or outputs, and is silent. An
+// alias shares everything but its position with its original channel, and notifications of one are posted for both.
 //
-// Setters can be undone. All values are those of ChannelParameters.h.
+// Setters can be undone. ChannelParameters.h has the units of all values.
 #pragma once
 
 #include <QColor>
@@ -49,7 +48,7 @@ struct WsChannelRoute {
     bool isBus = false;
 };
 
-// How the mixer draws channels that belong together side by side.
+// How the mixer draws grouped channels that stand side by side.
 enum class WsGroupingPart { None = 0, Inner = 1, First = 2, Last = 3 };
 
 class WsAbstractChannel : public UndoableObject {
@@ -99,33 +98,34 @@ public:
     static constexpr NotificationName<> sourceChangedNotification {"Channel Source Changed Notification"};
     static constexpr NotificationName<> numLevelsChangedNotification {"Channel Num Levels Changed Notification"};
     static constexpr NotificationName<> latencyChangedNotification {"Channel Latency Changed Notification"};
-    // The channel EQ has come, gone or moved, and it has another curve.
+    // The channel EQ was added, removed or moved, or its curve has changed.
     static constexpr NotificationName<> EQChangedNotification {"Channel EQ Changed Notification"};
     static constexpr NotificationName<> EQParamChangedNotification {"Channel EQ Param Changed Notification"};
     static constexpr NotificationName<> keyboardLayerChangedNotification {
         "Channel Keyboard Layer Changed Notification"};
     static constexpr NotificationName<> didUpdateMIDIOutputNotification {"Channel Did Update MIDI Output Notification"};
 
-    // With "isChannelStripDirty": the setting has another title, or another file.
+    // For "isChannelStripDirty": also posted when the setting has another title or file.
     static constexpr NotificationName<> stripDirtyNotification {"ChannelStripDirty Notification"};
-    // The channel shows its saved sound or the edited one, or can do so from now on.
+    // The channel has switched between its saved and its edited sound, or can do so from now on.
     static constexpr NotificationName<> resetCompareToggledNotification {"Reset/Compare Toggled Notification"};
 
     struct SlotChange {
         int slot = 0;
     };
     static constexpr NotificationName<SlotChange> insertChangedNotification {"Channel Insert Changed Notification"};
-    // The first when a send has another bus, or the bus another name; the second for its volume, mode and mute.
+    // sendOutputChangedNotification: a send has another bus, or the bus has another name. The second is posted for its
+    // volume, mode and mute.
     static constexpr NotificationName<SlotChange> sendOutputChangedNotification {
         "Channel Send Output Did Change Notification"};
     static constexpr NotificationName<SlotChange> sendPropertyChangedNotification {
         "Channel Send Property Changed Notification"};
 
-    // All of inputChannels() or signalFlowChannels(), before and after.
+    // The complete lists of inputChannels() or signalFlowChannels(), before and after.
     struct ConnectionChange {
         WsChannels oldChannels;
         WsChannels newChannels;
-        bool isNewMapping = false; // a send has another bus, so there are other values to map
+        bool isNewMapping = false; // a send has another bus, so other values can be mapped
     };
     static constexpr NotificationName<ConnectionChange> inputChangedNotification {"Channel Input Changed Notification"};
     static constexpr NotificationName<ConnectionChange> signalFlowChangedNotification {
@@ -137,26 +137,26 @@ public:
     const std::shared_ptr<WsChannelID>& channelID() const { return m_channelID; }
     WsChannelType type() const { return m_channelID->type(); }
     qint32 index() const { return m_channelID->index(); }
-    // Never given to another channel; an alias answers that of its channel.
+    // Unique; an alias returns that of its original channel.
     const QString& UUID() const { return m_uuid; }
     // The number of the strip in the engine framework; -1 without a strip. Any thread.
     qint32 instID() const { return m_channelEngine->instID; }
     // The engine's side of the channel, which aliases share with their channel.
     const std::shared_ptr<WsChannelEngine>& channelEngine() const { return m_channelEngine; }
     virtual bool isAlias() const { return false; }
-    // The channel that an alias stands for, or else this one.
+    // The original channel of an alias; any other channel returns itself.
     virtual std::shared_ptr<WsAbstractChannel> originalChannel() { return self(this); }
     bool isAliasWithoutChannel() { return isAlias() && originalChannel().get() == this; }
-    // Those that nodes hold.
+    // The aliases that are in nodes.
     WsChannels aliases() const;
     int countOfAliases() const { return int(aliases().size()); }
     bool canCreateAlias() const { return !isAlias() && !WsChannelTypeIsGlobal(type()) && parent(); }
-    // For the next alias.
+    // The identity for the next alias.
     std::shared_ptr<WsChannelID> newAliasID() const;
-    // Below 0, 0 or above 0, by the identities.
+    // Below 0, 0 or above 0: compares the identities.
     int compare(const WsAbstractChannel& other) const { return m_channelID->compare(*other.m_channelID); }
 
-    // What it is, and what channels of its type can do.
+    // The type of channel, and what this type supports.
     bool isSoftware() const { return type() == WsChannelType::Instrument; }
     bool isInput() const { return type() == WsChannelType::Input || type() == WsChannelType::OtherInput; }
     bool isBus() const { return type() == WsChannelType::Bus; }
@@ -174,13 +174,13 @@ public:
     bool hasExpression() const { return ::hasExpression(type()); }
     bool hasControllerTransform() const { return ::hasControllerTransform(type()); }
     bool hasChannelStripSetting() const { return ::hasChannelStripSetting(type()); }
-    // Whether the instrument in the first slot does without MIDI, or follows the concert's tuning.
+    // Whether the instrument in the first slot plays without MIDI, or follows the concert's tuning.
     bool ignoresMIDIInput() const;
     bool hasTuning() const;
 
     // ---- Where it is -----------------------------------------------------------------------------------------------
     //
-    // The node that holds the channel sets all of these.
+    // All of these are set by the node that holds the channel.
 
     ConcertDocument* document() const;
     void setDocument(ConcertDocument* document);
@@ -193,8 +193,8 @@ public:
 
     // ---- How it looks ----------------------------------------------------------------------------------------------
 
-    // A name that is not custom is replaced by that of the next setting or plug-in. The keyboard layer follows name and
-    // colour. The name can be read on any thread.
+    // A name that is not custom is replaced by that of the next setting or plug-in. The keyboard layer has the same
+    // name and colour. Reading the name is thread-safe.
     QString name() const { return m_shared->name; }
     void setName(const QString& name) { setNameIsCustom(name, true); }
     void setNameIsCustom(const QString& name, bool isCustom);
@@ -208,101 +208,102 @@ public:
 
     // ---- How it sounds ---------------------------------------------------------------------------------------------
     //
-    // Changes are heard at once, without a click. Values can also change by what is played; that is announced in the
-    // same way. Reading is for any thread.
+    // Changes are applied at once, without clicks. Values can also change while playing, with the same notifications.
+    // Reading is thread-safe.
 
     qint32 longVolume() const;
     void setLongVolume(qint32 volume);
-    float floatVolume() const;  // the part of the fader's way, from 0 to 1
+    float floatVolume() const;  // position of the fader, from 0 to 1
     int intPan() const;
     void setIntPan(int pan);
     float floatPan() const;     // from -1 to 1
     int expression() const;
     void setExpression(int expression);
-    // They are kept while the channel is not active, when it silences no other.
+    // Both are kept while the channel is inactive, but it then silences no other channel.
     bool isMuted() const { return m_shared->isMuted; }
     void setMuted(bool muted);
     bool isSoloed() const { return m_shared->isSoloed; }
     void setSoloed(bool soloed);
-    // A value as the strip has it now, by its BaseplateParameter. Of a mute or solo that is played, the main thread
-    // learns a little later, and isMuted() and isSoloed() with it.
+    // The current value of the strip for a BaseplateParameter. When a mute or solo is changed by playing, isMuted() and
+    // isSoloed() follow a little later, when the main thread is notified.
     qint32 parameter(qint32 index) const;
-    // Called when something else than these setters has changed a value of the strip.
+    // Call when a value of the strip was changed by anything but these setters.
     void parameterDidChange(qint32 parameter);
 
-    // 1 for mono, 2 for stereo. The strip refuses what it cannot be. Reading is for any thread.
+    // 1 for mono, 2 for stereo. Numbers that the strip does not support are ignored. Reading is thread-safe.
     int numChannels() const;
     void setNumChannels(int count);
 
-    // A channel is active while its node is played, and then answers at once. Any other one ends its notes in peace and
-    // sleeps after the seconds that the user's setting "fadeOutInactivePatches" names, or falls silent at once. Aliases
-    // act on their channel. Without undo.
+    // A channel is active while its node is played. Activating it takes effect at once. When deactivated, it lets its
+    // notes ring out and sleeps after the number of seconds in the user's setting "fadeOutInactivePatches", or falls
+    // silent at once with `silencesAtOnce`. For an alias this applies to the original channel. Cannot be undone.
     bool isActive() const { return m_shared->isActive; }
     virtual void setActiveState(bool isActive, bool silencesAtOnce = false);
 
-    // For a channel that is no longer active: fades its input out, since an active one listens there. Its effects ring
-    // on. Lasts until it is active again.
+    // For an inactive channel whose input an active channel uses now: fades out the input, while its effects ring out.
+    // Lasts until the channel is active again.
     void yieldInput();
 
-    // Meters, from 0 with 1 for full scale. The peaks are those of the last two seconds. Any thread.
+    // Meters; 1 is full scale. Peaks are those of the last two seconds. Any thread.
     int numLevels() const;
     float levelAtIndex(int index) const;
     float peakLevelAtIndex(int index) const;
     float inputLevelAtIndex(int index) const;
     float peakInputLevelAtIndex(int index) const;
-    // Lets the peaks begin anew.
+    // Resets the peaks.
     void clearLevels();
-    // By how much the plug-ins delay the sound.
+    // The latency of the plug-ins.
     float msecProcessingDelay() const;
 
     // ---- Where its sound comes from and goes to ---------------------------------------------------------------------
     //
-    // Inputs, outputs and buses that have no channel of their own yet get one when they are chosen. A route to
-    // something that the device or the instrument does not have is silent, and plays again when that is back.
+    // Inputs, outputs and buses get a channel of their own as soon as they are selected here. A route to something that
+    // the device or the instrument does not have is silent, and works again when that is back.
 
-    // A channel has one source at most: setting one clears those of the other kinds.
+    // A channel has at most one source: setting one clears those of other kinds.
     //
-    // None without an input, and for channels that cannot have one.
+    // Empty without an input, and for channels that cannot have one.
     virtual std::optional<WsChannelRoute> getInputIndex() const;
     virtual void setInputIndexIsBus(qint32 index, bool isBus);
-    // The instrument whose output bus, from 1 on, feeds an aux. Null also while that instrument is gone.
+    // The instrument that feeds an aux, and the output bus used, from 1 on. Null also while that instrument is missing.
     virtual std::shared_ptr<DfPlugIn> getSourceInstrument(int* outBusIndex = nullptr) const;
-    // A channel's multiOutputInstrument(), or null for none. False for a bus that it does not have.
+    // `instrument` is the multiOutputInstrument() of a channel, or null for none. False if it does not have this bus.
     bool setSourceInstrument(const std::shared_ptr<DfPlugIn>& instrument, int busIndex);
     // There are no ReWire sources on this system: -1 is the only index, and the setter refuses all others.
     qint32 reWireSourceIndex() const { return -1; }
     bool setReWireSourceIndex(qint32 index) { return hasReWireInput() && index == -1; }
-    // The name of the instrument's bus, "Inst 1 3-4", which stays when the instrument goes; empty for other sources.
+    // The name of the instrument's bus, such as "Inst 1 3-4". It is kept if the instrument is removed; empty for other
+    // sources.
     QString sourceName() const { return m_shared->sourceName; }
-    // Whether that bus is there, with as many channels as this one has.
+    // Whether that bus exists and has as many channels as this channel.
     bool isSourceValid() const;
-    // Why the input is silent; the tuner still hears it. Each owner takes back only its own reason, and undo and saved
-    // settings know nothing but Setting. Cannot be undone.
+    // Reasons for muting the input; the tuner still receives it. Each caller clears only its own reason. Undo and saved
+    // settings include only the reason Setting. The change itself cannot be undone.
     enum class InputBypass : unsigned { Setting = 1, Tuner = 2, Feedback = 4 };
     bool isBypassingInput() const { return m_shared->inputBypasses != 0; }
     bool isBypassingInput(InputBypass reason) const { return m_shared->inputBypasses & unsigned(reason); }
     void setBypassingInput(bool bypasses, InputBypass reason = InputBypass::Setting);
 
-    // A protected channel has its inputs watched for feedback, and the document announces it. What was found stays on
-    // the input channels until it is cleared there; other channels return it for theirs.
+    // The inputs of a protected channel are monitored for feedback, which the document announces. A detection is stored
+    // in the input channels until it is cleared there; other channels return that of their inputs.
     bool isFeedbackProtectionEnabled() const { return m_shared->isFeedbackProtected; }
     void setFeedbackProtectionEnabled(bool isEnabled);
     bool isFeedbackDetected() const;
     void setFeedbackDetected(bool isDetected);
-    // Whether an unprotected channel could cause some: its input is heard.
+    // Whether the input is audible and unprotected, and so could feed back.
     bool isFeedbackPossible() const;
-    // Has the input of the channel report feedback.
+    // For tests: makes the channel's input report feedback.
     void debugSimulateFeedback();
 
-    // Index -1 leads nowhere. None for channels that cannot be led elsewhere.
+    // Index -1 means no output. Empty for channels whose output is fixed.
     std::optional<WsChannelRoute> getOutputIndex() const;
     bool setOutputIndexIsBus(qint32 index, bool isBus, QString* error = nullptr);
 
     // Sends. The setters return false and change nothing for a slot or a bus that does not exist.
     int numSendSlots() const { return hasSends() ? sendSlotCount : 0; }
-    // Up to the last one that has a bus.
+    // The number of slots up to the last one that has a bus.
     int numUsedSendSlots() const;
-    // The bus, or -1.
+    // The index of the bus, or -1.
     qint32 sendOutputIndexForSlot(int slot) const;
     bool setSendOutputIndexForSlot(qint32 bus, int slot, QString* error = nullptr);
     float sendVolumeForSlot(int slot) const; // any thread
@@ -312,40 +313,40 @@ public:
     bool sendIsMutedForSlot(int slot) const; // any thread
     bool setSendMutedForSlot(bool muted, int slot);
 
-    // From now on, leading the output or a send to a bus that no aux listens to makes one, in the same step of undo.
-    // When there can be no more, those setters return false with the reason. On for channels that were read.
+    // If set, sending the output or a send to a bus without an aux creates one, in the same step of undo. If there can
+    // be no more auxes, those setters return false with the reason. Always set for channels that were loaded.
     void setShouldCreateSignalFlowAuxes(bool creates) { m_shared->shouldCreateSignalFlowAuxes = creates; }
-    // What the user knows behind a bus: the one aux that hears it here, or else the bus.
+    // The name that the user knows: that of the aux if exactly one receives this bus here, else that of the bus.
     QString nameForOutputBusAtIndex(qint32 index) const;
 
-    // The instrument in slot 0, the very object, when it has more than one output bus.
+    // The instrument in slot 0 if it has more than one output bus, else null. Returns the plug-in itself, not a copy.
     std::shared_ptr<DfPlugIn> multiOutputInstrument() const { return m_shared->multiOutputInstrument; }
-    // Its buses with the main one, and those that feed auxes, ascending.
+    // The number of output buses including the main one, and those that feed auxes, in ascending order.
     int numMultiOutputs() const;
     QList<int> usedMultiOutputMask() const;
     int numUsedMultiOutputs() const { return int(usedMultiOutputMask().size()); }
 
     // ---- Its signal flow --------------------------------------------------------------------------------------------
     //
-    // Which auxes listen to a bus depends on the node, so an alias has a signal flow of its own.
+    // Which auxes receive a bus depends on the node. So an alias has its own signal flow.
 
     // The channels that feed the input.
     virtual WsChannels inputChannels() const;
-    // The next channels on the way of its sound, once for each route: what the sends lead to, what feeds the input, and
-    // what the output leads to. A bus is followed by its auxes.
+    // The neighbours in the signal flow, once for each connection: the destinations of the sends, the channels that
+    // feed the input, and the destination of the output. A bus is followed by its auxes.
     virtual WsChannels signalFlowChannels() const;
-    // Posts signalFlowChangedNotification, for this channel alone, if the list is not the one that was last announced.
-    // Nodes count by these lists, so it is posted even while the document wants no notifications.
+    // Posts signalFlowChangedNotification, for this channel only, if the list differs from the one that was last
+    // announced. Posted even while the document suppresses notifications, as nodes count uses with these lists.
     void updateSignalFlow(bool isNewMapping = false);
-    // Other auxes listen to the bus, or they have other names.
+    // Call when other auxes receive the bus, or when these have other names.
     void signalFlowAuxesChangedForBus(
         const WsAbstractChannel& bus, const WsChannels& oldChannels, const WsChannels& newChannels);
-    // Whether its sound reaches an output with nothing muted or turned down on the way, the output included: at all,
-    // through its own output, and through a send.
+    // Whether the sound reaches an output without being muted or turned down anywhere, including the output itself: by
+    // any path, through the channel's own output, or through a send.
     bool isSignalFlowAudible() const;
     bool isOutputSignalFlowAudible() const;
     bool isSendSignalFlowAudibleForSlot(int slot) const;
-    // How many channels use this bus or output, and whether the concert holds it for none.
+    // How many channels use this bus or output, and whether none does.
     int signalFlowUseCount() const;
     bool isUnused() const;
     bool isDeleteAllowed() const { return !isMaster(); }
@@ -353,20 +354,21 @@ public:
     // ---- Plug-ins --------------------------------------------------------------------------------------------------
 
     int numberOfSlots() const;
-    // Up to the last one in use.
+    // The number of slots up to the last one in use.
     int numUsedPlugInSlots() const;
-    // The first slot for effects, behind that of the instrument.
+    // The first slot for effects, after that of the instrument.
     int plugInSlotBase() const { return isSoftware() ? 1 : 0; }
-    // Null for an empty slot. The same object for as long as the plug-in is there, wherever it moves.
+    // Null for an empty slot. A plug-in keeps its object as long as it exists, even if it moves.
     virtual std::shared_ptr<DfPlugIn> currentPlugInForSlot(int slot) const;
-    // What the slot can hold, by name. A plug-in is listed again for its form with several outputs, or from mono to
-    // stereo.
+    // The plug-ins that the slot can hold, by name. Formats with several outputs, or from mono to stereo, are listed
+    // separately.
     QList<std::shared_ptr<DfPlugIn>> sortedPlugInsFromSlot(int slot) const;
-    // A plug-in of that list, or its index in the engine framework's catalogue; none and -1 empty the slot. False when
-    // the slot refuses it. The mappings to the plug-in that was there go, in the same step of undo.
+    // Inserts a plug-in, given as an entry of that list or by its index in the engine framework's catalogue; null and
+    // -1 empty the slot. False if the slot cannot hold it. Mappings to the former plug-in are removed in the same step
+    // of undo.
     bool setCurrentPlugInForSlot(const std::shared_ptr<DfPlugIn>& plugIn, int slot);
     bool setCurrentPlugInIndexForSlot(qint32 plugIn, int slot, qint32 configuration = -1);
-    // Lets the user choose from that list, and changes nothing. The point is the view's.
+    // Lets the user choose from that list, and changes nothing. The point is in the view's coordinates.
     struct PlugInChoice {
         static constexpr qint32 cancelled = -2;
         qint32 plugIn = cancelled;  // in the catalogue; -1 for none
@@ -374,90 +376,93 @@ public:
     };
     PlugInChoice showPlugInMenuForSlotAtPointInView(int slot, const QPoint& point, QWidget* view) const;
 
-    // Bring a plug-in of this channel, with its settings, into a slot of this or another one. What stands there is
-    // replaced, or moves on by one with those behind it. Mappings follow the plug-ins that move; a copy has none.
-    // False, with nothing changed, when there is no room, and when an instrument would meet an effect's slot or the
-    // reverse.
+    // Move or copy a plug-in of this channel, with its settings, into a slot of this or another channel. `replacing`
+    // removes the plug-in that is there; otherwise it moves on by one slot, together with those after it. Mappings
+    // follow moved plug-ins, but are not copied. Returns false and changes nothing if there is no room, or if an
+    // instrument would get into a slot for effects or the reverse.
     bool movePlugInToChannelSlotReplacing(const std::shared_ptr<DfPlugIn>& plugIn,
         const std::shared_ptr<WsAbstractChannel>& channel, int slot, bool replacing);
     bool copyPlugInToChannelSlotReplacing(const std::shared_ptr<DfPlugIn>& plugIn,
         const std::shared_ptr<WsAbstractChannel>& channel, int slot, bool replacing);
 
-    // Gives the plug-in in the slot another setting or instrument. False when it cannot take the file.
+    // Loads another setting or instrument into the plug-in. False if it cannot use the file.
     bool loadSettingFromFileForSlot(const QString& path, int slot);
-    // Makes one step of undo of whatever `load` does to the settings of that plug-in, if it returns true.
+    // Combines all changes that `load` makes to the settings of that plug-in into one step of undo, if it returns true.
     bool changeSettingForSlot(int slot, const std::function<bool()>& load);
 
-    // The slot of the channel EQ. A missing one is made in the first free slot on request; noSlot when there is none.
+    // The slot of the channel EQ. If requested, a missing EQ is added in the first free slot; noSlot if there is none.
     static constexpr int noSlot = INT32_MAX;
     int slotForEQCreateIfMissing(bool createIfMissing);
-    // The curve of the plug-in by rising frequency, from 0 to 1 on both axes, with 0 dB at 0.5. Empty when it has none.
+    // The frequency response of the plug-in, by rising frequency, from 0 to 1 on both axes with 0 dB at 0.5. Empty if
+    // it has none.
     QList<QPointF> EQPathPointsForSlot(int slot) const;
-    // For a channel with the Playback plug-in, and a file of a type that it plays.
+    // For channels with the Playback plug-in, and files of a type that it plays.
     bool canLoadAudioFileAtPath(const QString& path) const;
     bool loadAudioFileAtPath(const QString& path);
 
-    // True while the channel itself changes its plug-ins: what they tell meanwhile is nothing that the user did.
+    // True while the channel itself changes its plug-ins: ignore their notifications meanwhile, as they are no user
+    // action.
     bool shouldInhibitExternalUpdates() const { return m_shared->isChangingPlugIns; }
-    // A plug-in has got another setting or instrument.
+    // Call when a plug-in has another setting or instrument.
     void plugInDidChange(int slot);
-    // One of its parameters has another value.
+    // Call when a parameter of the plug-in has changed.
     void plugInParameterDidChange(int slot);
-    // The window of the slot's plug-in. False for an empty slot, and when there is no window to close.
+    // The window of the slot's plug-in. False for an empty slot, or if there is no window to close.
     bool openPlugIn(qint32 slot);
     bool closePlugIn(qint32 slot);
     bool togglePlugIn(qint32 slot);
-    // As an edit, which can be undone; a mapping plays with DfPlugIn::setBypass.
+    // An edit that can be undone. Mappings use DfPlugIn::setBypass() instead.
     void setPlugInBypassedForSlot(bool bypasses, int slot);
 
     // ---- Its setting -----------------------------------------------------------------------------------------------
     //
-    // All that makes the sound of a strip can be kept in a file (".cst") and loaded into others: values, plug-ins and
-    // sends. Input and output, mute and solo stay the channel's own. Loading can be undone; when it fails, it returns
+    // A setting is a file (".cst") with everything that makes the sound of a strip: values, plug-ins and sends, but not
+    // input and output, mute and solo. It can be loaded into other strips. Loading can be undone; on failure it returns
     // false and changes nothing.
 
-    // The file that the setting came from, or "".
+    // The file that the setting was loaded from, or "".
     QString channelStripPath() const;
-    // Its name; "Manual" once the strip has been changed since; "" without a setting.
+    // The name of the setting; "Manual" if the strip has changed since; "" without a setting.
     QString channelStripTitle() const;
     bool isChannelStripDirty() const;
-    // With `restoresInputMonitoring` the setting also says whether the input is bypassed. Without, browsing never opens
-    // a closed microphone.
+    // `restoresInputMonitoring`: also restore whether the input is muted. Do not use this for browsing, so that it
+    // never opens a muted microphone.
     bool loadChannelStripWithContentsOfFileRestoreInputMonitoring(const QString& path, bool restoresInputMonitoring);
-    // The same with the contents of a file, whose path may be "". Without `interactively` there is no undo.
+    // The same with the contents of a file; `path` may be "". Can be undone only with `interactively`.
     bool setChannelStripFromDataWithNameCategoryPathInteractively(
         const QByteArray& data, const QString& name, const QString& category, const QString& path, bool interactively);
-    // What the setting says of its kind of sound; "" for no setting.
+    // The kind of sound that the setting names; "" if the data is not a setting.
     static QString categoryOfChannelStrip(const QByteArray& data);
-    // Empties the strip: no plug-ins and sends, and 0 dB.
+    // Resets the strip: no plug-ins, no sends, 0 dB.
     bool resetChannelStrip();
-    // Writes the strip into a file, which is then that of its setting. None, or what went wrong.
+    // Writes the strip into a file, which becomes the file of its setting. Returns an error for the user, or nullopt on
+    // success.
     std::optional<QString> saveChannelStripToFile(const QString& path);
-    // For the user: asks where to save, and loads the neighbour in the folder of the setting.
+    // User commands: ask where to save; load the next or previous setting in the folder.
     void channelStripSaveAction(QObject* sender);
     void channelStripNextAction(QObject* sender);
     void channelStripPreviousAction(QObject* sender);
-    // The menu of settings. The point is the view's.
-    static constexpr int channelStripMenuCancelled = -1;  // else 0 for a setting that was loaded, or an error
+    // The menu of settings. The point is in the view's coordinates.
+    static constexpr int channelStripMenuCancelled = -1;  // else 0 if a setting was loaded, or an error
     int showChannelStripMenuForViewAtPoint(QWidget* view, const QPoint& point);
-    // Takes the keys for the next and the previous setting.
+    // Handles the keyboard shortcuts for the next and the previous setting.
     bool plugInChannelStripMenuKeyEquivalent(const QKeyEvent& event);
 
-    // Lets the strip sound as it was when the concert was opened or saved last, or its setting loaded, and then again
-    // as the user has edited it, which is what is saved meanwhile. Nothing for undo; an edit brings the edited sound
-    // back first. Enabled once there is a difference.
+    // Switches between the edited sound and the one to compare with: that of the last time the concert was opened or
+    // saved, or a setting loaded. Saving always uses the edited sound. Cannot be undone; an edit first returns to the
+    // edited sound. Available once the two differ.
     bool compareActive() const;
     void setCompareActive(bool active);
     bool compareEnabled() const;
 
     // Resets the strip to defaults. Neither this nor configureFromChannel() can be undone.
     void reset();
-    // Takes over the settings of another channel, but not where its sound comes from.
+    // Copies the settings of another channel, except its source.
     void configureFromChannel(const WsAbstractChannel& channel);
 
     // ---- How MIDI reaches it ---------------------------------------------------------------------------------------
 
-    // Null without MIDI input.
+    // Null without a MIDI input.
     std::shared_ptr<WsKeyboardLayer> keyboardLayer() const { return m_channelEngine->keyboardLayer(); }
     bool shouldFilterPitchBend() const { return m_channelEngine->shouldFilterPitchBend; }
     void setShouldFilterPitchBend(bool filter);
@@ -469,7 +474,7 @@ public:
     void setShouldFilterExpression(bool filter);
     bool shouldFilterAftertouch() const { return m_channelEngine->shouldFilterAftertouch; }
     void setShouldFilterAftertouch(bool filter);
-    // One controller arrives as another, its values changed by the graph. Without a graph they stay as they are.
+    // Replaces one controller by another, with its values changed by the graph. An empty graph leaves them unchanged.
     int controllerTransformIn() const { return m_channelEngine->controllerTransformIn; }
     void setControllerTransformIn(int controller);
     int controllerTransformOut() const { return m_channelEngine->controllerTransformOut; }
@@ -477,48 +482,49 @@ public:
     TransformGraph transformGraphControlPoints() const { return m_shared->transformGraph; }
     void setTransformGraphControlPoints(const TransformGraph& graph);
 
-    // Where an external instrument listens: a port, and a channel from 1 to 16 or -1 for none.
+    // The MIDI port of an external instrument, and its channel from 1 to 16 or -1 for none.
     WsMIDIPortReference MIDIOutputPort() const { return m_channelEngine->MIDIOutputPort; }
     void setMIDIOutputPort(WsMIDIPortReference port);
     int MIDIOutputChannel() const { return m_channelEngine->MIDIOutputChannel; }
     void setMIDIOutputChannel(int channel);
-    // The program that it plays with, from 0 to 127, or -1 to leave it as it is. It is sent whenever a patch with the
-    // channel follows one without it, when the instrument comes online, and at once when it is edited.
+    // The program change for the instrument, from 0 to 127, or -1 for none. It is sent when a patch with the channel
+    // follows one without it, when the instrument comes online, and at once when it is edited.
     int MIDIOutputProgram() const { return m_channelEngine->MIDIOutputProgram; }
     void setMIDIOutputProgram(int program);
-    // The ports have changed, and with them what the user sees of this one.
+    // Call when the MIDI ports have changed, as the displayed name of this port may be different now.
     void updateMIDIOutputs() { post(didUpdateMIDIOutputNotification); }
 
-    // ---- For its parts ---------------------------------------------------------------------------------------------
+    // ---- For the objects that belong to the channel -----------------------------------------------------------------
 
-    // Also that of the keyboard layer. While the user's setting "undoForChannels" is off, the document only becomes
-    // dirty.
+    // Also applies to the keyboard layer. While the user's setting "undoForChannels" is off, edits only make the
+    // document dirty.
     UndoScope undoScope() const override;
     // Called by the keyboard layer after each change.
     void keyboardLayerChanged() { post(keyboardLayerChangedNotification); }
-    // The mappings that the channel was archived with. Once, for the node that takes it up: see ChannelMappings.h.
+    // The mappings that were archived with the channel. Can be called once, by the node that takes over the channel:
+    // see ChannelMappings.h.
     QVariant takeArchivedMappings() { return std::exchange(m_archivedMappings, {}); }
 
     void encodeWithCoder(Coder& coder) const override;
     std::shared_ptr<Object> initWithCoder(Coder& coder) override;
 
 protected:
-    // Reads everything but the identity, which the archive need not say.
+    // Reads everything but the identity, which may be missing in the archive.
     void decode(Coder& coder, const std::shared_ptr<WsChannelID>& channelID);
     void decodeMappings(Coder& coder);
-    // The archive's belongs to another channel.
+    // Call if the archived UUID belongs to another channel.
     void renewUUID();
-    // From here on this channel is an alias of the other one.
+    // Makes this channel an alias of `original`.
     void shareWith(const WsAbstractChannel& original);
 
-    // Null without a concert that is open in the engine framework. Any thread.
+    // Null unless the concert is open in the engine framework. Any thread.
     PNDOCUMENT pelionDocument() const;
     std::shared_ptr<WsMixerModel> mixerModel() const;
-    // From here on the strip of that number is the channel's, or none with -1. The strip takes over what the channel
-    // says: name, icon, mute and solo, and whether it is active. The channel takes over the plug-ins.
+    // Connects the channel to the strip with that number, or to none with -1. The strip gets the channel's name, icon,
+    // mute, solo and active state; the channel gets the strip's plug-ins.
     void setStrip(qint32 instID);
 
-    // Posts a notification with the channel as sender, and each of its aliases, unless the document wants none.
+    // Posts a notification for the channel and each of its aliases, unless the document suppresses notifications.
     template <typename Details>
     void post(NotificationName<Details> name, NotificationDetails<Details> details = NoDetails())
     {
@@ -529,12 +535,12 @@ private:
     friend class WsMixerModel;
     friend class ChannelStripSetting;
 
-    // What a channel has in common with its aliases.
+    // The state that a channel shares with its aliases.
     struct Shared {
         Shared();
         ~Shared();
 
-        std::vector<WsAbstractChannel*> channels;  // all that have it
+        std::vector<WsAbstractChannel*> channels;  // the original channel and its aliases
         Guarded<QString> name;
         bool isNameCustom = false;
         QColor color = Qt::gray;
@@ -548,9 +554,9 @@ private:
         QString sourceName;
         qint32 storedReWireSourceIndex = -1;
         bool shouldCreateSignalFlowAuxes = false;
-        unsigned inputBypasses = 0;  // a bit for each InputBypass in force
+        unsigned inputBypasses = 0;  // a bit for each active InputBypass
         bool hasYieldedInput = false;
-        bool isSilenced = false;  // while it is not active
+        bool isSilenced = false;  // while inactive
         bool isFeedbackProtected = false;
         std::unique_ptr<ChannelStripSetting> setting;
         std::atomic<bool> isActive = true;
@@ -558,7 +564,7 @@ private:
         std::atomic<bool> isSoloed = false;
     };
 
-    // Others play whenever something leads there.
+    // Other channels are active whenever something is routed to them.
     bool isActivatedByNode() const { return hasSends(); }
     void setChannelEngine(const std::shared_ptr<WsChannelEngine>& engine);
     void setShared(const std::shared_ptr<Shared>& shared);
@@ -566,7 +572,7 @@ private:
     void postStateChange(WsChannelStateReason reason) const;
     void MIDIOutputDidChange();
     void postEverywhere(AnyNotificationName name, const std::any& details);
-    // For the channel and its aliases.
+    // For the channel and all aliases.
     void announceWillChange(const char* key) override;
     void announceDidChange(const char* key) override;
 
@@ -587,7 +593,7 @@ private:
     WsChannels connectedChannels(const PnStripInput& input, bool createIfMissing) const;
     WsChannels connectedChannels(const PnStripOutput& output, bool createIfMissing) const;
     void updateSignalFlowEverywhere(bool isNewMapping = false);
-    // The number of the instrument's strip that is stored as the source, whether or not it is there.
+    // The strip number of the instrument that is stored as the source, even if it is missing.
     std::optional<qint32> sourceInstID() const;
     void sourceDidChange();
     void updateFedAuxes();
@@ -603,14 +609,15 @@ private:
     void plugInsDidReload();
     int slotOfPlugInWithID(qint32 plugInID) const;
     bool accepts(const std::shared_ptr<DfPlugIn>& plugIn, const WsAbstractChannel& origin, int slot) const;
-    // Moves plug-ins between slots of this channel and the other one, with their mappings; the second without.
+    // Swap plug-ins between slots of this channel and another one; the first also moves their mappings.
     void movePlugIns(const std::vector<PnSlotMove>& moves, const std::shared_ptr<WsAbstractChannel>& other);
     void rearrangePlugIns(const std::vector<PnSlotMove>& moves, const std::shared_ptr<WsAbstractChannel>& other);
     void followPlugInWithName();
 
-    // Runs `replace`, which gives the strip another sound, and announces all that is different then. False when it does.
+    // Runs `replace`, which changes the whole sound of the strip, and announces all differences. False if `replace`
+    // fails.
     bool replaceStrip(const std::function<bool()>& replace);
-    // Before an edit that counts for the setting registers its undo.
+    // Call before an edit that changes the strip's setting, and before its undo is registered.
     void willEditStrip();
 
     std::shared_ptr<WsChannelID> m_channelID;

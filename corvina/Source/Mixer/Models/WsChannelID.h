@@ -1,5 +1,5 @@
-// The identity of a mixer channel: its type, its number within the type from 0 on, and for an alias which alias of that
-// channel it is. A key of dictionaries; it never changes and may be read from any thread.
+// The identity of a mixer channel: its type, its number within the type from 0 on, and which alias of the channel it
+// is. Immutable and thread-safe; used as a key of dictionaries.
 #pragma once
 
 #include <memory>
@@ -30,7 +30,7 @@ public:
     QString description() const override;
 
     void encodeWithCoder(Coder& coder) const override;
-    // Throws ArchiveError when the archive holds no identity of a channel.
+    // Throws ArchiveError if the archive does not contain the identity of a channel.
     std::shared_ptr<Object> initWithCoder(Coder& coder) override;
 
 private:

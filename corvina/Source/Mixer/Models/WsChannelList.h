@@ -1,7 +1,7 @@
-// The channels of a node, in the order in which the mixer shows them: outputs and the master behind all others. Every
-// change is announced under the key "channels", with the indexes. Main thread only.
+// The channels of a node in the order of the mixer, with outputs and the master last. Every change is announced under
+// the key "channels", with the indexes. Main thread only.
 //
-// Indexes that go with several channels are given in ascending order, each as it is when all channels are in the list.
+// Several indexes are passed in ascending order, as they are when the list contains all of these channels.
 #pragma once
 
 #include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
@@ -18,38 +18,38 @@ public:
     const WsChannels& channels() const { return m_channels; }
     qsizetype countOfChannels() const { return m_channels.size(); }
     qsizetype countOfChannelsWithType(WsChannelType type) const;
-    // All but outputs and the master.
+    // All except outputs and the master.
     qsizetype countOfNormalChannels() const;
     const std::shared_ptr<WsAbstractChannel>& objectInChannelsAtIndex(qsizetype index) const;
     WsChannels objectsInChannelsAtIndexes(const Indexes& indexes) const;
-    // The index of this very channel, or -1.
+    // The index of exactly this object, or -1.
     qsizetype indexOfObjectInChannels(const std::shared_ptr<WsAbstractChannel>& channel) const;
-    // Null when there is none. Channels that are just being inserted are found, too.
+    // Null if there is none. Also finds channels that are just being inserted.
     std::shared_ptr<WsAbstractChannel> channelForChannelID(const WsChannelID& id) const;
 
-    // Where a new channel belongs: a normal one behind the other normal ones, an output by its number.
+    // Where to insert a new channel: after the other normal ones, or for an output by its number.
     qsizetype insertionIndexForChannel(const WsAbstractChannel& channel) const;
     void insertObjectsInChannelsAtIndexes(const WsChannels& channels, const Indexes& indexes);
     void removeObjectsFromChannelsAtIndexes(const Indexes& indexes);
-    // The preconditions of an insertion, for callers that have things to do before it.
+    // Checks the preconditions of an insertion, for callers that have work to do before it.
     bool checkInsertion(const WsChannels& channels, const Indexes& indexes) const;
     // Appends it.
     void addChannel(const std::shared_ptr<WsAbstractChannel>& channel);
     void removeChannel(const std::shared_ptr<WsAbstractChannel>& channel);
     void removeAllChannels();
-    // A normal channel stays among the normal ones.
+    // Normal channels must stay before outputs and the master.
     bool canMoveChannelToIndex(const WsAbstractChannel& channel, qsizetype index) const;
-    // Does nothing when the channel cannot be moved there.
+    // Has no effect if canMoveChannelToIndex() is false.
     void moveChannelToIndex(const std::shared_ptr<WsAbstractChannel>& channel, qsizetype index);
 
-    // A node calls these before and after it inserts channels.
+    // Called by the node before and after it inserts channels.
     void addChannelsInOperation(const WsChannels& channels) { m_channelsInOperation += channels; }
     void removeChannelsInOperation(const WsChannels& channels);
 
-    // An external list is archived as references to channels that live elsewhere.
+    // An external list is archived as references to channels that are stored elsewhere.
     bool isExternal() const { return m_isExternal; }
     void setIsExternal(bool isExternal) { m_isExternal = isExternal; }
-    // A node writes and reads its list among its own keys. Reading gives null when there is no list.
+    // These use keys in the archive of the node itself. Reading returns null if there is no list.
     void encodeWithCoder(Coder& coder) const override;
     std::shared_ptr<Object> initWithCoder(Coder& coder) override;
 

@@ -1,4 +1,4 @@
-// The kinds of mixer channels, and what each can do.
+// The types of mixer channels, and what each supports.
 #pragma once
 
 #include <QString>
@@ -8,7 +8,7 @@ enum class WsChannelType : qint32 {
     Tuner = 1,
     Instrument = 2,
     Input = 3,
-    OtherInput = 4,     // the second of two kinds of inputs that differ for the engine only
+    OtherInput = 4,     // a second type of input, which differs only for the engine
     Bus = 5,
     Output = 6,
     Master = 7,
@@ -18,13 +18,13 @@ enum class WsChannelType : qint32 {
 
 constexpr bool isChannelType(qint32 type) { return type >= 0 && type <= 9; }
 
-// The name that users see, such as "Inst"; some have a shorter one.
+// The name for users, such as "Inst" when abbreviated; not every type has a shorter one.
 QString stringForTypeAbbreviate(WsChannelType type, bool abbreviated);
 
-// The same for neighbouring channels of the device, counted from 1: "Input 1", "Out 3-4".
+// The same for adjacent channels of the device, counted from 1: "Input 1", "Out 3-4".
 QString labelForDeviceChannels(WsChannelType type, int first, int count, bool abbreviated);
 
-// Outputs and the master exist once for the whole concert. They are never copied.
+// Outputs and the master exist once per concert, and are never copied.
 constexpr bool WsChannelTypeIsGlobal(WsChannelType type)
 {
     return type == WsChannelType::Output || type == WsChannelType::Master;

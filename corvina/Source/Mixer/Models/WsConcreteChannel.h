@@ -1,6 +1,6 @@
-// A channel with a strip of its own in the engine framework. The mixer model makes them. Main thread only.
+// A channel that owns a strip in the engine framework. Created by the mixer model. Main thread only.
 //
-// The number of the strip follows from the channel's identity, so that a concert's channels find their strips again.
+// The number of the strip is derived from the channel's identity, so that the channels of a loaded concert find theirs.
 #pragma once
 
 #include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
@@ -11,29 +11,29 @@ class WsUnarchiverDelegate;
 
 class WsConcreteChannel : public WsAbstractChannel {
 public:
-    // What channels look like before the user has chosen.
+    // The default colour and icon.
     static QColor defaultColorForType(WsChannelType type);
     static int defaultIconIDForType(WsChannelType type);
-    // The type of channel that a strip setting is for; none for what is no setting.
+    // The type of channel that the data of a setting is for; empty if the data is not a setting.
     static std::optional<WsChannelType> channelTypeForChannelStripDataDocument(
         const QByteArray& data, const ConcertDocument* document);
 
     using WsAbstractChannel::WsAbstractChannel;
     void init() override;
 
-    // Takes the strip that the project holds for the channel, or makes one: a new one, or that which deleteStrip() took
-    // away, with all its settings. False when there can be no further strip.
+    // Connects the channel to its strip in the project, or creates one; after deleteStrip() the deleted strip is
+    // restored with all settings. False if there can be no more strips.
     bool createStrip();
     void deleteStrip();
 
-    // Writes the settings of a channel's strip, for a copy or an import.
+    // Writes the strip's settings, for copies and imports.
     static void encodeStrip(const WsAbstractChannel& channel, Coder& coder);
     static bool hasArchivedStrip(Coder& coder);
 
-    // Channels of a concert take the strips that the concert's project holds for them; what it lacks comes from the
-    // archive, if that has it, and the reader is told. Copied and imported ones get new
-    // strips with the archived settings, and throw WsConcreteChannelCreateException when there can be no more.
-    // Where aliases are asked for, reading returns an alias of the archived channel, if the mixer still has that.
+    // When a concert is loaded, its channels use the strips in the concert's project. A missing strip is restored from
+    // the archive if possible, and the reader is notified. Copied and imported channels get new strips with the
+    // archived settings, and throw WsConcreteChannelCreateException if there can be no more. If the reader asks for
+    // aliases, reading returns an alias of the archived channel, provided that this is still in the mixer.
     void encodeWithCoder(Coder& coder) const override;
     std::shared_ptr<Object> initWithCoder(Coder& coder) override;
 
@@ -43,11 +43,12 @@ private:
     void decodeNewChannel(Coder& coder, WsUnarchiverDelegate& delegate);
     void decodeSource(Coder& coder, WsUnarchiverDelegate& delegate);
 
-    std::vector<uint8_t> m_stripData;  // of a strip that is to be made
-    std::optional<PnStripInput> m_stripInput; // of a deleted one: strip data names no instrument as source
+    std::vector<uint8_t> m_stripData;  // for a strip that is still to be created
+    std::optional<PnStripInput> m_stripInput; // of a deleted strip: its data does not include an instrument as source
 };
 
-// The text is for the user. Who reads the archive takes back the channels that were read before, with the undo group.
+// The text is for the user. The reader of the archive must undo the current undo group, to remove the channels that
+// were read before.
 class WsConcreteChannelCreateException : public ArchiveError {
 public:
     using ArchiveError::ArchiveError;

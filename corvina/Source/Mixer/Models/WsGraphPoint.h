@@ -15,8 +15,8 @@ struct WsGraphPoint {
     double cpx = 0;
     double cpy = 0;
 
-    // Kept by the editor: where it last drew the point, the control point, and the knob to grab. They are copied with
-    // the point, but neither compared nor archived.
+    // For the editor: the last drawn positions of the point, of its control point, and of the handle. Copied with the
+    // point, but neither compared nor archived.
     QPointF currentPoint {};
     QPointF currentControlPoint {};
     QRectF currentRect {};
@@ -29,7 +29,7 @@ struct WsGraphPoint {
 
     QString description() const;
     void debugPrint() const;
-    // The user's setting "Graph Debug", as it was when it was first asked for.
+    // The user's setting "Graph Debug", read only once.
     static bool isGraphDebugOn();
 
     void encodeWithCoder(Coder& coder) const;

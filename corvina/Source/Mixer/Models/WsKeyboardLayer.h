@@ -1,10 +1,10 @@
-// The part of a keyboard that plays a channel: its keys, and how strongly and how high they sound. The main thread
-// edits it; the performance engine and the workspace read it on their own threads.
+// Assigns a channel to a range of keys on a keyboard, with velocity response and transposition. The main thread edits
+// it; the performance engine and the workspace read it on their own threads.
 //
-// Edits can be undone, and the channel's nodes are told of them. Changes of what a keyboard display shows, which are
-// the name, the colour and the ranges, also post visualParameterChangedNotification with the layer as sender.
+// Edits can be undone, and the nodes of the channel are notified. Changes that affect keyboard displays (name, colour,
+// ranges) also post visualParameterChangedNotification, with the layer as sender.
 //
-// Made with make<WsKeyboardLayer>(). A copy belongs to the same twin of a channel, but changing it has no undo.
+// Create it with make<WsKeyboardLayer>(). A copy refers to the same WsChannelEngine, but its changes cannot be undone.
 #pragma once
 
 #include <QColor>
@@ -24,7 +24,7 @@ class WsAbstractChannel;
 class WsChannelEngine;
 class WsChannelID;
 
-// Neighbouring notes or velocities.
+// An inclusive range of notes or velocities.
 struct WsMIDIRange {
     int lowest = 0;
     int count = 128;
@@ -33,7 +33,7 @@ struct WsMIDIRange {
     friend bool operator==(const WsMIDIRange&, const WsMIDIRange&) = default;
 };
 
-// One part of a multitimbral instrument: the keyboard that plays it, and the instrument's channel, from 1 to 16.
+// One part of a multitimbral instrument: the keyboard that plays it, and its MIDI channel from 1 to 16.
 struct WsMultitimbralSetting {
     qint32 keyboardIndex = -1;
     qint32 channel = 1;
@@ -45,7 +45,7 @@ class WsKeyboardLayer : public UndoableObject {
     Q_GADGET
     Q_PROPERTY(QString name READ name WRITE setName)
     Q_PROPERTY(QColor color READ color WRITE setColor)
-    Q_PROPERTY(WsMIDIRange notes READ smartNoteRange)  // changes with the next two
+    Q_PROPERTY(WsMIDIRange notes READ smartNoteRange)  // also changes with the next two
     Q_PROPERTY(int lowNote READ lowNote WRITE setLowNote)
     Q_PROPERTY(int highNote READ highNote WRITE setHighNote)
     Q_PROPERTY(int lowNoteSmart READ lowNoteSmart WRITE setLowNoteSmart)
@@ -69,68 +69,69 @@ public:
 
     WsKeyboardLayer() = default;
     WsKeyboardLayer(const WsKeyboardLayer& other);
-    // For a copy that nobody knows yet: its keys, and those of them and their neighbours that sound. Tells nobody.
+    // For a copy that no other code knows yet: sets its keys, and the range in which it sounds after growing. Posts
+    // nothing.
     void placeCopy(int lowNote, int highNote, WsMIDIRange smartNoteRange);
-    // A layer without channel, to show what layers look like.
+    // Makes a layer without a channel, as a preview.
     static std::shared_ptr<WsKeyboardLayer> layerWithNameColor(const QString& name, const QColor& color);
     const QMetaObject& keys() const override { return staticMetaObject; }
 
-    // The twin of the channel that the layer plays, and that channel's identity; null without a channel.
+    // The engine's side of the layer's channel, and the channel's identity; null without a channel.
     std::shared_ptr<WsChannelEngine> channelEngine() const { return m_channelEngine.lock(); }
     std::shared_ptr<WsChannelID> channelID() const;
-    // Both before other threads know the layer. The channel registers the undo of edits, and announces them.
+    // Set both before other threads know the layer. The channel registers undo for edits, and announces them.
     void setChannelEngine(const std::shared_ptr<WsChannelEngine>& engine) { m_channelEngine = engine; }
     void setChannel(const std::shared_ptr<WsAbstractChannel>& channel) { m_channel = channel; }
 
-    // They follow the channel's, whose setters register the undo.
+    // Kept equal to the channel's by its setters, which register undo.
     QString name() const { return m_name; }
     void setName(const QString& name);
     QColor color() const { return m_color; }
     void setColor(const QColor& color);
 
-    // The keys, from 0 to 127. Moving one end past the other takes that one along.
+    // The range of keys, from 0 to 127. Moving one end beyond the other moves both.
     int lowNote() const { return m_notes.get().low; }
     void setLowNote(int note);
     int highNote() const { return m_notes.get().high; }
     void setHighNote(int note);
     void setNoteRange(WsMIDIRange notes);
-    // By how many free keys below and above the range the layer may grow while a node plays.
+    // How many free keys below and above its range the layer may take over while a node plays.
     int lowNoteSmart() const { return m_lowNoteSmart; }
     void setLowNoteSmart(int notes);
     int highNoteSmart() const { return m_highNoteSmart; }
     void setHighNoteSmart(int notes);
-    // The keys that sound: from the low to the high note, until the engine lets the layer grow.
+    // The keys that sound: lowNote() to highNote(), plus the free keys that the engine has added.
     WsMIDIRange smartNoteRange() const { return m_notes.get().smart; }
     void setSmartNoteRange(WsMIDIRange notes);
     WsMIDIRange velocityRange() const { return m_velocityRange; }
     void setVelocityRange(WsMIDIRange velocities);
-    // Its ends, from 0 to 127, which move each other as those of the keys do.
+    // The range of velocities, from 0 to 127. Moving one end beyond the other moves both.
     int lowVelocity() const { return velocityRange().lowest; }
     void setLowVelocity(int velocity);
     int highVelocity() const;
     void setHighVelocity(int velocity);
-    // Below 0, 0 or above 0: by the low note, then the high note.
+    // Below 0, 0 or above 0: compares the low notes, then the high notes.
     int compareUsingNoteRange(const WsKeyboardLayer& other) const;
 
-    // Which keyboard plays the layer: -1 for none, -2 for those of the multitimbral settings.
+    // The keyboard that plays the layer: -1 for none, -2 for those in the multitimbral settings.
     int keyboardIndex() const { return m_keyboardIndex; }
     void setKeyboardIndex(int index);
     bool multitimbralEnabled() const { return m_multitimbralEnabled; }
     void setMultitimbralEnabled(bool enabled);
     QList<WsMultitimbralSetting> multitimbralSettings() const { return m_multitimbral.get().settings; }
     void setMultitimbralSettings(const QList<WsMultitimbralSetting>& settings);
-    // Those that the last change of the settings has added or taken away.
+    // The settings that the last change has added or removed.
     QList<WsMultitimbralSetting> changedMultitimbralSettings() const { return m_multitimbral.get().changed; }
 
-    // Whether the layers of the set and the concert are silent on this layer's keys.
+    // If set, layers of the set and the concert are silent on this layer's keys.
     bool overridesParentsKeyZone() const { return m_overridesParentsKeyZone; }
     void setOverridesParentsKeyZone(bool overrides);
     // In semitones, from -128 to 127.
     int transposition() const { return m_transposition; }
     void setTransposition(int semitones);
 
-    // What becomes of velocities, and how they change along the keys. A graph without points is none. The preset is the
-    // file that the graph came from, empty when there is none or the graph was edited since.
+    // The response to velocity, and how velocity changes along the keys. An empty graph changes nothing. The preset is
+    // the file that the graph was loaded from; empty for none, or after editing.
     TransformGraph velocityResponseGraph() const { return m_velocityResponseGraph; }
     void setVelocityResponseGraph(const TransformGraph& graph);
     QString velocityResponseGraphPresetPath() const { return m_velocityResponseGraphPresetPath; }
@@ -139,15 +140,15 @@ public:
     void setKeyScalingGraph(const TransformGraph& graph);
     QString keyScalingGraphPresetPath() const { return m_keyScalingGraphPresetPath; }
     void setKeyScalingGraphPresetPath(const QString& path);
-    // The graphs as tables with 127 and 128 outputs from 0 to 1; no outputs without a graph. Key scaling has a level for
-    // each offset from -127 to 127, so that the line in the middle changes nothing.
+    // The graphs as tables of 127 and 128 outputs from 0 to 1; empty for an empty graph. Key scaling has one level for
+    // each offset from -127 to 127; the level in the middle changes nothing.
     std::vector<double> velocityResponseGraphValues() const { return convertGraph(velocityResponseGraph(), 127); }
     std::vector<double> keyScalingGraphValues() const { return convertGraph(keyScalingGraph(), 128, 255); }
 
-    // The layers of one channel are equal, so a copy equals its original. One without a channel equals only itself.
+    // All layers of one channel are equal, so a copy equals its original. A layer without a channel equals only itself.
     bool isEqual(const Object& other) const override;
     size_t hash() const override;
-    // Names the object and its notes, so that an equal text means an unchanged layer.
+    // Identifies the object and its notes: equal texts mean that the layer has not changed.
     QString description() const override;
 
     void encodeWithCoder(Coder& coder) const override;

@@ -1,4 +1,4 @@
-// The texts of signal levels, which are amplitudes: 1 is full scale. They are shown in dB, and cannot be typed.
+// Formats signal levels (amplitudes, 1 is full scale) in dB. They cannot be typed.
 #pragma once
 
 #include "platform/model/values/Formatter.h"
@@ -9,13 +9,13 @@ public:
 
     // The level in dB.
     float valueTransform(float amplitude) const;
-    // Empty for silence, which begins at -90 dB.
+    // Empty below -90 dB, which counts as silence.
     QString stringForDBValue(float dB) const;
     QString stringForObjectValue(const QVariant& amplitude) const override;
 };
 
-// For the readout of clipped levels, which tells over from under full scale by its colour: the last 10 dB below full
-// scale have no sign.
+// For the display of clipped levels. Levels up to 10 dB below full scale are shown without a sign: the colour tells
+// them from levels above full scale.
 class WsLevelClipFormatter : public WsLevelFormatter {
 public:
     static const WsLevelClipFormatter& sharedFormatter();

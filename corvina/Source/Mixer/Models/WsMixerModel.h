@@ -1,4 +1,4 @@
-// All channels of a concert: those of its nodes, without aliases, and the buses and inputs that no node holds. Main
+// All channels of a concert: those of its nodes, without aliases, and the buses and inputs that are in no node. Main
 // thread only.
 #pragma once
 
@@ -17,7 +17,7 @@ class WsMixerModel : public UndoableObject {
     Q_DECLARE_TR_FUNCTIONS(WsMixerModel)
 
 public:
-    // New and deleted channels are announced by these, and under the key "channels".
+    // Posted when channels were created or deleted, which is also announced under the key "channels".
     struct ChannelChange {
         std::shared_ptr<WsAbstractChannel> channel;
     };
@@ -25,16 +25,16 @@ public:
         "Mixer Model Channel Added Notification"};
     static constexpr NotificationName<ChannelChange> channelRemovedNotification {
         "Mixer Model Channel Removed Notification"};
-    // Follows them for an output or a bus, and is posted when the audio device has changed.
+    // Posted after those two for an output or a bus, and when the audio device has changed.
     static constexpr NotificationName<> outputsChangedNotification {"Outputs Changed Notification"};
     static constexpr NotificationName<> plugInsReloadedNotification {"Mixer Model Plug-ins Reloaded Notification"};
 
     const QMetaObject& keys() const override { return staticMetaObject; }
 
-    // The document calls this when the model becomes its own, and with null before it is another's or none's.
+    // The document calls this when it takes over the model, and with null before it releases the model.
     void setDocument(ConcertDocument* document);
-    // The document has another concert, whose nodes belong to the mixer from here on, or has opened the project of the
-    // one that it has. A concert with a project has a master and outputs.
+    // Call when the document has another concert, whose nodes use this mixer from now on, or when it has opened the
+    // project of its concert. A concert with a project has a master and outputs.
     void concertDidChange();
 
     // ---- Channels --------------------------------------------------------------------------------------------------
@@ -42,59 +42,62 @@ public:
     const WsChannels& channels() const { return m_channels; }
     WsChannels auxChannels() const { return channelsWithType(WsChannelType::Aux); }
     WsChannels inputChannels() const;
-    // Null when there is none; all of these need the same time, however many channels there are.
+    // Null if there is none. All of these take constant time.
     std::shared_ptr<WsAbstractChannel> masterChannel() const;
     std::shared_ptr<WsAbstractChannel> channelForChannelID(const WsChannelID& id) const;
     std::shared_ptr<WsAbstractChannel> channelForInstID(qint32 id) const { return m_channelsByInstID.value(id); }
     std::shared_ptr<WsAbstractChannel> channelForUUID(const QString& id) const { return m_channelsByUUID.value(id); }
 
-    // A new channel that is in no node yet. Null when there can be no more; `error` then says why to the user.
+    // Creates a channel that is in no node yet. Returns null if there can be no more; `error` then has a reason for the
+    // user.
     //
-    // Whoever does not keep it, or got none, may take back the action with one undo(). That never reaches what the user
-    // did before; undoNestedGroup(), right after this call, takes back no more than this.
+    // To discard the new channel, or what a failed call has left, call undo() once. It never affects earlier edits.
+    // Right after this call, undoNestedGroup() undoes only this call.
     virtual std::shared_ptr<WsAbstractChannel> createChannelWithType(WsChannelType type, QString* error = nullptr);
-    // How many more of the type there can be.
+    // How many more channels of this type can be created.
     int countOfAvailableChannelsOfType(WsChannelType type) const;
-    // For buses, inputs and outputs, which exist as soon as something is connected to them. Without undo.
+    // For buses, inputs and outputs, which are created when something is connected to them. Cannot be undone.
     std::shared_ptr<WsAbstractChannel> getChannelWithTypeIndexCreateIfMissing(
         WsChannelType type, qint32 index, bool createIfMissing, QString* error = nullptr);
-    // Undo brings them back as they were. Their aliases leave their nodes.
+    // Undo restores the channels completely. Their aliases are removed from their nodes.
     virtual void deleteChannels(const WsChannels& channels);
     void deleteChannel(const std::shared_ptr<WsAbstractChannel>& channel) { deleteChannels({channel}); }
 
-    // For whoever makes a channel himself: an identity that is free, or null, and the channel, which gets its strip.
+    // For callers that create a channel themselves: an unused identity or null, and adding the channel, which gives it
+    // a strip.
     std::shared_ptr<WsChannelID> newChannelID(WsChannelType type, QString* error = nullptr);
     bool addChannel(const std::shared_ptr<WsConcreteChannel>& channel);
 
-    // What every channel can be compared with from now on: see WsAbstractChannel::setCompareActive().
+    // Makes the current sound of all channels the one to compare with: see WsAbstractChannel::setCompareActive().
     void concertWasSaved();
-    // Brings the edited sound of all channels back.
+    // Returns all channels to their edited sound.
     void endComparing();
 
-    // Values of strips that events have changed.
+    // Call when events have changed values of strips.
     void stripsDidChange(std::span<const PnStripChange> changes);
-    // The engine has made its plug-ins anew: their mappings sleep and wake, and plugInsReloadedNotification is posted.
+    // Call when the engine has created its plug-ins again: reconnects their mappings, and posts
+    // plugInsReloadedNotification.
     void plugInsDidReload();
 
     // ---- The tuner -------------------------------------------------------------------------------------------------
 
-    // Listens to an input of the device, or to a bus, without being heard itself. Any channel's own bypass of its input
-    // makes no difference to it. Without undo.
+    // Receives an input of the device, or a bus, without being audible. Also works if a channel has muted that input.
+    // Cannot be undone.
     bool isTunerEnabled() const;
     void setTunerEnabledNumChannelsInputIndexInputIsBus(bool isOn, int numChannels, qint32 inputIndex, bool inputIsBus);
     struct TunerReading {
         int note = 0;     // 0 for none, 1 for C to 12 for B
-        float cents = 0;  // from the note, as the preference "globalTuning" places it
-        int octave = 0;   // as the preference "MiddleC" counts them
+        float cents = 0;  // relative to the note, whose pitch depends on the preference "globalTuning"
+        int octave = 0;   // counted according to the preference "MiddleC"
     };
-    // None while the tuner is off. Any thread.
+    // Empty while the tuner is off. Any thread.
     std::optional<TunerReading> getTunerNoteCentsOctave() const;
-    // The channel that listens; null until the tuner has been on. No node holds it, and channels() does not list it.
+    // The channel that the tuner uses; null until it was first switched on. It is in no node and not in channels().
     std::shared_ptr<WsAbstractChannel> debugTunerChannel() const { return m_tunerChannel; }
 
     // ---- Names -----------------------------------------------------------------------------------------------------
     //
-    // Index -1 stands for the choice to have none.
+    // Index -1 returns the name for "none".
 
     int numBusses() const;
     QString nameForBusWithIndex(int index) const;
@@ -103,7 +106,7 @@ public:
     QString nameForOutputWithIndexAbbreviate(int index, bool abbreviate) const;
     QString nameForAudioInputWithIndexNumChannelsAbbreviate(int index, int numChannels, bool abbreviate) const;
 
-    // ReWire does not exist on this system: there are no sources, and no index has names.
+    // ReWire is not supported on this system: there are no sources, and names are empty for all indexes.
     virtual int getNumReWireSourcesForNumChannels(int /*numChannels*/) const { return 0; }
     struct ReWireNames {
         QString deviceName;
@@ -115,13 +118,13 @@ public:
         return std::nullopt;
     }
 
-    // Compares what each node has counted of its signal flow with a fresh walk, and logs what differs. True when
-    // nothing does.
+    // Compares the use counts of each node with a newly computed signal flow, and logs differences. True if there are
+    // none.
     bool debugAuditSignalFlow() const;
     QString description() const override;
 
-    // Channels of nodes are written as references, so nodes are read first. The concert and the mixer model find each
-    // other when the document has both.
+    // Channels of nodes are archived as references, so nodes must be read first. The document connects the concert and
+    // the mixer model when it has both.
     void encodeWithCoder(Coder& coder) const override;
     std::shared_ptr<Object> initWithCoder(Coder& coder) override;
 
@@ -144,6 +147,6 @@ private:
     WsChannels m_channels;
     QHash<qint32, std::shared_ptr<WsAbstractChannel>> m_channelsByInstID;
     QHash<QString, std::shared_ptr<WsAbstractChannel>> m_channelsByUUID;
-    // Undo can bring deleted channels back, so their numbers are not free until it has forgotten them.
+    // Undo can restore deleted channels, so their numbers stay reserved as long as undo refers to them.
     QHash<qint32, std::weak_ptr<WsAbstractChannel>> m_deletedChannels;
 };

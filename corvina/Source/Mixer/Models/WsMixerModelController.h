@@ -1,4 +1,4 @@
-// Has the channels play that the current node needs, and the metronome, and records what is heard. There is one for
+// Activates the channels that the current node needs, controls the metronome, and records the output. There is one for
 // each open concert. Main thread only.
 #pragma once
 
@@ -17,28 +17,28 @@ class WsMixerModelController : public Observable {
     Q_GADGET
     Q_PROPERTY(bool recording READ isRecording)
 public:
-    // Follows the document's current node, also when it moves. Nothing is loaded or freed for that: its channels, those
-    // of the folders around it and those behind their aliases play at once, and all others ring out.
+    // Follows the document's current node, also when it moves. Activates at once the node's channels, those of its
+    // folders and the originals of their aliases; all others ring out. This neither loads nor frees anything.
     explicit WsMixerModelController(ConcertDocument& document);
-    // Ends a recording.
+    // Also ends a recording.
     ~WsMixerModelController() override;
     const QMetaObject& keys() const override { return staticMetaObject; }
 
-    // The same on demand.
+    // Does the same on demand.
     void updateActiveChannels();
 
-    // The metronome follows the preferences "metronomeEnabled" and "metronomeOutputIndex". The first of these holds it
-    // on or off whatever they say, until the second is called.
+    // The metronome follows the preferences "metronomeEnabled" and "metronomeOutputIndex". enableMetronome() overrides
+    // them until updateMetronomeToPrefSetting() is called.
     void enableMetronome(bool isOn);
     void updateMetronomeToPrefSetting();
 
-    // Records the pair of outputs that the preference "recordingOutputIndex" names, into a new file in the folder of the
-    // user's recordings. False, with an error to present, when that is not possible. `mapping` is the screen control
-    // that asks for it, or null. A recording that ends by itself, as on a full disk, changes "recording" and tells the
-    // user.
+    // Records the pair of outputs in the preference "recordingOutputIndex" into a new file in the user's folder for
+    // recordings. On failure, returns false with an error to present. `mapping` is the screen control that has
+    // requested it, or null. If a recording ends by itself, for example because the disk is full, "recording" changes
+    // and the user gets a message.
     bool isRecording() const { return m_isRecording; }
     bool startRecordingOutErrorFromMapping(DocumentError* error, const std::shared_ptr<WsParameterMapping>& mapping);
-    // After an error the file has what could be written.
+    // On an error, the file contains what could be written.
     bool stopRecordingOutErrorFromMapping(DocumentError* error, const std::shared_ptr<WsParameterMapping>& mapping);
 
 private:

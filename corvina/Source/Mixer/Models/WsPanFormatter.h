@@ -1,5 +1,5 @@
-// The texts of pan positions, from -64 (left) to +63 (right). Every typed text has a meaning; one without a number is
-// the centre.
+// Formats pan positions, from -64 (left) to +63 (right). Every typed text is accepted; one without a number means the
+// centre.
 #pragma once
 
 #include "platform/model/values/Formatter.h"

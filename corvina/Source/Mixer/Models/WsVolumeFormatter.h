@@ -1,5 +1,5 @@
-// The texts of volumes, which are automation values: see pelionpro/core/Strips/PnEvent.h. They are shown and typed
-// in dB, with -∞ for silence, which can be typed as "-inf". A text without a number means nothing.
+// Formats volumes, which are automation values: see pelionpro/core/Strips/PnEvent.h. They are shown and typed in dB.
+// Silence is shown as -∞, and can be typed as "-inf". A text without a number is invalid.
 #pragma once
 
 #include <optional>
@@ -10,7 +10,7 @@ class WsVolumeFormatter : public Formatter {
 public:
     static const WsVolumeFormatter& sharedFormatter();
 
-    // The volume in dB, and back.
+    // Converts the volume to dB, and back.
     float valueTransform(qint32 volume) const;
     qint32 inverseValueTransform(float dB) const;
 
@@ -21,7 +21,7 @@ public:
     QVariant getObjectValueForString(const QString& string) const override;
 };
 
-// For volumes among other parameters: with the unit.
+// For volumes in lists of parameters: adds the unit.
 class WsVolumeParameterFormatter : public WsVolumeFormatter {
 public:
     static const WsVolumeParameterFormatter& sharedFormatter();
@@ -30,7 +30,7 @@ public:
     std::optional<float> dbValueForString(const QString& string) const override;
 };
 
-// For the narrow knob of a fader: from -10 to -30 dB the sign is left out. The editor starts with the sign, or its text
+// For the narrow knob of a fader: omits the sign between -10 and -30 dB. The text for editing has the sign, else it
 // would mean a positive level.
 class WsChannelStripVolumeFormatter : public WsVolumeFormatter {
 public:

@@ -1,5 +1,5 @@
-// Where the 128 keys of the Layer Editor's keyboard are, and the columns of notes above them. The two do not quite
-// agree: they meet at each C. From any thread.
+// The positions of the 128 keys on the Layer Editor's keyboard, and of the columns of notes above them. Keys and
+// columns are aligned only at each C. Any thread.
 #pragma once
 
 #include <QPolygonF>
@@ -19,8 +19,8 @@ constexpr bool isBlack(int note)
     return step == 1 || step == 3 || step == 6 || step == 8 || step == 10;
 }
 
-// In a keyboard whose top left corner is (0, 0). A white key is its full-width lower part and the part between its
-// black neighbours; a black key has an upper part only.
+// In a keyboard whose top left corner is (0, 0). A white key consists of its lower part in full width and the part
+// between the black keys; a black key has an upper part only.
 struct Key {
     QRectF lower;
     QRectF upper;
@@ -28,12 +28,12 @@ struct Key {
     bool contains(QPointF point) const;
 };
 const std::array<Key, keyCount>& keys();
-// -1 beside the keys.
+// -1 if there is no key.
 int keyAt(QPointF point);
-// Around the keys from the one to the other.
+// The outline around the keys from `low` to `high`.
 QPolygonF outlineOfKeys(int low, int high);
 
-// The left edge of a note's column; that of 128 is the right edge of the last one, which is wider.
+// The left edge of a note's column. 128 gives the right edge of the last column, which is wider.
 constexpr int notePosition(int note) { return note < keyCount ? columnWidth * note : width; }
 
 }  // namespace keyPlaces

@@ -1,6 +1,6 @@
-// The keyboard layers that the Layer Editor shows, and the edits of them. Shown are all layers that sound on the
-// keyboard of the inspected channel: those of the current node, and those of its set and of the concert. An edit goes
-// to the layer that is stored behind a shown one, so that one of the concert changes in every patch. Main thread only.
+// The keyboard layers in the Layer Editor, and their edits. It shows all layers that sound on the keyboard of the
+// inspected channel: those of the current node, its set and the concert. An edit changes the stored layer behind the
+// shown one; so editing a layer of the concert affects every patch. Main thread only.
 #pragma once
 
 #include <QObject>
@@ -21,16 +21,16 @@ class WsSplitPointController : public QObject {
 public:
     using Layer = std::shared_ptr<WsKeyboardLayer>;
     struct ShownLayer {
-        Layer effective;        // with the keys that sound
-        Layer stored;           // null when the node has changed meanwhile
-        bool isParent = false;  // of the set or the concert
+        Layer effective;        // with the keys on which it sounds
+        Layer stored;           // null if the node has changed since
+        bool isParent = false;  // belongs to the set or the concert
         int row = 0;            // layers of one channel share it
         bool isInspected = false;
     };
 
     WsSplitPointController(WsDocument* document, std::shared_ptr<WsChannelController> channelController);
 
-    // Brought up to date with what sounds now.
+    // Returns the current state, updating it if necessary.
     const std::vector<ShownLayer>& keyboardLayers();
     int rowCount() const { return m_rowCount; }
 
@@ -38,18 +38,18 @@ public:
 
     static void transformLowNote(WsKeyboardLayer& layer, int notes);
     static void transformHighNote(WsKeyboardLayer& layer, int notes);
-    // The free keys beside the range into which the layer may grow; a lower end grows with negative numbers.
+    // The free keys next to the range that the layer may take over. At the low end, negative numbers add keys.
     static void transformLowNoteSmart(WsKeyboardLayer& layer, int notes);
     static void transformHighNoteSmart(WsKeyboardLayer& layer, int notes);
-    // Keeps the width, or does not move at all.
+    // Keeps the width of the range: moves by the full distance or not at all.
     static void moveLayer(WsKeyboardLayer& layer, int notes);
     static void setEndNoteForLayersIsHighNote(int note, const std::vector<Layer>& layers, bool isHighNote);
 
-    // Has the mixer select the strip that the layer belongs to.
+    // Makes the mixer select the strip of the layer.
     void selectChannelStrip(const WsKeyboardLayer& layer);
 
 signals:
-    // Something has changed that the editor shows.
+    // Something that the editor shows has changed.
     void layersChanged();
     void channelStripWanted(const std::shared_ptr<WsAbstractChannel>& channel);
 

@@ -1,9 +1,9 @@
-// The Layer Editor: a keyboard, and above it a bar for each keyboard layer over the keys that it sounds on. The fainter
-// bars beside it are the free keys into which it may grow.
+// The Layer Editor: a keyboard, and above it a bar for each keyboard layer, over the keys on which it sounds. Fainter
+// bars next to it show the free keys that it may take over.
 //
-// The user drags a bar or one of its ends; with Alt or Shift an end grows into free keys. Over the keyboard the ends
-// that are nearest to the mouse light up, and a press moves them there. From the press to the release all is one edit.
-// Main thread only.
+// The user drags a bar or one of its ends; with Alt or Shift, the end of the fainter bar. On the keyboard, the ends
+// nearest to the mouse light up, and a press moves them there. A gesture from press to release is one edit. Main thread
+// only.
 #pragma once
 
 #include <QPointer>
@@ -22,13 +22,13 @@ public:
     ~WsSplitPointView() override;
 
     WsSplitPointController& controller() const { return *m_controller; }
-    // Fits the height to the layers. Called when the view is about to be shown.
+    // Adapts the height to the number of layers. Called when the view is about to be shown.
     void calculateNewFrame();
 
-    // The mouse is down in the view.
+    // True while the mouse button is down in the view.
     bool isEditing() const { return m_press.has_value(); }
-    // A bar is held, whose strip was selected at the press: whoever would tell of the new selection waits for
-    // selectionChanged(), as the view must stay.
+    // True while a bar is held whose strip was selected at the press. Announce the new selection only after
+    // selectionChanged(), as that would replace this view.
     bool blockSelectionUpdate() const { return m_blockSelectionUpdate; }
 
 signals:
@@ -56,14 +56,14 @@ private:
         SplitPointEditKeyboard,
         SplitPointEditNone,
     };
-    // The bars of a layer; those without width are not shown.
+    // The bars of a layer; empty ones are not shown.
     struct LayerRects {
         QRectF main;
         QRectF lowSmart;
         QRectF highSmart;
         QRectF unionRect() const { return main | lowSmart | highSmart; }
     };
-    // What a press does there.
+    // What a press in this area does.
     struct Area {
         QRectF rect;
         SplitPointEdit mode = SplitPointEditNone;
@@ -76,8 +76,8 @@ private:
     struct Press {
         SplitPointEdit mode = SplitPointEditNone;
         Layer layer;        // null while keys are edited
-        QPointF mouse;      // where it was last
-        double deltaX = 0;  // the way that has not yet become notes
+        QPointF mouse;      // the last position
+        double deltaX = 0;  // the distance that has not moved the layer by a whole note yet
     };
 
     // ---- Places ----
@@ -114,5 +114,5 @@ private:
     QPointer<QWindow> m_watchedWindow;  // gets the modifier keys while the mouse is here
 };
 
-// With scroll bars, for a tab of the inspector. The keyboard stays in sight while there is room.
+// Adds scroll bars, for a tab of the inspector. The keyboard stays visible as long as there is room.
 std::unique_ptr<QWidget> newSplitPointInspector(std::unique_ptr<WsSplitPointView> view);

@@ -8,7 +8,7 @@ class QMenu;
 class QString;
 class WsAbstractChannel;
 
-// Next and previous, save and reset, the last ones used, and all that there are for the type of the channel. `failed`
-// is told the name of a setting that could not be loaded.
+// Commands for the next and the previous setting, save and reset; recent settings; all settings for the type of the
+// channel. `failed` is called with the name of a setting that could not be loaded.
 std::unique_ptr<QMenu> newChannelStripMenu(
     const std::shared_ptr<WsAbstractChannel>& channel, const std::function<void(const QString& name)>& failed);

@@ -1,5 +1,5 @@
-// Asks the performer what to do about strips that hear their own loudspeakers. Their inputs are silent until he answers.
-// There is one question at a time: strips that come later join the one that is open. Main thread only.
+// Asks the performer what to do about strips that feed back. Their inputs are muted until the answer. Only one question
+// is open at a time: strips that feed back later are added to it. Main thread only.
 #pragma once
 
 #include <QCoreApplication>
@@ -19,7 +19,7 @@ public:
     ~FeedbackPanel();
 
     bool isOpen() const;
-    // Those that the question is about; no channel twice.
+    // The strips that the question is about, without duplicates.
     const WsChannels& channels() const { return m_channels; }
     void open(const WsChannels& channels, QWidget* window, std::function<void(Answer)> end);
 

@@ -1,4 +1,4 @@
-// The menu of what a slot can hold: "No Plug-in", and the plug-ins in submenus by their categories.
+// The menu of plug-ins for a slot: "No Plug-in", then the plug-ins in submenus by category.
 #pragma once
 
 #include <QList>
@@ -9,7 +9,7 @@
 class DfPlugIn;
 class WsRadioMenu;
 
-// The plug-ins are those of sortedPlugInsFromSlot(), and `current`, which may be null, is marked. `choose` gets null
-// for none.
+// `plugIns` comes from sortedPlugInsFromSlot(); `current` is marked and may be null. `choose` is called with null for
+// "No Plug-in".
 std::unique_ptr<WsRadioMenu> newPlugInMenu(const QList<std::shared_ptr<DfPlugIn>>& plugIns,
     const std::shared_ptr<DfPlugIn>& current, const std::function<void(const std::shared_ptr<DfPlugIn>&)>& choose);

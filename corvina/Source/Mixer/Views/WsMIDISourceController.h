@@ -1,5 +1,5 @@
-// Names MIDI channels, and makes the menus in which users choose one. A channel is a number from 1 to 16, 0 for all of
-// them, or -1 for none; in menus it is the item's tag. Main thread only.
+// Names MIDI channels, and makes menus for choosing one. A channel is a number from 1 to 16, 0 for all, or -1 for none;
+// menus use it as the item's tag. Main thread only.
 //
 //     popUp->setMenu(WsMIDISourceController::makeMIDIInputChannelMenuForPort(port, setChannel));
 //     WsMIDISourceController::updateMIDIChannelForPopUpSelectedTag(*popUp, channel);
@@ -18,7 +18,7 @@ class WsMIDISourceController {
     Q_DECLARE_TR_FUNCTIONS(WsMIDISourceController)
 
 public:
-    // The port's own name of the channel when it has one, else "Channel 7" or, where the text must be short, "Chan 12".
+    // The port's own name for the channel if it has one, else "Channel 7" or, abbreviated, "Chan 12".
     static QString nameForMIDIChannelAbbreviatePort(int channel, bool abbreviated, WsMIDIPortReference port);
 
     // Channels 1 to 16.
@@ -40,7 +40,7 @@ public:
         return menuFromChannel(-1, port, action);
     }
 
-    // Selects the channel in a button with one of these menus, or channel 1 when the menu does not have it.
+    // Selects the channel in a button with one of these menus; channel 1 if the menu does not contain it.
     static void updateMIDIChannelForPopUpSelectedTag(WsPopUpButton& popUp, int tag);
 
 private:

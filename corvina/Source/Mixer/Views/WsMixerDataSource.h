@@ -1,4 +1,5 @@
-// What the mixer's view asks of its controller: the strips to show, and what may be done with them. Main thread only.
+// The interface between the mixer's view and its controller: which strips to show, and what can be done with them. Main
+// thread only.
 #pragma once
 
 #include <QStringList>
@@ -14,12 +15,12 @@ public:
     // Never null.
     virtual std::shared_ptr<WsChannelStripDataSource> channelStripDataSourceAtIndex(int index) const = 0;
 
-    // The user drags a strip to another place.
+    // For dragging a strip to another position.
     virtual bool canReorderStripAtIndex(int index) const = 0;
     virtual bool canMoveStripToIndex(const WsChannelStripDataSource& strip, int index) const = 0;
     virtual void didMoveStripFromIndexToIndex(int from, int to) = 0;
 
-    // The user drops files between two strips, which become strips of their own. False when they do not.
+    // For dropping files between two strips, which creates new strips. False if that is not possible.
     virtual bool canDropCSTsWithPathsAtIndex(const QStringList& paths, int index) const = 0;
     virtual bool canDropAudioFilesWithPathsAtIndex(const QStringList& paths, int index) const = 0;
     virtual bool acceptDropOfCSTsWithPathsAtIndex(const QStringList& paths, int index) = 0;

@@ -1,4 +1,4 @@
-// The scale in dB beside the level meters. Main thread only.
+// The dB scale next to the level meters. Main thread only.
 #pragma once
 
 #include <QWidget>
@@ -7,7 +7,7 @@ class WsMixerRulerView : public QWidget {
 public:
     explicit WsMixerRulerView(QWidget* parent = nullptr);
 
-    // The top of the meters.
+    // The upper edge of the meters.
     void setBaseline(double y);
 
 protected:

@@ -1,5 +1,5 @@
-// The channel strips of the mixer, side by side, and all with the same sections and numbers of slots. The user selects
-// them by click or with the arrow keys, drags them to other places, and drops files onto and between them. Main thread
+// The channel strips of the mixer, side by side, all with the same sections and numbers of slots. The user selects them
+// with the mouse or the arrow keys, drags them to other positions, and drops files onto or between them. Main thread
 // only.
 #pragma once
 
@@ -17,29 +17,29 @@ class WsMixerDataSource;
 class WsMixerView : public TileView {
     Q_OBJECT
 public:
-    // The data source outlives the view.
+    // The data source must outlive the view.
     explicit WsMixerView(WsMixerDataSource& dataSource, QWidget* parent = nullptr);
 
-    // Shows the data source's strips. Those that are there already stay as they are, selected or not.
+    // Shows the strips of the data source. Strips that are already shown keep their state, including the selection.
     void reloadData();
     std::vector<WsChannelStripView*> channelStripViews() const;
-    // Null for a strip that is not shown.
+    // Null if the strip is not shown.
     WsChannelStripView* channelStripViewForDataSource(const WsChannelStripDataSource& strip) const;
     WsChannelStripView* selectedChannelStripView() const;
 
-    // The sections to show: see ChannelStripVisible. Those that no strip has take no room.
+    // The visible sections: see ChannelStripVisible. Sections that no strip has take no space.
     void setVisibleMask(quint32 mask);
-    // To be called when a strip uses more or fewer slots.
+    // Call when a strip uses more or fewer slots.
     void updateNumShownSlots();
 
-    // Of all strips.
+    // Calls `update` on all strips.
     void updateAll(void (WsChannelStripView::*update)());
 
 signals:
-    // A click beside the strips, while none is selected.
+    // The user has clicked next to the strips while none is selected.
     void clickedBeside();
     void doubleClickedBeside();
-    // The user has come here without a click, and there is no selection.
+    // The view got the keyboard focus without a click, and nothing is selected.
     void selectionWanted();
     void visibilityMenuWanted(QPoint globalPosition);
     void jumpWanted(int outputIndex, bool isBus);
@@ -66,7 +66,7 @@ protected:
 private:
     // Where dragged files would go.
     struct DropTarget {
-        int index = -1;  // of the strip, or of the one that they would be before; -1 for nowhere
+        int index = -1;  // of the strip, or of the one after the insertion point; -1 for nowhere
         bool isIntoStrip = false;
         bool isAudio = false;
         friend bool operator==(const DropTarget&, const DropTarget&) = default;
@@ -77,9 +77,9 @@ private:
     DropTarget dropTargetFor(const QMimeData& files, QPoint point) const;
     void showDropTarget(const DropTarget& target);
     void dragPlugIn(const PlugInDragData& plugIn, QDragMoveEvent& event);
-    // Null beside the strips.
+    // Null if there is no strip at this point.
     WsChannelStripView* stripAt(QPoint point) const;
-    // The place behind the last strip.
+    // The space after the last strip.
     QRect endRect() const;
 
     WsMixerDataSource& m_dataSource;
@@ -87,6 +87,6 @@ private:
     DropTarget m_dropTarget;
     QPointer<WsChannelStripView> m_stripUnderPlugIn;
     QPointer<const PlugInDragData> m_draggedPlugIn;
-    // The idle notification is silent while the mouse is down, and meters are needed most while a fader moves.
+    // Meters have their own timer: the idle notification pauses while the mouse is down, just when a fader is moved.
     QTimer m_levelTimer;
 };

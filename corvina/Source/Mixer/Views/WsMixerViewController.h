@@ -1,6 +1,6 @@
-// The mixer pane of the main window: the channel strips of the node that is played and, with its signal flow, those of the
-// nodes around it and all that its sound goes through. It keeps the selection, follows every change of the channels, and
-// has the commands for them. Main thread only.
+// The mixer pane of the main window. It shows the channel strips of the played node; with the signal flow also those of
+// its folders and everything that the sound passes through. It manages the selection, observes the channels, and
+// implements the commands for them. Main thread only.
 #pragma once
 
 #include <QPointer>
@@ -48,18 +48,18 @@ public:
     // ---- Strips ----
 
     using StripControllers = QList<std::shared_ptr<WsChannelStripController>>;
-    // Those that are shown, from left to right.
+    // The visible strips, from left to right.
     const StripControllers& stripControllers() const { return m_stripControllers; }
-    // Null for a channel that was never shown, unless it is to be made.
+    // Null for a channel that was never shown, unless `createIfNotExists` is set.
     std::shared_ptr<WsChannelStripController> stripControllerForChannelCreateIfNotExists(
         const std::shared_ptr<WsAbstractChannel>& channel, bool createIfNotExists);
-    // The one editor of all strips, which works on this one from now on.
+    // Switches the editor that all strips share to this strip, and returns it.
     WsChannelStripEditor& editorForChannelStripDataSource(const WsChannelStripController& strip);
 
     // ---- Selection ----
     //
-    // Each change posts WsDocument::selectionChangedNotification with this controller, and then its own notification, also
-    // while the other one is held back.
+    // Each change posts WsDocument::selectionChangedNotification with this controller, followed by a notification of
+    // its own. The latter is posted even while the former is deferred.
 
     struct ChannelSelection {
         StripControllers oldSelectedChannels;
@@ -70,33 +70,34 @@ public:
     struct PlugInSelection {
         std::shared_ptr<DfPlugIn> plugIn;
     };
-    // The library is to show another plug-in of the selected strip, or with null the strip's settings.
+    // The library should show another plug-in of the selected strip or, with null, the strip's settings.
     static constexpr NotificationName<PlugInSelection> plugInSelectionChangedNotification {
         "Mixer Plug-in Selection Changed Notification"};
 
     // From left to right.
     StripControllers selectedStripControllers() const;
     WsChannels selectedChannels() const override;
-    // The last of them, or null.
+    // The last selected strip, or null.
     std::shared_ptr<WsChannelStripController> selectedStripController() const;
     std::shared_ptr<WsAbstractChannel> selectedChannel() const;
     // The plug-in that the library shows; null for none.
     std::shared_ptr<DfPlugIn> selectedPlugIn() const override;
-    // And brings the last one into view. Channels that are not shown are left out.
+    // Also scrolls to the last one. Channels that are not shown are ignored.
     void setSelectedChannels(const WsChannels& channels);
-    // Changes nothing for a channel that is not shown.
+    // Ignored if the channel is not shown.
     void selectChannel(const std::shared_ptr<WsAbstractChannel>& channel) override;
 
     // ---- The tuner ----
 
-    // The one that it listens to: the first of the node's own channels with an input, or null.
+    // The channel that the tuner receives: the first one with an input in the node itself, or null.
     const std::shared_ptr<WsAbstractChannel>& channelForTuning() const { return m_channelForTuning; }
     bool isTunerEnabled() const;
-    // False if it cannot be switched on, because there is nothing to tune. With the setting BypassWhileTuning only the
-    // tuner hears the instrument.
+    // False if the tuner cannot be switched on because no channel has an input. With the setting BypassWhileTuning, the
+    // instrument is audible only to the tuner.
     bool setTunerEnabled(bool isOn);
 
-    // For debugging: the mixer also shows the channel of the tuner, and the signal flow its inputs and buses.
+    // For debugging: the mixer also shows the tuner's channel, and the signal flow includes the tuner's inputs and
+    // buses.
     void debugSetShowTunerChannel(bool shows);
     void setDebugShouldShowInputChannels(bool shows);
     void setDebugShouldShowBusChannels(bool shows);
@@ -106,32 +107,32 @@ public:
 
     // ---- Menus: WsMixerViewControllerMenus.cpp ---------------------------------------------------------------------
     //
-    // Each item has a tag for what it stands for: -1 for none, inputs and outputs by their index, and busses, buses of
-    // instruments and ReWire sources in ranges of their own.
+    // The tag of an item identifies its target: -1 for none, the index for inputs and outputs, and separate ranges of
+    // numbers for buses, buses of instruments, and ReWire sources.
 
     static int tagForIOIndexIsBus(int index, bool isBus);
-    // For tags of the first two kinds.
+    // For tags of inputs, outputs and buses.
     static WsChannelRoute getIOIndexFromTag(int tag);
     static int tagForMultiOutputInstrumentAtIndexBusIndex(int instrument, int bus);
     struct InstrumentBus {
         std::shared_ptr<DfPlugIn> instrument;
         int busIndex = 0;
     };
-    // None for other tags, and for what is not there.
+    // Empty for other tags, and if the instrument or bus does not exist.
     std::optional<InstrumentBus> getMultiOutputInstrumentFromTag(int tag) const;
     static std::optional<InstrumentBus> getMultiOutputInstrumentFromTagInNode(int tag, const WsAbstractNode& node);
     static int tagForReWireSourceAtIndex(int index);
     std::optional<int> getReWireSourceIndexFromTag(int tag) const;
 
-    // A submenu for the menu; names of outputs tell which auxes hear the bus.
+    // A submenu of `parent`. For outputs, the names include the auxes that receive the bus.
     WsRadioMenu* makeBussesMenu(QMenu& parent, const MenuAction& action, bool isOutput) const;
-    // `sourceAction` is for buses of instruments and ReWire sources.
+    // `sourceAction` is called for buses of instruments and ReWire sources.
     std::unique_ptr<WsRadioMenu> makeInputMenuForChannelType(
         WsChannelType type, int numChannels, const MenuAction& action, const MenuAction& sourceAction) const;
     std::unique_ptr<WsRadioMenu> makeOutputMenu(const MenuAction& action) const;
     std::unique_ptr<WsRadioMenu> makeMIDIOutputPortMenu(const MenuAction& action) const;
 
-    // Who keeps such a menu makes it anew.
+    // Posted when such menus are outdated: create them again.
     static constexpr NotificationName<> audioInputMenusChangedNotification {"Mixer Audio Input Menus Changed"};
     static constexpr NotificationName<> extInstInputMenusChangedNotification {"Mixer Ext Inst Input Menus Changed"};
     static constexpr NotificationName<> auxInputMenusChangedNotification {"Mixer Aux Input Menus Changed"};
@@ -140,22 +141,23 @@ public:
 
     // ---- Commands: WsMixerViewControllerCommands.cpp ---------------------------------------------------------------
     //
-    // None works while several nodes are selected in the patch list.
+    // All commands are disabled while several nodes are selected in the patch list.
 
-    // Asks before a strip is made that plays in many patches.
+    // Asks for confirmation before creating a strip that plays in many patches.
     bool confirmCreateChannels() const;
-    // Where new strips go: behind the selected one or the end of its group, else behind all of the node.
+    // Where to insert new strips: after the selected strip or its group, else after all strips of the node.
     qsizetype insertionIndex() const;
-    // All of one node, which may be another than the one shown. Asks first when mappings or aliases go with a channel,
-    // and leaves out buses and outputs that are in use. False when all of them stay.
+    // Deletes channels of one node, which need not be the shown one. Asks first if a channel has mappings or aliases,
+    // and skips buses and outputs that are in use. False if nothing was deleted.
     bool deleteChannels(const WsChannels& channels);
 
-    // Whether the clipboard holds channels that the node may have. The second is false when nothing was pasted, which
-    // the user has been told.
+    // Whether the clipboard holds channels that the node can take. pasteChannelsAsAliases() returns false if nothing
+    // was pasted; the user then got a message.
     bool canPasteChannelsAsAliases(bool asAliases) const;
     bool pasteChannelsAsAliases(bool asAliases);
 
-    // Whether the files can be played by strips of their own at that place; and makes these strips, the last file's first.
+    // Whether strips can be created at that position to play these files. The second creates them, starting with the
+    // last file.
     static bool canCreateChannelsWithAudioFilePathsAtIndexInNode(
         const QStringList& paths, qsizetype index, const WsAbstractNode& node);
     bool importAudioFilePathsAtIndex(const QStringList& paths, qsizetype index);
@@ -163,13 +165,13 @@ public:
     bool validate(const QString& command, QAction& item) override;
 
 public slots:
-    // Lets the user choose what kind of strips to add, and how many.
+    // Lets the user choose the type and number of new strips.
     void openNewChannelPanel(QObject* sender = nullptr);
     void addAudioChannelStrip(QObject* sender = nullptr);
     void addInstrumentChannelStrip(QObject* sender = nullptr);
     void addExtInstChannelStrip(QObject* sender = nullptr);
     void addAuxChannelStrip(QObject* sender = nullptr);
-    // Asks for files and folders.
+    // Asks the user for files and folders.
     void importAudioFiles(QObject* sender = nullptr);
 
     // These act on the selected channels.
@@ -181,19 +183,19 @@ public slots:
     void duplicate(QObject* sender = nullptr);
     void resetChannelStrip(QObject* sender = nullptr);
     void saveChannelStripAs(QObject* sender = nullptr);
-    // Of the plug-in that the library shows, else of the strip.
+    // For the plug-in that the library shows, else for the strip.
     void loadNextSetting(QObject* sender = nullptr);
     void loadPreviousSetting(QObject* sender = nullptr);
-    // Goes to the channel that an alias stands for.
+    // Selects the original channel of an alias.
     void showOriginal(QObject* sender = nullptr);
 
-    // The outputs and buses of the concert that no strip leads to.
+    // Deletes outputs and buses of the concert that no strip uses.
     void deleteUnusedChannels(QObject* sender = nullptr);
 
     void selectAll(QObject* sender = nullptr);
     void selectNextChannelStrip(QObject* sender = nullptr);
     void selectPreviousChannelStrip(QObject* sender = nullptr);
-    // Also show the strips of the nodes around, and those that the sound goes through.
+    // Also shows the strips of surrounding nodes, and those that the sound passes through.
     void toggleSignalFlow(QObject* sender = nullptr);
 
 private:
@@ -203,7 +205,7 @@ private:
     void addVisibilityItems(QMenu& menu) const;
     void showVisibilityMenu(QPoint globalPosition);
 
-    // What is shown.
+    // The shown node.
     void setSelectedNode(const std::shared_ptr<WsAbstractNode>& node);
     void showNode(const std::shared_ptr<WsAbstractNode>& node);
     StripControllers stripControllersForNode(const std::shared_ptr<WsAbstractNode>& node);
@@ -213,7 +215,7 @@ private:
     WsChannelStripView* viewForChannel(const std::shared_ptr<WsAbstractChannel>& channel) const;
     void jumpToOutputIndexIsBus(int index, bool isBus);
 
-    // What follows a change: WsMixerViewControllerUpdates.cpp.
+    // Reactions to changes: WsMixerViewControllerUpdates.cpp.
     void observeModel();
     template <typename Details, typename Update>
     void observeStrips(NotificationName<Details> name, Update update);
@@ -228,7 +230,7 @@ private:
     void MIDIConfigurationChanged();
     void clearLevels();
 
-    // On stage: WsMixerViewControllerOnStage.cpp.
+    // For live performance: WsMixerViewControllerOnStage.cpp.
     void audioDidFeedBack();
     void endFeedback(FeedbackPanel::Answer answer);
     void clearFeedback();
@@ -251,7 +253,7 @@ private:
     void createChannelWithType(WsChannelType type);
     bool hasOneNode() const;
     bool canDeleteSelectedChannels() const;
-    // Null without a selection, or if it cannot be copied, which the user is told.
+    // Null without a selection, or if copying fails; the user then got a message.
     std::unique_ptr<QMimeData> copyOfSelectedChannels() const;
     bool pasteChannels(const QMimeData* data, bool asAliases, const QString& actionName);
     void loadAdjacentSetting(bool forwards, QObject* sender);
@@ -276,7 +278,7 @@ private:
 
     StripControllers m_stripControllers;
     StripControllers m_announcedSelection;
-    // Channels that are shown again have their strip as it was.
+    // Channels that are shown again get their former strip, with its state.
     std::unordered_map<std::shared_ptr<WsAbstractChannel>, std::shared_ptr<WsChannelStripController>> m_knownStrips;
     std::unordered_map<std::shared_ptr<WsChannelStripController>, std::vector<Observation>> m_stripObservations;
     std::unique_ptr<WsChannelStripEditor> m_stripEditor;
@@ -290,7 +292,7 @@ private:
     std::vector<Observation> m_observations;
 
     std::shared_ptr<WsAbstractChannel> m_channelForTuning;
-    std::shared_ptr<WsAbstractChannel> m_bypassedForTuning;  // the one whose input the tuner has taken away
+    std::shared_ptr<WsAbstractChannel> m_bypassedForTuning;  // the channel whose input is muted by the tuner
     WsChannels m_mutedForFeedback;
     FeedbackPanel m_feedbackPanel;
     DelayedCalls m_delayed;

@@ -1,5 +1,5 @@
-// Makes channel strips: one of a type, several with the New Channel Strip sheet, and those of setting files. They begin
-// with what the user has chosen in the sheet last. Main thread only.
+// Creates channel strips: single ones, several with the New Channel Strip sheet, and strips from setting files. They
+// get the settings that the user has last chosen in the sheet. Main thread only.
 #pragma once
 
 #include <QObject>
@@ -16,28 +16,29 @@ class WsMixerViewController;
 class WsNewChannelController : public QObject {
     Q_OBJECT
 public:
-    // The mixer outlives it.
+    // The mixer must outlive this object.
     explicit WsNewChannelController(WsMixerViewController& mixerController) : m_mixerController(mixerController) {}
 
-    // Shows the sheet in front of the window, unless it is open or there can be no further channel of any type. The main
-    // window's controller is told when strips were made, and when none were.
+    // Opens the sheet for the window, unless it is already open or no more channels of any type can be created. The
+    // main window's controller is notified whether strips were created or not.
     void openNewChannelSheetForWindowAndDocument(QWidget* window, WsDocument& document);
 
-    // Adds a strip behind the selected one. Null when there can be no further one. Without configuration it is as its
-    // default setting leaves it.
+    // Adds a strip after the selected one. Null if there can be no more. Without `performsConfiguration`, the strip
+    // keeps the state of its default setting.
     std::shared_ptr<WsAbstractChannel> createChannelWithTypeDocumentPerformConfiguration(
         WsChannelType type, WsDocument& document, bool performsConfiguration);
 
     // ---- Setting files ----
 
-    // Whether the paths name channel strip settings, and the node has that place among its normal channels.
+    // Whether the paths are channel strip settings, and `index` is a valid position among the node's normal channels.
     static bool canCreateChannelsWithCSTPathsAtIndexInNode(
         const QStringList& paths, qsizetype index, const WsAbstractNode& node);
-    // Adds a channel for each file. False at the first that fails, which the user is told, and which leaves nothing behind.
-    // `interactively` has the mixer select them and take the keyboard.
+    // Adds a channel for each file. If one fails, returns false and removes those already created; the user gets a
+    // message. `interactively`: the mixer selects the new strips and takes the keyboard focus.
     static bool createChannelsWithCSTPathsAtIndexInNode(
         const QStringList& paths, qsizetype index, WsAbstractNode& node, bool interactively = true);
-    // One of them, with the reason when it is null. Whoever does not keep it, or got none, takes back what was registered.
+    // Adds a single one; if it returns null, `error` has the reason. To discard the channel or what a failure has left,
+    // the caller undoes what was registered.
     static std::shared_ptr<WsAbstractChannel> createChannelWithCSTPathAtIndexInNode(const QString& path, qsizetype index,
         WsAbstractNode& node, bool interactively, NewChannelConfiguration& configuration, QString& error);
 
@@ -49,5 +50,5 @@ private:
 
     WsMixerViewController& m_mixerController;
     QPointer<NewChannelSheet> m_sheet;
-    QString m_unreadSetting;  // the default setting that a new strip could not take
+    QString m_unreadSetting;  // the default setting, if it could not be loaded into a new strip
 };

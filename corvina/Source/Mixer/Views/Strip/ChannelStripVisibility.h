@@ -1,4 +1,4 @@
-// Which sections of the channel strips are shown: bits, which the user's setting "channelStripVisibleMask_1" holds.
+// Bits for the visible sections of channel strips, as stored in the user's setting "channelStripVisibleMask_1".
 #pragma once
 
 #include "corvina/Source/Mixer/Models/WsChannelType.h"
@@ -24,7 +24,7 @@ enum : quint32 {
 
 }  // namespace ChannelStripVisible
 
-// What of these sections a strip of that type has.
+// The visible sections that exist for this type of channel.
 constexpr quint32 effectiveVisibleMask(quint32 mask, WsChannelType type)
 {
     using namespace ChannelStripVisible;

@@ -1,4 +1,4 @@
-// A part of a channel strip that only shows something. Main thread only.
+// A passive part of a channel strip: it displays something. Main thread only.
 #pragma once
 
 #include <functional>
@@ -7,7 +7,7 @@
 
 class DrawnCell : public MixerCell {
 public:
-    // Called with the cell, for its frame and whether the strip is selected.
+    // `paint` reads the frame and the selected state from the cell.
     explicit DrawnCell(std::function<void(QPainter&, const DrawnCell&)> paint) : m_paint(std::move(paint)) {}
 
 protected:

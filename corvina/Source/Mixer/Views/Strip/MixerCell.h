@@ -1,4 +1,4 @@
-// A part of a channel strip, which looks different while the strip is selected. Main thread only.
+// A part of a channel strip that looks different while the strip is selected. Main thread only.
 #pragma once
 
 #include "corvina/Source/Mixer/Views/Strip/WsMixerResourceProvider.h"

@@ -1,5 +1,5 @@
-// The name of a channel and its number, on the channel's colour. Strips that belong together have one band for all. A
-// double click lets the user edit the name. Main thread only.
+// The name and number of a channel, on the channel's colour. Grouped strips share one coloured band. A double click
+// edits the name. Main thread only.
 #pragma once
 
 #include "corvina/Source/Mixer/Views/Strip/MixerCell.h"
@@ -16,7 +16,7 @@ public:
         friend bool operator==(const Content&, const Content&) = default;
     };
     void show(const Content& content);
-    // A line without height is not shown. Both lie below the top of the cell.
+    // Positions relative to the top of the cell. A line without height is not shown.
     void setLines(const QRectF& nameLine, const QRectF& numberLine);
     const QRectF& nameLine() const { return m_nameLine; }
 

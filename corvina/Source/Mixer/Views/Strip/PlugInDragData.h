@@ -1,4 +1,5 @@
-// What the drag of a plug-in from a channel strip's slot carries. Only strips of the same window take it. Main thread only.
+// The data of a plug-in that is dragged from a slot of a channel strip. Only strips in the same window accept it. Main
+// thread only.
 #pragma once
 
 #include <QMimeData>
@@ -13,7 +14,7 @@ public:
 
     PlugInDragData(WsChannelStripView& strip, int slot);
 
-    // Null once the mixer shows other strips.
+    // Null if the mixer shows other strips now.
     WsChannelStripView* strip() const { return m_strip; }
     int slot() const { return m_slot; }
 

@@ -1,5 +1,5 @@
-// A channel as the mixer shows it: what a strip reads of it, with the badges and the mark of the library, which are the
-// strip's own. The mixer keeps one for each channel that it has shown. Main thread only.
+// The mixer's representation of a channel: the data that its strip reads, plus the badges and the library indicator.
+// The mixer keeps one for each channel that it has ever shown. Main thread only.
 #pragma once
 
 #include <vector>
@@ -14,7 +14,7 @@ public:
     static constexpr NotificationName<> libraryIndicatorMovedNotification {
         "Channel Strip Library Indicator Moved Notification"};
 
-    // The mixer outlives the strip.
+    // The mixer must outlive this object.
     WsChannelStripController(const std::shared_ptr<WsAbstractChannel>& channel, WsMixerViewController& mixerController)
         : m_channel(channel), m_mixerController(mixerController)
     {
@@ -22,7 +22,7 @@ public:
 
     const std::shared_ptr<WsAbstractChannel>& channel() const { return m_channel; }
 
-    // The node that the mixer shows from here on.
+    // Call before the mixer shows this node.
     void willDisplayInNode(const std::shared_ptr<WsAbstractNode>& node);
     void updateBadges();
     // Posts libraryIndicatorMovedNotification.
@@ -100,7 +100,7 @@ private:
     const std::shared_ptr<WsAbstractChannel> m_channel;
     WsMixerViewController& m_mixerController;
     std::weak_ptr<WsAbstractNode> m_node;
-    bool m_isLocal = false;  // the channel belongs to that node
+    bool m_isLocal = false;  // the channel belongs to the shown node
     std::vector<MixerImage> m_badges;
     LibraryIndicator m_libraryIndicator;
 };

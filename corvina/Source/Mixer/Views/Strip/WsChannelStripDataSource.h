@@ -1,4 +1,4 @@
-// What a strip of the mixer reads of its channel. It changes the channel through the editor alone. Values are those of
+// The read-only interface between a mixer strip and its channel; changes go through the editor. Units are those of
 // ChannelParameters.h and WsAbstractChannel.h. Main thread only.
 #pragma once
 
@@ -7,7 +7,7 @@
 
 class WsChannelStripEditor;
 
-// Marks what the library shows: the setting of the whole strip, or a plug-in.
+// What the library shows: the setting of the whole strip, or a plug-in.
 struct LibraryIndicator {
     enum Type { Setting = 0, PlugIn = 1 };
     Type type = Setting;
@@ -23,33 +23,33 @@ class WsChannelStripDataSource {
 public:
     virtual ~WsChannelStripDataSource() = default;
 
-    // All strips of a mixer share one editor, which may work on another strip a moment later. So ask for it anew at every
-    // step.
+    // All strips of a mixer share one editor, which can be switched to another strip at any time. So do not store it:
+    // call this for each change.
     virtual WsChannelStripEditor& currentEditor() = 0;
 
     virtual WsChannelType type() const = 0;
     virtual qint32 index() const = 0;
     virtual QString name() const = 0;
     virtual QColor color() const = 0;
-    // The place in the node that is shown; empty for a channel of another one.
+    // The position in the shown node; empty for a channel of another node.
     virtual QString numberString() const = 0;
     virtual QString labelAbbreviated(bool abbreviated) const = 0;
     virtual WsGroupingPart groupingPart() const = 0;
-    // Empty for no icon.
+    // Empty if the channel has no icon.
     virtual QString iconImagePath() const = 0;
     virtual int countOfBadges() const = 0;
     virtual MixerImage imageIDForBadgeAtIndex(int index) const = 0;
 
-    // The name of the loaded setting, or "Manual"; empty without one.
+    // The name of the loaded setting, or "Manual"; empty without a setting.
     virtual QString channelStripTitle() const = 0;
-    // None for a channel that has no settings.
+    // Empty for a channel without settings.
     virtual std::optional<LibraryIndicator> getLibraryIndicator() const = 0;
 
     virtual int numInsertSlots() const = 0;
     virtual int numUsedPlugInSlots() const = 0;
     virtual int plugInSlotBase() const = 0;
     virtual std::shared_ptr<DfPlugIn> currentPlugInForSlot(int slot) const = 0;
-    // WsAbstractChannel::noSlot without an EQ.
+    // WsAbstractChannel::noSlot if there is no EQ.
     virtual int slotForEQ() const = 0;
     virtual QList<QPointF> EQPathPointsForSlot(int slot) const = 0;
 
@@ -57,7 +57,7 @@ public:
     virtual int numUsedSendSlots() const = 0;
     virtual qint32 sendOutputIndexForSlot(int slot) const = 0;
     virtual float sendVolumeForSlot(int slot) const = 0;
-    // The original level, or silence when the send has that.
+    // The original level; or silence if the send already has the original level.
     virtual float alternateSendVolumeForSlot(int slot) const = 0;
     virtual SendMode sendModeForSlot(int slot) const = 0;
     virtual bool sendIsMutedForSlot(int slot) const = 0;
@@ -65,7 +65,7 @@ public:
     virtual std::optional<WsChannelRoute> getInputIndex() const = 0;
     virtual QString nameForInputWithIndexNumChannelsAbbreviate(int index, int numChannels, bool abbreviate) const = 0;
     virtual QString nameForInputBusAtIndex(int index) const = 0;
-    // Of the instrument's bus or ReWire source that feeds the channel; empty for other inputs.
+    // The instrument's bus or ReWire source that feeds the channel; empty for other inputs.
     virtual QString sourceName() const = 0;
     virtual bool isSourceValid() const = 0;
     virtual std::optional<WsChannelRoute> getOutputIndex() const = 0;
@@ -85,7 +85,7 @@ public:
     virtual float levelAtIndex(int index) const = 0;
     virtual float peakLevelAtIndex(int index) const = 0;
     virtual float msecProcessingDelay() const = 0;
-    // True while the channel itself changes its plug-ins, when values of theirs are not to be read.
+    // True while the channel itself changes its plug-ins: do not read their values meanwhile.
     virtual bool shouldInhibitExternalUpdates() const = 0;
 
     virtual int expression() const = 0;

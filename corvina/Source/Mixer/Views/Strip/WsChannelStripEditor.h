@@ -1,9 +1,9 @@
-// Changes a channel for its strip in the mixer. Each change can be undone, and the screen controls and the hardware that
-// are mapped to the same value follow; one that is learning takes the touched control. What cannot be done is told to the
-// user. Main thread only.
+// Changes a channel on behalf of its strip in the mixer. Each change can be undone, and updates the screen controls and
+// hardware that are mapped to the same value; a screen control in learn mode is assigned to it. The user gets a message
+// about failures. Main thread only.
 //
-// All strips share one editor, which is given another channel whenever a strip asks for it. Menus keep the channel for
-// which they were opened.
+// All strips share one editor, which is switched to another channel whenever a strip uses it. Menus keep the channel
+// for which they were opened.
 //
 //     editor.startTrackingVolume();   // as the mouse goes down
 //     editor.setVolume(volume);       // as it moves
@@ -28,30 +28,30 @@ class WsChannelStripEditor {
     Q_DECLARE_TR_FUNCTIONS(WsChannelStripEditor)
 
 public:
-    // The mixer outlives its editor.
+    // The mixer must outlive its editor.
     WsChannelStripEditor(WsDocument* document, WsMixerViewController& mixerController);
     virtual ~WsChannelStripEditor();
 
-    // The channel that everything below is about. Null before the first.
+    // The channel that all functions below apply to. Null before the first call of startEditingWithChannel().
     const std::shared_ptr<WsAbstractChannel>& currentChannel() const { return m_currentChannel; }
     void startEditingWithChannel(const std::shared_ptr<WsAbstractChannel>& channel);
 
     // ---- Settings and plug-ins -------------------------------------------------------------------------------------
     //
-    // What returns a truth value changes nothing when that is false.
+    // Functions that return false have changed nothing.
 
-    // The menu of settings. The point is the view's.
+    // The menu of settings. The point is in the view's coordinates.
     void showChannelStripMenuForViewAtPoint(QWidget* view, const QPoint& point);
     bool canLoadCSTFromPath(const QString& path) const;
     bool loadCSTFromPath(const QString& path);
     bool canLoadAudioFileAtPath(const QString& path) const;
     bool loadAudioFileAtPath(const QString& path);
 
-    // What the slot can hold. The chosen plug-in opens its window, and the library shows its settings if the strip is
-    // selected.
+    // The plug-ins that the slot can hold. Choosing one opens its window, and the library shows its settings if the
+    // strip is selected.
     std::unique_ptr<QMenu> plugInMenuForSlot(int slot);
     bool setCurrentPlugInForSlot(const std::shared_ptr<DfPlugIn>& plugIn, int slot);
-    // Makes one where there is none; WsAbstractChannel::noSlot when there is no room.
+    // Adds an EQ if there is none; WsAbstractChannel::noSlot if there is no free slot.
     int slotForEQCreateIfMissing();
     bool togglePlugIn(int slot);
     bool openPlugIn(int slot);
@@ -66,7 +66,7 @@ public:
     // ---- Where its sound comes from and goes to ---------------------------------------------------------------------
 
     std::unique_ptr<WsRadioMenu> sendMenuForSlot(int slot);
-    // Null for a channel without an input that can be chosen.
+    // Null if the channel's input cannot be chosen.
     std::unique_ptr<WsRadioMenu> inputMenu();
     std::unique_ptr<WsRadioMenu> outputMenu();
     std::unique_ptr<WsRadioMenu> MIDIOutputPortMenu();
@@ -74,7 +74,7 @@ public:
     virtual void setNumChannels(int count);
     bool setSendMode(SendMode mode, int slot);
     bool setSendMuted(bool muted, int slot);
-    // Add an aux for the next free output of the instrument, and delete that of the highest one in use.
+    // Add an aux for the next unused output of the instrument; delete the aux of its highest used output.
     void createMultiOutputAux();
     void deleteMultiOutputAux();
 
@@ -91,19 +91,19 @@ public:
     virtual void stopTracking();
 
     virtual void setMuted(bool muted);
-    // `exclusively`: no other channel of the current node is soloed any more.
+    // `exclusively`: ends solo on all other channels of the current node.
     virtual void setSoloedExclusively(bool soloed, bool exclusively);
     void setName(const QString& name);
 
 protected:
     WsMixerViewController& mixerController() const { return m_mixerController; }
 
-    // The choices of the menus; tags are those of WsMixerViewController.
+    // For items of the menus; the tags are those of WsMixerViewController.
     virtual void changeInputIndex(int tag);
     virtual void changeSource(int tag);
     virtual void changeOutputIndex(int tag);
     using Filter = bool (*)(WsChannelType);
-    // The channels that can have this input: one of the device, a bus, or none.
+    // Selects the channels that can have this input: one of the device, a bus, or none.
     static Filter whoCanHear(const WsChannelRoute& input);
     void setInputOfChannelsFromTag(const WsChannels& channels, int tag);
     void setSourceOfChannelsFromTag(const WsChannels& channels, int tag);
@@ -116,16 +116,16 @@ private:
     void changeSend(int slot, int tag);
     void changeAllInputIndexes(int tag);
     void changeAllOutputIndexes(int tag);
-    // The same choices once more, for all channels that have the one with the tag.
+    // Adds a submenu with the same choices, which changes all channels that currently have `tag`.
     void addChangeAll(WsRadioMenu& menu, std::unique_ptr<WsRadioMenu> all, int tag);
     int inputTag() const;
     int outputTag() const;
-    // Calls the action with the item's tag, for the channel that the menu is made for.
+    // Calls the action with the item's tag, on the channel for which the menu was made.
     std::function<void(QAction*)> boundAction(void (WsChannelStripEditor::*change)(int tag));
 
     const QPointer<WsDocument> m_document;
     WsMixerViewController& m_mixerController;
     std::shared_ptr<WsAbstractChannel> m_currentChannel;
-    // One and the same at every step of a drag, by which a learning control knows that it is one.
+    // The same object during a whole drag: this is how a learning screen control recognises the drag as one gesture.
     std::shared_ptr<WsBaseplateParameterMapping> m_trackingMapping;
 };

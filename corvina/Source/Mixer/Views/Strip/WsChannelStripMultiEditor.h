@@ -1,6 +1,6 @@
-// An editor that changes the other selected strips along with its own, if that is selected itself. A drag keeps the
-// distances between their values; where one has reached its end, it waits there and comes back. Everything else sets all
-// alike. Main thread only.
+// Also changes the other selected strips, if its own strip is selected. A drag keeps the differences between their
+// values, even if one of them reaches its limit and comes back. All other changes set the same value everywhere. Main
+// thread only.
 #pragma once
 
 #include <vector>
@@ -30,7 +30,7 @@ protected:
     void changeOutputIndex(int tag) override;
 
 private:
-    // Without a filter, all of them.
+    // Without a filter, returns all of them.
     WsChannels otherSelectedChannels(Filter filter = nullptr, bool matchesNumChannels = false) const;
 
     struct Value {
@@ -45,12 +45,12 @@ private:
     void startTracking(const Value& value);
     void setOthers(const Value& value, int number);
 
-    // The other strips of a drag, with what they had when it began.
+    // The other strips of a drag, with their initial values.
     struct Tracked {
         std::shared_ptr<WsAbstractChannel> channel;
         double start = 0;
     };
     bool m_isTracking = false;
-    double m_trackingStart = 0;  // that of the current channel
+    double m_trackingStart = 0;  // the initial value of the current channel
     std::vector<Tracked> m_tracked;
 };

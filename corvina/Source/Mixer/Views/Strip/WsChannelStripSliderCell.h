@@ -1,5 +1,5 @@
-// The volume fader and the knobs of a channel strip. A drag moves the value from where it is, upwards for more; a click
-// with Alt or Shift sets the alternate value, and a double click lets the user type one. Main thread only.
+// The volume fader and the knobs of a channel strip. A drag changes the value relative to where it is, upwards for
+// more. A click with Alt or Shift sets the alternate value; a double click lets the user type one. Main thread only.
 //
 //     m_pan = add(std::make_shared<WsChannelStripSliderCell>(
 //         WsChannelStripSliderCell::Knob, -64, 63, &WsPanFormatter::sharedFormatter()));
@@ -16,32 +16,32 @@ class Formatter;
 class WsChannelStripSliderCell : public MixerCell {
 public:
     enum Kind { Fader, Knob, SmallKnob };
-    // Without a formatter the value is neither shown as a text nor typed.
+    // Without a formatter, the value has no text and cannot be typed.
     WsChannelStripSliderCell(Kind kind, double minValue, double maxValue, const Formatter* formatter);
 
-    // Called whenever the user has set a value.
+    // Called whenever the user has changed the value.
     std::function<void(double value)> valueChanged;
-    // Called when the user begins and has ended to drag.
+    // Called when the user starts and ends a drag.
     std::function<void(bool isTracking)> trackingChanged;
 
     double alternateValue = 0;
-    // How many pixels make a step, and how much a step is.
+    // The number of pixels per step, and the size of a step.
     double trackingDivisor = 1;
     double valueIncrement = 1;
-    // The value that lies so many steps away from another one, where steps differ.
+    // For steps of varying size: returns the value that is `steps` away from `value`.
     std::function<double(double value, int steps)> valueAfterSteps;
-    // The knob shows by how much the value lies to the left or right of the middle.
+    // The knob displays the distance from the middle, to the left or right.
     bool showsSign = false;
-    // At the lowest value the knob looks muted.
+    // The knob looks muted at the lowest value.
     bool showsMuteAtMinValue = false;
 
     QSize size() const;
     double value() const { return m_value; }
-    // Does nothing while the user drags.
+    // Ignored while the user drags.
     void setValue(double value);
 
     bool isClickable() const override { return true; }
-    // Without a mouse, too, a click lets the user type.
+    // A click without a mouse (keyboard, accessibility) also lets the user type.
     void click(Click click = Click::Single) override;
     QString accessibleValue() const override;
 
@@ -69,6 +69,6 @@ private:
     const Formatter* m_formatter;
     double m_value = 0;
     bool m_isTracking = false;
-    double m_trackingValue = 0;  // what it was where the drag began, or for a knob after the last step
+    double m_trackingValue = 0;  // the value at the start of the drag; for a knob, after the last step
     double m_trackingY = 0;
 };

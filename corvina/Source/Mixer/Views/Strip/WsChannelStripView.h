@@ -1,10 +1,9 @@
-// A channel strip: settings, plug-in slots, sends, input and output, meter, pan, fader, switches and name of a channel, as
-// far as they are to be shown. A section that this type of channel lacks leaves its room empty, so that equal sections of
-// all strips stand side by side.
+// The view of a channel strip: settings, plug-in slots, sends, input and output, meter, pan, fader, switches and name,
+// as far as they are visible. Sections that this type of channel lacks are left blank, so that the sections of all
+// strips are aligned.
 //
-// It shows what its data source says when the mixer calls one of the update operations. What the user does goes to the
-// data source's editor. A click that none of its parts takes is left to the mixer, which selects the strip. Main thread
-// only.
+// The mixer calls the update functions, which read the data source. User actions go to the data source's editor. Clicks
+// that no part of the strip handles are left to the mixer, which selects the strip. Main thread only.
 #pragma once
 
 #include <functional>
@@ -34,9 +33,9 @@ public:
 
     const std::shared_ptr<WsChannelStripDataSource>& dataSource() const { return m_dataSource; }
 
-    // ---- What the mixer decides for all strips alike ----
+    // ---- Set by the mixer for all strips alike ----
 
-    // See ChannelStripVisible. The strip keeps room for all of it.
+    // See ChannelStripVisible. The strip reserves space for all of these sections.
     quint32 visibleMask() const { return m_visibleMask; }
     void setVisibleMask(quint32 mask);
     quint32 effectiveVisibleMaskForMask(quint32 mask) const { return ::effectiveVisibleMask(mask, m_dataSource->type()); }
@@ -48,25 +47,25 @@ public:
 
     bool isSelected() const { return m_isSelected; }
     void setSelected(bool isSelected);
-    // Where files that are dragged over the mixer would go: beside the strip, or into it. The last is for plug-ins.
+    // Where files dragged over the mixer would go: next to the strip, or into it. PlugIn is for dragged plug-ins.
     enum class DropGuide { None, Before, After, Setting, Instrument, PlugIn };
     void setDropGuide(DropGuide guide);
-    // A frame around what the library shows. Moves to the next thing that it can show, up or down; false when there is no
-    // other.
+    // The library indicator is a frame around what the library shows. Moving it selects the next possible item up or
+    // down; false if there is none.
     void setShowsLibraryIndicator(bool shows);
     bool moveLibraryIndicatorUp() { return moveLibraryIndicator(-1); }
     bool moveLibraryIndicatorDown() { return moveLibraryIndicator(1); }
 
     // ---- Plug-ins that the user drags from slot to slot: WsChannelStripViewDragging.cpp ----
     //
-    // A slot that is about to lose its plug-in looks empty meanwhile. Where a copy or a move cannot go, these return
-    // IgnoreAction and false.
+    // A slot whose plug-in is about to be moved away looks empty meanwhile. If a copy or move is not possible here,
+    // these return IgnoreAction and false.
 
     Qt::DropAction plugInDraggingUpdated(const PlugInDragData& dragged, QPointF point, Qt::KeyboardModifiers keys);
     bool performPlugInDrop(const PlugInDragData& dragged, QPointF point, Qt::KeyboardModifiers keys);
     void plugInDraggingEnded(const PlugInDragData& dragged);
 
-    // ---- Bring up to date what shows something of the channel: everything but the meter, or a part ----
+    // ---- Update from the data source: everything but the meter, or one part ----
 
     void reloadData();
     void updateBadges();
@@ -85,7 +84,7 @@ public:
     void updateOutput();
     void updateOutputs();
     void updateLabel();
-    // Of the plug-ins. It is read a moment later, as a change rarely comes alone.
+    // The latency of the plug-ins. It is read a moment later, as changes usually come in groups.
     void updateLatency();
     void updateChannels();
     void updateAuxButtons();
@@ -99,17 +98,17 @@ public:
     void updateNumLevels();
     void updateLevels();
 
-    // ---- Where it is ----
+    // ---- Geometry ----
 
-    // The meter's place, for the scale beside the strips.
+    // The position of the meter, for the scale next to the strips.
     QRectF levelMeterFrame();
     QSize sizeHint() const override;
     QSize minimumSizeHint() const override { return sizeHint(); }
 
 signals:
-    // The strip is to be the selected one.
+    // The strip should be selected.
     void selectionWanted();
-    // The strips behind this output or bus are to be shown.
+    // The strips behind this output or bus should be shown.
     void jumpWanted(int outputIndex, bool isBus);
     void visibilityMenuWanted(QPoint globalPosition);
 
@@ -131,7 +130,7 @@ private:
     bool hasInstrumentSlot() const { return m_dataSource->plugInSlotBase() > 0; }
     bool isMaster() const { return m_dataSource->type() == WsChannelType::Master; }
 
-    // One walk down the strip, which gives each part its frame and returns where it ends.
+    // Computes the frames of all parts from top to bottom, and returns the lower end.
     using Place = std::function<void(Cell& cell, const QRectF& frame, bool isShown)>;
     double layOut(double y, const Place& place) const;
     double layOutFader(double y, const Place& place) const;
@@ -140,7 +139,7 @@ private:
     void layOutDropGuide();
     QRectF plugInDropFrame() const;
 
-    // Where a dragged plug-in would go: in place of that in the slot, or before it.
+    // Where a dragged plug-in would go: it replaces the one in the slot, or is inserted before it.
     struct PlugInPlace {
         int slot = -1;  // -1 for nowhere
         bool isReplacing = false;
@@ -150,7 +149,7 @@ private:
     void showPlugInPlace(PlugInPlace place);
     void startDraggingInsertForSlot(int slot);
     void setDraggedSlotLooksEmpty(int slot, bool looksEmpty);
-    // The strip has other sections, or more or fewer slots.
+    // Call when other sections are visible, or the number of slots has changed.
     void partsDidChange();
 
     // Its parts: WsChannelStripViewParts.cpp.
@@ -166,7 +165,7 @@ private:
     void editName();
 
     int numShownPlugInSlots() const;
-    // Null for a slot that is not shown.
+    // Null if the slot is not shown.
     std::shared_ptr<WsMixerButtonCell> insertForSlot(int slot) const;
     void updateInsert(WsMixerButtonCell& insert, int slot);
 
@@ -176,16 +175,16 @@ private:
 
     const std::shared_ptr<WsChannelStripDataSource> m_dataSource;
     quint32 m_visibleMask = ChannelStripVisible::All;
-    mutable int m_height = 0;  // 0 until it is needed
+    mutable int m_height = 0;  // 0 until it was computed
     int m_numShownPlugInSlots = 2;
     int m_numShownSendSlots = 2;
     bool m_isSelected = false;
     bool m_showsLibraryIndicator = false;
-    quint32 m_sendShowsVolumeMask = 0;  // these sends show their volume in place of their name
+    quint32 m_sendShowsVolumeMask = 0;  // a bit for each send that shows its volume instead of its name
     std::optional<float> m_msecLatency;
     DelayedCalls m_delayed;
 
-    // From the top down.
+    // From top to bottom.
     std::shared_ptr<DrawnCell> m_badges;
     std::shared_ptr<DrawnCell> m_icon;
     std::shared_ptr<DrawnCell> m_MIDIOutputLabel;
@@ -200,7 +199,7 @@ private:
     std::shared_ptr<DrawnCell> m_sendsLabel;
     std::vector<Send> m_sends;
     std::shared_ptr<DrawnCell> m_ioLabel;
-    std::shared_ptr<WsMixerButtonCell> m_instrument;  // one of these two
+    std::shared_ptr<WsMixerButtonCell> m_instrument;  // only one of these two is shown
     std::shared_ptr<WsMixerPopUpButtonCell> m_input;
     std::shared_ptr<WsMixerPopUpButtonCell> m_output;
     std::shared_ptr<DrawnCell> m_label;

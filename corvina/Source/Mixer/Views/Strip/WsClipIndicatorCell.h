@@ -1,5 +1,5 @@
-// The highest level that a channel strip has lately had, in dB. It turns red when that was above full scale, and stays
-// so for five minutes; a click clears it, and so does another patch. Main thread only.
+// The highest recent level of a channel strip, in dB. It turns red if the level exceeds full scale, and stays red for
+// five minutes. A click or a change of patch resets it. Main thread only.
 #pragma once
 
 #include "corvina/Source/Mixer/Views/Strip/MixerCell.h"
@@ -11,7 +11,7 @@ public:
     WsClipIndicatorCell();
 
     QSize size() const { return {19, 12}; }
-    // An amplitude, with 1 for full scale. Lower ones than that which is shown are passed over.
+    // An amplitude; 1 is full scale. Lower levels than the shown one are ignored.
     void setPeakValue(float peak);
     void reset();
 

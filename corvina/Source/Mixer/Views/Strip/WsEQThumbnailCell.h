@@ -1,4 +1,4 @@
-// The curve of a channel's EQ in small: dark with the curve when there is an EQ, else plain. Main thread only.
+// A thumbnail of the channel's EQ curve: dark with the curve if there is an EQ, else plain. Main thread only.
 #pragma once
 
 #include <QPainterPath>
@@ -17,7 +17,7 @@ protected:
     void draw(QPainter& painter) override;
 
 private:
-    // With y upwards from the bottom of the frame; empty for a curve without any bend.
+    // y grows upwards from the bottom of the frame; empty for a flat curve.
     QPainterPath m_strokePath;
     QPainterPath m_fillPath;
 };

@@ -1,5 +1,5 @@
-// The level meter of a channel strip: a bar for each of its audio channels, with a mark for its latest peak. Levels are
-// amplitudes, with 1 for full scale. Main thread only.
+// The level meter of a channel strip: one bar for each audio channel, with a mark for the latest peak. Levels are
+// amplitudes; 1 is full scale. Main thread only.
 #pragma once
 
 #include <array>
@@ -12,9 +12,9 @@ public:
 
     QSize size() const;
     int numLevels() const { return m_numLevels; }
-    // The bars are empty afterwards. From 0 to mostLevels; others are cut to that.
+    // Resets the bars. `count` is limited to mostLevels.
     void setNumLevels(int count);
-    // Whether the bar shows something else now. Levels below -60 dB count as silence.
+    // Returns true if the bar has to be drawn again. Levels below -60 dB count as silence.
     bool setLevelAndPeak(int index, float level, float peak);
 
     QString accessibleValue() const override;
@@ -28,7 +28,7 @@ private:
         float peak = 0;
         friend bool operator==(const Bar&, const Bar&) = default;
     };
-    // The meter dark, and then twice the same lit. There is none for some numbers of bars.
+    // The picture holds the dark meter, followed by two lit ones. Some numbers of bars have no picture.
     const Picture& picture() const;
     void drawPlain(QPainter& painter) const;
 

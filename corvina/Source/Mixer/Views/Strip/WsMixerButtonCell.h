@@ -1,12 +1,12 @@
-// A button of a channel strip. Its picture holds a part for each state, one below the other; a title can lie on it. It
-// shows the state that it is given, and acts as soon as it is pressed:
+// A button of a channel strip. Its picture consists of one part per state, from top to bottom; a title can be drawn on
+// it. It displays the state that was set, and acts as soon as it is pressed:
 //
 //     m_mute = add(std::make_shared<WsMixerButtonCell>(MixerImage::MuteButton, std::vector {1, 0, 2}));
 //     m_mute->action = [this](Click) { editor().setMuted(!dataSource().isMuted()); };
 //     m_mute->setState(dataSource().isMuted());
 //
-// With a click delay a single click acts only when the button is held that long, or no second click has come by then. A
-// click with Ctrl acts when the mouse then moves, and other clicks always act at once. Main thread only.
+// With a click delay, a single click acts only if the button is held for that time, or if no second click follows
+// within it. A click with Ctrl acts when the mouse moves afterwards; all other clicks act at once. Main thread only.
 #pragma once
 
 #include <optional>
@@ -17,38 +17,38 @@
 
 class WsMixerButtonCell : public MixerCell {
 public:
-    // `states` tells from the top down which state each part of the picture is for.
+    // `states` lists the states of the picture's parts, from top to bottom.
     explicit WsMixerButtonCell(MixerImage bezel = MixerImage::Button, std::vector<int> states = {0, 1, 2, 3, 4});
 
-    // For clicks with Alt or Shift, drags with Ctrl, and for double clicks. Without one, the first two do nothing, and a
-    // double click is a second single one.
+    // For clicks with Alt or Shift, drags with Ctrl, and double clicks. If they are not set, the first two have no
+    // effect, and a double click counts as two single ones.
     std::function<void()> alternateAction;
     std::function<void()> dragAction;
     std::function<void()> doubleAction;
     bool isDoubleActionEnabled = true;
     // In seconds.
     double leftClickDelay = 0;
-    // With a delay: a click that ends before it calls this in place of the action.
+    // With a delay: called instead of the action if the button is released before the delay has passed.
     std::function<void()> shortClickAction;
-    // Looks like state 1 while it is pressed.
+    // Shows state 1 while it is pressed.
     bool isMomentary = false;
-    // Screen readers are told whether it is on, which it is in state 1.
+    // Screen readers announce it as a switch that is on in state 1.
     bool isSwitch = false;
 
     QSize size() const;
 
     int state() const { return m_state; }
-    // The last state in place of one that the button does not have.
+    // A state that the button does not have shows its last one.
     void setState(int state);
     const QString& title() const { return m_title; }
-    // Titles are cut where they do not fit, so the tool tip is the whole one unless there is another text.
+    // Titles that do not fit are cut off. So the tool tip is the complete title, unless another text is given.
     void setTitle(const QString& title, const QString& toolTip = {}, MixerColor color = MixerColor::ButtonTitle);
-    // A plug-in that could not be loaded is struck through.
+    // The title of a plug-in that could not be loaded is struck through.
     void setPluginLoaded(bool isLoaded);
 
     QString accessibleValue() const override;
     bool isClickable() const override { return action || doubleAction; }
-    // Without a mouse, a button that has only the action for double clicks does that.
+    // For activation without a mouse. If there is only a double-click action, it runs that.
     void click(Click click = Click::Single) override { perform(action ? click : Click::Double); }
 
 protected:
@@ -66,7 +66,7 @@ private:
     QString m_title;
     MixerColor m_titleColor = MixerColor::ButtonTitle;
     bool m_isPluginLoaded = true;
-    bool m_isWaiting = false;  // for the delay to end
+    bool m_isWaiting = false;  // for the end of the click delay
     std::optional<QPointF> m_dragStart;
     DelayedCalls m_delayed;
 };

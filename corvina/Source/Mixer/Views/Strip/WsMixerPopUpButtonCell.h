@@ -1,5 +1,5 @@
-// A button of a channel strip that opens a menu. A second click soon after the first closes that again and is a double
-// click, if the button has an action for those. Main thread only.
+// A button of a channel strip that opens a menu. If it has a double-click action, a second click soon after the first
+// closes the menu and runs that action. Main thread only.
 //
 //     m_output->menu = [this] { return editor().outputMenu(); };
 #pragma once
@@ -12,10 +12,10 @@
 
 class WsMixerPopUpButtonCell : public WsMixerButtonCell {
 public:
-    // Called whenever the menu opens. Null for none.
+    // Called each time the menu opens. May return null for no menu.
     std::function<std::unique_ptr<QMenu>()> menu;
 
-    // Opens any menu below a cell. It goes with the cell's view. Null when there is nothing to open.
+    // Opens any menu below a cell. The menu is deleted with the cell's view. Returns null if there is nothing to open.
     static QMenu* popUp(std::unique_ptr<QMenu> menu, const Cell& cell);
 
     bool isClickable() const override { return true; }

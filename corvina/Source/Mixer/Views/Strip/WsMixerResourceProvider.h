@@ -1,5 +1,5 @@
-// The colours and pictures of the mixer. What lies on a channel strip comes in two forms, one for a strip that is selected;
-// pictures are put on the strip's ground once, so that they are only copied when a strip is drawn. Main thread only.
+// The colours and pictures of the mixer. Elements of channel strips have a second form for selected strips. Pictures
+// are composed with the strip's background only once, so that drawing a strip just copies them. Main thread only.
 //
 //     const auto& resources = WsMixerResourceProvider::sharedInstance();
 //     painter.setPen(resources.colorWithID(MixerColor::ButtonTitle));
@@ -18,7 +18,7 @@ enum class MixerColor {
     RightEdge,
     ElementTitle,
     StripTitle,
-    Name,  // highlighted on a dark colour
+    Name,  // highlighted: for text on a dark colour
     ButtonTitle,
     DropGuide,
     SmallKnobValue,
@@ -36,7 +36,7 @@ enum class MixerColor {
 };
 
 enum class MixerImage {
-    LevelMeter,  // for one bar; those for up to eight follow, but there are none for three and five
+    LevelMeter,  // for one bar; followed by those for up to eight bars, except three and five
     ClippingLight = 8,
     FaderSlot,
     FaderKnob,
@@ -67,9 +67,9 @@ class WsMixerResourceProvider {
 public:
     static WsMixerResourceProvider& sharedInstance();
 
-    // An invalid colour where there is none for a selected strip.
+    // Invalid if there is no colour for selected strips.
     QColor colorWithID(MixerColor id, bool highlighted = false) const;
-    // The plain picture where there is none for a selected strip.
+    // Falls back to the normal picture if there is none for selected strips.
     const Picture& imageWithID(MixerImage id, bool highlighted = false);
 
 private:
