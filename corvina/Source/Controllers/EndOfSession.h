@@ -1,15 +1,15 @@
-// The end of the program when nobody may be there to say whether to save: the user logs out, or the computer shuts down.
-// Main thread only.
+// Ends the program when the user logs out or the computer shuts down, and so may not be able to answer questions about
+// saving. Main thread only.
 #pragma once
 
 #include <vector>
 
 class WsDocument;
 
-// Closes all concerts and quits. What is not saved stays in copies, which the next start offers. Only when these cannot
-// be written, the user is asked after all.
+// Closes all concerts and quits. Unsaved changes are kept in backup copies, which the next start offers. Only if these
+// cannot be written, the user is asked.
 void endSession();
 
-// Writes a copy of each concert that has changes, and keeps these copies from now on, also when the concerts close.
-// False when one cannot be written; then all is as before.
+// Writes a backup copy of each changed concert, and keeps these copies even when the concerts close. If one cannot be
+// written, returns false and changes nothing.
 bool leaveCopiesOfChanges(const std::vector<WsDocument*>& documents);

@@ -1,4 +1,4 @@
-// The menus of a concert's window, as tables. A command that nobody can carry out just now is disabled.
+// The menus of a concert's window, as tables. Commands that no object can currently handle are disabled.
 #pragma once
 
 class QMainWindow;

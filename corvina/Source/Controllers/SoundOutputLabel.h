@@ -1,4 +1,5 @@
-// Says where the sound goes: to which device, or that nobody can hear it. It follows the audio device. Main thread only.
+// Shows which device plays the sound, or that there is no audible output. Updated when the audio device changes. Main
+// thread only.
 #pragma once
 
 #include <QLabel>
@@ -15,5 +16,5 @@ private:
     void updateText();
 
     Observation m_driverObservation;
-    std::shared_ptr<void> m_deviceObservation;  // a server that ends or returns
+    std::shared_ptr<void> m_deviceObservation;  // notified when the audio server ends or returns
 };

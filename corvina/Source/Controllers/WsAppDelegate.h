@@ -1,5 +1,5 @@
-// Brings the program up, keeps it going and ends it, each in order: sound before MIDI, and both before concerts. Opens
-// the files that the desktop hands to the program. Main thread only.
+// Starts and ends the program in the right order: audio before MIDI, and both before concerts. Also opens the files
+// that the desktop passes to the program. Main thread only.
 //
 //     WsAppDelegate delegate(documents);
 //     QMetaObject::invokeMethod(&delegate, [&] { delegate.launch(files); }, Qt::QueuedConnection);
@@ -31,41 +31,42 @@ public:
     // Global instance; null in tests.
     static WsAppDelegate* sharedDelegate();
 
-    // Does all that stands between the start and the first concert, and opens these files. Called from the event loop,
-    // so that a start that fails can end the program.
+    // Runs the complete start-up and opens these files. Call it from the event loop, so that a failed start can quit
+    // the program.
     void launch(const QStringList& files);
     // The two stages of start-up. The first returns false when the program is quitting.
     bool applicationWillFinishLaunching();
     void applicationDidFinishLaunching();
     bool applicationLoaded() const { return m_isLoaded; }
 
-    // Closes the concerts and gives sound and MIDI back. Also after a start that failed, and without one.
+    // Closes the concerts and releases audio and MIDI. Also works after a failed start, or without one.
     void applicationWillTerminate();
 
-    // ---- Files that are handed to the program ----
+    // ---- Files that the desktop passes to the program ----
 
-    // Concerts open at once or, while the program starts, as soon as it can play. Layouts and patches are opened into
-    // the current concert, and wait for it. Whatever is not opened gets a message.
+    // Opens concerts at once or, during start-up, as soon as the program can play. Layouts and patches are opened in
+    // the current concert, and wait until there is one. The user gets a message about files that cannot be opened.
     void applicationOpenFiles(const QStringList& paths);
-    // Opens what waits; with `defersLayoutsAndPatches` only the concerts.
+    // Opens the waiting files; with `defersLayoutsAndPatches` only concerts.
     void openDeferredFiles(bool defersLayoutsAndPatches);
-    // The user has started the program again while it runs: opens the files, or shows the current concert. Without one,
-    // offers templates.
+    // Called when the user has started the program again while it runs: opens the files, or shows the current concert.
+    // If there is none, offers templates.
     void applicationWasStartedAgain(const QStringList& paths);
 
     // ---- The idle timer ----
     //
-    // Gives the engine framework and the performance engine their time on the main thread, 25 times a second, also
-    // while a dialog is open. It runs from the first concert on; reading a concert stops it meanwhile.
+    // Calls the engine framework and the performance engine on the main thread, 25 times a second, also while a dialog
+    // is open. Runs from the first concert on; stopped while a concert is being read.
 
     void startIdleTimer();
     void stopIdleTimer();
-    // The timer has found that the machine has slept: ends what is held, as it may have been let go meanwhile.
+    // Called when the timer detects that the machine was suspended: releases held notes, as their keys may have been
+    // released meanwhile.
     void didAwakeFromSleep();
 
-    // False, with a message for the user, when this version of the widgets is too old for the program.
+    // False, with a message for the user, if the widget library is too old for the program.
     static bool checkTesselVersion(double version);
-    // Drops what an earlier run remembered of content packs.
+    // Deletes what an earlier run has cached about content packs.
     static void forgetVelvoManager();
 
 protected:
@@ -89,15 +90,15 @@ private:
     bool m_isLoaded = false;
     bool m_isOpeningFiles = false;
 
-    // A timer does not fire again before its call has returned, which can take as long as a dialog is open. So the call
-    // comes after it.
+    // A timer does not fire again until its callback has returned, which can take as long as a dialog is open. So the
+    // callback only queues the actual work.
     JxTimer m_pelionIdleTimer {std::chrono::milliseconds(40),
         [this] { QMetaObject::invokeMethod(this, &WsAppDelegate::timerIdle, Qt::QueuedConnection); }};
     int m_callsAtRest = 0;
-    uint64_t m_timeAsleep;  // when last looked at
+    uint64_t m_timeAsleep;  // as of the last check
     std::vector<Observation> m_observations;
     DelayedCalls m_delayed;
-    QList<WsMIDIPortReference> m_removedPorts;  // the user has not been warned of them yet
+    QList<WsMIDIPortReference> m_removedPorts;  // the user still has to be warned about these
     bool m_isWarningOfMIDIInput = false;
     QList<WsMIDIPortReference> m_loopsAskedAbout;
 };

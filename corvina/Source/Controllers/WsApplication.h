@@ -1,5 +1,5 @@
-// The application object: it decides which commands there are in each mode of the main window and whether the program
-// may quit, and knows the concert in front. Main thread only.
+// The application object. Decides which commands are available in each mode of the main window, and whether the program
+// can quit; knows the current concert. Main thread only.
 #pragma once
 
 #include <QApplication>
@@ -24,29 +24,29 @@ public:
     WsApplication(int& argc, char** argv);
     ~WsApplication() override;
 
-    // Those of the concert that is played; null when none is open.
+    // For the concert that is played; null if none is open.
     static WsDocument* currentDocument();
     static WsMainWindowController* mainWindowController();
 
-    // Commands whose names begin with "perform" exist only while a concert is played, in window modes 3 and 4; those
-    // that begin with "fullScreen" in full screen, where all others but "all..." are gone.
+    // Commands that begin with "perform" are available only while a concert is played (window modes 3 and 4), those
+    // that begin with "fullScreen" only in full screen. In full screen, all others except "all..." are disabled.
     static bool hasCommandInMode(const QString& command, WsWindowMode windowMode);
-    // What a command of the edited concert is called in full screen, for those that are wanted there, too: the key for
-    // Panic is the same in all modes. Empty for others.
+    // The name of the full screen variant of a command, for those that have one: Panic has the same key in all modes.
+    // Empty for other commands.
     static QString fullScreenCommand(const QString& command);
     bool validate(const QString& command, QAction& item) override;
 
-    // For whoever has to know exactly which program this is.
+    // The exact version of the program, for support.
     static QString versionCreditsString() { return applicationVersion(); }
 
-    // The keyboard window lasts from its opening to its closing.
+    // The keyboard window exists only while it is open.
     void openKeyboardWindowForModeAndCenter(WsKeyboardViewMode mode, bool center);
     void closeKeyboardWindow();
     bool isKeyboardWindowOpen() const;
-    // None while it is not open.
+    // None while the keyboard window is closed.
     WsKeyboardViewMode currentViewMode() const;
 
-    // The remote control listens while the main window fills the screen.
+    // Call when the main window enters or leaves full screen; the remote control is active only there.
     void setFullScreen(bool isFullScreen);
     void korvanRemoteButtonPressedDown(int button, bool isPressed);
 
@@ -62,42 +62,42 @@ public slots:
 
     void performBeginFindPatch(QObject* sender);
     void performEndFindPatch(QObject* sender);
-    // Steps of the one who plays.
+    // The performer's steps through the patches.
     void performPreviousPatch(QObject* sender);
     void performNextPatch(QObject* sender);
     void performPreviousSet(QObject* sender);
     void performNextSet(QObject* sender);
 
-    // Show the piano for the mouse, or the computer's keyboard as an instrument; the same command takes it away again.
+    // Show the on-screen piano, or the computer's keyboard as an instrument. The same command hides it again.
     void openKeyboardPanel(QObject* sender);
     void openCapsLockKeyboardPanel(QObject* sender);
 
-    // Lets the user choose the items of the main window's tool bar.
+    // Lets the user choose the items in the main window's tool bar.
     void customizeToolbar(QObject* sender);
 
-    // Shows the plug-ins of other makers.
+    // Shows the manager of third-party plug-ins.
     void openAUManager(QObject* sender);
-    // Shows the settings of an audio interface that has some of its own.
+    // Shows the settings of audio interfaces that have their own panel.
     void openApogeePanel(QObject* sender);
-    // Shows the loops of the user's library.
+    // Shows the loop library.
     void openLoopBrowser(QObject* sender);
 
-    // Takes the template chooser away, which would be in front.
+    // Hides the template chooser, which would cover the window.
     void showPreferences(QObject* sender);
     void openAboutPanel(QObject* sender);
-    // The sender's data() is the address to open, with the desktop's program for it, or the page of the help.
+    // The sender's data() is an address, which is opened with the desktop's default program, or a page of the help.
     void openURLItem(QObject* sender);
     void openHelpBookItem(QObject* sender);
 
-    // Asks where to save what support staff need to know of program and machine: Support/SupportProfile.cpp.
+    // Asks where to save a report for support staff: see Support/SupportProfile.cpp.
     void createSupportProfile(QObject* sender);
 
-    // Quits, as QCoreApplication::quit() and the end of the session do. Nothing happens while another program's audio
-    // runs through this one.
+    // Quits, like QCoreApplication::quit() and the end of the session. No effect while this program processes the audio
+    // of another program.
     void terminate(QObject* sender);
 
-    // What is typed to find a patch reaches nobody else. A swipe on the touchpad to the left or up is a step to the next
-    // patch, and the opposite one back.
+    // Intercepts keys while the user types the name of a patch to find, and swipes on the touchpad: to the left or up
+    // selects the next patch, the opposite direction the previous one.
     bool notify(QObject* receiver, QEvent* event) override;
 
 protected:
@@ -112,10 +112,10 @@ private:
 
     Swipe m_swipe;
     Observation m_modeObservation;
-    std::optional<QString> m_findText;  // while a patch is looked for
+    std::optional<QString> m_findText;  // while the user searches for a patch
     DelayedCalls m_delayed;
-    std::unique_ptr<WsNewKeyboardWindowController> m_combinedKeyboardController;  // made when it is first wanted
+    std::unique_ptr<WsNewKeyboardWindowController> m_combinedKeyboardController;  // created on first use
 };
 
-// Whether all these keys are held just now.
+// Whether all of these keys are currently held.
 bool WsModifierKeysAreDown(Qt::KeyboardModifiers keys);

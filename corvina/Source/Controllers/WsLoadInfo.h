@@ -1,4 +1,4 @@
-// How busy the machine is, measured twice a second from the first call of sharedInstance() on. Main thread only.
+// The load of the machine, measured twice a second from the first call of sharedInstance() on. Main thread only.
 //
 //     const int percent = WsLoadInfo::sharedInstance().cpuLoad();
 #pragma once
@@ -13,28 +13,28 @@
 
 class WsLoadInfo : public JxSingleton<WsLoadInfo> {
 public:
-    // After each measurement, without a sender.
+    // Posted after each measurement, without a sender.
     static constexpr NotificationName<> measuredNotification {"LoadInfo Notification"};
 
-    // Per cent of the time that the busiest processor has for playing. 0 while documentIsLoading().
+    // Audio load of the busiest processor in per cent of the available time. 0 while documentIsLoading().
     int cpuLoad() const { return m_isLoading ? 0 : m_cpuLoad; }
     // Free memory in megabytes.
     uint64_t availableMemory() const { return m_freeMemory >> 20; }
-    // The parts of the machine's memory that this program uses, and that are in use at all; 0 to 1.
+    // Fractions of the machine's memory, from 0 to 1: used by this program, and used in total.
     float memoryLoadCorvina() const { return m_programLoad; }
     float memoryLoad() const { return m_machineLoad; }
 
-    // True for ten seconds after a concert has been read, when what is measured says little.
+    // True for ten seconds after a concert was read, when measurements are not meaningful.
     bool documentIsLoading() const { return m_isLoading; }
 
-    // How short memory is: 0 normal, 1 low. At 2 the user is told, and the program quits.
+    // Memory shortage: 0 normal, 1 low. Setting 2 shows a message and quits the program.
     int memoryLevel() const { return 0; }
     void setMemoryLevel(int level);
 
-    // What one measurement finds.
+    // The results of one measurement.
     struct Figures {
         float highestProcessorLoad = 0;  // per cent
-        uint64_t memory = 0;             // bytes, as the next two
+        uint64_t memory = 0;             // in bytes, like the next two
         uint64_t freeMemory = 0;
         uint64_t usedByProgram = 0;
     };

@@ -1,5 +1,5 @@
-// Runs the main window of a concert: places its panes, switches it between its modes, and carries out the commands that
-// concern the whole concert. The document makes it. Main thread only.
+// Controls the main window of a concert: places its panes, switches its modes, and runs the commands for the whole
+// concert. Created by the document. Main thread only.
 #pragma once
 
 #include <QTimer>
@@ -38,38 +38,39 @@ class WsMainWindowController : public WindowController, public CommandValidator 
 public:
     static constexpr NotificationName<> windowModeChangedNotification {"Window Mode Changed"};
     static constexpr NotificationName<> userTriggeredPanicNotification {"User-triggered Panic Notification"};
-    // With the document as sender.
+    // Posted with the document as sender.
     static constexpr NotificationName<> documentNameChangedNotification {"Document Name Changed Notification"};
 
     WsMainWindowController();
     ~WsMainWindowController() override;
 
-    // Builds the window's content for the document, which is a WsDocument.
+    // Creates the window's content for the document, which must be a WsDocument.
     void setDocument(Document* document) override;
     bool shouldCloseDocument() const override { return true; }
 
-    // None before the window has its content. Posts windowModeChangedNotification. What is played goes on, but for the
-    // layout, which is edited in silence.
+    // None before the window has its content. Changing it posts windowModeChangedNotification. Playing continues,
+    // except in layout mode, which is silent.
     WsWindowMode windowMode() const { return m_windowMode; }
     WsWindowMode oldWindowMode() const { return m_oldWindowMode; }
-    // When screen controls overlap, the user is asked on the way from the layout, and can refuse; but not in the middle
-    // of something that has to be done in the new mode.
+    // If screen controls overlap, the user is asked when leaving layout mode, and can cancel. IsNeeded skips the
+    // question, for operations that depend on the new mode.
     enum class ModeChange { CanBeRefused, IsNeeded };
     void setWindowMode(WsWindowMode mode, ModeChange change = ModeChange::CanBeRefused);
-    // Back to the mode before, if the stage is alone on the screen.
+    // Returns to the previous mode if the window is in full screen.
     void leaveFullScreenMode();
-    // Makes room for what the user has to see: an alert above the stage would be all that is left of the window.
+    // Leaves full screen so that the user sees an alert: above the stage it would be the only visible part of the
+    // window.
     void leaveFullScreenForAlert();
-    // Hides the plug-in windows, and brings them back unless the user had hidden them before.
+    // Hides the plug-in windows, or shows them again unless the user had hidden them before.
     void showPlugins(bool shows);
     // The same for the keyboard window.
     void showKeyboardWindow(bool shows);
 
-    // Lays a picture of the window over it until the caller has it fade out. Null while the preference
+    // Covers the window with a picture of itself until the caller fades it out. Null if the preference
     // "showTransitions" is off.
     WsTransitionController* showTransition();
 
-    // While another concert is played, the stage rests behind a picture of itself.
+    // While another concert is played, the stage is inactive and shows a picture of itself.
     void replaceContextWithImage();
     void replaceImageWithContext();
 
@@ -78,22 +79,22 @@ public:
     WsPaletteController* paletteController() const { return m_paletteController.get(); }
     WsFocusController& focusController() { return m_focusController; }
     WsLearnController& learnController() const { return *m_learnController; }
-    // What the inspectors offer to load and to drive.
+    // The library browser of the inspectors.
     WsBrowserController& browserController() const { return *m_browserController; }
     // Null before the window has its content.
     WsPatchListController* outlineController() const;
     WsMixerViewController* mixerViewController() const { return m_mixerViewController; }
-    // Those that the commands for tabs are for; null while performing.
+    // The tabs that the commands for tabs apply to; null while performing.
     WsPaneTabView* currentTabView() const;
     ToolBar& toolBar() const { return *m_toolBar; }
 
-    // Asked for the items of menus and tool bars: WsMainWindowValidation.cpp.
+    // Called for items of menus and tool bars: see WsMainWindowValidation.cpp.
     bool validate(const QString& command, QAction& item) override;
 
-    // From the mixer: the user has added channel strips, or has cancelled.
+    // Called by the mixer when the user has added channel strips or cancelled.
     void didCreateNewChannel();
     void didCancelCreateNewChannel();
-    // The metronome is on while anybody holds it, whatever the preferences say.
+    // The metronome is on as long as retain calls outnumber release calls, regardless of the preferences.
     void retainMetronome();
     void releaseMetronome();
 
@@ -109,46 +110,47 @@ public slots:
     void toggleInspector(QObject* sender);
     void toggleLearnMode(QObject* sender);
 
-    // The tabs of the inspector; those of a control's mappings can be added and removed.
+    // For the tabs of the inspector. Only tabs of mappings can be added and removed.
     void createTab(QObject* sender);
     void removeTab(QObject* sender);
     void selectNextTab(QObject* sender);
     void selectPreviousTab(QObject* sender);
-    // The sender's data() is the tab's index.
+    // The tab's index is in the sender's data().
     void selectSpecificTab(QObject* sender);
     void togglePlugins(QObject* sender);
-    // How a second mapping of a screen control follows the first. The sender's data() is the preference's value.
+    // How a second mapping of a screen control follows the first one. The sender's data() is the value of the
+    // preference.
     void setDefaultMappingRelationType(QObject* sender);
 
-    // Change the patch list, wherever the keyboard is.
+    // Change the patch list, regardless of the keyboard focus.
     void addPatch(QObject* sender);
     void addSet(QObject* sender);
     void moveAgain(QObject* sender);
 
     // ---- While playing: WsMainWindowPerformance.cpp ----
 
-    // The sender's data() is 0 for the previous and 1 for the next one.
+    // The sender's data() is 0 for previous, 1 for next.
     void switchPatch(QObject* sender);
     void switchSet(QObject* sender);
-    // Ends all notes that hang; while Alt or Shift is held, also on external instruments.
+    // Ends all hanging notes; with Alt or Shift also on external instruments.
     void resetMIDI(QObject* sender = nullptr);
-    // The click. It needs a transport that plays, and starts one.
+    // The metronome. It needs a running transport, and starts it if necessary.
     void toggleMetronome(QObject* sender = nullptr);
     void setMetronome(bool isOn);
     void togglePlayStop(QObject* sender = nullptr);
-    // Records what is heard: see WsMixerModelController.
+    // Records the output: see WsMixerModelController.
     void toggleRecording(QObject* sender = nullptr);
-    // Each tap sets the tempo anew, and lights the button.
+    // Sets the tempo with each tap, and lights the button.
     void tapTempo(QObject* sender = nullptr);
     void toggleMasterMute(QObject* sender = nullptr);
-    // Compares the current patch with how it was saved.
+    // Switches between the current patch and its saved state, for comparison.
     void resetPatch(QObject* sender = nullptr);
-    // The tuner takes the place of the layout, until another patch is chosen.
+    // The tuner replaces the layout until another patch is selected.
     void toggleTunerMode(QObject* sender = nullptr);
     void setTunerMode(QObject* sender = nullptr);
     void clearTunerMode(QObject* sender = nullptr);
 
-    // What mappings ask for.
+    // Commands from mappings.
     void actionStart();
     void actionStop();
     void actionContinue();
@@ -159,7 +161,7 @@ public slots:
     void resetPatchMapping(const MappingCommand& command);
     void setGlobalTuningMapping(const MappingCommand& command);
     void loadPresetThruMapping(const MappingCommand& command);
-    // The first runs the mapping's script, the second asks it for its range.
+    // Run the mapping's script, and ask it for its range.
     void executeKorvanScriptMapping(const MappingCommand& command);
     void computeKorvanScriptMinMax(const MappingCommand& command);
 
@@ -169,7 +171,7 @@ protected:
 private:
     WsDocument* concertDocument() const;
     WsWindow* mainWindow() const;
-    // Commands for playing are for the concert that is played.
+    // Whether this window's concert is the one that is played; only then can it run commands for playing.
     bool isCurrentDocument() const;
     void windowDidLoad();
     void observeDocument();
@@ -183,7 +185,7 @@ private:
     void setRecordingToStateFromMapping(bool isOn, const std::shared_ptr<WsParameterMapping>& mapping);
     void learnActionMappingWithIndex(WsAction action);
     void showChannelStrips(bool isShown);
-    // Layout mode and edit mode each have a setting of their own.
+    // Layout mode and edit mode have separate settings.
     void showInspector(bool isShown);
     void selectTabBeside(int distance);
     bool isInspectorHidden() const;
@@ -203,7 +205,7 @@ private:
     std::optional<bool> m_pluginsWereHidden;
     int m_metronomeRetainCount = 0;
     WsWindowMode m_oldWindowMode = WsWindowMode::None;
-    std::optional<WsKeyboardViewMode> m_keyboardWindowMode;  // while the layout has hidden that window
+    std::optional<WsKeyboardViewMode> m_keyboardWindowMode;  // set while layout mode hides the keyboard window
     QTimer m_screenSaverPreventionTimer;
     std::unique_ptr<IdleInhibition> m_idleInhibition;  // while performing
     bool m_isTempoLit = false;

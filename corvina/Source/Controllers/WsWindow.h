@@ -1,5 +1,4 @@
-// The main window of a concert. It stands where it stood when the concert was saved, but never off the screen. Main
-// thread only.
+// The main window of a concert. It restores its saved position, but never outside the screen. Main thread only.
 #pragma once
 
 #include <QMainWindow>
@@ -11,18 +10,18 @@ class WsWindow : public QMainWindow {
 public:
     WsWindow() = default;
 
-    // Puts the window where the concert was last shown, or fills the screen.
+    // Moves the window to the position that is saved in the concert, or fills the screen.
     void correctWindowFrame(const WsDocument& document);
-    // Keeps its place in the concert.
+    // Saves the window's position in the concert.
     void storeWindowFrame(WsDocument& document) const;
-    // The part of the visible area that a window with that frame gets.
+    // Limits the frame of a window to the visible area.
     static QRect correctedFrame(QRect frame, QRect visible);
 
-    // None: Qt's would offer to hide the tool bar, and Panic with it.
+    // Disables Qt's menu, which could hide the tool bar, including Panic.
     QMenu* createPopupMenu() override { return nullptr; }
 
 protected:
-    // What no pane has taken. While a concert is performed, the keys that pedals and page turners send step through the
-    // patches. Space starts and stops the transport, and Escape brings the window back from full screen.
+    // Handles keys that no pane has used. While a concert is performed, the keys of pedals and page turners step
+    // through the patches. Space starts and stops the transport; Escape leaves full screen.
     void keyPressEvent(QKeyEvent* event) override;
 };

@@ -1,4 +1,4 @@
-// Where the keys are in the picture of the computer's keyboard, in the coordinates of its view. From any thread.
+// The positions of the keys in the picture of the computer's keyboard, in coordinates of its view. Any thread.
 #pragma once
 
 #include <QRectF>
@@ -10,7 +10,7 @@
 namespace computerKeys {
 
 constexpr QSize pictureSize(680, 226);
-// The picture is measured from its bottom left corner.
+// Converts coordinates that are measured from the bottom left corner of the picture.
 constexpr QRectF inPicture(double x, double y, double width, double height)
 {
     return {x, pictureSize.height() - y - height, width, height};
@@ -24,9 +24,9 @@ struct Keycap {
     WsImageSet pressedImage;
 };
 
-// In the order in which they take a click.
+// In the order in which they are tested for a click.
 const std::vector<Keycap>& keycaps();
-// None where there is no key.
+// None if there is no key.
 KeyCode keyAt(QPointF point);
 
 }  // namespace computerKeys

@@ -1,4 +1,5 @@
-// Which keys of the computer's keyboard play what. The note keys are two rows that lie like a piano's.
+// The musical functions of the keys on the computer's keyboard. The note keys are two rows, arranged like a piano's
+// keys.
 #pragma once
 
 #include <QHash>
@@ -13,10 +14,10 @@ namespace computerKeys {
 
 using enum KeyCode;
 
-// A note key's slot is its semitone above the octave's C.
+// The index of a note key is its semitone above the octave's C.
 constexpr std::array notes {A, W, S, E, D, F, T, G, Y, H, U, J, K, O, L, P, Semicolon, Apostrophe};
 constexpr size_t slotCount = notes.size();
-// The same from left to right in their rows; the row of black keys has two gaps.
+// The same keys from left to right, by row. The row of black keys has two gaps.
 constexpr std::array ivory {A, S, D, F, G, H, J, K, L, Semicolon, Apostrophe};
 constexpr std::array ebony {W, E, None, T, Y, U, None, O, P};
 
@@ -29,7 +30,7 @@ constexpr std::array modulation {Digit3, Digit4, Digit5, Digit6, Digit7, Digit8}
 constexpr std::array modulationValues {0, 32, 54, 76, 98, 127};
 constexpr auto sustain = Tab;
 
-// These keep their meaning in the rest of the program. Pedals send the page keys.
+// These keep their normal function in the program. Pedals send the page keys.
 constexpr std::array passThrough {
     Space, Left, Right, Down, Up, PageUp, PageDown, Return, Backspace, Delete, Escape};
 
@@ -40,7 +41,7 @@ constexpr std::optional<size_t> indexIn(const std::array<T, count>& list, T key)
     return found != list.end() ? std::optional(size_t(found - list.begin())) : std::nullopt;
 }
 
-// What each key types in the user's layout.
+// The character that each key types in the user's keyboard layout.
 using Strings = QHash<KeyCode, QString>;
 
 }  // namespace computerKeys

@@ -1,5 +1,5 @@
-// The measures and pictures of the piano in one of its three sizes. The widths of the keys come from their pictures.
-// Heights count upwards from the bottom edge of the piano, or of its window. Main thread only.
+// Dimensions and pictures of the piano in each of its three sizes. The widths of keys follow from their pictures.
+// Heights are measured upwards from the bottom edge of the piano or of its window. Main thread only.
 #pragma once
 
 #include <QPoint>
@@ -13,8 +13,8 @@ enum class WsKeyboardSize { Small, Medium, Large };
 struct WsKeyboardDataInfo {
     static const WsKeyboardDataInfo& ofSize(WsKeyboardSize size);
 
-    // The pictures of a set: a tile of whole octaves, the shorter last tile, and a key that is pressed. Of the bevels'
-    // set: the left one, the right one, and the line between two tiles.
+    // The states under which the pictures are stored. Keys: a tile of whole octaves, the shorter last tile, and a
+    // pressed key. Bevels: left, right, and the line between two tiles.
     static constexpr auto tile = JxState::Off, lastTile = JxState::OffPressed, pressedKey = JxState::OnPressed;
     static constexpr auto leftBevel = JxState::Off, rightBevel = JxState::OffPressed, divider = JxState::OffDisabled;
     WsImageSet ivoryID;
@@ -23,8 +23,8 @@ struct WsKeyboardDataInfo {
     bool hasOctaveDivider;
     int octaveImagesCount;
 
-    // The black keys: their gap to the top edge, and for the group of two and that of three, where in the octave it
-    // begins and the gap between its keys.
+    // Black keys: the distance to the top edge; then for the groups of two and of three keys, the position in the
+    // octave and the gap between keys.
     int ebonyKeyVerticalInset;
     int ebonyLoKeyHorizontalInset;
     int ebonyLoKeyHorizontalDistance;
@@ -33,20 +33,20 @@ struct WsKeyboardDataInfo {
 
     int ivoryKeyBottomVerticalInset;
     int ivoryPressedKeyDrawInset;
-    int ivoryKeyGap;            // how much wider a white key is than its pressed picture
-    int keyVelocityStartInset;  // the depth below the top edge from which a click has full velocity
+    int ivoryKeyGap;            // difference in width between a white key and its pressed picture
+    int keyVelocityStartInset;  // distance from the top edge at which a click has full velocity
     QPoint labelInset;
 
-    // The piano in its window.
+    // The position of the piano in its window.
     int viewYPos;
     int viewBevelYPos;
     int buttonY;
     int scrollViewHeight;
     int windowHeight;
-    int windowMargin;  // how much wider the window is than the keys that it shows
+    int windowMargin;  // difference in width between the window and its visible keys
     int leastOctaves;
 
-    // Computed from the above.
+    // Computed from the values above.
     int ivoryKeyWidth = 0;
     int ivoryKeyHeight = 0;
     int ebonyKeyWidth = 0;

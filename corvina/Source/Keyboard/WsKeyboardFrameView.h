@@ -1,4 +1,4 @@
-// The frame of the keyboard window. It always looks active, as the window is played while another has the keyboard.
+// The frame of the keyboard window. It always looks active, as the window is played while another one has the focus.
 #pragma once
 
 #include "frameworks/KxCore/ui/JxTexturedFrameView.h"

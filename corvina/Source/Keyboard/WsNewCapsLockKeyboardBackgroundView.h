@@ -1,4 +1,4 @@
-// The ground on which the computer keyboard's picture and its details lie. Main thread only.
+// The background of the computer keyboard's picture and its details. Main thread only.
 #pragma once
 
 #include <QWidget>
@@ -9,6 +9,6 @@ public:
     using QWidget::QWidget;
 
 protected:
-    void mousePressEvent(QMouseEvent*) override {}  // never a drag of the window
+    void mousePressEvent(QMouseEvent*) override {}  // prevents dragging the window
     void paintEvent(QPaintEvent* event) override;
 };

@@ -1,6 +1,6 @@
 // Plays the computer's keyboard as a MIDI keyboard on channel 1: notes, octave, velocity, pitch bend, modulation and
-// the sustain pedal (ComputerKeys.h). The mouse plays the same keys on their picture. Whatever it plays goes the way of
-// messages that come in at a port. Main thread only.
+// the sustain pedal (see ComputerKeys.h). The keys can also be played on their picture with the mouse. Messages are
+// handled as if they came in from a MIDI port. Main thread only.
 #pragma once
 
 #include <QTimer>
@@ -17,47 +17,47 @@ class WsNewCapsLockKeyboardView;
 class WsNewCapsLockKeyboardController : public QObject {
     Q_OBJECT
 public:
-    // Makes its views in `content`, which outlives it: hidden and disabled. Sends modulation 0.
+    // Creates its views in `content`, which must outlive it; they are hidden and disabled. Sends modulation 0.
     explicit WsNewCapsLockKeyboardController(QWidget* content);
     ~WsNewCapsLockKeyboardController() override;
 
-    // True when the key was used. That is every key but the few that pass through, even while the keyboard is disabled
-    // and plays none. Releases count while it is disabled, too.
+    // True if the key was used. This includes all keys except the few that pass through, even while the keyboard is
+    // disabled and plays nothing. Releases are handled while it is disabled, too.
     bool handleKeyCodeDown(KeyCode key, bool isARepeat);
     bool handleKeyCodeUp(KeyCode key);
-    // Lets go the notes, the pedal and the pitch wheel.
+    // Releases all notes, the pedal and the pitch wheel.
     void playingNotesOff();
 
     bool enabled() const;
     void setEnabled(bool isEnabled);
 
-    // Each is kept within its range.
+    // Values are limited to their range.
     int velocity() const { return m_velocity; }
     void setVelocity(int velocity);
     int octave() const { return m_octave; }
     void setOctave(int octave);
-    // Only the values of the modulation keys are sent and shown.
+    // Only the values of the modulation keys are sent and displayed.
     int modulation() const { return m_modulation; }
     void setModulation(int value);
 
-    // The white keys that the note keys play.
+    // The white keys that the note keys can play.
     WhiteKeyRange range() const;
     void setLeftRangeKey(int whiteKey) { setOctave(whiteKey / WhiteKeyRange::keysInOctave); }
 
-    // Labels the keys anew if the user has chosen another layout.
+    // Updates the labels if the user has changed the keyboard layout.
     void updateKeyboardLayout();
     void allVisualKeysUp();
 
     QWidget& completeView() const { return *m_completeView; }
     WsNewCapsLockKeyboardView& keyboardView() const { return *m_keyboardView; }
     WsNewCapsLockKeyboardDetailsView& detailsView() const { return *m_detailsView; }
-    // Checked while the details are to be seen; the window makes room for them.
+    // Checked while the details are visible; the window makes room for them.
     QAbstractButton& detailsButton() const { return *m_detailsButton; }
     void showDependentViews() { m_completeView->show(); }
     void hideDependentViews() { m_completeView->hide(); }
 
 signals:
-    // By the octave keys.
+    // Emitted when the octave keys have changed the range.
     void rangeDidChange(WhiteKeyRange range);
 
 private:
@@ -86,9 +86,9 @@ private:
     int m_octave = 0;
     int m_modulation = 0;
     std::array<std::optional<int>, computerKeys::slotCount> m_soundingNotes;
-    std::array<bool, 2> m_isBendKeyHeld {};  // down and up
+    std::array<bool, 2> m_isBendKeyHeld {};  // for bending down and up
     int m_pitchBendCurrent = pitchBendCenter;
-    QTimer m_pitchBendTimer;  // runs while the bend glides
+    QTimer m_pitchBendTimer;  // runs while the pitch bend moves
     KeyCode m_lastMousePressedRawKey = KeyCode::None;
     std::optional<QString> m_lastKeyboardLayout;
 };

@@ -1,4 +1,4 @@
-// Lists what the eighteen note keys type, in three columns of six, and highlights some of them. Main thread only.
+// Lists the characters of the eighteen note keys in three columns of six, and can highlight them. Main thread only.
 #pragma once
 
 #include <QWidget>
@@ -13,13 +13,13 @@ public:
 
     void setKeyboardStringsFromDictionary(const computerKeys::Strings& strings);
 
-    // Slots that no key has are never highlighted.
+    // Slots beyond the note keys are never highlighted.
     bool isHighlightedForSlot(size_t slot) const { return slot < m_isHighlighted.size() && m_isHighlighted[slot]; }
     void setHighlightedForSlot(bool isHighlighted, size_t slot);
     void resetHighlightedForSlot();
 
 protected:
-    void mousePressEvent(QMouseEvent*) override {}  // never a drag of the window
+    void mousePressEvent(QMouseEvent*) override {}  // prevents dragging the window
     void paintEvent(QPaintEvent* event) override;
 
 private:

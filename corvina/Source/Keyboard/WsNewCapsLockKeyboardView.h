@@ -1,6 +1,6 @@
-// The picture of the computer's keyboard: it lights the keys that are held, prints on each what it types, shows octave,
-// velocity and pitch bend, and tells which key the mouse is on. It plays nothing itself, and starts disabled. Main
-// thread only.
+// The picture of the computer's keyboard. It lights held keys, labels them with their characters, displays octave,
+// velocity and pitch bend, and reports which key the mouse is on. It plays nothing itself, and is initially disabled.
+// Main thread only.
 #pragma once
 
 #include <QBasicTimer>
@@ -15,10 +15,10 @@ class WsNewCapsLockKeyboardView : public QWidget {
 public:
     explicit WsNewCapsLockKeyboardView(QWidget* parent = nullptr);
 
-    // Any key but those of the modulation, of which the one of the current step is lit.
+    // For all keys except those for modulation: of these, the one for the current step is lit.
     bool isKeyPressed(KeyCode key) const { return m_pressedKeys.contains(key); }
     void setKeyPressed(KeyCode key, bool isPressed);
-    // The note keys only.
+    // For the note keys only.
     void allVisualKeysUp();
     void setModulation(size_t step);
     void setResultingOctave(int octave);
@@ -28,12 +28,12 @@ public:
     void setKeyboardStringsDictionary(const computerKeys::Strings& strings);
 
 signals:
-    // With the key under the mouse, or None. A disabled view only reports releases; these come also when a menu or
-    // dialog has taken the button's own.
+    // Emitted with the key under the mouse, or None. A disabled view only reports releases. A release is reported even
+    // if a menu or dialog has received the mouse event instead.
     void mouseDown(KeyCode key);
     void mouseDragged(KeyCode key);
     void mouseUp();
-    // For the note keys.
+    // Emitted for note keys only.
     void mouseEntered(KeyCode key);
     void mouseExited(KeyCode key);
 
@@ -57,5 +57,5 @@ private:
     computerKeys::Strings m_keyboardStrings;
     Picture m_keyboardStringsOverlayImage;
     KeyCode m_hoveredKey = KeyCode::None;
-    QBasicTimer m_mouseWatch;  // while the button is down
+    QBasicTimer m_mouseWatch;  // runs while the button is down
 };

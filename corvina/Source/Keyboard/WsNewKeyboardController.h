@@ -1,5 +1,5 @@
-// The piano's part of the keyboard window: the piano behind an opening with a bevel and an octave button at either
-// side. It knows the three sizes, and which sizes of the window go with them. Main thread only.
+// The piano in the keyboard window, with an octave button on either side. Manages the piano's three sizes and the
+// window sizes that fit them. Main thread only.
 #pragma once
 
 #include <QObject>
@@ -14,7 +14,7 @@ class WsNewKeyboardView;
 class WsNewKeyboardController : public QObject {
     Q_OBJECT
 public:
-    // Makes its views in `content`, which outlives it: hidden, small, and scrolled to C2.
+    // Creates its views in `content`, which must outlive it; they are hidden, in the small size, and scrolled to C2.
     explicit WsNewKeyboardController(QWidget* content);
 
     WsNewKeyboardView& keyboardView() const { return *m_keyboardView; }
@@ -22,23 +22,24 @@ public:
     void showDependentViews() { m_completeView->show(); }
     void hideDependentViews() { m_completeView->hide(); }
 
-    // The white keys that can be seen.
+    // The visible white keys.
     WhiteKeyRange range() const;
     void setLeftRangeKey(int whiteKey);
 
     WsKeyboardSize keyboardSizeIndex() const;
-    // The leftmost key stays.
+    // Keeps the leftmost key.
     void setKeyboardSizeIndex(WsKeyboardSize size);
 
-    // The nearest width at which the window shows whole white keys, and neither too few nor more than there are.
+    // The nearest width at which the window shows only whole white keys, within the minimum and maximum number of keys.
     int windowWidthAdjustedToMultiplesOfKeyWidth(int width) const;
-    // Takes one step to the next size if the height asks for it, and returns the size that the window may have.
+    // Switches to the next larger or smaller size if the height requires it, and returns the allowed window size.
     QSize windowWillResizeToSize(QSize size);
-    // Fills the bottom of a window of that width. The leftmost key stays, unless there are too few above it.
+    // Fits the piano into a window of that width, at the bottom. Keeps the leftmost key if there are enough keys above
+    // it.
     void setWindowWidth(int width);
 
 signals:
-    // By the user's scrolling or resizing, and only while the views are shown.
+    // Emitted when the user scrolls or resizes, but only while the views are visible.
     void rangeDidChange(WhiteKeyRange range);
 
 protected:
@@ -57,5 +58,5 @@ private:
     QLabel* m_rightBevelImageView;
     WsButtonControl* m_leftButton;
     WsButtonControl* m_rightButton;
-    int m_wheelAngle = 0;  // that has not made a step yet
+    int m_wheelAngle = 0;  // the rest that was too small for a step
 };

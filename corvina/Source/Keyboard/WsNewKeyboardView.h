@@ -1,6 +1,6 @@
-// The piano of the keyboard window: all 128 notes, played with the mouse. Whatever it plays goes the way of notes that
-// come in at a port. The deeper a key is hit, the louder it sounds. Its parent widget is the opening through which a
-// part of it is seen. It starts disabled; disabling or hiding it lets go what it plays. Main thread only.
+// The piano in the keyboard window: all 128 notes, played with the mouse. Notes are handled as if they came in from a
+// MIDI port. The lower on the key the click, the higher the velocity. The parent widget shows a section of the piano.
+// The piano is initially disabled; disabling or hiding it releases all notes. Main thread only.
 #pragma once
 
 #include <QBasicTimer>
@@ -19,23 +19,23 @@ public:
     WsKeyboardSize sizeIndex() const { return m_sizeIndex; }
     void setSizeIndex(WsKeyboardSize size);
     const WsKeyboardDataInfo& currentDataInfo() const { return WsKeyboardDataInfo::ofSize(m_sizeIndex); }
-    // The first size whose window is at least that high; the small one when none is.
+    // The first size whose window has at least that height, or else the small one.
     static WsKeyboardSize getSizeIndexForHeight(int height);
 
-    // -1 where there is no key.
+    // -1 if there is no key.
     int keyHitTest(QPointF point) const;
     QRectF rectOfKeyWithNum(int note) const;
 
-    // Plays a key, or lets it go; each press wants a release of its own.
+    // Presses or releases a key. Each press needs its own release.
     void setKeyState(bool isDown, int note, int velocity = 0);
     void allKeysUp();
-    // Only what is shown.
+    // Only changes the display.
     void setVisualKeyState(bool isDown, int note);
     void allVisualKeysUp();
 
-    // The white keys that can be seen.
+    // The visible white keys.
     WhiteKeyRange keyRange() const;
-    // Makes that white key the leftmost one, as far as the piano reaches.
+    // Scrolls until this white key is the leftmost one, as far as possible.
     void scrollToKey(int whiteKey);
     // The first step goes to the nearest C in that direction.
     void scrollLeft(int octaves);
@@ -63,5 +63,5 @@ private:
     std::array<int, 128> m_pressedKeys {};
     std::array<int, 128> m_pressedDisplayKeys {};
     int m_lastKeyUnderneathMouse = -1;
-    QBasicTimer m_mouseWatch;  // while the mouse holds a key
+    QBasicTimer m_mouseWatch;  // runs while the mouse holds a key
 };

@@ -1,6 +1,6 @@
-// The keyboard window, for playing without a hardware keyboard: it shows a piano for the mouse, or the computer's
-// keyboard as an instrument. It floats above a concert's main window, steps aside while that is minimized or shows a
-// sheet, and closes with it. Whenever it could miss the release of a key, it lets go what it plays. Main thread only.
+// The keyboard window, for playing without a hardware keyboard. It shows a piano for the mouse, or the computer's
+// keyboard as an instrument. It floats above a concert's main window, hides while that is minimized or shows a sheet,
+// and closes with it. It releases all notes whenever it could miss a key release. Main thread only.
 #pragma once
 
 #include <QPointer>
@@ -17,7 +17,7 @@ class WsNewCapsLockKeyboardController;
 class WsNewKeyboardController;
 class WsSwitchControl;
 
-// Stored in the window's states.
+// The numbers are stored in the window's states.
 enum class WsKeyboardViewMode { None = -1, Piano, ComputerKeyboard };
 
 class WsNewKeyboardWindowController : public WindowController, private JxTexturedWindowDelegate {
@@ -26,32 +26,32 @@ public:
     WsNewKeyboardWindowController();
     ~WsNewKeyboardWindowController() override;
 
-    // The window to follow, or null; set while the keyboard window is closed.
+    // The main window to follow, or null. Set it only while the keyboard window is closed.
     void setMainWindow(QWidget* mainWindow);
 
-    // Each shows the window in that mode, unless it is shown so already. Closing the window ends that.
+    // Show the window in that mode, unless it is already visible in this mode.
     void openKeyboardAndCenter(bool center) { open(WsKeyboardViewMode::Piano, center); }
     void openCapsLockKeyboardAndCenter(bool center) { open(WsKeyboardViewMode::ComputerKeyboard, center); }
     // None until the window is first opened.
     WsKeyboardViewMode currentViewMode() const { return m_currentViewMode; }
 
-    // For the application's dispatch of events: takes a key event on its way to any window, before shortcuts and
-    // widgets see it. True when it must go no further. Keys are left to dialogs, menus and text fields, and to
-    // shortcuts with a modifier; releases always count.
+    // Called by the application for each key event, before shortcuts and widgets receive it. Returns true if the event
+    // was used and must not be delivered. Ignores keys for dialogs, menus and text fields, and shortcuts with a
+    // modifier; releases are always handled.
     bool handleKeyEvent(QKeyEvent& event);
-    // True when the key was used; never while the window has stepped aside.
+    // True if the key was used; always false while the window is hidden because of the main window.
     bool handleKeyCodeDown(KeyCode key, bool isARepeat);
     bool handleKeyCodeUp(KeyCode key);
 
     void playingNotesOff();
-    // Only what the piano shows.
+    // Only changes the display of the piano.
     void visualNotesOff();
 
-    // The list of the computer keyboard's keys, for which the window grows downwards.
+    // The list of the computer keyboard's keys. The window grows downwards to make room for it.
     bool isDetailsAreaVisible() const { return m_isDetailsAreaVisible; }
     void setDetailsAreaVisible(bool isVisible);
 
-    // Sizes, place and values as a property list. They are set before the window is opened; the mode is not read.
+    // Size, position and values as a property list. Set them before the window is opened; the mode is not restored.
     QVariantMap states() const;
     void setStates(const QVariantMap& states);
 

@@ -1,5 +1,5 @@
-// Copies of concerts with changes that are not saved yet. What is found here when the program starts was left by a
-// crash. Main thread only; the writing goes on beside it.
+// Backup copies of concerts with unsaved changes. Copies that are found when the program starts are from a crash. Main
+// thread only; files are written in the background.
 #pragma once
 
 #include <QList>
@@ -11,32 +11,32 @@
 
 class FileWrapper;
 
-// The copy of one open concert. It stays on the disk until remove().
+// The backup copy of an open concert. It stays on disk until remove().
 class AutosavedConcert {
 public:
-    // Replaces the former copy. `concertPath` is where the concert itself lies, empty for an untitled one. Returns at
-    // once; `end` learns from another thread whether it went well.
+    // Replaces the previous copy. `concertPath` is the file of the concert itself, empty for an untitled one. Returns
+    // at once; `end` is called with the result on another thread.
     void write(std::shared_ptr<FileWrapper> package, const QString& concertPath,
         std::function<void(std::error_code problem)> end);
     void remove();
-    // The concert itself lies elsewhere now.
+    // Call when the concert itself was saved to another path.
     void concertDidMove(const QString& concertPath);
-    // Until what was begun has reached the disk.
+    // Blocks until pending writes have finished.
     void wait() const;
-    // Takes over a copy that was found.
+    // Takes over a copy that was found after a crash.
     void adopt(const QString& copy) { m_path = copy; }
 
 private:
     void perform(std::function<void()> work);
 
     QString m_path;  // empty while there is none
-    std::future<void> m_work;  // its end waits for the work
+    std::future<void> m_work;  // its destructor waits for the work
 };
 
 struct FoundConcert {
     QString copy;
     QString concertPath;  // empty for an untitled one
 };
-// The newest first.
+// Newest first.
 QList<FoundConcert> autosavedConcerts();
 void removeAutosavedConcert(const QString& copy);

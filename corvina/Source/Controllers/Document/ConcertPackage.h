@@ -1,5 +1,5 @@
-// What a concert looks like on the disk: a folder of small archives. The document writes and reads most of them; these
-// are the parts that need no document. From one thread at a time.
+// The format of a concert on disk: a folder of small archives. WsDocument reads and writes most of them; this file has
+// the parts that need no document. Not thread-safe.
 //
 //     concert.plist            the version, where concerts of older programs have it
 //     base.plist               the version, and what belongs to the document itself
@@ -12,8 +12,8 @@
 //     isProject                there when the concert is a project
 //     autosave.plist           only in copies that are kept in case of a crash: where the concert itself lies
 //
-// Compressed archives end in "plistZ", and "pelionData" becomes "pelionDataZ". Whatever else lies in the folder is the
-// user's: scripts, pictures, the description of a template.
+// Compressed archives have the extension "plistZ", and "pelionData" becomes "pelionDataZ". All other files in the
+// folder belong to the user: scripts, pictures, the description of a template.
 #pragma once
 
 #include <QByteArray>
@@ -32,32 +32,32 @@ namespace concertPackage {
 
 constexpr int version = 26037;
 constexpr const char* autosaveMember = "autosave.plist";
-// Up to this one, some mappings have other names.
+// Up to this version, some mappings have other names.
 constexpr int lastVersionWithFormerMappings = 20019;
 
 FileFate fateOfVersion(int version);
 
-// The engine framework's project; none when the package lacks it.
+// The engine framework's project; empty if the package has none.
 std::optional<QByteArray> pelionData(const FileWrapper& package);
-// The same of a concert on the disk, of which nothing else is read.
+// The same for a concert on disk. Reads nothing else of it.
 std::optional<QByteArray> pelionDataOfConcert(const QString& path);
 
-// Reads what the program has written into the concert. What the user has put there can be of any size, and is not read.
+// Reads the files that the program has written. The user's own files in the concert are not read, as they may be huge.
 std::shared_ptr<FileWrapper> read(const QString& path, std::error_code& error);
-// Adds what the user has put there, as it lies on the disk. Throws ArchiveError when that cannot be told.
+// Adds the user's own files as they are on disk. Throws ArchiveError if they cannot be listed.
 void addUserMembers(const QString& path, FileWrapper& package);
 
-// The first member at the package's top that a concert needs and this one lacks; empty when it has them all.
+// The first required member that is missing at the top of the package; empty if the package is complete.
 QString missingMember(const FileWrapper& package);
 
 DocumentError isCorrupted();
-// The same, with the names of the concert and of what it lacks below the text.
+// An error with that text, followed by the names of the concert and of the missing member.
 DocumentError lacksMember(const QString& concertPath, const QString& member);
 
-// The name of the first concert in the folder that is a project; empty when there is none.
+// The name of the first concert in the folder that is a project; empty if there is none.
 QString findProjectConcertInFolder(const QString& folder);
 
-// How file panels show concerts, and the folder in which they begin: the last one used, or that of the user's music.
+// How file dialogs treat concerts, and their initial folder: the last one used, or the user's music folder.
 PackageType panelType();
 QString panelFolder();
 

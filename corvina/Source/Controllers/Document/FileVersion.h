@@ -1,13 +1,14 @@
-// What becomes of a file by the version of the program that wrote it. Concerts, layouts and patch files share the rule.
+// Decides whether a file can be opened, based on the version of the program that wrote it. Used for concerts, layouts
+// and patch files.
 #pragma once
 
 enum class FileFate {
     Opens,
-    MayOpen,       // written by a newer version: the user decides, or is warned
+    MayOpen,       // written by a newer version: ask or warn the user
     IsTooNew,
-    IsUnfinished,  // written by a version that was never released
+    IsUnfinished,  // written by an unreleased version
 };
 
-// `currentVersion` is the one that this program writes. Nothing between `lastVersion`, that of the former program, and
-// the current one was ever released.
+// `currentVersion` is what this program writes, `lastVersion` what the previous release wrote. Versions between the two
+// were never released.
 FileFate openFileVersion(int version, int currentVersion, int lastVersion);

@@ -1,10 +1,10 @@
-// The concerts that were open lately, newest first. Main thread only.
+// Recently opened concerts, newest first. Main thread only.
 #pragma once
 
 #include <QStringList>
 
-// Those that still exist, outside the trash.
+// Only those that still exist and are not in the trash.
 QStringList recentConcerts();
-// Puts a concert at the front; an empty path changes nothing.
+// Moves a concert to the front; an empty path has no effect.
 void noteRecentConcert(const QString& path);
 void clearRecentConcerts();

@@ -1,4 +1,4 @@
-// The letters by which the engine framework names the types of strips.
+// The letters that the engine framework uses for types of strips.
 #pragma once
 
 enum class StripObjectType : char {
@@ -13,5 +13,5 @@ enum class StripObjectType : char {
     Aux = 'G',
     ExternalInstrument = 'H',
     OtherInput = 'I',
-    OtherOutput = 'L', // another name of Output
+    OtherOutput = 'L', // another name for Output
 };

@@ -1,5 +1,4 @@
-// A concert that is open: it owns everything that makes up the running concert, from the tree of nodes to the engine.
-// Main thread only.
+// An open concert. Owns everything that belongs to it, from the tree of nodes to the engine. Main thread only.
 #pragma once
 
 #include <QVariantMap>
@@ -43,16 +42,15 @@ public:
     ~WsDocument() override;
     const QMetaObject& keys() const override { return staticMetaObject; }
 
-    // The document of a node, a channel or a window as the program has it: all of its documents are WsDocuments. Null
-    // for null.
+    // Casts the document of a node, channel or window: all documents of the program are WsDocuments. Null returns null.
     static WsDocument* of(Document* document) { return static_cast<WsDocument*>(document); }
     static const WsDocument* of(const Document* document) { return static_cast<const WsDocument*>(document); }
 
     QString displayName() const override;
     void makeWindowControllers() override;
-    // Asks whether to save what has changed, and saves it. False when the user goes on with the concert.
+    // Asks the user whether to save changes, and saves them. False if the user cancels closing.
     bool canClose() override;
-    // Ends everything in order. The destructor calls it, too.
+    // Shuts everything down in the right order. Also called by the destructor.
     void close() override;
 
     // ---- Notifications, with the document as sender. ConcertDocument has further ones -------------------------------
@@ -60,59 +58,59 @@ public:
     static constexpr NotificationName<> willLoadNotification {"Document Will Load Notification"};
     static constexpr NotificationName<> didBecomeMainNotification {"Document Did Become Main Notification"};
     static constexpr NotificationName<> didResignMainNotification {"Document Did Resign Main Notification"};
-    // From the application's idle timer, for the active document.
+    // Posted by the application's idle timer, for the active document.
     static constexpr NotificationName<> idleCallNotification {"Idle Call Notification"};
     static constexpr NotificationName<> panicNotification {"Panic Notification"};
-    // Without a sender.
+    // Posted without a sender.
     static constexpr NotificationName<> audioDeviceChangedNotification {"Audio Device Changed"};
 
-    // An input of a protected channel hears its own loudspeaker.
+    // A protected channel feeds back: its input receives its own loudspeaker.
     static constexpr NotificationName<> audioDidFeedBackNotification {"Audio Did Feed Back Notification"};
 
     struct SelectionChange {
         QObject* sender = nullptr;  // the controller of the pane whose selection has changed
     };
     static constexpr NotificationName<SelectionChange> selectionChangedNotification {"Selection Changed Notification"};
-    // patchlistHasMultipleSelection() has changed.
+    // Posted when patchlistHasMultipleSelection() has changed.
     static constexpr NotificationName<> patchlistHasMultipleSelectionNotification {
         "Patchlist Has Multiple Selection Notification"};
 
     // ---- The concert on the disk: see ConcertPackage.h -------------------------------------------------------------
 
-    // Makes the new document the concert at that path, and the document controller's current one. Playing stops
-    // meanwhile. False with the error when that fails, or without one when the user changes his mind; the document is
-    // of no use then, and its owner deletes it.
+    // Loads the concert at that path into this new document, and makes it the document controller's current one.
+    // Playing stops meanwhile. Returns false with an error on failure, or without one if the user cancels; the owner
+    // must then delete the document.
     bool readFromURL(const QString& path, DocumentError* error = nullptr);
-    // The same for the copy that a crash has left. The concert is the one at its own path again, with changes to save.
+    // The same for a backup copy after a crash. The document gets the concert's original path, and has unsaved changes.
     bool readFromAutosavedConcert(const FoundConcert& found, DocumentError* error = nullptr);
 
     enum class SaveOperation { Save = 0, SaveAs = 1, SaveTo = 2 };
-    // Writes the concert. After Save and SaveAs it lies at that path. When it fails, all stays as it was, on the disk
-    // as here.
+    // Writes the concert. Save and SaveAs also make `path` the concert's path. On failure, the document and the files
+    // on disk are unchanged.
     bool saveToURLForSaveOperation(const QString& path, SaveOperation operation, DocumentError* error = nullptr);
-    // Reads a layout file in place of the present layout, which stays when that fails. There is no way back: the undo
-    // history ends here.
+    // Replaces the layout by that of a layout file; on failure the layout is unchanged. Cannot be undone, and clears
+    // the undo history.
     bool openLayoutWithURL(const QString& path, DocumentError* error = nullptr);
-    // Has a copy written, which is kept in case of a crash until the changes are saved or the concert closes.
+    // Writes a backup copy, which is kept until the changes are saved or the concert closes.
     void performAutosave() { autosaveDocument(); }
 
-    // Where the patches lie that match the template of this concert.
+    // The folder with patches that match the template of this concert.
     QString templatePatchesPath() const { return m_templatePatchesPath; }
     void setTemplatePatchesPath(const QString& path) { m_templatePatchesPath = path; }
 
     // ---- Playing ---------------------------------------------------------------------------------------------------
 
-    // The active document is the one that sounds and hears MIDI. The document controller sees to it that there is at
-    // most one.
+    // The active document is the one that produces sound and receives MIDI. The document controller ensures that there
+    // is at most one.
     bool isActive() const { return m_isActive; }
     void documentDidBecomeMain();
     void documentDidResignMain();
 
-    // On while the concert is performed. Nothing is saved by itself then, except once at the beginning.
+    // True while the concert is performed. Autosave is then off, except once at the beginning.
     bool liveMode() const { return m_isLive; }
     void setLiveMode(bool isLive);
 
-    // The parts of the concert; null before they are made and after the document has closed.
+    // The parts of the concert; null before they are created, and after the document has closed.
     const std::shared_ptr<WsConcert>& concert() const override { return m_concert; }
     void setConcert(const std::shared_ptr<WsConcert>& concert);
     const std::shared_ptr<WsMixerModel>& mixerModel() const override { return m_mixerModel; }
@@ -128,16 +126,16 @@ public:
 
     const std::shared_ptr<WsHardwareSetup>& hardwareSetup() const override { return m_hardwareSetup; }
     void setHardwareSetup(const std::shared_ptr<WsHardwareSetup>& setup);
-    // The keyboards of the layout by their numbers. Who changes them, or what they are called, announces it.
+    // The keyboards of the layout by number. Call keyboardIdentitiesUpdated() after changing them or their names.
     QVariantList keyboardIdentities() const;
     void keyboardIdentitiesUpdated();
     QList<Key> screenControls() const override;
-    // Empty when no keyboard has the number.
+    // Empty if there is no keyboard with this number.
     Key keyboardIdentityForKeyboardIndex(int index) const;
 
-    // Assigns the controls of a device that a controller script describes to the layout's screen controls, if one of
-    // its keyboards asks for that by the name "ASSIGN". The user is told what to do when there is no such device.
-    // Nothing happens while Shift and Alt are held.
+    // If a keyboard of the layout has the name "ASSIGN", assigns the controls of a device with a controller script to
+    // the layout's screen controls. If there is no such device, the user gets instructions. Has no effect while Shift
+    // and Alt are held.
     void autoDeviceAssignment();
     const std::shared_ptr<WsLayoutProxy>& layoutProxyNode() const override { return m_layoutProxyNode; }
 
@@ -146,35 +144,35 @@ public:
     // The node that is played, or null.
     std::shared_ptr<WsAbstractNode> currentNode() const override;
     std::shared_ptr<WsAbstractNode> lastPlayedNode() const override;
-    // Has a node played. Null changes nothing.
+    // Makes the node current, so that it is played. Null has no effect.
     void setCurrentNode(const std::shared_ptr<WsAbstractNode>& node);
-    // Also switches the window to the mode in which the node is edited. One that has left the concert is not played.
+    // Also switches the window to the mode for editing this node. Nodes that are no longer in the concert are ignored.
     void showNode(const std::shared_ptr<WsAbstractNode>& node);
-    // The patch list tells whether more than one node is selected there, and patchlistHasMultipleSelectionNotification
-    // announces it. Choosing the current node again when that has changed announces the node again.
+    // The patch list reports whether several nodes are selected there; patchlistHasMultipleSelectionNotification
+    // announces it. After a change, setting the current node again announces the node again.
     void setPatchlistHasMultipleSelection(bool hasMultiple);
     bool patchlistHasMultipleSelection() const { return m_patchlistHasMultipleSelection; }
 
-    // By the position among the enabled patches; what lies past one end goes on at the other.
+    // Selects by position among the enabled patches, wrapping around at both ends.
     void selectPatchWithIndex(qsizetype index);
-    // See WsCorvinaEngine::patchForProgramChange(). Numbers past 127 count as 127.
+    // See WsCorvinaEngine::patchForProgramChange(). Numbers above 127 count as 127.
     void selectPatchWithProgramChange(int program);
     void next10Patch();
     void prev10Patch();
-    // The neighbours of the current node's set; null when the concert has no sets.
+    // The sets next to that of the current node; null if the concert has no sets.
     std::shared_ptr<WsAbstractNode> findNextSet() const;
     std::shared_ptr<WsAbstractNode> findPreviousSet() const;
-    // "---" outside sets.
+    // "---" outside of sets.
     QString currentSetName() const;
-    // The file that the current patch was loaded from or, when it has none, the last one that had.
+    // The file from which the current patch was loaded; if it has none, that of the last patch that had one.
     QString currentPatchPath() const { return m_currentPatchPath; }
-    // Takes that of a patch, or of a folder's first patch.
+    // Uses the path of a patch, or of a folder's first patch.
     void updateCurrentPatchPath(const std::shared_ptr<WsAbstractNode>& node);
-    // True while one of the program's own patch files is read.
+    // True while a patch file that comes with the program is being read.
     bool isLoadingPatchFactory() const { return m_isLoadingPatchFactory; }
     void setLoadingPatchFactory(bool isLoading) { m_isLoadingPatchFactory = isLoading; }
 
-    // While the layout is edited, its own node is the current one.
+    // While the layout is edited, the layout's own node is current.
     void switchToLayoutProxyNode();
     void restoreNode();
 
@@ -198,34 +196,35 @@ public:
 
     // ---- The concert's project in the engine framework: DfPelion*.cpp -----------------------------------------------
     //
-    // Without an open project these do nothing, and answer none, 0 or false.
+    // Without an open project, these have no effect and return nullopt, 0 or false.
 
     PNDOCUMENT pelionDocument() const override { return m_isPelionDocumentValid ? m_pelionDocument : nullptr; }
-    // Opens what pelionSongData() has given, for a concert at that path. False when it is damaged; all stays as it was.
+    // Opens data from pelionSongData() for a concert at that path. If the data is damaged, returns false and changes
+    // nothing.
     bool openPelionDocument(const QByteArray& data, const QString& path);
-    // Begins a concert that has nothing but a master and an output. Others are copies of a template.
+    // Starts a concert that has only a master and an output. Other new concerts are copies of a template.
     void openEmptyPelionDocument();
-    // None when it cannot be had, which the error tells: such a concert must not be saved.
+    // Empty on failure, with the reason in `error`. Do not save the concert then.
     std::optional<QByteArray> pelionSongData(QString* error = nullptr) const;
-    // Lets the engine framework take over what has changed.
+    // Makes the engine framework apply pending changes.
     void compile();
 
-    // Strips by their type and their number within the type. -1 and None when there is none.
+    // Look up strips by type and number within the type. Return -1 and None if there is none.
     qint32 getGInstIDForObjectTypeAtIndex(StripObjectType objectType, int index) const;
     StripObjectType getChannelObjectType(qint32 instID) const;
-    // The device's.
+    // Those of the audio device.
     int numAudioInputs() const;
 
-    // Silences everything that hangs; see WsMIDIPanic(). The outputs are muted meanwhile.
+    // Stops all hanging notes: see WsMIDIPanic(). The outputs are muted meanwhile.
     void panicWithExternalInstrumentsAllNotesOff(bool externalInstruments, bool allNotesOff);
-    // The transport. Toggling goes on from where it has stopped.
+    // The transport. Toggling continues from where it was stopped.
     bool sequencerIsPlaying() const;
     void sequencerStartWithRewind(bool rewinds);
     void sequencerStop();
     void sequencerToggleStartStop();
     void setPanLaw(int panLaw) override;
 
-    // A project has a folder of its own, to which these kinds of files are copied.
+    // A project has its own folder, to which these kinds of files are copied.
     bool isProject() const;
     void setProject(bool isProject);
     bool shouldCopyOVTFiles() const;
@@ -239,24 +238,24 @@ public:
     bool shouldCopyLoopPlaybackFiles() const;
     void setShouldCopyLoopPlaybackFiles(bool copies);
 
-    // Sets all of these as in the project that was saved last. For new concerts.
+    // Copies all of these from the project that was saved last. For new concerts.
     void setupProjectFlags();
 
-    // Each answers false with the error when nothing has changed, or without one where there is nothing to do. See
-    // PnProjectFiles.h for the modes. Whatever plays goes on.
+    // These return false with an error if nothing was changed, or without one if there is nothing to do. The modes are
+    // those of PnProjectFiles.h. Playing continues.
     bool renameProjectMode(const QString& name, int mode, DocumentError* error = nullptr);
-    // Saves the concert. One that is no project becomes one, in a folder of its own beside where it was. Loops that are
-    // left are copied all the same if shouldCopyLoopPlaybackFiles() says so.
+    // Saves the concert. If it is not a project yet, it becomes one, in a new folder next to its old location. Loops
+    // with the mode "leave" are still copied if shouldCopyLoopPlaybackFiles() is set.
     bool consolidateProjectWithOVTModeHalvernModeDrumwellModeDeleteUnusedFolders(int OVTMode, int halvernMode,
         int drumwellMode, int playbackLoopbackMode, bool deletesUnusedFolders, DocumentError* error = nullptr);
-    // Throws away the copies that nothing uses.
+    // Deletes copied files that are not in use.
     bool cleanUpProject(DocumentError* error = nullptr);
-    // The project's folder; for a concert that is none, the one that consolidating would make.
+    // The project's folder; if the concert is not a project, the folder that consolidating would create.
     QString projectFolder() const;
 
-    // The concert has no file any more, like one that was made from a template.
+    // Makes the concert untitled, like a new one from a template.
     void resetFileReference();
-    // The path, or one like it where nothing is yet.
+    // The path itself, or a similar one that does not exist yet.
     static QString makeUniquePath(const QString& path);
 
     bool validate(const QString& command, QAction& item) override;
@@ -266,19 +265,19 @@ public:
 
 public slots:
     void saveDocument(QObject* sender = nullptr);
-    // Asks where.
+    // Asks the user for the path.
     void saveDocumentAs(QObject* sender = nullptr);
-    // Closes the concert and opens it again as it is on the disk.
+    // Closes the concert and opens it again from disk.
     void revertDocumentToSaved(QObject* sender = nullptr);
 
-    // The next enabled patch, and the first one of the next enabled set. After the last one comes the first.
+    // The next enabled patch, and the first patch of the next enabled set. Wraps around.
     void nextPatch(QObject* sender = nullptr);
     void previousPatch(QObject* sender = nullptr);
     void nextSet(QObject* sender = nullptr);
     void previousSet(QObject* sender = nullptr);
 
 signals:
-    // Nodes come into the concert or leave it: time to show it for editing.
+    // Emitted before nodes are added to the concert or removed, so that the concert can be shown for editing.
     void treeWillChange();
 
 protected:
@@ -304,9 +303,9 @@ private:
     bool saveAs();
     bool saveAndTell(const QString& path, SaveOperation operation);
     void concertsDidMove();
-    void didEndAutosaving(const QString& problem);  // empty after a good one
+    void didEndAutosaving(const QString& problem);  // `problem` is empty on success
 
-    // What others tell the document.
+    // Notifications from other parts of the program.
     void registerPelionCallbacks();
     void clearPelionCallbacks();
     void observeNotifications();
@@ -348,16 +347,16 @@ private:
     std::vector<Observation> m_observationsWhileActive;
     DelayedCalls m_delayed;
     AutosavedConcert m_autosavedConcert;
-    bool m_sequencerShouldStartOnSwitch = false;  // back from the layout
+    bool m_sequencerShouldStartOnSwitch = false;  // when leaving the layout
     bool m_isAutosaving = false;
     bool m_hasToldOfMissingCopy = false;
     bool m_isLive = false;
     bool m_isLoadingPatchFactory = false;
     bool m_patchlistHasMultipleSelection = false;
-    bool m_patchlistHadMultipleSelection = false;  // at the last choice
+    bool m_patchlistHadMultipleSelection = false;  // when the current node was last set
     bool m_isActive = false;
     bool m_isHalfDirty = false;
-    std::optional<quint64> m_disk;  // where the concert was read or saved
+    std::optional<quint64> m_disk;  // the volume from which the concert was read, or to which it was saved
     bool m_shouldNotify = true;
     bool m_alreadyShowedAssignmentWarning = false;
 };

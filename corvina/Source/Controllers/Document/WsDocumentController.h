@@ -1,9 +1,9 @@
-// The program's open concerts, and which of them is played. It makes, opens and reopens them. Main thread only.
+// The open concerts, and which of them is played. Creates, opens and reopens concerts. Main thread only.
 //
 //     documents.newDocument();
 //     documents.openDocumentWithContentsOfURLDisplay("/home/ana/Live.concert", true);
 //
-// The slots are commands. They tell the user when something fails.
+// The slots are commands, which show their errors to the user.
 #pragma once
 
 #include <QObject>
@@ -27,67 +27,67 @@ public:
     // Global instance; null in tests.
     static WsDocumentController* sharedDocumentController();
 
-    // A concert leaves the list when it has closed.
+    // Closed concerts are removed from the list.
     std::vector<WsDocument*> documents() const;
 
-    // The concert that is played and that commands are for, or null. At most one is. The main window says when it comes
-    // to the front; a concert that is read becomes the current one by itself. When the change brings another window to
-    // the front, that one's concert becomes the current one in the end.
+    // The concert that is played and receives commands, or null. The main window sets it when it comes to the front; a
+    // concert that is being read sets itself. If a change brings another window to the front, that window's concert
+    // becomes current.
     WsDocument* currentDocument() const { return m_currentDocument; }
     void setCurrentDocument(WsDocument* document);
 
-    // Opens a concert, and shows its window with `display`. One that is open already comes to the front. A concert
-    // without a layout becomes a new, untitled one. Null with the error when it cannot be opened; the concert that was
-    // played before then goes on.
+    // Opens a concert; with `display` also its window. If it is already open, brings it to the front. A concert without
+    // a layout is opened as a new, untitled one. On failure returns null with an error, and the previous concert
+    // continues to play.
     WsDocument* openDocumentWithContentsOfURLDisplay(
         const QString& path, bool display, DocumentError* error = nullptr);
-    // Makes an untitled concert from the template.
+    // Creates an untitled concert from the template.
     WsDocument* openUntitledDocumentAndDisplay(bool display, DocumentError* error = nullptr);
-    // The concert that new ones are copies of. Until another one is set, the first that the template chooser offers.
+    // The template for new concerts. The default is the first one in the template chooser.
     QString templatePath() const;
     void setTemplatePath(const QString& path) { m_templatePath = path; }
 
-    // Closes the concert and opens it again as it is on the disk, as soon as the event loop turns. It stays open, and
-    // the user is told, when it is no longer there.
+    // Closes the concert and opens it again from disk, at the next turn of the event loop. If the file no longer
+    // exists, the concert stays open and the user gets a message.
     void revertDocument(WsDocument* document);
 
-    // Asks for each concert that has changed whether to save it, and then closes them all. False when the user goes on
-    // with one; then all stay open.
+    // Asks for each changed concert whether to save it, then closes all. If the user cancels once, returns false and
+    // all stay open.
     bool closeAllDocuments();
 
-    // How long after a change the open concerts keep a copy of it, in seconds. 0, as at first: never.
+    // The delay in seconds between a change and the backup copy of an open concert. 0, the default, means never.
     double autosavingDelay() const { return m_autosavingDelay; }
     void setAutosavingDelay(double seconds);
 
-    // The concert that is being read, or null. Until it is whole, the current one plays on.
+    // The concert that is being read, or null. The current one continues to play until this is complete.
     WsDocument* documentBeingRead() const { return m_documentBeingRead; }
     void setDocumentBeingRead(WsDocument* document) { m_documentBeingRead = document; }
     bool isLoading() const { return m_documentBeingRead; }
-    // Also true while a dialog, a menu or a drag is open: the code that waits for its end goes on with the open concerts,
-    // so none may close. The template chooser does not count.
+    // True while a concert is read, and while a dialog, menu or drag is open: code that waits for the end of these
+    // still uses the open concerts, so none may be closed. The template chooser does not count.
     bool isBusy() const;
 
-    // What is open when nothing was handed to the program at its start, by the preference "StartupAction".
+    // Opens the concert that the preference "StartupAction" asks for, if the program was started without files.
     void applicationDidFinishLaunching();
 
-    // Before another concert opens, asks whether to close those that are open, and closes them. False when the user
-    // wants no other one. While templates are offered that was asked already.
+    // Call before opening another concert: asks whether to close the open ones, and closes them. False if the user
+    // cancels. Does not ask again while templates are offered.
     bool checkToCloseCurrentDocument();
-    // Takes the template chooser off the screen.
+    // Hides the template chooser.
     void hideTemplates();
 
 public slots:
-    // Lets the user choose a template, or a concert that was opened lately.
+    // Lets the user choose a template or a recent concert.
     void newDocument(QObject* sender = nullptr);
-    // Asks which concert.
+    // Asks the user which concert to open.
     void openDocument(QObject* sender = nullptr);
-    // The sender's data() is the path.
+    // The path is in the sender's data().
     void openRecentDocument(QObject* sender);
     void clearRecentDocuments(QObject* sender = nullptr);
 
 private:
     enum class Purpose { Open, Copy };
-    // Null when `read` does not fill the new document.
+    // Null if `read` fails.
     std::unique_ptr<WsDocument> makeDocument(const std::function<bool(WsDocument&)>& read);
     WsDocument* read(const QString& path, Purpose purpose, bool display, DocumentError* error);
     WsDocument* add(std::unique_ptr<WsDocument> document, bool display);
@@ -97,7 +97,7 @@ private:
     void offerAutosavedConcerts();
     void reopenAutosavedConcert(const FoundConcert& found);
     void concertDidOpen();
-    // The template chooser, which it makes when it is first wanted.
+    // Shows the template chooser, creating it on first use.
     void showTemplates();
     void templatePickerDidSelectTemplateAtPathNewDocument(const QString& path, bool newDocument);
 

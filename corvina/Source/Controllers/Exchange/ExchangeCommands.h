@@ -1,5 +1,5 @@
-// The commands that bring patches, sets, layouts and templates out of a concert and into it, and those of its project.
-// They work wherever in the main window the focus is. What fails is told to the user. Main thread only.
+// Commands to import and export patches, sets, layouts and templates, and those for projects. They work regardless of
+// the focus in the main window, and show errors to the user. Main thread only.
 #pragma once
 
 #include <QObject>
@@ -16,23 +16,24 @@ class WsMainWindowController;
 class ExchangeCommands : public QObject, public CommandValidator {
     Q_OBJECT
 public:
-    // Receives the commands that `previous` and its owners do not have.
+    // Inserts itself into the chain of command targets: receives the commands that `previous` and its owners do not
+    // handle.
     ExchangeCommands(WsMainWindowController& controller, QObject& previous);
-    // Null without a concert that is played.
+    // Null if no concert is current.
     static ExchangeCommands* current();
 
-    // The items of the main menu.
+    // Items for the main menu.
     static std::vector<MenuItem> menuItems();
     static std::vector<MenuItem> projectItems();
     bool validate(const QString& command, QAction& item) override;
 
-    // "Save as Patch..." when that is what is selected, else "Save as Set...".
+    // "Save as Patch..." if a patch is selected, else "Save as Set...".
     QString exportPatchSetString() const;
     bool saveNodesToURL(const WsNodes& nodes, const QString& path, DocumentError* error = nullptr);
-    // Next to the current node, or at the end of the one that can hold it. While the layout is edited there is none, and
-    // they come after the concert's first.
+    // Adds the nodes after the current node, or at the end of the current folder if that can contain them. While the
+    // layout is edited there is no current node, and they are added after the concert's first one.
     void addPatchSetWithURL(const QString& path);
-    // Asks first, as there is no way back.
+    // Asks for confirmation, as this cannot be undone.
     void openLayoutWithURL(const QString& path);
     bool saveLayoutToURL(const QString& path, DocumentError* error = nullptr);
     bool saveTemplateToURL(const QString& path, DocumentError* error = nullptr);
@@ -40,12 +41,12 @@ public:
 public slots:
     void savePatchSet(QObject* sender = nullptr);
     void addPatchSet(QObject* sender = nullptr);
-    // In layout mode.
+    // For layout mode.
     void openLayout(QObject* sender = nullptr);
     void saveAsLayout(QObject* sender = nullptr);
     void saveAsTemplate(QObject* sender = nullptr);
 
-    // One window for all three at a time.
+    // Only one of these three windows is open at a time.
     void showProjectSettings(QObject* sender = nullptr);
     void renameProject(QObject* sender = nullptr);
     void consolidateProject(QObject* sender = nullptr);

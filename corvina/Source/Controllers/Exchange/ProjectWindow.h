@@ -1,4 +1,4 @@
-// A small window that acts on the current concert as a project: a form, and buttons below it. Closing it ends it. Main
+// A small window that acts on the current concert as a project: a form, with buttons below. Closing it deletes it. Main
 // thread only.
 #pragma once
 

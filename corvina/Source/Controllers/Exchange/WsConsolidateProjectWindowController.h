@@ -1,4 +1,4 @@
-// Takes the files that the concert uses into the project's folder. What becomes of each kind is a preference.
+// Copies or moves the files that the concert uses to the project's folder. There is a preference for each kind of file.
 #pragma once
 
 #include "corvina/Source/Controllers/Exchange/ProjectWindow.h"
@@ -18,17 +18,17 @@ public:
     explicit WsConsolidateProjectWindowController(WsDocument& document);
     const QMetaObject& keys() const override { return staticMetaObject; }
 
-    // As preferences store them.
+    // The values that are stored in preferences.
     enum Mode { Leave = 1, Move = 2, Copy = 3 };
 
-    // The folder; a concert that is no project gets this one.
+    // The project's folder. A concert that is not a project becomes one in this folder.
     QString projectPath() const { return m_projectPath; }
     int OVTMode() const;
     int drumwellMode() const;
     int halvernMode() const;
     int playbackLoopbackMode() const;
     bool deletesEmptyFolders() const;
-    // Moving is asked about: other projects may use the files.
+    // Moving asks for confirmation, as other projects may use the files.
     void setOVTMode(int mode);
     void setDrumwellMode(int mode);
     void setHalvernMode(int mode);

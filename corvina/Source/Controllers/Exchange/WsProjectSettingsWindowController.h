@@ -1,4 +1,4 @@
-// Which files the project takes along whenever it is saved.
+// Selects the kinds of files that are copied to the project whenever it is saved.
 #pragma once
 
 #include "corvina/Source/Controllers/Exchange/ProjectWindow.h"

@@ -1,4 +1,4 @@
-// Gives the project another name: its concert, its folder, or both.
+// Renames a project: its concert, its folder, or both.
 #pragma once
 
 #include "corvina/Source/Controllers/Exchange/ProjectWindow.h"
@@ -16,13 +16,13 @@ public:
 
     QString newName() const { return m_newName; }
     void setNewName(const QString& name);
-    // As the window offers them.
+    // The values of the choices in the window.
     enum Mode { Concert = 0, FolderAndConcert = 1, Folder = 2 };
     int mode() const { return m_mode; }
     void setMode(int mode);
 
 public slots:
-    // The window stays while the name cannot be given.
+    // The window stays open if renaming fails.
     void rename(QObject* sender = nullptr);
     void cancel(QObject* sender = nullptr);
 

@@ -1,5 +1,5 @@
-// The part of the Save As panel in which the user makes the concert a project, and chooses which files come along. It
-// settles the project's folder with the user before the panel accepts a name. Main thread only.
+// The part of the Save As dialog in which the user makes the concert a project, and chooses the files to copy. It
+// agrees on the project's folder with the user before the dialog accepts a name. Main thread only.
 #pragma once
 
 #include <QString>
@@ -12,7 +12,7 @@
 class Form;
 class WsDocument;
 
-// What the user chooses there. The document has the same.
+// The user's choices. The document has equal settings.
 struct SaveAsChoices {
     bool project = false;
     bool shouldCopyOVTFiles = false;
@@ -34,26 +34,26 @@ class WsSaveAsOptionsController : public Observable, private SaveAsChoices {
     Q_DECLARE_TR_FUNCTIONS(WsSaveAsOptionsController)
 
 public:
-    // Begins with the document's choices.
+    // Starts with the document's settings.
     explicit WsSaveAsOptionsController(WsDocument& document);
     ~WsSaveAsOptionsController() override;
     const QMetaObject& keys() const override { return staticMetaObject; }
-    // A check box for each kind of files that can come along, for a form that edits these options or a document.
+    // Adds a check box for each kind of file that can be copied, to a form that edits these options or a document.
     static void addKindsOfFiles(Form& form, const QString& shownWith = {});
 
     bool isProject() const { return project; }
     void setProject(bool isProject);
-    // The choice of files; hidden while the concert is no project.
+    // Whether the choice of files is visible. It is hidden unless the concert is a project.
     bool shouldShowAdvancedOptions() const;
     void setShouldShowAdvancedOptions(bool shows);
 
     SavePanelOptions panelOptions();
-    // Where the concert goes for the path that the user has confirmed; nothing when he thinks better of it. Makes the
-    // project's folder. The first remembers where the user was.
+    // Return the final path for the one that the user has confirmed, or nullopt if he cancels. Create the project's
+    // folder. panelUserEnteredFilename() also remembers the current folder.
     std::optional<QString> panelUserEnteredFilename(const QString& path);
     std::optional<QString> settledPath(const QString& path);
 
-    // Hands the choices to the document, for a save that follows, or takes them back when that has failed.
+    // Copy the choices to the document before it is saved, and restore the former ones if saving fails.
     void apply();
     void takeBack();
 

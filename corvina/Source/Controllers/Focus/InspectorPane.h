@@ -1,5 +1,5 @@
-// The pane of the main window that shows the inspectors of whatever is selected in the pane with the keyboard focus: a
-// header, and below it the tabs. WsFocusController fills it. Main thread only.
+// The pane of the main window with the inspectors for the current selection: a header with tabs below. The selection is
+// that of the pane with the keyboard focus. WsFocusController fills this pane. Main thread only.
 #pragma once
 
 #include <QWidget>
@@ -16,7 +16,7 @@ public:
     SegmentedProjectHeader& header() { return *m_header; }
     WsPaneTabView& tabView() { return *m_tabView; }
 
-    // The menu stays the caller's.
+    // The caller keeps ownership of the menu.
     void setInspectorHeader(const QString& title, bool hasPlusButton, QMenu* gearMenu);
 
 private:

@@ -1,6 +1,7 @@
-// A patch change from the stage can close the field in which the user is typing. The pane around it gets the keyboard
-// then, where a letter plays another patch and Backspace deletes the one that is played; a field of the inspector
-// stays, but is the new patch's. So what is typed on is dropped until the user ends it, clicks, or pauses.
+// A patch change during a performance can close the field in which the user is typing. The keyboard focus then moves to
+// the surrounding pane, where letters select other patches and Backspace deletes the current one; or the field remains,
+// but belongs to the new patch. So this filter drops further key presses until the user finishes the entry, clicks, or
+// pauses.
 #pragma once
 
 #include <QDeadlineTimer>

@@ -1,6 +1,6 @@
-// Knows which pane of a main window has the keyboard focus, and has the inspector pane show what is selected there. It
-// is the pane where the user clicked or typed last, and stays it while menus, dialogs, other windows and the inspector
-// itself are used. Main thread only.
+// Tracks which pane of a main window has the keyboard focus, and makes the inspector pane show the selection of that
+// pane. The current pane is the one where the user has last clicked or typed; menus, dialogs, other windows and the
+// inspector do not change it. Main thread only.
 //
 //     focus.setCurrentBox(patchListBox);
 //     focus.reloadData();
@@ -28,36 +28,36 @@ public:
     explicit WsFocusController(WsMainWindowController& windowController);
     ~WsFocusController() override;
 
-    // Makes the inspector pane, for the caller to place, once the window has its document.
+    // Creates the inspector pane, which the caller places in the window. The window must have its document.
     InspectorPane* newInspectorPane();
-    // The pane's tabs; null before.
+    // The tabs of the inspector pane; null before it is created.
     WsPaneTabView* inspectorView() const;
 
-    // Watches the pane in this box from now on.
+    // Starts to observe the pane in this box.
     void addBox(WsFocussingBox* box) { m_boxes.append(box); }
 
-    // Null before any pane has had the focus.
+    // Null until a pane has had the focus.
     WsFocussingBox* currentBox() const { return m_currentBox; }
-    // Moves the keyboard there, too.
+    // Also moves the keyboard focus.
     void setCurrentBox(WsFocussingBox* box);
-    // Whoever has the inspectors of the current pane, or null.
+    // The inspector owner of the current pane, or null.
     WsInspectorOwner* currentController() const { return m_currentBox ? m_currentBox->controller() : nullptr; }
-    // The same as setCurrentBox() with the owner's box. Owners of other windows are ignored.
+    // Like setCurrentBox() with the owner's box. Owners in other windows are ignored.
     void setCurrentController(const WsInspectorOwner* owner);
 
-    // Asks the current owner for its inspectors anew, unless the window shows none just now. While a tab is dragged it
-    // waits.
+    // Asks the current owner for its inspectors again, unless the window currently shows none. Deferred while a tab is
+    // dragged.
     void reloadData();
-    // While this is true, the pane selects tabs by itself.
+    // True while the pane selects tabs by itself, without the user.
     bool isReloading() const { return m_isReloading; }
-    // Selects the owner's selectedTabIndex() again.
+    // Restores the owner's selectedTabIndex().
     void resetTabSelection();
-    // The document is closing: nothing is reloaded any more.
+    // Set when the document is closing: stops all reloading.
     void setIsClosing(bool isClosing) { m_isClosing = isClosing; }
     bool isClosing() const { return m_isClosing; }
 
 signals:
-    // Another pane has the focus.
+    // Emitted when another pane gets the focus.
     void focusUpdated();
 
 private:
@@ -76,5 +76,5 @@ private:
     bool m_isClosing = false;
     bool m_isReloading = false;
     bool m_waitsForDrag = false;
-    bool m_waitsForNode = false;  // the panes still show the former one
+    bool m_waitsForNode = false;  // the panes still show the previous node
 };

@@ -1,5 +1,5 @@
-// Holds a pane of the main window. Its frame, the pane's header and the gap around it show whether the pane has the
-// keyboard focus. Main thread only.
+// Contains a pane of the main window. Its frame, the pane's header and the gap around it indicate whether the pane has
+// the keyboard focus. Main thread only.
 #pragma once
 
 #include <QWidget>
@@ -9,17 +9,17 @@ class WsInspectorOwner;
 class WsFocussingBox : public QWidget {
     Q_OBJECT
 public:
-    // Takes the pane. The controller has the inspectors for what is selected there; null for none.
+    // Takes ownership of the pane. The controller provides the inspectors for the pane's selection; null for none.
     explicit WsFocussingBox(QWidget* pane, WsInspectorOwner* controller = nullptr, QWidget* parent = nullptr);
 
     QWidget* pane() const { return m_pane; }
     WsInspectorOwner* controller() const { return m_controller; }
     bool showsFocus() const { return m_showsFocus; }
-    // For WsFocusController.
+    // Called by WsFocusController.
     void setShowsFocus(bool showsFocus);
-    // On a full screen there is none.
+    // Full screen mode has no frames.
     void setHasFrame(bool hasFrame);
-    // Gives the keyboard to the part of the pane that had it last.
+    // Gives the keyboard focus to the widget of the pane that had it last.
     void takeFocus();
 
 protected:

@@ -1,5 +1,5 @@
-// What the inspector pane shows while a pane of the main window has the keyboard focus. The controller behind such a
-// pane is an owner: it returns the tabs for what is selected in its pane, and is told what the user does with them.
+// Provides the content of the inspector pane while a pane of the main window has the keyboard focus. Implemented by the
+// controller of such a pane: it returns the tabs for the selection, and is notified when the user operates them.
 //
 //     class WsPatchListController : public QObject, public WsInspectorOwner, public WsTabDelegate {
 //         QString headerTitle() const override { return tr("Patch Inspector"); }
@@ -7,8 +7,8 @@
 //         ...
 //     };
 //
-// The pane is filled anew when the owner gets the focus, when it posts WsDocument::selectionChangedNotification with
-// itself as the sender, and when another node is played or the window changes its mode. Main thread only.
+// The inspector pane is reloaded when the owner gets the focus, when it posts WsDocument::selectionChangedNotification
+// with itself as the sender, when another node is played, and when the window mode changes. Main thread only.
 #pragma once
 
 #include <QList>
@@ -22,21 +22,21 @@ class WsInspectorOwner {
 public:
     using Tabs = QList<std::shared_ptr<WsTabbedViewObject>>;
 
-    // Without a selected object the pane says so, and the owner is asked for its title only.
+    // If this is 0, the pane says that nothing is selected, and only asks for the title.
     virtual qsizetype numberOfSelectedObjects() const = 0;
     virtual QString headerTitle() const = 0;
     virtual Tabs inspectors() = 0;
     virtual int selectedTabIndex() const { return 0; }
     virtual WsTabDelegate* tabViewDelegate() { return nullptr; }
-    // For the header: a button that adds a tab, and a menu, which stays the owner's.
+    // For the header: whether there is a button that adds a tab, and a menu, which the owner keeps.
     virtual bool canAddTabs() const { return false; }
     virtual QMenu* inspectorMenu() { return nullptr; }
-    // The inspector has a transform graph, so the graph's panel may stay open.
+    // True if the inspector has a transform graph, so that the graph panel can stay open.
     virtual bool hasGraph() const { return false; }
 
-    // The pane is about to ask for all of this. What changes the selection here does not start it again.
+    // Called before the pane asks for all of this. Selection changes in here do not start another reload.
     virtual void inspectorWillReload() {}
-    // Another pane has the focus now.
+    // Called when another pane has got the focus.
     virtual void inspectorWillLoseFocus() {}
 
 protected:

@@ -1,5 +1,5 @@
-// Puts the panes of the main window into its regions, shows those that the window mode needs, and returns the keyboard
-// to the pane that had it when the mode was left. Main thread only.
+// Assigns the panes of the main window to its regions, shows those that the window mode needs, and restores the
+// keyboard focus of each mode. Main thread only.
 #pragma once
 
 #include <QMap>
@@ -16,27 +16,27 @@ class WsMainWindowController;
 class WsLayoutController : public QObject {
     Q_OBJECT
 public:
-    // The panes go to the layout view, which the caller puts into the window.
+    // Adds the panes to the layout view, which the caller places in the window.
     WsLayoutController(WsMainWindowController* windowController, QWidget* patchList, WorkspacePane* workspace,
         QWidget* channelStrips);
 
     WsLayoutView* layoutView() const { return m_layoutView; }
 
-    // The palette is below the workspace in layout mode. It is taken, and without it the region stays hidden. The
-    // controller can be a WsInspectorOwner.
+    // Sets the palette, which is below the workspace in layout mode, and takes ownership of it. Without a palette, the
+    // region stays hidden. `controller` may be a WsInspectorOwner.
     void setPaletteView(QWidget* palette, QObject* controller = nullptr);
-    // The inspector is at the left in layout mode and below the workspace in edit mode.
+    // The inspector is on the left in layout mode, and below the workspace in edit mode.
     WsLayoutSubview* inspectorRegion() const;
-    // What the workspace's header offers in layout mode.
+    // The menu in the workspace's header in layout mode.
     QMenu* workspaceLayoutMenu() const { return m_workspaceLayoutMenu; }
 
-    // Called when the main window has changed its mode.
+    // Call when the main window has changed its mode.
     void setWindowMode(WsWindowMode mode);
-    // Called after a region was shown or hidden: the workspace takes the keyboard from a pane that is hidden now.
+    // Call after showing or hiding a region: if the pane with the focus is hidden now, the workspace gets the focus.
     void checkFocus();
 
 private:
-    // The controller can be a WsInspectorOwner.
+    // `controller` may be a WsInspectorOwner.
     WsFocussingBox* newBox(QWidget* pane, QObject* controller = nullptr);
     void place(WsLayoutRegion region, WsFocussingBox* box, QSize minSize, const char* hidingSetting = nullptr);
     void saveAndRestoreFocusState(WsFocussingBox* lastBox);
@@ -48,7 +48,7 @@ private:
     WsFocussingBox* m_patchlistBox;
     WsFocussingBox* m_workspaceBox;
     WsFocussingBox* m_channelStripBox;
-    WsFocussingBox* m_inspectorBox;  // never the one with the focus
+    WsFocussingBox* m_inspectorBox;  // never reported as having the focus
     WsFocussingBox* m_paletteBox = nullptr;
     QMap<WsWindowMode, WsFocussingBox*> m_focusState;
 };

@@ -1,6 +1,6 @@
-// Divides the main window into four regions: one on the left, one on the right, and between them the top centre above
-// the bottom centre. The user drags the gaps between them. It fits the regions into the window, never lets one get
-// smaller than its content needs, and keeps their sizes in the concert. Main thread only.
+// Divides the main window into four regions: left, right, and between them top centre and bottom centre. The user can
+// drag the dividers. The regions are fitted into the window, but never become smaller than their minimum size. Their
+// sizes are saved with the concert. Main thread only.
 //
 //     auto* view = new WsLayoutView(document);
 //     view->setContentForView(view->leftView(), patchList, {277, 0});
@@ -25,15 +25,15 @@ class WsLayoutSubview : public QWidget {
 public:
     explicit WsLayoutSubview(QWidget* parent);
 
-    // Whether the user can neither move its divider nor hide it.
+    // If locked, the user can neither move the divider nor hide the region.
     bool locked() const { return m_locked; }
     void setLocked(bool locked) { m_locked = locked; }
 
-    // Whether it has the keyboard focus; the gap around it shows that.
+    // Whether the region has the keyboard focus, which is indicated by the gap around it.
     bool showsFocus() const { return m_showsFocus; }
     void setShowsFocus(bool showsFocus);
 
-    // Zero for none. It counts from the next WsLayoutView::correctViewFrames() on.
+    // Zero means no minimum. Applied by the next WsLayoutView::correctViewFrames().
     int minWidth() const { return m_minSize.width(); }
     int minHeight() const { return m_minSize.height(); }
     void setMinSize(QSize minSize) { m_minSize = minSize; }
@@ -55,25 +55,25 @@ public:
     WsLayoutSubview* rightView() const { return m_rightView; }
     WsLayoutSubview* viewOfRegion(WsLayoutRegion region) const;
 
-    // Fills the region with the content, which it takes, and hides what was in it.
+    // Replaces the content of the region, and takes ownership of the new one. The old content is hidden.
     void setContentForView(WsLayoutSubview* region, QWidget* content, QSize minSize);
-    // The top centre is always shown.
+    // The top centre cannot be hidden.
     void showRegion(WsLayoutRegion region, bool isShown, bool locked);
-    // While this is set, the bottom centre stays where it is when the left region is shown or hidden.
+    // If set, the bottom centre keeps its position when the left region is shown or hidden.
     bool bottomViewIsExpanded() const { return m_bottomViewIsExpanded; }
     void setBottomViewIsExpanded(bool isExpanded) { m_bottomViewIsExpanded = isExpanded; }
-    // On a full screen there is nothing but the top centre, without the gap that shows the keyboard focus.
+    // In full screen mode only the top centre is visible, without the gap that indicates the focus.
     void setFillsScreen(bool fillsScreen) { m_fillsScreen = fillsScreen; }
-    // Fits the regions into the window; a window that is too small for them grows.
+    // Fits the regions into the window, or enlarges the window if it is too small.
     void correctViewFrames();
 
-    // The sizes that the concert keeps: one set for layout mode, one for all others.
+    // The sizes that are stored in the concert: one set for layout mode, another for all other modes.
     void saveSizesForWindowMode(WsWindowMode mode);
     void recallSizesForWindowMode(WsWindowMode mode);
 
 signals:
     void dividerMoved();
-    // The user asks to hide this region, or to show it again.
+    // The user wants to hide this region, or to show it again.
     void dividerDoubleClicked(WsLayoutSubview* region);
 
 protected:
@@ -102,7 +102,7 @@ private:
     WsLayoutSubview* m_currentResizingView = nullptr;
     int m_mouseDownOffset = 0;
     bool m_bottomViewIsExpanded = false;
-    int m_bottomViewIndent = 0;  // from the left edge of the top centre
+    int m_bottomViewIndent = 0;  // distance from the left edge of the top centre
     bool m_isInWindow = false;
     bool m_drawsFocusRing;
     bool m_fillsScreen = false;

@@ -1,11 +1,11 @@
-// A pane with a row of tabs, and below it the view of the one that is selected. Tabs that do not fit are in a menu at
-// the end of the row. The user selects, closes and drags tabs, which the delegate is told. Main thread only.
+// A pane with a row of tabs; below is the view of the selected one. Tabs that do not fit are in a menu at the end of
+// the row. The user can select, close and drag tabs; the delegate is notified. Main thread only.
 //
 //     pane->setDelegate(this);
 //     pane->setTabsSelectedIndex({attributes, tuning}, 0);
 //
-// The pane is never empty: without tabs it shows a blank one. The view of a tab that goes gives the keyboard to the
-// pane's focus proxy.
+// Without tabs, the pane shows a blank one. When a tab with the keyboard focus is removed, the pane's focus proxy gets
+// the focus.
 #pragma once
 
 #include <QList>
@@ -28,32 +28,32 @@ public:
     explicit WsPaneTabView(QWidget* parent = nullptr);
     ~WsPaneTabView() override;
 
-    // It outlives the pane, or takes itself away. Null for none.
+    // The delegate must outlive the pane, or call this with null first.
     void setDelegate(WsTabDelegate* delegate) { m_delegate = delegate; }
 
     // ---- Tabs ------------------------------------------------------------------------------------------------------
 
-    // Replaces all tabs, unless they are the same, and leaves out the hidden ones.
+    // Replaces all tabs, unless the list is the same. Hidden tabs are skipped.
     void setTabsSelectedIndex(const QList<Tab>& tabs, int selectedIndex = 0);
     void addTab(const Tab& tab) { insertTabAtIndex(tab, numberOfTabs()); }
     void insertTabAtIndex(const Tab& tab, int index);
-    // A neighbour is selected in the place of a selected one.
+    // If the tab is selected, one next to it gets selected.
     void removeTab(const Tab& tab);
     void removeTabAtIndex(int index) { removeTab(tabAtIndex(index)); }
     void removeAllTabs();
 
     int numberOfTabs() const { return int(m_tabs.size()); }
-    // Null when there is none.
+    // Null if there is none.
     Tab tabAtIndex(int index) const { return m_tabs.value(index); }
     const Tab& selectedTab() const { return m_selectedTab; }
-    // -1 without one.
+    // -1 if there is none.
     int selectedTabIndex() const { return int(m_tabs.indexOf(m_selectedTab)); }
-    // Past the end is the last tab. The delegate is told when `performsAction` is set. Disabled tabs are only selected
-    // when all are.
+    // An index past the end selects the last tab. The delegate is notified only with `performsAction`. A disabled tab
+    // can be selected only if all tabs are disabled.
     void selectTabAtIndexPerformAction(int index, bool performsAction);
     void selectTabPerformAction(const Tab& tab, bool performsAction);
 
-    // What the user does with the mouse.
+    // The same effect as the user's mouse actions.
     void performCloseTabAtIndex(int index);
     void createTab();
     bool isDragging() const;
@@ -62,10 +62,10 @@ public:
 
     void setStyle(Style style);
     Style style() const { return m_style; }
-    // Leaves all room to the view.
+    // Hides the row of tabs, so that the view fills the pane.
     void setTabsHidden(bool tabsHidden);
     bool tabsHidden() const { return m_tabsHidden; }
-    // Buttons at the end of the row: one to add a tab, and one with a menu, which stays the caller's.
+    // Buttons at the end of the row: one to add a tab, and one for a menu, which the caller keeps.
     void setUserCanAddTabs(bool canAdd);
     void setGearMenu(QMenu* menu);
 
@@ -101,7 +101,7 @@ private:
     QList<Tab> m_tabs;
     Tab m_selectedTab;
     Tab m_blankTab;
-    std::shared_ptr<QWidget> m_documentView;  // of the selected tab
+    std::shared_ptr<QWidget> m_documentView;  // that of the selected tab
     SegmentedControl* m_buttonsControl;
     std::shared_ptr<WsPTVOverflowButton> m_overflowButton;
     std::shared_ptr<DraggedTab> m_draggedTab;

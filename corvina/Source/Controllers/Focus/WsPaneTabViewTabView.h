@@ -1,4 +1,4 @@
-// Draws one tab of a WsPaneTabView, and lets the mouse select, drag and close it. Each WsTabbedViewObject has one.
+// Draws one tab of a WsPaneTabView, and handles the mouse: select, drag, close. Each WsTabbedViewObject has one.
 #pragma once
 
 #include "corvina/Source/Controllers/Focus/WsPaneTabView.h"
@@ -15,10 +15,10 @@ public:
     const std::shared_ptr<WsPaneTabDeleteButton>& deleteButton() const { return m_deleteButton; }
     WsPaneTabView* pane() const { return static_cast<WsPaneTabView*>(view()); }
 
-    // Also measures the title again.
+    // Call when the tab has changed. Also measures the title again.
     void tabDidChange();
     double minimumWidth() const { return m_minimumWidth; }
-    // Whether the next tab is the selected one decides how the border looks.
+    // Affects how the border is drawn.
     void setIsBeforeSelected(bool isBeforeSelected);
     void drawTab(QPainter& painter) const;
 

@@ -1,4 +1,4 @@
-// Told what the user does with the tabs of a WsPaneTabView. Main thread only.
+// Notified of the user's actions on the tabs of a WsPaneTabView. Main thread only.
 #pragma once
 
 #include <memory>
@@ -7,11 +7,11 @@ class WsTabbedViewObject;
 
 class WsTabDelegate {
 public:
-    // The user wants another tab: the one to add at the end, or null.
+    // The user wants to add a tab. Return the new tab, or null for none.
     virtual std::shared_ptr<WsTabbedViewObject> newTab() { return nullptr; }
-    // Also when the pane has got new tabs. Indexes are positions in the row.
+    // Also called when the pane gets new tabs. Indexes are positions in the row.
     virtual void tabWasSelectedAtIndex(WsTabbedViewObject& /*tab*/, int /*index*/) {}
-    // It has left the row already.
+    // The tab has already been removed from the row.
     virtual void tabWasClosed(WsTabbedViewObject& /*tab*/) {}
     virtual void tabWasDraggedFromIndexToIndex(WsTabbedViewObject& /*tab*/, int /*from*/, int /*to*/) {}
 

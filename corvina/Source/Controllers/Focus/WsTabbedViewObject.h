@@ -1,11 +1,11 @@
-// One tab of a WsPaneTabView: its title, the view that shows while it is selected, and what the user may do with it.
-// Whoever fills a pane makes the tabs, and may keep them or make new ones each time. Main thread only.
+// A tab of a WsPaneTabView: its title, the view that it shows when selected, and what the user can do with it. Owners
+// of tabs can keep them, or create new ones each time the pane is filled. Main thread only.
 //
 //     const auto tab = WsTabbedViewObject::tabWithViewTitle(tabContent(std::move(form)), tr("Attributes"));
 //     tab->setClosable(true);
 //     return {tab, m_tuningTab};
 //
-// Several tabs can share one view, also tabs of different panes: it goes where it is shown.
+// Several tabs can share one view, even in different panes: the view moves to where it is shown.
 #pragma once
 
 #include <QString>
@@ -18,9 +18,10 @@ class QWidget;
 class WsPaneTabView;
 class WsPaneTabViewTabView;
 
-// The view ends with the last tab that has it; not at once, as what it shows may be the cause of its end.
+// The view is deleted with the last tab that uses it. Deletion is deferred, as it may be caused by an event of the
+// view.
 std::shared_ptr<QWidget> tabContent(std::unique_ptr<QWidget> view);
-// The same for a form that may be higher than the pane: it is as wide, and scrolls.
+// The same for a form that may be higher than the pane: it has the pane's width, and scrolls vertically.
 std::shared_ptr<QWidget> scrolledTabContent(std::unique_ptr<QWidget> view);
 
 class WsTabbedViewObject {
@@ -36,7 +37,7 @@ public:
     WsTabbedViewObject(const WsTabbedViewObject&) = delete;
 
     const std::shared_ptr<QWidget>& view() const { return m_view; }
-    // For the owner, to know its tabs by.
+    // For the owner's use, to identify its tabs.
     const QVariantMap& userInfo() const { return m_userInfo; }
     void setUserInfo(const QVariantMap& userInfo) { m_userInfo = userInfo; }
 
@@ -44,34 +45,36 @@ public:
     void setTitle(const QString& title);
     const QString& tooltip() const { return m_tooltip; }
     void setTooltip(const QString& tooltip);
-    // Left of the title.
+    // Drawn to the left of the title.
     const Picture& image() const { return m_image; }
     void setImage(const Picture& image);
 
-    // By dragging; never past the first tabs that cannot be dragged.
+    // Whether the user can drag the tab. Tabs cannot be moved before those at the start of the row that are not
+    // draggable.
     bool draggable() const { return m_draggable; }
     void setDraggable(bool draggable) { m_draggable = draggable; }
-    // Has a close box.
+    // Whether the tab has a close button.
     bool closable() const { return m_closable; }
     void setClosable(bool closable);
-    // Cannot be closed or selected. If it is selected, the first one that can be is selected in its place.
+    // A disabled tab cannot be closed or selected. If it is the selected one, the first enabled tab is selected
+    // instead.
     bool disabled() const { return m_disabled; }
     void setDisabled(bool disabled);
-    // Takes no room. A pane leaves out tabs that are hidden when it gets them.
+    // A hidden tab takes no space. A pane skips tabs that are hidden when they are added.
     bool hidden() const { return m_hidden; }
     void setHidden(bool hidden);
-    // The room between the view and the sides of the pane.
+    // The space between the view and the sides of the pane.
     int padding() const { return m_padding; }
     void setPadding(int padding);
 
-    // Has the pane select the tab, and tell its delegate. Nothing happens without a pane.
+    // Selects the tab in its pane and notifies the pane's delegate. No effect without a pane.
     void select();
     bool isSelected() const { return m_isSelected; }
-    // The user drags it just now.
+    // True while the user drags the tab.
     bool isDragging() const { return m_isDragging; }
-    // Stands in the menu for tabs that do not fit.
+    // True if the tab does not fit into the row, and so is in the menu.
     bool isOverflow() const { return m_isOverflow; }
-    // Shown as the place where something can be dropped.
+    // Highlights the tab as a place where something can be dropped.
     bool isDropTarget() const { return m_isDropTarget; }
     void setIsDropTarget(bool isDropTarget);
     int width() const;

@@ -1,11 +1,11 @@
-// The menus that come from definitions, property lists among the resources: the Help menu, and some items after
-// Preferences. An array "_LOCALIZABLE_" has an entry for each item:
+// Menus that are defined in property lists among the resources: the Help menu, and some items after Preferences. The
+// array "_LOCALIZABLE_" has a dictionary for each item:
 //
-//     "Title", "Key"    its text and its keys
-//     "Anchor", "URL"   a heading in the program's help, and the page that has it; without "URL" the first page
-//     "URL" or "Path"   without an anchor: an address to open, or a file, which may be among the resources
+//   "Title", "Key"    the text and the keyboard shortcut
+//   "Anchor", "URL"   a heading in the program's help and its page; without "URL" the first page
+//   "URL" or "Path"   without an anchor: an address or a file to open; the file can be a resource
 //
-// Whatever is no dictionary is a separator. An item that leads nowhere is disabled. Main thread only.
+// Entries that are not dictionaries are separators. Items without a valid target are disabled. Main thread only.
 #pragma once
 
 #include <QString>
@@ -14,9 +14,9 @@ class QAction;
 class QMenu;
 class QWidget;
 
-// Fills the menu anew. Its keys work in the whole window.
+// Replaces the items of the menu. Their shortcuts work in the whole window.
 void setupHelpMenu(QMenu& menu, QWidget& window);
-// Puts what the definition "AppMenu" has after the item of that title, below a line.
+// Adds the items of the definition "AppMenu" after the item with that title, below a separator.
 void setupAppMenu(QMenu& menu, QWidget& window, const QString& preferencesTitle);
-// The items of one definition: after this one, or at the end.
+// Adds the items of one definition after this item, or at the end.
 void setupPlistMenu(const QString& name, QMenu& menu, QWidget& window, QAction* after, bool prependLine);

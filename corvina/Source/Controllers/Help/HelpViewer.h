@@ -1,4 +1,4 @@
-// The window for the program's help: the pages of docs/ that are for its users. Main thread only.
+// The window for the program's help. It shows the pages of docs/ that are written for users. Main thread only.
 //
 //     HelpViewer::sharedInstance().showPage(QUrl::fromLocalFile(page));    // "playing.md#sound" shows that heading
 #pragma once
@@ -10,7 +10,7 @@
 class HelpViewer : public QTextBrowser, public JxSingleton<HelpViewer> {
     Q_OBJECT
 public:
-    // It stays above the main window, so that the user can do what it says.
+    // The window stays above the main window, so that the user can follow the instructions.
     void showPage(const QUrl& page, const QWidget* mainWindow = nullptr);
 
 protected:

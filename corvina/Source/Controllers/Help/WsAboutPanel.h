@@ -1,4 +1,4 @@
-// Says which program and version this is. A click or a key closes it. Main thread only.
+// Shows the name and version of the program. Closed by a click or a key. Main thread only.
 #pragma once
 
 #include <QDialog>
@@ -8,13 +8,13 @@ class QLabel;
 class WsAboutPanel : public QDialog {
     Q_OBJECT
 public:
-    // Returns when the user has closed it.
+    // Returns when the user has closed the panel.
     static void showAboutPanel();
 
     WsAboutPanel();
 
 private:
-    // The version of the widgets in place of the program's.
+    // Shows the version of the widget library instead of the program's.
     void toggleAlternateVersion(bool isOn);
 
     QLabel* m_buildVersionText;

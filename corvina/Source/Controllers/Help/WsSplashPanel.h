@@ -1,4 +1,4 @@
-// Shows while the program starts how far it is. Main thread only.
+// Shows the progress while the program starts. Main thread only.
 //
 //     WsSplashPanel::sharedInstance().showStartUpWindow();
 //     WsSplashPanel::sharedInstance().setStatusString(tr("Initializing MIDI..."));
@@ -10,7 +10,7 @@
 
 #include "frameworks/KxCore/ui/JxSingleton.h"
 
-// A window that goes when the user clicks on it, or presses a key.
+// A window that closes when the user clicks on it or presses a key.
 class WsSplashWindow : public QWidget {
 public:
     WsSplashWindow();
@@ -22,7 +22,7 @@ protected:
 class WsSplashPanel : public JxSingleton<WsSplashPanel> {
 public:
     void showStartUpWindow();
-    // Is seen at once, though the start keeps the main thread busy. Does nothing while the window is hidden.
+    // Draws the text at once, as the main thread is busy during start-up. No effect while the window is hidden.
     void setStatusString(const QString& status);
     void hideStartUpWindow() { m_window.reset(); }
     bool isShown() const { return m_window && m_window->isVisible(); }

@@ -1,4 +1,4 @@
-// The program's title picture, as the splash and about panels show it. Main thread only.
+// The title picture in the splash window and the about panel. Main thread only.
 #pragma once
 
 #include <QWidget>
@@ -21,7 +21,7 @@ private:
     const Picture m_picture;
 };
 
-// A thin line between the picture and what stands beside it.
+// A thin line between the picture and the text next to it.
 class WsSplashSeparator : public QWidget {
 public:
     explicit WsSplashSeparator(QWidget* parent = nullptr);

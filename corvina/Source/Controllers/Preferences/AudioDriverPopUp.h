@@ -1,4 +1,4 @@
-// The audio drivers of one side, for the user to choose. Main thread only.
+// A menu of the audio drivers for input or output. Main thread only.
 #pragma once
 
 #include <QComboBox>
@@ -10,18 +10,18 @@ public:
     explicit AudioDriverPopUp(AudioSide side, QWidget* parent = nullptr);
 
     AudioSide side() const { return m_side; }
-    // Lists the drivers anew, selects the active one, and keeps its name as the user's choice. Not that of a driver
-    // that only stands in for one that is away, unless the user has chosen it just now.
+    // Lists the drivers, selects the active one, and stores its name as the user's choice. A driver that only replaces
+    // a missing one is not stored, unless `isChosenByUser`.
     void setupDriverMenu(bool isChosenByUser);
-    // The number that PnAudioSetActiveDrivers() takes.
+    // The number for PnAudioSetActiveDrivers().
     int selectedDriver() const;
-    // Whether the user has selected another driver than the one that plays or hears.
+    // Whether the selected driver is not the active one.
     bool differsFromActiveDriver() const;
 
 private:
     void selectActiveDriver(bool isChosenByUser);
     void add(const QString& title, int driver, const QString& name);
-    // As the preferences know it.
+    // The names as they are stored in the preferences.
     QString selectedName() const;
     QString storedName() const;
 

@@ -1,12 +1,12 @@
-// The desktop's own program for sound and MIDI devices: the patch bay of JACK or PipeWire, or the sound settings. Main
-// thread only.
+// Starts the desktop's own program for sound and MIDI devices: a patch bay for JACK or PipeWire, or the sound settings.
+// Main thread only.
 #pragma once
 
 #include <QString>
 
 enum class AudioSide : uint8_t;
 
-// False when none is installed.
+// False if none is installed.
 bool hasAudioMIDISetup();
-// Starts it, where it can with the devices of that side in front. Logs a failure.
+// If possible, the program opens with the devices for this direction. Logs a failure.
 void openAudioMIDISetup(AudioSide side);

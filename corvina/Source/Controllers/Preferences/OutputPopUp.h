@@ -1,5 +1,4 @@
-// Lets the user choose one of the device's pairs of outputs, and keeps it as the preference of that key. Main thread
-// only.
+// A menu of the device's pairs of outputs. The choice is stored in the preference with the given key. Main thread only.
 #pragma once
 
 #include <QComboBox>

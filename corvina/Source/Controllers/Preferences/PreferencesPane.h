@@ -1,13 +1,12 @@
-// A pane of the preferences window, made anew each time that the user chooses it. Main thread only.
+// A pane of the preferences window. A new one is created each time the user selects it. Main thread only.
 #pragma once
 
 #include <QWidget>
 
 class PreferencesPane : public QWidget {
 public:
-    // The pane comes into the window, or the window is shown again: the time to read what may have changed, and to
-    // observe it.
+    // Called when the pane is added to the window, or the window is shown again. Read and start to observe values here.
     virtual void awakeFromNib() {}
-    // Another pane takes its place, or the window has closed.
+    // Called when another pane replaces this one, or the window has closed.
     virtual void removeFromWindow() {}
 };

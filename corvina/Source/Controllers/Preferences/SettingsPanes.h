@@ -1,16 +1,17 @@
-// The panes of the preferences window that only show preferences. Others read or observe those.
+// Panes of the preferences window that only edit preferences. The code that uses these preferences reads or observes
+// them.
 #pragma once
 
 #include "corvina/Source/Controllers/Preferences/PreferencesPane.h"
 
-// How the window and its stage look.
+// The appearance of the window and of its stage.
 class WsPreferencesDisplay : public PreferencesPane {
     Q_OBJECT
 public:
     WsPreferencesDisplay();
 };
 
-// For whoever looks for a fault; only with the preference "debugMenu".
+// For troubleshooting; visible only with the preference "debugMenu".
 class WsPreferencesDebug : public PreferencesPane {
     Q_OBJECT
 public:

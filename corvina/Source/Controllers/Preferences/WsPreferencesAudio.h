@@ -1,7 +1,7 @@
-// The pane "Audio" of the preferences: devices, sample rate and buffers, and where recordings come from and go to.
+// The pane "Audio" of the preferences: devices, sample rate, buffers, and the settings for recordings.
 //
-// What concerns the devices interrupts the sound, so all of it is applied together: with the button, or when the user
-// leaves the pane. The fields show what the engine has.
+// Changes to devices interrupt the sound. So they are applied together: with the button, or when the user leaves the
+// pane. The fields show the engine's current settings.
 #pragma once
 
 #include <vector>
@@ -24,20 +24,20 @@ public:
     void awakeFromNib() override;
     void removeFromWindow() override;
 
-    // Something was chosen that is not applied yet. It waits also after the pane has gone.
+    // True if there are choices that were not applied yet. They are kept even when the pane is closed.
     static bool driverNeedsUpdate();
     static void resetDriverChangeStatus();
 
-    // The next larger I/O buffer in frames; 0 while the largest one is in use.
+    // The next larger I/O buffer size in frames; 0 if the largest one is in use.
     static int largerBufferSize();
-    // Starts the devices again with that buffer, and keeps it.
+    // Restarts the devices with that buffer size, and stores it.
     static void setBufferSize(int frames);
 
 private:
     void addDeviceRows(QFormLayout& form);
     void addRecordingRows(QFormLayout& form);
-    // Shows what the engine has. What else was chosen is forgotten, unless it has just been applied: then the drivers
-    // are kept as the user's choice.
+    // Shows the engine's current settings and discards other choices. If drivers were just applied, they are stored as
+    // the user's choice.
     void updateAudioPrefsInterface(bool hasChosenOutput = false, bool hasChosenInput = false);
     void updateBufferSizes();
     void updateSampleRates();
@@ -49,7 +49,7 @@ private:
     void ioBufferSizeChanged();
     void noteChange(bool& flag, bool isPending);
 
-    // Not while another program's sound runs through this one.
+    // Has no effect while this program processes the audio of another program.
     void applyChanges();
     void setUpdatedDriverSettings();
 
@@ -61,7 +61,7 @@ private:
     QComboBox* m_IOBufferSize;
     QComboBox* m_sampleRate;
     QCheckBox* m_safetyBuffer;
-    QPushButton* m_latencyDisplay;  // down: that of the output, else the roundtrip
+    QPushButton* m_latencyDisplay;  // if checked, shows the latency of the output, else the roundtrip
     QPushButton* m_applyChanges;
     QCheckBox* m_showsOverload;
     QLabel* m_recordingsFolder;

@@ -1,10 +1,10 @@
-// The preferences window. Its tool bar, WsPreferences.toolbar, chooses one of the panes, each a PreferencesPane that is
-// known by the name of its class. Main thread only.
+// The preferences window. Its tool bar, WsPreferences.toolbar, selects one of the panes. Each is a subclass of
+// PreferencesPane and is identified by its class name. Main thread only.
 //
 //     WsPreferencesController::sharedPreferencesController().showWindow();
 //
-// Most fields are bound to the preferences of UserSettings, where others observe or read them. What takes more than
-// that is in the pane.
+// Most fields are bound directly to preferences in UserSettings, which other code observes or reads. Anything more
+// complex is implemented in the pane.
 #pragma once
 
 #include <QDialog>
@@ -24,28 +24,29 @@ class ToolBar;
 class WsPreferencesController : public QDialog, public CommandValidator, public JxSingleton<WsPreferencesController> {
     Q_OBJECT
 public:
-    // The outputs that can be chosen may be others now.
+    // Posted when the list of available outputs may have changed.
     static constexpr NotificationName<> outputMenuChangedNotification {
         "Preferences Controller Output Menu Changed Notification"};
 
     static WsPreferencesController& sharedPreferencesController() { return sharedInstance(); }
-    // A concert has closed, and the window goes with it.
+    // Call when a concert has closed: closes this window, too.
     static void closeWithConcert();
 
-    // Above the main window. When the user closes it and no concert is open, the templates are offered.
+    // The window stays above the main window. If the user closes it while no concert is open, the templates are
+    // offered.
     void showWindow();
-    // By the name of its class. An unknown name is a fault of the tool bar, and refused.
+    // `identifier` is the name of the pane's class. Unknown names are ignored: they are an error in the tool bar.
     void selectPreferencesPane(const QString& identifier);
 
-    // Offers the device's outputs in pairs, with their numbers from 0 as data, and selects one. A pair that the device
-    // lacks stays selected, but is not offered.
+    // Fills the menu with the device's pairs of outputs, with their numbers from 0 as data, and selects one. A pair
+    // that the device lacks stays selected, but cannot be selected again.
     static void configureOutputPopUpWithSelectedIndex(QComboBox& popUp, int selectedIndex);
     void outputMenuChanged();
 
     bool validate(const QString& command, QAction& item) override;
 
 public slots:
-    // The sender's data() is the name of the pane's class.
+    // The name of the pane's class is in the sender's data().
     void selectPreferencesPaneUsingToolbar(QObject* sender);
 
 private:
@@ -56,7 +57,7 @@ private:
 
     ToolBar* m_toolBar;
     PreferencesPane* m_pane = nullptr;
-    QString m_identifier;  // of that pane
-    std::shared_ptr<QEventLoopLocker> m_keepsRunning;  // the program, while this is its only window
+    QString m_identifier;  // of the current pane
+    std::shared_ptr<QEventLoopLocker> m_keepsRunning;  // keeps the program running while this is its only window
     std::vector<Observation> m_observations;
 };

@@ -1,4 +1,4 @@
-// The pane "Global" of the preferences: how the program starts, its tuning and click, and how controls behave.
+// The pane "Global" of the preferences: start-up, tuning, metronome, and the behaviour of controls.
 #pragma once
 
 #include <vector>
@@ -16,7 +16,7 @@ public:
     void awakeFromNib() override;
     void removeFromWindow() override { m_observations.clear(); }
 
-    // Lets all alerts that the user has silenced speak again.
+    // Enables all alerts that the user has silenced.
     static void showAlerts();
 
 private:

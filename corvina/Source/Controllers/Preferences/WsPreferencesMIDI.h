@@ -1,4 +1,4 @@
-// The pane "MIDI" of the preferences: what is connected, how notes are called, and what MIDI does without a mapping.
+// The pane "MIDI" of the preferences: connected devices, names of notes, and the handling of MIDI without a mapping.
 #pragma once
 
 #include <vector>

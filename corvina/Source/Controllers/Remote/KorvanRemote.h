@@ -1,5 +1,5 @@
-// An infrared remote control, with which the program is driven in full screen. Each press or release of a button comes as
-// a burst of changes of the receiver's elements, whose numbers together tell the button. Main thread only.
+// An infrared remote control for full screen mode. Pressing or releasing a button causes a burst of changes in the
+// receiver's elements; the combination of their numbers identifies the button. Main thread only.
 //
 //     auto& remote = KorvanRemote::sharedInstance();
 //     remote.setDelegate([](int button, bool isPressed) { ... });
@@ -14,7 +14,7 @@
 
 #include "frameworks/KxCore/ui/JxSingleton.h"
 
-// Finds and opens the receiver of this machine.
+// Finds and opens the receiver of this machine. The default implementation has none.
 class RemoteSource {
 public:
     struct Change {
@@ -25,27 +25,27 @@ public:
 
     virtual ~RemoteSource() = default;
     virtual bool isAvailable() const { return false; }
-    // Tells every burst from now on. Exclusively: no other program hears the remote control meanwhile.
+    // Starts to report all bursts. `exclusively` blocks the remote control for other programs.
     virtual bool open(bool /*exclusively*/, std::function<void(const Burst&)> /*hear*/) { return false; }
     virtual void close() {}
 };
 
 class KorvanRemote : public JxSingleton<KorvanRemote> {
 public:
-    // Without a source there is no receiver.
+    // Pass null if there is no receiver.
     explicit KorvanRemote(std::unique_ptr<RemoteSource> source = std::make_unique<RemoteSource>());
 
     using Delegate = std::function<void(int button, bool isPressed)>;
     void setDelegate(Delegate delegate) { m_delegate = std::move(delegate); }
 
     bool isRemoteAvailable() const { return m_source->isAvailable(); }
-    // Do nothing when they have nothing to do.
+    // Repeated calls have no effect.
     void startListening();
     void stopListening();
     bool isListeningToRemote() const { return m_isListening; }
-    // From the next start on.
+    // Takes effect at the next startListening().
     void setOpenInExclusiveMode(bool isExclusive) { m_openInExclusiveMode = isExclusive; }
-    // Which remote control the receiver has last heard.
+    // The remote control from which the receiver has last got a signal.
     int remoteId() const { return m_remoteId; }
 
 private:

@@ -1,5 +1,5 @@
-// The menu of the user's scripts: all files in two folders, by name. It reads the folders whenever it opens, so a script
-// that was just added is there. Main thread only.
+// The menu of the user's scripts: all files in two folders, by name. The folders are read each time the menu opens, so
+// new scripts appear at once. Main thread only.
 #pragma once
 
 #include <QMenu>
@@ -9,10 +9,10 @@ class ScriptsMenu : public QMenu {
 public:
     explicit ScriptsMenu(QWidget* parent = nullptr);
 
-    // That of all users of the machine, and the user's own. They need not exist.
+    // The folder for all users of the machine, and the user's own. They need not exist.
     static QString localFolder();
     static QString userFolder();
-    // The paths of all scripts in them, also of those in subfolders.
+    // The paths of all scripts in both folders and their subfolders.
     static QStringList scripts();
 
 private:

@@ -1,6 +1,6 @@
-// The commands of the Debug menu: they show what the concert in the window is made of, in the log or in a table, play
-// and save MIDI files, and export what support staff ask for. They work wherever in the main window the focus is. Main
-// thread only.
+// The commands of the Debug menu. They show the contents of the current concert in the log or in a table, play and save
+// MIDI files, and export data for support staff. They work regardless of the focus in the main window. Main thread
+// only.
 #pragma once
 
 #include <QObject>
@@ -16,16 +16,17 @@ class WsNodeEngine;
 class DebugCommands : public QObject, public CommandValidator {
     Q_OBJECT
 public:
-    // Receives the commands that `previous` and its owners do not have.
+    // Inserts itself into the chain of command targets: receives the commands that `previous` and its owners do not
+    // handle.
     DebugCommands(WsMainWindowController& controller, QObject& previous);
     bool validate(const QString& command, QAction& item) override;
 
-    // Plays a Standard MIDI File as though it came in.
+    // Plays a Standard MIDI File as if it came in live.
     bool playMIDIFile(const QString& path, DocumentError* error = nullptr);
-    // Saves what has come in.
+    // Saves the recorded MIDI input of the last hour.
     bool saveMIDIFileToURL(const QString& path, DocumentError* error = nullptr);
     bool savePlugInInfoToURL(const QString& path, DocumentError* error = nullptr);
-    // What the engine framework holds of the concert.
+    // The engine framework's data of the concert.
     bool savePelionSongToURL(const QString& path, DocumentError* error = nullptr);
 
 public slots:
@@ -36,7 +37,7 @@ public slots:
 
     void dumpMidiPorts(QObject* sender = nullptr);
     void dumpMIDIRouting(QObject* sender = nullptr);
-    // Opens the panels of the ReWire devices that take MIDI.
+    // Opens the panels of ReWire devices that receive MIDI.
     void dumpReWireInfo(QObject* sender = nullptr);
     void openMIDIFile(QObject* sender = nullptr);
     void saveMIDIFile(QObject* sender = nullptr);
@@ -52,12 +53,12 @@ public slots:
     void showInputChannels(QObject* sender = nullptr);
     void showBusChannels(QObject* sender = nullptr);
     void auditSignalFlow(QObject* sender = nullptr);
-    // On the inputs of the selected channels.
+    // For the inputs of the selected channels.
     void simulateFeedback(QObject* sender = nullptr);
     void exportPlugInInfo(QObject* sender = nullptr);
     void exportPelionSong(QObject* sender = nullptr);
 
-    // Of the current node.
+    // For the current node.
     void dumpSignalFlowChannels(QObject* sender = nullptr);
     void dumpKeyboardLayersMap(QObject* sender = nullptr);
     void dumpEffectiveKeyboardLayersMap(QObject* sender = nullptr);
@@ -67,7 +68,7 @@ public slots:
     void dumpEffectiveParameterMap(QObject* sender = nullptr);
     void dumpPluginMap(QObject* sender = nullptr);
 
-    // Of the layout: the selected controls, and where each one stands.
+    // For the layout: the selected screen controls, and the positions of all.
     void dumpViewItems(QObject* sender = nullptr);
     void dumpObjectPositions(QObject* sender = nullptr);
     void dumpKeyboardIdentities(QObject* sender = nullptr);

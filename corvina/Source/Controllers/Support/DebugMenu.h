@@ -1,5 +1,5 @@
-// The menu for developers and support staff, which the preference "debugMenu" adds to the main menu. Its commands are
-// those of DebugCommands.
+// The menu for developers and support staff. The preference "debugMenu" adds it to the main menu. DebugCommands
+// implements its commands.
 #pragma once
 
 class QMenu;

@@ -1,4 +1,4 @@
-// A window with a table that can only be read, for what the Debug menu shows. Closing it ends it. Main thread only.
+// A window with a read-only table, for the output of the Debug menu. Closing it deletes it. Main thread only.
 //
 //     auto* table = DebugWindowController::debugWindowTitleCellsContent("Plug-in Usage", {"Usage|r", "Name"}, rows);
 //     table->setParent(this);
@@ -14,7 +14,7 @@ class QStandardItemModel;
 class DebugWindowController : public WindowController {
     Q_OBJECT
 public:
-    // Shows a new window, which belongs to the caller.
+    // Shows a new window, which the caller owns.
     static DebugWindowController* debugWindowTitleCellsContent(
         const QString& title, const QStringList& cells, const QList<QVariantList>& content);
 

@@ -1,5 +1,5 @@
-// Logs what the parts of the program announce to each other, as the submenu "Debug Notifications" asks for it. The
-// switches are those of the whole process: they outlive the window in whose menu they were set. Main thread only.
+// Logs notifications between parts of the program, as selected in the submenu "Debug Notifications". The settings apply
+// to the whole process, and stay in effect when the window closes. Main thread only.
 #pragma once
 
 #include <QString>
@@ -11,6 +11,6 @@ enum class NotificationTrace { All, Platform, Register, Post, count };
 bool isTracing(NotificationTrace what);
 void setTracing(NotificationTrace what, bool isOn);
 
-// The name under which the log shows a notification; empty for those that come too often to be of any use. The engine
-// framework of this family numbers its messages, "UM_1175", and the log names them.
+// The name of a notification in the log; empty for those that are too frequent to be useful. Messages of the engine
+// framework are logged by number, such as "UM_1175".
 QString tracedName(AnyNotificationName name, bool tracesPlatform);

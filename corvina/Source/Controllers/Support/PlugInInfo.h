@@ -1,4 +1,4 @@
-// A text for support staff: the program's own plug-ins, each with its parameters. Main thread only.
+// A text for support staff that lists the program's own plug-ins with their parameters. Main thread only.
 #pragma once
 
 #include <QString>
@@ -6,6 +6,6 @@
 
 class WsDocument;
 
-// Tries them in a strip of their own, which leaves no trace in the concert. None, with the reason, when there can be no
-// more strips.
+// Loads the plug-ins into a temporary strip, which leaves no trace in the concert. If there can be no more strips,
+// returns nullopt and sets `error`.
 std::optional<QString> plugInInfo(WsDocument& document, QString* error = nullptr);

@@ -1,11 +1,11 @@
-// What a report of a problem needs to tell of the program and the machine, in one archive. Main thread only.
+// Collects information about the program and the machine for a problem report. Main thread only.
 #pragma once
 
 #include <QString>
 #include <system_error>
 
-// Writes the archive, a folder in a compressed tar file. Waits for the tools that it asks; what one of them cannot tell
-// is left out. The files:
+// Writes the report as a compressed tar archive with one folder. Blocks until all tools have finished; missing
+// information is skipped. The files:
 //
 // - crashes.txt: where the program crashed, if the system has noted it
 // - system_profile.spx: the machine, without names and serial numbers

@@ -1,11 +1,11 @@
-// For files that are read many at once, such as grouped controls and graph presets. One that is damaged is left out,
-// and the user is told which. Main thread only.
+// Reports damaged files that are read in groups, such as grouped controls and graph presets. Damaged ones are skipped,
+// and the user is told their names. Main thread only.
 #pragma once
 
 #include <QStringList>
 
 class QWidget;
 
-// Names in one message those of the files that have not been named since the program started. Returns at once: the
-// message comes in front of the window, and nothing waits for it.
+// Shows one message with the names of all files that were not reported before in this run. Returns at once; the message
+// appears in front of the window without blocking anything.
 void tellOfDamagedFiles(QWidget* window, const QStringList& paths);

@@ -1,5 +1,5 @@
-// A message that comes by itself, such as that of an overload. The user reads it before anything else happens. But while a
-// concert is performed the main window keeps the keyboard, whose keys choose the next patch. Main thread only.
+// A message that appears without a user action, such as an overload warning. Normally it is modal. While a concert is
+// performed, the main window keeps the keyboard focus, so that keys still select patches. Main thread only.
 //
 //     showStageMessage(Alert(Alert::Warning, tr("System Overload."), ...), [this](auto) { m_isShowing = false; });
 #pragma once
@@ -8,5 +8,5 @@
 
 #include "platform/ui/Alert.h"
 
-// Calls `end` with the user's answer when the message has gone; it may return before.
+// Calls `end` with the user's answer when the message has closed. May return before that.
 void showStageMessage(Alert alert, const std::function<void(Alert::Answer)>& end);

@@ -1,4 +1,4 @@
-// Follows the fingers on a touchpad, and tells when they have swiped. Those of a pinch drift, too, and mean nothing.
+// Recognises swipes on a touchpad. Pinch gestures also move the fingers, and are ignored.
 #pragma once
 
 #include <QNativeGestureEvent>
@@ -7,9 +7,9 @@
 
 class Swipe {
 public:
-    // At the end of a swipe: 1 to the left or up, which is a step on, and -1 for one back. Otherwise 0.
+    // Returns 1 at the end of a swipe to the left or up (next), -1 for the opposite direction (previous), otherwise 0.
     int stepAfter(const QNativeGestureEvent& event);
 
 private:
-    std::optional<QPointF> m_way;  // how far the fingers have come
+    std::optional<QPointF> m_way;  // the distance that the fingers have moved
 };

@@ -1,5 +1,5 @@
-// The small display in the main window's tool bar: how busy processor and memory are, and the MIDI message that has come
-// in last. A click on its middle ends all notes that hang. Main thread only.
+// The small display in the main window's tool bar: processor and memory load, and the last incoming MIDI message. A
+// click on its middle ends all hanging notes. Main thread only.
 #pragma once
 
 #include <QTimer>
@@ -17,13 +17,13 @@ class WsMeterView : public QWidget {
 public:
     explicit WsMeterView(const WsMainWindowController& controller, QWidget* parent = nullptr);
 
-    // What it shows of a message; all empty for a kind that it has no sign for.
+    // The texts for a message; all empty for messages that have no symbol.
     struct MessageTexts {
-        int glyph = -1;  // its place in the picture of the signs, from the top
+        int glyph = -1;  // index in the picture of symbols, from the top
         QString channel, value, velocity;
     };
     static MessageTexts textsOf(const MIDIActivity& activity);
-    // Of the bars for a load, 0 to 1.
+    // The number of bars for a load from 0 to 1.
     static int tickCount(double load);
 
     QSize sizeHint() const override;
@@ -46,7 +46,7 @@ private:
     const Picture m_overload = Picture::named("Display_Overload");
     const Picture m_glyphs = Picture::named("Display_Ctrls");
     MessageTexts m_message;
-    QTimer m_midiTimer;   // runs out when the message has been shown for long enough
-    QTimer m_panicTimer;  // runs while the panic is shown
+    QTimer m_midiTimer;   // ends the display of the message
+    QTimer m_panicTimer;  // runs while a panic is indicated
     std::vector<Observation> m_observations;
 };
