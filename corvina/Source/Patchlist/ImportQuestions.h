@@ -1,6 +1,7 @@
-// What the user has to be asked before patches come into a concert. Only reading them tells, which already makes their
-// strips. So an attempt that comes upon a question is taken back; then the user is asked, and the next attempt has the
-// answer. Nothing half done is there to be saved or undone in the meantime. Main thread only.
+// The questions that the user must answer before patches are imported into a concert. They are known only after reading
+// the patches, which already creates their strips. So an attempt that meets a question is rolled back, then the user is
+// asked, and the next attempt has the answer. No half-finished import can be saved or undone in the meantime. Main
+// thread only.
 //
 //     ImportQuestions questions;
 //     while (!import(questions))  // takes back what it has done when it returns false
@@ -20,9 +21,9 @@
 
 class ImportQuestions {
 public:
-    // Returns whether the user has answered the question; if not, ask() will call `question`, which returns false to
-    // give up the import. The key names the question, and the preference by which users silence it: a silent one
-    // answers at once.
+    // Returns true if the user has answered the question. If not, ask() will call `question`, which returns false to
+    // cancel the import. The key identifies the question, and the preference with which users silence it: a silenced
+    // question counts as answered.
     bool isAnswered(const QString& key, const std::function<bool()>& question)
     {
         if (m_answered.contains(key))
@@ -35,7 +36,7 @@ public:
         return question();
     }
 
-    // False when there is nothing to ask, or the user gives up.
+    // Returns false if there is nothing to ask, or the user cancels.
     bool ask()
     {
         const auto open = std::exchange(m_open, {});
@@ -47,9 +48,9 @@ public:
         return !open.isEmpty();
     }
 
-    // What the new patch comes in place of, if it is one.
+    // The patch that is replaced by the new one, if any.
     std::shared_ptr<WsAbstractNode> replacedPatch;
-    // What is to become of open microphones.
+    // The user's decision about open microphones, which can cause feedback.
     Alert::Answer feedbackAnswer = Alert::Default;
 
 private:

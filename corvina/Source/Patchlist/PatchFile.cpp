@@ -18,7 +18,8 @@ struct PatchFileVersion {
     Q_DECLARE_TR_FUNCTIONS(PatchFile)
 
 public:
-    // Throws when the file cannot be read, and warns when that is doubtful. False while the user has not been warned.
+    // Throws if the file cannot be read. If it is doubtful whether it can, the user must be warned: returns false until
+    // then.
     static bool check(int version, ImportQuestions& questions)
     {
         constexpr int firstReleased = 25012;
@@ -44,8 +45,8 @@ public:
     }
 };
 
-// Has the channels added that aliases in the file stand for, and neither the file nor the concert has. False when the
-// user has not agreed to that.
+// Lets missing channels be created: those to which aliases in the file refer, and that neither the file nor the concert
+// contains. Returns false until the user has agreed to that.
 bool resolveAliases(Coder& coder, WsUnarchiverDelegate& delegate, ImportQuestions& questions)
 {
     const auto inFile = coder.decodeObjectForKey("channelUUIDs").value<KeySet>();

@@ -25,8 +25,9 @@ QStringList findIn(const QString& folder);
 // Throws ArchiveError.
 std::shared_ptr<FileWrapper> packageOf(const WsNodes& nodes, WsDocument& document);
 
-// Opens the file for the document, and returns what `decode` makes of it; nothing while there is a question about the
-// file. Throws ArchiveError, with a text for the user, when the file is damaged or its version cannot be read.
+// Opens the file for the document, and returns the result of `decode`; an empty list while there is an unanswered
+// question about the file. Throws ArchiveError, with a text for the user, if the file is damaged or its version cannot
+// be read.
 WsNodes read(const QString& path, WsDocument& document, ImportQuestions& questions,
     const std::function<WsNodes(Coder&)>& decode);
 

@@ -17,7 +17,7 @@ namespace {
 
 constexpr QLatin1StringView fileListType {"text/uri-list"};
 
-// Empty when none can be made.
+// Returns an empty path if the folder cannot be created.
 QString newFolderForPromisedFiles()
 {
     static const QTemporaryDir all;
@@ -79,7 +79,7 @@ QVariantList PatchListDragData::writePromisedFiles() const
             path = folder + '/' + name + '-' + QString::number(number) + ".patch";
         const auto error = folder.isEmpty() ? std::make_error_code(std::errc::io_error) : package->write(path);
         if (error) {
-            // The other program waits for the answer just now.
+            // Show the alert later, because the other program is still waiting for the data.
             QTimer::singleShot(0, qApp, [text = tr("\"%1\" could not be exported.").arg(name), error] {
                 Alert(Alert::Warning, text, QString::fromStdString(error.message())).runModal();
             });

@@ -1,5 +1,5 @@
-// What a drag out of the patch list carries: the nodes themselves for the list that they come from, their archive for
-// another one, and a patch file for each of them for other programs. Main thread only.
+// The data of a drag out of the patch list: the nodes themselves for the same list, their archive for another one, and
+// a patch file for each node for other programs. Main thread only.
 #pragma once
 
 #include <QMimeData>
@@ -15,7 +15,7 @@ namespace pasteboardType {
 
 // A keyed archive of nodes, in drags and on the clipboard.
 inline constexpr QLatin1StringView nodes {"WsAbstractNodesPboardType"};
-// Empty: the drag began in a patch list.
+// Without data. It marks a drag that began in a patch list.
 inline constexpr QLatin1StringView patchList {"WsPatchListPboardType"};
 // "Set" when there is a set among the nodes, else "Patch".
 inline constexpr QLatin1StringView dragKind {"WsDragNodePBoardType"};
@@ -25,13 +25,13 @@ inline constexpr QLatin1StringView dragKind {"WsDragNodePBoardType"};
 class PatchListDragData : public QMimeData {
     Q_OBJECT
 public:
-    // Copies all that other programs may ask for, which they can do after the drag. Throws ArchiveError.
+    // Copies everything that other programs may request, because they can do so after the drag. Throws ArchiveError.
     PatchListDragData(const WsNodes& nodes, const QByteArray& archive, WsDocument& document);
 
     static bool holdsSet(const QMimeData& data) { return data.data(pasteboardType::dragKind) == "Set"; }
-    // Those that still belong to the concert.
+    // The dragged nodes that still belong to the concert.
     WsNodes draggedNodes() const;
-    // With the patches of dragged sets.
+    // The number of dragged nodes, including the patches of dragged sets.
     qsizetype draggedCount() const { return m_draggedCount; }
     WsDocument* document() const;
 

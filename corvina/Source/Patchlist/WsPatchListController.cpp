@@ -180,7 +180,7 @@ void WsPatchListController::itemDidCollapse(const QModelIndex& index)
         return m_outlineView->expand(index);
     if (!node->disabled())  // a skipped set opens again when it is played again
         node->setExpanded(false);
-    // What was selected inside is so no more; the set takes its place.
+    // Rows inside the set are no longer selected; the set takes their place.
     const auto selected = m_outlineView->selectionModel()->selectedRows();
     const bool hidSelection = std::ranges::any_of(selected, [&](const auto& row) { return row.parent() == index; });
     if (hidSelection && !m_isUpdatingSelection)

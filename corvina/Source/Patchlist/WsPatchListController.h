@@ -1,9 +1,9 @@
 // Runs the patch list. Its rows are the concert's nodes themselves: the concert, below it sets and patches, below each
-// set its patches. Selecting a row has that node played, and while the concert is edited the selection follows when
-// another node is played. Main thread only.
+// set its patches. Selecting a row plays that node, and while the concert is edited the selection follows the node that
+// is played. Main thread only.
 //
-// Every operation on the tree is one step of undo, which shows what it has brought back. Sets lie in the concert only:
-// one that would land in a set lands after it.
+// Every operation on the tree is one undo step, and undo shows what it has restored. Sets can be only in the concert
+// itself: a set that is dropped into another one is placed after it.
 #pragma once
 
 #include "corvina/Source/Controllers/Focus/WsInspectorOwner.h"
@@ -25,7 +25,7 @@ class WsMixerViewController;
 class WsPatch;
 class WsPatchListOutlineView;
 
-// Where something is dropped: among the children of a node, or onto the node itself. No node: below the last row.
+// The target of a drop: a position among the children of a node, or the node itself. No node: below the last row.
 struct PatchListDropTarget {
     static constexpr qsizetype onto = -1;
 
@@ -43,28 +43,28 @@ public:
         qsizetype index = 0;
     };
 
-    // The view must live as long as the controller does anything.
+    // The view must exist as long as the controller is used.
     WsPatchListController(WsDocument* document, WsPatchListOutlineView& outlineView, QObject* parent = nullptr);
     ~WsPatchListController() override;
 
-    // What a node is called on the screen: a patch that nobody has named goes by its sound. It changes with the node's
-    // key "name".
+    // The name of a node on the screen. A patch without a name of its own shows the name of its sound. It changes with
+    // the node's key "name".
     static QString titleOf(const WsAbstractNode& node);
-    // What its file is to be called, without extension. With digits, the name of a patch begins with its number.
+    // The name for the node's file, without extension. With digits, the name of a patch begins with its number.
     static QString fileNameOf(const WsAbstractNode& node, int digits = 0);
 
     bool validate(const QString& command, QAction& item) override;
 
     // ---- Selection -------------------------------------------------------------------------------------------------
 
-    // From top to bottom; patches of a set that is folded up are not selected.
+    // From top to bottom, without the patches of collapsed sets.
     WsNodes selectedNodes() const;
-    // Without those that lie in a selected folder; and with all that do.
+    // The selected nodes without those in a selected folder; and with everything in a selected folder.
     WsNodes minimumSelectedNodeCover() const;
     WsNodes selectedItemsIncludingSubItems() const;
     bool isTheConcertSelected() const;
-    // Selects the rows of these nodes, besides those that are selected already or in their place, and has the first
-    // selected one played. Shows the nodes, if need be.
+    // Selects the rows of these nodes, in addition to the present selection or in place of it, and plays the first
+    // selected node. Expands sets if necessary.
     void selectItemsByExtendingSelection(const WsNodes& nodes, bool extend);
     void deselectSelection();
     void takeFocus();
@@ -89,10 +89,11 @@ public:
 
     // ---- Patches that come from elsewhere --------------------------------------------------------------------------
     //
-    // What fails is told to the user and leaves the concert as it was.
+    // If one of these fails, the user is told and the concert stays unchanged.
 
-    // Replaces the first selected node, which must be a patch, by that of a patch file or by one made from a channel
-    // strip setting. A patch that was not blank keeps its tempo, time signature and the way it is switched to.
+    // Replaces the first selected node, which must be a patch, with the patch in a patch file or one that is made from
+    // a channel strip setting. A patch that was not blank keeps its tempo, its time signature and its settings for
+    // patch changes.
     bool loadPatch(const QString& path);
     // Insert and select the nodes of a patch file or of archiveNodes(), and advance the place past them.
     WsNodes addPatchSetWithURL(const QString& path, Place& place, bool warnsIfMultiplePatches);
@@ -100,16 +101,17 @@ public:
     QByteArray archiveNodes(const WsNodes& nodes) const;  // throws ArchiveError
 
     // Positions in the order of the whole tree, where the concert is 0 and a set comes before its patches. Null and -1
-    // for none. Inserting registers no undo, and the second throws ArchiveError.
+    // if there is none. Inserting registers no undo, and the second throws ArchiveError.
     std::shared_ptr<WsAbstractNode> nodeAtIndex(qsizetype index) const;
     qsizetype indexInHierarchy(const std::shared_ptr<WsAbstractNode>& node) const;
     void insertNodeAtHierarchyIndex(const std::shared_ptr<WsAbstractNode>& node, qsizetype index);
     void addNodesFromArchiverAtIndexes(const QByteArray& data, const QList<qsizetype>& indexes);
 
-    // After newChannelPanelWanted() the new patch waits for one of these two. Cancelling removes it without a redo.
+    // After newChannelPanelWanted(), one of these two functions must be called for the new patch. Cancelling removes it
+    // without a redo.
     bool creatingNewPatch() const { return m_newPatch != nullptr; }
-    // To be called before the new patch gets its channel: makes it the current node, if another one is or was chosen
-    // meanwhile, also while keys are held.
+    // To be called before the new patch gets its channel. Makes it the current node if another one has been chosen
+    // meanwhile, even while keys are held.
     void returnToNewPatch();
     void didCreateNewChannel();
     void didCancelCreateChannel();
@@ -117,18 +119,18 @@ public:
     // ---- Drag and drop ---------------------------------------------------------------------------------------------
 
     enum class DropOperation { None, Move, Copy, CopyWithAliases };
-    // The selected rows as a drag carries them; null when they cannot be dragged.
+    // The data for dragging the selected rows; null if they cannot be dragged.
     std::unique_ptr<PatchListDragData> writeSelectedItems();
-    // What a drop would do. Corrects the target to where it would land.
+    // Returns what a drop would do, and sets the target to the place where it would go.
     DropOperation validateDrop(const QMimeData& data, Qt::KeyboardModifiers keys, PatchListDropTarget& target) const;
-    // True when anything was moved or added.
+    // Returns true if anything was moved or added.
     bool acceptDrop(const QMimeData& data, Qt::KeyboardModifiers keys, PatchListDropTarget target);
 
 public slots:
     // Adds a patch after the selected ones, or at the end of the selected set, and lets the user name it.
     void addPatch(QObject* sender);
     void addPatchWithChannelStrip(QObject* sender);
-    // The second while Alt is held, else the first.
+    // Calls addPatchWithChannelStrip() while Alt or Shift is held, else addPatch().
     void addPatchFromPlusButton(QObject* sender);
     // Adds a patch before the selected ones, with copies of all their channels and their screen controls' settings.
     void newPatchFromSelection(QObject* sender);
@@ -138,7 +140,7 @@ public slots:
     void addSetFromSelection(QObject* sender);
     // Moves the selection to just behind what was last dropped or pasted, or to where something was last deleted.
     void moveAgain(QObject* sender);
-    // Asks first.
+    // Asks the user for confirmation.
     void renumberProgramChanges(QObject* sender);
 
     // "Skip" and "Don't Skip".
@@ -158,7 +160,7 @@ public slots:
     void pasteAsAlias(QObject* sender);
 
 signals:
-    // The current node is a new patch, whose first channel the user wants to choose.
+    // Emitted when the current node is a new patch, whose first channel the user wants to choose.
     void newChannelPanelWanted();
 
 private:
@@ -185,26 +187,28 @@ private:
 
     // ---- Changes of the tree: WsPatchListEditing.cpp ----
     static Place placeOf(const WsAbstractNode& node);
-    // The place itself, or that after its set when the set is skipped, where nobody would see them, or one of the nodes
-    // is a set, too.
+    // The place itself, or the place after its set: if the set is skipped, so that the nodes would be invisible there,
+    // or if one of the nodes is itself a set.
     static Place placeThatTakes(const WsNodes& nodes, const Place& place);
     Place placeOfNewPatch() const;
     qsizetype concertInsertIndex() const;
-    // In no concert yet. It has a program change number that no other patch has, or none when all are taken.
+    // Creates a patch outside the concert. It has a program change number that no other patch has, or none if all are
+    // taken.
     std::shared_ptr<WsPatch> newPatch(const QString& name = {}) const;
     std::shared_ptr<WsPatch> insertNewPatch();
     std::shared_ptr<WsAbstractFolder> insertNewSet(qsizetype index);
     void setSelectionDisabled(bool disabled);
-    // Runs `work`, and takes back all that it has done when it returns false.
+    // Runs `work`, and rolls back all its changes if it returns false.
     bool allOrNothing(const std::function<bool()>& work);
     void selectWhenUndone(const WsNodes& nodes);
-    // Nodes are given from top to bottom.
+    // The nodes must be in order from top to bottom.
     void addNodes(const WsNodes& nodes, const Places& places, const QString& undoName);
     void removeNodes(const WsNodes& nodes, const QString& undoName);
     void removeNodesDeleteChannels(const WsNodes& nodes, bool deleteChannels, const QString& undoName);
-    // False when there is nothing to delete, or the user would rather keep it.
+    // Returns false if there is nothing to delete, or the user cancels.
     bool deleteSelectedItems(const QString& undoName);
-    // One after the other: a place counts as the tree is when its node's turn comes, without that node.
+    // Moves the nodes one after the other. Each place refers to the tree at the moment when its node is moved, without
+    // that node.
     void moveNodes(const WsNodes& nodes, const std::function<Place(const WsAbstractNode&)>& nextPlace);
     // Advances the place past the nodes.
     void performMoveOperationForNodes(const WsNodes& nodes, Place& place);
@@ -214,10 +218,10 @@ private:
     WsNodes decodePatchSetWithDecoder(
         Coder& coder, Place& place, const QString& undoName, bool warnsIfMultiple, ImportQuestions& questions);
     WsNodes readPatchFile(const QString& path, Place& place, bool warnsIfMultiple, ImportQuestions& questions);
-    // Runs an import, and again with the answers when it has come upon questions.
+    // Runs an import. If it meets questions, asks them and runs it again with the answers.
     bool importWithAnswers(const std::function<bool(ImportQuestions&)>& import);
     WsNodes importNodes(const QString& failure, const std::function<WsNodes()>& decode);
-    // The selected nodes; null when there are none, or they cannot be archived, which the user is told.
+    // The archived selection. Null if nothing is selected, or it cannot be archived, which the user is told.
     QByteArray archiveSelection() const;
     WsNodes pasteNodeData(const QByteArray& data, bool channelsAsAliases, const QString& undoName);
     void pasteFromClipboard(bool asAliases);
@@ -244,8 +248,8 @@ private:
     QString m_quickSearchString;
     std::unique_ptr<QKeyEvent> m_deferredQuickSearchEvent;
     Place m_moveAgainPlace;
-    std::shared_ptr<WsPatch> m_newPatch;  // that waits for its first channel
-    // While the selection is made the current node, or the current node selected.
+    std::shared_ptr<WsPatch> m_newPatch;  // a new patch that waits for its first channel
+    // True while the selection determines the current node, or the reverse.
     bool m_isUpdatingSelection = false;
     // While one patch replaces another, the rows and the selection stay as they are.
     bool m_ignoreUpdates = false;

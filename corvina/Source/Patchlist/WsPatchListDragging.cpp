@@ -59,7 +59,7 @@ const PatchListDragData* WsPatchListController::ownDrag(const QMimeData& data) c
     return drag && drag->document() == m_document ? drag : nullptr;
 }
 
-// Onto a folder is at its end, onto a patch before it.
+// A drop onto a folder goes to its end, a drop onto a patch before it.
 WsPatchListController::Place WsPatchListController::placeOf(const PatchListDropTarget& target) const
 {
     const auto folder = std::dynamic_pointer_cast<WsAbstractFolder>(target.node);

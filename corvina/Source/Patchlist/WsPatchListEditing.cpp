@@ -129,7 +129,7 @@ std::shared_ptr<WsPatch> WsPatchListController::newPatch(const QString& name) co
     int number = concert->patchCount();
     while (number < programChanges && concert->programChangeCount(number) > 0)
         ++number;
-    // Nothing of this is a change to undo or to save.
+    // None of this registers undo, or marks the concert as changed.
     patch->engineNode()->setProgramChangeNumber(std::min(number, programChanges - 1));
     patch->engineNode()->setHasProgramChangeNumber(number < programChanges);
     return patch;
@@ -162,7 +162,7 @@ void WsPatchListController::addPatchWithChannelStrip(QObject*)
 
 void WsPatchListController::addPatchFromPlusButton(QObject* sender)
 {
-    // Many window managers keep Alt-clicks.
+    // Shift works, too, because many window managers use Alt-clicks themselves.
     if (QGuiApplication::keyboardModifiers() & (Qt::AltModifier | Qt::ShiftModifier))
         addPatchWithChannelStrip(sender);
     else
@@ -365,7 +365,7 @@ bool WsPatchListController::deleteSelectedItems(const QString& undoName)
     return true;
 }
 
-// Takes back what was added.
+// Removes nodes that were added, for undo.
 void WsPatchListController::removeNodes(const WsNodes& nodes, const QString& undoName)
 {
     selectRow(m_outlineView->shownRowOf(indexOf(nodes.first())) - 1);
@@ -379,7 +379,8 @@ void WsPatchListController::removeNodesDeleteChannels(
     Places places;
     for (const auto& node : nodes)
         places.append(placeOf(*node));
-    // While all are still in the concert: a channel takes its aliases along, which other nodes may hold.
+    // Do this while all nodes are still in the concert: deleting a channel also deletes its aliases, which may be in
+    // other nodes.
     for (const auto& top : deleteChannels ? nodes : WsNodes())
         for (const auto& node : top->allNodes())
             node->deleteAllChannelsInteractively(false);
@@ -390,7 +391,7 @@ void WsPatchListController::removeNodesDeleteChannels(
     undo.setActionName(undoName);
 }
 
-// The last one when the list is shorter.
+// Selects the last row if the list is shorter.
 void WsPatchListController::selectRow(int row)
 {
     if (const auto node = objectIn<WsAbstractNode>(m_model.object(m_outlineView->indexOfShownRow(row))))

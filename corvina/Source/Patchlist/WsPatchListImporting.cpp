@@ -29,7 +29,7 @@
 
 namespace {
 
-// What is asked and checked of nodes that were read, before they go into the concert.
+// Checks nodes that were read, and asks the user about them, before they are added to the concert.
 class ReadNodes {
     Q_DECLARE_TR_FUNCTIONS(WsPatchListController)
 
@@ -103,7 +103,7 @@ public:
     }
     static constexpr auto feedbackKey = "dontWarnAgain_importFeedback";
 
-    // The old patch takes the strips along that other patches share with it.
+    // Replacing the old patch also removes the strips that other patches share with it.
     static bool mayReplace(const std::shared_ptr<WsAbstractNode>& old, ImportQuestions& questions)
     {
         return !DeletionQuestions::areShared({old}) || questions.isAnswered(DeletionQuestions::aliasesKey, [old] {
@@ -111,7 +111,7 @@ public:
         });
     }
 
-    // False while there is something to ask.
+    // Returns false while a question is not answered.
     static bool prepare(
         const WsNodes& tops, const WsMixerModel& mixer, bool warnsIfMultiple, ImportQuestions& questions)
     {
@@ -121,7 +121,7 @@ public:
         const bool hasLostAliases =
             std::ranges::any_of(nodes, [](const auto& node) { return !aliasesWithoutChannel(*node).isEmpty(); });
         const auto open = openMicrophones(nodes, mixer);
-        // All that there is to ask comes up at once.
+        // Ask all questions in one attempt.
         bool isAnswered =
             !warnsIfMultiple || isOnePatch(tops) || questions.isAnswered("severalPatches", confirmMultiple);
         isAnswered &= !isOnePatch(tops) || !questions.replacedPatch || mayReplace(questions.replacedPatch, questions);
@@ -151,7 +151,8 @@ void takeOverProgramChange(WsNodeEngine& patch, const WsNodeEngine& old)
     patch.setHasProgramChangeNumber(old.hasProgramChangeNumber());
 }
 
-// How a patch is reached and what it does to the time: these belong to its place in the concert, not to its sound.
+// Keeps the old patch's settings for being selected and for tempo: these belong to its place in the concert, not to its
+// sound.
 void takeOverAttributes(WsNodeEngine& patch, const WsNodeEngine& old)
 {
     patch.setTempo(old.ownTempo());

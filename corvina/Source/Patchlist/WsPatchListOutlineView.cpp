@@ -317,7 +317,7 @@ void WsPatchListOutlineView::dropEvent(QDropEvent* event)
 {
     const auto target = proposedTarget(*event);
     draggingEnded();
-    // A file manager that hears of a move deletes its files.
+    // Report a copy, because a file manager deletes its files after a move.
     event->setDropAction(Qt::CopyAction);
     event->setAccepted(m_controller->acceptDrop(*event->mimeData(), event->modifiers(), target));
 }

@@ -1,5 +1,5 @@
-// The patch list's tree. Its rows share the height of the pane, within limits. It turns keys, drags and drops into
-// calls of its controller. Main thread only.
+// The patch list's tree. The height of the rows adapts to the pane, within limits. Keys, drags and drops are passed to
+// its controller. Main thread only.
 #pragma once
 
 #include <QPointer>
@@ -20,21 +20,21 @@ public:
     WsPatchListController* controller() const;
     void setController(WsPatchListController* controller);
 
-    // Of a row that can be played, without the gap to the next one.
+    // The height of a row that can be played, without the gap to the next one.
     int cellHeight() const { return m_cellHeight; }
-    // Whether the list, or the name that is edited in it, has the keyboard.
+    // True if the list, or the name that is edited in it, has the keyboard focus.
     bool hasKeyboard() const;
-    // Rows as they show, counted from the top. A number past an end stands for the first or the last row.
+    // The number of a visible row, counted from the top. Numbers beyond either end stand for the first or the last row.
     int shownRowOf(QModelIndex index) const;
     QModelIndex indexOfShownRow(int row) const;
-    // All but the concert.
+    // Selects everything except the concert.
     void selectAll() override;
-    // The controller has its own search. A single letter must not change the patch.
+    // Disables Qt's search, because the controller has its own. A single letter must not change the patch.
     void keyboardSearch(const QString& /*text*/) override { }
-    // Handles a key that quick search has had no use for.
+    // Handles a key that quick search did not use.
     void sendDeferredKeyEvent(QKeyEvent& event) { QTreeView::keyPressEvent(&event); }
 
-    // A patch with a badge that counts the dragged rows.
+    // The picture of a patch with a badge that shows the number of dragged rows.
     static QPixmap dragImage(qsizetype count, double pixelRatio);
 
 signals:
@@ -57,7 +57,7 @@ protected:
 
 private:
     PatchListDropTarget proposedTarget(const QDropEvent& event) const;
-    // A line between two rows, or the frame of one.
+    // A line between two rows, or a frame around one.
     QRect dropGuideFor(const PatchListDropTarget& target) const;
     void showDropGuideFor(QDragMoveEvent& event);
     void springOpenSoon(const QModelIndex& row);

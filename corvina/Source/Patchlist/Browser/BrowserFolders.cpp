@@ -23,8 +23,8 @@ constexpr qsizetype linkedFolderCount = 64;
 constexpr qsizetype listingCount = 256;
 constexpr std::string_view defaultSetting = "#Default ";  // what new strips begin with, see StripSettings.cpp
 
-// The time of the folder's last change in nanoseconds. -1 when it cannot be told from a change that comes now: file
-// systems count in steps of some milliseconds.
+// The time of the folder's last change in nanoseconds. -1 if another change right now could get the same time: file
+// systems have a resolution of some milliseconds.
 qint64 changeTimeOf(const QString& folder)
 {
     constexpr qint64 second = 1'000'000'000;
@@ -134,7 +134,7 @@ void BrowserFolders::watch(const QStringList& folders)
         {folders, WsFSEventController::eventStreamControllerWithPathsLatencyDelegate(folders, latency, &m_delegate)});
 }
 
-// The other watches do not follow links, which may lead to the whole disk.
+// The other watches do not follow links, because links may lead to the whole disk.
 void BrowserFolders::watchLinked(const QString& folder)
 {
     for (const auto& watch : m_watches)

@@ -1,5 +1,5 @@
-// The contents of folders, as browsers list them. Each listing is kept until something changes in its folders, which the
-// delegate is told of. Main thread only.
+// The contents of folders, as browsers list them. Each listing is cached until something in its folders changes, which
+// is reported to the delegate. Main thread only.
 #pragma once
 
 #include <QFileSystemWatcher>
@@ -16,7 +16,7 @@ class WsFSEventDelegate;
 
 class BrowserFolders {
 public:
-    // The delegate outlives this.
+    // The delegate must outlive this object.
     explicit BrowserFolders(WsFSEventDelegate& delegate);
     ~BrowserFolders();
 
@@ -26,13 +26,13 @@ public:
         bool isLink = false;
     };
     using Entries = std::shared_ptr<const QList<Entry>>;
-    // All that is in the folders, sorted by name. Files only with one of the extensions, or all if there are none.
-    // Folders of one name are listed once. What is invisible, cannot be opened or leads nowhere is left out.
+    // Everything in the folders, sorted by name. Files only with one of the extensions, or all files if there are none.
+    // Folders of the same name are listed once. Invisible and unreadable entries and broken links are left out.
     Entries entriesOf(const QStringList& folders, const QStringList& extensions);
 
-    // Has the delegate told of changes in these folders and all below.
+    // Reports changes in these folders and in all folders below them to the delegate.
     void watch(const QStringList& folders);
-    // To be called when the delegate is told.
+    // To be called when the delegate is notified.
     void forget() { m_listings.clear(); }
 
 private:
@@ -55,6 +55,6 @@ private:
         std::shared_ptr<WsFSEventController> controller;
     };
     std::vector<Watch> m_watches;  // of the folders that were asked for last
-    QFileSystemWatcher m_linkedFolders;  // those that only a link leads to
+    QFileSystemWatcher m_linkedFolders;  // those that are reached only by a link
     DelayedCalls m_delayed;
 };

@@ -20,7 +20,7 @@ std::shared_ptr<WsBrowserItem> channelStripItem(
     if (showsFactory()) {
         folders = WsPreferences::channelSettingsFolders(type);
         folders.removeOne(ofUser);
-        // Kept when it is not there yet, so that the browser shows what a pack puts there.
+        // Included even if it does not exist yet, because content packs may create it.
         if (const auto ofMachine = WsPreferences::factoryChannelSettingsFolder(type); !folders.contains(ofMachine))
             folders.prepend(ofMachine);
     }

@@ -31,7 +31,7 @@ public:
     explicit WsBrowser(QWidget* parent = nullptr);
     ~WsBrowser() override;
 
-    // Where its rows come from, and who hears what the user chooses. Null: nobody, which shows at the next reload.
+    // Provides the rows, and receives the user's choices. If it is null, the browser is empty from the next reload on.
     WsBrowserMainController* delegate() const { return m_delegate; }
     void setDelegate(WsBrowserMainController* delegate) { m_delegate = delegate; }
 
@@ -41,7 +41,7 @@ public:
     void setAllowsColumnResizing(bool allows);
     void scrollLastColumnMaxXEdgeToVisible() { showLastColumn(); }
 
-    // Hides the columns; the place where they were says why. Without a text they show again.
+    // Hides the columns and shows the reason in their place. An empty text shows the columns again.
     void setHiddenReason(const QString& reason);
     const QString& hiddenReason() const { return m_hiddenReason; }
 
@@ -58,8 +58,8 @@ private:
     QLabel* m_textWithoutRows;  // lies over the columns
 };
 
-// The browser's place in an inspector. It takes the browser when it is made and whenever it is shown; when it goes, the
-// browser stays.
+// The browser's place in an inspector. It takes the browser when it is created and whenever it is shown. The browser
+// outlives it.
 class WsBrowserPlace : public QWidget {
     Q_OBJECT
 public:

@@ -114,7 +114,7 @@ void WsBrowserController::observe()
         [this](const WsDocument::SelectionChange& change) { selectionChanged(change.sender); });
     connect(&m_mainWindowController->focusController(), &WsFocusController::focusUpdated, this,
         &WsBrowserController::focusChanged, Qt::UniqueConnection);
-    // The panes that are shown have changed, and with them perhaps what the same pane is for.
+    // The visible panes have changed, and the purpose of a pane may be different now.
     hear(WsMainWindowController::windowModeChangedNotification, m_mainWindowController.data(),
         [this] { follow(m_currentObject); });
     hear(WsMixerViewController::plugInSelectionChangedNotification, m_mainWindowController->mixerViewController(),
@@ -126,7 +126,7 @@ void WsBrowserController::observe()
         });
     hear(WsDocument::channelStateChangedNotification, document, [this] { channelStripDirty(); });
     hear(WsAbstractChannel::didUpdateMIDIOutputNotification, nullptr, [this] { channelStripDirty(); });
-    // A strip whose setting has changed before says so no more.
+    // A strip that already counts as changed does not report further changes.
     hear(WsAbstractChannel::insertChangedNotification, nullptr, [this] {
         const auto before = m_looperChannelsList;
         updateLooperChannelsListWithNode(m_currentNode.lock());
@@ -324,7 +324,7 @@ void WsBrowserController::update()
     tellDelegate();
 }
 
-// Returns why there are none, if so.
+// Returns the reason if there are no rows.
 QString WsBrowserController::showRows()
 {
     const auto mode = this->mode();

@@ -26,7 +26,7 @@ class WsMainWindowController;
 
 class WsBrowserControllerDelegate {
 public:
-    // The browser shows something else, or nothing any more.
+    // Called when the browser shows something else, or nothing any more.
     virtual void browserControllerDidUpdate(WsBrowserController& controller) = 0;
 
 protected:
@@ -41,26 +41,26 @@ public:
     ~WsBrowserController() override;
     const QMetaObject& keys() const override { return staticMetaObject; }
 
-    // Follows the panes of that window, which has its document, or of none.
+    // Observes the panes of that window, which must already have its document; null for none.
     void resetBrowserStatus(WsMainWindowController* mainWindowController);
 
-    // Null once its window has gone.
+    // Null once its window has been destroyed.
     WsBrowser* browser() const { return m_browser; }
     bool browserIsVisible() const;
 
-    // Shows what belongs to the pane with the focus. While `ignoresUpdate` is on, it does nothing.
+    // Shows what belongs to the pane with the focus. Does nothing while `ignoresUpdate` is on.
     void update();
     bool ignoresUpdate() const { return m_ignoresUpdate; }
     void setIgnoresUpdate(bool ignores) { m_ignoresUpdate = ignores; }
-    // The menu for the inspector's header, or null. It stays this object's.
+    // The menu for the inspector's header, or null. Owned by this object.
     QMenu* currentMenu() const { return m_currentMenu; }
     void updateMenu();
 
-    // It outlives this, or takes itself away. Null for none.
+    // The delegate must outlive this object, or reset itself to null. Null if there is none.
     WsBrowserControllerDelegate* delegate() const { return m_delegate; }
     void setDelegate(WsBrowserControllerDelegate* delegate) { m_delegate = delegate; }
 
-    // Where loops play in the node that is played: its channels with a looper, and the slots of these.
+    // The channels with a looper in the node that is played, and the slots of these loopers.
     struct LooperChannel {
         struct Slot {
             QString title;
@@ -74,24 +74,24 @@ public:
     };
     const QList<LooperChannel>& looperChannelsList() const { return m_looperChannelsList; }
 
-    // Whether the selected strip can begin with the setting that is selected here.
+    // True if the setting that is selected here can become the default for new channels of the selected strip's type.
     bool canSetDefaultCST() const;
 
     bool validate(const QString& command, QAction& item) override;
 
 public slots:
-    // Asks for a text, and selects the first row that contains it; and the next one.
+    // find() asks for a text and selects the first row that contains it; findNext() selects the next one.
     void find(QObject* sender);
     void findNext(QObject* sender);
     // New channels of the selected one's type begin with the selected setting from now on.
     void setDefaultCST(QObject* sender);
-    // With the keyboard in the browser: duplicates what is selected in the pane that it belongs to.
+    // If the browser has the keyboard focus: duplicates what is selected in the pane that it belongs to.
     void duplicate(QObject* sender);
     // Switches the preference that the sender's data() names.
     void menuAction(QObject* sender);
 
 private:
-    // What the browser is for just now.
+    // What the browser shows at present.
     enum class Mode { None, Mapping, ChannelStrip, PlugInSettings, Patch };
     Mode mode() const;
     WsBrowserMainController* controllerFor(Mode mode) const;

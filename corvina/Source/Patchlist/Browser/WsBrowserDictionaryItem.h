@@ -7,12 +7,12 @@
 
 class WsBrowserDictionaryItem : public WsBrowserItem {
 public:
-    // Keys can end with one of these, which does not show. It tells a leaf from a group of the same name; the second
-    // also marks what can only be read.
+    // Suffixes of keys, which are not shown. The first tells a leaf from a group of the same name; the second also
+    // marks a leaf that is read-only.
     static constexpr QLatin1StringView leafExtension {"          ZZZ magic extension"};
     static constexpr QLatin1StringView lockedExtension {"          ZZZ magic extension locked"};
 
-    // Lists the dictionary that the keys lead to, or nothing when they lead nowhere.
+    // Lists the dictionary to which the keys lead; empty if they lead nowhere.
     WsBrowserDictionaryItem(WsBrowserMainController* parent, const QString& title, int tag,
         const QVariantMap& dictionary, const Picture& image = {}, const QStringList& keyPath = {});
 

@@ -12,7 +12,7 @@ QString joined(const QString& folder, const QString& subPath)
     return subPath.isEmpty() ? folder : folder + '/' + subPath;
 }
 
-// Notes the folders, and answers whether any was new.
+// Adds the folders to `known`. Returns true if any of them was new.
 bool addNew(const QStringList& folders, QSet<QString>& known)
 {
     const auto count = known.size();
@@ -37,7 +37,7 @@ QString WsBrowserFileSystemItem::basepath(qsizetype index) const
         : QString();
 }
 
-// Those that exist.
+// The folders that exist.
 QStringList WsBrowserFileSystemItem::foldersAt(const QString& subPath) const
 {
     QStringList folders;

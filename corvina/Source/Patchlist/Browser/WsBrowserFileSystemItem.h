@@ -16,13 +16,13 @@ public:
         QString title = {};
         int tag = 0;
         QStringList basePaths = {};
-        QString subPath = {};        // below each of them
-        QStringList extensions = {}; // of the files that are listed; without any all are
+        QString subPath = {};                                  // below each base path
+        QStringList extensions = {};                           // of the files that are listed; all if empty
         std::function<bool(const QString& path)> accepts = {}; // which of them can be used; others are dimmed
     };
     WsBrowserFileSystemItem(WsBrowserMainController* parent, const Configuration& configuration);
 
-    // The folder that is listed for that base path, without links; empty past the end.
+    // The folder that is listed for that base path, with links resolved. Empty past the end.
     QString basepath(qsizetype index) const;
 
     int count() override { return int(m_fileList->size()); }
@@ -32,7 +32,7 @@ public:
     // The full path.
     QVariant selectionReferenceAtIndex(int index) override { return m_fileList->at(index).path; }
     bool findInItemAtIndex(const QString& text, int index) override;
-    // Finds a path whichever way it is written, through links or not, and in whichever of the folders it lies.
+    // Finds a path however it is written, with or without links, and in any of the folders.
     std::shared_ptr<WsBrowserItem> setSelectionWithTagAndReferenceAndReturnPath(
         int tag, const QVariant& reference, WsBrowserPath& path, int* index) override;
 

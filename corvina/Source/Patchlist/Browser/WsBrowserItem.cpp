@@ -68,7 +68,7 @@ std::shared_ptr<WsBrowserItem> WsBrowserItem::searchForItem(const QString& text,
         } else if (findInItemAtIndex(text, row)) {
             const auto reference = selectionReferenceAtIndex(row);
             if (match.tag == m_tag && match.reference == reference) {
-                // The last match: the next one is wanted.
+                // This is the last match. Continue with the next one.
                 match.tag = WsBrowserMatch::none;
                 match.reference = {};
             } else if (match.tag == WsBrowserMatch::none) {

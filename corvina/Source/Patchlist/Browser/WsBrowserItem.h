@@ -1,5 +1,5 @@
-// What a browser shows: an item contributes some rows to a column, and says which items form the next column when one of
-// them is chosen. Main thread only.
+// What a browser shows: an item contributes some rows to a column, and says which items form the next column when one
+// of them is chosen. Main thread only.
 //
 //     class WsAlphabetItem : public WsBrowserItem {
 //     public:
@@ -9,8 +9,8 @@
 //         QVariant selectionReferenceAtIndex(int index) override { return index; }
 //     };
 //
-// A row is found again by the tag of its item and its own reference. Items are made anew whenever a column is shown; a
-// browser's root item lives as long as its WsBrowserMainController.
+// A row is identified by the tag of its item and its own reference. Items are created again whenever a column is shown;
+// a browser's root item lives as long as its WsBrowserMainController.
 #pragma once
 
 #include <QList>
@@ -29,7 +29,7 @@ class WsBrowserMainController;
 
 using WsBrowserItems = QList<std::shared_ptr<WsBrowserItem>>;
 
-// A row, as it is handed to whoever acts on it.
+// A row, as it is passed to actions.
 struct WsBrowserRow {
     std::shared_ptr<WsBrowserItem> item;
     int tag = 0;
@@ -38,14 +38,14 @@ struct WsBrowserRow {
     explicit operator bool() const { return item != nullptr; }
 };
 
-// The way from the first column to a row.
+// The path from the first column to a row.
 struct WsBrowserPath {
-    QList<int> rows;       // to select in each column
-    WsBrowserItems items;  // that hold them
-    QSet<QString> folders = {};  // where the search has been, as links can lead in a circle
+    QList<int> rows;             // the selected row in each column
+    WsBrowserItems items;        // the items that contain them
+    QSet<QString> folders = {};  // folders that the search has visited, because links can lead in a circle
 };
 
-// Where a search for a text stands. To begin with, there is no match yet.
+// The position of a text search. Initially there is no match.
 struct WsBrowserMatch {
     static constexpr int none = INT_MIN;  // no item's tag
 
@@ -64,41 +64,41 @@ public:
 
     // ---- For root items --------------------------------------------------------------------------------------------
 
-    // Whether this browser has anything to show for the object; see WsBrowserMainController::reload().
+    // True if this browser has anything to show for the object; see WsBrowserMainController::reload().
     virtual bool isValidForObject(const QVariant& /*object*/) { return true; }
-    // Reads what the object has now, and chooses the row to be selected with the parent's
-    // setSelectionWithTagAndReference().
+    // Reads the object's present state, and selects its row with the parent's setSelectionWithTagAndReference().
     virtual void reload(const QVariant& /*object*/) {}
-    // Does what choosing a row means, if the row's item has no action of its own. False: there is no such thing.
+    // Carries out the choice of a row whose item has no action of its own. Returns false if there is nothing to do.
     virtual bool action(const WsBrowserRow& /*row*/) { return false; }
-    // What the browser says in place of rows when the first column has none.
+    // The text that the browser shows if the first column has no rows.
     virtual QString textWithoutRows() const { return {}; }
-    // Selects the row that stands for an object; null when there is none.
+    // Selects the row of an object; null if there is none.
     virtual std::shared_ptr<WsBrowserItem> selectObject(const QVariant& /*object*/) { return nullptr; }
 
     // ---- The rows --------------------------------------------------------------------------------------------------
 
     virtual int count() { return 1; }
-    // A row that is no leaf has a next column, for which childrenAtIndex() has to be overridden, too.
+    // A row that is not a leaf has a next column: then childrenAtIndex() must be overridden, too.
     virtual bool isLeafAtIndex(int /*index*/) { return true; }
     virtual WsBrowserItems childrenAtIndex(int index);
     // Called when the row is first shown.
     virtual void updateCellAtIndex(WsBrowserCell& cell, int index);
     virtual QVariant selectionReferenceAtIndex(int /*index*/) { return m_reference; }
     virtual bool isEqualWithTagAndReferenceAtIndex(int tag, const QVariant& reference, int index);
-    // Whether the row contains the text.
+    // True if the row contains the text.
     virtual bool findInItemAtIndex(const QString& text, int index);
 
-    // ---- Searching, by item and row, and below each row before the next one ---------------------------------------
+    // ---- Searching: depth first, by item and row ------------------------------------------------------------------
 
-    // The item with that row, or null. Adds the way to it in front of the path; `index` gets the row's own index.
+    // Returns the item with that row, or null. Adds the path to it at the front of the path; `index` is set to the
+    // row's own index.
     virtual std::shared_ptr<WsBrowserItem> setSelectionWithTagAndReferenceAndReturnPath(
         int tag, const QVariant& reference, WsBrowserPath& path, int* index = nullptr);
-    // The item with the next leaf that contains the text, and in `match` that leaf. Null when the last match was the
-    // last one, or has gone.
+    // Returns the item with the next leaf that contains the text, and sets `match` to that leaf. Null if there are no
+    // more matches, or the last match no longer exists.
     std::shared_ptr<WsBrowserItem> searchForItem(const QString& text, WsBrowserMatch& match);
 
-    // Runs the item's own action. False when it has none.
+    // Runs the item's own action. Returns false if it has none.
     bool performAction(const WsBrowserRow& row) const;
 
     WsBrowserMainController* parent() const { return m_parent; }
@@ -111,15 +111,16 @@ public:
     void setImage(const Picture& image) { m_image = image; }
     const QVariant& reference() const { return m_reference; }
     void setReference(const QVariant& reference) { m_reference = reference; }
-    // Whether the row can be chosen.
+    // True if the row can be chosen.
     bool enabled() const { return m_isEnabled; }
     void setEnabled(bool enabled) { m_isEnabled = enabled; }
     void setAction(std::function<void(const WsBrowserRow&)> action) { m_action = std::move(action); }
 
 protected:
-    // Whether a row with that tag can lie in the row's column or below. What cannot need not be made to find it.
+    // True if a row with that tag can be in the row's column or below. The search skips all others without creating
+    // their items.
     virtual bool mayHoldTagAtIndex(int /*tag*/, int /*index*/) { return true; }
-    // Whether a search for a text goes into the row's column. Notes in `folders` where it has been.
+    // True if a text search should look into the row's column. Adds the visited folders to `folders`.
     virtual bool isWorthSearchingAtIndex(int /*index*/, QSet<QString>& /*folders*/) { return true; }
 
 private:

@@ -128,7 +128,7 @@ void WsBrowserMainController::reloadWhatIsOpen()
     if (!isBound())
         return;
     if (const auto row = selectedRow(); row && !m_reloadBlocked) {
-        // Of a path that has gone, what is left of it.
+        // If the path no longer exists, use the part of it that does.
         auto path = row.reference.toString();
         while (path.startsWith('/') && path.size() > 1 && !QFileInfo::exists(path))
             path = QFileInfo(path).path();

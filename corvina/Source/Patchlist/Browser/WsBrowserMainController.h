@@ -1,12 +1,12 @@
-// Shows the tree below a root item in the browser, and has done what the user chooses there. Several of these share one
-// browser; the last that was fully reloaded has it. Main thread only.
+// Shows the tree below a root item in the browser, and carries out the user's choices. Several controllers share one
+// browser; it shows the one that was last fully reloaded. Main thread only.
 //
 //     WsBrowserMainController settings(browser, document, std::make_shared<WsCSTParentItem>());
 //     settings.reload(browserObject(mixerViewController));
 //     settings.findInBrowser("piano");
 //
-// A chosen row first runs its item's own action, or else that of the root item. This happens after the time that the
-// setting "browserKeyboardDelay" names, so that moving on with the arrow keys loads nothing on the way.
+// A chosen row first runs its item's own action, or else that of the root item. The action is delayed by the setting
+// "browserKeyboardDelay", so that moving through the rows with the arrow keys does not load each of them.
 #pragma once
 
 #include <QPointer>
@@ -21,12 +21,12 @@ class WsBrowser;
 struct WsBrowserCell;
 class WsDocument;
 
-// A controller or pane as the object that a browser shows things for; other objects are handed on as ObjectRefs.
+// Wraps a controller or pane as the object for which a browser shows something. Other objects are passed as ObjectRefs.
 inline QVariant browserObject(QObject* object)
 {
     return object ? QVariant::fromValue(QPointer<QObject>(object)) : QVariant();
 }
-// It, when it is a T and still there, else null.
+// The object if it is a T and still exists, else null.
 template <typename T>
 T* browserObjectIn(const QVariant& object)
 {
@@ -35,7 +35,7 @@ T* browserObjectIn(const QVariant& object)
 
 class WsBrowserMainController : public WsFSEventDelegate {
 public:
-    // The browser must live as long as this.
+    // The browser must outlive this object.
     WsBrowserMainController(
         WsBrowser& browser, WsDocument* document, const std::shared_ptr<WsBrowserItem>& parentController);
     ~WsBrowserMainController() override;
@@ -43,35 +43,35 @@ public:
     WsBrowserMainController& operator=(const WsBrowserMainController&) = delete;
 
     bool isValidForObject(const QVariant& object) { return m_parentController->isValidForObject(object); }
-    // Shows what there is for the object, and selects the row that the root item chooses. Without a full reload the
-    // columns stay as they are. `maintainSelection` keeps the row that the last search has come to.
+    // Shows the rows for the object, and selects the row that the root item chooses. Without a full reload the columns
+    // stay as they are. `maintainSelection` keeps the row that the last search has found.
     void reload(const QVariant& rootInfo) { reloadMaintainSelectionNeedsFullReload(rootInfo, false, true); }
     void reloadMaintainSelectionNeedsFullReload(const QVariant& rootInfo, bool maintainSelection, bool needsFullReload);
-    // Makes all columns anew, if the browser shows those of this controller. What is open stays open, also when the
-    // user has gone into a folder in which nothing is chosen.
+    // Recreates all columns, if the browser shows this controller. Open folders stay open, even if the user has not
+    // chosen anything in them.
     void reloadWhatIsOpen();
-    // While this is on, reloads are ignored. It is on while the action of a row runs; an action may switch it off.
+    // While this is on, reloads are ignored. It is on while the action of a row runs, but an action may switch it off.
     bool reloadBlocked() const { return m_reloadBlocked; }
     void setReloadBlocked(bool blocked) { m_reloadBlocked = blocked; }
 
-    // Selects the row with that tag and reference, or else one with the tag and no reference. Returns its item, or null
-    // and changes nothing.
+    // Selects the row with that tag and reference, or else one with the tag and no reference. Returns its item. If
+    // there is no such row, returns null and changes nothing.
     std::shared_ptr<WsBrowserItem> setSelectionWithTagAndReference(int tag, const QVariant& reference);
     int selectionTag() const { return m_selectionTag; }
     const QVariant& selectionRef() const { return m_selectionRef; }
     // The items from the first column to the one with the selected row.
     WsBrowserItems selectedObjectPath();
-    // The row as the browser has it; none when nothing is selected, or something of another controller.
+    // The selected row. Empty if nothing is selected, or the browser shows another controller.
     WsBrowserRow selectedRow() const;
     // See WsBrowserItem::selectObject().
     std::shared_ptr<WsBrowserItem> selectObject(const QVariant& object);
 
-    // Selects the first leaf that contains the text, and the next one; after the last comes the first. False when there
-    // is none, which clears the selection.
+    // Selects the first leaf that contains the text; the next call selects the next one, and after the last it
+    // continues with the first. Returns false and clears the selection if there is none.
     bool findInBrowser(const QString& text);
     bool findNext();
 
-    // Forgets a choice that still waits for its action.
+    // Cancels a choice that still waits for its action.
     void clearActionDelay();
 
     WsDocument* document() const;
@@ -85,7 +85,7 @@ public:
     int numberOfRowsInColumn(int column);
     void willDisplayCell(WsBrowserCell& cell, int row, int column);
     QString textWithoutRows() const { return m_parentController->textWithoutRows(); }
-    // The user has chosen the row that is selected.
+    // Called when the user has chosen the selected row.
     void action();
 
     void fsPathUpdatedPath(WsFSEventController* controller, const QString& path) override;
@@ -111,7 +111,7 @@ private:
     bool m_selectionValid = false;
     int m_selectionTag = 0;
     QVariant m_selectionRef;
-    // What was chosen or found last; valid until a row is selected in another way.
+    // The row that was chosen or found last; valid until a row is selected in another way.
     bool m_clickSelectionValid = false;
     int m_clickSelectionTag = 0;
     QVariant m_clickSelectionRef;
@@ -119,7 +119,7 @@ private:
     QString m_searchTerm;
     WsBrowserMatch m_lastMatch;
     bool m_reloadBlocked = false;
-    bool m_isReloading = false;  // the columns still show what was
+    bool m_isReloading = false;  // the columns still show the previous rows
     double m_loadDelay;
     DelayedCalls m_delayed;
 };

@@ -1,5 +1,5 @@
-// The root of the browser of patches: patch files, and the channel strip settings that a patch can be made from. Choosing
-// one puts it in the place of the selected patch. Main thread only.
+// The root of the browser of patches: patch files, and the channel strip settings that a patch can be made from.
+// Choosing one replaces the selected patch. Main thread only.
 #pragma once
 
 #include <QCoreApplication>
@@ -16,7 +16,7 @@ class WsBrowserPatchList : public WsBrowserItem {
 public:
     WsBrowserPatchList() : WsBrowserItem(nullptr) {}
 
-    // The patch list.
+    // True for the patch list.
     bool isValidForObject(const QVariant& object) override;
     void reload(const QVariant& object) override;
     bool action(const WsBrowserRow& row) override;

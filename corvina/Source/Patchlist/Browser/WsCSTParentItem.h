@@ -18,7 +18,7 @@ public:
 
     WsCSTParentItem() : WsBrowserItem(nullptr) {}
 
-    // The mixer.
+    // True for the mixer.
     bool isValidForObject(const QVariant& object) override;
     void reload(const QVariant& object) override;
     bool action(const WsBrowserRow& row) override;

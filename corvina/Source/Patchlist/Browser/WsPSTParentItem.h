@@ -16,7 +16,7 @@ public:
 
     WsPSTParentItem() : WsBrowserItem(nullptr) {}
 
-    // A DfPlugIn.
+    // True for a DfPlugIn.
     bool isValidForObject(const QVariant& object) override;
     void reload(const QVariant& object) override;
     bool action(const WsBrowserRow& row) override;
@@ -39,7 +39,7 @@ public:
 class WsFactoryPresetItem : public WsBrowserItem {
 public:
     using WsBrowserItem::WsBrowserItem;
-    // A DfPlugIn.
+    // The object is a DfPlugIn.
     void reload(const QVariant& object) override;
     int count() override;
     QVariant selectionReferenceAtIndex(int index) override { return index; }

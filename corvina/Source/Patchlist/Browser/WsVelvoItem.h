@@ -14,7 +14,7 @@ public:
     bool isLeafAtIndex(int /*index*/) override { return false; }
     WsBrowserItems childrenAtIndex(int index) override;
     void updateCellAtIndex(WsBrowserCell& cell, int index) override;
-    // Only asks the packs for a path that lies in one.
+    // Queries the content packs only for a path inside one of them.
     std::shared_ptr<WsBrowserItem> setSelectionWithTagAndReferenceAndReturnPath(
         int tag, const QVariant& reference, WsBrowserPath& path, int* index) override;
 

@@ -1,10 +1,11 @@
 // What the patch list's inspector shows and changes of the selected nodes: tempo and time signature, how a patch is
-// chosen, and what concerns the whole concert. With several nodes it is that of the first. Main thread only.
+// chosen, and what concerns the whole concert. If several nodes are selected, it shows the values of the first. Main
+// thread only.
 //
 //     m_attributes.reloadValues();
 //     form.setObject(&m_attributes);
 //
-// A key that the kind of node does not have reads as 0 or false, and is not written.
+// A key that does not apply to this kind of node reads as 0 or false, and writes are ignored.
 #pragma once
 
 #include <QCoreApplication>
@@ -48,17 +49,17 @@ public:
     explicit NodeAttributes(const WsPatchListController& patchList) : m_patchList(&patchList) {}
     const QMetaObject& keys() const override { return staticMetaObject; }
 
-    // The patch list goes: from now on nothing is selected.
+    // To be called when the patch list is destroyed: from then on nothing is selected.
     void forgetPatchList() { m_patchList = nullptr; }
-    // Announces all keys, as other nodes are selected or they have changed elsewhere.
+    // Notifies observers of all keys, because other nodes are selected or the nodes have changed elsewhere.
     void reloadValues();
 
-    // In beats per minute; what holds at the node, also when it has no tempo of its own.
+    // The effective tempo in beats per minute, own or inherited.
     float tempo() const;
     void setTempo(float tempo);
     bool hasTempo() const;
     void setHasTempo(bool hasTempo);
-    // As a musician writes it: 6 and 8.
+    // In musical notation: 6 and 8 for 6/8.
     int timeSignatureNumerator() const;
     void setTimeSignatureNumerator(int numerator);
     int timeSignatureDenominator() const;
@@ -70,7 +71,7 @@ public:
 
     bool hasDeferredPatchChange() const;
     void setHasDeferredPatchChange(bool isDeferred);
-    // Whether it has a channel with notes to wait for.
+    // True if the patch has a channel with notes to wait for.
     bool canDeferPatchChange() const;
     bool hasInstantlyKillsPatches() const;
     void setHasInstantlyKillsPatches(bool kills);
@@ -90,7 +91,7 @@ public:
     void setFollowMIDITempo(bool follows);
     int panLaw() const;
     void setPanLaw(int panLaw);
-    // The MIDI inputs as a menu lists them. Ports are indexes into the list that was read last.
+    // The MIDI inputs as a menu lists them. Ports are indexes into the list that was returned last.
     QStringList deviceList();
     WsMIDIPortReference programChangePort() const;
     int programChangePortIndex() const;
@@ -103,12 +104,12 @@ public:
 private:
     QList<std::shared_ptr<WsAbstractNode>> nodes() const;
     std::shared_ptr<WsAbstractNode> node() const { return nodes().value(0); }
-    // Null when the first node is another kind.
+    // Null if the first node is not a patch.
     std::shared_ptr<WsPatch> patch() const;
     std::shared_ptr<WsConcert> concert() const;
     void updateConfiguration();
     void changeProgram(const std::function<void(WsPatch&)>& change);
 
     const WsPatchListController* m_patchList;
-    QHash<int, int> m_deviceMap;  // the ports' own indexes by those in the menu
+    QHash<int, int> m_deviceMap;  // the ports' own indexes, by their indexes in the menu
 };

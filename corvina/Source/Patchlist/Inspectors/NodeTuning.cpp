@@ -48,7 +48,7 @@ void NodeTuning::change(const Store& store, const Store& restore)
     reloadTuningValues();
 }
 
-// The step keeps the record, as another node may be played when it is taken back.
+// The undo step keeps the record, because another node may be played when it is undone.
 void NodeTuning::change(
     const QPointer<WsDocument>& document, const Record& record, const Store& store, const Store& restore)
 {

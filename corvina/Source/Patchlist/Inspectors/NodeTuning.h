@@ -1,5 +1,5 @@
-// How the node that is played is tuned, for the inspector "Tuning". Each change is a step of undo for that very node,
-// and is heard at once. Main thread only.
+// How the node that is played is tuned, for the inspector "Tuning". Each change registers undo for that node, and can
+// be heard at once. Main thread only.
 //
 // The offsets of an octave's keys are "user0" to "user11".
 #pragma once
@@ -48,10 +48,11 @@ public:
     QVariant valueForKey(const QString& key) const override;
     bool setValueForKey(const QVariant& value, const QString& key) override;
 
-    // Announces all keys, as another node is played or its tuning has changed elsewhere.
+    // Notifies observers of all keys, because another node is played or its tuning has changed elsewhere.
     void reloadTuningValues();
 
-    // See WsTuningEngine::Mode. The concert has nobody to be tuned like, so that its list hides this choice.
+    // See WsTuningEngine::Mode. The concert has no parent from which to inherit a tuning, so its list hides that
+    // choice.
     int tuningMode() const;
     void setTuningMode(int mode);
     QStringList tuningModeList() const;
@@ -63,7 +64,7 @@ public:
     bool tuningModeIsHermode() const { return tuningMode() == 2; }
     bool tuningModeIsUser() const { return tuningMode() == 3; }
 
-    // A preset that the node names and that is not there is listed, too.
+    // Includes the preset that the node names, even if it does not exist.
     QStringList presetList() const;
     bool hasAvailblePresets() const { return !WsTuning::availablePresets().isEmpty(); }
     QString presetFilename() const;
@@ -77,7 +78,7 @@ public:
     void setUserStretchUpper(float stretch);
     float userStretchLower() const;
     void setUserStretchLower(float stretch);
-    // From the other end of its way, 200. Writing is no step of undo.
+    // 200 minus the value, for a control that runs the other way. Writing does not register undo.
     float userStretchLowerInverted() const { return 200 - userStretchLower(); }
     void setUserStretchLowerInverted(float stretch);
     float user(int key) const;
@@ -91,14 +92,14 @@ public:
 
     // Sets all offsets to 0.
     void resetUserTuning();
-    // Makes the offsets those of the tuning that sounds, counted from C. Nothing changes when there is none.
+    // Sets the offsets to those of the tuning that is being played, counted from C. Does nothing if there is none.
     void copyPresetTuningToUserTuning();
 
 private:
     using Record = std::shared_ptr<WsTuningEngine>;
     using Store = std::function<void(WsTuningEngine&)>;
 
-    // That of the node that is played, or one that nobody hears.
+    // The tuning of the node that is played, or a dummy without effect if there is no node.
     Record record() const;
     void change(const Store& store, const Store& restore);
     static void change(const QPointer<WsDocument>& document, const Record& record, const Store& store, const Store& restore);

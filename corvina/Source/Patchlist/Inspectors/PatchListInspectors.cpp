@@ -25,8 +25,8 @@
 
 namespace {
 
-// Holds the fields of a tab. Return in one of them gives the keyboard back to the patch list, where the arrow keys choose
-// the next patch.
+// Holds the fields of a tab. Return in one of them returns the keyboard focus to the patch list, where the arrow keys
+// choose the next patch.
 class Fields : public QWidget {
 public:
     explicit Fields(WsPatchListController& patchList) : m_patchList(&patchList) {}
@@ -293,7 +293,7 @@ int PatchListInspectors::selectedTabIndex() const
 
 void PatchListInspectors::inspectorWillReload() { showInspector(); }
 
-// A tab that the pane selects because the chosen one is not there just now is no choice of the user.
+// If the pane selects a tab only because the chosen one does not exist at the moment, this is not the user's choice.
 void PatchListInspectors::tabWasSelectedAtIndex(WsTabbedViewObject& tab, int)
 {
     auto* window = m_document ? m_document->mainWindowController() : nullptr;

@@ -19,18 +19,18 @@ public:
     PatchListInspectors(WsPatchListController& patchList, WsDocument* document);
     ~PatchListInspectors() override;
 
-    // What is selected has changed, or something of it. It costs next to nothing: fields are filled later.
+    // To be called when the selection, or something in it, has changed. This is cheap: the fields are filled later.
     void showInspector();
     void tempoChanged() { m_attributes.didChange("tempo"); }
-    // The MIDI inputs are others.
+    // To be called when the list of MIDI inputs has changed.
     void devicesUpdated();
 
-    // Selects the library's tab and gives it the keyboard. False when the inspector is not on the screen.
+    // Selects the library's tab and gives it the keyboard focus. Returns false if the inspector is not visible.
     bool showLibrary();
 
     QString headerTitle() const;
     WsInspectorOwner::Tabs inspectors();
-    // The tab with the title that the user chose last, if there is one for what is selected now.
+    // The tab with the title that the user chose last, if the present selection has such a tab.
     int selectedTabIndex() const;
     void inspectorWillReload();
     void tabWasSelectedAtIndex(WsTabbedViewObject& tab, int index) override;
@@ -42,14 +42,14 @@ private:
     using Tab = std::shared_ptr<WsTabbedViewObject>;
 
     void makeTabs();
-    // Side by side.
+    // Creates a tab with the forms side by side.
     Tab tabWithForms(const QList<Form*>& forms, Observable& object, const QString& title);
 
     WsPatchListController& m_patchList;
     QPointer<WsDocument> m_document;
     NodeAttributes m_attributes;
     NodeTuning m_tuning;
-    QList<QPointer<Form>> m_forms;  // they can live a little longer than this
+    QList<QPointer<Form>> m_forms;  // they can outlive this object for a short time
     Tab m_libraryTab;
     Tab m_patchTab;
     Tab m_setTab;

@@ -1,4 +1,4 @@
-// The tunings that the engine framework offers, and the one that it plays for a concert. Main thread only.
+// The tunings that the engine framework offers, and the one that it uses for a concert. Main thread only.
 #pragma once
 
 #include <QPointer>
@@ -17,7 +17,7 @@ public:
 
     // The names of the tables that a node can be tuned by, in their order.
     static QStringList availablePresets();
-    // What sounds just now; none while the engine has no tuning for the concert.
+    // The tuning that is being played; nullopt while the engine has none for the concert.
     std::optional<Table> appliedTuning() const;
 
 private:

@@ -7,11 +7,12 @@
 
 class FileWrapper;
 
-// Throws ArchiveError when it fails: the save must not lose what it was given.
+// Throws ArchiveError if it fails, so that a save cannot lose data.
 QByteArray compressed(const QByteArray& data);
-// Nothing when the data is damaged.
+// Returns nullopt if the data is damaged.
 std::optional<QByteArray> decompressed(const QByteArray& data);
 
-// What the package's compressed member holds or, when that is absent or damaged, its plain one. Nothing without either.
+// The contents of the package's compressed member or, if that is missing or damaged, of its plain one. Returns nullopt
+// if there is neither.
 std::optional<QByteArray> dataOfMember(
     const FileWrapper& package, const QString& compressedName, const QString& plainName);

@@ -9,19 +9,19 @@
 
 using ObjectConversion = std::function<QVariant(const QVariant& object)>;
 
-// Implemented by classes of the model that are such collections themselves, beside lists and dictionaries.
+// Implemented by model classes that are such collections, in addition to lists and dictionaries.
 class ExternalCollection {
 public:
     virtual ~ExternalCollection() = default;
 
-    // A copy with the same keys, in which every value is what `convert` answers for it.
+    // Returns a copy with the same keys, in which every value is replaced by the result of `convert`.
     virtual std::shared_ptr<Object> copyConvertingObjects(const ObjectConversion& convert) const = 0;
 };
 
-// A copy of a list, a dictionary or an ExternalCollection in which `convert` has replaced every object; collections in
-// it are converted likewise, and keys stay as they are. Throws ArchiveError for any other value but none.
+// Returns a copy of a list, a dictionary or an ExternalCollection in which `convert` has replaced every object. Nested
+// collections are converted, too; keys stay as they are. Throws ArchiveError for any other valid value.
 QVariant convertedExternalCollection(const QVariant& collection, const ObjectConversion& convert);
 
-// A failure that ordinary input does not lead to: logs the text, makes it the crash text and throws ArchiveError, so
-// that it costs the save or the opening, not the program.
+// For errors that valid input cannot cause. Logs the text, makes it the crash text and throws ArchiveError, so that
+// only the save or the opening fails, not the program.
 [[noreturn]] void failArchiving(const QString& problem);

@@ -14,14 +14,14 @@
 
 using WsMappings = QList<std::shared_ptr<WsMapping>>;
 using WsMappingsByIdentity = QHash<Key, WsMappings>;
-// By the place among the mappings of the screen control. Null stands for no mapping.
+// The mappings of each screen control by their indexes. Null stands for no mapping.
 using WsMappingsByIndex = QHash<Key, QMap<qsizetype, std::shared_ptr<WsMapping>>>;
 
 class MappingSlots {
 public:
     using Positions = QList<qsizetype>;
 
-    // No positions at all: the screen control never had an empty slot, and its slots go with their mappings.
+    // Without positions, the screen control never had an empty slot, and removing a mapping also removes its slot.
     explicit MappingSlots(const WsMappings& mappings = {}, const std::optional<Positions>& emptySlots = {});
 
     const WsMappings& all() const { return m_slots; }  // null for an empty one
@@ -31,21 +31,22 @@ public:
     std::shared_ptr<WsMapping> mappingAt(qsizetype slot) const { return m_slots.value(slot); }
     bool hasEqualMapping(const WsMapping& mapping) const;
 
-    // Fills the slot, in place of what is there.
+    // Fills the slot, and replaces what is in it.
     void set(qsizetype slot, const std::shared_ptr<WsMapping>& mapping);
-    // Fills the slot when it is empty, or else makes one before it.
+    // Fills the slot if it is empty, or else inserts a new one before it.
     void insert(qsizetype slot, const std::shared_ptr<WsMapping>& mapping);
     void addEmpty(qsizetype slot);
     void makeEmpty(qsizetype slot);
-    // A mapping leaves an empty slot where there have been some; an empty slot goes, but not the first.
+    // Removing a mapping leaves an empty slot, if the screen control has ever had one. Removing an empty slot deletes
+    // it, except the first.
     void remove(qsizetype slot);
-    // The slot goes, whatever is in it.
+    // Deletes the slot with its contents.
     void take(qsizetype slot);
     void move(qsizetype from, qsizetype to);
-    // A screen control has no mapping twice.
+    // A screen control cannot have the same mapping twice.
     void removeRepeatedMappings();
 
-    // Whether the very same mappings are in the same slots.
+    // True if the same mapping objects are in the same slots.
     friend bool operator==(const MappingSlots&, const MappingSlots&) = default;
 
 private:

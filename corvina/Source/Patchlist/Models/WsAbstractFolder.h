@@ -18,7 +18,8 @@ public:
     // -1 for a node that is no child.
     qsizetype indexOfChild(const WsAbstractNode& child) const;
 
-    // Changes of the tree. They register no undo: whoever makes them for the user does.
+    // Functions that change the tree. They do not register undo; the caller must do that if the user has made the
+    // change.
     void setChildren(const WsNodes& children);
     void insertChildrenAtIndex(const WsNodes& children, qsizetype index);
     void insertChildAtIndex(const std::shared_ptr<WsAbstractNode>& child, qsizetype index)
@@ -32,8 +33,8 @@ public:
     }
     void addSet(const std::shared_ptr<WsAbstractNode>& set) { insertChildAtIndex(set, numberOfChildren()); }
     void addSetAtIndex(const std::shared_ptr<WsAbstractNode>& set, qsizetype index) { insertChildAtIndex(set, index); }
-    // A removed node leaves the document with all that is below it, and can be inserted again. With `deleteChannels`
-    // its own channels are deleted, which can be undone.
+    // Removes nodes, with all that is below them, from the document. They can be inserted again. `deleteChannels` also
+    // deletes their own channels, which registers undo.
     void removeChildrenDeleteChannels(const WsNodes& children, bool deleteChannels);
     void removeChildren(const WsNodes& children) { removeChildrenDeleteChannels(children, false); }
     void removeChildDeleteChannels(const std::shared_ptr<WsAbstractNode>& child, bool deleteChannels)
@@ -41,16 +42,16 @@ public:
         removeChildrenDeleteChannels({child}, deleteChannels);
     }
     void removeChild(const std::shared_ptr<WsAbstractNode>& child) { removeChildDeleteChannels(child, false); }
-    // The index counts without the child, which keeps its channels and goes on playing.
+    // The index refers to the list without the child. The child keeps its channels and goes on playing.
     void moveChildToFolderAtIndex(
         const std::shared_ptr<WsAbstractNode>& child, WsAbstractFolder& folder, qsizetype index);
     void deleteAllChildren();
 
-    // By the position among all patches, those of sets included. Null past the end.
+    // By the position among all patches, including those in sets. Null past the end.
     std::shared_ptr<WsAbstractNode> getPatchAtIndex(qsizetype index) { return patches().value(index); }
-    // Only one that is a child.
+    // Does nothing unless the patch is a direct child.
     void removePatchAtIndex(qsizetype index);
-    // Without disabled patches, and without those of disabled sets.
+    // Leaves out disabled patches, and the patches of disabled sets.
     WsNodes enabledPatches() const;
 
     int patchCount() const override;
@@ -77,7 +78,7 @@ protected:
 
 private:
     WsFolderEngine& twin() const;
-    // Without a word to the document, and without leaving it.
+    // Removes the children without notifying the document and without taking them out of it.
     void takeOut(const WsNodes& children);
     void putIn(const WsNodes& children, qsizetype index);
 

@@ -176,7 +176,7 @@ std::shared_ptr<WsAbstractNode> WsAbstractNode::prevEnabledNodeOfClass(std::type
 
 UndoScope WsAbstractNode::undoScope() const
 {
-    // What a node changes of itself when it comes into the mixer is part of its coming, which has a step of its own.
+    // Changes that a node makes to itself while it is added to the mixer belong to the undo step that adds it.
     const bool isComing = mixerModel() && !m_areChannelMappingsAwake;
     return { m_document.data(), isComing ? UndoRule::Register : UndoRule::RegisterOrMark };
 }

@@ -1,12 +1,12 @@
-// A node of the concert tree: the concert, a set or a patch, or the layout's stand-in. It holds channels, and the
+// A node of the concert tree: the concert, a set or a patch, or the proxy for the layout. It holds channels, and the
 // mappings by which the layout's screen controls drive things while the node is played. Main thread only.
 //
 // Each node has a twin, which the performance engine reads on threads of its own and which holds the node's values. The
-// node adds what editing needs: undo, announcements, and the ties between channels and mappings. All setters can be
-// undone, where nothing else is said.
+// node adds what editing needs: undo, notifications, and the links between channels and mappings. All setters register
+// undo, unless noted otherwise.
 //
-// Made with make<WsPatch>(document). The document owns its nodes; whoever takes one out of the tree and puts it back
-// holds it meanwhile.
+// Made with make<WsPatch>(document). The document owns its nodes. Code that removes a node from the tree and inserts it
+// again must hold a shared pointer to it meanwhile.
 #pragma once
 
 #include <QColor>
@@ -36,7 +36,7 @@ class WsCorvinaEngine;
 class WsMixerModel;
 
 using WsNodes = QList<std::shared_ptr<WsAbstractNode>>;
-// The way from the concert down to a node: the position among the children at each step.
+// The path from the concert down to a node: the index among the children at each level.
 using WsNodePath = QList<qsizetype>;
 
 class WsAbstractNode : public UndoableObject {
@@ -87,16 +87,17 @@ public:
     static constexpr NotificationName<AuxesChange> effectiveAuxesChangedNotification {
         "Abstract Node Effective Auxes For Bus Changed"};
 
-    // After every change of what a screen control drives, on the node and on those that inherit it.
+    // Posted after every change of what a screen control drives, on the node and on those that inherit it.
     struct EffectiveMappingChange {
         Key identity;
-        std::shared_ptr<WsMapping> mapping;  // null when no single one is concerned
-        bool isNewMapping = true;            // false when a mapping has only moved, or got other values
+        std::shared_ptr<WsMapping> mapping;  // null if the change does not concern a single mapping
+        bool isNewMapping = true;            // false if a mapping was only moved, or its values have changed
     };
     static constexpr NotificationName<EffectiveMappingChange> effectiveMappingChangedNotification {
         "AbstractNodeEffectiveParameterMappingChangedNotification"};
 
-    // A slot has another mapping, or the empty one; a mapping was not stored, as the screen control has it already.
+    // A slot has got another mapping, or the empty one; or a mapping was not stored, because the screen control already
+    // has it.
     struct SlotMapping {
         Key identity;
         qsizetype slot = 0;
@@ -116,12 +117,12 @@ public:
     virtual void setMixerModel(const std::shared_ptr<WsMixerModel>& mixerModel);
     // Null for the concert, and for a node outside the tree.
     std::shared_ptr<WsAbstractFolder> parent() const { return m_parent.lock(); }
-    // For folders, when they take or drop a child.
+    // Called by folders when they add or remove a child.
     void setParent(const std::shared_ptr<WsAbstractFolder>& parent) { m_parent = parent; }
     void removeFromParent();
     const std::shared_ptr<WsNodeEngine>& engineNode() const { return m_engineNode; }
     void setEngineNode(const std::shared_ptr<WsNodeEngine>& engineNode);
-    // The node of the layout's own mappings and settings, on which every other falls back.
+    // The node with the layout's own mappings and settings, which are the defaults of all other nodes.
     virtual std::shared_ptr<WsAbstractNode> defaultsNode() const;
 
     virtual bool isConcert() const { return false; }
@@ -133,21 +134,21 @@ public:
     // 0 for the concert.
     int depth() const;
     WsNodePath indexPath() const;
-    // The node that the path leads to from here; null when it leads nowhere.
+    // The node at the end of the path, starting from this node; null if there is none.
     virtual std::shared_ptr<WsAbstractNode> descendantNodeAtIndexPath(const WsNodePath& path);
-    // No node lies below itself.
+    // False for the node itself.
     bool isDescendantOfNode(const WsAbstractNode& node) const;
     bool isDescendantOfNodeInArray(const WsNodes& nodes) const;
-    // The given nodes without those that lie below another one, and in place of the concert its children.
+    // The given nodes without those that are below another given node. The concert is replaced by its children.
     static WsNodes minimumNodeCoverFromNodesInArray(const WsNodes& nodes);
     // The node and all below it; all patches among these.
     virtual WsNodes allNodes() { return {self(this)}; }
     virtual WsNodes patches() { return {}; }
     virtual int patchCount() const { return 0; }
 
-    // The neighbours in the order of the concert, where a folder comes before its children and the first node after the
-    // last: typeid(WsPatch) finds patches, typeid(WsSet) folders, the concert included. The others skip nodes that are
-    // disabled themselves. Null when there is none.
+    // The next and previous nodes in the order of the concert, in which a folder comes before its children, and the
+    // first node follows the last. typeid(WsPatch) finds patches, typeid(WsSet) finds folders, including the concert.
+    // The functions for enabled nodes skip nodes that are disabled themselves. Null when there is none.
     std::shared_ptr<WsAbstractNode> nextNodeOfClass(std::type_index nodeClass) const;
     std::shared_ptr<WsAbstractNode> nextEnabledNodeOfClass(std::type_index nodeClass) const;
     std::shared_ptr<WsAbstractNode> prevEnabledNodeOfClass(std::type_index nodeClass) const;
@@ -157,33 +158,35 @@ public:
 
     virtual QString name() const;
     virtual void setName(const QString& name);
-    // Names the node like no other of its class in the folder: `defaultName`, or `numberedName` with the first number
-    // from 2 up that is free in place of %1.
+    // Gives the node a name that no other node of its class has in the folder: `defaultName`, or `numberedName` with %1
+    // replaced by the first free number from 2 up.
     void setUniqueUntitledNameInFolder(
         const WsAbstractFolder& folder, const QString& defaultName, const QString& numberedName);
-    // The name as a file can have it. With digits, patches and sets put their number before it.
+    // The name in a form that is valid for a file. With digits, patches and sets begin with their number.
     virtual QString exportNameWithNumDigits(int digits) const;
 
-    // Whether playing skips the node: it or a folder around it is disabled. The concert never is.
+    // True if playing skips the node, because the node or a folder around it is disabled. The concert is never
+    // disabled.
     bool disabled() const;
-    // A folder disables or enables all that it holds.
+    // Disabling or enabling a folder does the same to everything in it.
     virtual void setDisabled(bool disabled);
 
-    // The tempo that holds at the node, in beats per minute. Setting 0 changes nothing.
+    // The effective tempo in beats per minute. Setting 0 does nothing.
     float tempo() const;
     void setTempo(float tempo);
     bool hasTempo() const;
     void setHasTempo(bool hasTempo);
-    // The one that holds at the node.
+    // The effective time signature.
     WsTimeSignature timeSignature() const;
     void setTimeSignature(WsTimeSignature signature);
     bool hasTimeSignature() const;
     void setHasTimeSignature(bool hasTimeSignature);
 
-    // The picture's file: the chosen one, else that of the first channel. A missing file is looked for by its name.
+    // The path of the node's picture: the chosen one, or else that of the first channel. A missing file is searched for
+    // by its name.
     QString imagePath() const;
     void setImagePath(const QString& path);
-    // Whether the patch list shows the children. Without undo, like the next one.
+    // True if the patch list shows the children. Neither this nor the next property registers undo.
     bool expanded() const { return m_isExpanded; }
     void setExpanded(bool expanded);
     QString filePath() const { return m_filePath; }
@@ -202,22 +205,22 @@ public:
     qsizetype indexOfChannel(const std::shared_ptr<WsAbstractChannel>& channel) const;
     std::shared_ptr<WsAbstractChannel> channelForChannelID(const WsChannelID& id) const;
     qsizetype insertionIndexForChannel(const WsAbstractChannel& channel) const;
-    // Tells the twin the name of the first channel.
+    // Passes the name of the first channel to the twin.
     void resetChannelName();
     // The channels that play while the node does: those of the folders around it, and its own.
     WsChannels effectiveChannels() const;
-    // The channels that the node's sound flows through on its way.
+    // The channels through which the node's sound flows.
     const WsChannels& signalFlowChannels() const { return m_signalFlowChannels; }
     // See WsMixerModel::debugAuditSignalFlow().
     bool auditSignalFlow() const;
-    // What was selected in the mixer when it last showed the node.
+    // The channels that were selected when the mixer last showed the node.
     const WsChannels& lastSelectedChannels() const { return m_lastSelectedChannels; }
     void setLastSelectedChannels(const WsChannels& channels) { m_lastSelectedChannels = channels; }
-    // The first channel with an input to tune; null without one.
+    // The first channel with an input that can be tuned; null if there is none.
     std::shared_ptr<WsAbstractChannel> channelForTuning() const;
 
-    // Changes of the channels. `interactively`: the user does it by hand. Indexes are ascending, and count as in the
-    // longer list.
+    // Functions that change the channels. `interactively`: the user does it by hand. Indexes are in ascending order,
+    // and refer to the longer list: after adding, or before removing.
     virtual bool canAddChannelsOfTypeInteractively(WsChannelType type, bool interactively) const;
     void insertChannelsAtIndexesInteractively(
         const WsChannels& channels, const WsChannelList::Indexes& indexes, bool interactively);
@@ -225,7 +228,7 @@ public:
         const std::shared_ptr<WsAbstractChannel>& channel, qsizetype index, bool interactively);
     void addChannelInteractively(const std::shared_ptr<WsAbstractChannel>& channel, bool interactively);
     void addChannelsInteractively(const WsChannels& channels, bool interactively);
-    // A removed channel still exists, and can be inserted again; a deleted one is gone from the mixer, too.
+    // A removed channel still exists, and can be inserted again; a deleted one is also gone from the mixer.
     void removeChannelsAtIndexesInteractively(const WsChannelList::Indexes& indexes, bool interactively);
     void removeChannelAtIndexInteractively(qsizetype index, bool interactively);
     void removeChannelInteractively(const std::shared_ptr<WsAbstractChannel>& channel, bool interactively);
@@ -237,27 +240,29 @@ public:
     bool canMoveChannelToIndex(const WsAbstractChannel& channel, qsizetype index) const;
     void moveChannelToIndex(const std::shared_ptr<WsAbstractChannel>& channel, qsizetype index);
 
-    // The auxes that take their input from a bus: the node's, and with those of the folders around it, nearest first.
-    // Changes of the second post effectiveAuxesChangedNotification.
+    // The auxes that take their input from a bus: those of the node; and those together with the auxes of the folders
+    // around it, nearest first. Changes of the second list post effectiveAuxesChangedNotification.
     WsChannels auxesForBus(const WsAbstractChannel& bus) const;
     WsChannels effectiveAuxesForBus(const WsAbstractChannel& bus) const;
     WsMutableArrayDictionary<std::shared_ptr<WsAbstractChannel>> effectiveAuxesByInputBus() const;
-    // Makes an aux for a bus that none listens to. False, with the reason, when it cannot make one.
+    // Creates an aux for a bus that has none. Returns false, with the reason in `error`, if that fails.
     bool ensureAuxExistsForBus(const std::shared_ptr<WsAbstractChannel>& bus, QString* error = nullptr);
 
-    // The instruments with several outputs: the node's, and with those of the folder around it.
+    // The instruments with several outputs: those of the node; and those together with the ones of the folders around
+    // it.
     const std::vector<std::shared_ptr<DfPlugIn>>& multiOutputInstruments() const { return m_multiOutputInstruments; }
     const std::vector<std::shared_ptr<DfPlugIn>>& effectiveMultiOutputInstruments() const
     {
         return m_effectiveMultiOutputInstruments;
     }
 
-    // Whether the saved settings of any channel sound in place of the edited ones, and whether that can be asked for.
+    // True if any channel plays its saved settings in place of the edited ones; and true if the user can switch to
+    // that.
     bool compareActive() const;
     void setCompareActive(bool active);
     bool compareEnabled() const;
 
-    // The layers that a keyboard plays: the node's, and with those of the folders around it.
+    // The layers that a keyboard plays: those of the node; and those together with the layers of the folders around it.
     WsKeyboardLayers keyboardLayersForIndex(int keyboardIndex) const;
     WsKeyboardLayers effectiveKeyboardLayersForIndex(int keyboardIndex) const;
     // The colour that a new layer gets.
@@ -266,7 +271,7 @@ public:
     // ---- What screen controls drive --------------------------------------------------------------------------------
     //
     // A screen control has a list of mappings on each node. The user sees slots, of which some are empty; without any
-    // mapping there is one empty slot. Operations named "virtual" count slots, the others only the mappings.
+    // mapping there is one empty slot. In functions named "virtual" indexes count slots, in all others only mappings.
 
     WsMappings parameterMappingsForPluginIdentity(const Key& identity) const;
     // Null past the end.
@@ -278,17 +283,18 @@ public:
     WsMappings effectiveParameterMappingsForPluginIdentity(const Key& identity) const;
     bool effectiveParameterMappingExistsForPluginIdentity(const Key& identity) const;
     bool effectiveParameterMappingExistsInParentForIdentity(const Key& identity) const;
-    // Whether that is in force here, as it also is where the user overrides it but has stored no mapping yet.
+    // True if the inherited mappings are in force here. They also are if the user overrides them but has not stored a
+    // mapping yet.
     bool isParentMappingInForceForIdentity(const Key& identity) const;
     KeySet effectiveMappedPluginIdentities() const;
     bool overrideParentMappingForIdentity(const Key& identity) const;
-    // Whether the node's own mappings are the ones that hold.
+    // True if the node's own mappings are in force.
     bool parameterMappingActiveForIdentity(const Key& identity) const;
-    // The node whose setting holds here, for a screen control as it describes itself: the identity under
+    // The node whose setting is in force here, for a screen control with the given description: the identity under
     // "WsPluginObjectIdentityKey" and, for a setting that is no mapping, its key under
-    // "WsPluginObjectPrimaryLookupKey". Null when that is the layout, or nothing.
+    // "WsPluginObjectPrimaryLookupKey". Null if the setting comes from the layout, or there is none.
     std::shared_ptr<WsAbstractNode> nodeOverridingForObjectType(const QVariantMap& objectType);
-    // The screen controls that the mapping stands with on this node, and those where it holds.
+    // The screen controls that have the mapping on this node, and those for which it is in force.
     KeySet pluginIdentitiesForParameterMapping(const std::shared_ptr<WsMapping>& mapping) const;
     KeySet effectivePluginIdentitiesForParameterMapping(const std::shared_ptr<WsMapping>& mapping) const;
     // The mappings that drive one of the node's channels; the second without screen controls that the layout has no
@@ -297,44 +303,44 @@ public:
     WsMappingsByIdentity activeParameterMappingsForChannel(const WsAbstractChannel& channel) const;
     WsMappingsByIndex parameterMappingsByIndexForChannel(const WsAbstractChannel& channel) const;
 
-    // Puts a mapping into a slot, in place of the one there. A mapping that the screen control has already is not
-    // stored twice; that posts mappingWasSetAgainNotification.
+    // Puts a mapping into a slot, and replaces the one there. A mapping that the screen control already has is not
+    // stored twice; instead, mappingWasSetAgainNotification is posted.
     virtual void setMappingAtIndexForPluginIdentity(
         const std::shared_ptr<WsMapping>& mapping, qsizetype slot, const Key& identity);
-    // Fills an empty slot, or makes a new one before a mapping.
+    // Fills an empty slot, or inserts a new one before a mapping.
     virtual void insertParameterMappingAtVirtualIndexForPluginIdentity(
         const std::shared_ptr<WsMapping>& mapping, qsizetype slot, const Key& identity);
     // Empties a slot, or removes an empty one other than the first. A screen control that never had empty slots loses
     // the slot with its mapping.
     virtual void removeVirtualMappingAtIndexForPluginIdentity(qsizetype slot, const Key& identity);
     void newVirtualMappingAtIndexForPluginIdentity(qsizetype slot, const Key& identity);
-    // Only an empty slot.
+    // Deletes a slot only if it is empty.
     void deleteVirtualMappingAtIndexForPluginIdentity(qsizetype slot, const Key& identity);
     void moveVirtualMappingAtIndexToIndexForPluginIdentity(qsizetype from, qsizetype to, const Key& identity);
-    // Takes the mapping away and leaves an empty slot in any case.
+    // Removes the mapping and always leaves an empty slot.
     virtual void convertToVirtualMappingAtIndexForPluginIdentity(qsizetype slot, const Key& identity);
     void removeAllParameterMappingsForPluginIdentity(const Key& identity);
-    // From this node and all folders around it.
+    // Removes the mapping from this node and from all folders around it.
     void removeParameterMapping(const std::shared_ptr<WsMapping>& mapping);
     void setParameterMappingsForPluginIdentity(const WsMappings& mappings, const Key& identity);
-    // Several screen controls at once. Null takes the mapping at that index away.
+    // Changes several screen controls at once. Null removes the mapping at that index.
     void setParameterMappingsByIndexForPluginIdentities(const WsMappingsByIndex& mappings);
     void addParameterMappingsByIndexForPluginIdentities(const WsMappingsByIndex& mappings);
     void removeParameterMappingsByIndexForPluginIdentities(const WsMappingsByIndex& mappings);
     void removeParameterMappingsForPluginIdentities(const WsMappingsByIdentity& mappings);
 
-    // Announces that what holds for a screen control has changed, here and where it is inherited. Null: nothing is
-    // known of a certain mapping.
+    // Notifies observers that the effective mappings of a screen control have changed, here and on the nodes that
+    // inherit them. The mapping is null if the change does not concern a single one.
     virtual void parameterMappingDidChangeForPluginIdentity(
         const std::shared_ptr<WsMapping>& mapping, const Key& identity);
-    // Forgets screen controls that the layout has no more, and gives each slot a mapping of its own. For a node that
-    // was just read; without undo.
+    // Removes screen controls that no longer exist in the layout, and gives each slot a mapping of its own. For a node
+    // that was just read. Does not register undo.
     void optimizeNode();
 
     // ---- Archives --------------------------------------------------------------------------------------------------
     //
     // A plain archive holds a node with all below it. In a split one each node has a package of its own. Reading throws
-    // ArchiveError for anything that cannot be read: no part of a concert is left out in silence.
+    // ArchiveError for anything that cannot be read: no part of a concert is skipped silently.
 
     void encodeWithCoder(Coder& coder) const override;
     std::shared_ptr<Object> initWithCoder(Coder& coder) override;
@@ -352,30 +358,31 @@ protected:
         return storedIn(static_cast<Twin&>(*m_engineNode), getter, setter);
     }
 
-    // What description() says of the node itself.
+    // The node's own part of description().
     virtual QString basicDescription() const;
 
-    // Called when the node has come into its document, and before it leaves it.
+    // Called after the node has been added to its document, and before it leaves the document.
     virtual void didEnterDocument();
     virtual void willLeaveDocument();
     // Called before undo or redo changes a mapping.
     virtual void willRestoreMappings() {}
 
-    // Folders pass these on to their children.
+    // Folders call these functions of their children.
     friend class WsAbstractFolder;
     virtual int returnNextAndResetPatchNumberTo(int number) { return number; }
     virtual void updateEffectiveMultiOutputInstruments();
     virtual void effectiveAuxesChangedForBus(
         const std::shared_ptr<WsAbstractChannel>& bus, const WsChannels& oldAuxes, const WsChannels& newAuxes);
-    // Adds how many layers of this node and of those below have each colour.
+    // Adds the number of layers of each colour, in this node and in those below it.
     using ColorCounts = QHash<QRgb, int>;
     virtual void countLayerColors(ColorCounts& counts) const;
 
 private:
     std::shared_ptr<WsCorvinaEngine> engine() const;
-    // After a change that the stage or the engine must follow.
+    // To be called after a change that the stage or the engine must follow.
     void updateEngine() const;
-    // After one that only the names on the stage show: a patch that waits for the keys to be let go still comes.
+    // To be called after a change that affects only names on the stage. Unlike updateEngine(), it does not cancel a
+    // change of patch that waits until the keys are released.
     void updateNames() const;
     std::shared_ptr<WsAbstractNode> nodeOfTwin(const std::shared_ptr<WsNodeEngine>& twin) const;
     template <typename Details>
@@ -401,8 +408,8 @@ private:
     void insertLayer(const WsAbstractChannel& channel);
     void removeLayer(const WsAbstractChannel& channel);
     void keyboardLayerChanged(const WsKeyboardLayer& layer) const;
-    // These answer whether the list of channels has changed: for channels that are reached, and for all that own
-    // channels reach.
+    // Update the signal flow: for the given channels, and for all that the node's own channels reach. Return true if
+    // the list of channels has changed.
     bool countSignalFlowIn(const WsChannels& channels);
     bool countSignalFlowOut(const WsChannels& channels);
     bool countSignalFlowInOf(const WsChannels& ownChannels);
@@ -413,7 +420,7 @@ private:
     MappingSlots slotsForIdentity(const Key& identity) const;
     // Registers undo; returns true if something changed.
     bool changeSlots(MappingSlots controlSlots, const Key& identity, const QString& actionName);
-    // The same for the mappings alone: the empty slots keep their positions.
+    // The same for the mappings alone. The empty slots keep their positions.
     void changeMappings(const WsMappings& mappings, const Key& identity);
     void storeSlots(const MappingSlots& controlSlots, const Key& identity);
     void restoreSlots(const MappingSlots& controlSlots, const Key& identity);
@@ -441,7 +448,7 @@ private:
     WsChannels m_lastSelectedChannels;
     std::unordered_map<std::shared_ptr<WsAbstractChannel>, std::vector<Observation>> m_channelObservations;
     WsChannels m_signalFlowChannels;
-    std::unordered_map<std::shared_ptr<WsAbstractChannel>, Observation> m_signalFlowObservations; // of counted ones
+    std::unordered_map<std::shared_ptr<WsAbstractChannel>, Observation> m_signalFlowObservations;
     QHash<Key, int> m_signalFlowCounts;  // how many times each channel is reached, by its identity
     std::vector<std::shared_ptr<DfPlugIn>> m_multiOutputInstruments;
     std::vector<std::shared_ptr<DfPlugIn>> m_effectiveMultiOutputInstruments;

@@ -11,7 +11,7 @@ namespace {
 
 QString concertPath(const ConcertDocument* document) { return document ? document->filePath() : QString(); }
 
-// As many as the last child's position has, and none for an only child.
+// The number of digits of the last child's position; 0 for an only child.
 int numberOfDigits(qsizetype children) { return children > 1 ? int(QString::number(children).size()) : 0; }
 
 Dictionary positionsToDictionary(const QHash<Key, MappingSlots::Positions>& positions)
@@ -34,7 +34,7 @@ QHash<Key, MappingSlots::Positions> positionsFromDictionary(const Dictionary& di
     return positions;
 }
 
-// The twin of archives that hold none, but its values.
+// Creates the twin from an older archive, which contains only its values.
 std::shared_ptr<WsNodeEngine> decodeFormerTwin(Coder& coder, std::type_index engineClass)
 {
     const auto twin = WsNodeEngine::nodeEngineWithClassAndEngine(engineClass, engineOfCoder(coder));

@@ -416,7 +416,7 @@ bool WsAbstractNode::countSignalFlowOut(const WsChannels& channels)
     return hasChanged;
 }
 
-// From here until they are counted out, the node hears of every change of the lists that it has counted.
+// As long as a list is counted, the node observes its changes.
 bool WsAbstractNode::countSignalFlowInOf(const WsChannels& ownChannels)
 {
     bool hasChanged = false;
@@ -466,7 +466,7 @@ bool WsAbstractNode::auditSignalFlow() const
 
 void WsAbstractNode::signalFlowOfChannelChanged(const WsAbstractChannel::ConnectionChange& change)
 {
-    // In first, so that what is in both lists never leaves.
+    // Add before removing, so that channels in both lists stay.
     const bool hasGot = countSignalFlowIn(change.newChannels);
     const bool hasLost = countSignalFlowOut(change.oldChannels);
     if (hasLost || hasGot)

@@ -1,5 +1,5 @@
-// The same for writing an archive: it names what the archive refers to. A channel that is in no node is written in
-// full.
+// The counterpart of WsUnarchiverDelegate for writing: it provides the references to objects outside the archive. A
+// channel that is in no node is written in full.
 #pragma once
 
 #include "corvina/Source/Patchlist/Models/WsUnarchiverDelegate.h"

@@ -15,7 +15,7 @@ namespace {
 
 WsFolderEngine& twinOf(const WsConcert& concert) { return static_cast<WsFolderEngine&>(*concert.engineNode()); }
 
-// There is nothing above the concert that it could be tuned by.
+// The concert has no parent from which to inherit a tuning.
 void endTuning(const WsNodeEngine& twin)
 {
     if (twin.tuning()->tuningMode() == WsTuningEngine::UseParent)
@@ -136,7 +136,7 @@ bool WsConcert::hasUnusedChannels() const
     return std::ranges::any_of(channels(), [](const auto& channel) { return channel->isUnused(); });
 }
 
-// Without one channel, another may be unused that it led to.
+// Deleting one channel can leave others unused to which it led.
 void WsConcert::deleteUnusedChannels()
 {
     while (true) {

@@ -18,26 +18,26 @@ public:
     void init() override;
     const QMetaObject& keys() const override { return staticMetaObject; }
 
-    // How the engine pans, as it counts its laws.
+    // The engine's pan law, by its number.
     int panLaw() const { return m_panLaw; }
     void setPanLaw(int panLaw);
-    // The tempo comes from the MIDI clock of that port.
+    // True if the tempo comes from the MIDI clock of that port.
     bool followMIDITempo() const;
     void setFollowMIDITempo(bool follow);
     WsMIDIPortReference midiClockPort() const;
     void setMidiClockPort(WsMIDIPortReference port);
-    // Where program changes that select patches come from; channel 0 stands for any.
+    // The port from which program changes select patches. Channel 0 stands for any channel.
     WsMIDIPortReference programChangePort() const;
     void setProgramChangePort(WsMIDIPortReference port);
     int programChangeChannel() const;
     void setProgramChangeChannel(int channel);
 
-    // Gives the enabled patches the program changes 0 to 127 in order, and takes those of all others away. Answers the
-    // last number that was counted, -1 without an enabled patch.
+    // Gives the enabled patches the program changes 0 to 127 in order, and removes those of all other patches. Returns
+    // the last number that was counted, or -1 if there is no enabled patch.
     int reorderPatchChangeNumbers();
     // Numbers the patches as the patch list shows them, from 1. Disabled ones but the first keep their numbers.
     void resetCurrentPatchNumbers();
-    // How many patches answer to the program change.
+    // The number of patches that this program change selects.
     int programChangeCount(int number);
 
     bool hasUnusedChannels() const;
@@ -47,7 +47,7 @@ public:
     QString localizedTypeName() const override { return tr("Concert"); }
     void setName(const QString& /*name*/) override {}
     void setMixerModel(const std::shared_ptr<WsMixerModel>& mixerModel) override;
-    // Outputs and the master are put back, but never added by hand.
+    // Outputs and the master can be restored, but not added by the user.
     bool canAddChannelsOfTypeInteractively(WsChannelType type, bool interactively) const override;
 
     void encodeWithCoder(Coder& coder) const override;

@@ -1,4 +1,4 @@
-// What stands in a split archive for an object that lives elsewhere in the document: its identity and its class.
+// The placeholder in a split archive for an object that lives elsewhere in the document: its identity and its class.
 #pragma once
 
 #include <QString>

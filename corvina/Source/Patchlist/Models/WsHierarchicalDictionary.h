@@ -1,5 +1,5 @@
-// Settings that a node inherits: a value set on a node holds where it overrides, or where no node above has one. The
-// layout's values hold where the whole way up to the concert has none.
+// Settings that a node inherits. The node's own value is in force if the node overrides, or if no node above it has a
+// value. The layout's values are in force if no node up to the concert has one.
 #pragma once
 
 #include <functional>
@@ -8,10 +8,10 @@
 
 class WsHierarchicalDictionary : public WsMaskedDictionary {
 public:
-    // Answers the dictionary of this kind that the given node has.
+    // Returns the dictionary of this kind that the given node has.
     using LookupSelector = std::function<std::shared_ptr<WsMaskedDictionary>(WsNodeEngine& node, const Key& identity)>;
 
-    // Without an owner a dictionary answers from its own values only.
+    // Without an owner a dictionary returns only its own values.
     WsHierarchicalDictionary() = default;
     WsHierarchicalDictionary(const std::shared_ptr<WsNodeEngine>& owner, LookupSelector lookup);
 
@@ -22,15 +22,14 @@ public:
     std::shared_ptr<WsMaskedDictionary> copy() const override;
 
 protected:
-    // While m_rwlock is held, like those of the base class.
+    // Call with m_rwlock held, like the functions of the base class with this prefix.
     QVariant _effectiveObjectForKeyReturnedOwner(
         const Key& key, std::shared_ptr<WsNodeEngine>& owner) const override;
     QVariant _effectiveObjectForKey(const Key& key) const override;
 
-    // What holds at this node when `own` is its own value: that or an inherited one.
+    // The effective value at this node, given its own value `own`: that, or an inherited one.
     QVariant _effectiveObject(const QVariant& own, const Key& key, std::shared_ptr<WsNodeEngine>& owner) const;
-    // The dictionary of this kind at the node above, and the layout's; null without one, or when that is this
-    // dictionary.
+    // The dictionary of this kind at the node above, and the layout's. Null if there is none, or it is this dictionary.
     std::shared_ptr<WsMaskedDictionary> _parentDictionary() const;
     std::shared_ptr<WsMaskedDictionary> _defaultsDictionary() const;
 

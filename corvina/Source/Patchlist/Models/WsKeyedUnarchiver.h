@@ -1,4 +1,4 @@
-// The program's keyed unarchiver: versionForClassName() answers the versions that WsKeyedArchiver recorded.
+// The program's keyed unarchiver: versionForClassName() returns the versions that WsKeyedArchiver recorded.
 #pragma once
 
 #include "platform/model/archives/KeyedUnarchiver.h"

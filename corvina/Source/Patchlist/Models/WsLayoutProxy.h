@@ -1,5 +1,5 @@
-// Stands for the layout while that is edited, so that whatever edits the current node edits the layout in the same way:
-// which controller drives a screen control, and what the control does where no node says otherwise.
+// Represents the layout while it is edited, so that code that edits the current node can edit the layout in the same
+// way: which controller drives a screen control, and the default mappings and settings of the control.
 //
 // Its twin is the performance engine's defaults node. Main thread only.
 #pragma once

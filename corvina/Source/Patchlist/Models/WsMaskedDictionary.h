@@ -1,8 +1,7 @@
 // Settings of a node: values under keys, and two flags a key. Override: the value holds over those of the nodes above.
 // Contains: the dictionary counts as holding the key. A key without a flag reads as false.
 //
-// From any thread but those that play. Answers are snapshots; they share their data with the dictionary until one
-// changes.
+// Thread-safe, but not real-time safe. Returned values are copy-on-write snapshots.
 #pragma once
 
 #include <memory>
@@ -14,7 +13,7 @@ class WsNodeEngine;
 
 class WsMaskedDictionary : public Object {
 public:
-    // The dictionary's own value, or none. Storing none removes the value; the flags stay.
+    // The dictionary's own value, or an invalid one. Storing an invalid value removes the entry; its flags stay.
     virtual QVariant objectForKey(const Key& key) const;
     virtual void setObjectForKey(const QVariant& value, const Key& key);
     virtual void removeObjectForKey(const Key& key);
@@ -29,22 +28,22 @@ public:
     bool overrideForKey(const Key& key) const;
     void setContainsForKey(bool contains, const Key& key);
     bool containsForKey(const Key& key) const;
-    // Means something to screen controls' settings only: see WsPluginHierarchicalDictionary.
+    // Has an effect only for the settings of screen controls: see WsPluginHierarchicalDictionary.
     virtual void setContainsBasedOnExistenceOfMappingForKey(bool /*basedOnMapping*/, const Key& /*key*/) {}
 
-    // Without values and flags, it is as good as a new one.
+    // True if there are no values and no flags.
     virtual bool saysNothing() const;
 
-    // The own value when the contains flag is set, else none.
+    // The own value if the contains flag is set, else an invalid one.
     QVariant activeObjectForKey(const Key& key) const;
 
-    // The value in force. Without inheritance that is the active value, which has no owner.
+    // The effective value. Without inheritance that is the active value, which has no owner.
     QVariant effectiveObjectForKey(const Key& key) const;
-    // The value in force on the way from this node up to the concert, and the node that it comes from; the layout's
-    // values do not count here. `owner` stays as it was when no node has a value.
+    // The effective value between this node and the concert, without the layout's values, and the node that it comes
+    // from. `owner` is unchanged if no node has a value.
     QVariant effectiveObjectForKeyReturnedOwner(const Key& key, std::shared_ptr<WsNodeEngine>& owner) const;
     bool effectiveObjectExistsForKey(const Key& key) const;
-    // The node that the value in force comes from, or null.
+    // The node that the effective value comes from, or null.
     virtual std::shared_ptr<WsNodeEngine> ownerForEffectiveObjectForKey(const Key& key) const;
 
     // A dictionary of the same class with the same values and contains flags. It overrides nothing.
@@ -55,8 +54,8 @@ public:
     std::shared_ptr<Object> initWithCoder(Coder& coder) override;
 
 protected:
-    // For operations that hold m_rwlock. It must not be taken twice, so these never call a public one of the same
-    // object. A dictionary is locked before those of the nodes above it, and the layout's last.
+    // Call these with m_rwlock held. The lock is not recursive, so they never call public functions of the same object.
+    // Lock order: a node's dictionary before those of the nodes above it, and the layout's last.
     QVariant _objectForKey(const Key& key) const { return m_storeDict.value(key); }
     virtual QVariant _activeObjectForKey(const Key& key) const;
     virtual bool _overrideForKey(const Key& key) const { return m_overrideDict.value(key).toBool(); }
@@ -68,11 +67,11 @@ protected:
     virtual QVariant _effectiveObjectForKeyReturnedOwner(const Key& key, std::shared_ptr<WsNodeEngine>& owner) const;
     virtual QVariant _effectiveObjectForKey(const Key& key) const;
 
-    // What copy() does for a new dictionary.
+    // Copies the contents for copy().
     void copyFrom(const WsMaskedDictionary& source);
 
     mutable std::shared_mutex m_rwlock;
     Dictionary m_storeDict;
-    Dictionary m_overrideDict;      // truth values, as archives hold them
+    Dictionary m_overrideDict;  // booleans, as archives store them
     Dictionary m_containsDictionary;
 };

@@ -13,7 +13,7 @@ class WsPatch : public WsAbstractNode {
     Q_DECLARE_TR_FUNCTIONS(WsPatch)
 
 public:
-    // A new patch that answers to program changes.
+    // Creates a patch that responds to program changes.
     static std::shared_ptr<WsPatch> patchWithNameAndDocument(const QString& name, ConcertDocument* document);
 
     using WsAbstractNode::WsAbstractNode;
@@ -25,16 +25,16 @@ public:
     void setPatchChangeNumber(int number);
     bool hasProgramChange() const;
     void setHasProgramChange(bool hasProgramChange);
-    // The number that the patch list shows. Without undo.
+    // The number that the patch list shows. Does not register undo.
     int patchNumber() const;
     void setPatchNumber(int number);
-    // A change to another patch waits until notes and pedals are released.
+    // True if a change to another patch waits until notes and pedals are released.
     bool defersPatchChange() const;
     void setDefersPatchChange(bool defers);
-    // Choosing this patch silences the one before at once.
+    // True if choosing this patch silences the previous one at once.
     bool instantlyKillsPatches() const;
     void setInstantlyKillsPatches(bool kills);
-    // The patch file that was last loaded into the patch; empty for none. Without undo.
+    // The patch file that was last loaded into the patch; empty if there is none. Does not register undo.
     QString patchPath() const { return m_patchPath; }
     void setPatchPath(const QString& path) { m_patchPath = path; }
 

@@ -1,7 +1,7 @@
 // The settings that a screen control has on a node, such as its label and colours.
 //
-// Whether the node overrides them is one question for all keys: it does when it overrides the control's mappings. A
-// value can depend on the mappings, too, and then counts only on the node that the control's mappings come from.
+// All keys share one override flag: the node overrides them if it overrides the control's mappings. A value can depend
+// on the mappings, too, and then counts only on the node that the control's mappings come from.
 #pragma once
 
 #include "corvina/Source/Patchlist/Models/WsHierarchicalDictionary.h"
@@ -9,7 +9,7 @@
 class WsPluginHierarchicalDictionary : public WsHierarchicalDictionary {
 public:
     WsPluginHierarchicalDictionary() = default;
-    // `identity` is the screen control's.
+    // `identity` is that of the screen control.
     WsPluginHierarchicalDictionary(
         const std::shared_ptr<WsNodeEngine>& owner, LookupSelector lookup, const Key& identity);
     void setOwnerLookupSelectorAndIdentity(
@@ -20,7 +20,7 @@ public:
     void setContainsBasedOnExistenceOfMappingForKey(bool basedOnMapping, const Key& key) override;
     bool saysNothing() const override;
 
-    // Takes over the other's values for all keys that this dictionary does not count as its own.
+    // Copies the other dictionary's values for all keys whose contains flag is not set in this one.
     void addMaskedDictionary(const WsPluginHierarchicalDictionary& other);
 
     // The copy has the same owner.
@@ -29,7 +29,7 @@ public:
     std::shared_ptr<Object> initWithCoder(Coder& coder) override;
 
 protected:
-    // While m_rwlock is held.
+    // Call with m_rwlock held.
     QVariant _activeObjectForKey(const Key& key) const override;
     bool _overrideForKey(const Key& key) const override;
     QVariant _effectiveObjectForKeyReturnedOwner(

@@ -1,7 +1,8 @@
 // The parameter mappings of a node: for each screen control's identity the list of its mappings, slot by slot, and for
 // each mapping the screen controls that use it. Nodes inherit whole lists from those above them.
 //
-// Objects are found by equality. They may change while they stand in here, but not in what their hash is made of.
+// Objects are found by equality. They may change while the dictionary contains them, except for the members that their
+// hash depends on.
 #pragma once
 
 #include "corvina/Source/Patchlist/Models/ExternalCollection.h"
@@ -13,53 +14,55 @@ public:
 
     using WsHierarchicalDictionary::WsHierarchicalDictionary;
 
-    // The node's own list, which is empty for a key that has none. objectsIn<T>() answers its members.
+    // The node's own list; empty for a key that has none. objectsIn<T>() returns its members.
     QVariantList objectsForKey(const Key& key) const;
-    // A list takes no object that equals one of its members. An index past the end appends.
+    // An object that equals a member of the list is not added. An index past the end appends.
     void setObjectAtIndexForKey(const ObjectRef& object, size_t index, const Key& key);
     void insertObjectAtIndexForKey(const ObjectRef& object, size_t index, const Key& key);
     void addObjectForKey(const ObjectRef& object, const Key& key);
-    // With the last object the key's list goes, and the node inherits again unless the key's override flag is set.
+    // Removing the last object also removes the key's list. Then the node inherits again, unless the key's override
+    // flag is set.
     void removeObjectAtIndexForKey(size_t index, const Key& key);
     void removeObjectsForKey(const Key& key);
     void removeObjectForKey(const Key& key) override { removeObjectsForKey(key); }
-    // Replaces the whole list, of which others never read a part.
+    // Replaces the whole list in one step: other threads never read a part of it.
     void setObjectsForKey(const QVariantList& objects, const Key& key);
-    // This one, and copy(), add object by object: others may read a list that is half filled.
+    // This function and copy() add one object after the other: other threads may read a partly filled list.
     void addEntriesFromDictionary(const Dictionary& lists) override;
     // The objects of all lists, list by list.
     QVariantList objectEnumerator() const override;
-    // While true, setObjectAtIndexForKey() takes objects that the list holds already.
+    // While true, setObjectAtIndexForKey() adds objects even if the list already contains them.
     void setOptimizingNode(bool optimizing) { m_optimizingNode = optimizing; }
 
-    // The list in force at the node, the layout's included.
+    // The effective list at the node, including the layout's.
     QVariantList effectiveObjectsForKey(const Key& key) const { return effectiveObjectForKey(key).toList(); }
-    // The same without the layout's, and the node that it comes from.
+    // The same without the layout's list, and the node that it comes from.
     QVariantList effectiveObjectsForKeyReturnedOwner(const Key& key, std::shared_ptr<WsNodeEngine>& owner) const
     {
         return effectiveObjectForKeyReturnedOwner(key, owner).toList();
     }
 
-    // The keys whose lists hold the object: here; here or at a node above; and those where it is in force.
+    // The keys whose lists contain the object: in this dictionary; here or at a node above; and those for which it is
+    // in force.
     CountedKeys reverseMapObjectForKey(const ObjectRef& object) const;
     KeySet allReverseKeysForObject(const ObjectRef& object) const;
     KeySet effectiveReverseKeysForObject(const ObjectRef& object) const;
-    // The keys that have a list here or at a node above; the second counts the layout's lists, too.
+    // The keys that have a list here or at a node above. The second function includes the layout's lists.
     KeySet nonDefaultEffectiveMappedKeys() const;
     KeySet effectiveMappedKeys() const;
     QString reverseMapDescription() const;
 
-    // Not supported: these log so and do nothing.
+    // Not supported: these functions log an error and do nothing.
     QVariant objectForKey(const Key& key) const override;
     void setObjectForKey(const QVariant& value, const Key& key) override;
 
     std::shared_ptr<WsMaskedDictionary> copy() const override;
-    // The copy overrides what this one does: it stands for it in an archive.
+    // The copy has the same override flags, because it replaces this dictionary in an archive.
     std::shared_ptr<Object> copyConvertingObjects(const ObjectConversion& convert) const override;
     std::shared_ptr<Object> initWithCoder(Coder& coder) override;
 
 private:
-    // While m_rwlock is held.
+    // Call with m_rwlock held.
     QVariantList _objectsForKey(const Key& key) const { return _objectForKey(key).toList(); }
     void _removeObjectsForKey(const Key& key);
     void _setObjectAtIndexForKey(const ObjectRef& object, size_t index, const Key& key);
@@ -71,8 +74,8 @@ private:
     std::shared_ptr<WsReversingHierarchicalDictionary> _parentMap() const;
     std::shared_ptr<WsReversingHierarchicalDictionary> _defaultsMap() const;
 
-    // Every place in a list, by the hash of the object there. The objects themselves are no keys of this table: two
-    // that are equal now may differ later.
+    // Every position in a list, by the hash of the object there. The objects themselves cannot be the keys of this
+    // table, because two that are equal now may differ later.
     struct Place {
         ObjectRef object;
         Key key;

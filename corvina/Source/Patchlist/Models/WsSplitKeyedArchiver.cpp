@@ -7,7 +7,7 @@
 
 namespace {
 
-// A file that is looked up by its name when the document is read, so that no other name will do.
+// Adds a file under exactly this name, because the reader looks it up by its name.
 void addFile(FileWrapper& directory, const QString& name, const QByteArray& contents)
 {
     if (directory.add(name, std::make_shared<FileWrapper>(contents)) != FileWrapper::fileName(name))
@@ -181,7 +181,7 @@ void WsSplitKeyedArchiver::finishEncoding()
         addFile(m_directory, m_combinedName + ".plist", data);
 }
 
-// The coder that takes what is encoded; none, with a word in the log, when nothing is open.
+// The coder of the open archive. Returns null, and logs that, if nothing is open.
 Coder* WsSplitKeyedArchiver::openCoder() const
 {
     Coder* coder = m_packageArchiver ? static_cast<Coder*>(m_packageArchiver.get()) : m_fileArchiver.get();

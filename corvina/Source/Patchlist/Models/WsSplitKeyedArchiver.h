@@ -10,7 +10,7 @@
 //     archiver.closeArchive();
 //     archiver.finishEncoding();
 //
-// Throws ArchiveError when something cannot be stored; the save has failed then. From one thread at a time.
+// Throws ArchiveError when something cannot be stored; the save has failed then. Not thread-safe.
 #pragma once
 
 #include <memory>
@@ -20,19 +20,19 @@
 
 class WsSplitKeyedArchiver : public Coder {
 public:
-    // Fills the directory, which outlives it.
+    // Writes to the directory, which must outlive the archiver.
     explicit WsSplitKeyedArchiver(FileWrapper& directory);
     ~WsSplitKeyedArchiver() override;
 
-    // These hold for everything that is opened, now or later. Archives are XML and not compressed by default.
+    // These settings apply to everything that is open or opened later. By default archives are XML and not compressed.
     CoderDelegate* delegate() const override { return m_settings.delegate; }
     void setDelegate(CoderDelegate* delegate);
     void setOutputFormat(PropertyListFormat format);
     bool shouldCompressFiles() const { return m_settings.compressesFiles; }
     void setShouldCompressFiles(bool compresses);
 
-    // Puts everything into one archive from here on, the file `name`.plist or, compressed, `name` + `compressedSuffix`.
-    // Packages and archives are ignored then, and external objects written in full.
+    // From now on, writes everything into a single archive, the file `name`.plist or, compressed, `name` +
+    // `compressedSuffix`. Packages and archives are ignored then, and external objects written in full.
     void useCombinedArchiveNamedCompressedSuffix(const QString& name, const QString& compressedSuffix);
 
     bool allowsSplitCoding() const override { return !m_usesCombinedArchive; }
@@ -51,7 +51,7 @@ public:
     void encodePlainForKey(const QVariant& value, const QString& key) override;
     void encodeExternalObjectForKey(const QVariant& object, const QString& key) override;
     void encodeExternalCollectionForKey(const QVariant& collection, const QString& key) override;
-    // Writes a file of its own, `key`.`type`, beside the open archive.
+    // Writes a separate file, `key`.`type`, beside the open archive.
     void encodeAuxiliaryDataOfTypeForKey(const QByteArray& data, const QString& type, const QString& key) override;
 
 private:

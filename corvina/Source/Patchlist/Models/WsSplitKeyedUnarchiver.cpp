@@ -162,7 +162,7 @@ void WsSplitKeyedUnarchiver::finishDecoding()
         m_fileUnarchiver.reset();
 }
 
-// The coder that answers; none, with a word in the log, when nothing is open.
+// The coder of the open archive. Returns null, and logs that, if nothing is open.
 Coder* WsSplitKeyedUnarchiver::openCoder() const
 {
     Coder* coder = m_packageUnarchiver ? static_cast<Coder*>(m_packageUnarchiver.get()) : m_fileUnarchiver.get();

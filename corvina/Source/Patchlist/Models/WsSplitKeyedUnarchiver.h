@@ -2,7 +2,7 @@
 // archive that encloses packages stays open while they are read.
 //
 // Throws ArchiveError when a package or an archive is missing or damaged, or holds a reference to an object that the
-// delegate does not find. From one thread at a time.
+// delegate does not find. Not thread-safe.
 #pragma once
 
 #include <memory>
@@ -10,29 +10,29 @@
 #include "corvina/Source/Patchlist/Models/WsKeyedUnarchiver.h"
 #include "platform/model/files/FileWrapper.h"
 
-// A package lacks a file or a folder.
+// A file or a folder is missing from a package.
 struct MissingMemberError : ArchiveError {
     MissingMemberError(const QString& text, const QString& path) : ArchiveError(text), path(path) {}
-    QString path;  // from the outermost package
+    QString path;  // relative to the outermost package
 };
 
 class WsSplitKeyedUnarchiver : public Coder {
 public:
-    // Reads the directory, which outlives it.
+    // Reads from the directory, which must outlive the unarchiver.
     explicit WsSplitKeyedUnarchiver(const FileWrapper& directory);
     ~WsSplitKeyedUnarchiver() override;
 
     CoderDelegate* delegate() const override { return m_delegate; }
     void setDelegate(CoderDelegate* delegate);
-    // Holds in every archive that is open or opened later.
+    // Applies to every archive that is open or opened later.
     void setClassForClassName(const ClassInfo* readAs, const QString& className) override;
 
-    // The version of the file, which its reader finds in it and decoding code asks for.
+    // The version of the document, which its reader sets and decoding code queries.
     int version() const override { return m_version; }
     void setVersion(int version) { m_version = version; }
 
     // Reads a document of the older form, which is one archive: the file `name` + `compressedSuffix` or `name`.plist.
-    // False when there is neither. Packages and archives are ignored then. Auxiliary data is looked up in
+    // Returns false if there is neither. Packages and archives are ignored then. Auxiliary data is looked up in
     // `auxiliaryDirectory`, if there is one, and else in the archive.
     bool useCombinedArchiveNamedCompressedSuffixAuxiliaryDirectory(
         const QString& name, const QString& compressedSuffix, const FileWrapper* auxiliaryDirectory);

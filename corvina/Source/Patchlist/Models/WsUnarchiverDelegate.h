@@ -1,7 +1,7 @@
-// What the reader of an archive tells the objects in it: the document that they belong to, and what is going on. It
-// also finds what the archive holds only references to: channels that were read before, and nodes of the concert.
+// Tells the objects in an archive, while they are read, to which document they belong and why they are read. It also
+// resolves references to objects outside the archive: channels that were read before, and nodes of the concert.
 //
-// Main thread only; it lives at least as long as its coder.
+// Main thread only; it must outlive its coder.
 #pragma once
 
 #include <QHash>
@@ -36,14 +36,15 @@ public:
     Type delegateType() const { return m_delegateType; }
     bool isCopying() const;
     bool wantsAliases() const { return m_delegateType == AliasChannels || m_delegateType == AliasNodes; }
-    // Nodes that come from elsewhere do not find the channels that their mappings name.
+    // True for nodes that come from elsewhere: these do not find the channels that their mappings name.
     bool isCopyingOrImportingNodes() const;
     std::shared_ptr<WsCorvinaEngine> corvinaEngine() const override;
 
-    // Channels that aliases in a patch file stand for, and that neither the file nor the document has.
+    // The channels to which aliases in a patch file refer, and that neither the file nor the document contains.
     const QSet<QString>& unresolvedAliasedChannelUUIDs() const { return m_unresolvedAliasedChannelUUIDs; }
     void setUnresolvedAliasedChannelUUIDs(const QSet<QString>& uuids) { m_unresolvedAliasedChannelUUIDs = uuids; }
-    // Whether it is one of them. From then on it is not, as the first alias creates the channel for all others.
+    // Returns true if it is one of them, and removes it from the set: the first alias creates the channel for all
+    // others.
     bool takeUnresolvedAliasedChannelUUID(const QString& uuid) { return m_unresolvedAliasedChannelUUIDs.remove(uuid); }
 
     // Copied and imported channels find each other by the UUIDs that they have in the archive, in whichever order they
@@ -51,8 +52,8 @@ public:
     void didCreateChannel(const QString& storedUUID, const std::shared_ptr<WsAbstractChannel>& channel);
     void whenChannelIsCreated(const QString& storedUUID, std::function<void(WsAbstractChannel&)> use);
 
-    // Names of a concert's channels whose strips its project lacks: those that got them back from the copies that
-    // nodes keep, and those that begin anew.
+    // Names of channels in a concert whose strips are missing from its project: those that were restored from the
+    // copies in the nodes, and those that start with a new strip.
     struct MissingStrips {
         QStringList restored;
         QStringList lost;
@@ -65,12 +66,12 @@ public:
 private:
     QPointer<ConcertDocument> m_document;
     Type m_delegateType;
-    QHash<Key, std::shared_ptr<WsAbstractChannel>> m_channelsByChannelID;  // those that were read
+    QHash<Key, std::shared_ptr<WsAbstractChannel>> m_channelsByChannelID;  // the channels that were read
     QHash<QString, std::shared_ptr<WsAbstractChannel>> m_createdChannels;
     QMultiHash<QString, std::function<void(WsAbstractChannel&)>> m_waitingForChannels;
     QSet<QString> m_unresolvedAliasedChannelUUIDs;
     MissingStrips m_missingStrips;
 };
 
-// The delegate of whoever reads with this coder; null when it has another one.
+// The delegate of the coder; null if the coder has another kind of delegate.
 WsUnarchiverDelegate* delegateOfCoder(const Coder& coder);

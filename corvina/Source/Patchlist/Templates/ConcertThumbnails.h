@@ -1,5 +1,5 @@
-// Small pictures of concerts: that of the stage which each concert keeps, or a drawn document. They are read on a
-// worker thread. Main thread only.
+// Small pictures of concerts: the picture of the stage that is stored in each concert, or a generic document icon. They
+// are read on a worker thread. Main thread only.
 //
 //     m_thumbnails.pictureOf(item->path()).draw(painter, frame);
 //     connect(&m_thumbnails, &ConcertThumbnails::changed, this, qOverload<>(&QWidget::update));
@@ -14,9 +14,10 @@
 class ConcertThumbnails : public QObject {
     Q_OBJECT
 public:
-    // The drawn document until the concert's own picture has been read.
+    // Returns the generic document icon until the concert's own picture has been read.
     Picture pictureOf(const QString& concertPath);
-    // The concerts may have changed on the disk: a picture is read again if its file has another date.
+    // To be called when the concerts may have changed on the disk: a picture is read again if the date of its file has
+    // changed.
     void checkForChanges();
 
 signals:

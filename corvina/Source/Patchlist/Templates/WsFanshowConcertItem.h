@@ -1,4 +1,4 @@
-// A concert that the template chooser offers: a template, to make new concerts of, or one that was opened lately.
+// A concert that the template chooser offers: a template, to make new concerts of, or one that was opened recently.
 #pragma once
 
 #include <QString>

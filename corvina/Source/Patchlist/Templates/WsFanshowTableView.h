@@ -22,13 +22,13 @@ class WsFanshowTableView : public QListView {
 public:
     explicit WsFanshowTableView(QWidget* parent = nullptr);
 
-    // Null: it shows nothing. Reads the catalog again, and selects its category; that is no choice of the user.
+    // Reads the catalog again and selects its category, without emitting selectionDidChange(). Null shows nothing.
     void setDataSource(const WsFanshowTemplateCatalog* catalog);
     // As the up and down arrows do.
     void selectNeighbour(int distance);
 
 signals:
-    // The user has chosen another category.
+    // Emitted when the user has chosen another category.
     void selectionDidChange(int row);
 
 private:

@@ -92,7 +92,7 @@ void WsFanshowTemplateCatalog::loadTemplatesFromPaths(const QStringList& paths, 
     }
 }
 
-// As a category of the folder's name.
+// Adds a category with the folder's name.
 void WsFanshowTemplateCatalog::add(const Items& items, const QString& path)
 {
     const QFileInfo file(path);
@@ -100,7 +100,7 @@ void WsFanshowTemplateCatalog::add(const Items& items, const QString& path)
     m_categories.first().items += items;
 }
 
-// To the category of templates that lie in no folder, which follows the recent concerts.
+// Adds the items to the category of templates that are in no folder, which follows the recent concerts.
 void WsFanshowTemplateCatalog::addToOwn(const Items& items, const QString& path, const QString& displayName)
 {
     const int index = indexOfCategoryWithDisplayName(displayName);

@@ -1,5 +1,5 @@
-// What the template chooser shows: the templates that come with the program, those of the user, and the concerts that
-// were opened lately, in categories. Main thread only.
+// What the template chooser shows: the templates that come with the program, those of the user, and recently opened
+// concerts, in categories. Main thread only.
 //
 // The program's templates lie in "Corvina Concerts" among its resources, a folder for each category. The user's lie in
 // folders of that name in the support folders; those that are in no folder of their own are "My Templates".
@@ -19,29 +19,29 @@ public:
     using Items = QList<Item>;
     struct Category {
         QString name;
-        Picture image;  // none: the category has no picture of its own
+        Picture image;  // null if the category has no picture of its own
         Items items;
     };
     static constexpr int notFound = 2147483647;
 
     WsFanshowTemplateCatalog() { reloadData(); }
 
-    // Reads all folders again. The selected category stays, by its name.
+    // Reads all folders again. The category of the same name stays selected.
     void reloadData();
-    // Only the concerts that were opened lately.
+    // Updates only the recently opened concerts.
     void updateRecents();
 
-    // The first one has everything.
+    // The first category contains everything.
     const QList<Category>& categories() const { return m_categories; }
-    // That of all templates when no category has the name.
+    // The index of the category with all templates, if no category has the name.
     int indexOfCategoryWithDisplayName(const QString& name) const;
     int selectedIndex() const { return m_selectedIndex; }
     void setSelectedIndex(int index);
 
-    // In the selected category. None for notFound and beyond the end.
+    // The items of the selected category. Null for notFound and past the end.
     const Items& items() const { return m_categories.at(m_selectedIndex).items; }
     Item templateAtIndex(int index) const { return items().value(index); }
-    // The first item when there is none of that path.
+    // The index of the first item, if there is none with that path.
     int indexOfItemAtPath(const QString& path) const;
     // 0, or notFound in an empty category.
     int firstTemplateIndex() const { return items().isEmpty() ? notFound : 0; }

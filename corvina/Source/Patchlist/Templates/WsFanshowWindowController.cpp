@@ -126,7 +126,7 @@ WsFanshowWindowController::WsFanshowWindowController()
         view->didSelectItem = [this](int index) { didSelect(index); };
         view->cellWasDoubleClicked = [this](int) { chooseTemplate(); };
     }
-    // The only commands that work while this window waits.
+    // The only commands that work while this modal window is open.
     for (const auto& [command, keys] : {std::pair("terminate", "Ctrl+Q"), std::pair("showPreferences", "Ctrl+,")}) {
         auto* action = new QAction(this);
         action->setShortcut(QKeySequence(keys));
@@ -211,7 +211,7 @@ void WsFanshowWindowController::chooseTemplate()
         return;
     settings().setValue(m_catalog->categories().at(m_catalog->selectedIndex()).name, categoryKey);
     settings().setValue(item->path(), pathKey);
-    // The program ends with its last window, but not before the concert has come up.
+    // The program quits with its last window. It must not do so before the concert has opened.
     const auto keepsRunning = std::make_shared<QEventLoopLocker>();
     accept();
     QTimer::singleShot(0, this, [this, item, keepsRunning] { didSelectTemplate(item->path(), item->isTemplate()); });

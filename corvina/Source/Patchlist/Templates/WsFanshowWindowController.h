@@ -1,5 +1,5 @@
-// The template chooser: the window in which a new concert begins. It shows templates and the concerts that were opened
-// lately, by category, as a grid or one after the other, and remembers what was chosen. Main thread only.
+// The template chooser: the window in which a new concert begins. It shows templates and recently opened concerts by
+// category, as a grid or one at a time, and remembers the last choice. Main thread only.
 //
 //     m_templatePicker.didSelectTemplate = [this](const QString& path, bool newDocument) { ... };
 //     m_templatePicker.show();
@@ -28,17 +28,17 @@ public:
     WsFanshowWindowController();
     ~WsFanshowWindowController() override;
 
-    // Is told the path that the user has chosen, when the window has gone; without a path when a concert is to be
-    // opened with the file panel. `newDocument`: the concert is a template, to be copied.
+    // Called after the window has closed, with the path that the user has chosen. The path is empty if the user wants
+    // to open a concert with the file panel. `newDocument`: the concert is a template, to be copied.
     std::function<void(const QString& path, bool newDocument)> didSelectTemplate;
 
-    // Returns at once. The other windows of the program wait until this one has closed.
+    // Returns at once. The window is application-modal.
     void show();
     bool isShown() const { return m_catalog != nullptr; }
-    // Called when the list of these concerts was cleared.
+    // To be called when the list of recently opened concerts was cleared.
     void updateRecentItems();
 
-    // Whether there is anything to choose in the category.
+    // True if there is anything to choose in the category.
     bool allowSelection() const;
 
     void fsPathUpdatedPath(WsFSEventController* controller, const QString& path) override;

@@ -142,7 +142,7 @@ void WsImageBrowserView::setZoomValue(double zoom)
     doItemsLayout();
 }
 
-// Those that choose, leave or change the category are the window's.
+// Keys that choose, cancel or change the category are handled by the window.
 void WsImageBrowserView::keyPressEvent(QKeyEvent* event)
 {
     constexpr std::array windowsKeys {Qt::Key_Return, Qt::Key_Enter, Qt::Key_Escape, Qt::Key_Up, Qt::Key_Down};

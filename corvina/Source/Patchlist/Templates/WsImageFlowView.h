@@ -17,7 +17,7 @@ public:
     void reloadData() override;
     int selectedIndex() const override { return m_selectedIndex; }
     void setSelectedIndex(int index) override;
-    // Whether another concert glides to the front.
+    // True if a change of the concert in front is animated.
     void setAnimates(bool animates) { m_animates = animates; }
 
 protected:
@@ -30,7 +30,7 @@ protected:
 private:
     int itemCount() const;
     void select(int index);
-    // Where the picture stands, as seen from the front; the further away, the smaller.
+    // The place of the picture relative to the one in front; the further away, the smaller.
     QRectF frameForIndex(int index) const;
     int indexAt(QPointF point) const;
     void drawItem(QPainter& painter, int index);
@@ -38,7 +38,7 @@ private:
     const WsFanshowTemplateCatalog* m_catalog = nullptr;
     ConcertThumbnails m_thumbnails;
     int m_selectedIndex;
-    double m_position = 0;  // what is in front: between two indexes while it glides
+    double m_position = 0;  // the index in front; between two indexes during an animation
     QVariantAnimation m_glide;
     bool m_animates = false;
     int m_wheelAngle = 0;

@@ -1,4 +1,4 @@
-// A view of the template chooser that shows the concerts of the selected category, and has one of them chosen.
+// A view of the template chooser that shows the concerts of the selected category, one of which can be chosen.
 #pragma once
 
 #include <functional>
@@ -9,11 +9,11 @@ class WsTemplateDisplay {
 public:
     virtual ~WsTemplateDisplay() = default;
 
-    // Null: it shows nothing.
+    // Null shows nothing.
     virtual void setDataSource(const WsFanshowTemplateCatalog* catalog) = 0;
     // Called whenever the catalog or its selected category has changed. Nothing is selected then.
     virtual void reloadData() = 0;
-    // WsFanshowTemplateCatalog::notFound: none.
+    // WsFanshowTemplateCatalog::notFound if nothing is selected.
     virtual int selectedIndex() const = 0;
     virtual void setSelectedIndex(int index) = 0;
 

@@ -32,5 +32,5 @@ enum class WsImageSet {
     SegmentDivider,
 };
 
-// None when the set has no picture for the state.
+// Empty if the set has no picture for the state.
 Picture imageInSet(WsImageSet set, JxState state = JxState::Off);

@@ -9,10 +9,10 @@ class Segment;
 class WsLearnButtonCell : public QObject {
     Q_OBJECT
 public:
-    // Titles and redraws the segment, which outlives it.
+    // Sets the segment's title and redraws it. The segment must outlive the cell.
     explicit WsLearnButtonCell(Segment& segment);
 
-    // Tells nobody of the change.
+    // Changing this emits no signal.
     bool pulsating() const { return m_pulse.isActive(); }
     void setPulsating(bool pulsating);
 
@@ -25,5 +25,5 @@ public:
 private:
     Segment& m_segment;
     QTimer m_pulse;
-    int m_step = 0;  // within the cycle
+    int m_step = 0;  // position in the cycle
 };

@@ -8,9 +8,9 @@
 
 class WsSegmentButtonCell : public WsSwitchButtonCell {
 public:
-    // None for an end without a cap.
+    // An end without a cap has the image set None.
     void setCapImageIDs(WsImageSet left, WsImageSet right);
-    // With 0, that of its frame.
+    // 0 uses the width of the frame.
     void setWidth(double width) { m_width = width; }
 
     QSizeF cellSize() const override;

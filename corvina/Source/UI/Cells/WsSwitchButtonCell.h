@@ -1,4 +1,4 @@
-// A button that consists of pictures: those of its image sets for the state that it is in. It is the cell of
+// A button that is drawn with pictures: each state has its own picture in the image sets. It is the cell of
 // WsButtonControl and of WsSwitchControl. Main thread only.
 //
 //     auto up = add(std::make_shared<WsSwitchButtonCell>());
@@ -22,26 +22,26 @@ public:
     bool sendsAction = true;
     bool actsOnMouseDown = false;
     bool actsOnMouseUp = true;
-    // Repeats its action while it is held.
+    // Repeats the action while the button is held.
     bool isContinuous = false;
     std::chrono::milliseconds periodicDelay {400};
     std::chrono::milliseconds periodicInterval {150};
-    // Acts when the mouse goes down, and neither follows the mouse nor toggles.
+    // Runs the action when the mouse button is pressed, and neither follows the mouse nor toggles.
     bool popUpMode = false;
     // Leaves clicks with the Meta key to the view.
     bool ignoresControlClick = false;
 
     // Called when the cell has been turned on or off, pressed or let go, enabled or disabled.
     std::function<void()> didChangeState;
-    // Called whenever the cell asks to be drawn anew.
+    // Called whenever the cell is about to be redrawn.
     std::function<void()> willRedraw;
 
     // ---- How it looks; after a change in a window that is shown, call setNeedsDisplay() ----
 
-    WsImageSet editedImageID = WsImageSet::None;  // in place of imageID() while the edited flag is set
+    WsImageSet editedImageID = WsImageSet::None;  // replaces imageID() while the edited flag is set
     void setContentImageID(WsImageSet set) { contentImageID = int(set); }
     void setRightImageID(WsImageSet set) { rightImageID = int(set); }
-    Picture buttonImage;  // any other picture, at buttonImageInset in the view
+    Picture buttonImage;  // an additional picture, at buttonImageInset in the view
     QPointF buttonImageInset;
     bool shouldDrawButtonImage = false;
     bool drawsContent = true;
@@ -53,14 +53,14 @@ public:
     void setTitle(const QString& title);
     void setOn(bool isOn);
     void setHighlighted(bool isHighlighted);
-    // As Cell's, and calls didChangeState.
+    // Like Cell's function, but also calls didChangeState.
     void setEnabled(bool isEnabled);
     void setEditedFlag(bool isEdited);
-    // Whether the mouse is over the cell, for a view that wants that shown.
+    // Set by a view that shows whether the mouse is over the cell.
     void setMouseOver(bool isMouseOver);
 
     JxState dfDisplayState() const override;
-    // That of the picture now.
+    // The size of the present picture.
     virtual QSizeF cellSize() const;
 
     void click(Click click = Click::Single) override;

@@ -1,5 +1,5 @@
-// What lists of the program can do beyond std::vector and QList, with either of them. A comparison is called with an
-// element and the object, and answers below 0, 0 or above 0 as the element sorts before, with or after it.
+// Functions for std::vector and QList that these lack. A comparison is called with an element and the object. It
+// returns a negative number, 0 or a positive number if the element sorts before, with or after the object.
 #pragma once
 
 #include <QStringList>
@@ -10,14 +10,14 @@
 #include "corvina/Source/UI/Foundation/WsStringAdditions.h"
 #include "platform/model/values/Key.h"
 
-// Whether the very object is in the list, and not just an equal one.
+// True if the list contains the same object, not only an equal one.
 template <typename List, typename T>
 bool containsObjectIdenticalTo(const List& list, const std::shared_ptr<T>& object)
 {
     return std::ranges::any_of(list, [&](const auto& element) { return element == object; });
 }
 
-// Shared objects are asked whether they are equal; all else is compared as usual.
+// Shared objects are compared by value, everything else as usual.
 template <typename T>
 bool areEqualObjects(const T& a, const T& b)
 {
@@ -46,7 +46,7 @@ QString descriptionOfCollections(const QHash<Key, Collection>& dictionary)
     return lines.join('\n');
 }
 
-// The index of the first element for which the comparison answers 0, or -1.
+// The index of the first element for which the comparison returns 0, or -1.
 template <typename List, typename T, typename Comparison>
 qsizetype indexOfObjectMatchingComparison(const List& list, const T& object, Comparison compare)
 {
@@ -62,8 +62,8 @@ void insertObjectsFromArrayAtIndex(List& list, const Objects& objects, qsizetype
         list.insert(list.begin() + index++, object);
 }
 
-// Where the object belongs in a list that is sorted by the comparison: before the first larger element, and next to an
-// equal one when there is one.
+// The index at which to insert the object into a list that is sorted by the comparison: before the first larger
+// element, and next to an equal one if there is one.
 template <typename List, typename T, typename Comparison>
 qsizetype insertionIndexForObjectSortedUsingSelector(const List& list, const T& object, Comparison compare)
 {
@@ -88,7 +88,7 @@ void insertObjectSortedUsingSelector(List& list, const T& object, Comparison com
     list.insert(list.begin() + insertionIndexForObjectSortedUsingSelector(list, object, compare), object);
 }
 
-// The same by the elements' own order: their compare(), or <.
+// The same with the elements' own order: compare() or <.
 template <typename List, typename T>
 void addSortedObject(List& list, const T& object)
 {

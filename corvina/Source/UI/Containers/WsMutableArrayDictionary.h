@@ -1,5 +1,5 @@
 // A dictionary with a list of objects under each key. Copies are independent, and share the objects where T is a shared
-// pointer. One thread at a time.
+// pointer. Not thread-safe.
 #pragma once
 
 #include <QHash>
@@ -14,16 +14,16 @@ class WsMutableArrayDictionary {
 public:
     using Array = QList<T>;
 
-    // Of all keys together; an object that is there twice counts twice.
+    // The total number of objects under all keys. An object that is there twice counts twice.
     qsizetype count() const { return m_count; }
     qsizetype countForKey(const Key& key) const { return m_dictionary.value(key).size(); }
-    // The list as it stands, until the next change; null for a key that is not there.
+    // Valid until the next change. Null if the key does not exist.
     const Array* objectsForKey(const Key& key) const
     {
         const auto found = m_dictionary.find(key);
         return found == m_dictionary.end() ? nullptr : &*found;
     }
-    // None, that is T(), for a key that is not there.
+    // Returns T() if the key does not exist.
     T objectAtIndexForKey(qsizetype index, const Key& key) const
     {
         const auto* objects = objectsForKey(key);
@@ -60,7 +60,7 @@ public:
         ++m_count;
     }
     void addObjectForKey(const T& object, const Key& key) { insertObjectAtIndexForKey(object, countForKey(key), key); }
-    // Keeps a list sorted, see insertionIndexForObjectSortedUsingSelector().
+    // Inserts into a sorted list, see insertionIndexForObjectSortedUsingSelector().
     template <typename Comparison>
     void insertObjectSortedUsingSelectorForKey(const T& object, Comparison compare, const Key& key)
     {
@@ -69,12 +69,12 @@ public:
     }
     void addObjectsFromArrayDictionary(const WsMutableArrayDictionary& other)
     {
-        const auto added = other;  // it may be this one
+        const auto added = other;  // a copy, because `other` may be this dictionary
         for (const auto& [key, objects] : added.m_dictionary.asKeyValueRange())
             m_dictionary[key].append(objects);
         m_count += added.m_count;
     }
-    // An empty list keeps its key, too; only removing an object or the key drops it.
+    // An empty list keeps its key. Only removing an object or the key itself removes the key.
     void setObjectsForKey(const Array& objects, const Key& key)
     {
         auto& array = m_dictionary[key];

@@ -8,14 +8,15 @@ class QPainter;
 
 QPainterPath roundedRectPath(const QRectF& rect, double radius);
 
-// Angles are in degrees and the painter's own: 0 runs from left to right, 90 from the top down, 270 from the bottom up.
+// Angles are in degrees and in the painter's coordinates: 0 runs from left to right, 90 from top to bottom, 270 from
+// bottom to top.
 void drawGradientWithStartColor(
     QPainter& painter, const QPainterPath& path, const QColor& start, const QColor& end, double angle);
-// From the top down, with a hard step from `middle1` to `middle2` halfway.
+// From top to bottom, with a hard step from `middle1` to `middle2` halfway.
 void drawGlassGradientWithStartColor(QPainter& painter, const QPainterPath& path, const QColor& start,
     const QColor& middle1, const QColor& middle2, const QColor& end);
 
 // A light grey box with rounded corners; the selected one has a darker rim. Both leave out the rectangle's lowest row,
-// where the plain one draws a line. Nothing is drawn when there is no room.
+// where the plain one draws a line. Nothing is drawn if the rectangle is too small.
 void drawBoxStyleInRect(QPainter& painter, const QRectF& rect);
 void drawSelectedBoxStyleInRect(QPainter& painter, const QRectF& rect);

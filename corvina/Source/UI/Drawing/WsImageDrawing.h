@@ -1,5 +1,5 @@
-// Ways to fill a rectangle with a picture. Rectangles are the painter's, and top and bottom are those that the user
-// sees. Pictures are composed as the painter is set to. From any thread.
+// Ways to fill a rectangle with a picture. Rectangles are in the painter's coordinates; top and bottom are as the user
+// sees them. The painter's composition mode applies. From any thread.
 #pragma once
 
 #include "corvina/Source/UI/Drawing/WsGeometry.h"
@@ -7,10 +7,10 @@
 
 // Stretches the whole picture into the rectangle.
 void drawInRect(QPainter& painter, const Picture& image, const QRectF& rect, double opacity = 1);
-// In its own size, with its top left corner at the point.
+// In its original size, with its top left corner at the point.
 void drawAtPoint(QPainter& painter, const Picture& image, QPointF point, double opacity = 1);
 
-// In its own size at that position of the rectangle, also when it is larger.
+// In its original size at that position of the rectangle, even if it is larger.
 void drawInRectAligned(
     QPainter& painter, const Picture& image, const QRectF& rect, WsRectPosition aligned, double opacity = 1);
 QRectF drawingRectAligned(const Picture& image, const QRectF& rect, WsRectPosition aligned);
@@ -22,7 +22,7 @@ void tileInRect(QPainter& painter, const Picture& image, const QRectF& rect);
 void drawLeftMiddleRight(QPainter& painter, const Picture& left, const Picture& middle, const Picture& right,
     const QRectF& frame, bool tile = false);
 
-// The ends of a picture that keep their length when its middle is stretched.
+// The ends of a picture that are not stretched with its middle.
 struct WsImageSegments {
     double first;  // the left one, or the bottom one
     double last;

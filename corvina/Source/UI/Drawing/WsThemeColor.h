@@ -1,4 +1,4 @@
-// The program's own colours, which the theme holds under the same names. From any thread.
+// The program's own colours, which have the same names in the theme. From any thread.
 #pragma once
 
 #include "frameworks/Tessel/theme.h"

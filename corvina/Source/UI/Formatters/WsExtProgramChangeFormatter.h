@@ -21,7 +21,7 @@ public:
         return value.toInt() == noProgramChange ? none : ScrubbableNumberFormatter::stringForObjectValue(value);
     }
 
-    // Any other text without digits is 0.
+    // Any other text without digits is read as 0.
     QVariant getObjectValueForString(const QString& string) const override
     {
         return string.trimmed() == none ? noProgramChange : leadingInteger(string);

@@ -4,21 +4,21 @@
 
 #include "platform/model/values/ValueTransformer.h"
 
-// A tuning in cents as the frequency of the A above middle C, cut to tenths of a hertz. The way back is cut to whole
-// cents, so 100 cents are 466.1 Hz, and those are 99 cents.
+// Converts a tuning in cents to the frequency of the A above middle C, truncated to tenths of a hertz. The reverse is
+// truncated to whole cents, so 100 cents become 466.1 Hz, and 466.1 Hz become 99 cents.
 class WsCentToHertzTransformer : public ValueTransformer {
 public:
     QVariant transformedValue(const QVariant& value) const override;
-    // None for a frequency that is not positive.
+    // Returns an invalid value for a frequency that is not positive.
     QVariant reverseTransformedValue(const QVariant& value) const override;
 };
 
-// A number as the whole number at or below it.
+// Rounds a number down to a whole number.
 class WsFloorTransformer : public ValueTransformer {
 public:
     QVariant transformedValue(const QVariant& value) const override;
     QVariant reverseTransformedValue(const QVariant& value) const override;
 };
 
-// Each under the name of its class.
+// Registers each transformer under the name of its class.
 void registerValueTransformers();

@@ -2,5 +2,5 @@
 
 #include <QByteArray>
 
-// The 16 bytes of the MD5 digest of `data`, by which equal data is recognised. From any thread.
+// The 16 bytes of the MD5 digest of `data`, to recognise equal data. From any thread.
 QByteArray MD5(const QByteArray& data);

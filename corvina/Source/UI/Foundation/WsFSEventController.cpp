@@ -172,7 +172,7 @@ void WsFSEventController::watchFolders()
     }
 }
 
-// Watches a folder and all below, and answers their paths. Each is watched before it is listed, so that nothing that is
+// Watches a folder and all below, and returns their paths. Each is watched before it is listed, so that nothing that is
 // created meanwhile is missed.
 QStringList WsFSEventController::watchTree(const QString& path)
 {
@@ -183,7 +183,7 @@ QStringList WsFSEventController::watchTree(const QString& path)
             logMessage("Not all of %s can be watched: fs.inotify.max_user_watches is too low.", qUtf8Printable(path));
             return folders.first(i);
         }
-        // Gone again, or reached on another way already.
+        // Deleted meanwhile, or already watched through another path.
         if (watch < 0 || !m_watched.value(watch).isEmpty()) {
             folders.removeAt(i);
             continue;

@@ -1,9 +1,9 @@
-// Watches folders, with all that is in them, and tells its delegate the path of every folder in which something
-// changed.
+// Watches folders, with everything below them, and reports the path of every folder in which something has changed to
+// its delegate.
 //
 //     m_watcher = WsFSEventController::eventStreamControllerWithPathsLatencyDelegate({folder}, 2.0, this);
 //
-// Whoever holds the pointer keeps the watch going. A folder that does not exist yet is reported when it appears. Made,
+// Watching goes on as long as the pointer is held. A folder that does not exist yet is reported when it appears. Made,
 // used and released on the main thread, where the delegate is called, also while a dialog is open.
 #pragma once
 
@@ -17,7 +17,7 @@
 
 class WsFSEventController;
 
-// It outlives the controllers that it holds.
+// The delegate must outlive the controllers that it holds.
 class WsFSEventDelegate {
 public:
     virtual ~WsFSEventDelegate() = default;
@@ -27,12 +27,12 @@ public:
 class WsFSEventController : public QObject {
     Q_OBJECT
 public:
-    // Changes are collected for `latency` seconds and told in the order in which they were first seen. A delegate that
-    // asks again for the same paths gets the same controller.
+    // Changes are collected for `latency` seconds and reported in the order in which they were first seen. A delegate
+    // that asks again for the same paths gets the same controller.
     static std::shared_ptr<WsFSEventController> eventStreamControllerWithPathsLatencyDelegate(
         const QStringList& paths, float latency, WsFSEventDelegate* delegate);
 
-    // Without paths or a delegate nothing is ever told.
+    // Without paths or a delegate nothing is ever reported.
     WsFSEventController(const QStringList& paths, float latency, WsFSEventDelegate* delegate);
     ~WsFSEventController() override;
 
@@ -50,7 +50,8 @@ private:
     int m_events = -1;                              // the system's queue of events
     std::unique_ptr<QSocketNotifier> m_notifier;
     QTimer m_latency;
-    // Folders by the system's number for the watch. One without a path is watched only to see what is created in it.
+    // The watched folders by the watch descriptors of the system (inotify). An entry without a path is watched only to
+    // see what is created in that folder.
     QHash<int, QString> m_watched;
     QSet<QString> m_present;                        // those of m_paths that exist
     QStringList m_changed;

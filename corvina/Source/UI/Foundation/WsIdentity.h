@@ -1,5 +1,5 @@
-// An identity made of one text, normally a new UUID. Identities are keys of dictionaries and members of sets; they
-// never change and may be read from any thread. They are shared, not copied.
+// An identity that consists of a text, normally a new UUID. Identities are keys of dictionaries and members of sets;
+// they never change and may be read from any thread. They are shared, not copied.
 #pragma once
 
 #include <QString>
@@ -9,17 +9,17 @@
 
 class WsIdentity : public Object {
 public:
-    // A new UUID.
+    // Creates a new UUID.
     WsIdentity();
-    // Any text.
+    // Takes any text.
     explicit WsIdentity(const QString& string);
 
-    // Reads what stringValue() answers. The text alone says whether it is a WsPluginIdentity.
+    // Parses the result of stringValue(). The text alone decides whether it is a WsPluginIdentity.
     static std::shared_ptr<WsIdentity> identityWithString(const QString& string);
     virtual QString stringValue() const { return m_uuidString; }
 
     const QString& uuidString() const { return m_uuidString; }
-    // Below 0, 0 or above 0, as this identity's text comes before, with or after the other's.
+    // Compares the texts: negative, 0 or positive.
     int compare(const WsIdentity& other) const { return m_uuidString.compare(other.m_uuidString); }
 
     // Identities with the same text are equal, whatever their classes.
@@ -31,5 +31,5 @@ public:
     std::shared_ptr<Object> initWithCoder(Coder& coder) override;
 
 private:
-    QString m_uuidString;  // null when an archive held none: such an identity equals itself only
+    QString m_uuidString;  // null if an archive contained none: such an identity is equal only to itself
 };

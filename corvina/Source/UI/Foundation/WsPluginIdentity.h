@@ -5,11 +5,11 @@
 
 class WsPluginIdentity : public WsIdentity {
 public:
-    // What stringValue() begins with.
+    // The prefix of stringValue().
     static const QString prefix;
 
     using WsIdentity::WsIdentity;
-    // Identities that are the same each time they are made.
+    // These return equal identities whenever they are called with the same arguments.
     static std::shared_ptr<WsPluginIdentity> initWithPortAndController(qint32 port, qint32 controller);
     static std::shared_ptr<WsPluginIdentity> initAsMidiNoteType(quint32 number);
 

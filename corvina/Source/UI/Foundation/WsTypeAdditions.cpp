@@ -7,7 +7,7 @@
 
 namespace {
 
-// The number object under the key, or 0; none when the key holds a plain integer.
+// The number object under the key, or 0. Returns nullopt if the key contains a plain integer.
 std::optional<quint64> decodeNumberObject(Coder& coder, const QString& key)
 {
     QVariant number;

@@ -1,6 +1,6 @@
-// Fields of the integer types that a coder has no operation for. They are written as number objects; an archive that
-// holds them as plain 32-bit integers reads alike. An absent key reads as 0, and a number too large for the type loses
-// its upper bits: 300 reads as the unsigned char 44.
+// Fields of the integer types that a coder has no operation for. They are written as number objects; plain 32-bit
+// integers in an archive can be read, too. An absent key reads as 0, and a number too large for the type loses its
+// upper bits: 300 reads as the unsigned char 44.
 #pragma once
 
 #include <QString>

@@ -6,5 +6,5 @@
 class UserSettings;
 
 void setColorForKey(UserSettings& settings, const QColor& color, const QString& key);
-// An invalid colour when there is none under the key.
+// Returns an invalid colour if there is none under the key.
 QColor colorForKey(const UserSettings& settings, const QString& key);

@@ -1,5 +1,4 @@
-// Items of menus that the program builds while it runs. An item's data() is its tag, a number that tells what it stands
-// for.
+// Items of menus that the program builds while it runs. An item's data() is its tag, a number that identifies it.
 #pragma once
 
 #include <QString>
@@ -15,7 +14,8 @@ using MenuAction = std::function<void(QAction* item)>;
 QAction* addMenuItem(
     QMenu& menu, const QString& title, int tag = 0, const MenuAction& action = {}, QAction* before = nullptr);
 
-// Marks the item as the chosen one, or takes the mark away. Unlike that of a check box, it stays when the user clicks.
+// Marks the item as the chosen one, or removes the mark. Unlike the mark of a check box, it does not change when the
+// user clicks.
 void setMenuItemMarked(QAction* item, bool isMarked);
 
 // The first item with the tag in the menu and its submenus, or null. Separators and items that open a submenu have no

@@ -19,18 +19,19 @@ public:
     static FormRow& addTo(Form& form, const QString& label, const QString& key, int colorType);
 
     const QColor& color() const { return m_color; }
-    // For owners whose colours differ from those of the menu: what "Default" does, in place of taking the type's default
-    // colour, and which colour is meant by one that was mixed in the panel.
+    // For owners whose colours differ from those of the menu: the action of "Default", if it is not to choose the
+    // type's default colour; and the conversion of a colour that was chosen in the panel.
     std::function<void()> takeDefault;
     std::function<QColor(const QColor&)> colorFromPanel;
 
-    // Selects the colour's item; one that is no preset gets an item of its own. An invalid colour stands for several.
+    // Selects the colour's item. A colour that is not a preset gets an item of its own. An invalid colour means that
+    // several objects have different colours.
     void showColor(const QColor& color);
 
     QSize sizeHint() const override { return {76, 22}; }
 
 signals:
-    // The user has chosen a colour; in the panel with each move of the mouse.
+    // Emitted when the user has chosen a colour; in the colour panel with each movement of the mouse.
     void taken(const QColor& color);
 
 protected:

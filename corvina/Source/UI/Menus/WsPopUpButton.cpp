@@ -26,7 +26,7 @@ void WsPopUpButton::setMenu(std::unique_ptr<QMenu> menu)
     selectItem(radioMenu ? radioMenu->selectedItem() : m_menu->actions().value(0));
 }
 
-// The button's own way to a menu waits for the user's choice in an event loop of its own.
+// QPushButton::showMenu() would wait for the user's choice in a nested event loop.
 void WsPopUpButton::openMenu()
 {
     if (!m_menu)

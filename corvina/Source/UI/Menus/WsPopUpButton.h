@@ -23,7 +23,7 @@ public:
 protected:
     void initStyleOption(QStyleOptionButton* option) const override;
     void paintEvent(QPaintEvent* event) override;
-    // Tool tips stand below the button, where they cover neither it nor the mouse.
+    // Shows tool tips below the button, so that they cover neither the button nor the mouse pointer.
     bool event(QEvent* event) override;
 
 private:

@@ -6,13 +6,13 @@
 
 class QWidget;
 
-// For a widget that Qt does not paint, as the stage with its own thread.
+// Implemented by widgets that Qt does not paint, such as the stage with its own draw thread.
 class WsSnapshotSource {
 public:
     virtual ~WsSnapshotSource() = default;
-    // What the whole widget shows; a null image when it shows nothing yet.
+    // The picture of the whole widget; a null image if it shows nothing yet.
     virtual QImage snapshot() = 0;
 };
 
-// With the pictures of the WsSnapshotSources that are shown in it.
+// Includes the pictures of all WsSnapshotSources in the widget.
 QPixmap snapshotOf(QWidget& widget);

@@ -18,9 +18,9 @@ class WsTransitionController : public QObject, public JxSingleton<WsTransitionCo
 public:
     static WsTransitionController& sharedInstanceWithWindow(QWidget* window);
 
-    // Closes the former overlay, and takes the picture for a new one unless the window is null.
+    // Closes the previous overlay, and takes the picture for a new one unless the window is null.
     void setWindow(QWidget* window);
-    // Null when there is none, or it has closed; the operations below do nothing then.
+    // Null if there is none, or it has closed; then the functions below do nothing.
     WsTransitionWindow* transitionWindow() const;
 
     void show();

@@ -14,7 +14,7 @@ constexpr double fadeStep = 0.25;
 
 }  // namespace
 
-// A window of its own, as no widget can lie over the stage, which draws past Qt.
+// A separate window, because no widget can cover the stage, which is not drawn by Qt.
 WsTransitionWindow::WsTransitionWindow(QWidget& window)
     : QWidget(&window, Qt::Tool | Qt::FramelessWindowHint | Qt::NoDropShadowWindowHint | Qt::WindowDoesNotAcceptFocus),
       m_image(snapshotOf(window))

@@ -1,5 +1,5 @@
-// A still picture of a window that lies over it and moves with it, until it fades out. It deletes itself when it
-// closes, and goes with that window. Main thread only.
+// A still picture of a window, which covers the window and moves with it until it fades out. It deletes itself when it
+// closes, and is deleted with the window. Main thread only.
 #pragma once
 
 #include <QPixmap>
@@ -9,7 +9,7 @@
 class WsTransitionWindow : public QWidget {
     Q_OBJECT
 public:
-    // Takes the picture now; it is seen after show().
+    // Takes the picture now; it becomes visible with show().
     explicit WsTransitionWindow(QWidget& window);
 
     // In steps of a quarter, and closes after the last.

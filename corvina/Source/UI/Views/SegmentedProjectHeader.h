@@ -1,5 +1,5 @@
-// The strip above a pane of the main window. Segment 0 shows the pane's title and takes the room that the others leave:
-// narrow buttons with a picture or a short label, each with an action or a menu. Main thread only.
+// The strip above a pane of the main window. Segment 0 shows the pane's title and takes the remaining width. The other
+// segments are narrow buttons with a picture or a short label, each with an action or a menu. Main thread only.
 //
 //     header->setSegmentCount(3);
 //     header->segment(0).setLabel(tr("Patch List"));
@@ -20,30 +20,32 @@ class SegmentedProjectHeader : public SegmentedControl {
 public:
     explicit SegmentedProjectHeader(QWidget* parent = nullptr);
 
-    // Whether the header looks like that of the pane with the keyboard focus.
+    // True if the header looks like that of the pane with the keyboard focus.
     bool showsFocus() const { return m_showsFocus; }
     void setShowsFocus(bool showsFocus);
 
-    // Gets the focus when a segment is clicked that has no action, so that the commands of its menu go to this pane.
+    // Gets the focus when the user clicks a segment without an action, so that the commands of its menu go to this
+    // pane.
     QWidget* primaryPaneView() const { return m_primaryPaneView; }
     void setPrimaryPaneView(QWidget* view) { m_primaryPaneView = view; }
 
-    // For the owner of a pane that can be folded away.
+    // For panes that can be collapsed.
     bool isOpen() const { return m_isOpen; }
     void setIsOpen(bool isOpen);
 
-    // A small triangle marks segment 0 when it has a menu; here all that have one.
+    // By default a small triangle marks only segment 0 if it has a menu. If this is on, every segment with a menu has
+    // one.
     bool showMenuIndicator() const { return m_showMenuIndicator; }
     void setShowMenuIndicator(bool showMenuIndicator);
     bool showMenuIndicatorForSegment(int index) const { return m_showMenuIndicator || index == 0; }
-    // Off: segments keep the widths that they are given.
+    // If this is off, segments keep the widths that they are given.
     void setHandleResize(bool handleResize);
 
-    // -1 beyond the last segment.
+    // -1 past the last segment.
     int segmentAtPoint(QPointF point) const;
-    // Where a segment begins; for the count of segments, the header's width.
+    // The left edge of a segment. For the number of segments, returns the header's width.
     int offsetOfSegment(int index) const;
-    // That of the segment at the point, else the header's own.
+    // The tool tip of the segment at the point, or else of the header.
     QString toolTipAtLocation(QPointF point) const;
 
     QSize sizeHint() const override { return {120, 24}; }

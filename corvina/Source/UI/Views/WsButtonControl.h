@@ -1,4 +1,5 @@
-// A widget that is one button of pictures. Its look and its action are those of its cell. Main thread only.
+// A widget with a single button that is drawn with pictures. Its look and its action are those of its cell. Main thread
+// only.
 #pragma once
 
 #include <QPointer>
@@ -17,7 +18,7 @@ public:
 
     WsSwitchButtonCell& cell() const { return *m_cell; }
 
-    // Whether the button looks different under the mouse, while the program is active.
+    // If this is on, the button looks different while the mouse is over it and the program is active.
     void setMouseOverEnabled(bool isEnabled);
     // A view that is redrawn whenever the button is.
     void setDisplayClientView(QWidget* view) { m_displayClientView = view; }

@@ -1,5 +1,5 @@
-// The workspace's button that zooms in while all of the stage is in view, and else fits the stage into the view. Its
-// owner does that when it is clicked. Main thread only.
+// The workspace's button that zooms in while all of the stage is in view, and otherwise fits the stage into the view.
+// Its owner handles the click. Main thread only.
 #pragma once
 
 #include <QToolButton>
@@ -9,7 +9,7 @@ class WsInstantZoomificationButton : public QToolButton {
 public:
     explicit WsInstantZoomificationButton(bool isMaxedOut, QWidget* parent = nullptr);
 
-    // Called with whether all of the stage is in view, whenever that may have changed.
+    // To be called when it may have changed whether all of the stage is in view.
     void resetImage(bool isMaxedOut);
 
 private:

@@ -13,7 +13,7 @@ public:
     explicit WsLearnButton(QWidget* parent = nullptr);
 
     bool learning() const { return m_cell.pulsating(); }
-    // As a click does; cell().setPulsating() only changes the look.
+    // Has the same effect as a click. cell().setPulsating() only changes the look.
     void setPulsating(bool pulsating);
     WsLearnButtonCell& cell() { return m_cell; }
 
@@ -21,7 +21,7 @@ public:
     QSize sizeHint() const override;
 
 signals:
-    // Once for each change, after it.
+    // Emitted once for each change, after it.
     void learnModeChanged(bool isLearning, WsLearnButton* button);
 
 protected:

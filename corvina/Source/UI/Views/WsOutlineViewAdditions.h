@@ -1,4 +1,4 @@
-// What is selected in a tree, as the objects that its rows stand for. The model, such as an ObjectModel, answers them under
+// The selection in a tree, as the objects that its rows represent. The model, such as an ObjectModel, returns them for
 // rowObjectRole.
 #pragma once
 
@@ -11,6 +11,6 @@
 QVariant selectedItem(const QTreeView& outline);
 // The objects of all selected rows, from top to bottom; rows without an object are left out.
 QVariantList allSelectedItems(const QTreeView& outline);
-// Selects the rows of these objects, besides those that are selected already or in their place. Objects whose row does
-// not show are left out.
+// Selects the rows of these objects, in addition to the present selection or in place of it. Objects without a visible
+// row are left out.
 void selectItemsByExtendingSelection(QTreeView& outline, const QVariantList& items, bool extend);

@@ -14,7 +14,7 @@ public:
     int defaultValue() const { return m_defaultValue; }
     void setDefaultValue(int value) { m_defaultValue = value; }
 
-    // With the signals of a move by the user.
+    // Emits the same signals as a movement by the user.
     void resetToDefault();
 
 protected:

@@ -1,5 +1,5 @@
-// What the controls that consist of WsSwitchButtonCells have in common: they redraw when their window becomes active or
-// inactive, and hand a request for a context menu to the cell under the mouse. Main thread only.
+// Base class of the controls that consist of WsSwitchButtonCells: redraws them when their window becomes active or
+// inactive, and passes a request for a context menu to the cell under the mouse. Main thread only.
 #pragma once
 
 #include "platform/ui/CellView.h"

@@ -7,7 +7,7 @@
 
 namespace {
 
-// The desktop activates a window before it hands it the click.
+// The desktop activates a window before it delivers the click.
 constexpr std::chrono::milliseconds activationToClick(50);
 
 template <typename T = WsSwitchButtonCell>

@@ -16,7 +16,7 @@ public:
     using WsSwitchButtonView::WsSwitchButtonView;
     using ButtonCells = std::vector<std::shared_ptr<WsSwitchButtonCell>>;
 
-    // Each of these replaces the cells and selects the first button. There is one divider fewer than buttons.
+    // These functions replace the cells and select the first button. There is one divider fewer than there are buttons.
     void setButtonCellsAndDividerCells(ButtonCells buttons, ButtonCells dividers);
     // Buttons as large as their pictures.
     void configForButtonCells(const std::vector<WsImageSet>& buttons, WsImageSet divider);
@@ -24,25 +24,25 @@ public:
     void configureAsSegmentedTextButtonSwitch(
         WsImageSet leftCap, WsImageSet rightCap, WsImageSet segment, WsImageSet divider, int buttonCount);
 
-    // For its title, and to disable it. `index` is that of a button.
+    // To set its title, or to disable it. `index` counts only buttons.
     WsSwitchButtonCell& buttonCell(int index) const { return *m_buttonCells.at(size_t(index)); }
     WsSwitchButtonCell& dividerCell(int index) const { return *m_dividerCells.at(size_t(index)); }
-    // Also shown over the divider that follows the button. An empty text removes it.
+    // The tool tip also covers the divider after the button. An empty text removes it.
     void setToolTipForButtonCellWithIndex(const QString& text, int index);
 
     int selectedIndex() const { return m_selectedIndex; }
-    // An index that no button has turns all off.
+    // If no button has the index, all are switched off.
     void setSelectedIndex(int index);
 
     bool showsDisabledWhenNotMainWindow() const;
     void setShowsDisabledWhenNotMainWindow(bool showsDisabled);
-    // Whether the click that activates the window also switches.
+    // True if the click that activates the window also switches.
     void setAcceptsFirstMouse(bool accepts) { m_acceptsFirstMouse = accepts; }
 
     QSize sizeHint() const override;
 
 signals:
-    // By the user, also on the button that is selected already.
+    // Emitted when the user clicks a button, even if it is already selected.
     void clicked(int index);
 
 protected:
@@ -60,5 +60,5 @@ private:
     int m_selectedIndex = 0;
     bool m_divideFrameWidthForCells = false;
     bool m_acceptsFirstMouse = false;
-    QDeadlineTimer m_activatingClick;  // a press before it has expired is the one that activated the window
+    QDeadlineTimer m_activatingClick;  // a click before this expires is the one that activated the window
 };

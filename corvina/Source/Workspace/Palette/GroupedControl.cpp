@@ -33,7 +33,7 @@ QByteArray readFile(const QString& bundle, const char* name)
     return contentsOfFile(bundle + '/' + name, largestFile).value_or(QByteArray());
 }
 
-// Empty when there is no picture, or nothing on this machine that writes such files.
+// Empty if there is no picture, or Qt cannot write TIFF files on this machine.
 QByteArray tiffOf(const QImage& image)
 {
     QByteArray data;

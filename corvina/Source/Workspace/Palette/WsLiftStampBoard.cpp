@@ -21,7 +21,7 @@ struct Attribute {
 constexpr Attribute attributes[] = {{"objectColor", "overrideObjectColor"}, {"labelColor", "overrideLabelColor"},
     {"textAlignment"}, {"textOptionsPopup"}, {"hideBackground"}};
 
-// Of texts alone, which take them for their placeholder, too.
+// Only for texts, which also use it for their placeholder.
 constexpr const char* textAttributesKey = "textAttributes";
 constexpr const char* backgroundColorKey = "backgroundColor";
 

@@ -97,5 +97,5 @@ void WsPaletteCollectionView::layoutCells()
     }
 }
 
-// The same ground as that of the stage.
+// The same background as the stage.
 void WsPaletteCollectionView::drawBackground(QPainter& painter) { painter.fillRect(rect(), QColor(0x0D, 0x10, 0x16)); }

@@ -54,7 +54,7 @@ bool comesBefore(const WsPaletteController::Item& a, const WsPaletteController::
     return labels < 0 || (labels == 0 && collator.compare(a->displayName(), b->displayName()) < 0);
 }
 
-// Items stay the same as long as their folders are there.
+// Items are reused as long as their folders exist.
 WsPaletteController::Items itemsFor(const QList<GroupedControl>& controls, const WsPaletteController::Items& before)
 {
     WsPaletteController::Items items;
@@ -224,7 +224,7 @@ const QList<QImage>& WsPaletteController::paletteIcons()
 
 WsPaneTabView* WsPaletteController::tabView() const { return m_tabView; }
 
-// One without a picture shows that of a new one.
+// A grouped control without a picture gets the icon of a new one.
 QList<GroupedControl> WsPaletteController::groupedControlsInFolder(const QString& folder, bool isFactory)
 {
     auto found = GroupedControl::inFolder(folder, isFactory, &m_damagedObjects);
@@ -250,7 +250,7 @@ void WsPaletteController::update()
     tellOfDamagedObjects();
 }
 
-// As soon as the palette is shown: a concert that is opened to be played is not disturbed.
+// Waits until the palette is shown, so that a concert that is opened for a performance is not interrupted.
 void WsPaletteController::tellOfDamagedObjects() const
 {
     if (m_paletteView->isVisible())
@@ -381,7 +381,7 @@ void WsPaletteController::addIconRow(Form& form, const Item& item)
     popUp.numberOfVisibleColumns = 4;
     popUp.cellSize = QSize(wellSize, wellSize);
     popUp.iconInset = (popUp.cellSize - QSize(iconSize, iconSize)) / 2;
-    // The control's own image comes first when it is none of the palette's.
+    // The control's own image comes first if it is not one of the palette's icons.
     const auto icons = [this, item] {
         auto all = paletteIcons();
         if (!all.contains(item->icon()))

@@ -13,12 +13,12 @@ void dragOntoStage(QWidget& source, std::unique_ptr<QMimeData> data, const QPixm
     drag->setPixmap(picture);
     drag->setHotSpot(QRect({0, 0}, picture.deviceIndependentSize().toSize()).center());
     drag->exec(Qt::CopyAction | Qt::MoveAction, Qt::CopyAction);
-    // When the user gives up, Qt hides it first and tells the stage then, which shows it again.
+    // If the user cancels, Qt hides the picture and then notifies the stage, which shows the picture again.
     setDragPictureHidden(true);
 }
 
-// Qt takes no other picture while it drags. Its window is the only one that drops go through, so that one of our own
-// would be in the way.
+// Qt cannot replace the picture during a drag. A separate window would be in the way, because drops pass only through
+// Qt's own drag window.
 void setDragPictureHidden(bool isHidden)
 {
     for (auto* window : QGuiApplication::allWindows())

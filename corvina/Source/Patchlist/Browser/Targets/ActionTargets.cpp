@@ -15,7 +15,7 @@ struct ActionRow {
     WsAction action;
     const char* title;
     const char* icon;
-    // Null: the same.
+    // Null if it is the same.
     const char* displayName = nullptr;
     const char* displayIcon = nullptr;
 };

@@ -14,10 +14,10 @@ protected:
     bool mayHoldTagAtIndex(int tag, int index) override;
 };
 
-// How the way to an action is shown, which is shorter than its row.
+// The texts for an action in the path of a mapping, which are shorter than its row.
 struct ActionDisplay {
     QString name;
     Picture image;
 };
-// None for a number that is no action's.
+// Empty if no action has that number.
 ActionDisplay displayOfAction(int action);

@@ -165,7 +165,7 @@ WsBrowserItems WsMappingPluginsItem::childrenAtIndex(int index)
     return items;
 }
 
-// They are a file that users write for the plug-in.
+// The favourites are in a file that users write for the plug-in.
 std::shared_ptr<WsBrowserItem> WsMappingPluginsItem::favoritesOf(const DfPlugIn& plugIn, int tag) const
 {
     const auto name = plugIn.shortName();

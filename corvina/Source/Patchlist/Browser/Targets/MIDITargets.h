@@ -8,7 +8,7 @@
 #include "corvina/Source/Patchlist/Browser/Targets/TargetRows.h"
 #include "platform/midi/WsMIDIPortReference.h"
 
-// Where the messages go, which decides about their names, and what sends them.
+// Where the messages go, which decides their names, and what sends them.
 struct MIDITargetPlace {
     WsMIDIPortReference port = WsMIDIPortReference::all();
     int channel = 0;
@@ -27,7 +27,7 @@ public:
 
 protected:
     const MIDITargetPlace& place() const { return m_place; }
-    // A message by its name, which begins with "-" when it cannot be chosen.
+    // Creates the row of a message by its name. A name that begins with "-" cannot be chosen.
     std::shared_ptr<WsBrowserItem> itemForMessage(const QString& name, int tag) const;
 
 private:

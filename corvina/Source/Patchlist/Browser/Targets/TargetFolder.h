@@ -1,4 +1,4 @@
-// A row that only opens a column of targets. No target is found in its place. Main thread only.
+// A row that only opens a column of targets, and is not a target itself. Main thread only.
 #pragma once
 
 #include "corvina/Source/Patchlist/Browser/WsBrowserItem.h"

@@ -248,7 +248,7 @@ std::optional<TargetRow> TargetRows::rowOfKeyboard(const WsMapping& mapping) con
     const auto controller = as<WsTranslatingMIDIParameterMapping>(mapping).controller();
     if (!controller)
         return {};
-    // Where drum pads have notes, others have something else.
+    // The same tags stand for notes on drum pads, and for other messages on all other controls.
     const bool isNote = controller->type() == WsController::Note;
     if (isNote != (user == TargetUser::DrumPad))
         return {};

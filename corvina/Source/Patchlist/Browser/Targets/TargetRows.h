@@ -1,4 +1,4 @@
-// Which mapping a row of the target browser stands for, and which row a mapping has. Main thread only.
+// Converts between the rows of the target browser and mappings. Main thread only.
 #pragma once
 
 #include <QVariantMap>
@@ -12,14 +12,14 @@ class WsAbstractNode;
 class WsDocument;
 class WsMapping;
 
-// What kinds of targets a screen control is offered.
+// The kinds of screen controls that are offered different targets.
 enum class TargetUser {
     Value,     // knobs, buttons and all others
     DrumPad,   // notes instead of controllers
     List,      // the patch selector
     Waveform,
 };
-// Of a control that describes itself under the keys of WsPluginObjectKeys.h.
+// For a control that describes itself under the keys of WsPluginObjectKeys.h.
 TargetUser targetUserOf(const QVariantMap& objectType);
 
 struct TargetRow {
@@ -35,9 +35,9 @@ struct TargetRows {
     Key identity;  // the screen control's
     TargetUser user = TargetUser::Value;
 
-    // Null for folders, and when the target has gone.
+    // Null for folders, and if the target no longer exists.
     std::shared_ptr<WsMapping> mappingOf(const TargetRow& row) const;
-    // None when the browser does not offer the target.
+    // Returns nullopt if the browser does not offer the target.
     std::optional<TargetRow> rowOf(const WsMapping& mapping) const;
 
 private:
@@ -47,11 +47,11 @@ private:
     std::optional<TargetRow> rowOfKeyboard(const WsMapping& mapping) const;
 };
 
-// Whether the node stores the empty mapping for the control there, so that it does nothing. An empty slot beside such a
-// mapping counts as blocked, too.
+// True if the node stores the empty mapping for the control in that slot, so that the control does nothing. An empty
+// slot beside such a mapping also counts as blocked.
 bool isMappingBlocked(const WsAbstractNode& node, const Key& identity, int slot);
 
-// Plug-ins are listed without the empty slots between them. The first answers 0 for an empty slot, the second the number
-// of slots when there are not that many plug-ins.
+// The browser lists plug-ins without the empty slots between them. The first function returns 0 for an empty slot, the
+// second one the number of slots if there are not that many plug-ins.
 int findVisiblePluginForChannelInSlot(const WsAbstractChannel& channel, int slot);
 int findVisiblePluginForChannelInPosition(const WsAbstractChannel& channel, int position);

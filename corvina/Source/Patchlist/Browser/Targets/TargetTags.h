@@ -1,5 +1,5 @@
-// The tags of the rows that offer what a screen control can drive. With its reference, a row's tag says which target the
-// row stands for; TargetRows.h translates.
+// The tags of the rows that offer what a screen control can drive. Tag and reference of a row together identify its
+// target; TargetRows.h converts them.
 //
 // Each channel and each keyboard has a range of tags of its own, in which the same offsets mean the same things.
 #pragma once
@@ -48,7 +48,7 @@ constexpr int octaveUp = 1;
 constexpr int octaveDown = 2;
 constexpr int firstStripController = 384;
 
-// References of a plug-in's rows. Others are the numbers of its parameters.
+// References of the rows of a plug-in. All other references are the numbers of its parameters.
 constexpr int bypass = -1;
 constexpr int presetName = -2;
 constexpr int loopRegions = -3;

@@ -25,7 +25,7 @@ namespace {
 
 constexpr char showHiddenForNow[] = "parameters_ShowHiddenTemp";
 
-// What the selected control, or the object itself, says of a control; empty when there is none.
+// The description of a control: that of the selected one, or the object itself. Empty if there is none.
 QVariantMap controlIn(const QVariant& object)
 {
     if (const auto* workspace = browserObjectIn<WsStandardWorkspaceController>(object))
@@ -66,7 +66,7 @@ int WsMappingParentItem::currentMappingIndex() const
     return controller ? controller->currentMappingIndex() : 0;
 }
 
-// What the control sends goes to the instruments as long as nothing else is mapped.
+// The control's messages go to the instruments as long as nothing else is mapped.
 bool WsMappingParentItem::translatesInput() const
 {
     const auto node = m_node.lock();
@@ -151,7 +151,7 @@ std::shared_ptr<WsBrowserItem> WsMappingParentItem::selectObject(const QVariant&
         return nullptr;
     if (const auto found = select(*row))
         return found;
-    // It can be what the control does without a mapping.
+    // This may be the default behaviour of a control without a mapping.
     if (row->tag == sameAsInput || row->tag == patchList)
         return select({noMapping});
     if (mapping->kind() != WsMapping::Kind::PlugInParameter)
@@ -247,7 +247,7 @@ WsBrowserController* WsMappingParentItem::browserController() const
     return window ? &window->browserController() : nullptr;
 }
 
-// Shows again which row the stored mapping has.
+// Selects the row of the stored mapping again.
 void WsMappingParentItem::updateRows() const
 {
     parent()->setReloadBlocked(false);

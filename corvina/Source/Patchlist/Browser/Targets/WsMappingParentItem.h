@@ -11,7 +11,7 @@ class WsBrowserController;
 class WsDocument;
 class WsPMappingController;
 
-// A step on the way to a target, as the user would go it in the browser.
+// A step on the path to a target in the browser.
 struct MappingPathStep {
     QString text;
     Picture image = {};
@@ -24,7 +24,8 @@ class WsMappingParentItem : public WsBrowserItem {
 public:
     WsMappingParentItem() : WsBrowserItem(nullptr) {}
 
-    // The way to what the mapping drives, in that slot of the screen control. Empty for what the browser has no name for.
+    // The path in the browser to the target of the mapping in that slot of the screen control. Empty if the browser has
+    // no name for the target.
     static MappingPath browserPathForMappingPluginAtIndexDocument(
         const std::shared_ptr<WsMapping>& mapping, const Key& identity, int index, const WsDocument& document);
 
@@ -33,7 +34,7 @@ public:
     bool isValidForObject(const QVariant& object) override;
     void reload(const QVariant& object) override;
     bool action(const WsBrowserRow& row) override;
-    // Of a mapping. Null when it has no row.
+    // Selects the row of a mapping. Null if it has no row.
     std::shared_ptr<WsBrowserItem> selectObject(const QVariant& mapping) override;
 
     bool isLeafAtIndex(int /*index*/) override { return false; }

@@ -28,7 +28,8 @@ std::shared_ptr<WsPluginFactory> WsPluginFactory::pluginOfClassNamed(const QStri
     const auto* info = ClassRegistry::find(name);
     if (const auto item = WsPMixerItem::itemOfClass(info))
         return construct<WsPMixerPlugin>(item);
-    // The name may come from outside, so nothing else is made. A mixer control is nothing without an item.
+    // The name may come from a file or another program, so only screen controls are created. A mixer control needs an
+    // item.
     const auto* base = info;
     while (base && base != ClassRegistry::infoOf<WsPluginFactory>())
         base = base->base;
@@ -327,7 +328,7 @@ std::shared_ptr<Object> WsPluginFactory::initWithCoder(Coder& coder)
         coder.setClassForClassName(ClassRegistry::infoOf(*own), "WsPluginModel");
         model = coder.decodeObjectForKey<WsPluginModel>("pluginModel");
     }
-    // The control would take a model of another kind for its own.
+    // The control casts its model to its own kind, so no other kind is accepted.
     if (!model || typeid(*model) != typeid(*own) || !model->shelf() || !model->pluginIdentity() || model->plugin()) {
         logMessage("A screen control of the class %s is left out, as it has no model of its own.",
             qPrintable(ClassRegistry::nameOf(*this)));

@@ -20,7 +20,7 @@ void WsPBackgroundController::willReloadValues()
     WsPluginController::willReloadValues();
 }
 
-// Announces all keys, and forgets nothing.
+// Notifies observers of all keys, but still remembers the other picture or plate.
 void WsPBackgroundController::change(const std::function<void()>& edit)
 {
     WsPluginController::willReloadValues();
@@ -107,7 +107,7 @@ bool WsPBackgroundController::isImageEditable() const
 
 namespace {
 
-// The key and the value that a file stands for. What cannot be read is told to the user, and has no key.
+// The key and the value for a file. If the file cannot be read, the user is told and the key is empty.
 std::pair<QString, QVariant> settingOfFile(const QString& path)
 {
     constexpr int suffixLength = 4;

@@ -18,7 +18,7 @@ MessageChoices::MessageChoices(const WsController& controller) : m_isForNotes(co
     const auto port = controller.port();
     const auto channel = controller.channelID();
     const auto names = m_isForNotes ? WsMIDINoteNames(port, channel) : WsMIDIControllerNames(port, channel);
-    // A port that is not there has none.
+    // A port that does not exist has no names.
     const auto addNamed = [&](int32_t firstID) {
         for (int number = 0; number < messageCount; ++number)
             add(names.value(number, QString::number(number)), firstID + number);
@@ -29,7 +29,7 @@ MessageChoices::MessageChoices(const WsController& controller) : m_isForNotes(co
             add('!' + tr("None"), controller.controllerID());
         return;
     }
-    // At the top is what the menu does not offer. Program changes are learned only.
+    // The first item stands for a message that the menu does not offer. Program changes are learned only.
     add('!' + (controller.controllerID() == WsController::ProgramChange ? tr("Program Change") : tr("Multiple Selected")));
     add(tr("Pitch Bend"), WsController::PitchBend);
     add(tr("Channel Pressure"), WsController::ChannelPressure);

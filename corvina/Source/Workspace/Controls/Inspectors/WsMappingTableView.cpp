@@ -101,7 +101,7 @@ bool WsMappingTableRangeColumn::editorEvent(
     return QStyledItemDelegate::editorEvent(event, model, option, index);
 }
 
-// The view tells only of moves within the row, and would select others.
+// The view reports only mouse moves within the row, and would select other rows.
 bool WsMappingTableRangeColumn::eventFilter(QObject* receiver, QEvent* event)
 {
     if (!m_pressedView || receiver != m_pressedView->viewport())

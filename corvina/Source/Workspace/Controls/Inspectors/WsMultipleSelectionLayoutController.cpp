@@ -26,7 +26,7 @@ constexpr unsigned messageGroups = WsMultipleSelectionLayoutController::MessageT
     | WsMultipleSelectionLayoutController::HardwareOutput;
 constexpr unsigned settingGroups = messageGroups | WsMultipleSelectionLayoutController::TextLabel;
 
-// What a control takes away from what the whole selection has in common.
+// What a control removes from the features that the whole selection has in common.
 struct Share {
     bool isJoined = false;
     unsigned cleared = 0;

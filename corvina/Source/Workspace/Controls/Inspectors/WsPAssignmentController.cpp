@@ -36,7 +36,7 @@ WsController defaultController()
 // A channel that stands for a single one.
 bool isSingle(int channel) { return channel > 0; }
 
-// The hardware setup takes controllers that differ in their type only for the same, and registers no way back.
+// The hardware setup treats controllers as equal if only their types differ, and does not register undo.
 void assignController(WsDocument& document, const Key& identity, const WsController& controller)
 {
     const auto setup = document.hardwareSetup();
@@ -49,7 +49,7 @@ void assignController(WsDocument& document, const Key& identity, const WsControl
     setup->setPluginIdentityForController(identity, controller);
 }
 
-// Nor does it for its settings.
+// The hardware setup does not register undo for its settings, either.
 void setFeedbackEnabled(WsDocument& document, const Key& identity, bool isEnabled)
 {
     const auto setup = document.hardwareSetup();
@@ -246,7 +246,7 @@ void WsPAssignmentController::updatePassThrough(const WsController& assigned)
     layout()->setMappingAtIndexForPluginIdentity(following, 0, identity);
 }
 
-// ---- The way back to the hardware ----
+// ---- Feedback to the hardware ----
 
 std::optional<WsController> WsPAssignmentController::outputController() const
 {
@@ -360,7 +360,7 @@ void WsPAssignmentController::followWithOutput(const WsHardwareSetup::Change& ch
 
 // ---- The layout's inspector ----
 
-// What is undone has its own steps for all that follows here.
+// During undo, everything that follows here is restored by undo steps of its own.
 void WsPAssignmentController::controllerAssignmentChanged(const WsHardwareSetup::Change& change)
 {
     if (!plugin() || change.identity != plugin()->identity())

@@ -68,7 +68,7 @@ void WsPKBPlugin::didEnterWorkspace()
         if (change.keyboardIndex == indexNumber() || change.keyboardIndex < 0)
             zonesChanged();
     });
-    // A zone may have a copy of its layer, which says nothing when the original changes.
+    // A zone may have a copy of its layer, which posts no notification when the original changes.
     observeWorkspaceThread(
         WsKeyboardLayer::visualParameterChangedNotification, [this](NoDetails, const NotificationSender& sender) {
             const auto* layer = sender.as<WsKeyboardLayer>();
@@ -205,7 +205,7 @@ void WsPKBPlugin::calculateWithIntervalTransformMatrixRegenerate(
     }
     if (regenerate)
         resetScalingFactor();
-    // In layout mode keyboards come and go, which gives the others new numbers.
+    // In layout mode, adding or removing a keyboard changes the numbers of the others.
     if (m_nodeDidChange || m_zonesDidChange || regenerate)
         updateZones();
 

@@ -76,7 +76,7 @@ bool WsPMixerController::canFollowFirstMapping() const
     return currentMappingIndex() > 0 && canFollow(first) && canFollow(mapping);
 }
 
-// A dragged value comes here with each step, so only what depends on it is read anew.
+// Called for each step of a dragged value, so only what depends on it is read again.
 void WsPMixerController::parameterMappingChanged(bool isNewMapping)
 {
     if (isNewMapping)

@@ -169,7 +169,7 @@ void WsPMixerItem::setStringAndValueIsValueChanging(const QString& string, float
     const bool isInLayout = control().viewState()->isInLayoutState();
     const bool valueChanged = setValue(m_isMappedToParameter || isInLayout ? value : 0);
     const bool stringChanged = m_displayString.exchange(string) != string;
-    // The wheel's steps no longer count when the mapping is read anew, or the value is back where the last one began.
+    // The wheel's steps no longer count when the mapping is read again, or the value is back where the last one began.
     const bool isReloaded = !isValueChanging && !m_fastUpdate;
     if (m_lastWheelStep && (isReloaded || (valueChanged && m_value == m_lastWheelStep->shownValue)))
         m_lastWheelStep.reset();
@@ -286,7 +286,7 @@ void WsPMixerItem::draggedWithEvent(const WsMouseEvent& event)
 }
 
 // The wheel sends no press. Its steps add up, as one alone may be too small to change the parameter, and the engine may
-// not have answered the last one yet; after a pause they start anew from a value that has moved.
+// not have answered the last one yet; after a pause they start again from a value that has moved.
 void WsPMixerItem::continueWheelGesture()
 {
     constexpr std::chrono::milliseconds pause(500);

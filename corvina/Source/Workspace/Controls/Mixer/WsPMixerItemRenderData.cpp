@@ -11,7 +11,7 @@
 #include "corvina/Source/Workspace/Standard/Workspace/WsStandardWorkspace.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsViewState.h"
 
-// The control's flag comes second, so that the tick that sees it also finds this one.
+// Set this before the control's flag, so that a tick that sees the control's flag also sees this one.
 void WsPMixerItem::setNeedsCalculate()
 {
     m_needsCalculate = true;
@@ -43,7 +43,7 @@ void WsPMixerItem::queueRenderItem()
 {
     control().standardWorkspace()->addRenderDrawItemOfClassParentClassInBoundsRect(
         renderItem(), type().typeClass, WsRenderClass::of<WsPMixerItem>(), control().viewBoundsRect());
-    // The glow is a picture of its own, which would stay where the lights were.
+    // The glow is a separate picture, which would otherwise stay where the lights were.
     if (type().canHaveColor && !type().isDisplayOnly)
         control().setGlowNeedsRender();
 }

@@ -1,4 +1,4 @@
-// How the settings of a mixer control reach its item: the model first, which registers the way back.
+// How the settings of a mixer control reach its item: the model first, which registers undo.
 #include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
 #include "corvina/Source/Patchlist/Models/WsMaskedDictionary.h"
 #include "corvina/Source/Workspace/Controls/Mixer/WsPMixerItem.h"

@@ -145,7 +145,7 @@ void WsPSSPlugin::followMapping()
     m_listObservations.clear();
     if (!mapping)
         return;
-    // Any thread may tell, also while the selector is on its way out.
+    // Called from any thread, even while the selector is being destroyed.
     const auto update = [weak = std::weak_ptr(self(this))](bool hasOtherNodes) {
         if (const auto selector = weak.lock()) {
             selector->m_needsList = selector->m_needsList || hasOtherNodes;

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
-// A page is centred on its number times the duration. Behind a loop's end the loop begins anew.
+// A page is centred on its number times the duration. After its end a loop starts again.
 double LoopPages::startOf(double page, double length, bool isOpen) const
 {
     const double start = page * m_duration - m_duration / 2;

@@ -79,7 +79,7 @@ void WsPLRuler::drawTimeline(QPainter& painter, double startTime, double endTime
     const double fontSize = 0.3 * m_timelineHeight + 0.005 * m_size.width();
     painter.setPen(tickColor);
     painter.setFont(fontOfSize(fontSize));
-    // A very short loop has many rounds in a window; what is closer than a pixel cannot be told apart.
+    // A very short loop is repeated many times in a window; ticks less than a pixel apart are skipped.
     double lastX = -1e9;
     forEachRound(m_length, startTime, endTime, [&](double round) {
         const int first = int(std::max((startTime - round) / m_rulerInterval - 8, 0.0));

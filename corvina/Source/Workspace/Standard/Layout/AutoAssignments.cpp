@@ -19,7 +19,7 @@
 
 namespace {
 
-// The alert that asks for a device, while it is on the screen. It goes when one comes.
+// The alert that asks for a device, while it is on the screen. It closes when a device is connected.
 Alert* shownDeviceAlert = nullptr;
 
 struct AskingKeyboard {
@@ -103,7 +103,7 @@ void WsDocument::autoDeviceAssignment()
         return askForDevice(*this);
     }
 
-    // A concert that was only opened gets no step of undo, and has nothing to save: the device is assigned again.
+    // Opening a concert must neither register undo nor mark it as changed: the device is assigned again next time.
     const bool wasDirty = isDirty();
     QVariantMap assigned;
     bool hasDescription = false;

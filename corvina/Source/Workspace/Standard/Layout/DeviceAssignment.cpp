@@ -23,7 +23,7 @@ Key identityOf(const WsTypeAndPosition& control) { return Key::fromVariant(contr
 
 bool isKeyboard(const QString& kind) { return kind == "Keyboard" || kind == "Activity"; }
 
-// What a device's items call the kinds of screen controls that they go to.
+// The kinds of screen controls, by the names that the items of a device use for them.
 const QMultiHash<QString, QString>& objectTypesByKind()
 {
     static const QMultiHash<QString, QString> objectTypes {

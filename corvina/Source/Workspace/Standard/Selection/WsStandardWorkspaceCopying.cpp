@@ -117,7 +117,7 @@ QPointF offsetWithinStage(const QRectF& rect, const QPointF& offset, const QSize
         limited(offset.y(), rect.top(), rect.bottom(), stage.height())};
 }
 
-// The shelves that come onto the stage while this lives, and get no controls, leave it again.
+// Scope guard: removes the shelves that were added while it lives and that got no controls.
 class NewShelves {
 public:
     explicit NewShelves(WsShelfManager& manager) : m_manager(manager), m_before(manager.shelves()) {}
@@ -226,7 +226,7 @@ WsStandardWorkspace::Controls WsStandardWorkspace::pasteControls(
     const auto elements = unarchiver.decodeObjectForKey("keyPluginElementsSet").toList();
     if (elements.isEmpty())
         throw ArchiveError(QStringLiteral("The archive is damaged: it holds no screen controls."));
-    // What was cut is there again when that has been undone, and a copy would cover it.
+    // If the cut was undone, the same controls exist again, and the copy would cover them.
     if (place.retainIdentity && std::ranges::any_of(elements, [this](const QVariant& element) {
             const auto model = objectIn<WsPluginModel>(element.toMap()["PluginModel"]);
             return model && pluginForIdentity(model->pluginIdentity());

@@ -138,7 +138,7 @@ WsLearnController::Ties WsLearnController::ties() const
         node ? node->parameterMappingsForPluginIdentity(identity) : WsMappings()};
 }
 
-// The step can be that of the fader which the user has touched, and still holds.
+// The undo step may belong to the fader that the user has moved and is still holding.
 void WsLearnController::learn(const std::function<void()>& change, const std::optional<WsController>& controller)
 {
     const auto before = ties();

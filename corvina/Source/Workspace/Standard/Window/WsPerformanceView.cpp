@@ -77,7 +77,7 @@ std::optional<WsTrackingKey> keyAt(const WsTrackingRects& all, const QPointF& pi
     return found;
 }
 
-// In blocks; none for another key.
+// In blocks; nullopt for any other key.
 std::optional<QPointF> offsetOfArrowKey(const QKeyEvent& event)
 {
     const double step = event.modifiers() & Qt::ShiftModifier ? 0.1 : 1;
@@ -283,7 +283,7 @@ bool WsPerformanceView::event(QEvent* event)
     // After these no release would come, and a note would hang.
     if (m_press && (event->type() == QEvent::WindowBlocked || event->type() == QEvent::Hide))
         endPress({.type = WsEventType::LeftMouseUp});
-    // Nor would that of the Command key, which is down in every shortcut that opens a window.
+    // The release of the Command key would not come either, and the key is held in every shortcut that opens a window.
     if (event->type() == QEvent::FocusOut && workspace())
         workspace()->setInvertPanelLocking(false);
     return WsStageView::event(event);
@@ -357,7 +357,7 @@ void WsPerformanceView::dragEnterEvent(QDragEnterEvent* event)
         return;
     if (m_dragFromPalette)
         m_dragScrollTimer.start();
-    // The control that is about to be there is then the one that the inspector shows.
+    // The inspector then shows the control that is about to be created.
     m_controller.mainWindowController().focusController().setCurrentController(&m_controller);
     workspace()->setDraggingPlist(readPropertyList(event->mimeData()->data(pasteboardType::plugin)).toMap());
     dragMoveEvent(event);
@@ -396,7 +396,7 @@ void WsPerformanceView::dropEvent(QDropEvent* event)
         const UndoRegistrationDisabled withoutUndo(undoManager);
         workspace()->finishDraggingTargetAtLocation(pixelAt(event->position()));
     }
-    // A plate may swallow others, which is told later and belongs to the same step.
+    // A plate may be merged with others. This is registered later, and belongs to the same undo step.
     undoManager->beginUndoGrouping();
     callOnMainThread([view = QPointer(this), undoManager = QPointer(undoManager)] {
         if (view && view->workspace())
@@ -418,7 +418,7 @@ void WsPerformanceView::createObject(const QVariantMap& creationDictionary)
     workspace()->regroupBackgroundObjects();
 }
 
-// Does not wait for the answer: the drag isn't over yet.
+// Does not wait until the user closes the alert, because the drag is not over yet.
 void WsPerformanceView::tellDamageOfDraggedItem()
 {
     const auto problem = workspace()->draggingProblem();

@@ -26,8 +26,8 @@
 
 namespace {
 
-// While it lives, nothing of the program covers the stage on its screen, except what waits for an answer and the
-// keyboard, which is played. The main window hides those of plug-ins itself.
+// While it lives, the program's other windows do not cover the stage on its screen, except dialogs and the on-screen
+// keyboard. The main window itself hides the windows of plug-ins.
 class ClearedScreen : public QObject {
 public:
     ClearedScreen(QWidget& stage, QObject* parent) : QObject(parent), m_stage(stage)
@@ -66,7 +66,7 @@ private:
 WsStandardWorkspaceController::WsStandardWorkspaceController(WsMainWindowController& mainWindowController)
     : m_mainWindowController(mainWindowController), m_layoutCommands(new LayoutCommands(*this))
 {
-    // They stand between the window and its controller.
+    // These commands are handled after the window and before its controller.
     Commands::setOwner(mainWindowController.window(), m_layoutCommands);
     Commands::setOwner(m_layoutCommands, &mainWindowController);
     connect(undoManager(), &UndoManager::stateChanged, this, &WsStandardWorkspaceController::didChangeSelection,
@@ -290,7 +290,7 @@ void WsStandardWorkspaceController::postSelectionChangedNotification()
     if (document())
         NotificationCenter::defaultCenter().post(
             WsDocument::selectionChangedNotification, document(), {.sender = this});
-    if (m_insertView)  // the last thing that they hear of, after the inspector's tabs
+    if (m_insertView)  // notified last, after the inspector's tabs
         tellScreenReadersOfSelection(*m_insertView->performanceView());
 }
 

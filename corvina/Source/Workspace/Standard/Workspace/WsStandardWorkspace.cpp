@@ -83,7 +83,7 @@ void WsStandardWorkspace::observeSystem()
 
 void WsStandardWorkspace::teardown()
 {
-    // One that an archive holds where none can be has never been set up.
+    // A stage that a damaged archive contains in the wrong place was never initialized.
     if (std::exchange(m_didTeardown, true) || !m_workspaceManager)
         return;
     if (auto* controller = workspaceManager().standardWorkspaceController(); controller && m_learnModeEnabled)
@@ -99,7 +99,7 @@ void WsStandardWorkspace::teardown()
     m_dragging->placedItem.clear();
     m_dragging->copiedShelf.reset();
 
-    // They queue commands, and leave groups and notifiers, all of which are still there.
+    // The view items queue commands, and leave groups and notifiers, so these must still exist.
     std::unique_lock lock(m_viewItemsRWLock);
     auto controls = std::exchange(m_viewItems, {});
     lock.unlock();
@@ -177,7 +177,7 @@ std::shared_ptr<Object> WsStandardWorkspace::initWithCoder(Coder& coder)
     if (!m_pluginGroups)
         m_pluginGroups = make<WsPluginGroups>();
     m_shelfManager->unpackShelfObjects();
-    // They are stored without an order, in which they would be drawn.
+    // They are stored in no particular order, but are drawn in the order of this list.
     m_viewItems = viewObjectsInReadingOrder();
     lockedRegroupBackgroundObjects();
     damage.dismiss();

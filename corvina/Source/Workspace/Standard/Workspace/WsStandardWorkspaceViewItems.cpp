@@ -124,7 +124,7 @@ void WsStandardWorkspace::cleanupPlugins()
 
 // ---- Undo ----
 
-// The step goes when the document gets another stage.
+// The undo step is removed when the document gets another stage.
 void WsStandardWorkspace::registerUndo(std::function<void(WsStandardWorkspace&)> step, const QString& name)
 {
     undoManager()->registerUndoForTarget(this, [stage = std::weak_ptr(self(this)), step = std::move(step)] {

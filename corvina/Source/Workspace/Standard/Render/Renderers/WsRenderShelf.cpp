@@ -59,7 +59,7 @@ void WsGLShelfItem::draw(const Lines& lines) const
     drawEdge(0, !shelf.isHidden || isMoving ? 1 : 0.25F);
 }
 
-// With its texture bound, or a program that needs none.
+// Call this with the texture bound, or with a program that needs none.
 void drawImageQuads(GLContext& gl, const WsGLBackgroundItem& plate)
 {
     const auto& clone = plate.rtItem<WsRTBackgroundItem>();

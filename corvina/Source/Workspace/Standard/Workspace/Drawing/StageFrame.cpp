@@ -117,7 +117,7 @@ QImage StageFrame::snapshot(const QSize& size, bool showsHUD)
     threads.overrideGridDraw = std::thread::id();
     m_glRenderer.resetProjectionMatrix(m_gl);
 
-    // The window has not seen what the commands have changed.
+    // The window does not show yet what the commands have changed.
     m_glRenderer.needsDraw |= neededDraw;
     threads.drawThread.wake();
     return capture.image();
@@ -161,7 +161,7 @@ void StageFrame::drawOverlays(bool sceneChanged)
             .isPaused = m_workspace.isDrawingPaused()});
 }
 
-// Full screen is the same window, and nobody takes a picture of the screen for it: the fade has none to blend.
+// Full screen uses the same window, and nobody takes a picture of the screen for it, so the fade has nothing to blend.
 void StageFrame::drawFade()
 {
     const WsCamera camera {m_glViewSize, m_workspace.viewState()->depth()};

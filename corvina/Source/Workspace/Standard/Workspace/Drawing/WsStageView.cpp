@@ -74,7 +74,8 @@ void WsStageView::reshape()
     m_shown = workspace;
     workspace->setWindow(glWindow());
     workspace->calculateAndReshapeWithSize(pixelSize());
-    // A frame that meets the window system still at work does not show, as when the window leaves full screen.
+    // A frame that is drawn while the window system is still changing the window may not appear, for example when the
+    // window leaves full screen.
     m_redraws.cancelAll();
     for (const double later : {0.15, 1.5}) {
         m_redraws.perform("redraw", later, [this] {

@@ -101,7 +101,7 @@ WsMatrix WsStandardWorkspace::calculateProjectionMatrix(
     return projection;
 }
 
-// The tick that takes new matrices over has the view items regenerate, so that none does so with the old ones.
+// In the tick that takes over new matrices, all view items regenerate, so that none of them uses the old ones.
 void WsStandardWorkspace::takeOverMatrices()
 {
     const std::lock_guard lock(m_projection->updateDisplayMatrixLock);

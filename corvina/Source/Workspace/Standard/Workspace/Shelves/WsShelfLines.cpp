@@ -112,7 +112,7 @@ bool WsShelf::shouldDisplay(const QVariantMap& draggingPlist) const
     return active && active->shelf().get() == this;
 }
 
-// Also has the controls follow that are drawn as lined up.
+// Also updates the controls that are drawn as aligned.
 std::vector<float> WsShelf::generateGuides()
 {
     const auto dragged = dragPlugin();

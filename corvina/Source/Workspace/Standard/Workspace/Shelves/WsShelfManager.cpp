@@ -17,7 +17,7 @@ WsShelfManager::WsShelfManager(WsStandardWorkspace& workspace)
 {
 }
 
-// Models that outlive the stage, as undo does, still hold their shelves.
+// The models in the undo history outlive the stage, and still own their shelves.
 void WsShelfManager::teardown()
 {
     if (!m_standardWorkspace)
@@ -222,7 +222,7 @@ void WsShelfManager::registerUndo(
 
 void WsShelfManager::postUndo(void (WsShelfManager::*create)(const WsShelfUndoRecord&), const WsShelfUndoRecord& record)
 {
-    // A drag onto the stage leaves no steps, but registration would be on again by the time this one came.
+    // A drag onto the stage registers no undo, but registration would be enabled again by the time a posted call runs.
     const bool isMainThread = QThread::currentThread() == QCoreApplication::instance()->thread();
     if (!isMainThread || m_standardWorkspace->undoManager()->isUndoRegistrationEnabled())
         post([create, record](WsShelfManager& manager) { (manager.*create)(record); });
@@ -234,7 +234,7 @@ void WsShelfManager::setIsMovingShelf(bool isMoving)
         post([isMoving](WsShelfManager& manager) { manager.setUndoGroupIsOpen(isMoving); });
 }
 
-// Also from the main thread, whose calls would else overtake those of a tick.
+// Calls from the main thread are posted, too; otherwise they could overtake those of a tick.
 void WsShelfManager::post(std::function<void(WsShelfManager&)> call)
 {
     callOnMainThread([weak = std::weak_ptr(self(this)), call = std::move(call)] {
