@@ -8,7 +8,7 @@
 
 namespace {
 
-// A question that is open refers to the concerts, and may wait in an event loop of its own. It is cancelled first.
+// Open questions refer to the concerts, and may run their own event loops. So they are cancelled first.
 void endSessionWithoutQuestions(int triesLeft)
 {
     auto* documents = WsDocumentController::sharedDocumentController();

@@ -25,7 +25,7 @@ struct Menu {
     std::vector<MenuItem> items;
 };
 
-// The tags of the modes are their numbers; those of the steps are 0 for back and 1 for on.
+// The tags of modes are their numbers; for steps, 0 means previous and 1 next.
 std::vector<Menu> menus()
 {
     return {

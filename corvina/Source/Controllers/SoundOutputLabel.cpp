@@ -8,7 +8,7 @@
 
 namespace {
 
-// Null when there is none, or only the one that nobody hears, and while its server is away.
+// Null if there is no device, if its server is gone, and for the dummy device, which is inaudible.
 std::shared_ptr<AudioDevice> audibleDevice()
 {
     const auto* devices = AudioDevices::current();

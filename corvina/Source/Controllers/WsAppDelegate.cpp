@@ -47,10 +47,10 @@
 
 namespace {
 
-// A shell ends a folder's name with a slash.
+// Shells append a slash to a folder's name, so clean the path.
 QString typeOf(const QString& path) { return QFileInfo(QDir::cleanPath(path)).suffix().toLower(); }
 
-// By its name, as desktops do.
+// Decides by the file's extension, as desktops do.
 bool isOfKnownType(const QString& path)
 {
     const auto extension = typeOf(path);
@@ -83,10 +83,10 @@ void makeRoomForAlert()
         controller->leaveFullScreenForAlert();
 }
 
-// A menu is open, or something is held with the mouse.
+// Whether a menu is open or a mouse button is down.
 bool isTracking() { return QApplication::activePopupWidget() || QGuiApplication::mouseButtons() != Qt::NoButton; }
 
-// Nobody plays or works, and nothing is heard or moves by itself.
+// True if the program is not in use, nothing is audible, and nothing moves by itself.
 bool isAtRest()
 {
     const auto* document = WsApplication::currentDocument();
@@ -213,7 +213,7 @@ void WsAppDelegate::applicationDidFinishLaunching()
 void WsAppDelegate::registerObservers()
 {
     auto& center = NotificationCenter::defaultCenter();
-    // Patches and layouts that the user has opened while there was no concert wait for the next one.
+    // Patches and layouts that were opened without a concert wait for the next one.
     m_observations.push_back(center.addObserver(WsDocument::didBecomeMainNotification, [this](const auto&) {
         if (!m_deferredFiles.isEmpty())
             m_delayed.perform("openDeferredFiles", 0, [this] { applicationOpenFiles({}); });
@@ -243,7 +243,7 @@ void WsAppDelegate::applicationWillTerminate()
     m_delayed.cancelAll();
     PnLoopBrowserDelete();
     if (!PnApplicationExit()) {
-        // It would keep the program from ending, too. All is saved by now.
+        // Pending work would also keep the program from quitting. Everything is saved by now.
         settings().synchronize();
         std::_Exit(0);
     }
@@ -261,7 +261,7 @@ void WsAppDelegate::applicationOpenFiles(const QStringList& paths)
     if (m_isLoaded && m_documents.isBusy())
         return m_delayed.perform("retryOpenFiles", 0.5, [this, paths] { applicationOpenFiles(paths); });
     const auto isConcert = [](const QString& path) { return typeOf(path) == "concert"; };
-    const QEventLoopLocker keepsRunning;  // without a window the program would end
+    const QEventLoopLocker keepsRunning;  // without a window, the program would quit
     if (m_isLoaded && std::ranges::any_of(paths, isConcert)) {
         m_documents.hideTemplates();
         if (!m_documents.checkToCloseCurrentDocument())
@@ -279,9 +279,9 @@ void WsAppDelegate::openDeferredFiles(bool defersLayoutsAndPatches)
 {
     m_isOpeningFiles = true;
     QStringList kept;
-    // More can arrive while one is opened.
+    // More files can be added while one is opened.
     while (!m_deferredFiles.isEmpty()) {
-        const auto path = QDir::cleanPath(m_deferredFiles.takeFirst());  // a shell ends a folder's name with a slash
+        const auto path = QDir::cleanPath(m_deferredFiles.takeFirst());  // shells append a slash to a folder's name
         const auto type = typeOf(path);
         const auto kind = type == "layout" ? FileKind::Layout : type == "patch" ? FileKind::Patch : FileKind::Document;
         const bool needsConcert = kind != FileKind::Document;
@@ -311,7 +311,7 @@ void WsAppDelegate::openFile(const QString& path, FileKind kind)
 void WsAppDelegate::applicationWasStartedAgain(const QStringList& paths)
 {
     if (auto* question = QApplication::activeModalWidget())
-        question->activateWindow();  // it has to be answered first
+        question->activateWindow();  // this question has to be answered first
     applicationOpenFiles(paths);
     if (!m_isLoaded || !paths.isEmpty() || m_documents.isLoading())
         return;
@@ -330,7 +330,7 @@ void WsAppDelegate::timerIdle()
 {
     if (!m_pelionIdleTimer.isActive())
         return;
-    // Nobody sees the difference while nothing sounds and nothing moves. The first touch ends it within one call.
+    // At rest, fewer calls are sufficient. After the first user action, the full rate returns within one call.
     constexpr int callsAtRest = 4;
     if (isAtRest() && ++m_callsAtRest % callsAtRest != 0)
         return;
@@ -338,7 +338,7 @@ void WsAppDelegate::timerIdle()
     if (timeAsleep > std::exchange(m_timeAsleep, timeAsleep) + kShortestSleep)
         didAwakeFromSleep();
 
-    // The framework's questions may go on until the concert has closed.
+    // The framework may ask the user something, and the concert may be closed before the answer.
     const QPointer<WsDocument> document = WsApplication::currentDocument();
     const bool hasNews = PnApplicationIdle(document ? document->pelionDocument() : nullptr);
     if (!hasNews || !document || !document->isActive())
@@ -363,15 +363,15 @@ void WsAppDelegate::didAwakeFromSleep()
 
 namespace {
 
-// Whether anything in the concert is played or controlled by what comes from that input.
+// Whether anything in the concert is played or controlled by this input.
 bool hears(const WsDocument& document, WsMIDIPortReference port)
 {
     const auto includes = [=](WsMIDIPortReference ports) { return MIDIInput {ports}.includes({port}); };
-    // Pedals and wheels are often heard on all ports, whatever is there.
+    // Pedals and wheels are often assigned to all ports, so that does not count.
     const auto comesFrom = [=](const WsController& controller) {
         return controller.type() == WsController::KeyboardRange ? includes(controller.port()) : controller.port() == port;
     };
-    // Without a keyboard on the screen all inputs are played.
+    // If the layout has no keyboard, all inputs play.
     const auto& setup = document.hardwareSetup();
     if (!setup || setup->keyboardIdentities().isEmpty() || std::ranges::any_of(setup->controllers(), comesFrom))
         return true;
@@ -382,7 +382,7 @@ bool hears(const WsDocument& document, WsMIDIPortReference port)
 
 }  // namespace
 
-// Unplugging one device removes several ports.
+// Unplugging a device can remove several ports.
 void WsAppDelegate::midiObjectRemoved(const QList<WsMIDIPortReference>& ports)
 {
     m_removedPorts += ports;
@@ -397,7 +397,7 @@ void WsAppDelegate::midiObjectRemovedWarning()
     const auto removed = std::exchange(m_removedPorts, {});
     if (!document || std::ranges::none_of(removed, [=](auto port) { return hears(*document, port); }))
         return;
-    // A loose plug would pile them up. Nor may a message that is not shown end full screen.
+    // A loose plug would cause many messages. And a message that is silenced must not end full screen mode.
     if (!WsApplication::mainWindowController() || m_isWarningOfMIDIInput || settings().boolForKey(silencedKey))
         return;
     m_isWarningOfMIDIInput = true;

@@ -148,7 +148,7 @@ void WsApplication::openApogeePanel(QObject*) { PnApplicationOpenApogeeDialog();
 
 void WsApplication::showPreferences(QObject*)
 {
-    const QEventLoopLocker keepsRunning;  // without a window the program would end
+    const QEventLoopLocker keepsRunning;  // without a window, the program would quit
     WsDocumentController::sharedDocumentController()->hideTemplates();
     WsPreferencesController::sharedPreferencesController().showWindow();
 }
@@ -177,7 +177,7 @@ void WsApplication::openLoopBrowser(QObject*)
 
 void WsApplication::terminate(QObject*) { quit(); }
 
-// Every request to quit comes by here, also that of a signal or of the last window that closes.
+// All requests to quit arrive here, including signals and the closing of the last window.
 bool WsApplication::event(QEvent* event)
 {
     if (event->type() == QEvent::Quit) {
@@ -187,7 +187,7 @@ bool WsApplication::event(QEvent* event)
             return true;
         }
         PnApplicationSavePreferences();
-        PnLoopBrowserDelete();  // what it still does has a panel, which would keep the program from quitting
+        PnLoopBrowserDelete();  // its pending work shows a panel, which would keep the program from quitting
     }
     return QApplication::event(event);
 }
@@ -208,7 +208,7 @@ void WsApplication::korvanRemoteButtonPressedDown(int button, bool isPressed)
     auto* document = currentDocument();
     auto* controller = mainWindowController();
     const auto master = document && document->mixerModel() ? document->mixerModel()->masterChannel() : nullptr;
-    // The others come once for press and release together.
+    // Other buttons send one burst for press and release together.
     const bool comesTwice = button <= 1 || button >= 6;
     if (!controller || !master || (comesTwice && !isPressed))
         return;
@@ -258,7 +258,8 @@ bool WsApplication::findPatch(const QKeyEvent& event)
     return true;
 }
 
-// Shortcuts are asked before the window that has the keyboard, and a key event is told to that before its widgets.
+// Qt offers a key to shortcuts before the focused window gets it, and sends key events to the window before its
+// widgets.
 bool WsApplication::notify(QObject* receiver, QEvent* event)
 {
     const auto type = event->type();
@@ -274,7 +275,7 @@ bool WsApplication::notify(QObject* receiver, QEvent* event)
     if (key.modifiers() & (Qt::ControlModifier | Qt::AltModifier | Qt::MetaModifier))
         return QApplication::notify(receiver, event);
     if (type == QEvent::ShortcutOverride) {
-        event->accept();  // a KeyPress follows
+        event->accept();  // accepting makes Qt send a KeyPress
         return true;
     }
     return (findPatch(key) && !endsLearning) || QApplication::notify(receiver, event);
@@ -331,14 +332,14 @@ WsNewKeyboardWindowController& WsApplication::sharedKeyboardWindowController()
         m_combinedKeyboardController.get(), &WsNewKeyboardWindowController::closed, this,
         [this] {
             removeEventFilter(this);
-            m_combinedKeyboardController.release()->deleteLater();  // its window is handling the closing just now
+            m_combinedKeyboardController.release()->deleteLater();  // its window is just closing
         },
         Qt::SingleShotConnection);
     installEventFilter(this);
     return *m_combinedKeyboardController;
 }
 
-// A key event comes to its window first, and only once; after that it is handed from widget to widget.
+// A key event reaches its window first, and only once; then it is passed from widget to widget.
 bool WsApplication::eventFilter(QObject* receiver, QEvent* event)
 {
     const auto type = event->type();

@@ -69,7 +69,7 @@ WsMainWindowController::WsMainWindowController()
 
 WsMainWindowController::~WsMainWindowController()
 {
-    m_focusController.setIsClosing(true);  // the panes go one after the other, and the focus with them
+    m_focusController.setIsClosing(true);  // prevents focus changes while the panes are deleted one by one
 }
 
 WsDocument* WsMainWindowController::concertDocument() const { return WsDocument::of(document()); }
@@ -108,12 +108,12 @@ void WsMainWindowController::windowDidLoad()
     connect(document, &WsDocument::treeWillChange, this, [this] { setWindowMode(Edit, ModeChange::IsNeeded); });
     connect(document, &Document::closed, this, &WsPreferencesController::closeWithConcert);
     m_browserController->resetBrowserStatus(this);
-    // Its commands work in the whole window.
+    // The browser's commands work in the whole window.
     Commands::setOwner(m_browserController.get(), document);
     Commands::setOwner(this, m_browserController.get());
     auto* exchange = new ExchangeCommands(*this, *m_browserController);
     new DebugCommands(*this, *exchange);
-    // There is nothing to play on yet.
+    // An empty layout cannot be played yet.
     const bool isEmpty = m_standardWorkspaceController->objectsTypesAndPositions().isEmpty();
     setWindowMode(isEmpty && UserSettings::standard().boolForKey("openEmptyConcertsInLayout") ? Layout : Edit);
     QTimer::singleShot(0, document, &WsDocument::autoDeviceAssignment);
@@ -155,7 +155,7 @@ void WsMainWindowController::setWindowMode(WsWindowMode mode, ModeChange change)
     const bool asks = change == ModeChange::CanBeRefused && m_oldWindowMode == Layout && mode == Edit;
     if (!m_standardWorkspaceController->preUpdateViewState(asks)) {
         m_windowMode = m_oldWindowMode;
-        // The inspector and the layout toolbar have met what is selected now in the mode that was refused.
+        // The inspector and the layout's tool bar have adapted to the mode that was refused: update them again.
         m_standardWorkspaceController->postSelectionChangedNotification();
         return Commands::validateToolBars();
     }
@@ -203,7 +203,7 @@ void WsMainWindowController::enterWindowMode()
     if (isPlaying && !(node && node->isPatch()))
         document->nextPatch(this);
     document->setLiveMode(isPlaying);
-    // In full screen they stay as they are, but plug-ins may not cover the stage.
+    // In full screen the panes stay as they are, but plug-in windows must not cover the stage.
     if (m_windowMode != FullScreen) {
         showPlugins(m_windowMode != Layout);
         showKeyboardWindow(m_windowMode != Layout);
@@ -213,13 +213,13 @@ void WsMainWindowController::enterWindowMode()
 
 void WsMainWindowController::fillScreen(bool isAlone)
 {
-    // Its items keep their shortcuts only while the menu bar is there.
+    // Only reduce its height: the items' shortcuts work only while the menu bar exists.
     mainWindow()->menuBar()->setMaximumHeight(isAlone ? 0 : QWIDGETSIZE_MAX);
     m_toolBar->setHidden(isAlone);
     isAlone ? m_standardWorkspaceController->makeFullScreen() : m_standardWorkspaceController->makeNormalScreen();
 }
 
-// Asked for anew now and then, as the user can change that preference. A negative one leaves the screen to the desktop.
+// Called repeatedly, as the user can change the preference. A negative value leaves the screen saver to the desktop.
 void WsMainWindowController::deactivateScreenSaver()
 {
     const bool isWanted = isPerforming(m_windowMode) && UserSettings::standard().intForKey("systemActivity") >= 0;
@@ -291,7 +291,7 @@ void WsMainWindowController::selectSpecificTab(QObject* sender)
         tabs->selectTabAtIndexPerformAction(index, true);
 }
 
-// After the last one comes the first.
+// Selects the tab at that distance, wrapping around.
 void WsMainWindowController::selectTabBeside(int distance)
 {
     auto* tabs = currentTabView();
@@ -381,7 +381,7 @@ void WsMainWindowController::replaceImageWithContext()
 void WsMainWindowController::togglePlugins(QObject*)
 {
     auto& manager = *concertDocument()->pluginManager();
-    m_pluginsWereHidden.reset();  // from now on it is as the user wants
+    m_pluginsWereHidden.reset();  // from now on, the user's choice counts
     manager.pluginsAreHidden() ? manager.showAllPlugins() : manager.hideAllPlugins();
 }
 
@@ -446,7 +446,7 @@ bool WsMainWindowController::eventFilter(QObject* receiver, QEvent* event)
             QMetaObject::invokeMethod(this, &WsMainWindowController::returnFocus, Qt::QueuedConnection);
             break;
         case QEvent::Close: {
-            // They would hide the question whether to save. While performing, they stay away from the stage after it.
+            // Plug-in windows would cover the question whether to save. While performing, they stay hidden afterwards.
             showPlugins(false);
             const bool goesOn = WindowController::eventFilter(receiver, event);
             if (goesOn && m_windowMode == Edit)

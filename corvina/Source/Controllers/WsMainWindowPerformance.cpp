@@ -1,4 +1,4 @@
-// The commands of the main window for whoever plays.
+// Commands of the main window for live performance.
 #include <QAction>
 #include <QDeadlineTimer>
 #include <algorithm>
@@ -35,7 +35,7 @@ int tagOf(const QObject* sender)
 
 }  // namespace
 
-// While the user learns in edit mode, a command is what the selected screen control is to do.
+// While the user learns in edit mode, the command is assigned to the selected screen control.
 void WsMainWindowController::learnActionMappingWithIndex(WsAction action)
 {
     auto* document = concertDocument();
@@ -73,7 +73,7 @@ void WsMainWindowController::switchSet(QObject* sender)
 
 void WsMainWindowController::resetMIDI(QObject*)
 {
-    // Many window managers keep Alt-clicks.
+    // Shift is an alternative, as many window managers use Alt-clicks themselves.
     const bool isThorough = WsModifierKeysAreDown(Qt::AltModifier) || WsModifierKeysAreDown(Qt::ShiftModifier);
     learnActionMappingWithIndex(WsAction::Panic);
     concertDocument()->panicWithExternalInstrumentsAllNotesOff(isThorough, isThorough);
@@ -192,10 +192,10 @@ void WsMainWindowController::clearTunerMode(QObject*)
 
 // ---- The engine ----
 
-// The machine does not keep up.
+// Called when the machine is overloaded.
 void WsMainWindowController::audioEngineReset()
 {
-    // The window outlives its concert for a moment.
+    // The window briefly outlives its concert.
     if (!concertDocument() || !isCurrentDocument())
         return;
     if (concertDocument()->corvinaEngine()->corvinaConfiguration().isPlaying())
@@ -203,7 +203,7 @@ void WsMainWindowController::audioEngineReset()
     if (WsLoadInfo::sharedInstance().documentIsLoading())
         return;
     static constexpr std::chrono::seconds quietTime(5);
-    static QDeadlineTimer quiet;  // runs out that long after the last reset
+    static QDeadlineTimer quiet;  // expires some time after the last reset
     static bool isShowing = false;
     if (UserSettings::standard().boolForKey("AudioShowOverloadMessage") && quiet.hasExpired() && !isShowing) {
         isShowing = true;
@@ -287,7 +287,7 @@ void WsMainWindowController::executeKorvanScriptMapping(const MappingCommand& co
     mapping->setKorvanScriptName(result.value.toString());
     if (!result.error.isEmpty())
         korvanScript::showError(result.error);
-    if (const auto controller = document->corvinaController())  // the concert can have been closed meanwhile
+    if (const auto controller = document->corvinaController())  // the concert may have been closed meanwhile
         controller->parameterValueDidChange(command.mapping);
 }
 

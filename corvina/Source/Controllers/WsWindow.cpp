@@ -18,7 +18,7 @@ QString textOf(QRect frame)
     return QString("%1 %2 %3 %4").arg(frame.x()).arg(frame.y()).arg(frame.width()).arg(frame.height());
 }
 
-// Empty when the text tells no frame that a window can have.
+// Empty if the text is not a valid frame.
 QRect frameOf(const QString& text)
 {
     constexpr int farthest = 1 << 20;
@@ -62,7 +62,7 @@ void WsWindow::correctWindowFrame(const WsDocument& document)
     const auto frame = correctedFrame(stored.isEmpty() ? visible : stored, visible);
     setGeometry(frame);
     if (frame == visible)
-        setWindowState(windowState() | Qt::WindowMaximized);  // leaves room for the title bar
+        setWindowState(windowState() | Qt::WindowMaximized);  // leaves space for the title bar
 }
 
 void WsWindow::keyPressEvent(QKeyEvent* event)

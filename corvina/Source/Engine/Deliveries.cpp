@@ -11,7 +11,7 @@
 
 namespace {
 
-// Leaves the last message of each controller, and with `keepsNotes` all notes.
+// Keeps only the last message of each controller, and with `keepsNotes` all notes.
 void dropOlderValues(std::vector<MIDIActivity>& messages, bool keepsNotes)
 {
     QSet<WsControllerKey> later;
@@ -57,7 +57,7 @@ void performCommand(QObject& receiver, const QByteArray& selector, const Mapping
 
 void Deliveries::addInputActivity(MIDIActivity activity)
 {
-    // It is only shown. What it has moved does not depend on this queue.
+    // Losing this is harmless: it is only displayed. The controls that it has moved do not depend on this queue.
     (void)m_inputActivity.addObjectWhilePlaying(std::move(activity));
     if (!m_hasInputActivity.exchange(true))
         m_engine.wakeProcessThread();
@@ -104,7 +104,8 @@ std::optional<Deliveries::Command> Deliveries::takeCommand(Which which)
 
 void Deliveries::deliverCommands(Which which, const std::function<QObject*()>& receiver)
 {
-    // Asked each time: a command may end the window, change its mode, or run an event loop in which this is called.
+    // Call `receiver` for each command: a command may close the window, change its mode, or run an event loop that
+    // calls this.
     while (const auto command = takeCommand(which)) {
         if (auto* current = receiver())
             performCommand(*current, command->first, command->second);
@@ -137,14 +138,14 @@ void Deliveries::showController(const WsController& controller)
 void Deliveries::showValue(const Key& identity, const std::shared_ptr<WsMapping>& mapping)
 {
     const std::lock_guard lock(m_lock);
-    // Not in place of other mappings that the screen control has yet to hear of.
+    // Do not replace an update about other mappings that the screen control has not received yet.
     if (!m_forCalculateThread.updates.contains(identity))
         m_forCalculateThread.updates.insert(identity, {mapping, identity, false});
 }
 
 void Deliveries::mappingsDidChange(const Key& identity, const std::shared_ptr<WsMapping>& first)
 {
-    WsCorvinaEngine::ParameterUpdate update {first, identity, true};  // the one before goes outside the lock
+    WsCorvinaEngine::ParameterUpdate update {first, identity, true};  // the previous one is destroyed outside the lock
     const std::lock_guard lock(m_lock);
     std::swap(m_forCalculateThread.updates[identity], update);
 }

@@ -40,7 +40,7 @@ Keys keysOf(const Zones& zones)
     return keys;
 }
 
-// How far the layers below a gap grow up into it, and those above it down.
+// How many keys the layers below a gap extend into it, and those above it.
 struct Growth {
     int up = 0;
     int down = 0;

@@ -2,7 +2,7 @@
 
 namespace {
 
-// This many packets within this time are more than a cable carries.
+// More packets within this time than a MIDI cable can carry.
 constexpr int packetsOfLoop = 2500;
 constexpr uint64_t timeOfLoop = 625'000;  // microseconds
 
@@ -37,7 +37,7 @@ std::shared_ptr<MidiInput> MidiInputs::at(int32_t slot) const
     return index < m_slots.size() ? m_slots[index] : nullptr;
 }
 
-// As slots are only added, it does not matter which of two concurrent calls comes last.
+// Slots are only added, so the order of concurrent calls does not matter.
 void MidiInputs::addPorts(size_t ports)
 {
     std::lock_guard lock(m_lock);

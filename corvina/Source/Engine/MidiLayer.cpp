@@ -12,7 +12,7 @@
 
 namespace {
 
-constexpr int priority = 5;  // that of a client of the audio server
+constexpr int priority = 5;  // the priority of a client of the audio server
 
 thread_local uint64_t t_timeOfEvent = 0;
 
@@ -130,7 +130,7 @@ WsCorvinaEngine* MidiLayer::playedEngine() const
     return engine ? engine->get() : nullptr;
 }
 
-// Runs all events but those that come straight from a port.
+// Processes all events except those that come directly from a port.
 void MidiLayer::runEventsOf(const JackCycle* cycle)
 {
     const Pass pass(*m_reader);
@@ -175,7 +175,7 @@ void MidiLayer::runWhatScriptsReturn(int32_t slot, MidiInput& source, const Jack
     source.route.compare_exchange_strong(route, nullptr);
 }
 
-// Where events come in that no port has sent.
+// The input for events that did not come from a port.
 MIDIInput MidiLayer::firstKeyboard() const
 {
     auto* engine = playedEngine();
@@ -184,8 +184,8 @@ MIDIInput MidiLayer::firstKeyboard() const
     return hasKeyboard ? performance->keyboards.front() : MIDIInput {WsMIDIPortReference::all(), 0};
 }
 
-// The keyboards on the screen play the first one of the concert, even if that listens to hardware which is not there.
-// Another one takes its place only when all keys on the screen are up, so that a note ends where it began.
+// Keyboards on the screen play the concert's first keyboard, even if the hardware that this one uses is missing. The
+// target changes only when all keys on the screen are released, so that each note ends where it started.
 MidiLayer::InjectedEvent MidiLayer::atFirstKeyboard(const CEv& event)
 {
     if (m_heldOnScreen.isEmpty())
@@ -258,7 +258,7 @@ void MidiLayer::endIfAsked(int32_t slot, MidiInput& source)
         source.hasEnded = true;
 }
 
-// Also releases the keys on the screen and in the recording.
+// Also releases keys held on the screen, and in the recording.
 void MidiLayer::endPort(WsMIDIPortReference port)
 {
     m_held.letGo(port, [this](WsMIDIPortReference from, const CEv& event) {
@@ -337,7 +337,7 @@ void MidiLayer::serverComes()
     m_endsStandIn = false;
 }
 
-// Not left to the main thread: notes would hang until it has time.
+// Done here and not on the main thread, which may be busy: notes would hang.
 void MidiLayer::followPorts(const std::vector<MidiPort>& ports)
 {
     m_inputs.addPorts(ports.size());
@@ -382,7 +382,7 @@ void MidiLayer::announcePorts(bool haveDescriptionsChanged)
     for (size_t i = 0; i < before.size(); ++i) {
         if (m_knownPorts[i].isOnline || !before[i].isOnline || !before[i].isSource)
             continue;
-        // When the server dies, nobody has unplugged anything.
+        // If the server has died, no device was unplugged: do not warn.
         const auto source = m_inputs.at(m_knownPorts[i].number + 1);
         if (m_jack.isOnline() && source && !source->wentWithServer)
             removed.ports.append(MidiInputs::portInSlot(m_knownPorts[i].number + 1));

@@ -52,7 +52,7 @@ Node preceding(const Node& node)
     return index > 0 ? lastNodeIn(siblings[index - 1]) : parent;
 }
 
-// Goes on from the far end once. A tree that changes meanwhile may never lead back to `start`.
+// Wraps around once. If the tree changes meanwhile, the search might never get back to `start`.
 template <typename Step, typename FarEnd>
 Node find(const Node& start, const NodeTest& matches, Step step, FarEnd farEnd)
 {

@@ -20,14 +20,14 @@ constexpr size_t mostControls = 1024;
 constexpr size_t mostPedals = 256;
 constexpr size_t mostOutsidePrograms = 256;
 
-// Pedals, wheels and pressure, which come to rest when they are let go.
+// Pedals, wheels and pressure, which have a position of rest.
 bool canBeHeld(const CEv& event)
 {
     const auto kind = event.kind();
     return kind == PitchBend || kind == ChannelPressure || (kind == ControlChange && midi::isPedal(event.data1));
 }
 
-// Tells controls of one channel apart. The first data byte of a bend is part of its value.
+// Identifies a control within its channel. For pitch bend, the first data byte belongs to the value.
 int32_t controllerOf(const CEv& event) { return event.kind() == ControlChange ? event.data1 : -1; }
 
 int32_t restOf(midi::Kind kind) { return kind == PitchBend ? CEv::fromValue7(midi::middleValue) : 0; }
@@ -123,7 +123,8 @@ void PartPlayer::transposeBy(int32_t keyboardIndex, int32_t semitones)
 void PartPlayer::play(WsMIDIPortReference port, const CEv& event)
 {
     attend();
-    // Machine control and the like concern only mappings. They cannot wait: their bytes go with the call.
+    // Only mappings use machine control and similar messages. These cannot be queued, as their bytes are only valid
+    // during this call.
     if (!event.isChannelMessage()) {
         if (m_mappings && m_performance)
             m_mappings->play(*m_performance, port, event);
@@ -137,7 +138,7 @@ void PartPlayer::play(WsMIDIPortReference port, const CEv& event)
 
 const Performance* PartPlayer::attend()
 {
-    // These two are set after their performance is published, and so are read before it.
+    // Both are set after their performance is published, so read them before it.
     const uint64_t answered = m_lastAnswered;
     const bool endsOthers = take(m_endsOthers);
     const auto* published = m_published.get();
@@ -162,7 +163,7 @@ void PartPlayer::releaseWaitingEvents(uint64_t answered)
     m_waiting.release(answered, microsecondsNow(), [this](auto port, const CEv& event) { run(port, event); });
 }
 
-// Ahead of all that the new parts play. An instrument that stays in play is left alone: its notes might break off.
+// Sent before anything that the new parts play. Instruments that stay in play get nothing, as it could cut off notes.
 void PartPlayer::sendOutsidePrograms()
 {
     const auto& programs = m_performance->outsidePrograms;
@@ -215,7 +216,7 @@ void PartPlayer::run(WsMIDIPortReference port, const CEv& event)
         letGo(input, event);
 }
 
-// A mapping has swallowed the event. But what has gone down through the parts comes up there.
+// A mapping has consumed the event. But notes and pedals that were pressed through the parts must be released there.
 void PartPlayer::letGo(const MIDIInput& input, const CEv& event)
 {
     if (event.isNoteOff())
@@ -249,7 +250,7 @@ void PartPlayer::press(const MIDIInput& input, const CEv& event)
         const int32_t velocity = part.velocityOfNote(event.data1, event.value7());
         const int32_t key = event.data1 + part.transposition + transposition(part.keyboardIndex);
         const auto destination = part.destination(input.channel);
-        // A note that cannot be remembered would never end.
+        // without room in the list, the note could never be released
         if (velocity == 0 || key < 0 || key > 127 || !destination.exists() || m_notes.size() == mostNotes)
             continue;
         m_notes.push_back({input, event.data1, destination, key, !part.channel->shouldFilterAftertouch});
@@ -291,7 +292,7 @@ void PartPlayer::control(const MIDIInput& input, const CEv& event)
     controlWhereHeld(input, event);
 }
 
-// Parts of earlier patches, where the control is not at rest yet.
+// Sends to parts of earlier patches in which the control is not at rest yet.
 void PartPlayer::controlWhereHeld(const MIDIInput& input, const CEv& event)
 {
     if (!canBeHeld(event))
@@ -328,7 +329,7 @@ void PartPlayer::controlPart(const Part& part, const MIDIInput& input, const CEv
     if (canBeHeld(event)) {
         const bool isHeld = hold(
             {input, event.kind(), controllerOf(event), destination, output.data1, isSustainDown(event), true});
-        // What cannot be remembered would never come back to rest.
+        // Without room in the list, the control could never be released.
         if (!isHeld && event.value != restOf(event.kind()))
             return;
     } else if (event.isController(Expression) || output.isController(Expression)) {
@@ -337,7 +338,7 @@ void PartPlayer::controlPart(const Part& part, const MIDIInput& input, const CEv
     send(destination, output);
 }
 
-// Remembers where a pedal stands, for parts that do not hear it now.
+// Stores the position of a pedal, for parts that start to use it later.
 void PartPlayer::notePedal(const MIDIInput& input, const CEv& event)
 {
     if (event.isController(Sustain)) {
@@ -366,8 +367,8 @@ void PartPlayer::noteMoved(const MovedChannel& channel)
         m_movedChannels.push_back(channel);
 }
 
-// Remembers a control whose destination is told of it just now. Returns false if there is no room: half of it is only for
-// sustain pedals, so that keyboards with a channel for each finger cannot fill it with bends.
+// Stores a control that is being sent to its destination. Returns false if there is no room. Half of the room is
+// reserved for sustain pedals, as keyboards with one channel per finger (MPE) could fill it with pitch bends.
 bool PartPlayer::hold(const HeldControl& control)
 {
     const auto known = std::ranges::find_if(m_controls, [&](const HeldControl& held) {
@@ -384,7 +385,7 @@ bool PartPlayer::hold(const HeldControl& control)
     return true;
 }
 
-// Ends what the sender holds. Notes of other keyboards go on, so "all notes off" itself is not passed on.
+// Releases what the sender holds. Does not pass on "all notes off", as notes of other keyboards must continue.
 bool PartPlayer::runsModeMessage(const MIDIInput& input, const CEv& event)
 {
     if (event.kind() != ControlChange || !midi::isModeMessage(event.data1))
@@ -432,7 +433,7 @@ void PartPlayer::endEverything()
     endNotesWhere([](const auto&) { return true; });
     endControlsWhere([](const auto&) { return true; });
     m_sustainPedals.clear();
-    // Strips get their own expression back with a panic; instruments outside stay where the pedal left them.
+    // A panic resets the expression of strips; external instruments keep the pedal's last value.
     std::erase_if(m_movedChannels, [](const MovedChannel& moved) { return moved.destination.strip >= 0; });
     m_waiting.clear();
     updateHolding();

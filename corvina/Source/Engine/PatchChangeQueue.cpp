@@ -19,7 +19,7 @@ bool PatchChangeQueue::keepsBack(WsMIDIPortReference port, const CEv& event)
     if (!isHeld(port) || isFull())
         return false;
     m_events.push_back({port, event});
-    m_events.back().event.frame = 0;  // it is late already
+    m_events.back().event.frame = 0;  // the event is already late
     return true;
 }
 

@@ -34,7 +34,7 @@ std::vector<Keyboard> keyboardsOf(const WsHardwareSetup* setup)
     return keyboards;
 }
 
-// Above the default soft touches become louder, below it softer.
+// Sensitivity above the default makes soft notes louder, below the default softer.
 int feltVelocity(int velocity, int sensitivity)
 {
     if (sensitivity == defaultSensitivity)
@@ -49,7 +49,7 @@ void setVelocities(Part& part, const WsKeyboardLayer& layer, int sensitivity)
     const auto graph = layer.velocityResponseGraphValues();
     for (int velocity = 1; velocity < 128; ++velocity) {
         const int felt = feltVelocity(velocity, sensitivity);
-        // The graph has no entry for 0, which ends a note.
+        // The graph has no entry for velocity 0, which is a note-off.
         const int sounding = graph.empty() ? felt : 1 + int(std::lround(126 * graph[size_t(felt) - 1]));
         part.velocities[size_t(velocity)] = uint8_t(range.contains(felt) ? std::clamp(sounding, 1, 127) : 0);
     }

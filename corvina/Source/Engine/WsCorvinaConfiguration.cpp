@@ -26,7 +26,7 @@ constexpr int32_t masterStrip = PnInstance(kPnMasterStrip, 0);
 
 float tempoOfMIDILayer(PNDOCUMENT project) { return float(WsMIDIGetTempo(project) / 10000.0); }
 
-// The main thread makes the channels active when it hears of the node, which may be much later.
+// Activates the strips now: the main thread activates the channels, but possibly much later.
 void wakeStrips(PNDOCUMENT project, const WsNodeEngine& node)
 {
     std::vector<int32_t> strips;
@@ -150,7 +150,7 @@ void WsCorvinaConfiguration::setIsMasterMutedFromMapping(
 {
     if (isMuted == isMasterMuted())
         return;
-    // As an event, so that the master's channel hears of it.
+    // Sent as an event, so that the master's channel is notified.
     PnSendCorvinaEvent(
         pelionDocument(), masterStrip, {.status = midi::SetParameter, .data1 = kPnMute, .value = isMuted});
     if (isMuted != isMasterMuted())
@@ -173,7 +173,7 @@ void WsCorvinaConfiguration::setResetCompareActiveFromMapping(
 
 void WsCorvinaConfiguration::setGlobalTuning(int8_t tuning)
 {
-    // Another concert may have detuned the sound meanwhile.
+    // Another concert may have changed the global tuning meanwhile.
     if (PnAudioGetGlobalDetune() != tuning)
         PnAudioSetGlobalDetune(tuning);
     changeState(m_globalTuning, tuning, MappingEvent::tuning);
@@ -195,7 +195,7 @@ void WsCorvinaConfiguration::setIsPlaying(bool isPlaying)
 
 void WsCorvinaConfiguration::updateTime(const WsNodeEngine& node, UpdateMode mode)
 {
-    // The layout has no time of its own. A patch's tempo waits while the concert follows MIDI.
+    // The layout has no tempo. While the concert follows MIDI clock, the patch's tempo is not used.
     if (&node == m_engine.defaultsNode().get())
         return;
     if (m_didSetNewTempo.exchange(false) || mode == PatchChange || followsMIDITempo())
@@ -238,7 +238,7 @@ void WsCorvinaConfiguration::tapTempo()
 void WsCorvinaConfiguration::tempoChanged()
 {
     const auto tempo = tempoOfMIDILayer(pelionDocument());
-    // A first tap changes nothing, and must not give the concert the tempo of a patch.
+    // The first tap changes nothing. Without this check, the concert would store the tempo of the patch.
     if (const auto concert = m_engine.concertNode(); concert && tempo != m_tempo)
         concert->adoptTempo(tempo);
     announceTempo(tempo);
@@ -254,7 +254,7 @@ void WsCorvinaConfiguration::followOutsideTempo()
 
 void WsCorvinaConfiguration::updateTuning(const WsNodeEngine& node) const
 {
-    // The layout has no tuning of its own, as it has no time.
+    // The layout has no tuning.
     if (&node == m_engine.defaultsNode().get())
         return;
     const auto record = node.effectiveTuning();

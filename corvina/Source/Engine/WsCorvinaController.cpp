@@ -81,7 +81,7 @@ void WsCorvinaController::plugInParameterDidChange(const PnParameterChange& chan
             savedValues::didEditPlugIn(*channel, change.slot, change.index);
         const auto mapping =
             WsPlugInParameterMapping::parameterMappingWithChannelSlotParameterIndex(channel, change.slot, change.index);
-        // Only an awake mapping knows its parameter's name and flags.
+        // The name and flags of a parameter are known only while the mapping is awake.
         mapping->awakeInChannel(channel);
         change.hint == PnParameterChange::Touched ? parameterTouchedAndUpdated(mapping)
                                                   : parameterValueDidChange(mapping);

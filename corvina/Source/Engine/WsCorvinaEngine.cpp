@@ -20,7 +20,7 @@
 
 namespace {
 
-// Below all that plays: a patch change must not wait for windows, nor hold up sound.
+// Below all real-time threads: patch changes must neither wait for windows nor delay the audio.
 constexpr int processPriority = 1;
 
 thread_local bool t_isDispatchThread = false;
@@ -149,7 +149,7 @@ void WsCorvinaEngine::updateConfiguration()
 {
     const unsigned modes = m_configurationUpdates.exchange(0);
     using enum WsCorvinaConfiguration::UpdateMode;
-    // A patch change does all that an ordinary update does.
+    // A patch change includes everything that the other updates do.
     for (const auto mode : {PatchChange, ConcertOrPortsChanged, Ordinary}) {
         if (modes & 1U << mode) {
             m_configuration.update(mode);
@@ -216,7 +216,7 @@ void WsCorvinaEngine::setCurrentNode(const std::shared_ptr<WsNodeEngine>& node)
             return;
         if (mustWait(node)) {
             m_waitingNode = node;
-            m_processSemaphore.post();  // the last key may just have come up
+            m_processSemaphore.post();  // the last key may just have been released
             return;
         }
     }
@@ -292,12 +292,12 @@ void WsCorvinaEngine::announceNewNode()
     updatePelionConfiguration(WsCorvinaConfiguration::PatchChange);
     postNotificationOnWorkspaceThreadWithUserInfoDict(workspaceCurrentNodeChangedNotification);
     m_workspaceHearsOfNewNode = true;
-    // The stage's thread takes it at its next tick, which comes at once when it hears of this.
+    // The stage's thread handles this at its next tick, and this notification makes it tick at once.
     NotificationCenter::defaultCenter().post(workspaceCurrentNodeChangedNotification, this);
     postNotificationOnMainThread(currentNodeChangedNotification);
     if (isMainThread())
         return;
-    // The channels of the new node wait for this, so it is not left to the next delivery.
+    // Do not wait for the next delivery, as the new node's channels are silent until then.
     callOnMainThread([weak = std::weak_ptr(self(this))] {
         if (const auto engine = weak.lock())
             engine->deliverNotifications();
@@ -373,8 +373,8 @@ std::shared_ptr<WsNodeEngine> WsCorvinaEngine::nextSetAfterNode(const std::share
     return nodeAfter(node, isEnabledSet);
 }
 
-// The set that holds the node comes before it in order. But it is not the previous one: stepping back from its first
-// patch would lead to that patch again.
+// A set comes before its nodes. But the set of the current node does not count as the previous one: stepping back from
+// its first patch would select the same patch again.
 std::shared_ptr<WsNodeEngine> WsCorvinaEngine::previousSetAfterNode(const std::shared_ptr<WsNodeEngine>& node) const
 {
     const auto folder = node ? node->parent() : nullptr;
@@ -534,7 +534,7 @@ void WsCorvinaEngine::removeMidiActivityOutputObserver(WsMidiActivityOutputObser
 void WsCorvinaEngine::calculateThreadDeliverWithSetup(const std::shared_ptr<WsHardwareSetup>& setup)
 {
     m_deliveries->deliverOnCalculateThread(setup.get());
-    // What was told at the last tick has been drawn since.
+    // Announcements of the last tick have been drawn by now.
     if (m_workspaceShowsNewNode)
         postNotificationOnMainThread(finishedNodeChangeNotification);
     m_workspaceShowsNewNode = m_workspaceHearsOfNewNode.exchange(false);

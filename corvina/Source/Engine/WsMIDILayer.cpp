@@ -40,7 +40,7 @@ std::recursive_mutex g_lock;
 ConcertDocument* g_documentOfHandler = nullptr;
 Guarded<std::shared_ptr<WsCorvinaEngine>> g_engine;  // of the active document
 
-// Waits for room where many messages are sent at a time.
+// The port's queue may be full if many messages are sent at once: waits for room.
 void sendAtLast(WsMIDIPortReference port, const CEv& event)
 {
     for (int i = 0; i < 50 && !WsMIDISendEvent(port, event); ++i)
@@ -112,7 +112,7 @@ void WsMIDISetActiveDocument(ConcertDocument* document)
     if (!before)
         return;
     before->partPlayer().endAll();
-    // In place of the MIDI thread, which has left it. The concert's own thread may still publish what is to be played.
+    // The MIDI thread no longer runs, so read here in its place. The concert's own thread may still publish data.
     Reader reader(WsMIDIEvents());
     const Pass pass(reader);
     before->partPlayer().attend();
@@ -190,7 +190,7 @@ void WsMIDIShowPatch(const WsCorvinaEngine& engine)
     const auto scripts = g_layer ? g_layer->scripts() : nullptr;
     if (!scripts)
         return;
-    // Under the lock, so that an engine that is being left does not overwrite what the next one shows.
+    // Locked, so that the previous engine cannot overwrite what the next one displays.
     g_engine.update([&](const std::shared_ptr<WsCorvinaEngine>& active) {
         const auto node = engine.currentNode();
         if (&engine != active.get() || !node || node == engine.defaultsNode())

@@ -13,7 +13,7 @@ namespace {
 
 QString tr(const char* text) { return QCoreApplication::translate("WsMIDINames", text); }
 
-// Logs what is not known.
+// Logs unknown ports and channels.
 bool isKnown(WsMIDIPortReference port, int32_t channel)
 {
     const bool isChannel = channel >= -1 && channel <= 16;

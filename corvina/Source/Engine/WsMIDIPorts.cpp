@@ -37,7 +37,7 @@ WsMIDIPortReference referenceToSlot(int32_t slot)
     return slot == 0 ? WsMIDIPortReference::all() : WsMIDIPortReference {WsMIDIPortReference::Hardware, slot};
 }
 
-// Nothing for "None" and "Unknown", and, with a line in the log, for what is not there.
+// Empty for "None" and "Unknown", and for missing ports, which are logged.
 std::optional<MidiPort> portOf(WsMIDIPortReference port)
 {
     if (isNoPort(port))
@@ -64,7 +64,7 @@ bool WsMIDIGetPortAtIndex(int32_t slot, WsMIDIPortReference* port)
 {
     if (!portInSlot(slot)) {
         const auto* ports = WsMIDIPorts();
-        // A walk over the table ends one past the last slot.
+        // Loops over the table end one past the last slot: do not log that.
         if (slot != 1 + (ports ? static_cast<int32_t>(ports->ports().size()) : 0))
             logMessage("Port index out of range (%d)", slot);
         return false;

@@ -21,9 +21,9 @@ namespace {
 constexpr int minimumTempo = 5;
 constexpr int maximumTempo = 990;
 constexpr float defaultTempo = 120;
-constexpr int multitimbral = -2;  // in place of a keyboard's number
+constexpr int multitimbral = -2;  // used instead of a keyboard's number
 
-// Not for what is no number, either.
+// Also false for NaN.
 bool isTempo(float tempo)
 {
     return tempo >= minimumTempo && tempo <= maximumTempo;
@@ -34,7 +34,7 @@ std::shared_ptr<WsMaskedDictionary> lookUpParameterMappingMap(const WsNodeEngine
     return node.parameterMappingMap();
 }
 
-// Screen controls have settings on each node that they were shown with, and most of these never say anything.
+// Screen controls get settings on each node that has displayed them. Most of these are empty and need not be saved.
 Dictionary withoutEmptySettings(const Dictionary& all)
 {
     Dictionary settings;
@@ -399,7 +399,7 @@ std::shared_ptr<WsMaskedDictionary> WsNodeEngine::dictForIdentity(const Key& ide
     }
     const auto fresh = newDictForIdentity(identity);
     const std::unique_lock lock(m_lock);
-    auto& settings = m_uiPluginDataDict[identity];  // another thread may have been faster
+    auto& settings = m_uiPluginDataDict[identity];  // another thread may have created them meanwhile
     if (!settings.isValid())
         settings = variantOf(fresh);
     return objectIn<WsMaskedDictionary>(settings);

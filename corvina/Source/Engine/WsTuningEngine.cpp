@@ -41,10 +41,10 @@ PnTuning WsTuningEngine::tuning() const
     switch (const int mode = m_tuningMode) {
     case UseParent:
     case EqualTempered: tuning.mode = PnTuning::Equal; break;
-    case Preset: tuning.mode = tuning.table.empty() ? PnTuning::Equal : PnTuning::Table; break;  // none chosen yet
+    case Preset: tuning.mode = tuning.table.empty() ? PnTuning::Equal : PnTuning::Table; break;  // no preset chosen yet
     case Hermode: tuning.mode = PnTuning::Adaptive; break;
     case User: tuning.mode = PnTuning::Offsets; break;
-    default: tuning.mode = mode + PnTuning::Adaptive; break;  // none, which is told there
+    default: tuning.mode = mode + PnTuning::Adaptive; break;  // invalid, which the framework reports
     }
     tuning.rootKey = tuning.mode == PnTuning::Table ? m_presetRootKey : m_userRootKey;
     for (size_t key = 0; key < m_user.size(); ++key)

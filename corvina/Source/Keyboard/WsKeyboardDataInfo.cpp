@@ -18,7 +18,7 @@ WsKeyboardDataInfo measured(WsKeyboardDataInfo info)
     const int hi = info.ebonyHiKeyHorizontalInset, hiStep = ebony.width() + info.ebonyHiKeyHorizontalDistance;
     info.keyPositionInOctave = {0, lo, white, lo + loStep, 2 * white, 3 * white, hi, 4 * white, hi + hiStep, 5 * white,
         hi + 2 * hiStep, 6 * white};
-    // No divider follows the last key.
+    // There is no divider after the last key.
     info.viewSize = {WhiteKeyRange::keysOfPiano * white - (info.hasOctaveDivider ? 1 : 0), info.scrollViewHeight};
     return info;
 }

@@ -21,7 +21,7 @@ constexpr int firstOctave = 4;
 constexpr int highestOctave = 9;
 constexpr int velocityStep = 5;
 constexpr int highestPitchBend = 16383;
-// Each tick of the glide covers this much of the way that is left.
+// At each tick, the pitch bend covers this part of the remaining distance.
 constexpr std::chrono::milliseconds glideTick(10);
 constexpr double glideFraction = 0.3;
 
@@ -30,7 +30,7 @@ void send(midi::Kind kind, int first, int second)
     WsMIDIInjectEvent(WsMIDIPortReference::all(), kind, midi::dataByte(first), midi::dataByte(second));
 }
 
-// Of a pair of keys, the first steps down and the second up.
+// In a pair of keys, the first steps down and the second up.
 int directionOf(size_t index) { return index == 0 ? -1 : 1; }
 
 bool passesThrough(KeyCode key) { return indexIn(computerKeys::passThrough, key).has_value(); }
@@ -40,7 +40,7 @@ QAbstractButton* makeDetailsButton(QWidget* parent)
     auto* button = new QToolButton(parent);
     button->setText(WsNewCapsLockKeyboardController::tr("Details"));
     button->setFont(theme::font(11));
-    button->setPalette(QPalette(QColor(207, 210, 213), QColor(180, 184, 188)));  // the ground is light here
+    button->setPalette(QPalette(QColor(207, 210, 213), QColor(180, 184, 188)));  // the background is light here
     button->setToolButtonStyle(Qt::ToolButtonTextBesideIcon);
     button->setArrowType(Qt::RightArrow);
     button->setIconSize({10, 10});
@@ -118,7 +118,7 @@ void WsNewCapsLockKeyboardController::playingNotesOff()
     setSustain(false);
     for (size_t slot = 0; slot < computerKeys::slotCount; ++slot)
         stopNote(slot);
-    // The releases of keys that are held now may never arrive.
+    // The release events of held keys may never arrive.
     for (const auto& cap : computerKeys::keycaps())
         m_keyboardView->setKeyPressed(cap.key, false);
     m_isBendKeyHeld = {};
@@ -231,7 +231,7 @@ int WsNewCapsLockKeyboardController::pitchBendTarget() const
 
 void WsNewCapsLockKeyboardController::glide()
 {
-    // What is left is rounded towards zero, so that the glide arrives.
+    // The remainder is rounded towards zero, so that the target is reached.
     const int target = pitchBendTarget();
     m_pitchBendCurrent = target + int((m_pitchBendCurrent - target) * (1 - glideFraction));
     sendPitchBend();

@@ -58,7 +58,7 @@ QRect frameOf(KeyCode key)
     return found != caps.end() ? found->frame.toRect() : QRect();
 }
 
-// With room for the light copy of the text.
+// Includes the light copy of the text.
 QRect redrawArea(const QRectF& value) { return value.toAlignedRect().adjusted(0, 0, 1, 1); }
 
 }  // namespace
@@ -121,7 +121,7 @@ void WsNewCapsLockKeyboardView::setKeyboardStringsDictionary(const computerKeys:
 bool WsNewCapsLockKeyboardView::event(QEvent* event)
 {
     switch (event->type()) {
-    case QEvent::MouseButtonRelease:  // which a disabled widget's handler would not get
+    case QEvent::MouseButtonRelease:  // a disabled widget's handler would not be called
         if (static_cast<QMouseEvent*>(event)->button() == Qt::LeftButton)
             releaseMouse();
         return true;

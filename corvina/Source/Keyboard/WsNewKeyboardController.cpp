@@ -14,7 +14,7 @@ namespace {
 constexpr int keyOfC2 = 28;
 constexpr int leftMargin = 15;
 constexpr QSize buttonSize(13, 28);
-// How far beyond the middle between two heights the user drags before the size changes.
+// How far the user has to drag beyond the middle between two heights before the size changes.
 constexpr int reluctance = 5;
 
 int windowHeightOf(int sizeIndex) { return WsKeyboardDataInfo::ofSize(WsKeyboardSize(sizeIndex)).windowHeight; }

@@ -53,7 +53,7 @@ QRectF WsNewKeyboardView::rectOfKeyWithNum(int note) const
         QRectF(x, info.ivoryKeyBottomVerticalInset, info.ivoryKeyWidth, info.ivoryKeyHeight), height());
 }
 
-// The picture of a small key begins on the line to its left.
+// The picture of a small key starts on the line to its left.
 QRect WsNewKeyboardView::displayRectOfKey(int note) const
 {
     return rectOfKeyWithNum(note).toRect().adjusted(-1, 0, 0, 0);
@@ -179,7 +179,7 @@ void WsNewKeyboardView::playKeyUnderneathMouse(QPointF point)
     m_mouseWatch.start(30, this);
 }
 
-// A menu or dialog that opens while a key is held takes the release.
+// If a menu or dialog opens while a key is held, the release event is lost. So poll the mouse button.
 void WsNewKeyboardView::timerEvent(QTimerEvent*)
 {
     if (!(QGuiApplication::mouseButtons() & Qt::LeftButton))

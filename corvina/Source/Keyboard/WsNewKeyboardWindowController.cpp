@@ -21,7 +21,7 @@
 namespace {
 
 constexpr WhiteKeyRange firstRange {28, 7};
-constexpr QPoint firstPlace(450, 450);  // from the bottom left of the screen
+constexpr QPoint firstPlace(450, 450);  // from the bottom left corner of the screen
 constexpr QPoint switchPlace(12, 27);
 constexpr int pickerTop = 26;
 constexpr int computerKeyboardTop = 52;
@@ -198,7 +198,7 @@ QSize WsNewKeyboardWindowController::windowWillResizeToSize(QSize size)
     return sizeOfCurrentMode();
 }
 
-// The top left corner stays.
+// Keeps the top left corner.
 void WsNewKeyboardWindowController::animateToSize(QSize size)
 {
     m_sizeAnimation.stop();
@@ -229,7 +229,7 @@ bool WsNewKeyboardWindowController::handleKeyEvent(QKeyEvent& event)
         return false;
     switch (event.type()) {
     case QEvent::ShortcutOverride:
-        // Shortcuts without a modifier give way to the computer keyboard only while it plays.
+        // The computer keyboard overrides shortcuts without a modifier only while it is enabled.
         if (!capsLockKeyboardController().enabled() || isMeantForOthers(event)
             || computerKeys::indexIn(computerKeys::passThrough, key))
             return false;
@@ -254,7 +254,7 @@ bool WsNewKeyboardWindowController::handleKeyCodeUp(KeyCode key)
     return !m_orderedOut && capsLockKeyboardController().handleKeyCodeUp(key);
 }
 
-// Once it has been shown, the computer keyboard plays on behind the piano.
+// Once it was shown, the computer keyboard continues to play while the piano is visible.
 void WsNewKeyboardWindowController::playingNotesOff()
 {
     m_keyRepeats.forgetHeldKeys();
@@ -271,7 +271,7 @@ void WsNewKeyboardWindowController::visualNotesOff()
 
 // ---- Following the main window -------------------------------------------------------------------------------------
 
-// As its child, the keyboard window stays above the main window and shares its shortcuts.
+// The keyboard window is a child of the main window, so that it stays above it and shares its shortcuts.
 void WsNewKeyboardWindowController::setMainWindow(QWidget* mainWindow)
 {
     if (mainWindow == m_mainWindow && mainWindow == window()->parentWidget())
@@ -287,7 +287,7 @@ void WsNewKeyboardWindowController::setMainWindow(QWidget* mainWindow)
     mainWindow->installEventFilter(this);
     connect(mainWindow, &QObject::destroyed, this, [this] {
         window()->close();
-        setMainWindow(nullptr);  // before it deletes its children
+        setMainWindow(nullptr);  // before the window deletes its children
     });
 }
 
@@ -323,7 +323,7 @@ void WsNewKeyboardWindowController::mainWindowEvent(const QEvent& event)
         else if (!QGuiApplication::modalWindow())
             orderFront();
         break;
-    case QEvent::Hide:  // not the request to close, which the user can still cancel
+    case QEvent::Hide:  // not on a close request, which the user can still cancel
         if (!event.spontaneous())
             window()->close();
         break;
@@ -337,8 +337,9 @@ void WsNewKeyboardWindowController::modalWindowDidOpen()
     if (modal && modal->modality() == Qt::WindowModal) {
         orderOut();
     } else if (auto* handle = window()->windowHandle()) {
-        // A dialog blocks all windows but its own, and the mouse shall play on. One that was opened above this window
-        // belongs to the main window from now on: two windows above each other would have Qt search for ever.
+        // A modal dialog blocks all windows except its children, but the keyboard has to stay usable. A dialog that was
+        // opened above this window becomes a child of the main window, as circular parents would cause an endless loop
+        // in Qt.
         if (modal && handle->isAncestorOf(modal, QWindow::IncludeTransients))
             modal->setTransientParent(m_mainWindow->windowHandle());
         handle->setTransientParent(modal);
@@ -359,7 +360,8 @@ void WsNewKeyboardWindowController::orderFront()
     if (!std::exchange(m_orderedOut, false))
         return;
     window()->setAttribute(Qt::WA_ShowWithoutActivating);
-    // The desktop has minimized it with the main window; shown so, it would take the main window down again.
+    // The desktop has minimized this window together with the main window. Showing it minimized would minimize the main
+    // window again.
     window()->showNormal();
     window()->setAttribute(Qt::WA_ShowWithoutActivating, false);
     playingNotesOff();

@@ -12,7 +12,7 @@ namespace {
 
 using enum WsMapping::Kind;
 
-// The channel and its aliases, where a node holds them.
+// The channel and its aliases, as far as they are in nodes.
 WsChannels heldChannels(WsAbstractChannel& channel)
 {
     auto held = WsChannels {channel.originalChannel()} + channel.aliases();
@@ -29,8 +29,8 @@ void saveWhere(const WsChannels& channels, const auto& isMeant)
                     save(*parameter);
 }
 
-// Each patch that shares a strip has saved values of its own, so an edit concerns only those that are played. But the
-// window of a plug-in can be open while another patch is played.
+// Each patch that shares a strip has its own saved values, so an edit only changes those of the played patches. But a
+// plug-in's window can be open while another patch is played.
 WsChannels editedChannels(WsAbstractChannel& channel)
 {
     const auto played = channel.document() ? channel.document()->lastPlayedNode() : nullptr;
@@ -65,7 +65,7 @@ void didEditPlugIn(WsAbstractChannel& channel, int slot, std::optional<int32_t> 
 {
     saveWhere(editedChannels(channel), [=](const WsParameterMapping& mapping) {
         const bool isOfPlugIn = mapping.kind() == PlugInParameter || (!parameter && mapping.kind() == PlugInPresetNumber);
-        // A song that was started is no edit.
+        // Starting playback is not an edit.
         return isOfPlugIn && mapping.slot() == slot && (!parameter || mapping.index() == *parameter)
             && !(mapping.controlFlags() & ControlFlag::LeavesDocumentUnchanged);
     });

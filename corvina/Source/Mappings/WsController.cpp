@@ -59,7 +59,7 @@ bool isMMCCommand(int32_t controllerID)
     return controllerID >= WsController::FirstMMCCommand && controllerID <= WsController::LastMMCCommand;
 }
 
-// The fixed text for a message that is no numbered one, else null.
+// The text for messages without a number; null for others.
 const char* nameOfMessage(int32_t controllerID)
 {
     switch (controllerID) {
@@ -91,7 +91,7 @@ int commandIn(const CEv& event)
     return isCommand ? bytes[4] : -1;
 }
 
-// Older archives hold a port by its name, and the references that are no single port by their index.
+// Older archives store a port by name, and "All", "None" and "Unknown" by index.
 WsMIDIPortReference portOfOlderArchive(Coder& coder)
 {
     const auto id = decodeLongForKey(coder, "portUUID");
@@ -212,7 +212,7 @@ std::optional<WsController> WsController::controllerFromMIDI(const QVariant& byt
         event.data1 = numbers.value(1).toInt();
         event.value = static_cast<int32_t>(numbers.value(2).toUInt() << 24);
     }
-    // A wheel is where it rests.
+    // A wheel starts at its position of rest.
     if (event.kind() == midi::PitchBend)
         event.value = -1;
     return controllerWithPortMidiEvent(port, event, type);

@@ -21,13 +21,13 @@ std::optional<T> valueFor(const QHash<Key, T>& table, const Key& key)
     return found == table.end() ? std::nullopt : std::optional(*found);
 }
 
-// Equal controllers of different types are different assignments.
+// Controllers of different types compare equal, but are different assignments.
 bool isSameAssignment(const std::optional<WsController>& a, const std::optional<WsController>& b)
 {
     return a == b && (!a || a->type() == b->type());
 }
 
-// How a table stands in an archive.
+// Converts a table for archives.
 template <typename T>
 QVariant dictionaryFrom(const QHash<Key, T>& table)
 {
@@ -154,7 +154,7 @@ void WsHardwareSetup::publishAssignments()
         if (m_pluginIdentities.contains(identity))
             assignments.push_back({controller.key(), identity});
     }
-    updateConfiguration();  // only asks for it
+    updateConfiguration();  // only requests an update, which happens later
     m_assignments.publish(std::make_unique<WsAssignmentTable>(std::move(assignments)));
 }
 

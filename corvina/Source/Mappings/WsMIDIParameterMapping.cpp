@@ -122,10 +122,10 @@ std::shared_ptr<Object> WsMIDIParameterMapping::initWithCoder(Coder& coder)
 {
     auto message = withValue(controllerIn(coder.decodeObjectForKey("Controller")), 0);
     if (message && message->autoCenters())
-        message->setValue(message->defaultValue());  // a pitch wheel rests in the middle
+        message->setValue(message->defaultValue());  // the pitch wheel rests in the middle
     setController(message);
     const auto decoded = WsParameterMapping::initWithCoder(coder);
-    // Nothing has been sent yet, so the control does not stand where it was when the concert was saved.
+    // Nothing has been sent yet, so the control is not where it was when the concert was saved.
     if (auto input = inputController(); input && message) {
         input->setObjectValue(inverseFloatValue());
         setInputController(input);

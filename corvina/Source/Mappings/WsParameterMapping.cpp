@@ -188,7 +188,7 @@ QString WsParameterMapping::description() const
         .arg(ClassRegistry::nameOf(*this), QString::number(reinterpret_cast<quintptr>(this), 16), targetName(), name());
 }
 
-// A strip or plug-in that is gone has no name any more.
+// A deleted strip or plug-in has no name.
 QString WsParameterMapping::accessibilityDescription() const
 {
     const auto target = targetName();

@@ -23,7 +23,7 @@ UserSettings& settings() { return UserSettings::standard(); }
 
 QString textOf(const std::filesystem::path& path) { return QString::fromStdString(path.string()); }
 
-// Those that come with the program.
+// The files that come with the program.
 QString resources() { return textOf(resourceFolder()); }
 
 QString supportFolder(Domain domain, const char* product) { return textOf(applicationSupportFolder(domain) / product); }
@@ -35,7 +35,7 @@ QVariant readResource(const QString& folder, const QString& name)
 
 std::function<QString()> g_concertFolder;
 
-// Where support files lie, beginning with what is nearest to the user. A concert is a folder once it has been saved.
+// The folders with support files, in order of priority. A concert is a folder once it has been saved.
 QStringList supportPlaces(bool withDocument)
 {
     QStringList places;
@@ -74,7 +74,7 @@ void WsPreferences::initialize()
     const bool isPowerPC = JxHardwareUtilities::machineCpuType() == JxHardwareUtilities::PowerPC;
     settings().registerDefaults(basePreferences(resources(), isPowerPC ? "PowerPC" : "Intel",
         JxHardwareUtilities::cpuCount(), QString::fromStdString(machineModel())));
-    // Templates and patches lie where the chooser and the library find them, the rest where the user looks first.
+    // Templates and patches go where the chooser and the library look for them; other files go to the user's documents.
     const auto support = userApplicationSupportFolder();
     using Paths = QStandardPaths;
     settings().registerDefaults({
@@ -100,7 +100,7 @@ QVariantMap WsPreferences::basePreferences(
         logMessage("%s.plist missing", qUtf8Printable(name));
     auto result = base.toMap();
     for (const auto& suffix : {processor, count, processor + count, modelLetters, model}) {
-        if (!suffix.isEmpty() && !suffix.contains('/'))  // the machine's model can be any text
+        if (!suffix.isEmpty() && !suffix.contains('/'))  // the model of the machine is an arbitrary text
             result.insert(readResource(folder, name + suffix).toMap());
     }
     return result;
@@ -221,7 +221,7 @@ QStringList WsPreferences::findSupportFileWithDocument(const QString& relativePa
     QStringList files;
     for (const auto& place : supportPlaces(withDocument)) {
         const QFileInfo file(place + "/" + relativePath);
-        if (file.isFile())  // not a pipe, which a stranger's concert can hold
+        if (file.isFile())  // not a pipe, which a concert from elsewhere could contain
             files.append(file.filePath());
     }
     return files;

@@ -33,7 +33,7 @@
 #include "corvina/Source/UI/Foundation/WsPluginIdentity.h"
 #include "platform/model/archives/ClassRegistry.h"
 
-// A class stands after its base class.
+// Each class must be registered after its base class.
 void registerConcertClasses()
 {
     registerClass<WsExternalObjectReference>("WsExternalObjectReference");
@@ -96,7 +96,7 @@ void registerConcertClasses()
     registerClass<WsMutableLoopRegionListMapping, WsLoopRegionListMapping>("WsMutableLoopRegionListMapping");
     registerClass<WsMutableLooperDataMapping, WsLooperDataMapping>("WsMutableLooperDataMapping");
 
-    // Classes that older archives name. Their successors are known when they are registered.
+    // Class names in older archives. Register them after the classes that replace them.
     ClassRegistry::addFormerName("WsChannel", "WsConcreteChannel");
     ClassRegistry::addFormerName("WsChannelParameterMapping", "WsBaseplateParameterMapping");
 

@@ -41,7 +41,7 @@ QByteArray placeOf(const QString& concertPath)
 
 }  // namespace
 
-// One after the other, in the order of the calls.
+// Runs jobs one after another, in the order of the calls.
 void AutosavedConcert::perform(std::function<void()> work)
 {
     m_work = std::async(std::launch::async, [former = std::move(m_work), work = std::move(work)] {
@@ -56,7 +56,7 @@ void AutosavedConcert::write(std::shared_ptr<FileWrapper> package, const QString
 {
     if (m_path.isEmpty()) {
         m_path = pathForCopyOf(concertPath);
-        QDir().mkpath(m_path);  // no other concert may take the name meanwhile
+        QDir().mkpath(m_path);  // reserves the name, so that no other concert uses it meanwhile
     }
     package->add(concertPackage::autosaveMember, std::make_shared<FileWrapper>(placeOf(concertPath)));
     ++g_pendingCopies;
@@ -78,7 +78,7 @@ void AutosavedConcert::concertDidMove(const QString& concertPath)
     if (m_path.isEmpty())
         return;
     perform([member = m_path + "/" + concertPackage::autosaveMember, concertPath] {
-        if (QFile::exists(member))  // a copy that is not whole gets it with the next one
+        if (QFile::exists(member))  // an incomplete copy gets it with the next write
             (void)FileWrapper(placeOf(concertPath)).write(member);
     });
 }
@@ -114,7 +114,7 @@ bool leaveCopiesOfChanges(const std::vector<WsDocument*>& documents)
 
 void removeAutosavedConcert(const QString& copy)
 {
-    QFile::remove(copy + "/" + concertPackage::autosaveMember);  // half a copy must not be found
+    QFile::remove(copy + "/" + concertPackage::autosaveMember);  // hides incomplete copies
     QDir(copy).removeRecursively();
 }
 

@@ -19,7 +19,7 @@ QString tr(const char* text) { return QCoreApplication::translate("WsDocument", 
 
 constexpr int rareOldVersion = 25037;
 
-// A project holds the settings of all plug-ins, so it can be large.
+// A project contains the settings of all plug-ins, so it can be large. In bytes.
 constexpr size_t longestProject = size_t(4) << 30;
 
 const QStringList programsMembers {concertPackage::autosaveMember, "base.plist", "base.plistZ", "concert.plist",
@@ -28,7 +28,8 @@ const QStringList programsMembers {concertPackage::autosaveMember, "base.plist",
 constexpr const char* layoutMember = "workspace.layout";
 const QStringList layoutsMembers {"layoutPreview.jp2", "setup.layout", "setupZ.layout"};
 
-// Whether the program has written that member, whose path begins in the concert's folder. All others are the user's.
+// Whether the program has written this member; `path` is relative to the concert's folder. All others belong to the
+// user.
 bool isPrograms(const QString& path)
 {
     const auto top = path.section('/', 0, 0);
@@ -36,7 +37,7 @@ bool isPrograms(const QString& path)
                                : programsMembers.contains(top);
 }
 
-// `folder` is the path of the package within the concert, with a slash at its end, or empty.
+// `folder` is the path inside the concert, with a slash at the end, or empty.
 void addUserMembersIn(const QString& folder, const QString& concertPath, FileWrapper& package)
 {
     std::error_code error;
@@ -51,8 +52,8 @@ void addUserMembersIn(const QString& folder, const QString& concertPath, FileWra
                                .arg(QString::fromStdString(place.string()), QString::fromStdString(error.message())));
 }
 
-// The first archive that the node's folder at `path` lacks, or one inside it. A folder that holds none of the three is
-// no node's, unless it must be.
+// The first missing archive of the node's folder at `path`, or of a node inside it. A folder without any of the three
+// archives does not belong to a node, unless `mustBeNode`.
 QString missingArchiveOfNode(const FileWrapper& folder, const QString& path, bool mustBeNode)
 {
     QStringList missing {"base.plist", "uidata.plist", "mappings.plist"};
@@ -113,7 +114,7 @@ void concertPackage::addUserMembers(const QString& path, FileWrapper& package)
     const auto layout = package.member(layoutMember);
     std::error_code error;
     const auto kind = fs::symlink_status((path + '/' + layoutMember).toStdString(), error);
-    if (layout && fs::is_directory(kind))  // what lies behind a link is not the concert's
+    if (layout && fs::is_directory(kind))  // files behind a symbolic link do not belong to the concert
         addUserMembersIn(QString(layoutMember) + '/', path, *layout);
 }
 

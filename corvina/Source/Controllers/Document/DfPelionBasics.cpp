@@ -1,4 +1,4 @@
-// What the document asks of the engine framework while the concert is played.
+// Functions of the engine framework that the document uses while the concert is played.
 #include <algorithm>
 #include <array>
 

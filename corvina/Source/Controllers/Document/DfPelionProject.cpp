@@ -1,4 +1,4 @@
-// The concert's project as a folder on the disk: copying files into it, renaming, consolidating and cleaning it up.
+// The project's folder on disk: copies files into it, renames, consolidates and cleans it up.
 #include <QDirIterator>
 #include <QStandardPaths>
 #include <algorithm>
@@ -18,7 +18,7 @@
 
 namespace {
 
-// The bar appears when copying takes longer than a moment.
+// Shows a progress bar if copying takes longer than a moment.
 class CopyingProgress {
     Q_DECLARE_TR_FUNCTIONS(WsDocument)
 
@@ -53,7 +53,7 @@ private:
     uint32_t m_bar = 0;
 };
 
-// Folders that everything of the user lies in.
+// General folders of the user, such as the home folder: these are never a project's own.
 bool isStandardFolder(const QString& folder)
 {
     using Paths = QStandardPaths;
@@ -65,7 +65,7 @@ bool isStandardFolder(const QString& folder)
         || is(Paths::DownloadLocation);
 }
 
-// The concerts in a folder and in those below it.
+// The concerts in a folder and its subfolders.
 QStringList concertsIn(const QString& folder)
 {
     QStringList concerts;
@@ -141,7 +141,7 @@ bool WsDocument::consolidateProjectWithOVTModeHalvernModeDrumwellModeDeleteUnuse
 {
     if (!pelionDocument() || filePath().isEmpty())
         return false;
-    // A loose concert gets a folder of its own. It stays where it is until the new one is whole.
+    // A concert outside a project's folder gets one. The old file is kept until the new folder is complete.
     const auto before = filePath();
     const bool wasProject = isProject();
     const auto folder = projectFolder();
@@ -184,7 +184,7 @@ bool WsDocument::cleanUpProject(DocumentError* error)
         add(concert, concert);
     for (const auto& [copy, concert] : autosavedConcerts())
         add(copy, concert);
-    // Others can lie anywhere. What one of them misses can be had back from the trash.
+    // Concerts that use the files can be anywhere. If one is overlooked, its files can be restored from the trash.
     for (const auto& concert : recentConcerts())
         add(concert, concert);
     const int32_t status = PnDocumentCleanUpProject(pelionDocument(), others);

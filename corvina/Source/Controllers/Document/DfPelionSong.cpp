@@ -1,4 +1,4 @@
-// The concert's project as a document: its bytes, its files and flags.
+// The data, files and settings of the concert's project.
 #include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Engine/WsCorvinaController.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
@@ -72,7 +72,7 @@ bool WsDocument::shouldCopyHalvernFiles() const
     return PnDocumentGetFlag(pelionDocument(), kPnCopiesImpulseResponses);
 }
 
-// Whether the others count depends on this one.
+// The other options have an effect only if this one is set.
 void WsDocument::setProject(bool isProject)
 {
     setFlag(kPnIsProject, isProject,

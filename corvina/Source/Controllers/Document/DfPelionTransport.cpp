@@ -31,7 +31,7 @@ void WsDocument::sequencerToggleStartStop()
     sequencerIsPlaying() ? sequencerStop() : sequencerStartWithRewind(false);
 }
 
-// Also when MIDI has started or stopped it.
+// Also called when MIDI has started or stopped the transport.
 void WsDocument::transportStateChangedIsPlaying(bool isPlaying)
 {
     willChange("sequencerIsPlaying");

@@ -10,7 +10,7 @@ namespace {
 constexpr const char* key = "RecentConcerts";
 constexpr int capacity = 10;
 
-// Each disk has a folder of the kind .Trash-1000; that of the home folder has another name.
+// Each disk has a folder such as .Trash-1000; the one in the home folder has a different name.
 bool isInTrash(const QString& path) { return path.contains("/Trash/files/") || path.contains("/.Trash"); }
 
 }  // namespace

@@ -49,7 +49,7 @@ WsDocument::WsDocument()
     m_controllerEventManager = make<WsControllerEventManager>(*this);
     observeNotifications();
     undoManager()->setPlaces([this] { return [this, node = std::weak_ptr(currentNode())] { showNode(node.lock()); }; });
-    // What has no changes needs no copy.
+    // A concert without changes needs no backup copy.
     connect(this, &Document::editedChanged, this, [this] {
         if (!isDirty())
             m_autosavedConcert.remove();
@@ -84,7 +84,7 @@ void WsDocument::documentDidBecomeMain()
     PnApplicationSetLiveMode(m_isLive);
     WsMIDILock();
     PnDocumentSetActiveDocument(pelionDocument());
-    // What is being read is taken over when it is whole.
+    // A concert that is being read is compiled when it is complete.
     const auto* documents = WsDocumentController::sharedDocumentController();
     if (!documents || !documents->isLoading())
         compile();
@@ -129,7 +129,7 @@ void WsDocument::close()
         setLiveMode(false);
     if (m_isActive)
         m_pluginManager->closeAllPlugins();
-    if (m_isActive || m_mainWindowController)  // else it has never opened, or is closed already
+    if (m_isActive || m_mainWindowController)  // otherwise it was never opened, or is already closed
         runEventScript("close.scpt", *this);
     if (m_isActive)
         UserSettings::standard().remove("metronomeEnabled");
@@ -149,12 +149,12 @@ void WsDocument::close()
     setMixerModel(nullptr);
     setConcert(nullptr);
     m_controllerEventManager.reset();
-    while (!m_nodeEngineTranslator.empty())  // the layout's, and those that never came into the concert
+    while (!m_nodeEngineTranslator.empty())  // the layout's node, and nodes that were never added to the concert
         std::shared_ptr(m_nodeEngineTranslator.begin()->second)->setDocument(nullptr);
     m_layoutProxyNode.reset();
     m_hardwareSetup.reset();
     m_workspaceManager.reset();
-    // What still waits for the stage's thread, which has ended, would keep the engine that posted it.
+    // The stage's thread has ended. Deliver its pending notifications here, as they keep the engine alive.
     m_corvinaEngine->workspaceCenter().bindToCurrentThread();
     m_corvinaEngine->workspaceCenter().unbind();
     m_corvinaEngine.reset();

@@ -23,8 +23,8 @@ namespace {
 
 WsDocumentController* g_shared = nullptr;
 
-// The patches that were made for the controls of a template, which lies in a folder of its kind: those for "Keyboards"
-// in "Keyboards.patches", say. Empty when there are none.
+// The folder of patches for a template. It is named after the template's folder: "Keyboards.patches" for "Keyboards".
+// Empty if there is none.
 QString patchesForTemplate(const QString& templatePath)
 {
     const QDir patches(WsPreferences::localApplicationSupportFolder() + "/Corvina Patches/01 Pre-Mapped");
@@ -41,7 +41,7 @@ void show(WsDocument& document, QWidget* templatePicker)
 {
     document.showWindows();
     if (templatePicker)
-        templatePicker->close();  // only now: the program ends with its last window
+        templatePicker->close();  // only now, as the program quits when its last window closes
 }
 
 }  // namespace
@@ -50,7 +50,7 @@ WsDocumentController::WsDocumentController()
 {
     g_shared = this;
     Commands::setOwner(qApp, this);
-    // Pictures and scripts inside a concert are also looked for while it is read.
+    // While a concert is read, pictures and scripts inside it are found, too.
     WsPreferences::setConcertFolder([this] {
         const auto* document = isLoading() ? documentBeingRead() : currentDocument();
         return document ? document->filePath() : QString();
@@ -61,7 +61,7 @@ WsDocumentController::~WsDocumentController()
 {
     setCurrentDocument(nullptr);
     for (auto* document : documents())
-        document->disconnect(this);  // they close while the members go
+        document->disconnect(this);  // documents are closed while this object's members are destroyed
     WsPreferences::setConcertFolder({});
     g_shared = nullptr;
 }
@@ -96,7 +96,7 @@ void WsDocumentController::removeDocument(WsDocument* document)
     const auto found = std::ranges::find(m_documents, document, &std::unique_ptr<WsDocument>::get);
     if (found == m_documents.end())
         return;
-    found->release()->deleteLater();  // it is closing just now
+    found->release()->deleteLater();  // deferred, as the document is just closing
     m_documents.erase(found);
     if (m_documents.empty())
         lastDocumentDidClose();
@@ -187,9 +187,9 @@ void WsDocumentController::revertDocument(WsDocument* document)
             tr("What was saved is no longer there. Save the concert again to keep it.")}
             .present();
     }
-    const QEventLoopLocker keepsRunning;  // without a window the program would end
+    const QEventLoopLocker keepsRunning;  // without a window, the program would quit
     document->close();
-    // When the old one has gone.
+    // After the old document has been deleted.
     m_delayed.perform("revertDocument", 0.1, [this, path] {
         DocumentError error;
         if (!openDocumentWithContentsOfURLDisplay(path, true, &error))

@@ -1,5 +1,5 @@
-// What is open at the start of the program and after the last concert has closed, and what becomes of the open concerts
-// before another one opens.
+// Decides what is open when the program starts and after the last concert has closed, and whether open concerts are
+// closed before another one opens.
 #include <QAction>
 #include <QApplication>
 #include <QEventLoopLocker>
@@ -21,11 +21,11 @@
 
 namespace {
 
-// The preference "StartupAction". 2 and 3 reopen the concert, too, to perform.
+// The preference "StartupAction". 2 and 3 also reopen the concert, in perform mode or full screen.
 enum StartupAction { ShowTemplates = 0, ReopenConcert = 1, ReopenToPerform = 2, ReopenFullScreen = 3 };
 
-// Set from when the program reopens a concert until any concert has opened: if that ends the program or fails, the next
-// start opens none by itself.
+// Set while the program reopens a concert, until any concert has opened. If opening fails or crashes the program, the
+// next start does not reopen a concert.
 constexpr const char* recoveringKey = "RecoveringFromCrash";
 constexpr const char* closeBehaviorKey = "DefaultCloseDocumentBehavior";
 
@@ -39,7 +39,8 @@ void showInStartupMode(WsDocument& document)
             action == ReopenFullScreen ? WsWindowMode::FullScreen : WsWindowMode::Perform);
 }
 
-// The user went on with the concert as it was, or the program ended before it could remove the copy.
+// True if the concert was saved after its backup copy was written, for example if the program ended before removing the
+// copy.
 bool wasSavedSince(const FoundConcert& found)
 {
     const auto time = [](const QString& package) { return QFileInfo(package + "/concert.plist").lastModified(); };
@@ -64,7 +65,7 @@ void WsDocumentController::applicationDidFinishLaunching()
         return;
     if (isRecovering)
         settings().setValue(false, recoveringKey);
-    showTemplates();  // whatever the preference: there is no menu without a window
+    showTemplates();  // regardless of the preference, as there is no menu without a window
 }
 
 void WsDocumentController::reopenLastConcert()
@@ -81,7 +82,7 @@ void WsDocumentController::reopenLastConcert()
         error.present();
 }
 
-// What a crash has left.
+// Offers backup copies from a crash.
 void WsDocumentController::offerAutosavedConcerts()
 {
     for (const auto& found : autosavedConcerts()) {
@@ -89,7 +90,7 @@ void WsDocumentController::offerAutosavedConcerts()
             return !found.concertPath.isEmpty() && document->filePath() == found.concertPath && document->isDirty();
         };
         if (std::ranges::any_of(documents(), hasNewerChanges))
-            continue;  // the next start offers it again
+            continue;  // offer it again at the next start
         const auto fileName = QFileInfo(found.concertPath).fileName();
         const auto name = fileName.isEmpty() ? tr("Untitled Concert") : fileName;
         const bool isOlder = wasSavedSince(found);
@@ -115,7 +116,7 @@ void WsDocumentController::reopenAutosavedConcert(const FoundConcert& found)
     DocumentError error;
     auto document = makeDocument([&](WsDocument& made) { return made.readFromAutosavedConcert(found, &error); });
     if (document) {
-        // The user may have opened it as it was saved, just now.
+        // The user may just have opened the saved version.
         const auto others = documents();
         showInStartupMode(*add(std::move(document), true));
         for (auto* other : others) {
@@ -130,11 +131,11 @@ void WsDocumentController::reopenAutosavedConcert(const FoundConcert& found)
 
 void WsDocumentController::lastDocumentDidClose()
 {
-    // The program goes on while it has no window: a concert can be about to open again.
+    // Keeps the program running without a window, as a concert may be about to reopen.
     const auto keepsRunning = std::make_shared<QEventLoopLocker>();
     m_delayed.perform("lastDocumentDidClose", 0.5, [this, keepsRunning] {
         if (QApplication::activeModalWidget() || isLoading())
-            lastDocumentDidClose();  // the user is choosing a concert, or one is about to open
+            lastDocumentDidClose();  // try again later: a concert may be about to open
         else if (m_documents.empty() && startupAction() >= ShowTemplates)
             showTemplates();
     });
@@ -224,10 +225,10 @@ bool WsDocumentController::checkToCloseCurrentDocument()
     if (answer != Alert::Other)
         settings().setValue(int(answer), closeBehaviorKey);
     if (answer == Alert::Default) {
-        const QEventLoopLocker keepsRunning;  // without a window the program would end
+        const QEventLoopLocker keepsRunning;  // without a window, the program would quit
         const auto open = documents();
         if (!std::ranges::all_of(open, &WsDocument::canClose))
-            return false;  // the user goes on with them
+            return false;  // the user keeps the open concerts
         for (auto* document : open)
             document->close();
     }

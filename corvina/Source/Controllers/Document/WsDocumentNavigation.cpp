@@ -1,5 +1,5 @@
-// Which node of the concert is played. Only the engine keeps it; a node that waits for the keys to come up counts as
-// chosen already.
+// Functions for the current node. Only the engine stores it. A node that waits until all keys are released counts as
+// current here.
 #include <algorithm>
 
 #include "corvina/Source/Controllers/Document/WsDocument.h"
@@ -112,7 +112,7 @@ void WsDocument::selectPatchWithProgramChange(int program)
 
 // ---- Steps ----
 
-// Without an enabled patch the current node goes on playing.
+// If there is no enabled patch, the current node stays.
 void WsDocument::playNode(const std::shared_ptr<WsNodeEngine>& twin)
 {
     if (twin)
@@ -182,7 +182,8 @@ void WsDocument::currentNodeDidChange()
         window && !isPerforming(window->windowMode()) ? window->standardWorkspaceController() : nullptr;
     if (auto* inspector = workspace ? workspace->pluginController() : nullptr)
         inspector->reloadValues();
-    // The first one is told when the concert has its window: while it is read, a script would meet half of it.
+    // For the first node this is done when the window exists: while the concert is being read, a script would find it
+    // incomplete.
     if (const auto node = currentNode(); window && node && node->isPatch())
         runEventScript("changePatch.scpt", *this);
     auto* patchList = m_mainWindowController ? m_mainWindowController->outlineController() : nullptr;

@@ -1,4 +1,4 @@
-// What the document hears while the concert runs: from the engine framework, and from the rest of the program.
+// Handles notifications during the life of a concert: from the engine framework, and from other parts of the program.
 #include <QTimer>
 
 #include "corvina/Source/Controllers/Document/WsDocument.h"
@@ -55,7 +55,8 @@ void WsDocument::registerPelionCallbacks()
     PnApplicationRegisterChannelStripNameCallback(project, [this](auto instID) { return channelStripName(instID); });
     PnApplicationRegisterDocumentStartupTextCallback(project, [this](const auto& progress) {
         auto& bars = ProgressBarManager::sharedManager();
-        // Instruments that come into an open concert load while it is played. Nothing must lie on the stage then.
+        // Instruments that are added to an open concert load while it is played. Do not cover the stage with a progress
+        // bar.
         if (m_mainWindowController && isPerforming(m_mainWindowController->windowMode())) {
             bars.removeProgressBar(m_loadingProgressBar);
             return;
@@ -120,7 +121,7 @@ std::string WsDocument::pluginWindowTitle(qint32 instID) const
     return QStringLiteral("%1 [%2]").arg(type, channel ? channel->name() : QString()).toStdString();
 }
 
-// Only the strips of the current node are listed.
+// Only strips of the current node have a name here.
 std::string WsDocument::channelStripName(qint32 instID) const
 {
     const auto channel = m_mixerModel ? m_mixerModel->channelForInstID(instID) : nullptr;
@@ -199,8 +200,7 @@ void WsDocument::observeNotifications()
             m_corvinaEngine->updatePelionConfiguration(WsCorvinaConfiguration::Ordinary);
             m_corvinaEngine->corvinaConfiguration().setIsPlaying(sequencerIsPlaying());
         });
-    // An edit ends the comparison by itself, and another patch begins without. The controls of that action follow, and
-    // who switches it tells them first.
+    // An edit or a patch change ends the comparison. Update the screen controls for that action then.
     const auto showComparison = [this] {
         m_delayed.perform("showComparison", 0, [this] {
             const auto node = currentNode();
@@ -214,7 +214,8 @@ void WsDocument::observeNotifications()
         [showComparison](const auto&) { showComparison(); });
     observe(WsCorvinaEngine::parameterTouchedNotification, m_corvinaEngine, [this](const auto& touch) {
         const auto& mapping = touch.mapping;
-        // Values of the strip itself change in a step of undo, which says so, and takes that back with the value.
+        // Values of the strip itself are changed with undo, which marks the document as changed, and restores that
+        // mark, too.
         const bool hasUndo = mapping
             && (mapping->kind() == WsMapping::Kind::Baseplate || mapping->kind() == WsMapping::Kind::Bypass);
         const bool isChange =
@@ -228,14 +229,14 @@ void WsDocument::midiDeviceChanged()
 {
     if (!pelionDocument())
         return;
-    // It may ask the user, who closes the concert meanwhile.
+    // This may ask the user, who could close the concert meanwhile: keep the engine alive.
     const auto engine = m_corvinaEngine;
     if (WsMIDIScriptedInputState())
         autoDeviceAssignment();
     engine->updatePelionConfiguration(WsCorvinaConfiguration::ConcertOrPortsChanged);
 }
 
-// Only while the document is the active one.
+// Active only while the document is the active one.
 void WsDocument::observePlugIns()
 {
     auto& center = NotificationCenter::defaultCenter();

@@ -1,5 +1,5 @@
-// How a concert comes from the disk. All that can fail for good reasons, and all that the user is asked, comes before
-// the concert that is played has to stop.
+// Loading of concerts. All expected errors and all questions to the user come first, before the current concert has to
+// stop playing.
 #include <QFileInfo>
 
 #include "corvina/Source/Controllers/Document/ConcertPackage.h"
@@ -38,7 +38,7 @@ public:
         auto& bars = ProgressBarManager::sharedManager();
         const auto bar = m_document.m_loadingProgressBar = bars.createProgressBar();
         bars.setMaxValueForProgressBar(100, bar);
-        bars.setIndeterminateForProgressBar(true, bar);  // until instruments tell how far they are
+        bars.setIndeterminateForProgressBar(true, bar);  // until the instruments report their progress
         bars.setLabelForProgressBarUpdateWindow(tr("Loading Concert..."), bar, true);
         WsMIDILock();
     }
@@ -124,7 +124,7 @@ void warnOfMissingStrips(
             .runModal();
 }
 
-// False with the reason, or without one when the user does not want to open it.
+// Returns false with a reason, or without one if the user decides against opening it.
 bool mayOpenVersion(int version, DocumentError& error)
 {
     const auto tooNew = tr("The Concert could not be opened, because it was created with a newer version of Corvina.");
@@ -162,7 +162,7 @@ bool WsDocument::readFromAutosavedConcert(const FoundConcert& found, DocumentErr
     return true;
 }
 
-// `path` is where the concert belongs.
+// `path` is the concert's own path, which differs from that of a backup copy.
 bool WsDocument::readPackage(const QString& packagePath, const QString& path, DocumentError* error)
 {
     auto problem = concertPackage::isCorrupted();
@@ -191,7 +191,7 @@ bool WsDocument::readPackage(const QString& packagePath, const QString& path, Do
 
 bool WsDocument::readFromFileWrapper(const FileWrapper& package, const QString& path, DocumentError& error)
 {
-    // A concert of a newer version may have other members, so its version is asked first.
+    // Concerts from newer versions may have other members, so check the version first.
     const auto missing = concertPackage::missingMember(package);
     const auto corruption
         = missing.isEmpty() ? concertPackage::isCorrupted() : concertPackage::lacksMember(path, missing);
@@ -225,7 +225,7 @@ bool WsDocument::readFromFileWrapper(const FileWrapper& package, const QString& 
             readFormerMappings(unarchiver);
         readContents(unarchiver, package);
         unarchiver.finishDecoding();
-        PnApplicationWaitForInstruments();  // a concert that has opened sounds at the first key
+        PnApplicationWaitForInstruments();  // so that the concert can be played at once when it is open
         NotificationCenter::defaultCenter().post(willLoadNotification, this);
         useAcceptedSampleRate();
         if (auto* documents = WsDocumentController::sharedDocumentController())
@@ -233,7 +233,7 @@ bool WsDocument::readFromFileWrapper(const FileWrapper& package, const QString& 
         compile();
         m_corvinaEngine->updatePelionConfiguration(WsCorvinaConfiguration::ConcertOrPortsChanged);
         m_corvinaEngine->updatedNodes();
-        // A copy that was kept in case of a crash sounds as the concert did then, and not as after a patch change.
+        // A backup copy keeps the sound of the last moment, instead of restoring the patch's saved values.
         if (package.member(concertPackage::autosaveMember))
             m_corvinaEngine->mappingEngine().keepValuesOf(m_corvinaEngine->currentNode());
         m_corvinaEngine->beginProcessing();
@@ -251,13 +251,13 @@ bool WsDocument::readFromFileWrapper(const FileWrapper& package, const QString& 
     return true;
 }
 
-// Throws ArchiveError when anything is missing. The archive "base" is open.
+// Throws ArchiveError if anything is missing. Expects the archive "base" to be open.
 void WsDocument::readContents(Coder& coder, const FileWrapper& package)
 {
     m_templatePatchesPath = coder.decodeObjectForKey("templatePatchesPath").toString();
     m_templatePatchesPath.replace("01 Corvina Templates", "01 Pre-Mapped");
 
-    // The nodes belong to the mixer that is read after them.
+    // The nodes belong to the new mixer, which is read after them.
     setMixerModel(nullptr);
     coder.openPackageNamed("Nodes");
     const auto concert = std::dynamic_pointer_cast<WsConcert>(coder.allowsSplitCoding()
@@ -288,7 +288,7 @@ void WsDocument::readContents(Coder& coder, const FileWrapper& package)
     setPanLaw(concert->panLaw());
     coder.closeArchive();
 
-    // Against the empty layout that stands in, every mapping would look like that of a control which is gone.
+    // With the temporary, empty layout, all mappings would seem to belong to deleted controls.
     if (hasLayout) {
         for (const auto& node : concert->allNodes())
             node->optimizeNode();
@@ -321,7 +321,7 @@ bool WsDocument::openLayoutWithURL(const QString& path, DocumentError* error)
             *error = {tr("The layout \"%1\" could not be opened.").arg(QFileInfo(path).fileName()), problem};
         return false;
     }
-    // What was done before would change controls that are gone.
+    // The undo history refers to controls that no longer exist.
     undoManager()->removeAllActions();
     updateChangeCount(ChangeKind::Done);
     if (node && !(m_corvinaEngine->windowMode() == WsWindowMode::Layout))

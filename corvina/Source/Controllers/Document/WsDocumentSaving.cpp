@@ -1,4 +1,4 @@
-// How a concert is written. The old one stays until the new one is whole.
+// Saving of concerts. The old files are kept until the new ones are complete.
 #include <sys/stat.h>
 
 #include <QAction>
@@ -41,7 +41,7 @@ void addFile(FileWrapper& package, const QString& name, const QByteArray& conten
     package.add(name, std::make_shared<FileWrapper>(contents));
 }
 
-// The number of the disk that the concert's folder lies on; none when that folder is gone.
+// The volume that contains the concert's folder; empty if the folder does not exist.
 std::optional<quint64> diskOf(const QString& path)
 {
     struct stat folder {};
@@ -60,7 +60,7 @@ QByteArray versionStub()
 
 // ---- The package ----
 
-// Throws ArchiveError when something cannot be stored.
+// Throws ArchiveError if something cannot be stored.
 std::shared_ptr<FileWrapper> WsDocument::fileWrapperForConcert() const
 {
     QString problem;
@@ -104,7 +104,7 @@ std::shared_ptr<FileWrapper> WsDocument::fileWrapperForConcert() const
         addFile(*package, "pelionData", *project);
     if (isProject())
         addFile(*package, "isProject", {});
-    // Last, as its picture is still being encoded.
+    // Last, because the layout's picture is still being encoded.
     package->add("workspace.layout", m_workspaceManager->wrapperForLayout(m_isAutosaving));
     return package;
 }
@@ -126,7 +126,8 @@ bool WsDocument::write(const QString& path, DocumentError* error) const
 
 void WsDocument::rememberDisk() { m_disk = diskOf(filePath()); }
 
-// An unmounted disk can leave an empty folder, where a save would succeed without what the user has put into the concert.
+// If a disk is not mounted, its mount point may be an empty folder. Saving there would succeed, but lose the user's own
+// files in the concert.
 bool WsDocument::isDiskMissing() const { return !QFileInfo::exists(filePath()) && diskOf(filePath()) != m_disk; }
 
 bool WsDocument::saveToURLForSaveOperation(const QString& path, SaveOperation operation, DocumentError* error)
@@ -138,7 +139,7 @@ bool WsDocument::saveToURLForSaveOperation(const QString& path, SaveOperation op
         return false;
     }
     m_workspaceManager->cacheWorkspaceSnapshot();
-    m_mixerModel->endComparing();  // the values that are stored are those that sound
+    m_mixerModel->endComparing();  // so that the stored values are those that are heard
     if (const auto node = lastPlayedNode())
         savedValues::saveAll(*node);
     PnApplicationSavePreferences();
@@ -171,8 +172,8 @@ bool WsDocument::saveToURLForSaveOperation(const QString& path, SaveOperation op
 
 // ---- Copies in case of a crash ----
 
-// Only what needs the concert happens here. The disk can take its time. The project keeps its place, so that the files
-// it refers to are found from there when the copy is reopened.
+// Only the work that needs the concert is done here; writing to disk happens in the background. The project keeps its
+// path, so that relative references to files still work when the copy is opened.
 void WsDocument::writeAutosavedCopy()
 {
     if (!pelionDocument())
@@ -194,8 +195,8 @@ void WsDocument::writeAutosavedCopy()
     }
 }
 
-// Tells of the first copy that fails after a good one. On stage that waits, as does the next copy, and while another
-// question is open: it may be whether to save the concert.
+// Reports the first failure after a successful copy. During a performance, and while another question is open (such as
+// whether to save the concert), the message and the next copy are postponed.
 void WsDocument::didEndAutosaving(const QString& problem)
 {
     didAutosave(problem.isEmpty());
@@ -210,7 +211,7 @@ void WsDocument::didEndAutosaving(const QString& problem)
     }
 }
 
-// The main thread is held for a moment, which nobody may notice.
+// The copy blocks the main thread for a moment, so it is made when the user does not notice.
 bool WsDocument::isGoodTimeToAutosave() const
 {
     const auto* documents = WsDocumentController::sharedDocumentController();
@@ -232,7 +233,7 @@ void WsDocument::setLiveMode(bool isLive)
 
 // ---- Project flags ----
 
-// The next new concert begins with them.
+// Stored as the default for the next new concert.
 void WsDocument::rememberProjectFlags() const
 {
     auto& settings = UserSettings::standard();

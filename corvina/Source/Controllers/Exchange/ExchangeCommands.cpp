@@ -47,7 +47,7 @@ bool save(const QString& path, DocumentError* error, const std::function<std::sh
     return !problem;
 }
 
-// The concert itself cannot go into another one, but all that it holds can.
+// For the concert itself, returns its contents, as a concert cannot be added to another one.
 WsNodes nodesToExport(const WsPatchListController& list, const WsConcert& concert)
 {
     return list.isTheConcertSelected() ? concert.children() : list.minimumSelectedNodeCover();
@@ -210,7 +210,7 @@ bool ExchangeCommands::saveLayoutToURL(const QString& path, DocumentError* error
 void ExchangeCommands::saveAsTemplate(QObject*)
 {
     const auto name = QFileInfo(document().displayName()).completeBaseName() + ".concert";
-    // A project brings its files along, which would lie among the templates.
+    // A project copies its files next to the concert, but they must not be among the templates.
     WsSaveAsOptionsController options(document());
     const auto path = askWhereToSavePackage(tr("Save as Template"), QDir(folderFor("concertTemplate")).filePath(name),
         concertPackage::panelType(), {.accept = [&](const QString& chosen) { return options.settledPath(chosen); }});

@@ -41,7 +41,7 @@ WsConsolidateProjectWindowController::WsConsolidateProjectWindowController(WsDoc
     const QList<Form::Choice> modes {{tr("Leave"), Leave}, {tr("Move"), Move}, {tr("Copy"), Copy}};
     for (const auto& kind : kinds) {
         auto label = tr(kind.description) + ':';
-        label[0] = label[0].toUpper();  // the questions have some in the midst of a sentence
+        label[0] = label[0].toUpper();  // in the questions, the same texts are in the middle of a sentence
         form().popUp(label, kind.key, modes);
     }
     form().checkBox(tr("Delete folders left empty"), "deletesEmptyFolders");
@@ -95,7 +95,7 @@ void WsConsolidateProjectWindowController::chooseMode(int mode, const char* pref
     didChange(key);
 }
 
-// What the user wants after all.
+// Asks for confirmation if necessary, and returns the mode that the user has decided on.
 int WsConsolidateProjectWindowController::confirmModeForDefaultsKey(const QString& preference)
 {
     const auto& settings = UserSettings::standard();

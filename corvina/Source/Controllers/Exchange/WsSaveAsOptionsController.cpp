@@ -76,7 +76,7 @@ void WsSaveAsOptionsController::addKindsOfFiles(Form& form, const QString& shown
     }
 }
 
-// A concert that becomes a project takes everything along, unless the user has chosen otherwise.
+// A concert that becomes a project copies all kinds of files, unless the user has chosen otherwise.
 void WsSaveAsOptionsController::setProject(bool isProject)
 {
     QStringList keys {"project", "shouldShowAdvancedOptions"};
@@ -125,7 +125,7 @@ std::optional<QString> WsSaveAsOptionsController::settledPath(const QString& pat
     return folder ? std::optional(*folder + '/' + chosen.fileName()) : std::nullopt;
 }
 
-// The folder that the concert is to lie in.
+// The folder for the concert.
 std::optional<QString> WsSaveAsOptionsController::folderFor(const QString& path)
 {
     const QFileInfo chosen(path);
@@ -145,7 +145,7 @@ std::optional<QString> WsSaveAsOptionsController::folderFor(const QString& path)
         if (answer == Alert::Other)
             return here;
     }
-    // The name may be that of the concert itself, which lies there without a folder.
+    // The user may have entered the name of the concert itself, which has no project folder yet.
     const auto folder = here + '/' + chosen.completeBaseName();
     if (QFileInfo::exists(folder + '/' + chosen.fileName())) {
         Alert question(Alert::Warning,
@@ -183,5 +183,5 @@ void WsSaveAsOptionsController::takeBack()
     if (m_before)
         setChoicesOf(m_document, *m_before);
     if (!m_madeFolder.isEmpty())
-        QDir().rmdir(m_madeFolder);  // only when it is empty
+        QDir().rmdir(m_madeFolder);  // has an effect only if the folder is empty
 }

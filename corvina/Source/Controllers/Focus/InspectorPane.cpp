@@ -21,7 +21,7 @@ InspectorPane::InspectorPane(QWidget* parent)
 void InspectorPane::setInspectorHeader(const QString& title, bool hasPlusButton, QMenu* gearMenu)
 {
     m_tabView->setAccessibleName(title);
-    m_header->setSegmentCount(1);  // the others start anew
+    m_header->setSegmentCount(1);  // resets the other segments
     m_header->setSegmentCount(1 + int(hasPlusButton) + int(gearMenu != nullptr));
     m_header->segment(0).setLabel(title);
     if (hasPlusButton) {

@@ -15,7 +15,7 @@ namespace {
 
 constexpr std::chrono::seconds longestPause(3);
 
-// Pedals send other keys, and step on through the patches with them.
+// Pedals send other keys, which continue to select patches.
 bool isForText(const QKeyEvent& key)
 {
     switch (key.key()) {
@@ -47,10 +47,10 @@ bool isWithin(const QWidget* widget)
     return widget;
 }
 
-// It stays when the patch changes, and is the new one's then.
+// Fields of the inspector are kept when the patch changes, but then belong to the new patch.
 bool isOfInspector(const QWidget* field) { return isWithin<Form>(field) && isWithin<InspectorPane>(field); }
 
-// Nothing, when a command of the user has taken the text before it changed the patch.
+// False if a user command has taken over the text before changing the patch.
 bool hasTypedText(const QWidget* field)
 {
     const auto* line = qobject_cast<const QLineEdit*>(field);
@@ -67,7 +67,7 @@ InterruptedTyping::InterruptedTyping(const std::shared_ptr<WsCorvinaEngine>& eng
 {
 }
 
-// The user's own commands and clicks have ended his typing before they change the patch.
+// Commands and clicks by the user finish typing before they change the patch, so they need no filter.
 void InterruptedTyping::watch()
 {
     const auto* field = QApplication::focusWidget();
@@ -76,7 +76,7 @@ void InterruptedTyping::watch()
     if (isOfInspector(field)) {
         if (!hasTypedText(field))
             return;
-        commitEditing();  // to the patch that it was typed for
+        commitEditing();  // store the text in the patch for which it was typed
     }
     m_pause.setRemainingTime(longestPause);
     qApp->installEventFilter(this);

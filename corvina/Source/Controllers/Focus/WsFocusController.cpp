@@ -29,7 +29,7 @@ WsFocusController::~WsFocusController()
 {
     m_isClosing = true;
     if (m_inspectorPane)
-        m_inspectorPane->tabView().setDelegate(nullptr);  // the owners go before the window does
+        m_inspectorPane->tabView().setDelegate(nullptr);  // the owners of the tabs are deleted before the window
 }
 
 // ---- The focus ----
@@ -41,7 +41,7 @@ void WsFocusController::focusDidChange(QWidget* now)
     const auto found = std::ranges::find_if(m_boxes, [&](const auto& box) { return box && box->isAncestorOf(now); });
     if (!now || found == m_boxes.end() || *found == m_currentBox)
         return;
-    // The user touches the parameter that a screen control is to drive, and stays with the control.
+    // In learn mode, the user moves the parameter for a screen control: keep showing the screen control.
     const bool isLearned = m_currentBox && m_windowController.learnController().learnModeEnabled()
         && (*found)->pane() == m_windowController.mixerViewController();
     if (isLearned)
@@ -111,7 +111,7 @@ void WsFocusController::observe()
         [this](const auto& change) { selectionDidChange(change.sender); }));
     m_observations.push_back(center.addObserver(
         WsMainWindowController::windowModeChangedNotification, &m_windowController, [this] { reloadData(); }));
-    // The panes follow the new node one by one, and this hears of it after them.
+    // The panes switch to the new node one by one. Reload after all of them have.
     m_observations.push_back(center.addObserver(WsCorvinaEngine::currentNodeChangingNotification,
         document->corvinaEngine(), [this] { m_waitsForNode = true; }));
     m_observations.push_back(

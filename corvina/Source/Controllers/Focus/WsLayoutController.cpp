@@ -20,7 +20,7 @@ QMenu* newWorkspaceLayoutMenu(QWidget* parent)
 {
     auto items = LayoutCommands::menuItems();
     for (auto& item : items)
-        item.keys = {};  // they are the main menu's, and keys that two items have reach neither
+        item.keys = {};  // the shortcuts belong to the main menu; if two items have the same one, neither works
     return Commands::menu({}, items, parent);
 }
 
@@ -76,9 +76,9 @@ void WsLayoutController::place(WsLayoutRegion region, WsFocussingBox* box, QSize
 
 void WsLayoutController::setWindowMode(WsWindowMode mode)
 {
-    auto* lastBox = m_windowController->focusController().currentBox();  // hiding it moves the keyboard
+    auto* lastBox = m_windowController->focusController().currentBox();  // hiding it moves the focus
     WsGraphPanelController::sharedInstance().closeGraphPanel();
-    if (!isPerforming(m_windowController->oldWindowMode()))  // then the panes are hidden, as the mode before left them
+    if (!isPerforming(m_windowController->oldWindowMode()))  // while performing, the panes are hidden
         m_layoutView->saveSizesForWindowMode(m_windowController->oldWindowMode());
     m_layoutView->setFillsScreen(mode == WsWindowMode::FullScreen);
     m_workspaceBox->setHasFrame(mode != WsWindowMode::FullScreen);

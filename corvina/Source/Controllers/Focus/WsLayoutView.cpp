@@ -15,7 +15,7 @@ namespace {
 
 constexpr int gap = 6;
 constexpr int largestLeftWidth = 500;
-constexpr int usualInspectorWidth = 330;  // shows its longest texts whole, beside its scroll bar
+constexpr int usualInspectorWidth = 330;  // enough for its longest texts next to the scroll bar
 constexpr int largestStoredSize = 10000;
 
 QString sizeKey(const char* name, WsWindowMode mode)
@@ -23,7 +23,7 @@ QString sizeKey(const char* name, WsWindowMode mode)
     return QString(name) + (mode == WsWindowMode::Layout ? " layout" : "");
 }
 
-// For a divider that can be moved in one direction only: a bar with an arrow. Qt has no such shapes.
+// The cursor for a divider that can only move in one direction: a bar with an arrow. Qt has no such cursor.
 QCursor oneWayCursor(QPoint direction)
 {
     constexpr int side = 24;
@@ -50,7 +50,7 @@ WsLayoutSubview::WsLayoutSubview(QWidget* parent) : QWidget(parent)
 {
     auto* layout = new QVBoxLayout(this);
     layout->setContentsMargins(0, 0, 0, 0);
-    setCursor(Qt::ArrowCursor);  // not that of the dividers
+    setCursor(Qt::ArrowCursor);  // not the cursor of the dividers
     show();
 }
 
@@ -120,7 +120,7 @@ int WsLayoutView::minimumCenterWidth() const
     return std::max(m_topCenterView->minWidth(), m_bottomCenterView->isHidden() ? 0 : m_bottomCenterView->minWidth());
 }
 
-// What its divider changes: the height of the bottom centre, the width of the others.
+// The size that the region's divider changes: the height of the bottom centre, the width of the others.
 int WsLayoutView::sizeOf(const WsLayoutSubview* region) const
 {
     return region == m_bottomCenterView ? std::max(region->height(), region->minHeight())
@@ -135,7 +135,8 @@ void WsLayoutView::setSizeOf(WsLayoutSubview* region, int size)
         region->resize(size, region->height());
 }
 
-// Below title, menus and tool bar. On a small screen the inspectors scroll rather than end below its border.
+// The height below title bar, menus and tool bar. On a small screen, inspectors scroll instead of extending below its
+// edge.
 int WsLayoutView::largestHeightOnScreen() const
 {
     const int title = window()->frameGeometry().height() - window()->height();
@@ -155,9 +156,9 @@ void WsLayoutView::correctViewFrames()
     setMinimumSize(centerWidth + (hasLeft ? m_leftView->minWidth() : 0) + (hasRight ? m_rightView->minWidth() : 0),
         std::min(wantedHeight, largestHeightOnScreen()));
     if (!m_isInWindow)
-        return;  // its first size would squeeze the regions
+        return;  // the initial size is too small and would shrink the regions
 
-    // The wider side gives way first.
+    // Shrink the wider side first.
     int left = hasLeft ? sizeOf(m_leftView) : 0;
     int right = hasRight ? sizeOf(m_rightView) : 0;
     int excess = centerWidth + left + right - width();
@@ -244,13 +245,13 @@ void WsLayoutView::paintEvent(QPaintEvent*)
 
 // ---- Dividers ------------------------------------------------------------------------------------------------------
 
-// From the window's border at which the region lies.
+// The distance from the window's edge at which the region is.
 int WsLayoutView::distanceFromBorder(const WsLayoutSubview* region, QPoint point) const
 {
     return region == m_leftView ? point.x() : region == m_rightView ? width() - point.x() : height() - point.y();
 }
 
-// So that the centre keeps what it needs.
+// Limited so that the centre keeps its minimum size.
 int WsLayoutView::largestSizeOf(const WsLayoutSubview* region) const
 {
     if (region == m_bottomCenterView)
@@ -259,7 +260,7 @@ int WsLayoutView::largestSizeOf(const WsLayoutSubview* region) const
     return region == m_leftView ? std::min(size, largestLeftWidth) : size;
 }
 
-// The region whose divider is there. That of a hidden region lies at the border.
+// The region whose divider is at this point. The divider of a hidden region is at the window's edge.
 WsLayoutSubview* WsLayoutView::dividerAt(QPoint point) const
 {
     const QRect center = m_topCenterView->geometry();

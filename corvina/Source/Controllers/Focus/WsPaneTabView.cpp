@@ -21,7 +21,7 @@ constexpr double radius = 5;
 
 }  // namespace
 
-// The tabs that do not fit, as a menu.
+// The button for the menu of tabs that do not fit.
 class WsPTVOverflowButton : public Cell {
 public:
     explicit WsPTVOverflowButton(WsPaneTabView& pane) : m_pane(pane)
@@ -60,7 +60,7 @@ private:
     WsPaneTabView& m_pane;
 };
 
-// Shows the tab that is dragged above all others.
+// Draws the dragged tab above all others.
 class WsPaneTabView::DraggedTab : public Cell {
 public:
     WsPaneTabViewTabView* tab = nullptr;
@@ -140,7 +140,7 @@ void WsPaneTabView::insertTabAtIndex(const Tab& tab, int index)
     redisplay();
 }
 
-// Takes it out of the row; what is selected then is the caller's business.
+// Removes the tab from the row. The caller has to select another one.
 void WsPaneTabView::dropTab(const Tab& tab)
 {
     remove(tab->m_tabView->deleteButton());
@@ -152,7 +152,7 @@ void WsPaneTabView::dropTab(const Tab& tab)
 
 void WsPaneTabView::removeTab(const Tab& tab)
 {
-    const Tab removed = tab;  // may be the very member of the list
+    const Tab removed = tab;  // `tab` may refer to the element of the list
     const int index = int(m_tabs.indexOf(removed));
     if (index < 0)
         return;
@@ -221,7 +221,7 @@ void WsPaneTabView::selectTabPerformAction(const Tab& wanted, bool performsActio
             performsAction = true;
         }
     }
-    // Before anything changes here, as the pane that gets the keyboard can have all tabs filled anew.
+    // Do this before changing anything, as the pane that gets the focus may cause all tabs to be replaced.
     if (tab->view() != m_documentView)
         giveKeyboardBack();
     if (tab == m_selectedTab || !m_tabs.contains(tab))
@@ -397,7 +397,7 @@ void WsPaneTabView::drawBackground(QPainter& painter)
 
 bool WsPaneTabView::isDragging() const { return std::ranges::any_of(m_tabs, &WsTabbedViewObject::isDragging); }
 
-// The place among the tabs, without the dragged one, where a tab that is dragged there belongs; `from` for its own.
+// The index at which the dragged tab would be inserted, not counting the tab itself; `from` for its own place.
 int WsPaneTabView::targetOfDrag(int from, double x, double width) const
 {
     const double probe = x < restingPlaceOfTabAtIndex(from) ? x : x + width;

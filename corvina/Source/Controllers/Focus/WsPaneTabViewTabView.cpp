@@ -58,7 +58,7 @@ void WsPaneTabViewTabView::setIsBeforeSelected(bool isBeforeSelected)
 
 void WsPaneTabViewTabView::draw(QPainter& painter)
 {
-    if (!m_tabObject.isDragging())  // else the pane draws it above the others
+    if (!m_tabObject.isDragging())  // while dragged, the pane draws it above the others
         drawTab(painter);
 }
 
@@ -72,7 +72,7 @@ void WsPaneTabViewTabView::drawTab(QPainter& painter) const
 void WsPaneTabViewTabView::drawSelected(QPainter& painter) const
 {
     if (pane()->style() == WsPaneTabView::Style::Raised) {
-        // The lower corners lie outside of the frame.
+        // The lower corners are outside of the frame.
         drawGradientWithStartColor(painter, roundedRectPath(frame().adjusted(0, 0, 0, radius), radius),
             theme::color("tabHighlightColor"), theme::color("tabSelectedColor"), 90);
         return;

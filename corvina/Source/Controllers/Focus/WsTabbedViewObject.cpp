@@ -15,7 +15,7 @@ std::shared_ptr<QWidget> tabContent(std::unique_ptr<QWidget> view)
 
 std::shared_ptr<QWidget> scrolledTabContent(std::unique_ptr<QWidget> view)
 {
-    view->setMinimumWidth(1);  // it takes what there is
+    view->setMinimumWidth(1);  // uses the available width
     auto scrolled = std::make_unique<QScrollArea>();
     scrolled->setFrameShape(QFrame::NoFrame);
     scrolled->setWidgetResizable(true);

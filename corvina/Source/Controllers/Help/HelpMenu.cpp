@@ -19,7 +19,7 @@ QString resource(const QString& path)
     return QDir(QString::fromStdString(resourceFolder().string())).absoluteFilePath(path);
 }
 
-// The page of the program's help.
+// The page in the program's help.
 QUrl helpPage(const QVariantMap& entry)
 {
     const auto page = entry["URL"].toString();
@@ -28,7 +28,7 @@ QUrl helpPage(const QVariantMap& entry)
     return url;
 }
 
-// Invalid when the entry leads nowhere.
+// Invalid if the entry has no target.
 QUrl targetOf(const QVariantMap& entry)
 {
     if (entry.contains("URL"))

@@ -9,7 +9,7 @@
 
 namespace {
 
-// As web sites make anchors of headings: "While you play" has the anchor "while-you-play".
+// Makes anchors as web sites do: "While you play" becomes "while-you-play".
 QString anchorOf(const QString& heading) { return heading.toLower().replace(' ', '-'); }
 
 }  // namespace
@@ -19,7 +19,7 @@ HelpViewer::HelpViewer()
     setWindowTitle(tr("Corvina Help"));
     setAttribute(Qt::WA_QuitOnClose, false);
     setOpenExternalLinks(true);
-    setWordWrapMode(QTextOption::WordWrap);  // tables would break the names of functions
+    setWordWrapMode(QTextOption::WordWrap);  // otherwise tables would break the names of functions
     document()->setDocumentMargin(24);
     resize(720, 640);
     closeByKey(*this);
@@ -29,13 +29,13 @@ HelpViewer::HelpViewer()
 
 void HelpViewer::showPage(const QUrl& page, const QWidget* mainWindow)
 {
-    openAbove(*this, mainWindow);  // a hidden page does not scroll to its heading
+    openAbove(*this, mainWindow);  // show the window first, as a hidden page does not scroll to its heading
     setSource(page);
 }
 
 void HelpViewer::doSetSource(const QUrl& name, QTextDocument::ResourceType type)
 {
-    // The pages stand elsewhere among the sources, and name other resources from there.
+    // In the source tree, the pages are in another folder, and their relative links start there.
     auto page = name;
     page.setPath(name.path().remove("corvina/resources/"));
     QTextBrowser::doSetSource(page, type);

@@ -11,7 +11,7 @@
 
 namespace {
 
-// What is painted before the window system has shown the window is lost.
+// Anything painted before the window is exposed would be lost.
 void waitUntilExposed(const QWidget& window)
 {
     const QDeadlineTimer longest(std::chrono::milliseconds(500));

@@ -54,7 +54,7 @@ void AudioDriverPopUp::setupDriverMenu(bool isChosenByUser)
         insertSeparator(count());
     }
     add(tr("System Setting"), kPnDriverOfSystem, systemDefault);
-    // A device with several drivers is offered once, with its first.
+    // A device with several drivers is listed once, with its first driver.
     AudioDeviceId lastDevice = 0;
     for (int driver = 0; driver < driverCount; ++driver) {
         const auto device = PnAudioGetDeviceID(driver, m_side);
@@ -73,7 +73,7 @@ void AudioDriverPopUp::selectActiveDriver(bool isChosenByUser)
     const auto active = PnAudioGetActiveDriver(m_side);
     const bool isOff = active.driver < 0 && !active.followsSystem;
     const int shown = active.followsSystem ? kPnDriverOfSystem : isOff ? kPnDriverNone : active.driver;
-    setCurrentIndex(findData(shown));  // none for an output without a driver, and for one that is not offered
+    setCurrentIndex(findData(shown));  // selects nothing for an output without a driver, or if the driver is not listed
     const bool isWantedOneHere = findData(storedName(), nameRole) >= 0;
     if (currentIndex() >= 0 && (isWantedOneHere || isChosenByUser))
         UserSettings::standard().setValue(selectedName(), preferenceOf(m_side));

@@ -15,7 +15,7 @@ struct Tool {
     const char* inputOption = nullptr;
 };
 
-// The first that is installed is taken.
+// In order of preference.
 constexpr Tool tools[] {
     {"qjackctl"},
     {"qpwgraph"},

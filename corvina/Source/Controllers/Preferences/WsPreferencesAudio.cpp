@@ -26,7 +26,7 @@
 
 namespace {
 
-// What waits to be applied, for all panes.
+// Changes that were not applied yet, shared by all panes.
 struct PendingChanges {
     bool outputDriver = false;
     bool inputDriver = false;
@@ -42,14 +42,14 @@ UserSettings& settings() { return UserSettings::standard(); }
 
 constexpr int bufferSizes[] {32, 64, 128, 256, 512, 1024, 2048};
 
-// A sound server's buffer can be another one than the user has chosen here: any program can change it.
+// The buffer size of a sound server can differ from the user's choice, as any program can change it.
 int bufferSize()
 {
     const int shared = PnAudioGetSharedBuffer();
     return shared > 0 ? shared : settings().intForKey("AudioLatency");
 }
 
-// Neither a configuration changes nor a stage runs while the devices do.
+// Scope guard: while devices restart, no configuration is updated and no stage runs.
 class ConcertsHeld {
 public:
     ConcertsHeld()
@@ -72,7 +72,8 @@ private:
     std::vector<std::shared_ptr<WsWorkspaceManager>> m_managers;
 };
 
-// A new buffer begins with the drivers, and they with the rate. In this order the devices start once for each.
+// Drivers apply the new buffer size when they start, and the sample rate restarts them. In this order the devices
+// restart as rarely as possible.
 void startDevicesAgain(const PendingChanges& changes, int input, int output)
 {
     const ConcertsHeld concertsHeld;
@@ -189,8 +190,8 @@ void WsPreferencesAudio::awakeFromNib()
     auto& center = NotificationCenter::defaultCenter();
     m_observations.push_back(center.addObserver(
         WsDocument::audioDeviceChangedNotification, nullptr, [this](const auto&) { updateAudioPrefsInterface(); }));
-    // That one is not posted while another device stands in for one that is away. Later, as the pane itself starts the
-    // engine again, too.
+    // audioDeviceChangedNotification is not posted while another device replaces a missing one. Deferred, as the pane
+    // itself also restarts the engine.
     m_observations.push_back(center.addObserver(audioDriverChangeNotification, nullptr, [this](const auto&) {
         QMetaObject::invokeMethod(this, [this] { updateAudioPrefsInterface(); }, Qt::QueuedConnection);
     }));
@@ -246,7 +247,7 @@ float WsPreferencesAudio::calcLatencyForRoundtrip(bool isRoundtrip) const
 
 void WsPreferencesAudio::setupLatencyDisplay()
 {
-    constexpr double metresInMillisecond = 0.343;  // that sound travels
+    constexpr double metresInMillisecond = 0.343;  // the distance that sound travels in that time
     const bool isRoundtrip = !m_latencyDisplay->isChecked();
     const double latency = calcLatencyForRoundtrip(isRoundtrip);
     const auto text = QString::number(latency, 'f', 1);
@@ -317,7 +318,7 @@ void WsPreferencesAudio::showRecordingsFolder()
 void WsPreferencesAudio::selectAudioRecordingsFolder()
 {
     const auto folder = WsPreferences::audioRecordingsFolder();
-    QDir().mkpath(folder);  // the panel begins elsewhere when it is missing, as before the first recording
+    QDir().mkpath(folder);  // otherwise the dialog opens in another folder, as before the first recording
     auto* panel = new QFileDialog(window(), tr("Recordings Folder"), folder);
     panel->setAttribute(Qt::WA_DeleteOnClose);
     panel->setFileMode(QFileDialog::Directory);

@@ -49,7 +49,7 @@ WsPreferencesController::WsPreferencesController() : m_toolBar(new ToolBar("WsPr
     auto* layout = new QVBoxLayout(this);
     layout->setContentsMargins({});
     layout->setSpacing(0);
-    layout->setSizeConstraint(QLayout::SetFixedSize);  // the window is as large as its pane
+    layout->setSizeConstraint(QLayout::SetFixedSize);  // the window has the size of its pane
     layout->addWidget(m_toolBar);
     const bool isDebugging = UserSettings::standard().boolForKey("debugMenu");
     for (auto* item : m_toolBar->actions())
@@ -70,7 +70,7 @@ void WsPreferencesController::closeWithConcert()
 {
     for (auto* window : QApplication::topLevelWidgets()) {
         if (auto* controller = qobject_cast<WsPreferencesController*>(window); controller && controller->m_keepsRunning)
-            controller->accept();  // also while the stage has hidden it
+            controller->accept();  // also if the stage has hidden it
     }
 }
 
@@ -124,11 +124,11 @@ void WsPreferencesController::switchToPane(PreferencesPane* pane)
         m_pane->removeFromWindow();
         layout()->removeWidget(m_pane);
         m_pane->hide();
-        m_pane->deleteLater();  // its own button may have chosen the other one
+        m_pane->deleteLater();  // deferred, as a button of this pane may have selected the other one
     }
     m_pane = pane;
     layout()->addWidget(pane);
-    setFocus();  // it may have been in the former one, and leads the tool bar's commands here
+    setFocus();  // the previous pane may have had the focus, which also directs the tool bar's commands to this window
     pane->awakeFromNib();
 }
 

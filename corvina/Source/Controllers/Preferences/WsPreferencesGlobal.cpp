@@ -34,7 +34,7 @@ WsPreferencesGlobal::WsPreferencesGlobal()
     form->title(tr("Sound"));
     addTuning(*form);
     form->field(tr("Metronome Output:"), "metronomeOutputIndex", new OutputPopUp("metronomeOutputIndex"),
-        [](const QVariant&) {});  // it reads the preference itself
+        [](const QVariant&) {});  // the form reads the preference itself
     form->number(tr("Former Patch May Fade After:"), "fadeOutInactivePatches",
         {.maximum = 3600, .decimals = 1, .unit = tr(" s")});
     form->checkBox(tr("Mute While Tuning"), "BypassWhileTuning");
@@ -90,7 +90,7 @@ void WsPreferencesGlobal::tuningChanged()
         document->corvinaEngine()->corvinaConfiguration().setGlobalTuning(int8_t(cents));
 }
 
-// So that the new one applies at once.
+// Applies the new preference at once.
 void WsPreferencesGlobal::controllerBehaviorChanged()
 {
     if (const auto* document = WsApplication::currentDocument()) {

@@ -50,10 +50,10 @@ void WsPreferencesMIDI::awakeFromNib()
 void WsPreferencesMIDI::middleCChanged()
 {
     NotificationCenter::defaultCenter().post(middleCNotification);
-    // Notes are drawn and typed in many places, which read their names only then.
+    // Names of notes are used in many widgets, which read them only when drawing or editing.
     for (auto* widget : QApplication::allWidgets()) {
         if (auto* field = qobject_cast<NumberField*>(widget))
-            field->setPrefix(field->prefix());  // has it make its text anew
+            field->setPrefix(field->prefix());  // forces the field to update its text
         widget->update();
     }
 }

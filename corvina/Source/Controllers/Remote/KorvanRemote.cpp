@@ -8,7 +8,7 @@ namespace {
 
 constexpr int remoteIdElement = 19;
 
-// The elements of a burst, in their order.
+// The elements of each burst, in the order of their arrival.
 const QMap<QString, int> buttons {
     {"31_29_28_18_", 0}, {"31_30_28_18_", 1}, {"31_20_18_31_20_18_", 2}, {"31_21_18_31_21_18_", 3},
     {"31_22_18_31_22_18_", 4}, {"31_23_18_31_23_18_", 5}, {"31_18_4_2_", 6}, {"31_18_3_2_", 7},

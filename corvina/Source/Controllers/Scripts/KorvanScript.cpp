@@ -32,7 +32,7 @@ QString errorOf(const ScriptInterpreter& interpreter)
     return interpreter.error().isEmpty() ? tr("The script has failed.") : interpreter.error();
 }
 
-// What the user, the machine's owner or the program has put there; nobody's concert can.
+// Whether the script belongs to the user, the administrator or the program, and not to a concert.
 bool isUsersOwn(const QString& path)
 {
     const auto place = QFileInfo(path).canonicalFilePath();
@@ -45,7 +45,7 @@ bool isUsersOwn(const QString& path)
     }) && !place.contains(".concert/");
 }
 
-// The concert's own script for an event, or else the one that all concerts have. Empty for none.
+// The concert's own script for an event, or else the general one. Empty for none.
 QString pathOfEventScript(const QString& fileName, const WsDocument& document)
 {
     const auto own = document.filePath() + "/" + callbackFolder + "/" + fileName;
@@ -54,7 +54,7 @@ QString pathOfEventScript(const QString& fileName, const WsDocument& document)
         : WsPreferences::getSupportFileInFolderWithDocument(fileName, callbackFolder, false);
 }
 
-// Of the concert and the script's content; empty when that cannot be read.
+// Identifies the concert and the script's content; empty if the script cannot be read.
 QString fingerprint(const QString& path, const WsDocument* document)
 {
     const auto text = contentsOfFile(path, qint64(ScriptInterpreter::Limits().memory));
@@ -71,7 +71,7 @@ bool isAllowedAlready(const QString& path, const WsDocument* document)
     if (isUsersOwn(path))
         return true;
     const auto print = fingerprint(path, document);
-    // A script that cannot be read tells so itself.
+    // If the script cannot be read, running it reports the error.
     return print.isEmpty() || UserSettings::standard().value(allowedScriptsKey).toStringList().contains(print);
 }
 
@@ -105,12 +105,12 @@ bool korvanScript::isAllowed(const QString& path, const WsDocument* document)
     auto allowed = settings.value(allowedScriptsKey).toStringList();
     if (refused.contains(print))
         return false;
-    refused.insert(print);  // also while the question is on the screen
+    refused.insert(print);  // also applies while the question is visible
     const auto concert = document ? document->displayName() : QString();
     Alert question(Alert::Warning,
         tr("The concert \"%1\" wants to run the script \"%2\".").arg(concert, QFileInfo(path).fileName()),
         tr("It is not one of your own scripts. Run it only if you trust whoever made the concert."));
-    question.setButtons(tr("Don't Run"), {}, tr("Run"));  // Escape says no, too
+    question.setButtons(tr("Don't Run"), {}, tr("Run"));  // Escape selects "Don't Run"
     if (question.runModal() != Alert::Other)
         return false;
     refused.remove(print);

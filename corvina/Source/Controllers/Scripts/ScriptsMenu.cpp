@@ -15,7 +15,7 @@
 
 namespace {
 
-// Beside the folder of support files.
+// The folder for scripts next to the folder for support files.
 QString scriptsFolderBeside(const QString& supportFolder)
 {
     return QFileInfo(supportFolder).path() + "/Scripts/" + WsPreferences::appDisplayName();
@@ -66,7 +66,7 @@ void ScriptsMenu::launchKorvanScript(const QString& path)
         korvanScript::showError(result.error);
 }
 
-// Scripts are plain text.
+// Scripts are plain text, so this opens a text editor.
 void ScriptsMenu::openKorvanScriptEditor()
 {
     QProcess question;

@@ -75,7 +75,7 @@ void logByKeyboard(const QHash<int, WsKeyboardLayers>& layers, QString (*text)(c
 std::filesystem::path pathOf(const QString& path) { return path.toStdString(); }
 QString documentsFolder() { return QStandardPaths::writableLocation(QStandardPaths::DocumentsLocation); }
 
-// Where a panel for such files was left, or else where users look first.
+// The last folder that was used for such files, or else the user's default folder.
 QString folderFor(const QString& type)
 {
     const auto folder = WsPreferences::currentOpenPanelDirectoryForType(type);
@@ -90,7 +90,7 @@ bool save(const QString& path, const QByteArray& data, DocumentError* error)
     return !cause;
 }
 
-// One that hears a device.
+// The channel of the device input that feeds this channel, or null.
 std::shared_ptr<WsAbstractChannel> inputOf(const std::shared_ptr<WsAbstractChannel>& channel)
 {
     if (channel->isInput())
@@ -358,7 +358,7 @@ void DebugCommands::dumpViewItems(QObject*) { m_controller.standardWorkspaceCont
 void DebugCommands::dumpObjectPositions(QObject*)
 {
     auto objects = m_controller.standardWorkspaceController()->objectsTypesAndPositions();
-    // From the back to the front, and from left to right.
+    // Sorted from back to front, then from left to right.
     std::ranges::stable_sort(objects, {}, [](const WsTypeAndPosition& object) {
         return std::tuple(-std::trunc(object.position.y()), object.position.x());
     });

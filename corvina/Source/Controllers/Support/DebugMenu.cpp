@@ -5,7 +5,7 @@
 #include "platform/ui/Commands.h"
 #include "platform/ui/Picture.h"
 
-// Like the log that they write to, the items are in one language.
+// The items are not translated, like the log that they write to.
 QMenu* setupDebugMenu(QWidget* window)
 {
     const std::vector<MenuItem> currentPatch {
@@ -61,7 +61,7 @@ QMenu* setupDebugMenu(QWidget* window)
     };
     const QString title = "Debug";
     auto* menu = Commands::menu(title, items, window);
-    // In the menu bar it takes the title's place, but while the menu is open the style draws the title over it.
+    // In the menu bar, the icon replaces the title. But while the menu is open, the style draws the title over it.
     menu->setIcon(Picture::named("Debug").icon());
     QObject::connect(menu, &QMenu::aboutToShow, menu, [menu] { menu->setTitle({}); });
     QObject::connect(menu, &QMenu::aboutToHide, menu, [menu, title] { menu->setTitle(title); });

@@ -10,7 +10,7 @@
 
 namespace {
 
-// Notifications are posted on other threads, too.
+// Atomic, as notifications are posted on other threads, too.
 std::array<std::atomic<bool>, size_t(NotificationTrace::count)> g_isTracing;
 
 constexpr int kMessageMask = 1023;

@@ -9,7 +9,7 @@
 
 namespace {
 
-// Products from 7 to 127 are not of this program, and one kind is of no interest.
+// Products 7 to 127 do not belong to this program, and one of its own types is not listed either.
 bool isListed(const DfPlugIn& plugIn, bool isInstrument)
 {
     constexpr int unlistedPlugIn = 263;
@@ -49,7 +49,7 @@ std::optional<QString> plugInInfo(WsDocument& document, QString* error)
         text << "*** " << (slot == 0 ? "Instrument" : "Effect") << " Plug-ins ***\n\n";
         int last = 0;
         for (const auto& plugIn : channel->sortedPlugInsFromSlot(slot)) {
-            // The channel's own setter would mark the concert as changed.
+            // Do not use the channel's setter: it would mark the concert as changed.
             if (!isListed(*plugIn, slot == 0) || plugIn->plugInID() == last
                 || !PnInsertSet(document.pelionDocument(), channel->instID(), slot, plugIn->catalogueIndex()))
                 continue;

@@ -28,7 +28,7 @@ constexpr std::chrono::seconds kLongestWait(30);
 
 QString timeStamp() { return QDateTime::currentDateTime().toString("yyyyMMdd_HHmmss"); }
 
-// Without a shell.
+// Starts the tool without a shell.
 void start(QProcess& tool, const QStringList& command)
 {
     tool.setStandardInputFile(QProcess::nullDevice());
@@ -36,7 +36,7 @@ void start(QProcess& tool, const QStringList& command)
     tool.start(command.first(), command.mid(1));
 }
 
-// Waits, while the windows go on drawing themselves. A tool that hangs is ended. Returns whether it has done its work.
+// Waits for the tool, while windows continue to be drawn. Kills it at the deadline. Returns whether it has succeeded.
 bool finish(QProcess& tool, const QDeadlineTimer& deadline)
 {
     if (tool.state() != QProcess::NotRunning) {
@@ -62,7 +62,7 @@ void write(const QString& path, const QByteArray& data)
         file.write(data);
 }
 
-// Appends the command and what it tells.
+// Appends the command and its output.
 void WsAppendCommandOutputToProfile(
     const QStringList& command, const QString& folder, const QString& fileName, const QDeadlineTimer& deadline)
 {
@@ -75,7 +75,7 @@ void WsAppendCommandOutputToProfile(
     write(path, "\n");
 }
 
-// All at once: one that hangs holds up no other.
+// Runs all tools at once, so that one that hangs does not delay the others.
 void writeSnapshots(const QString& folder, const QDeadlineTimer& deadline)
 {
     const struct {
@@ -84,13 +84,13 @@ void writeSnapshots(const QString& folder, const QDeadlineTimer& deadline)
     } snapshots[] {
         {"system_profile.spx", {"lshw", "-quiet", "-sanitize", "-xml"}},
         {"crashes.txt", {"coredumpctl", "info", "--no-pager", "corvina"}},
-        // Other programs' entries are none of our business.
+        // Only entries of this program and of the sound system: other programs' logs are private.
         {"logs.txt",
             {"journalctl", "--no-pager", "--quiet", "--boot", "--lines=10000", "_TRANSPORT=kernel", "+",
                 "_COMM=corvina", "+", "_COMM=jackd", "+", "_COMM=jackdbus", "+", "_COMM=pipewire"}},
-        {"df.txt", {"df", "--local"}},  // a server that is gone would never answer
+        {"df.txt", {"df", "--local"}},  // --local: a network server that is gone would never respond
         {"top.txt", {"top", "-b", "-n1"}},
-        // The names of programs only: arguments can contain passwords.
+        // Only names of programs, as arguments can contain passwords.
         {"ps.txt", {"ps", "-eo", "uid,pid,ppid,pri,ni,vsz,rss,wchan:20,stat,tty,time,comm"}},
         {"lsof.txt", {"lsof", "-n", "-P"}},
     };

@@ -31,7 +31,7 @@ void tellOfDamagedFiles(QWidget* window, const QStringList& paths)
     const auto message = news.size() == 1
         ? Texts::tr("\"%1\" is damaged and cannot be used.").arg(QFileInfo(news.first()).fileName())
         : Texts::tr("These files are damaged and cannot be used.");
-    // The window may be about to open.
+    // Deferred, as the window may be about to open.
     QTimer::singleShot(0, qApp, [window = QPointer(window), message, list = shortList(news, 20).join('\n')] {
         Alert(Alert::Warning, message, list).openFor(window, [](auto) {});
     });

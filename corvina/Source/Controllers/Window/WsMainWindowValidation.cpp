@@ -1,4 +1,4 @@
-// Which of the main window's commands are enabled, and how their items look.
+// Determines which commands of the main window are enabled, and how their items look.
 #include <QAction>
 #include <QToolBar>
 
@@ -54,7 +54,7 @@ bool WsMainWindowController::validate(const QString& command, QAction& item)
         return !isPerforming(m_windowMode) && (isUndo ? undoManager.canUndo() : undoManager.canRedo());
     }
     if (command == "addPatch" || command == "addSet")
-        return !isPerforming(m_windowMode);  // the new one is silent, and would be played
+        return !isPerforming(m_windowMode);  // the new patch is silent, and would be played at once
     if (command == "moveAgain")
         return m_windowMode == Edit && outlineController()->validate(command, item);
     if (command.endsWith("Tab"))
@@ -102,7 +102,7 @@ bool WsMainWindowController::validate(const QString& command, QAction& item)
     }
     if (command == "toggleRecording") {
         showState(item, concertDocument()->mixerModelController()->isRecording());
-        return m_windowMode != Layout || !isForToolBar;  // what was begun can be ended in each mode
+        return m_windowMode != Layout || !isForToolBar;  // allows the user to end, in any mode, what was started
     }
     if (command == "resetPatch") {
         showState(item, node && node->compareActive());
@@ -113,7 +113,7 @@ bool WsMainWindowController::validate(const QString& command, QAction& item)
     if (command == "tapTempo" && isForToolBar)
         showState(item, m_isTempoLit);
     if (command == "switchPatch" || command == "switchSet")
-        return m_windowMode != Layout;  // where the layout's own node stays the current one
+        return m_windowMode != Layout;  // there the layout's own node stays current
     return true;
 }
 

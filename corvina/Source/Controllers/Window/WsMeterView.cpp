@@ -20,7 +20,7 @@ namespace {
 constexpr int ticksAtFullLoad = 22;
 constexpr int firstRedTick = 18;
 constexpr double overload = 0.8;
-constexpr int sideWidth = 50;  // of each bar's part; what lies between them can be clicked
+constexpr int sideWidth = 50;  // width of the bars on each side; the area between them can be clicked
 constexpr QSize glyphSize(8, 8);
 constexpr int topOfParts = 13;
 constexpr QColor lightTick(170, 170, 170);
@@ -39,7 +39,7 @@ void drawShadowedText(QPainter& painter, const QPointF& baseline, const QString&
     painter.drawText(baseline, text);
 }
 
-// In the picture of the signs; -1 for none.
+// Index in the picture of symbols; -1 for none.
 int glyphOf(uint8_t status)
 {
     switch (status & 0xF0) {
@@ -100,13 +100,13 @@ WsMeterView::MessageTexts WsMeterView::textsOf(const MIDIActivity& activity)
 
 int WsMeterView::tickCount(double load) { return std::clamp(int(std::ceil(load * ticksAtFullLoad)), 0, ticksAtFullLoad); }
 
-// A held note is shown until the next message.
+// A held note is displayed until the next message.
 void WsMeterView::turnOn(const MIDIActivity& activity)
 {
     const auto* documents = WsDocumentController::sharedDocumentController();
     if (documents && m_controller.document() != documents->currentDocument())
         return;
-    // They come all the time, and would hide all others.
+    // Sent continuously: these would hide all other messages.
     if (activity.mb0 == midi::Clock || activity.mb0 == midi::ActiveSensing)
         return;
     m_message = textsOf(activity);
@@ -172,7 +172,7 @@ void WsMeterView::drawProcessorLoad(QPainter& painter) const
         drawTick(painter, 10 + 2 * i, i < firstRedTick ? lightTick : QColor(Qt::red));
 }
 
-// The program's own share is light.
+// The program's own share is drawn in a lighter colour.
 void WsMeterView::drawMemoryLoad(QPainter& painter) const
 {
     const auto& loads = WsLoadInfo::sharedInstance();

@@ -8,5 +8,5 @@ void MIDIFilePlayer::play(std::unique_ptr<const Song> song)
 {
     const bool isSong = song != nullptr;
     m_song.publish(std::make_unique<NumberedSong>(std::move(song), ++m_lastNumber));
-    m_isPlaying = isSong;  // only now, or the end of the one before would count as the end of this one
+    m_isPlaying = isSong;  // only now: the end of the previous song must not reset this
 }

@@ -12,7 +12,7 @@
 
 namespace {
 
-constexpr size_t longestHead = 20;  // of a message: three numbers
+constexpr size_t longestHead = 20;  // the largest header of a message: three numbers
 
 void appendNumber(std::vector<uint8_t>& bytes, uint64_t number)
 {
@@ -40,7 +40,7 @@ void MIDIRecorder::add(WsMIDIPortReference port, const CEv& event, uint64_t time
     const auto bytes = messageFromEvent(event, room);
     if (bytes.empty() || event.status == midi::Clock || event.status == midi::ActiveSensing)
         return;
-    (void)m_new.tryAdd(bytes, {.time = time, .number = port.index});  // lost when the main thread hangs
+    (void)m_new.tryAdd(bytes, {.time = time, .number = port.index});  // events are lost if the main thread hangs
 }
 
 void MIDIRecorder::collect()

@@ -7,7 +7,7 @@ namespace mapping {
 
 namespace {
 
-// A button that transposes is lit while the keyboard is transposed that way, as on the screen.
+// A button that transposes is lit while the keyboard is transposed in its direction, like the control on the screen.
 Position shownPosition(const Control& control)
 {
     if (control.records.empty())
@@ -37,15 +37,15 @@ void sendFeedback(const Control& control, uint64_t now)
         return;
     auto output = *control.outputController;
     output.setObjectValue(shownPosition(control) / top);
-    // A controller that has been moved since may show anything.
     if (!midi::isChannelStatus(output.midiStatus()))
         return;
     const Target target {.destination = {.channel = std::max(output.channelID(), 1)},
         .status = output.midiStatus(),
         .index = output.midiByte1()};
     const auto message = target.event(output.value());
-    // A display has to hear of the same value, too: its text may be another one.
+    // Update displays even if the value is unchanged, as its text may differ.
     const bool isOnDisplay = WsMIDIShowValue(control, output, message);
+    // If the controller has moved since the last feedback, its display is unknown.
     const bool isShown = state.feedback == output.value() && state.feedbackAt > state.movedAt;
     if (isShown)
         return;

@@ -27,7 +27,8 @@ int32_t actionValue(const Record& record, Position position)
     return int32_t(part * CEv::fromValue7(midi::highestValue));
 }
 
-// Where the curve reaches that part of the range, or comes nearest to it. Of several places the one nearest to `usual`.
+// The position where the curve reaches `part` of the range, or comes nearest to it. Of several, the one nearest to
+// `usual`.
 Position positionOnCurve(const Curve& curve, double part, double usual)
 {
     std::pair least(std::numeric_limits<double>::max(), 0.0);
@@ -46,8 +47,8 @@ Position positionOnCurve(const Curve& curve, double part, double usual)
     return Position(nearest);
 }
 
-// Several positions can lead to one value: the mapping keeps the last one, also in its file. None when it leads to
-// another value.
+// Several positions can lead to one value, so the mapping stores the last one, also in its file. Returns nullopt if
+// that position leads to another value.
 std::optional<Position> lastPosition(const Record& record, int32_t value)
 {
     const auto input = record.parameter->inputController();
@@ -78,7 +79,7 @@ void setInput(const Record& record, const std::optional<WsController>& controlle
     record.parameter->setInputController(input);
 }
 
-// The mapping of a message keeps the last value that it has sent.
+// Stores the last value that was sent in the mapping of a message.
 std::optional<WsController> noteSentValue(const Record& record, int32_t value)
 {
     const bool isSent = record.target.isMessage() || record.target.kind == Target::Kind::PassThrough;
@@ -155,7 +156,7 @@ std::shared_ptr<const Table> MappingEngine::update(
         if (!now->controlWithIdentity(control->identity))
             m_deliveries.mappingsDidChange(control->identity, nullptr);
     }
-    // Lists that were not in force have missed what happened meanwhile.
+    // Inactive lists do not receive events, so they have to be updated now.
     if (now->lists() != before->lists())
         m_engine.listEvent(ListEvent::updated);
     return now;
@@ -196,7 +197,7 @@ void MappingEngine::takeOver(const Control& control, const Control* before, bool
         const size_t index = indexIn(control, record);
         if (!isNew)
             control.shownValues[index] = before->shownValues[index].load();
-        // The others are found at the next tick, if they differ at all.
+        // Other values are compared at the next tick.
         if (index != control.leader)
             continue;
         if (const auto last = isNew ? lastPosition(record, record.parameter->longValue()) : std::nullopt)
@@ -223,8 +224,8 @@ void MappingEngine::restoreValues(const Table& table, const std::shared_ptr<WsNo
             entered.push_back(each);
     }
     const int preferred = UserSettings::standard().intForKey("PatchChangeBehavior");
-    // What belongs to the concert or the set stays as it is from one patch to the next, unless the patch says
-    // otherwise.
+    // Controls that belong to the concert or the set keep their values when patches change, unless the patch has its
+    // own.
     for (const auto& control : table.controls()) {
         if (entered.empty() || control->records.empty())
             continue;
@@ -314,7 +315,7 @@ void MappingEngine::takeMoves(const Table& table)
     }
 }
 
-// A button that is released ends the actions that it has begun, also when it has other mappings by then.
+// Releasing a button ends the actions that it has started, even if it has other mappings by then.
 void MappingEngine::takeFlip(const Flip& flip)
 {
     const auto& [control, move] = flip;
@@ -333,7 +334,7 @@ void MappingEngine::midiActivityMappingWithDictionary(const Control& control, co
     control.eachRecord(move, [&](const Record& record, Position position) {
         const auto& target = record.target;
         if (target.kind == Target::Kind::Preset) {
-            // Many positions lead to each preset, and it takes a while to load.
+            // Many positions lead to each preset, and loading takes time: load only if the preset changes.
             const int32_t preset = record.output(position);
             if (control.shownValues[indexIn(control, record)].exchange(preset) != preset || move.isFlipped)
                 send(record, preset, control.controller);
@@ -353,7 +354,7 @@ void MappingEngine::execute(
 {
     if (m_engine.windowMode() == WsWindowMode::Layout)
         return;
-    // What takes no value is done by a press, or by a knob that passes its middle.
+    // Actions without a value are triggered by a press, or by a knob that crosses its middle.
     const bool isTrigger = record.parameter->needsMomentaryFeedback() && !isSwitch(WsAction(record.target.index));
     if (isTrigger && record.maxLongValue <= 1 && !isFlipped)
         return;
@@ -377,7 +378,7 @@ void MappingEngine::didMove(const Control* control, const Record& record, Positi
         control->shownValues[indexIn(*control, record)] = record.output(position);
     if (control && isInForce(*control))
         show(*control, record);
-    // An action tells of its new state itself, when it has one.
+    // Actions announce their new state themselves.
     if (kind != Target::Kind::Action)
         follow(*mapping, Cause::User, control);
 }
@@ -448,9 +449,9 @@ void MappingEngine::followRecord(const Control& control, const Record& record, C
 {
     auto& state = *control.state;
     const size_t index = indexIn(control, record);
-    // Read first: a controller that begins to move from here on keeps its new position.
+    // Read the position first: a controller that starts to move after this keeps its new position.
     Position position = state.position;
-    // The value may lag behind a controller that is being moved, and must not pull that back.
+    // While a controller is being moved, the value may lag behind it, and must not pull it back.
     if (cause == Cause::User || !isBeingMoved(control, microsecondsNow())) {
         const int32_t value = record.target.kind == Target::Kind::None ? 0 : record.parameter->longValue();
         control.shownValues[index] = value;

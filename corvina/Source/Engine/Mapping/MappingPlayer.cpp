@@ -19,7 +19,7 @@ bool hears(const WsController& assigned, const WsController& message)
     return assigned.controllerID() == message.controllerID() && assigned.matchesController(message);
 }
 
-// The value at which a message holds nothing; none for those that never do.
+// The value at which a message is released; empty for messages that are never held.
 std::optional<int32_t> restingValue(const Target& target)
 {
     switch (midi::kindOf(target.status)) {
@@ -31,7 +31,7 @@ std::optional<int32_t> restingValue(const Target& target)
     }
 }
 
-// A strip's own value for that of a controller.
+// Converts a controller value to the strip's own unit.
 int32_t valueInStrip(int32_t index, int32_t value)
 {
     if (index == kPnVolume || (index >= kPnSendVolume && index < kPnSendVolume + kPnNumSends))
@@ -105,7 +105,7 @@ void MappingPlayer::run(
             concernsProcessThread = true;
             return;
         }
-        // What was pressed under another mapping is not released under this one.
+        // If a button was pressed under another mapping, its release has no effect on this one.
         const bool wasPressedElsewhere = !move.position && target.kind == Target::Kind::Parameter && !isHolding(target);
         const bool takesNoStep = target.kind == Target::Kind::Transposition && !move.isStep();
         if (target.kind != Target::Kind::PassThrough && !wasPressedElsewhere && !takesNoStep)
@@ -115,7 +115,7 @@ void MappingPlayer::run(
     if (move.held)
         concernsProcessThread |= control->state->holdsActions.exchange(concernsProcessThread && *move.held > 0);
     if (concernsProcessThread) {
-        // Of a knob's values only the last one counts, so that they can never crowd out a press.
+        // For knobs only the last value counts, so they can never displace a press from the queue.
         const bool isFlip = move.isFlipped || !move.position;
         control->hasLateValue = !isFlip;
         if (isFlip && !m_flips.tryAdd({control, move}) && move.isFlipped)
@@ -131,7 +131,7 @@ std::optional<CEv> MappingPlayer::passThrough(const Record& record, const WsCont
     if (!event.isChannelMessage())
         return {};
     int32_t value = message.value();
-    // The layout's mapping may have been made for another message than the one that comes now.
+    // The layout's mapping may have been created for another message than the current one.
     if (message.type() != WsController::Note && record.maxLongValue == message.maxValue()) {
         value = record.output(Position(double(top) * value / message.maxValue()));
         const auto frame = event.frame;
@@ -174,7 +174,7 @@ void MappingPlayer::end(std::optional<WsMIDIPortReference> port)
 {
     m_performance = m_parts.performance();
     endWhere([&](const Held& held) {
-        // Silencing everything leaves alone the mute of a strip whose button is still held.
+        // Releasing everything does not affect parameters, such as the mute of a strip while its button is held.
         return port ? held.source && held.source->port() == *port : held.target.kind != Target::Kind::Parameter;
     });
 }
@@ -201,13 +201,13 @@ void MappingPlayer::sendAndHold(const Message& message)
     if (const auto rest = ofTarget ? ofTarget : message.rest) {
         const auto known = std::ranges::find(m_held, message.target, &Held::target);
         if (known != m_held.end()) {
-            // A note that is struck again ends first.
+            // A note that is played again is ended first.
             if (message.target.status == midi::NoteOn && message.value != *rest)
                 send({known->target, *rest, known->source, message.frame});
             m_held.erase(known);
         }
         if (message.value != *rest) {
-            if (m_held.size() == mostHeldMessages)  // it would never end
+            if (m_held.size() == mostHeldMessages)  // no room: it could never be released
                 return;
             m_held.push_back({message.target, message.source, *rest});
         }
@@ -224,7 +224,7 @@ void MappingPlayer::send(const Message& message)
     event.frame = message.frame;
     if (event.isInternal() && target.isMessage())
         event.value = valueInStrip(target.index, message.value);
-    // Start, stop and the like have no value: they are sent by a press.
+    // Messages without a value, such as start and stop, are sent on press only.
     if (!event.isInternal() && !event.isChannelMessage() && message.value == 0)
         return;
 
@@ -238,7 +238,7 @@ void MappingPlayer::send(const Message& message)
         m_parts.playInParts(MIDIInput::forKeyboard(target.keyboardIndex, event.channel()), event);
 }
 
-// What is no channel message passes by the filters and ranges of the parts.
+// Messages that are not channel messages bypass the filters and ranges of the parts.
 void MappingPlayer::setInParts(const Target& target, const CEv& event)
 {
     for (size_t i = 0; m_performance && i < m_performance->parts.size(); ++i) {

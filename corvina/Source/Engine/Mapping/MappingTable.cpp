@@ -83,7 +83,7 @@ CEv Target::event(int32_t value) const
 
 int32_t Record::output(Position position) const
 {
-    // Whatever the range, a note of any other velocity would never end.
+    // Regardless of the range, position 0 has to end a note.
     if (position <= 0 && midi::kindOf(target.status) == midi::NoteOn)
         return 0;
     double place = std::clamp(position, 0.0F, top);
@@ -105,7 +105,7 @@ std::optional<Position> Control::positionOf(const Record& record, const Move& mo
 {
     if (record.target.kind == Target::Kind::None)
         return {};
-    // A soft touch of a pad switches as well as a hard one.
+    // Pads switch regardless of how hard they are hit.
     if (record.isMomentary && move.held)
         return record.isBinary() && *move.held > 0 ? top : *move.held;
     if (!move.position)
@@ -129,7 +129,7 @@ Table::Table(Controls controls) : m_controls(std::move(controls))
                 continue;
             }
             m_byHash.emplace_back(record.parameter->hash(), Place {control.get(), &record});
-            // Copies of an action are one object, which hears of each event once.
+            // Copies of an action share one object, which must receive each event only once.
             if (record.parameter->kind() == WsMapping::Kind::Action && !std::ranges::count(m_actions, record.parameter))
                 m_actions.push_back(record.parameter);
         }
@@ -140,7 +140,7 @@ Table::Table(Controls controls) : m_controls(std::move(controls))
 
 std::vector<Place> Table::placesOf(const WsMapping& mapping) const
 {
-    // The wheels of two keyboards are equal, but no more the same thing than two controls without a mapping are.
+    // The wheels of two keyboards compare equal, but are separate controls, and so are controls without a mapping.
     const bool hasEquals = !mapping.isAutoAssociate() && mapping.kind() != WsMapping::Kind::PassThrough
         && mapping.kind() != WsMapping::Kind::None;
     std::vector<Place> places;

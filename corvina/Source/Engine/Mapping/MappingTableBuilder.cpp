@@ -22,14 +22,14 @@ std::shared_ptr<const Curve> makeCurve(const TransformGraph& graph, bool isFlipp
     const auto levels = uint32_t(std::clamp<int64_t>(width + 1, 2, UINT32_MAX));
     const auto outputs = convertGraph(isFlipped ? yInvert(graph) : graph, uint32_t(curve->size()), levels);
     std::ranges::transform(outputs, curve->begin(), [](double output) {
-        // Graphs are of single precision, but a fader is to reach 0 dB exactly.
+        // Graphs have single precision; round, so that a fader reaches exactly 0 dB.
         const double step = std::round(output * top) / top;
         return std::isnan(output) ? 0 : std::clamp(std::abs(output - step) < 2e-7 ? step : output, 0.0, 1.0);
     });
     return curve;
 }
 
-// Has a mapping that stands for the layout's own find that.
+// Connects a SameAsInput mapping to the layout's mapping that it refers to.
 void resolveProxy(WsMapping& mapping, const WsNodeEngine& node)
 {
     const auto layout = mapping.kind() == WsMapping::Kind::SameAsInput ? node.defaultsNode() : nullptr;
@@ -64,7 +64,7 @@ std::shared_ptr<const Table> TableBuilder::updateMappingsByController()
     const auto assignments = m_setup ? m_setup->effectiveAssignments() : QHash<Key, WsController>();
     Table::Controls controls;
     for (const auto& [identity, controller] : assignments.asKeyValueRange()) {
-        // The keys of a keyboard are played by its parts.
+        // Keys of a keyboard are played by its parts, not by mappings.
         const bool isKeyboard = controller.type() == WsController::KeyboardRange;
         const auto group = uint32_t(controls.size());
         controls.push_back(makeControl(identity, isKeyboard ? std::nullopt : std::optional(controller), group));
@@ -118,7 +118,7 @@ void TableBuilder::addRecords(Control& control, uint32_t group)
         const auto link = m_node.parameterMappingLinkForPluginIdentityParameterMappingGroupSubIndex(
             control.identity, mapping, group, uint32_t(control.records.size()));
         auto record = createCorvinaMappingForMappingLinkController(link, control.controller, m_defaultCurves);
-        // A graph of its own says where it is to switch.
+        // A mapping with its own graph defines where it switches.
         record.followsFirst = hasFirst && record.target.kind == Target::Kind::Parameter && record.isBinary()
             && record.parameter->scalingGraph().isEmpty();
         hasFirst = hasFirst || record.target.kind != Target::Kind::None;
@@ -159,7 +159,7 @@ Record TableBuilder::createCorvinaMappingForMappingLinkController(
     record.rangeLow = mapping.rangeLow();
     record.rangeHigh = mapping.rangeHigh();
     record.maxLongValue = mapping.maxLongValue();
-    // A range that lies outside what the target allows.
+    // The range may be outside of what the target allows.
     record.rangeLow = std::min(record.rangeLow, record.rangeHigh);
     record.isFlipped = mapping.rangeIsFlipped();
     record.isMomentary = mapping.momentaryType();

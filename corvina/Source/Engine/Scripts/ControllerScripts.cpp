@@ -15,7 +15,7 @@ namespace {
 using Setups = std::vector<ScriptedDevice::Setup>;
 
 constexpr const char* configuration = "config.lua";
-// What the scripts send when they end has to leave before the ports go.
+// Time for the scripts' last messages to leave before the ports are closed, in microseconds.
 constexpr uint64_t timeOfLastMessages = 100'000;
 
 QString findScript(const QString& name)
@@ -35,7 +35,7 @@ std::vector<WsMIDIPortReference> portsNamed(const QString& text, bool isSource)
     return found;
 }
 
-// One entry of the configuration: two controllers of the same kind get a script each.
+// For one entry of the configuration. Two controllers of the same kind get one script each.
 void addSetups(const QVariantMap& entry, Setups& setups)
 {
     const auto input = entry.value("input").toString();
@@ -61,7 +61,7 @@ void addSetups(const QVariantMap& entry, Setups& setups)
     }
 }
 
-// What the configuration wants for the ports that are connected now.
+// The scripts that the configuration requires for the currently connected ports.
 Setups wantedSetups()
 {
     const auto file = findScript(configuration);
@@ -145,7 +145,7 @@ void ControllerScripts::update()
     std::ranges::copy_if(before, std::back_inserter(now),
         [&](const auto& device) { return std::ranges::count(wanted, device->setup()) > 0; });
     m_devices = now;
-    // Their scripts end before others begin at the same ports.
+    // End the old scripts before new ones use the same ports.
     for (const auto& device : before) {
         if (std::ranges::count(now, device) == 0)
             disconnect(*device);

@@ -9,7 +9,7 @@
 
 namespace {
 
-// A value of the wrong type in a description.
+// Thrown for a value of the wrong type in a description.
 struct WrongValue {
     QString what;
 };
@@ -43,7 +43,7 @@ bool isWholeMessage(const std::vector<uint8_t>& bytes)
         && bytes[0] != midi::EndOfSysEx;
 }
 
-// Reads one table of a script, and names it when something in it is wrong.
+// Reads the fields of a Lua table, and names the field in error messages.
 class Fields {
 public:
     Fields(QVariantMap map, QString name) : m_map(std::move(map)), m_name(std::move(name)) {}

@@ -12,7 +12,7 @@
 
 namespace {
 
-constexpr int priority = 2;  // below all that play
+constexpr int priority = 2;  // below all audio and MIDI threads
 constexpr uint64_t timeOfTick = 100'000;
 // The functions of a script.
 namespace callback {
@@ -92,7 +92,7 @@ bool ScriptedDevice::show(const ShownValue& value)
 
 void ScriptedDevice::run()
 {
-    // One that takes long must not keep a processor from those that play.
+    // A slow script must not block a processor for real-time threads.
     m_interpreter.setLongCallHandler([this] {
         m_isSlow = true;
         becomeOrdinary();
@@ -193,7 +193,7 @@ bool ScriptedDevice::showWhatIsNew()
         });
         if (!next)
             return true;
-        if (!showValue(*next) || !receive())  // keys do not wait for displays
+        if (!showValue(*next) || !receive())  // process keys between two displayed values
             return false;
     }
 }
@@ -253,7 +253,7 @@ void ScriptedDevice::send(const std::vector<uint8_t>& message) const
     auto* ports = WsMIDIPorts();
     if (!ports || m_setup.output.type != WsMIDIPortReference::Hardware)
         return;
-    // Waits for room where many messages are sent at a time.
+    // The port's queue may be full if many messages are sent at once: try again.
     for (int i = 0; i < attempts && !ports->send(m_setup.output.index - 1, message); ++i)
         sleepMicroseconds(1000);
 }

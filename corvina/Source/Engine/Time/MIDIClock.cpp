@@ -24,8 +24,8 @@ void sendStatus(WsMIDIPortReference port, uint8_t status, uint64_t time)
 bool ClockFollower::follow(
     const Performance& performance, PNDOCUMENT project, WsMIDIPortReference port, uint8_t status, Moment moment)
 {
-    constexpr uint64_t leaderIsGone = 600'000;  // longer than a clock of the slowest tempo
-    // A cable from out to in brings the concert's own start back, which must not start it again and again.
+    constexpr uint64_t leaderIsGone = 600'000;  // longer than one clock interval at the slowest tempo
+    // If the output is connected back to the input, the concert receives its own start message. Ignore it.
     constexpr uint64_t longestEcho = 100'000;
     constexpr double noticeable = 0.1;
 
@@ -60,7 +60,7 @@ void ClockSender::send(const Performance* performance, PNDOCUMENT project, const
         m_clocksSinceStart = clocksPerBeat;
     }
     while (const auto pulse = PnTransportTakePulse(project)) {
-        // Clocks that were played while no server ran would come as a burst.
+        // Do not send a burst of clocks that were played while no server was running.
         if (pulse->status == midi::Clock && pulse->framesAgo > cycle.rate / 4)
             continue;
         const auto time =

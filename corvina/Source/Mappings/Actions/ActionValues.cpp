@@ -1,4 +1,4 @@
-// How an action mapping reads the state of its action, and says it in words.
+// Reads the current values of action mappings, and converts them to text.
 #include <QCoreApplication>
 #include <QFileInfo>
 #include <QLocale>
@@ -192,7 +192,7 @@ QString WsActionParameterMapping::nameOfNeighbour(const Scene& scene) const
     }
 }
 
-// Of the patch or set that the number selects; without a number of what is played.
+// The name of the patch or set with that number; without a number, that of the current one.
 QString WsActionParameterMapping::nameOfNumber(const Scene& scene, int32_t number) const
 {
     if (action() == CurrentSet)
@@ -284,7 +284,7 @@ QString WsActionParameterMapping::stringValue() const
         if (!current || !current->hasProgramChangeNumber())
             return nothing;
     }
-    // The name of what is played, whatever number it has.
+    // Shows the name of the current node, regardless of its number.
     if (action() == CurrentPatch || action() == CurrentPatchNumber)
         return stringForLongValue(0);
     return action() == CurrentSet ? stringForLongValue(queryValue()) : WsParameterMapping::stringValue();

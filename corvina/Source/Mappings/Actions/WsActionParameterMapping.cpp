@@ -30,11 +30,11 @@ struct Traits {
     int32_t min = 0;
     int32_t max = 0;
     bool needsMomentaryFeedback = false;
-    QLatin1StringView event {};  // after which it shows its new value
+    QLatin1StringView event {};  // the event after which it shows its new value
     uint32_t controlFlags = 0;
 };
 
-// By their numbers. The highest number of a patch or set depends on the concert.
+// Indexed by action number. The highest number of a patch or set depends on the concert.
 constexpr Traits allTraits[] = {
     {QT_TRANSLATE_NOOP("WsActionParameterMapping", "Prev Patch"), 0, 0, true},
     {QT_TRANSLATE_NOOP("WsActionParameterMapping", "Current Patch"), 1, 1, false, MappingEvent::nodeChanged},
@@ -197,7 +197,7 @@ void WsActionParameterMapping::updateActionValue()
     controller.setType(WsController::Synthesized);
     controller.setMinValue(action() == MasterTune ? rangeLow() : minLongValue());
     controller.setMaxValue(action() == MasterTune ? rangeHigh() : maxLongValue());
-    // A message or a time is no position.
+    // Messages and times are not positions of a controller.
     controller.setValue(std::clamp<int32_t>(
         m_shownValue, controller.minValue(), std::max(controller.minValue(), controller.maxValue())));
     setInputController(controller);
@@ -224,7 +224,7 @@ void WsActionParameterMapping::activateMappingWithInfo(const QString& event, con
 
 void WsActionParameterMapping::updateMIDIValue(const MIDIActivity& activity)
 {
-    // They come all the time, and would hide all others.
+    // Sent continuously: these would hide all other messages.
     if (activity.mb0 == midi::Clock || activity.mb0 == midi::ActiveSensing)
         return;
     const auto port = uint32_t(WsMIDIPortUniqueID(activity.port));
@@ -301,7 +301,7 @@ void WsActionParameterMapping::executeActionFromControllerWithValue(
 
 void WsActionParameterMapping::tapOrSetTempo(const std::optional<WsController>& from, int32_t value)
 {
-    // Where a fader stands at the lowest tempo.
+    // The value of a fader for the lowest tempo.
     constexpr int32_t bottom = topOfEvent / 198;
     auto& configuration = corvinaEngine()->corvinaConfiguration();
     const bool isTap = from ? from->type() >= WsController::ButtonSingle && from->type() <= WsController::Note
@@ -316,7 +316,7 @@ void WsActionParameterMapping::tapOrSetTempo(const std::optional<WsController>& 
     configuration.setTempo(float(tempo) / tempoUnits);
 }
 
-// A script that has told its range gets the value in it.
+// If the script has announced a range, converts the value to it.
 int32_t WsActionParameterMapping::valueOfScript(int32_t value) const
 {
     return int32_t(std::lround(double(value) / topOfEvent * maxLongValue()));
@@ -374,7 +374,7 @@ std::shared_ptr<Object> WsActionParameterMapping::initWithCoder(Coder& coder)
     setReference(coder.decodeObjectForKey("reference").toString());
     const auto decoded = WsParameterMapping::initWithCoder(coder);
     setMomentaryFeedback(coder.decodeBoolForKey("momentaryFeedback"));
-    // When the concert is whole.
+    // Called when the complete concert has been read.
     if (engine)
         engine->setupActionParameterMapping(self(this));
     return decoded;

@@ -16,7 +16,7 @@ namespace {
 enum class StripControl { Unknown, Solo, Volume, Mute, Pan, Expression, SendVolume, SendMute };
 
 constexpr int32_t centeredPan = 64;
-// Where the mutes of the sends stood when a strip had eight slots for plug-ins.
+// The index of the sends' mutes in older versions, where a strip had eight plug-in slots.
 constexpr int32_t formerSendMute = BaseplateParameter::SendMute - sendSlotCount;
 
 bool isSendFrom(int32_t first, int32_t index) { return index >= first && index < first + sendSlotCount; }
@@ -72,7 +72,7 @@ std::shared_ptr<WsMutableBaseplateParameterMapping> WsBaseplateParameterMapping:
 
 // ---- Values ----
 
-// The indexes of these three are their controller numbers.
+// For these three, the index is the controller number.
 int32_t WsBaseplateParameterMapping::midiStatus() const
 {
     const bool isController = index() == BaseplateParameter::Volume || index() == BaseplateParameter::Pan
@@ -238,7 +238,8 @@ bool WsBaseplateParameterMapping::isEqual(const Object& other) const
         && WsAbstractChannelParameterMapping::isEqual(other);
 }
 
-// An old send mute gets its new index while it stands in its node's table, so both indexes hash alike.
+// Old mutes of sends get their new index while they are already in the node's table. So both indexes must have the same
+// hash.
 size_t WsBaseplateParameterMapping::hash() const
 {
     return hashOfChannelID() + size_t(index()) + (isSendFrom(formerSendMute, index()) ? sendSlotCount : 0);

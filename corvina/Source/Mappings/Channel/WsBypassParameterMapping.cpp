@@ -52,7 +52,7 @@ std::shared_ptr<Object> WsBypassParameterMapping::initWithCoder(Coder& coder)
     } else if (slot != slotOfIndex) {
         logText("Parameter index out of sync on bypass mapping");
     }
-    // Its index would name another value of the strip.
+    // An invalid index would select another value of the strip.
     if (slot < 0 || slot >= plugInSlotCount)
         return nullptr;
     storeSlot(int(slot));

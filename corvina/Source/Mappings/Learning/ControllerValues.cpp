@@ -41,7 +41,7 @@ std::optional<int32_t> ControllerValues::encoderType()
         return {};
     const unsigned quarters = mainQuarters();
     if (!occurs(0) && quarters == 0b1001)
-        return WsController::Relative2C;  // whose fastest turn is 64
+        return WsController::Relative2C;  // its fastest turn sends 64
     if (occurs(64))
         return {};
     if (!occurs(0) && quarters == 0b0101)

@@ -10,10 +10,10 @@
 
 namespace {
 
-// The type of a control that one message is enough to know; none when it takes more of them.
+// The type of a control if one message is enough to identify it; empty if more are needed.
 std::optional<int32_t> typeKnownByMessage(const WsController& controller)
 {
-    int32_t steps = 0, minValue = 0, maxValue = 0;  // which follow from the type
+    int32_t steps = 0, minValue = 0, maxValue = 0;  // not used
     if (const int32_t type = WsMIDIFindScriptItemForController(controller, &steps, &minValue, &maxValue))
         return type;
     const int32_t message = controller.controllerID();
@@ -59,7 +59,7 @@ void WsControllerEventManager::addToLearnQueue(const MIDIActivity& activity)
     if (!type && WsMIDIControllerPassesThrough(controller.port(), controller))
         type = typeOfPassingController(controller);
     if (type) {
-        // What was moved before is not to be looked at any more.
+        // Ignore earlier movements.
         clearLearnQueue();
         controller.setType(*type);
         learn(controller);
@@ -77,8 +77,8 @@ void WsControllerEventManager::addToLearnQueue(const MIDIActivity& activity)
     m_delayed.perform("parseLearnQueue", secondsToMoveIt, [this] { parseLearnQueue(); });
 }
 
-// It is learned at its first message. A button that stayed a knob would act again when it is let go, and an encoder would
-// throw its target from one end to the other.
+// Learned at the first message. If a button were treated as a knob, it would act again on release; an encoder would
+// make its target jump from one end to the other.
 int32_t WsControllerEventManager::typeOfPassingController(const WsController& controller)
 {
     if (controller.controllerID() == midi::Sustain)
@@ -116,7 +116,7 @@ void WsControllerEventManager::learnController(const WsController& controller)
     }
 }
 
-// Nothing of this is stored, so the concert counts as changed only when somebody assigns the controller.
+// This is not stored, so the concert is not changed until the controller is assigned.
 void WsControllerEventManager::learn(const WsController& controller) { m_engine->addLearnedController(controller); }
 
 void WsControllerEventManager::announce(const WsController& controller)

@@ -94,7 +94,7 @@ void WsConcertListMapping::activateListEvent(const QString& event)
     } else if (event == ListEvent::updated && !m_isInBlockReconfigure) {
         nodesUpdated();
     } else if (event == ListEvent::nodeChanged && !m_isInBlockReconfigure) {
-        // The mapping of a patch hears of no edits while another patch is played.
+        // A patch's mapping is not notified of edits while another patch is played.
         if (entriesOfConcert() != allNodes())
             nodesUpdated();
         nodeChanged();

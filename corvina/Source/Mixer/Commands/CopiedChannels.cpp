@@ -20,7 +20,7 @@ constexpr QLatin1StringView channelIDsType {"channelIDsPboardType"};
 constexpr QLatin1StringView sourceType {"canCreateAliasesPboardType"};
 constexpr const char* channelsKey = "channels";
 
-// Known by no other document of this or any later run, unlike its address.
+// Unique across documents and runs, unlike the address.
 quint64 numberOf(const ConcertDocument& document)
 {
     constexpr const char* property = "numberOnPasteboards";
@@ -84,8 +84,8 @@ bool CopiedChannels::isFrom(const ConcertDocument& document) const
     return m_sourceProcess == QCoreApplication::applicationPid() && m_sourceDocument == numberOf(document);
 }
 
-// Whether the channels still exist is found out here and not written to the clipboard with each change of the mixer, which
-// would take it from other programs.
+// Checks here whether the channels still exist. Updating the clipboard with each change of the mixer would overwrite
+// what other programs have copied.
 bool CopiedChannels::canPaste(const WsAbstractNode& node, bool asAliases) const
 {
     const bool isAllowed = std::ranges::all_of(

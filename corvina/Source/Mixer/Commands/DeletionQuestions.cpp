@@ -8,7 +8,7 @@
 
 namespace {
 
-// The channels that have aliases in other nodes, with the number of these.
+// The channels with aliases in other nodes, and the number of these aliases.
 QList<std::pair<std::shared_ptr<WsAbstractChannel>, qsizetype>> sharedChannels(const WsNodes& tops)
 {
     WsNodes nodes;
@@ -17,7 +17,7 @@ QList<std::pair<std::shared_ptr<WsAbstractChannel>, qsizetype>> sharedChannels(c
     QSet<const WsAbstractNode*> going;
     for (const auto& node : std::as_const(nodes))
         going.insert(node.get());
-    // A node that undo has taken out of the concert keeps its channels.
+    // Nodes that undo has removed from the concert keep their channels: ignore them.
     const auto stays = [&](const auto& alias) {
         const auto node = alias->parent();
         return (node->isConcert() || node->parent()) && !going.contains(node.get());
@@ -55,7 +55,7 @@ bool DeletionQuestions::ask(bool& isGivenForAll, const char* dontWarnKey, const 
     if (isGivenForAll)
         return true;
     Alert alert(Alert::Warning, tr("Confirm Channel Delete"), text);
-    alert.setButtons(tr("Yes"), tr("No"), m_offersAll ? tr("Yes to All") : QString());  // Escape means the second
+    alert.setButtons(tr("Yes"), tr("No"), m_offersAll ? tr("Yes to All") : QString());  // Escape selects "No"
     alert.setDontWarnDefaultsKey(dontWarnKey, Alert::Default);
     const auto answer = alert.runModal();
     isGivenForAll = answer == Alert::Other;

@@ -28,7 +28,7 @@ void NewChannelConfiguration::configureChannelForNode(WsAbstractChannel& channel
     auto output = WsMixerViewController::getIOIndexFromTag(m_choices.outputTag);
     const auto input = channel.getInputIndex().value_or(WsChannelRoute());
     if (output.isBus && input.isBus && input.index == output.index)
-        output = {0, false};  // an aux that feeds the bus that it hears would howl
+        output = {0, false};  // an aux that feeds its own input bus would feed back
     channel.setOutputIndexIsBus(output.index, output.isBus);
     ensureAuxesExist(channel, node);
     channel.setShouldCreateSignalFlowAuxes(true);

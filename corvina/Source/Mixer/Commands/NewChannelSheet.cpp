@@ -22,7 +22,7 @@
 
 namespace {
 
-// Selects the item with the tag, or else that for none, and returns which it was.
+// Selects the item with this tag, or else the one with `none`. Returns the selected tag.
 int selectTag(WsPopUpButton& popUp, int tag, int none = -1)
 {
     auto* item = menuItemWithTag(*popUp.menu(), tag);
@@ -125,7 +125,7 @@ void NewChannelSheet::makeFields(QFormLayout& form)
     m_formatPopUp->setMenu(std::move(formats));
 }
 
-// Devices can come and go while the sheet is open.
+// Updates the menus while the sheet is open, as devices can come and go.
 void NewChannelSheet::followMenus()
 {
     using Mixer = WsMixerViewController;
@@ -184,7 +184,7 @@ void NewChannelSheet::updateFormat()
         selectTag(*m_formatPopUp, input->numChannels);
 }
 
-// The same sockets of the device stay chosen, though they have other numbers as pairs than one by one.
+// Keeps the selected inputs of the device. Their index changes between mono and stereo.
 void NewChannelSheet::switchFormat(int numChannels)
 {
     const auto type = m_choices.type();

@@ -13,7 +13,7 @@
 
 namespace {
 
-// Graphs have a pasteboard of their own, so that copying one leaves what else was copied.
+// Graphs use a clipboard of their own, so that copying a graph keeps the contents of the system's clipboard.
 QByteArray& graphPasteboard()
 {
     static QByteArray archive;
@@ -35,8 +35,8 @@ WsEditableGraphDelegate::~WsEditableGraphDelegate()
         m_graphView->setDelegate(nullptr);
 }
 
-// Fractions are cut off, as everywhere in the program. But a coordinate that was made of a number comes back as that
-// number, though the division has rounded it.
+// Fractions are truncated, as everywhere in the program. But a coordinate that was computed from an integer must yield
+// the same integer, despite rounding errors.
 int WsEditableGraph::Range::valueOf(double coordinate) const
 {
     constexpr double tolerance = 1e-4;
@@ -96,7 +96,8 @@ TransformGraph WsEditableGraph::defaultGraph() const
     return graph.isEmpty() ? defaultTransformGraph() : graph;
 }
 
-// An equal graph changes nothing, so that a delegate may put back what it has just been given while the user goes on.
+// Setting an equal graph has no effect. So a delegate may return the graph it was notified of while the user still
+// edits.
 void WsEditableGraph::setGraphPoints(const TransformGraph& points)
 {
     const auto graph = points.isEmpty() ? defaultGraph() : points;
@@ -152,7 +153,7 @@ void WsEditableGraph::setEditable(bool editable)
 
 void WsEditableGraph::cacheGraph()
 {
-    // Exact outputs: as many levels as inputs would miss the middle of a range such as -127 to 127.
+    // Use exact outputs: with as many levels as inputs, the middle of a range such as -127 to 127 could not be reached.
     constexpr uint32_t exact = 1;
     constexpr int linePlaces = 256;
     const int steps = m_xRange.steps();

@@ -1,4 +1,4 @@
-// How the graph looks. The painter is turned, so that y grows upwards; texts are turned back one by one.
+// Drawing of the graph. The painter is flipped so that y grows upwards; texts are flipped back individually.
 #include <QPainter>
 #include <algorithm>
 #include <cmath>
@@ -26,7 +26,7 @@ QSizeF sizeOf(const QString& text, const QFont& font)
     return {metrics.horizontalAdvance(text), metrics.height()};
 }
 
-// With its lower left corner there.
+// `origin` is the lower left corner.
 void drawText(QPainter& painter, QPointF origin, const QString& text, const QFont& font)
 {
     painter.save();
@@ -79,7 +79,7 @@ QRectF WsEditableGraph::graphRect() const
 
 void WsEditableGraph::layoutPoints() { placePoints(m_graphPoints, plane()); }
 
-// The rightmost of those that overlap.
+// Of overlapping handles, the rightmost one.
 qsizetype WsEditableGraph::knobAt(QPointF place) const
 {
     for (qsizetype i = m_graphPoints.size() - 1; i >= 0; --i)
@@ -98,7 +98,7 @@ double WsEditableGraph::outputAt(double x) const
 
 bool WsEditableGraph::lineIsNearPoint(QPointF place, double x0, double x1) const
 {
-    // From each place to the next, since a steep line rises further between two of them than the mouse reaches.
+    // Test lines between sampled positions: on a steep curve, two of them can be farther apart than the mouse reaches.
     const auto plane = this->plane();
     const double steps = double(m_lineCache.size()) - 1;
     const auto first = size_t(std::max(0.0, std::ceil(x0 * steps)));
@@ -229,7 +229,8 @@ void WsEditableGraph::drawSelection(QPainter& painter) const
     painter.drawRect(*m_gesture->selection);
 }
 
-// Each point's numbers stand at one of its corners where they hide no other point and no other numbers, or nowhere.
+// The numbers of each point are placed at a corner where they cover neither a point nor other numbers; if there is
+// none, they are omitted.
 void WsEditableGraph::drawPointLabels(QPainter& painter) const
 {
     const auto r = graphRect();
@@ -249,7 +250,7 @@ void WsEditableGraph::drawPointLabels(QPainter& painter) const
         const double right = point.currentPoint.x() + 3;
         const double above = point.currentPoint.y() + 3;
         const double below = point.currentPoint.y() - size.height() - 1;
-        // Away from the line that goes on from here.
+        // Place the text away from the line that starts here.
         const bool isFalling = i + 1 < m_graphPoints.size() && m_graphPoints[i + 1].y < point.y;
         const QPointF falling[] {{right, above}, {left, below}, {left, above}};
         const QPointF rising[] {{left, above}, {right, below}, {left, below}};
@@ -281,7 +282,7 @@ void WsEditableGraph::drawAxisLabels(QPainter& painter) const
         drawText(painter, {1, (height() - sizeOf(yAxisLabel(), axisFont()).width()) / 2}, yAxisLabel(), axisFont());
 }
 
-// The view lies a little deeper than what is around it.
+// Draws a frame that makes the view look slightly recessed.
 void WsEditableGraph::drawFrame(QPainter& painter) const
 {
     const auto grey = [](int level) { return QColor(level, level, level); };

@@ -13,7 +13,7 @@ namespace {
 
 constexpr double curveReach = 15;
 
-// Many window managers keep Alt for themselves.
+// Shift is an alternative, as many window managers use Alt themselves.
 bool isAlternate(const QMouseEvent& event) { return event.modifiers() & (Qt::AltModifier | Qt::ShiftModifier); }
 
 bool isDeleteKey(int key) { return key == Qt::Key_Backspace || key == Qt::Key_Delete; }
@@ -27,7 +27,7 @@ bool isOwnKey(const QKeyEvent& event)
         && (isDeleteKey(event.key()) || isArrowKey(event.key()) || event.key() == Qt::Key_Escape);
 }
 
-// Whether some point would leave the graph, and how far all of them may go.
+// Limits the distance, so that no point leaves the graph.
 double clampedMove(const TransformGraph& graph, double WsGraphPoint::*coordinate, double distance)
 {
     for (const auto& point : graph)
@@ -47,7 +47,7 @@ bool WsEditableGraph::event(QEvent* event)
         return true;
     }
     if (event->type() == QEvent::EnabledChange || event->type() == QEvent::Hide)
-        dropGesture();  // the release goes elsewhere
+        dropGesture();  // the release event goes to another widget
     return QWidget::event(event);
 }
 
@@ -99,7 +99,7 @@ void WsEditableGraph::press(QPointF place, bool isAlternate, bool isDoubleClick)
     selectByPress(gesture, isAlternate);
     update();
     if (isAlternate && (gesture.target == Gesture::Segment || gesture.target == Gesture::Curve)) {
-        // The click is a command of its own. What is dragged after it moves nothing.
+        // The click itself is a command, so a drag after it has no effect.
         m_gesture.reset();
         return gesture.target == Gesture::Curve ? straightenCurve() : makeCurve();
     }
@@ -110,7 +110,7 @@ void WsEditableGraph::press(QPointF place, bool isAlternate, bool isDoubleClick)
     updateToolTip();
 }
 
-// Finds out what the press is meant for, and selects that.
+// Determines the target of the press, and selects it.
 void WsEditableGraph::selectByPress(Gesture& gesture, bool isAlternate)
 {
     const bool wasLineSelection = std::exchange(m_lineSelection, false);
@@ -124,7 +124,7 @@ void WsEditableGraph::selectByPress(Gesture& gesture, bool isAlternate)
         return;
     }
     if (!WsPointInRect(gesture.start, graphRect()))
-        return;  // the selection stays until the release, which may end a selecting drag
+        return;  // keep the selection: this may start a drag that selects points
 
     const double x = plane().translateXPoint(gesture.start.x());
     const auto end = std::ranges::upper_bound(m_graphPoints, x, {}, &WsGraphPoint::x) - m_graphPoints.begin();
@@ -138,7 +138,7 @@ void WsEditableGraph::selectByPress(Gesture& gesture, bool isAlternate)
         correctCurves(m_graphPoints, m_xRange.steps());
 }
 
-// A curve bends to the mouse at once.
+// The curve bends to the mouse immediately.
 bool WsEditableGraph::pressCurve(Gesture& gesture, qsizetype end)
 {
     const auto plane = this->plane();
@@ -163,7 +163,7 @@ bool WsEditableGraph::pressSegment(Gesture& gesture, qsizetype end, bool isAlter
         return false;
     gesture.target = Gesture::Segment;
     gesture.point = end;
-    // Beside a selected end the segment joins the selection; otherwise it is selected alone.
+    // Next to a selected end, the segment is added to the selection; otherwise it replaces the selection.
     if (!m_graphPoints.at(end).isSelected || wasLineSelection || isAlternate) {
         clearSelection();
         m_graphPoints[end].isSelected = true;
@@ -204,8 +204,8 @@ void WsEditableGraph::bendCurve(QPointF place)
         plane().translateYPoint(place.y()), m_gesture->curvePlace);
 }
 
-// The selected points move together and stop together at the edges. Others that lie in their way are left out, for as
-// long as they do.
+// The selected points move together, and stop together at the edges. Points in their way are removed, but only as long
+// as they are in the way.
 void WsEditableGraph::moveSelection(QPointF place)
 {
     const auto& held = m_gesture->saved.at(m_gesture->point);
@@ -252,7 +252,7 @@ void WsEditableGraph::mouseReleaseEvent(QMouseEvent* event)
     updateToolTip();
 }
 
-// Puts a point there, or brings the one at that input to the mouse's height.
+// Adds a point, or moves an existing point with this input to the mouse's height.
 void WsEditableGraph::clickWithoutDrag(const Gesture& gesture)
 {
     clearSelection();
@@ -278,7 +278,7 @@ void WsEditableGraph::dropGesture()
     update();
 }
 
-// What the press itself did stays: the selection, and the new shape of a curve.
+// Keeps what the press itself has changed: the selection, and the new shape of a curve.
 void WsEditableGraph::cancelOperation()
 {
     if (!m_gesture) {
@@ -303,7 +303,7 @@ void WsEditableGraph::hideToolTip() { m_toolTip->hideToolTip(); }
 void WsEditableGraph::updateToolTip()
 {
     if (WsGraphPoint::isGraphDebugOn())
-        update();  // it shows where the mouse is
+        update();  // redraws the marker for the mouse
     if (m_gesture || !m_mouse || !WsPointInRect(*m_mouse, graphRect()) || !lineIsNearPoint(*m_mouse, 0, 1))
         return hideToolTip();
     const double x = plane().translateXPoint(m_mouse->x());

@@ -51,7 +51,7 @@ QToolButton* addButton(QWidget& row, const QString& name, const QIcon& icon)
 
 }  // namespace
 
-// The fields for the range of outputs read as the graph's outputs do, whichever formatter that has.
+// Formats the fields for the range of outputs like the graph's outputs, with the graph's current formatter.
 class WsGraphPanelController::OutputFormatter : public Formatter {
 public:
     explicit OutputFormatter(const WsEditableGraph& graph) : m_graph(graph) {}
@@ -105,7 +105,7 @@ void WsGraphPanelController::makePanel()
     m_graph->setHideYLabels(true);
     m_graph->setMinimumSize(260, 200);
     m_outputFormatter = std::make_unique<OutputFormatter>(*m_graph);
-    // The graph leaves room above itself for the buttons.
+    // The graph reserves space at its top for the buttons.
     auto* inGraph = new QHBoxLayout(m_graph);
     inGraph->setContentsMargins(6, 6, 6, 6);
     inGraph->addWidget(makePresetButtons(), 0, Qt::AlignTop | Qt::AlignLeft);
@@ -223,7 +223,7 @@ void WsGraphPanelController::setTitle(const QString& title)
 
 // ---- Following the main window -------------------------------------------------------------------------------------
 
-// As its child, the panel stays above the main window and shares its shortcuts.
+// The panel is a child of the main window, so that it stays above it and shares its shortcuts.
 void WsGraphPanelController::setMainWindowController(WsMainWindowController* controller)
 {
     auto* mainWindow = controller ? controller->window() : nullptr;
@@ -242,7 +242,7 @@ void WsGraphPanelController::setMainWindowController(WsMainWindowController* con
     mainWindow->installEventFilter(this);
     connect(mainWindow, &QObject::destroyed, this, [this] {
         closeGraphPanel();
-        setMainWindowController(nullptr);  // before it deletes its children
+        setMainWindowController(nullptr);  // before the window deletes its children
     });
 }
 

@@ -20,7 +20,7 @@ namespace {
 constexpr qint64 maxFileSize = 1 << 20;
 constexpr QSize iconSize(200, 200);
 
-// Whoever reads a point turns such numbers into 0, which gives another graph than the one in the file.
+// The reader replaces such numbers by 0, which would give a different graph than the one in the file.
 bool hasOnlyFiniteNumbers(const QVariant& value)
 {
     if (value.metaType() == QMetaType::fromType<double>())

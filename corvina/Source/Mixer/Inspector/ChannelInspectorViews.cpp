@@ -43,7 +43,7 @@ void addIconRow(Form& form, Controller& controller)
     form.field(tr("Icon:"), "iconID", picker, [picker](const QVariant&) { picker->reloadData(); });
 }
 
-// A note that can be typed, dragged or learned.
+// A row for a note, which can be typed, dragged or learned.
 void addKeyRow(
     Form& form, Controller& controller, const QString& label, const QString& key, Controller::LearnedKey learned)
 {
@@ -85,7 +85,7 @@ void addGraphRow(
         .enabled("hearsMIDI");
 }
 
-// With a button that gives back the controllers, too.
+// The row has a button that also resets the controllers.
 void addTransformRow(Form& form, Controller& controller)
 {
     auto* graph = newGraphButton(controller, tr("Controller Graph"), Controller::TransformGraphMode);
@@ -163,7 +163,7 @@ Form* newGraphForm(Controller& controller)
     return form;
 }
 
-// As wide as they need, side by side: over the whole pane, fields would stretch away from their labels.
+// Columns side by side, as wide as necessary. Across the whole pane, fields would be far from their labels.
 std::unique_ptr<QWidget> newColumns(
     const std::shared_ptr<WsChannelController>& controller, std::initializer_list<Form*> forms)
 {

@@ -164,7 +164,7 @@ bool ChannelInspectors::selectionUpdateIsBlocked() const
     return m_splitPointView && m_splitPointView->blockSelectionUpdate();
 }
 
-// What ignores MIDI is played on no keys.
+// Instruments that ignore MIDI have no key range.
 void ChannelInspectors::updateLayersTab()
 {
     const auto selected = m_layersTab ? selectedChannels() : WsChannels();

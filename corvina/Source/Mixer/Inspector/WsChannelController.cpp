@@ -24,7 +24,7 @@ namespace {
 const QString channelPrefix = QStringLiteral("channel.");
 const QString layerPrefix = QStringLiteral("keyboardLayer.");
 
-// Ports that send to instruments outside, behind "None".
+// Ports for external instruments, listed after "None".
 QList<WsMIDIPortReference> outputPorts()
 {
     QList<WsMIDIPortReference> ports {WsMIDIPortReference::none()};
@@ -83,7 +83,7 @@ void WsChannelController::observeChannel()
     m_channelObservations.push_back(channel->observeKeys([this](const QString& key) { channelKeyDidChange(key); }));
     if (const auto layer = keyboardLayer())
         m_channelObservations.push_back(layer->observeKeys([this](const QString& key) { layerKeyDidChange(key); }));
-    // Another instrument may do without MIDI.
+    // The new instrument may work without MIDI.
     m_channelObservations.push_back(NotificationCenter::defaultCenter().addObserver(
         WsAbstractChannel::insertChangedNotification, channel, [this](const auto&) { updateTooltips(); }));
 }
@@ -96,7 +96,7 @@ void WsChannelController::channelKeyDidChange(const QString& key)
     if (key == "MIDIOutputPort")
         announce({"outputPortRow"});
     if (key == "isChannelStripDirty")
-        updateDisplay();  // a loaded setting tells of nothing else
+        updateDisplay();  // loading a setting sends no other notification
     if (key != "controllerTransformIn" && key != "controllerTransformOut" && key != "transformGraphControlPoints")
         return;
     if (m_graphMode == TransformGraphMode)
@@ -116,7 +116,7 @@ void WsChannelController::layerKeyDidChange(const QString& key)
             reloadGraphData();
         announce({"velocityGraphImage"});
     }
-    // The graph's keys are those of the range.
+    // The graph for key scaling spans the key range.
     if (key == "keyScalingGraph" || key == "lowNote" || key == "highNote") {
         if (m_graphMode == KeyScalingGraph)
             reloadGraphData();
@@ -162,7 +162,7 @@ Observable* WsChannelController::objectOfKey(const QString& key, QString* innerK
     return key.startsWith(layerPrefix) ? keyboardLayer().get() : nullptr;
 }
 
-// Also without a channel, so that rows are dimmed and do not vanish.
+// Works without a channel, so that rows are disabled instead of hidden.
 bool WsChannelController::hasKey(const QString& key) const
 {
     const auto isOneOf = [&](const QMetaObject& keys, const QString& prefix) {
@@ -227,7 +227,7 @@ QList<WsChannelController::Keyboard> WsChannelController::multitimbralKeyboards(
     for (const auto& name : names)
         keyboards.append({int(keyboards.size()) - 1, name});
 
-    // The layout may lack a keyboard that the channel names.
+    // The layout may lack a keyboard that the channel refers to.
     const auto layer = keyboardLayer();
     if (!layer)
         return keyboards;
@@ -279,7 +279,7 @@ int WsChannelController::keyboardRow() const
     const int index = keyboardIndex();
     const auto all = keyboards();
     if (index == Keyboard::multitimbral)
-        return int(all.size());  // behind the separator
+        return int(all.size());  // after the separator
     return int(std::ranges::find(all, index, &Keyboard::index) - all.begin());
 }
 
@@ -319,7 +319,7 @@ QList<WsMultitimbralSetting> WsChannelController::storedRows() const
     return stored;
 }
 
-// The rows stay where the user has put them, unless something else is stored now.
+// Keeps the user's order of rows, unless the stored settings have changed.
 void WsChannelController::updateMultitimbralSettings()
 {
     const auto layer = keyboardLayer();
@@ -363,7 +363,7 @@ void WsChannelController::setLearnedKey(LearnedKey key)
         m_activityObservation = NotificationCenter::defaultCenter().addObserver(
             WsCorvinaEngine::MIDIActivityNotification, [this](const MIDIActivity& activity) {
                 const auto layer = keyboardLayer();
-                // A note of velocity 0 is a release.
+                // A note-on with velocity 0 is a release.
                 if ((activity.mb0 & 0xF0) != midi::NoteOn || activity.mb2 == 0 || !layer)
                     return;
                 if (m_learnedKey == LearnedKey::High)
@@ -500,7 +500,7 @@ void WsChannelController::reloadGraphData()
     }
 }
 
-// Those of the node's other channels.
+// The graphs of the node's other channels.
 QList<TransformGraph> WsChannelController::backgroundGraphs() const
 {
     QList<TransformGraph> graphs;

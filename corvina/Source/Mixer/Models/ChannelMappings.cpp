@@ -11,7 +11,8 @@ namespace {
 
 constexpr auto mappingsKey = "parameterMappings";
 
-// Once channels held their mappings themselves, without identity, and some that drove all of a keyboard's channels.
+// In older versions, channels stored their mappings themselves, without identity; some of these drove all channels of a
+// keyboard.
 void convertFormer(const std::shared_ptr<WsMapping>& mapping, const WsAbstractChannel& channel)
 {
     if (auto* toKeyboard = dynamic_cast<WsTranslatingMIDIParameterMapping*>(mapping.get()))
@@ -23,7 +24,7 @@ void convertFormer(const std::shared_ptr<WsMapping>& mapping, const WsAbstractCh
 
 }  // namespace
 
-// Each is a list of the screen control, the place among the control's mappings, and the mapping.
+// Each entry is a list: the screen control, the index among its mappings, and the mapping.
 void encode(const WsAbstractChannel& channel, Coder& coder)
 {
     QVariantList list;
@@ -60,7 +61,7 @@ void bringBack(WsAbstractNode& node, const WsChannels& channels, Order order)
             auto index = std::max<qsizetype>(entry[1].toLongLong(), 0);
             if (order == Order::BehindOthers)
                 index += node.parameterMappingsForPluginIdentity(identity).size();
-            while (byIndex.contains(index))  // of a channel from another node
+            while (byIndex.contains(index))  // the index is taken by a channel from another node
                 ++index;
             byIndex.insert(index, ofChannel ? ofChannel->copyForChannel(channel) : mapping);
         }

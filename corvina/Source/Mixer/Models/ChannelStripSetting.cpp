@@ -116,14 +116,14 @@ bool ChannelStripSetting::load(WsAbstractChannel& channel, const Setting& settin
     compare(channel, false);
 
     const bool isLoaded = allOrNothing(*channel.document()->undoManager(), [&] {
-        // The auxes first, of which there may be too many.
+        // Create the auxes first, as this can fail if there are too many.
         for (const auto bus : info ? info->sendBuses : std::vector<int32_t>())
             if (!channel.ensureAuxForBus(bus, nullptr))
                 return false;
         const bool bypassesInput = info && setting.restoresInputMonitoring
             ? info->isInputBypassed
             : channel.isBypassingInput(WsAbstractChannel::InputBypass::Setting);
-        // An empty strip is an edit of the one that there was.
+        // Resetting the strip is an edit of the previous setting.
         const State state {setting.data, setting.origin, {false, setting.data.empty()},
             setting.data.empty() ? m_kept : std::make_shared<const std::vector<uint8_t>>(setting.data), bypassesInput};
         if (!replace(channel, state, actionName))

@@ -50,7 +50,7 @@ void DfPlugIn::didMove(const std::shared_ptr<WsAbstractChannel>& channel, int sl
     m_slot = slot;
 }
 
-// Parameters are replaced one by one, so that other threads never miss one.
+// Replaces parameters one by one, so that other threads always find each of them.
 void DfPlugIn::readAgain()
 {
     state();

@@ -16,7 +16,7 @@ namespace plugInMappings {
 namespace {
 
 struct Place {
-    Channel channel;  // of the node, so perhaps an alias
+    Channel channel;  // as it is in the node, so it may be an alias
     Key identity;
     qsizetype index = 0;
     std::shared_ptr<WsMapping> mapping;
@@ -45,7 +45,7 @@ std::vector<Place> mappingsOf(const Channel& channel)
     return places;
 }
 
-// The channel, or an alias of it, that the node holds; null when there is none.
+// The channel or its alias in that node; null if there is none.
 Channel standInFor(const Channel& channel, const std::shared_ptr<WsAbstractNode>& node)
 {
     const auto candidates = WsChannels {channel} + withAliases(channel);
@@ -53,7 +53,7 @@ Channel standInFor(const Channel& channel, const std::shared_ptr<WsAbstractNode>
     return found == candidates.end() ? nullptr : *found;
 }
 
-// Undo must not bring mappings back to a plug-in that it leaves where it is.
+// If the channel's change cannot be undone, neither must be the change of its mappings.
 UndoRegistrationDisabled undoOnlyWith(const Channel& channel)
 {
     const bool isOff = channel->document() && channel->undoScope().rule == UndoRule::MarkOnly;

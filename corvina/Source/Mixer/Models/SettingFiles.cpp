@@ -28,7 +28,7 @@ std::optional<WsChannelType> typeIn(const QString& path)
     return info ? std::optional(WsChannelType(info->type)) : std::nullopt;
 }
 
-// Lists are made anew with each strip that is selected, and files rarely change.
+// Cached, as lists are created for each selected strip, and files rarely change.
 std::optional<WsChannelType> typeOfFile(const QString& path)
 {
     static QHash<QString, KnownFile> known;

@@ -20,7 +20,7 @@ double curveValue(double from, double control, double to, float t)
     return from * u * u + control * 2 * t * u + to * tt;
 }
 
-// The nearest of `levels` evenly spread levels below the value; each takes an equal part of the range.
+// Rounds down to one of `levels` evenly spaced levels; each covers an equal part of the range.
 double toLevel(double value, uint32_t levels, uint32_t inputCount)
 {
     const auto output = float(value);
@@ -30,8 +30,8 @@ double toLevel(double value, uint32_t levels, uint32_t inputCount)
     return float(std::floor(scaled) / (levels - 1.0));
 }
 
-// Keeps the curve from p0 to p1 inside the graph. Its lowest or highest place is brought back to the edge, which moves
-// that place a little, hence the passes.
+// Keeps the curve from p0 to p1 inside the graph. Moves its lowest or highest point back to the edge. As this shifts
+// the extremum slightly, several passes are needed.
 void correctCurve(const WsGraphPoint& p0, WsGraphPoint& p1, double step)
 {
     constexpr int passes = 10;
@@ -45,7 +45,7 @@ void correctCurve(const WsGraphPoint& p0, WsGraphPoint& p1, double step)
 
         double lowest = 0;
         double highest = 1;
-        double t = 0;   // of the place farthest outside
+        double t = 0;   // of the point farthest outside
         for (double x = p0.x; x < p1.x; x += step) {
             const auto place = curveIntersectionWithX(x, p0, p1);
             if (place.y < lowest) {
@@ -63,8 +63,8 @@ void correctCurve(const WsGraphPoint& p0, WsGraphPoint& p1, double step)
     }
 }
 
-// Fractions are cut off. But a coordinate that was made of a step comes back as that step, though the division has
-// rounded it.
+// Fractions are truncated. But a coordinate that was computed from a step must yield the same step, despite rounding
+// errors.
 int stepOf(double x, int xmax)
 {
     constexpr double tolerance = 1e-4;
@@ -132,7 +132,7 @@ float inverseValueForValue(float value, const TransformGraph& graph)
         const auto to = i < graph.size() ? graph[i] : upperRight();
         const bool isPassed = value >= std::min(from.y, to.y) && value <= std::max(from.y, to.y);
         if (isPassed || to.x == 1) {
-            // A level or upright segment gives no finite input, which the comparison below leaves out.
+            // Horizontal and vertical segments give no finite input; the comparison below skips them.
             const double slope = (to.y - from.y) / (to.x - from.x);
             const auto atZero = float(from.y - from.x * slope);
             const auto input = float((value - atZero) / slope);
@@ -150,7 +150,7 @@ float inverseValueForValue(float value, const TransformGraph& graph)
 TransformGraph xInvert(const TransformGraph& graph)
 {
     TransformGraph inverted(graph.rbegin(), graph.rend());
-    // A curve is kept at the end of its segment, which is now the other one.
+    // A curve is stored in the end point of its segment, which is the other point now.
     WsGraphPoint previous;
     for (auto& point : inverted) {
         const auto original = point;
@@ -186,7 +186,7 @@ CurvePlace curveIntersectionWithX(double x, const WsGraphPoint& p0, const WsGrap
     float t = 0.5F;
     float min = 0;
     float max = 1;
-    // t is a float, which can be too coarse for the tolerance: then the search ends where t stays the same.
+    // A float may be too coarse for the tolerance, so stop when t no longer changes.
     for (float last = -1; t != last;) {
         const double found = curveValue(p0.x, p1.cpx, p1.x, t);
         if (std::abs(found - x) < tolerance)
@@ -211,7 +211,7 @@ double curveIntersectionWithXForPoint(double x, const WsGraphPoint& point, const
 
 void moveControlPointBetweenP0P1(const WsGraphPoint& p0, WsGraphPoint& p1, double x, double y, float t)
 {
-    // At its ends no control point moves the curve, and close to them it would have to lie far off.
+    // At its ends, no control point can move the curve; close to them, it would have to be very far away.
     t = std::clamp(t, 0.01F, 0.99F);
     const float u = 1 - t;
     const float a = u * u;

@@ -198,7 +198,7 @@ void WsAbstractChannel::MIDIOutputDidChange()
 {
     post(didUpdateMIDIOutputNotification);
     if (const auto engine = m_document ? m_document->corvinaEngine() : nullptr)
-        engine->updatePelionConfiguration(WsCorvinaConfiguration::Ordinary);  // which sends the program
+        engine->updatePelionConfiguration(WsCorvinaConfiguration::Ordinary);  // this sends the program change
 }
 
 // ---- Undo, announcements ----
@@ -292,7 +292,7 @@ void WsAbstractChannel::encodeWithCoder(Coder& coder) const
         coder.encodeObjectForKey(setting.origin().category, "channelStripCategory");
         coder.encodeBoolForKey(setting.isDirty(), "isChannelStripDirty");
     }
-    // A concert's nodes hold them.
+    // In a concert, the nodes store the mappings.
     if (const auto* delegate = delegateOfCoder(coder);
         delegate && delegate->delegateType() != WsUnarchiverDelegate::Concert)
         channelMappings::encode(*this, coder);

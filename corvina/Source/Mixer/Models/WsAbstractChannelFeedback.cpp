@@ -1,4 +1,4 @@
-// What a channel knows of feedback at its input.
+// Handles feedback at the inputs of a channel.
 #include <algorithm>
 
 #include "corvina/Source/Mixer/Models/WsAbstractChannel.h"

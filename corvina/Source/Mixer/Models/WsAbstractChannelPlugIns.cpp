@@ -156,7 +156,7 @@ void WsAbstractChannel::plugInsDidReload()
     plugInMappings::awakenAgain(self(this));
 }
 
-// Finds the plug-ins that the strip holds. Those that are known keep their objects.
+// Reads the plug-ins from the strip. Known plug-ins keep their objects.
 void WsAbstractChannel::updatePlugIns()
 {
     announceWillChange("numUsedPlugInSlots");
@@ -166,7 +166,7 @@ void WsAbstractChannel::updatePlugIns()
         else if (!m_shared->plugIns.contains(slot))
             m_shared->plugIns[slot] = std::make_shared<DfPlugIn>(self(m_shared->channels.front()), slot);
         else
-            m_shared->plugIns[slot]->readAgain();  // it may have been made for other channels
+            m_shared->plugIns[slot]->readAgain();  // its number of channels may have changed
     }
     announceDidChange("numUsedPlugInSlots");
     updateInstrument();
@@ -180,7 +180,7 @@ void WsAbstractChannel::updatePlugIns()
     }
 }
 
-// What follows from the instrument in the first slot.
+// Updates everything that depends on the instrument in the first slot.
 void WsAbstractChannel::updateInstrument()
 {
     const bool ignoresKeys = ignoresMIDIInput();
@@ -200,8 +200,8 @@ void WsAbstractChannel::plugInDidChange(int slot)
 {
     updateInstrument();
     post(insertChangedNotification, {slot});
-    // An instrument arrives some time after it was chosen, which has been counted then. The strip may have been saved
-    // since, with that choice.
+    // An instrument is loaded some time after it was selected, and the selection has already been recorded as a change.
+    // The strip may have been saved since.
     if (auto& setting = ChannelStripSetting::of(*this);
         !setting.isDirty() && !m_shared->isChangingPlugIns && !PnSamplerInstrumentsAreArriving())
         setting.didChange(*this);
@@ -225,7 +225,7 @@ void WsAbstractChannel::followPlugInWithName()
         return;
     const auto instrument = currentPlugInForSlot(0);
     const auto setting = instrument ? QFileInfo(instrument->settingName()).completeBaseName() : QString();
-    // It follows from the instrument, whose undo brings the old name back.
+    // The name follows from the instrument, and undoing the instrument restores it.
     const UndoRegistrationDisabled disabled(m_document ? m_document->undoManager() : nullptr);
     setNameIsCustom(setting.isEmpty() ? labelAbbreviated(false) : setting, false);
 }

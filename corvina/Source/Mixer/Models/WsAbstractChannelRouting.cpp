@@ -15,7 +15,7 @@ namespace {
 
 bool isBusIndex(qint32 index) { return index >= 0 && index < PnStripLimit(kPnBusStrip); }
 
-// A float cannot tell all volumes apart. Those that controllers send, 0 dB among them, come out exactly.
+// A float cannot represent all volumes. Those that controllers send, including 0 dB, are converted exactly.
 qint32 longVolumeFrom(float volume)
 {
     constexpr double steps = 127;
@@ -53,7 +53,7 @@ bool WsAbstractChannel::setInput(const PnStripInput& input)
     const auto oldInstrument = getSourceInstrument();
     if (!PnStripSetInput(pelionDocument(), instID(), input))
         return false;
-    // The old source may be gone by then, and only its name is left of it.
+    // At the time of undo, the old source may be gone; then only its name is restored.
     registerUndo(
         [channel = self(this), old, oldName = sourceName()] {
             channel->setInput(old);
@@ -131,7 +131,8 @@ void WsAbstractChannel::sourceDidChange()
     post(sourceChangedNotification);
 }
 
-// The instrument has come, gone or been replaced. It may have no strip, so its number is taken from its identity.
+// Called when the instrument was added, removed or replaced. It may have no strip, so its number is taken from the
+// identity.
 void WsAbstractChannel::updateFedAuxes()
 {
     const auto mixer = mixerModel();
@@ -195,7 +196,7 @@ bool WsAbstractChannel::setOutput(const PnStripOutput& output)
     return true;
 }
 
-// Only the user's choice comes by here: undo and redo bring their auxes with them.
+// Only called for the user's own changes: undo and redo restore the auxes themselves.
 bool WsAbstractChannel::ensureAuxForBus(qint32 index, QString* error)
 {
     if (!m_shared->shouldCreateSignalFlowAuxes || !parent() || !mixerModel())

@@ -22,14 +22,14 @@ QString withoutExtension(const QString& fileName)
     return fileName.endsWith(".cst", Qt::CaseInsensitive) ? fileName.chopped(4) : fileName;
 }
 
-// A file like "#Default Audio.cst" holds what a new strip is, which has no name yet.
+// Files like "#Default Audio.cst" define new strips, which have no name yet.
 ChannelStripSetting::Origin originOf(const QString& path, const QString& fileName, const QString& category)
 {
     return fileName.startsWith('#') ? ChannelStripSetting::Origin()
                                     : ChannelStripSetting::Origin {path, withoutExtension(fileName), category};
 }
 
-// Those beside the present one, or else the first folder that has some for the type.
+// The settings in the current folder, or else in the first folder that has some for this type.
 QStringList neighbourPaths(const WsAbstractChannel& channel)
 {
     const auto settingsIn = [](const QString& folder) {
@@ -121,7 +121,7 @@ std::optional<QString> WsAbstractChannel::saveChannelStripToFile(const QString& 
         return QString::fromStdString(error.message());
     m_shared->setting->didSave(*this, {path, withoutExtension(QFileInfo(path).fileName()), category});
     if (m_document)
-        m_document->setDirty(true);  // only the concert knows which file that was
+        m_document->setDirty(true);  // only the concert stores which file that was
     return std::nullopt;
 }
 

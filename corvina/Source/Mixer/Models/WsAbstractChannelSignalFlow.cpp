@@ -10,7 +10,7 @@
 
 namespace {
 
-// One search for a way to an output. Buses can form a ring, so it follows each bus once.
+// Searches for a path to an output. Buses can form a loop, so each is visited only once.
 class AudibleWay {
 public:
     explicit AudibleWay(const WsAbstractChannel& start)
@@ -19,7 +19,7 @@ public:
         if (!document)
             return;
         m_mixer = document->mixerModel();
-        // The channels of a folder are also heard through those of the patch that is played in it.
+        // The channels of a folder are also audible through those of its current patch.
         const auto node = start.parent();
         const auto current = document->currentNode();
         if (const auto heard = !node || (current && current->isDescendantOfNode(*node)) ? current : node)
@@ -182,7 +182,8 @@ void WsAbstractChannel::updateSignalFlowEverywhere(bool isNewMapping)
         channel->updateSignalFlow(isNewMapping);
 }
 
-// The lists are those of the node that holds the auxes. A node below it may have more, so the channel looks for itself.
+// The lists are those of the node that holds the auxes. Nodes below may have more auxes, so the channel ignores these
+// lists and looks for itself.
 void WsAbstractChannel::signalFlowAuxesChangedForBus(const WsAbstractChannel& bus, const WsChannels&, const WsChannels&)
 {
     const auto output = getOutputIndex();

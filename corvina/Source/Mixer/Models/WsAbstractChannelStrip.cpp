@@ -1,4 +1,4 @@
-// What a channel asks and tells its strip in the engine framework.
+// Reads and changes the values of the strip in the engine framework.
 #include <QScopedValueRollback>
 #include <algorithm>
 #include <array>
@@ -97,7 +97,7 @@ void WsAbstractChannel::setParameter(qint32 index, qint32 value)
 
 void WsAbstractChannel::parameterDidChange(qint32 index)
 {
-    // Pedals move the expression only for the time being.
+    // Pedals change the expression only temporarily.
     if (index != BaseplateParameter::Expression && index != BaseplateParameter::Mute
         && index != BaseplateParameter::Solo)
         ChannelStripSetting::of(*this).didChange(*this);
@@ -201,7 +201,8 @@ void WsAbstractChannel::yieldInput()
         applyInputBypass();
 }
 
-// What is played into an audio channel belongs to the new patch at once. External instruments still end their notes.
+// On a patch change, the device input of an audio channel is cut at once, as it belongs to the new patch. External
+// instruments may end their notes.
 void WsAbstractChannel::applyInputBypass()
 {
     const auto input = PnStripGetInput(pelionDocument(), instID());

@@ -1,4 +1,4 @@
-// A channel and the windows of its plug-ins.
+// Opens and closes the windows of a channel's plug-ins.
 #include <QScopedValueRollback>
 
 #include "corvina/Source/Mappings/SavedValues.h"

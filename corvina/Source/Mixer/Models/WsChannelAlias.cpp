@@ -64,7 +64,7 @@ std::shared_ptr<Object> WsChannelAlias::initWithCoder(Coder& coder)
     decode(coder, original ? original->newAliasID() : coder.decodeObjectForKey<WsChannelID>("channelID"));
     if (original)
         setOriginalChannel(original);
-    // An alias that is copied together with its channel stands for the copy.
+    // If an alias is copied together with its original channel, its copy refers to the copied channel.
     if (isNew) {
         delegate->whenChannelIsCreated(uuid,
             [alias = self(this)](WsAbstractChannel& copy) { alias->setOriginalChannel(copy.originalChannel()); });

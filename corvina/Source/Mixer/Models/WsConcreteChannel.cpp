@@ -94,7 +94,7 @@ void WsConcreteChannel::encodeStrip(const WsAbstractChannel& channel, Coder& cod
         coder.encodeObjectForKey(instrument->channel()->UUID(), "sourceUUID");
         coder.encodeIntForKey(bus, "sourceBusIndex");
     }
-    // The archive names its file, since the channel may move before anybody reads it.
+    // The archive stores the file name, as the channel may be moved before the file is read.
     const auto position = QString::number(channel.indexInParent()).rightJustified(3, '0');
     const auto file = FileWrapper::fileName(position + ' ' + channel.name());
     const auto data = PnStripGetData(channel.document()->pelionDocument(), channel.instID());
@@ -124,7 +124,7 @@ std::shared_ptr<Object> WsConcreteChannel::initWithCoder(Coder& coder)
     return shared_from_this();
 }
 
-// Its node has a copy, which the next save would replace by an empty strip.
+// The node's archive has a copy of the strip, which the next save would replace by an empty one.
 void WsConcreteChannel::restoreStrip(Coder& coder, WsUnarchiverDelegate& delegate)
 {
     decodeStrip(coder);
@@ -167,7 +167,7 @@ void WsConcreteChannel::decodeNewChannel(Coder& coder, WsUnarchiverDelegate& del
     decodeSource(coder, delegate);
 }
 
-// A copied aux is fed by the copy of its instrument or, when that was not copied, by the instrument itself.
+// A copied aux is fed by the copy of its instrument; if the instrument was not copied, by the original.
 void WsConcreteChannel::decodeSource(Coder& coder, WsUnarchiverDelegate& delegate)
 {
     const auto uuid = coder.decodeObjectForKey("sourceUUID").toString();

@@ -42,8 +42,8 @@ void WsGraphPoint::encodeWithCoder(Coder& coder) const
     coder.encodeDoubleForKey(cpy, "cpy");
 }
 
-// Graphs also come from files of other makers, and their values end in tables that are played through. No curve that
-// stays inside the graph has its control point farther out than -1 or 2.
+// Graphs can come from third-party files, and their values end up in tables for playing. For a curve that stays inside
+// the graph, the control point is always between -1 and 2.
 void WsGraphPoint::initWithCoder(Coder& coder)
 {
     x = decodeBetween(0, 1, coder, "x");

@@ -20,7 +20,7 @@ namespace {
 
 qint32 instanceOf(const WsChannelID& id) { return PnInstance(qint32(id.type()), id.index()); }
 
-// Channels that play a signal from elsewhere take their strips from one store.
+// Channels that play an external signal share one pool of strips.
 bool shareLimit(WsChannelType a, WsChannelType b) { return a == b || (hasInputStream(a) && hasInputStream(b)); }
 
 }  // namespace
@@ -58,7 +58,8 @@ void WsMixerModel::concertDidChange()
                 unknown.append(channel);
         }
     }
-    // A channel makes those that it leads to, unless they are known, and adds them to the concert.
+    // Register all channels before inserting any: when a channel is inserted, it creates those that it is connected to,
+    // unless they are registered.
     for (const auto& channel : std::as_const(unknown))
         if (auto& known = m_channelsByInstID[instanceOf(*channel->channelID())]; !known)
             known = channel;
@@ -84,7 +85,7 @@ void WsMixerModel::makeConnectedChannels()
         channel->makeConnectedChannels();
 }
 
-// Plug-ins are loaded anew, and perhaps for the first time.
+// Plug-ins are loaded again, or for the first time.
 void WsMixerModel::audioDeviceDidChange()
 {
     for (const auto& channel : channelsWithType(WsChannelType::Instrument))
@@ -92,7 +93,7 @@ void WsMixerModel::audioDeviceDidChange()
     NotificationCenter::defaultCenter().post(outputsChangedNotification, this);
 }
 
-// A channel has come or gone. What leads there or comes from there follows.
+// A channel was added or removed: updates the channels connected to it.
 void WsMixerModel::updateConnectionsTo(WsAbstractChannel& channel)
 {
     if (channel.isSoftware())
@@ -155,7 +156,7 @@ std::shared_ptr<WsAbstractChannel> WsMixerModel::createChannelWithType(WsChannel
         channel = make<WsConcreteChannel>(id);
     if (channel && !addChannel(channel))
         channel = nullptr;
-    // Whoever hears of a failure undoes it, and must not take back what the user did before.
+    // On failure the caller calls undo(), which must not affect the user's earlier edits. So register an empty step.
     if (!channel)
         registerUndo([] {}, {});
     if (m_document)
@@ -174,7 +175,7 @@ int WsMixerModel::countOfAvailableChannelsOfType(WsChannelType type) const
 
 std::shared_ptr<WsChannelID> WsMixerModel::newChannelID(WsChannelType type, QString* error)
 {
-    // An aux whose instrument is gone must not get a stranger's sound.
+    // An aux that waits for a missing instrument must not get the audio of a new one.
     QSet<qint32> awaited;
     for (const auto& aux : type == WsChannelType::Instrument ? auxChannels() : WsChannels())
         awaited.insert(aux->sourceInstID().value_or(-1));
@@ -193,7 +194,7 @@ std::shared_ptr<WsChannelID> WsMixerModel::newChannelID(WsChannelType type, QStr
     }
     auto index = findFreeIndex();
     if (index >= PnStripLimit(qint32(type))) {
-        // All free numbers belong to channels that undo could bring back. New ones matter more.
+        // All free numbers are reserved for channels that undo could restore. New channels are more important.
         m_document->undoManager()->removeAllActions();
         m_deletedChannels.clear();
         awaited.clear();
@@ -252,7 +253,7 @@ void WsMixerModel::deleteChannels(const WsChannels& channels)
 {
     for (const auto& channel : channels) {
         const auto concrete = std::dynamic_pointer_cast<WsConcreteChannel>(channel);
-        if (!concrete || !m_channels.contains(channel))  // an alias was in its node only
+        if (!concrete || !m_channels.contains(channel))  // aliases are in nodes only
             continue;
         for (const auto& alias : channel->aliases())
             alias->parent()->removeChannelInteractively(alias, false);
@@ -274,7 +275,7 @@ void WsMixerModel::insertChannel(const std::shared_ptr<WsAbstractChannel>& chann
     const bool isBack = m_deletedChannels.remove(instanceOf(*channel->channelID()));
     didChange("channels");
     channel->makeConnectedChannels();
-    if (isBack || !channel->isBus()) // a bus is made for the first route that leads there
+    if (isBack || !channel->isBus()) // a bus is created for the first route to it
         updateConnectionsTo(*channel);
     announce(channelAddedNotification, channel);
 }

@@ -14,7 +14,7 @@
 
 namespace {
 
-// One thing that channels can listen to: an input of the device, a bus, or an output bus of an instrument.
+// A signal that channels can receive: an input of the device, a bus, or an output bus of an instrument.
 struct Source {
     std::shared_ptr<DfPlugIn> instrument;
     bool isBus = false;
@@ -95,7 +95,7 @@ void WsMixerModelController::updateActiveChannels()
         if (isPlaying.contains(channel))
             continue;
         channel->setActiveState(false, node && node->engineNode()->instantlyKillsPatches());
-        // Else that sound would be doubled for as long as the channel rings out.
+        // Otherwise the signal would be doubled while the old channel rings out.
         if (std::ranges::any_of(sourcesOf(*channel), [&](const Source& source) { return heard.contains(source); }))
             channel->yieldInput();
     }

@@ -1,4 +1,4 @@
-// Recording what is heard.
+// Records the output.
 #include <QCoreApplication>
 #include <QDateTime>
 #include <QDir>
@@ -16,7 +16,7 @@ namespace {
 
 QString tr(const char* text) { return QCoreApplication::translate("WsMixerModelController", text); }
 
-// Why a recording cannot begin.
+// The error text if a recording cannot start.
 DocumentError describeStart(PnRecordError error, const QString& folder)
 {
     switch (error) {
@@ -40,7 +40,7 @@ DocumentError describeStart(PnRecordError error, const QString& folder)
     return {};
 }
 
-// Why one has ended by itself, or could not be completed.
+// The error text if a recording has ended by itself, or could not be completed.
 DocumentError describeEnd(PnRecordError error, const QString& folder)
 {
     const QString rest = tr("What was recorded until then is in the folder \"%1\".").arg(folder);
@@ -54,7 +54,7 @@ DocumentError describeEnd(PnRecordError error, const QString& folder)
     }
 }
 
-// The folder of the preferences is made when it is needed; one that the user has chosen has to be there.
+// The default folder is created when needed; a folder that the user has chosen must exist.
 QString folderForRecordings()
 {
     const QString folder = WsPreferences::audioRecordingsFolder();
@@ -63,7 +63,7 @@ QString folderForRecordings()
     return folder;
 }
 
-// "Concert 2024-05-31 20.15.00.aif", with a number when there is one already.
+// "Concert 2024-05-31 20.15.00.aif", with a number if the file exists.
 QString newFile(const QString& folder, const QString& concert)
 {
     constexpr qsizetype longestName = 60;
@@ -112,7 +112,8 @@ bool WsMixerModelController::startRecordingOutErrorFromMapping(
     const auto hasEnded = [this, folder](PnRecordError reason) {
         setRecording(false, nullptr);
         DocumentError error = describeEnd(reason, folder);
-        // The engine was made anew, as for a sound server that has come back with another rate. The show goes on.
+        // The engine was restarted, for example because a sound server has returned with another sample rate. Continue
+        // with a new file.
         if (reason == PnRecordError::None)
             startRecordingOutErrorFromMapping(&error, nullptr);
         error.present();

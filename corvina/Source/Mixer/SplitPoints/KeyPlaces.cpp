@@ -13,7 +13,7 @@ std::array<Key, keyCount> makeKeys()
 {
     std::array<Key, keyCount> keys;
     constexpr int whiteWidths[12] {20, 0, 20, 0, 20, 21, 0, 21, 0, 21, 0, 21};
-    // Of the black key behind a white one, from the left edge of that.
+    // The offset of the black key after each white key, from the left edge of the white one.
     constexpr int blackOffsets[12] {12, 0, 16, 0, 0, 12, 0, 15, 0, 18, 0, 0};
     int left = 0;
     double endOfBlackKey = 0;

@@ -23,7 +23,7 @@ WsSplitPointController::WsSplitPointController(
 {
     auto& center = NotificationCenter::defaultCenter();
     const auto changed = [self = QPointer(this)] {
-        // Layers also tell of changes on other threads.
+        // Layers can also be changed on other threads.
         runOnMainThread([self] {
             if (self)
                 emit self->layersChanged();
@@ -65,7 +65,7 @@ void WsSplitPointController::findStoredLayers(const WsKeyboardLayers& effective)
         return;
     const auto channel = m_channelController->channel();
     const int keyboard = channel->keyboardLayer()->keyboardIndex();
-    // The set's layers come before the concert's, and both before the node's own.
+    // Order: layers of the set, then of the concert, then the node's own.
     std::vector<std::pair<WsKeyboardLayers, bool>> stored;
     const auto own = m_document->currentNode()->engineNode();
     for (auto folder = own->parent(); folder; folder = folder->parent())

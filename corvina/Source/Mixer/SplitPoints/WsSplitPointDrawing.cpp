@@ -1,4 +1,4 @@
-// How the Layer Editor looks.
+// Drawing of the Layer Editor.
 #include <QPainter>
 #include <QPainterPath>
 #include <algorithm>
@@ -25,8 +25,8 @@ QPainterPath outlineOf(const QRectF& rect)
     return path;
 }
 
-// One frame around all rectangles that touch each other: each has a glow around it, which is cut off where another
-// lies.
+// Draws one common frame around rectangles that touch each other. Each rectangle has a glow, which is clipped where
+// another rectangle is.
 void drawShadowAroundRects(QPainter& painter, const std::vector<QRectF>& rects)
 {
     static const auto corner = Picture::named("SplitPointEditor_Selection_Corner");
@@ -53,7 +53,7 @@ void drawShadowAroundRects(QPainter& painter, const std::vector<QRectF>& rects)
     painter.restore();
 }
 
-// Of the octave that begins at x. The last one ends with its G, and has the right end of the picture behind it.
+// Draws the octave that starts at x. The last one ends with G, followed by the right end of the picture.
 void drawOctave(QPainter& painter, const Picture& picture, double x, double y, bool isLast)
 {
     constexpr double endWidth = 9;
@@ -158,7 +158,7 @@ void WsSplitPointView::drawEditedLayer(QPainter& painter) const
     drawShadowAroundRects(painter, selection);
 }
 
-// Shows on the keyboard which keys the layer has.
+// Marks the keys of the layer on the keyboard.
 void WsSplitPointView::drawKeyGuide(QPainter& painter, const ShownLayer& layer) const
 {
     const auto& shown = *layer.effective;

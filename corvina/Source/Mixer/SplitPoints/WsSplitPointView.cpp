@@ -17,12 +17,12 @@ namespace {
 
 constexpr int layerAreaBottom = 66;  // from the lower edge of the view
 constexpr int rowPitch = 16;
-constexpr int rowHeight = 17;  // neighbours share a line
+constexpr int rowHeight = 17;  // adjacent rows share a line
 constexpr double edgeWidth = 8;
 constexpr double smartEdgeWidth = 5;
 constexpr int scrollInterval = 100;
 
-// Many window managers keep Alt for themselves.
+// Shift is an alternative, as many window managers use Alt themselves.
 bool isAlternate(Qt::KeyboardModifiers modifiers)
 {
     return modifiers == Qt::AltModifier || modifiers == Qt::ShiftModifier;
@@ -103,7 +103,7 @@ std::vector<WsSplitPointView::Area> WsSplitPointView::areasOfLayer(const ShownLa
     return areas;
 }
 
-// Where bars touch, the first one has it.
+// Where bars touch, the first one is returned.
 std::optional<WsSplitPointView::Area> WsSplitPointView::areaAt(QPointF point) const
 {
     for (const auto& layer : m_layers)
@@ -135,7 +135,7 @@ void WsSplitPointView::updateCursor(QPointF point, Qt::KeyboardModifiers modifie
     }
 }
 
-// Past the keys the last one stays while the mouse is down.
+// Beyond the keyboard, the last key stays current while the mouse button is down.
 void WsSplitPointView::trackKey(QPointF point)
 {
     const int key = keyPlaces::keyAt(point - keyboardOrigin());
@@ -146,8 +146,8 @@ void WsSplitPointView::trackKey(QPointF point)
     update();
 }
 
-// The ends that are as near to the key as possible, and on the same side of it. Where two layers share a key, these are
-// the upper end of one and the lower end of the other.
+// The ends that are nearest to the key, all on the same side of it. If two layers share a key, these are the upper end
+// of one and the lower end of the other.
 void WsSplitPointView::calculateNearestEnds()
 {
     m_nearestEnds.clear();
@@ -198,13 +198,13 @@ void WsSplitPointView::pressLayer(const Area& area, Qt::KeyboardModifiers modifi
     m_press->layer = area.layer->stored;
     m_blockSelectionUpdate = true;
     updateCursor(m_press->mouse, modifiers);
-    m_controller->selectChannelStrip(*m_press->layer);  // which may bring other layers
+    m_controller->selectChannelStrip(*m_press->layer);  // this may replace the layers
 }
 
 void WsSplitPointView::mouseMoveEvent(QMouseEvent* event)
 {
     if (m_press && !(event->buttons() & Qt::LeftButton))
-        endEditing();  // the release went elsewhere
+        endEditing();  // the release event went to another widget
     if (!m_press) {
         trackKey(event->position());
         return updateCursor(event->position(), event->modifiers());
@@ -253,8 +253,8 @@ bool WsSplitPointView::event(QEvent* event)
 {
     if (m_press && (event->type() == QEvent::Hide || event->type() == QEvent::EnabledChange))
         endEditing();
-    // The modifier keys go to whoever has the keyboard. By the time that the mouse leaves, a patch change can have taken
-    // this view out of its window.
+    // Key events go to the widget with the focus, so watch its window for modifier keys. When the mouse leaves, a patch
+    // change may already have removed this view from its window.
     if (event->type() == QEvent::Enter || event->type() == QEvent::Leave) {
         if (m_watchedWindow)
             m_watchedWindow->removeEventFilter(this);
@@ -272,7 +272,7 @@ bool WsSplitPointView::eventFilter(QObject* window, QEvent* event)
     return QWidget::eventFilter(window, event);
 }
 
-// The way of the mouse becomes whole notes. What is refused is used up, too.
+// Converts the mouse's movement to whole notes. Steps that the layer refuses count as used, too.
 void WsSplitPointView::transformLayer()
 {
     using Controller = WsSplitPointController;
@@ -296,7 +296,7 @@ void WsSplitPointView::transformLayer()
     update();
 }
 
-// While the mouse rests beside the visible part, the view goes on in that direction, and the edit with it.
+// While the mouse is held outside the visible part, scrolls in that direction and continues the edit.
 void WsSplitPointView::scrollWhileOutside()
 {
     auto* scrollView = qobject_cast<QScrollArea*>(parentWidget() ? parentWidget()->parentWidget() : nullptr);
@@ -327,7 +327,7 @@ std::unique_ptr<QWidget> newSplitPointInspector(std::unique_ptr<WsSplitPointView
     auto* vertical = scrollView->verticalScrollBar();
     QObject::connect(
         vertical, &QScrollBar::rangeChanged, vertical, [vertical](int, int maximum) { vertical->setValue(maximum); });
-    // The middle of a piano is in view until the user scrolls.
+    // Shows the middle of the keyboard until the user scrolls.
     auto* horizontal = scrollView->horizontalScrollBar();
     QObject::connect(horizontal, &QScrollBar::rangeChanged, horizontal, [horizontal, start = 0](int, int end) mutable {
         constexpr int middle = 64;

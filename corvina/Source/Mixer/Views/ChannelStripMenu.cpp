@@ -19,16 +19,16 @@ using Choose = std::function<void(const QString& path)>;
 
 bool isListed(const QFileInfo& entry, WsChannelType type)
 {
-    // "#Default Audio" is what new strips begin with.
+    // "#Default Audio" defines new strips, and is not a setting to choose.
     return entry.isFile() && !entry.fileName().startsWith('#')
         && entry.suffix().compare("cst", Qt::CaseInsensitive) == 0 && channelStripFileFits(entry.filePath(), type);
 }
 
-// The settings in a folder, with a submenu for each folder in it.
+// Adds the settings in a folder, with a submenu for each subfolder.
 void addSettings(
     WsRadioMenu& menu, const QString& folder, WsChannelType type, const Choose& choose, int depth = 0)
 {
-    constexpr int deepest = 8;  // a link can lead in a circle
+    constexpr int deepest = 8;  // limits the recursion, as links can be circular
     const auto entries = QDir(folder).entryInfoList(
         QDir::Files | QDir::Dirs | QDir::NoDotAndDotDot, QDir::DirsFirst | QDir::Name | QDir::IgnoreCase);
     for (const auto& entry : entries) {

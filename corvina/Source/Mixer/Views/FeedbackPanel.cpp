@@ -42,5 +42,5 @@ void FeedbackPanel::showChannels()
     m_box->setInformativeText(
         tr("The input of these channel strips hears the loudspeakers, and is silent until you answer:\n%1").arg(names.join('\n')));
     for (auto* label : m_box->findChildren<QLabel*>())
-        label->setTextFormat(Qt::PlainText);  // names are no markup
+        label->setTextFormat(Qt::PlainText);  // names are not markup
 }

@@ -8,7 +8,7 @@
 
 namespace {
 
-// The submenu for a category, which is made when it is first needed.
+// The submenu for a category, created on first use.
 WsRadioMenu& submenuAt(QMap<QStringList, WsRadioMenu*>& menus, const QStringList& category)
 {
     if (!menus.contains(category)) {

@@ -12,7 +12,7 @@ QString WsMIDISourceController::nameForMIDIChannelAbbreviatePort(
         return tr("None");
     if (channel == 0)
         return abbreviated ? tr("Chan 1-16") : tr("Channel 1-16");
-    // Names with one digit are short enough.
+    // Names with a single digit are short enough.
     return (abbreviated && channel > 9 ? tr("Chan %1") : tr("Channel %1")).arg(channel);
 }
 

@@ -8,7 +8,7 @@
 namespace {
 
 const Picture& scale() { return WsMixerResourceProvider::sharedInstance().imageWithID(MixerImage::LevelScale); }
-constexpr double zeroLine = 12;  // how far below its top the scale begins
+constexpr double zeroLine = 12;  // distance between the top and the start of the scale
 
 }  // namespace
 

@@ -17,7 +17,7 @@
 namespace {
 
 constexpr int levelInterval = 40;
-constexpr int edgeWidth = 7;  // where files go beside a strip and not into it
+constexpr int edgeWidth = 7;  // width of the area in which files are dropped next to a strip instead of into it
 
 QStringList pathsIn(const QMimeData& data)
 {
@@ -28,7 +28,7 @@ QStringList pathsIn(const QMimeData& data)
     return paths;
 }
 
-// A strip as screen readers get it. Pressing it selects it.
+// A strip for screen readers. Pressing it selects it.
 class AccessibleStrip : public AccessibleCellView {
 public:
     using AccessibleCellView::AccessibleCellView;
@@ -125,7 +125,7 @@ void WsMixerView::reloadData()
     }
     setTiles(strips);
     updateNumShownSlots();
-    updateAll(&WsChannelStripView::updateGroupingPart);  // and the number, which goes with the place
+    updateAll(&WsChannelStripView::updateGroupingPart);  // and the number, which depends on the position
     update();
 }
 
@@ -135,7 +135,7 @@ void WsMixerView::setVisibleMask(quint32 mask)
     updateNumShownSlots();
 }
 
-// All strips show a section that one of them has, and a free slot where one of them has room.
+// A section is visible on all strips if one of them has it, and so is a free slot if one of them has room.
 void WsMixerView::updateNumShownSlots()
 {
     const auto strips = channelStripViews();
@@ -281,7 +281,7 @@ WsMixerView::DropTarget WsMixerView::dropTargetFor(const QMimeData& files, QPoin
                 return {index, true, true};
         }
     }
-    // New strips stand among those of the node.
+    // Insert new strips among those of the node.
     for (; index >= 0; --index) {
         if (m_dataSource.canDropCSTsWithPathsAtIndex(paths, index))
             return {index, false, false};
@@ -332,7 +332,7 @@ void WsMixerView::dragEnterEvent(QDragEnterEvent* event)
 {
     dragMoveEvent(event);
     if (qobject_cast<const PlugInDragData*>(event->mimeData()))
-        event->accept();  // it begins where it cannot go, and there would be no move events
+        event->accept();  // accept even here: otherwise there would be no further move events
 }
 
 void WsMixerView::dragMoveEvent(QDragMoveEvent* event)

@@ -25,7 +25,7 @@
 
 namespace {
 
-// Leaves the strips where they are when Tab is pressed. All of them are one widget, whose middle Qt would show then.
+// Prevents Tab from scrolling: all strips are one widget, and Qt would scroll to its middle.
 class StripsArea : public QScrollArea {
 protected:
     bool focusNextPrevChild(bool next) override { return QWidget::focusNextPrevChild(next); }
@@ -122,8 +122,8 @@ WsChannelStripView* WsMixerViewController::viewForChannel(const std::shared_ptr<
     return known == m_knownStrips.end() ? nullptr : m_view->channelStripViewForDataSource(*known->second);
 }
 
-// The node's own channels and, with the signal flow, those of the folders around it, what the sound reaches, and the
-// master.
+// The node's own channels. With the signal flow also those of its folders, all channels that the audio passes through,
+// and the master.
 WsMixerViewController::StripControllers WsMixerViewController::stripControllersForNode(
     const std::shared_ptr<WsAbstractNode>& node)
 {
@@ -163,14 +163,14 @@ bool WsMixerViewController::hasOneNode() const
 
 void WsMixerViewController::recycleChannelStrips()
 {
-    // The window outlives its concert for a moment.
+    // The window briefly outlives its concert.
     const bool isOpen = m_document && m_document->mixerModel();
     m_stripControllers = isOpen && hasOneNode() ? stripControllersForNode(m_selectedNode) : StripControllers();
     std::erase_if(m_stripObservations, [&](const auto& strip) { return !m_stripControllers.contains(strip.first); });
     for (const auto& strip : m_stripControllers)
         if (!m_stripObservations.contains(strip))
             observeStrip(strip);
-    // Channels that nobody else has any more are gone for good.
+    // Forget the strips of channels that no other code refers to: these channels cannot come back.
     std::erase_if(m_knownStrips, [&](const auto& strip) {
         return strip.first.use_count() == 2 && !m_stripControllers.contains(strip.second);
     });
@@ -199,7 +199,7 @@ void WsMixerViewController::showNode(const std::shared_ptr<WsAbstractNode>& node
     if (!node)
         return;
 
-    // Without the keyboard here nothing is selected, but linked plug-in windows go along all the same.
+    // Without the keyboard focus nothing is selected here, but linked plug-in windows still follow.
     const bool hasKeyboard = window()->focusWidget() == m_view;
     if (const auto last = node->lastSelectedChannels(); !last.isEmpty()) {
         if (const auto strip = stripControllerForChannelCreateIfNotExists(last.last(), false))
@@ -371,8 +371,8 @@ void WsMixerViewController::libraryIndicatorMoved(const WsChannelStripController
     NotificationCenter::defaultCenter().post(plugInSelectionChangedNotification, this, {selectedPlugIn()});
 }
 
-// Linked plug-in windows follow the strip, unless they are hidden: to what the library shows of it, or else to the slot
-// that they show of another one.
+// Linked plug-in windows follow the selected strip, unless they are hidden. They show the plug-in in the library or, if
+// there is none, the one in the same slot as before.
 void WsMixerViewController::openSlavedPluginForStripController(const WsChannelStripController& strip)
 {
     auto* manager = m_document ? m_document->pluginManager() : nullptr;
@@ -432,7 +432,7 @@ bool WsMixerViewController::canDropAudioFilesWithPathsAtIndex(const QStringList&
     return m_selectedNode && canCreateChannelsWithAudioFilePathsAtIndexInNode(paths, index, *m_selectedNode);
 }
 
-// The program that the files come from does not have to wait until they are read, and the user asked.
+// Deferred, so that the other program does not have to wait until the files are read and the user has answered.
 bool WsMixerViewController::acceptDropOfAudioFilesWithPathsAtIndex(const QStringList& paths, int index)
 {
     m_delayed.perform("importAudioFiles", 0, [this, paths, index] { importAudioFilePathsAtIndex(paths, index); });

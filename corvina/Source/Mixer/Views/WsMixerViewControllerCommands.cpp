@@ -33,7 +33,7 @@ namespace {
 
 const QMimeData* clipboard() { return QGuiApplication::clipboard()->mimeData(); }
 
-// A file panel that takes selected folders, too, and does not go into them. A double click still does.
+// A file dialog that accepts selected folders instead of opening them. A double click still opens a folder.
 class FilesAndFoldersPanel : public QFileDialog {
 public:
     FilesAndFoldersPanel(QWidget* window, const QString& title, const QString& filter, const QString& action)
@@ -42,7 +42,7 @@ public:
         setOption(DontUseNativeDialog);
         setFileMode(ExistingFiles);
         setLabelText(Accept, action);
-        // With a folder selected, Qt calls the button "Open".
+        // If a folder is selected, Qt changes the button's text to "Open".
         connect(list()->selectionModel(), &QItemSelectionModel::selectionChanged, this,
             [this, action] { setLabelText(Accept, action); }, Qt::QueuedConnection);
     }
@@ -53,7 +53,7 @@ public:
         for (const auto& row : list()->selectionModel()->selectedRows())
             m_chosen.append(row.data(QFileSystemModel::FilePathRole).toString());
         if (m_chosen.isEmpty())
-            m_chosen = selectedFiles();  // typed names
+            m_chosen = selectedFiles();  // the typed names
         m_chosen.removeIf([](const QString& path) { return !QFileInfo::exists(path); });
         if (!m_chosen.isEmpty())
             QDialog::accept();
@@ -70,7 +70,7 @@ bool canBePlayedBack(const QString& path)
     return DfPlugIn::supportedPlaybackFileExtensions().contains(QFileInfo(path).suffix(), Qt::CaseInsensitive);
 }
 
-// Folders give what they hold at any depth, other files included left out.
+// All playable files in these folders and their subfolders; other files are skipped.
 QStringList playableFilesIn(const QStringList& paths)
 {
     QStringList files;
@@ -241,9 +241,9 @@ bool WsMixerViewController::importAudioFilePathsAtIndex(const QStringList& paths
         if (alert.runModal() != Alert::Default)
             return false;
     }
-    if (!m_document || !hasOneNode())  // the user may have gone elsewhere meanwhile
+    if (!m_document || !hasOneNode())  // the user may have selected another node meanwhile
         return false;
-    const auto node = m_selectedNode;  // also while he is asked about feedback
+    const auto node = m_selectedNode;  // keep the node while the user answers the question about feedback
     const auto playback = QString::fromStdString((resourceFolder() / "Playback.cst").string());
     NewChannelConfiguration configuration;
     QStringList failed, imported;
@@ -393,7 +393,7 @@ void WsMixerViewController::pasteAsAlias(QObject* /*sender*/) { pasteChannelsAsA
 
 void WsMixerViewController::duplicate(QObject* /*sender*/)
 {
-    // What the user has copied stays on the clipboard.
+    // Do not overwrite the clipboard.
     const auto data = copyOfSelectedChannels();
     pasteChannels(data.get(), false, tr("Duplicate Channels"));
 }

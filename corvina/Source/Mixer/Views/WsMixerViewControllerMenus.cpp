@@ -15,7 +15,7 @@ namespace {
 
 constexpr const char* visibleMaskKey = "channelStripVisibleMask_1";
 
-// Where the ranges of tags begin; a bus of an instrument is one of a hundred.
+// The start of each range of tags. Each instrument has a hundred tags for its buses.
 enum TagRange { BusTags = 1000, InstrumentTags = 2000, ReWireTags = 10000 };
 constexpr int busesOfInstrument = 100;
 

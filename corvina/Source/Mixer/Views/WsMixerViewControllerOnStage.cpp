@@ -1,5 +1,4 @@
-// What the mixer does for the performer while he plays: the tuner, the protection against feedback, and what plug-ins ask
-// of the transport.
+// The mixer during a performance: the tuner, the protection against feedback, and plug-ins' requests to the transport.
 #include <algorithm>
 #include <utility>
 
@@ -63,7 +62,7 @@ void WsMixerViewController::updateTuner()
         true, m_channelForTuning->numChannels(), input->index, input->isBus);
 }
 
-// The input is given back even if the setting has changed since, or else the instrument would stay silent.
+// Restores the input even if the setting has changed since; otherwise the instrument would stay silent.
 void WsMixerViewController::bypassTunedInput(const std::shared_ptr<WsAbstractChannel>& channel)
 {
     if (const auto former = std::exchange(m_bypassedForTuning, nullptr))
@@ -76,8 +75,8 @@ void WsMixerViewController::bypassTunedInput(const std::shared_ptr<WsAbstractCha
 
 // ---- Feedback ----
 
-// Strips can share an input, and with it the mark that feedback was found there: all of them are muted before any mark is
-// cleared. Those that nobody hears stay muted until the question about the others is answered.
+// Strips can share an input, and thus its mark for detected feedback. So mute all of them before clearing any mark.
+// Inaudible strips stay muted until the question about the others is answered.
 void WsMixerViewController::audioDidFeedBack()
 {
     if (!m_document || !m_selectedNode)
@@ -121,7 +120,7 @@ void WsMixerViewController::endFeedback(FeedbackPanel::Answer answer)
     clearFeedback();
 }
 
-// Gives the muted inputs back, and has them watched again.
+// Restores the muted inputs, and monitors them again.
 void WsMixerViewController::clearFeedback()
 {
     for (const auto& channel : std::exchange(m_mutedForFeedback, {}))

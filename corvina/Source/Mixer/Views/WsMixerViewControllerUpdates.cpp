@@ -1,4 +1,4 @@
-// How the mixer follows its channels, whoever changes them. Strips are redrawn in part where that is enough.
+// Updates the mixer when channels are changed, from anywhere. If possible, only parts of strips are redrawn.
 #include <QHash>
 #include <algorithm>
 
@@ -56,7 +56,7 @@ void WsMixerViewController::observeModel()
     });
     add(WsDocument::channelStateChangedNotification, m_document.data(),
         [this](const auto& change) { channelStateChanged(*change.channelID, change.reason); });
-    // It is posted for another audio device, too.
+    // Also posted when the audio device changes.
     add(WsMixerModel::outputsChangedNotification, m_document->mixerModel(), [this] { inputsAndOutputsChanged(); });
     add(WsMixerModel::channelRemovedNotification, m_document->mixerModel(),
         [this](const auto& change) { m_knownStrips.erase(change.channel); });
@@ -179,7 +179,7 @@ void WsMixerViewController::updateBadges()
 
 // ---- Nodes ----
 
-// What the user adds is selected, and so is the neighbour of what he removes. Undo and redo leave the selection alone.
+// Selects what the user has added, or the neighbour of what was removed. Undo and redo keep the selection.
 void WsMixerViewController::nodeChannelsChanged(
     const NotificationSender& sender, const WsAbstractNode::ChannelsChange& change, bool wereAdded)
 {
@@ -216,7 +216,7 @@ void WsMixerViewController::inputsAndOutputsChanged()
     m_view->updateAll(&Strip::updateGroupingPart);
 }
 
-// Nothing reads the levels of a concert that is not played.
+// The levels of a concert that is not played are not updated, so reset them.
 void WsMixerViewController::clearLevels()
 {
     if (const auto node = m_document->currentNode())
@@ -225,7 +225,7 @@ void WsMixerViewController::clearLevels()
     m_view->updateAll(&Strip::updateLevels);
 }
 
-// External instruments can have lost their port, or found it.
+// The port of an external instrument may have disappeared or returned.
 void WsMixerViewController::MIDIConfigurationChanged()
 {
     NotificationCenter::defaultCenter().post(MIDIOutputMenusChangedNotification, this);

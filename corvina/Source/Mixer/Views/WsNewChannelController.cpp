@@ -69,7 +69,7 @@ void WsNewChannelController::createChannels(const NewChannelSheet& sheet, WsDocu
         }
     }
     tellUnreadSetting();
-    // A new patch does not wait for its first strip any longer.
+    // A new patch no longer waits for its first strip.
     if (windowController)
         hasCreated ? windowController->didCreateNewChannel() : windowController->didCancelCreateNewChannel();
 }
@@ -95,7 +95,7 @@ std::shared_ptr<WsAbstractChannel> WsNewChannelController::createChannel(WsChann
         logText("No selected node for channel create");
         return nullptr;
     }
-    // The player may have changed the patch meanwhile.
+    // A patch change may have happened meanwhile.
     const bool isShown = m_mixerController.selectedNode() == node;
     const auto index = isShown ? m_mixerController.insertionIndex() : node->countOfNormalChannels();
     QString error;
@@ -116,7 +116,7 @@ std::shared_ptr<WsAbstractChannel> WsNewChannelController::createChannel(WsChann
     return channel;
 }
 
-// An empty strip makes no sound. The user is told once for all strips of a command, and need not answer.
+// An empty strip is silent. Shows one message for all strips of a command, which does not have to be answered.
 void WsNewChannelController::tellUnreadSetting()
 {
     const auto name = std::exchange(m_unreadSetting, {});
@@ -175,7 +175,7 @@ std::shared_ptr<WsAbstractChannel> WsNewChannelController::createChannelWithCSTP
                 data, info.fileName(), WsAbstractChannel::categoryOfChannelStrip(data), path, true))
             return nullptr;
     }
-    configuration.configureChannelForNode(*channel, node);  // which may ask the user something
+    configuration.configureChannelForNode(*channel, node);  // this may ask the user
     node.insertChannelAtIndexInteractively(channel, index, interactively);
     return channel;
 }

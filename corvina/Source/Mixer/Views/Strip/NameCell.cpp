@@ -28,7 +28,7 @@ void NameCell::draw(QPainter& painter)
     const auto fill = WsColorSource::modifiedColorForColor(m_content.color, 0.5F);
     painter.setPen(Qt::NoPen);
     painter.setBrush(fill);
-    // The round ends of a band that goes on lie outside of the cell.
+    // If the band continues in the next strip, its round end is outside of the cell.
     const bool hasLeftEnd = m_content.part == WsGroupingPart::None || m_content.part == WsGroupingPart::First;
     const bool hasRightEnd = m_content.part == WsGroupingPart::None || m_content.part == WsGroupingPart::Last;
     painter.drawRoundedRect(

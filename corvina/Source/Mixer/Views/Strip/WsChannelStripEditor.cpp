@@ -29,7 +29,7 @@
 namespace {
 
 constexpr int headingTag = -2;
-// The choices of a send that are no bus.
+// Items in the menu of a send that are not buses.
 enum SendTag { PreTag = -2, PostTag = -3, PostPanTag = -4 };
 
 WsChannelRoute inputOf(const WsAbstractChannel& channel) { return channel.getInputIndex().value_or(WsChannelRoute()); }
@@ -37,16 +37,16 @@ WsChannelRoute outputOf(const WsAbstractChannel& channel) { return channel.getOu
 
 bool areEqual(const WsChannelRoute& a, const WsChannelRoute& b) { return a.index == b.index && a.isBus == b.isBus; }
 
-// Whether two strips hear the same: the same inputs, bus or output of an instrument, or nothing.
+// Whether two strips have the same source: the same inputs, bus or output of an instrument, or none.
 bool haveSameSource(PNDOCUMENT project, const WsAbstractChannel& a, const WsAbstractChannel& b)
 {
     const auto source = PnStripGetInput(project, a.instID());
-    // A device's input i is another one for two channels than for one.
+    // Input i of the device is a different one for mono and for stereo.
     return source == PnStripGetInput(project, b.instID())
         && (source.kind != PnStripInput::DeviceInputs || a.numChannels() == b.numChannels());
 }
 
-// A strip that feeds the bus that it hears howls. Who wants that has to choose it on the strip itself.
+// A strip that feeds its own input bus feeds back. Users can only select this on the strip itself.
 bool isLoop(const WsAbstractChannel& channel, const WsChannelRoute& input, const WsChannelRoute& output)
 {
     return output.isBus && (areEqual(input, output) || (channel.isBus() && channel.index() == output.index));
@@ -77,7 +77,7 @@ void WsChannelStripEditor::startEditingWithChannel(const std::shared_ptr<WsAbstr
     m_currentChannel = channel;
 }
 
-// Does not wait for the user: the mouse may be down, or another program may wait for the end of a drop.
+// Does not block: the mouse button may be down, or another program may wait for the end of a drop.
 void WsChannelStripEditor::tellError(const QString& message, const QString& error) const
 {
     Alert(Alert::Warning, message, error).openFor(m_mixerController.window(), [](auto) {});
@@ -161,7 +161,7 @@ std::unique_ptr<QMenu> WsChannelStripEditor::plugInMenuForSlot(int slot)
 
 bool WsChannelStripEditor::setCurrentPlugInForSlot(const std::shared_ptr<DfPlugIn>& plugIn, int slot)
 {
-    // The one that is ticked in the menu keeps its values.
+    // Choosing the current plug-in again keeps its values.
     if (const auto current = m_currentChannel->currentPlugInForSlot(slot);
         plugIn && current && current->isSameChoice(*plugIn))
         return true;
@@ -248,7 +248,7 @@ std::unique_ptr<WsRadioMenu> WsChannelStripEditor::sendMenuForSlot(int slot)
 void WsChannelStripEditor::changeSend(int slot, int tag)
 {
     if (tag == PreTag || tag == PostTag || tag == PostPanTag) {
-        // No value was touched that a screen control could learn.
+        // This is not a value that a screen control could learn.
         m_currentChannel->setSendModeForSlot(
             tag == PreTag ? SendMode::Pre : tag == PostTag ? SendMode::Post : SendMode::PostPan, slot);
         return;
@@ -270,7 +270,7 @@ void WsChannelStripEditor::addChangeAll(WsRadioMenu& menu, std::unique_ptr<WsRad
     disableItem(addMenuItem(*submenu, tr("Change all \"%1\" to:").arg(selected ? selected->text() : QString()),
         headingTag, {}, first));
     submenu->insertSeparator(first);
-    disableItem(menuItemWithTag(*submenu, tag));  // they have that already
+    disableItem(menuItemWithTag(*submenu, tag));  // these channels already have this choice
     addMenuItem(menu, tr("Change All"))->setMenu(submenu);
 }
 
@@ -290,7 +290,7 @@ std::unique_ptr<WsRadioMenu> WsChannelStripEditor::inputMenu()
     return menu;
 }
 
-// An input counts before the other sources.
+// If the channel has an input, that takes precedence over other sources.
 int WsChannelStripEditor::inputTag() const
 {
     const auto input = inputOf(*m_currentChannel);
@@ -318,7 +318,7 @@ std::unique_ptr<WsRadioMenu> WsChannelStripEditor::outputMenu()
 {
     auto menu = m_mixerController.makeOutputMenu(boundAction(&WsChannelStripEditor::changeOutputIndex));
     if (m_currentChannel->isBus())
-        disableItem(itemForRoute(*menu, {m_currentChannel->index(), true}));  // it cannot feed itself
+        disableItem(itemForRoute(*menu, {m_currentChannel->index(), true}));  // a bus cannot feed itself
     addChangeAll(*menu, m_mixerController.makeOutputMenu(boundAction(&WsChannelStripEditor::changeAllOutputIndexes)),
         outputTag());
     return menu;
@@ -352,7 +352,7 @@ WsChannelStripEditor::Filter WsChannelStripEditor::whoCanHear(const WsChannelRou
     return input.index < 0 ? ::hasInputStream : input.isBus ? ::hasBusInput : ::hasAudioInput;
 }
 
-// The channel itself clears its sources of other kinds.
+// The channel clears sources of other kinds itself.
 void WsChannelStripEditor::setInputOfChannelsFromTag(const WsChannels& channels, int tag)
 {
     const auto input = WsMixerViewController::getIOIndexFromTag(tag);
@@ -434,7 +434,7 @@ void WsChannelStripEditor::createMultiOutputAux()
     aux->setColor(m_currentChannel->color());
     aux->setShouldCreateSignalFlowAuxes(true);
 
-    // Behind the instrument and the auxes that it feeds already.
+    // Insert after the instrument and the auxes that it already feeds.
     const auto& channels = node->channels();
     qsizetype last = channels.size() - 1;
     while (last >= 0 && channels[last] != m_currentChannel && channels[last]->getSourceInstrument() != instrument)

@@ -137,7 +137,7 @@ void WsChannelStripMultiEditor::startTrackingSendVolumeForSlot(int slot)
             m_tracked.push_back({channel, channel->sendVolumeForSlot(slot)});
 }
 
-// Only a drag moves the others, which may have very different levels.
+// Only a drag changes the other strips, as their levels may be very different.
 bool WsChannelStripMultiEditor::setSendVolumeForSlot(float volume, int slot)
 {
     if (!WsChannelStripEditor::setSendVolumeForSlot(volume, slot))

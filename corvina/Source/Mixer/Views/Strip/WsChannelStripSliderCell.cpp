@@ -71,7 +71,7 @@ void WsChannelStripSliderCell::click(Click click)
 
 void WsChannelStripSliderCell::editValue()
 {
-    // Wide enough to type in, and within the strip.
+    // Wide enough for typing, and inside the strip.
     QRectF rect(0, 0, 44, 17);
     rect.moveCenter(textRect().center());
     rect.moveRight(std::min<double>(rect.right(), view()->width() - 2));
@@ -170,7 +170,7 @@ void WsChannelStripSliderCell::drawText(QPainter& painter) const
     painter.drawText(textRect(), Qt::AlignCenter, text);
 }
 
-// The slot has a dark column, and a lit one beside it.
+// The slot consists of a dark column with a lit one next to it.
 void WsChannelStripSliderCell::drawFader(QPainter& painter) const
 {
     const auto& slot = image(MixerImage::FaderSlot);
@@ -188,8 +188,8 @@ void WsChannelStripSliderCell::drawKnob(QPainter& painter) const
 {
     const bool isSmall = m_kind == SmallKnob;
     image(isSmall ? MixerImage::SmallKnobSlot : MixerImage::KnobSlot).draw(painter, frame());
-    // Over the top from the lower left, or from the top to the side that the value lies on. Angles are sixteenths of
-    // degrees, counter-clockwise from the right.
+    // The arc runs clockwise from the lower left or, for values with a centre, from the top to the side of the value.
+    // Angles are in sixteenths of a degree, counter-clockwise from the right.
     const double radius = isSmall ? 6.5 : 15.5;
     const double sweep = (isSmall ? 270 : 296) * 16;
     const auto center = frame().topLeft() + (isSmall ? QPointF(8.5, 7.5) : QPointF(16.5, 17.5));

@@ -23,7 +23,7 @@ using namespace ChannelStripVisible;
 namespace {
 
 constexpr double stripWidth = 68;
-constexpr double edge = 3;  // above and below the parts
+constexpr double edge = 3;  // space above and below the parts
 constexpr double rowWidth = 60;
 constexpr double rowHeight = 17;
 constexpr double left = (stripWidth - rowWidth) / 2;
@@ -79,7 +79,7 @@ QRectF WsChannelStripView::levelMeterFrame()
     return m_levels->frame();
 }
 
-// Room that is left over stays above, so that the parts of all strips stand side by side.
+// Extra space is at the top, so that the parts of all strips are aligned.
 void WsChannelStripView::layoutCells()
 {
     layOut(height() - sizeHint().height() + edge, [](Cell& cell, const QRectF& frame, bool isShown) {
@@ -90,7 +90,7 @@ void WsChannelStripView::layoutCells()
     layOutDropGuide();
 }
 
-// What is reserved decides where parts are, and what is shown which of them are there.
+// Reserved sections determine the positions; visible sections determine which parts exist.
 double WsChannelStripView::layOut(double y, const Place& place) const
 {
     const quint32 reserved = m_visibleMask;
@@ -131,7 +131,7 @@ double WsChannelStripView::layOut(double y, const Place& place) const
     text(*m_insertsLabel, Inserts);
     for (const auto& insert : m_inserts)
         row(*insert, Inserts);
-    // Other strips can have more.
+    // Other strips may have more slots.
     y += reserved & Inserts ? (m_numShownPlugInSlots - int(m_inserts.size())) * rowHeight : 0;
 
     text(*m_sendsLabel, Sends);
@@ -255,14 +255,14 @@ void WsChannelStripView::drawBackground(QPainter& painter)
     const auto& resources = WsMixerResourceProvider::sharedInstance();
     const auto part = m_dataSource->groupingPart();
     painter.fillRect(rect(), resources.colorWithID(MixerColor::StripBackground, m_isSelected));
-    // Strips that belong together have no edge between them.
+    // Grouped strips have no border between them.
     if (part == WsGroupingPart::None || part == WsGroupingPart::First)
         painter.fillRect(0, 0, 1, height(), resources.colorWithID(MixerColor::LeftEdge, m_isSelected));
     if (part == WsGroupingPart::None || part == WsGroupingPart::Last)
         painter.fillRect(width() - 1, 0, 1, height(), resources.colorWithID(MixerColor::RightEdge));
 }
 
-// Qt moves the pixels along without drawing, but the number may be another one.
+// Qt moves the pixels without drawing, but the number of the strip may have changed.
 void WsChannelStripView::moveEvent(QMoveEvent* /*event*/) { update(); }
 
 // ---- Mouse ----
@@ -308,8 +308,8 @@ void WsChannelStripView::layOutLibraryIndicator()
     m_libraryIndicator->setHidden(!isShown);
 }
 
-// A click on something that the library can show marks it. On another strip it waits for a second click first, which opens
-// a window and marks nothing.
+// Clicking an item that the library can show marks it. On a strip that is not selected, this waits for a possible
+// second click, which opens a window and marks nothing.
 void WsChannelStripView::selectForLibrary(LibraryIndicator indicator)
 {
     if (m_isSelected)
@@ -328,7 +328,7 @@ bool WsChannelStripView::canShowInLibrary(LibraryIndicator indicator) const
     return plugIn && plugIn->isLoaded();
 }
 
-// From the top: the instrument, the setting, and the plug-in slots.
+// The order from the top: the instrument, the setting, and the plug-in slots.
 bool WsChannelStripView::moveLibraryIndicator(int direction)
 {
     const auto present = m_dataSource->getLibraryIndicator();

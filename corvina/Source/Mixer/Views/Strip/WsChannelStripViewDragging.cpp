@@ -1,5 +1,5 @@
-// Plug-ins that the user drags with Ctrl out of their slots: to other ones, as copies while Ctrl is held, or out of the
-// program, which removes them.
+// Dragging plug-ins out of their slots with Ctrl: to another slot, as a copy while Ctrl is held, or out of the program,
+// which removes them.
 #include <QApplication>
 #include <QCursor>
 #include <QDrag>
@@ -16,11 +16,11 @@
 
 namespace {
 
-// A drag that nobody takes ends alike for the program, whether the button was let go or Escape was pressed. Only the first
-// has a place.
+// If no widget accepts a drag, Qt reports the same result for releasing the button and for pressing Escape. This class
+// tells them apart: only a release has a position.
 class DragRelease : public QObject {
 public:
-    // The drag hides these events from filters that were there before it.
+    // Event filters that were installed before the drag do not get these events.
     DragRelease()
     {
         QTimer::singleShot(0, this, [this] { QCoreApplication::instance()->installEventFilter(this); });
@@ -29,7 +29,7 @@ public:
     bool isOutsideOfProgram() const
     {
         const auto isThere = [&](const QWindow* window) {
-            return window->isVisible() && window->frameGeometry().contains(*m_place);  // its title bar, too
+            return window->isVisible() && window->frameGeometry().contains(*m_place);  // including the title bar
         };
         return m_place && std::ranges::none_of(QGuiApplication::topLevelWindows(), isThere);
     }
@@ -66,7 +66,7 @@ void WsChannelStripView::startDraggingInsertForSlot(int slot)
     const auto cell = insertForSlot(slot);
     if (!plugIn || !cell)
         return;
-    // Another patch can come while the user drags, and its strips in place of these.
+    // A patch change during the drag can replace the strips, so keep this object.
     const auto dataSource = m_dataSource;
     auto* drag = new QDrag(parentWidget());
     drag->setMimeData(new PlugInDragData(*this, plugIn->slot()));

@@ -1,4 +1,4 @@
-// What a channel strip is made of, and what the user does with it.
+// Creates the parts of a channel strip, and handles user actions on them.
 #include <QPainter>
 
 #include "corvina/Source/Mixer/Models/DfPlugIn.h"
@@ -23,10 +23,11 @@ namespace {
 
 using Slider = WsChannelStripSliderCell;
 
-// How long a slot is held until its menu opens; a second click by then opens its window.
+// How long a slot has to be held until its menu opens, in seconds. A second click within this time opens the plug-in's
+// window.
 constexpr double menuDelay = 0.25;
 
-// A fader goes through as many places as it is high.
+// The fader has one step for each pixel of its height.
 double volumeAfterSteps(double volume, int steps)
 {
     constexpr int lastPlace = 233;
@@ -207,7 +208,7 @@ WsChannelStripView::Send WsChannelStripView::newSend(int slot)
     volume->valueChanged = [this, slot](double value) {
         if (!editor().setSendVolumeForSlot(float(value), slot))
             return;
-        // All sends show their names again a moment after the last change.
+        // All sends show their names again shortly after the last change.
         m_sendShowsVolumeMask |= 1U << slot;
         updateSendForSlot(slot);
         m_delayed.cancel("hideSendVolume");
@@ -229,7 +230,7 @@ WsChannelStripView::Send WsChannelStripView::newSend(int slot)
 
 void WsChannelStripView::addSliders()
 {
-    // What was changed from elsewhere meanwhile shows after a drag.
+    // After a drag, show changes that were made elsewhere in the meantime.
     const auto tracking = [this](void (WsChannelStripEditor::*start)(), void (WsChannelStripView::*refresh)()) {
         return [this, start, refresh](bool isTracking) {
             if (isTracking)

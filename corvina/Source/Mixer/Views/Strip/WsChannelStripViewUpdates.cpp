@@ -1,4 +1,4 @@
-// How a channel strip follows its channel. Each operation redraws no more than what it changes.
+// Updates a channel strip when its channel changes. Each function redraws only what it changes.
 #include "corvina/Source/Mixer/Models/DfPlugIn.h"
 #include "corvina/Source/Mixer/Models/WsVolumeFormatter.h"
 #include "corvina/Source/Mixer/Views/Strip/DrawnCell.h"
@@ -16,7 +16,7 @@ using namespace ChannelStripVisible;
 
 namespace {
 
-// What lies in a slot, as the states of its picture.
+// The states of a slot's picture.
 enum SlotState { Empty = 0, Active = 1, PreFader = 2, Set = 4 };
 
 }  // namespace
@@ -128,7 +128,7 @@ void WsChannelStripView::updateInserts()
     partsDidChange();
     for (int slot = base; slot < base + int(count); ++slot)
         updateInsert(*insertForSlot(slot), slot);
-    // The row of a plug-in that was removed may have gone with it.
+    // If the plug-in was removed, its slot may have disappeared, too.
     if (const auto indicator = m_dataSource->getLibraryIndicator();
         indicator && indicator->type == LibraryIndicator::PlugIn && !insertForSlot(indicator->slot))
         editor().setLibraryIndicator({LibraryIndicator::Setting});
@@ -155,7 +155,7 @@ void WsChannelStripView::updateInsert(WsMixerButtonCell& insert, int slot)
     insert.setTitle(plugIn ? plugIn->shortName() : QString(), plugIn ? plugIn->menuName() : QString());
     insert.setState(!plugIn ? Empty : plugIn->isBypass() ? Set : Active);
     insert.setPluginLoaded(!plugIn || isLoaded);
-    // Without a plug-in that could open a window, the menu opens at once.
+    // Without a plug-in there is no double click to wait for, so the menu opens at once.
     insert.leftClickDelay = isLoaded ? m_setting->leftClickDelay : 0;
     insert.isDoubleActionEnabled = isLoaded;
     if (!plugIn && m_dataSource->getLibraryIndicator() == LibraryIndicator {LibraryIndicator::PlugIn, slot})
@@ -193,7 +193,7 @@ void WsChannelStripView::updateSendForSlot(int slot)
     output->isDoubleActionEnabled = isUsed;
     if (knob->isEnabled() != isUsed) {
         knob->setEnabled(isUsed);
-        setNeedsLayout();  // it is shown with the send
+        setNeedsLayout();  // it is visible together with the send
     }
     if (!isUsed) {
         output->setTitle({});
@@ -297,7 +297,7 @@ void WsChannelStripView::updateLabel()
 void WsChannelStripView::updateName()
 {
     const auto name = m_dataSource->name();
-    // Channels that have no place in a node show what they are, unless the name says it already.
+    // Channels without a number in a node show their type, unless the name already contains it.
     const auto type = m_dataSource->type();
     const bool hasPlace = (hasSends(type) && type != WsChannelType::Aux) || type == WsChannelType::Tuner;
     const auto number = hasPlace                      ? m_dataSource->numberString()

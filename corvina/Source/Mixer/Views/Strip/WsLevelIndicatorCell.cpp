@@ -13,7 +13,7 @@ constexpr float lowestLevel = 0.0009999F;
 
 float shownLevel(float level) { return level < lowestLevel ? 0 : level; }
 
-// The lights of the meter are two pixels high.
+// The segments of the meter are two pixels high.
 double evenHeight(double height) { return height - std::remainder(height, 2); }
 
 }  // namespace
@@ -26,7 +26,7 @@ const Picture& WsLevelIndicatorCell::picture() const
 
 QSize WsLevelIndicatorCell::size() const
 {
-    const auto all = image(MixerImage::LevelMeter).size();  // they are all of one size
+    const auto all = image(MixerImage::LevelMeter).size();  // all parts have the same size
     return {all.width() / 3, all.height()};
 }
 

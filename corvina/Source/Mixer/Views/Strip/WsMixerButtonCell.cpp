@@ -55,7 +55,7 @@ QString WsMixerButtonCell::accessibleValue() const
 
 void WsMixerButtonCell::perform(Click click)
 {
-    const auto self = shared_from_this();  // the action may remove the button
+    const auto self = shared_from_this();  // the action may delete the button
     if (click == Click::Single || (click == Click::Double && !hasDoubleAction()))
         return Cell::click(Click::Single);
     const auto act = click == Click::Double ? doubleAction : click == Click::Drag ? dragAction : alternateAction;

@@ -6,7 +6,7 @@
 
 #include "platform/ui/CellView.h"
 
-// The second press of a double click comes to the menu that the first one has opened.
+// Receives the second press of a double click, which goes to the menu that the first one has opened.
 class WsMixerPopUpButtonCell::SecondPress : public QObject {
 public:
     SecondPress(QMenu* menu, std::shared_ptr<WsMixerPopUpButtonCell> button)
@@ -27,7 +27,7 @@ protected:
             || !m_button->frame().contains(view->mapFromGlobal(point))
             || m_sinceFirst.hasExpired(QApplication::doubleClickInterval()))
             return false;
-        const auto button = m_button;  // this object goes with the menu
+        const auto button = m_button;  // this object is deleted with the menu
         m_menu->close();
         button->perform(Click::Double);
         return true;
