@@ -18,8 +18,8 @@ struct PatchFileVersion {
     Q_DECLARE_TR_FUNCTIONS(PatchFile)
 
 public:
-    // Throws if the file cannot be read. If it is doubtful whether it can, the user must be warned: returns false until
-    // then.
+    // Throws if this version cannot be imported. A slightly newer one may work: then returns false until the user has
+    // been warned.
     static bool check(int version, ImportQuestions& questions)
     {
         constexpr int firstReleased = 25012;

@@ -214,7 +214,7 @@ private:
     void performMoveOperationForNodes(const WsNodes& nodes, Place& place);
 
     // ---- Archives and files: WsPatchListImporting.cpp ----
-    // Throws ArchiveError; whoever calls it takes back the channels that were made when it returns nothing.
+    // Throws ArchiveError. If it returns an empty list, the caller must remove the channels that were created.
     WsNodes decodePatchSetWithDecoder(
         Coder& coder, Place& place, const QString& undoName, bool warnsIfMultiple, ImportQuestions& questions);
     WsNodes readPatchFile(const QString& path, Place& place, bool warnsIfMultiple, ImportQuestions& questions);

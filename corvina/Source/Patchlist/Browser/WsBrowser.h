@@ -18,7 +18,7 @@ struct WsBrowserCell : JxBrowserCell {
     // The row's icon, with some room beside it.
     void setSmallImage(const Picture& image);
     void setSmallIconForFolder();
-    // That of a folder, or of the kind of file.
+    // The icon of a folder, or of the kind of file.
     void setSmallIconForFile(const QString& path);
 };
 

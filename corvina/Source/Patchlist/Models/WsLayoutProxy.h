@@ -12,8 +12,8 @@ class WsLayoutProxy : public WsAbstractNode {
 public:
     using WsAbstractNode::WsAbstractNode;
 
-    // The first mapping of the screen control becomes one of its own controller's messages: 1 none, 2 the automatic
-    // one, from 3 on a message to the keyboard of that number less 3.
+    // The first mapping of the screen control becomes one of its own controller's messages: 1 means none, 2 the
+    // automatic one, and from 3 on a message to the keyboard with this number minus 3.
     void setPassThroughObjectForPluginIdentity(int type, const Key& identity);
 
     std::shared_ptr<WsAbstractNode> defaultsNode() const override { return nullptr; }

@@ -1,5 +1,5 @@
-// The queue with which the program's threads pass work to one another: many producers, one consumer. Objects stand in
-// it as shared pointers, small records by value:
+// The queue with which the program's threads pass work to one another: many producers, one consumer. Objects are stored
+// as shared pointers, small records by value:
 //
 //     WsNonBlockingQueue<std::shared_ptr<WsMouseEvent>> events;
 //     events.addObject(event);

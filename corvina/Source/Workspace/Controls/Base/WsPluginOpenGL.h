@@ -10,7 +10,7 @@
 //     }
 //
 // The control's own points run from (0, 0) at its lower left corner to size(). The calculate thread writes the
-// matrices; any thread that is not real-time may project with them.
+// matrices; projecting with them is thread-safe, but not real-time safe.
 #pragma once
 
 #include "corvina/Source/Workspace/Controls/Base/WsPluginFactory.h"

@@ -17,12 +17,12 @@ using MIDIPortChoices = QList<MIDIPortChoice>;
 
 // All inputs together, and each by itself.
 MIDIPortChoices inputPortChoices();
-// None, and the outputs of the device that has this input.
+// The item "None", then the outputs of the device that has this input.
 MIDIPortChoices feedbackPortChoices(WsMIDIPortReference input);
 
 QStringList titlesOf(const MIDIPortChoices& choices);
 // -1 if the port is not in the list.
 int indexOfPort(const MIDIPortChoices& choices, WsMIDIPortReference port);
 
-// From `first` to 16, where -1 is "Unassigned" and 0 stands for all.
+// From `first` to 16. -1 is "Unassigned", and 0 means all channels.
 QStringList channelTitles(int first, WsMIDIPortReference port);

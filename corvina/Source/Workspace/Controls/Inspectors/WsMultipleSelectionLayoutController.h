@@ -1,6 +1,6 @@
-// The inspector of several selected screen controls in layout mode. It stands for their own inspectors: a key reads as
-// the value that they share, and what the user changes goes to each of them that has the key. Which keys it offers
-// follows from the kinds of controls, as some settings make sense for one kind only.
+// The inspector of several selected screen controls in layout mode. It represents their own inspectors: a key reads as
+// the value that they share, and a change is passed to each of them that has the key. The keys that it offers depend on
+// the kinds of controls, because some settings apply only to one kind.
 //
 //     const auto inspector = make<WsMultipleSelectionLayoutController>(document, selectedObjects());
 //     auto view = inspector->newView();

@@ -1,7 +1,7 @@
 // The model of a mixer control. It stores what the label shows, which is the same on all nodes; registers undo for the
 // settings that each node has; and edits the mappings of the current node.
 //
-// Main thread. The getters are for Thread-safe, but not real-time safe.
+// Main thread. The getters are thread-safe, but not real-time safe.
 #pragma once
 
 #include <QColor>

@@ -5,7 +5,7 @@
 // The mouse asks the engine for a value. What the engine reports back waits as a Display until the next tick hands it
 // to the item. In layout mode the control shows the controller that it is assigned to in place of a mapping.
 //
-// Setters are for the main thread, and can be undone; getters and geometry are for Thread-safe, but not real-time safe.
+// Setters are for the main thread, and can be undone; getters and geometry are thread-safe, but not real-time safe.
 // Lock order: m_mlock before the engine's locks. m_mlock is not recursive, so nothing is called under it that could
 // lock it again.
 #pragma once

@@ -39,7 +39,7 @@ protected:
     // True if a control or a label has moved.
     virtual bool hasChangedSomething() const;
     virtual std::vector<WsShelfUndoRecord> movedShelves() const { return {}; }
-    // The control to which the alignment guides of the others refer.
+    // The dragged control, with which other controls are shown as aligned.
     virtual Control dragPlugin() const;
 
     // The target position of the features of a proposed rectangle, relative to the point at which the pointer holds it.

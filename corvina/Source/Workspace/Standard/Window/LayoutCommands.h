@@ -32,7 +32,7 @@ public:
     bool canAlign() const;
     bool canDistribute() const;
 
-    // The index is that of an aspect ratio in its menu.
+    // `index` is that of an aspect ratio in its menu.
     static QSizeF targetScreenSizeForIndex(int index);
     // False when some controls would lie outside the layout, which are then selected.
     bool validateScreenResolutionIndex(int index) const;

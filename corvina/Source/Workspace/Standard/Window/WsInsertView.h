@@ -29,8 +29,8 @@ public:
     // See WsZoom::scrollBy().
     void scrollByXAndY(double stepsX, double stepsY);
 
-    // Takes a picture of the stage and shows it. Returns false if one is already shown. Zooming does not affect the
-    // stage while the picture is shown.
+    // Takes a picture of the stage, for replaceContextWithShot(). Returns false while a picture is shown. Zooming does
+    // not affect the stage while the picture is shown.
     bool cacheContextShot();
     void replaceContextWithShot();
     void replaceShotWithContext();

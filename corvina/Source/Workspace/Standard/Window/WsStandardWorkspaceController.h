@@ -61,8 +61,8 @@ public:
     bool preUpdateViewState(bool checksForOverlaps);
     void postUpdateViewState();
 
-    // Fill the window's screen with it, until the screens change or the user closes it there. The first tells the user
-    // when that screen cannot show the stage.
+    // Show the stage in full screen, until the screens change or the user closes it. canMakeFullScreen() tells the user
+    // if the screen cannot show the stage.
     bool canMakeFullScreen() const;
     void makeFullScreen();
     void makeNormalScreen();

@@ -32,10 +32,10 @@ public:
     // ---- Finding shelves -------------------------------------------------------------------------------------------
 
     const Shelf& backingShelf() const { return m_backingShelf; }
-    // All, the background first; in the second the others follow from the top down.
+    // All shelves, the background first. The second function returns the others from top to bottom.
     Shelves shelves() const;
     Shelves orderedShelves() const;
-    // The one whose front edge lies exactly there; never the background. Null when there is none.
+    // The shelf whose front edge is exactly at that row, but never the background. Null if there is none.
     Shelf shelfAtRow(int row) const;
     Shelf shelfWithUUID(const QString& uuid) const;
 

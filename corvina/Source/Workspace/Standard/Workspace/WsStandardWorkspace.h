@@ -185,11 +185,11 @@ public:
     bool areMultipleKeyPluginElementsSelected() const { return selectedKeyPluginElementsCount() > 1; }
     size_t selectedKeyPluginElementsCount() const;
     std::vector<std::shared_ptr<WsPluginController>> keyPluginElementsControllers() const;
-    // One of them, by choice the one that is being dragged onto the stage; null for none.
+    // One of the selected controls, preferably the one that is being dragged onto the stage; null if there is none.
     Control activePluginElement() const;
     // Whether it shows a selection box.
     bool isActivePluginElement(const Control& control) const;
-    // In layout mode, that of the only selected control; else null. Main thread.
+    // In layout mode, the menu of the only selected control; else null. Main thread only.
     QMenu* keyPluginElementMenuForEvent(const WsMouseEvent& event) const;
 
     // Selects only this control; null selects none.

@@ -49,7 +49,7 @@ struct WsMatrix {
     static WsMatrix rotationX(float radians);
     static WsMatrix rotationY(float radians);
     static WsMatrix rotationZ(float radians);
-    // Those of glFrustum and glOrtho.
+    // The same matrices as those of glFrustum and glOrtho.
     static WsMatrix frustum(float left, float right, float bottom, float top, float nearPlane, float farPlane);
     static WsMatrix ortho(float left, float right, float bottom, float top, float nearPlane, float farPlane);
 

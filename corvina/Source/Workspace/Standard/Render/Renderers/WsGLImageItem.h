@@ -8,7 +8,8 @@ class WsGLImageItem : public WsGLBufferedItem {
 public:
     using WsGLBufferedItem::WsGLBufferedItem;
 
-    // Both take what describes the picture in the clone: tex and vertArray, with reloadImage and updateVBO.
+    // Both functions take the description of the picture from the clone: tex and vertArray, with reloadImage and
+    // updateVBO.
     void noteChanges(const auto& picture)
     {
         needsUpload |= picture.updateVBO;

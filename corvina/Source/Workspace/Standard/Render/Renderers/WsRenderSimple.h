@@ -15,7 +15,7 @@ protected:
     virtual void drawContents(GLContext&, WsGLRenderer&) {}
 };
 
-// Of WsRTImageItem. In layout mode a cross stands for a picture that is missing.
+// Draws WsRTImageItems. In layout mode a cross replaces a missing picture.
 class WsRenderImage : public WsRenderSimple {
 public:
     using WsRenderSimple::WsRenderSimple;
@@ -27,7 +27,7 @@ protected:
     void drawContents(GLContext& gl, WsGLRenderer& renderer) override;
 };
 
-// Of WsRTTextItem.
+// Draws WsRTTextItems.
 class WsRenderText : public WsRenderSimple {
 public:
     using WsRenderSimple::WsRenderSimple;

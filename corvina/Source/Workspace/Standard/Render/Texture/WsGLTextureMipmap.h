@@ -13,7 +13,7 @@ public:
     // Loaded at once when there is a context; without one from any thread. A chain without files is logged and null.
     static std::shared_ptr<WsGLTextureMipmap> textureMipMapChainPath(
         const QString& path, const QSizeF& size, WsGLAlpha alpha, GLContext* loadIn, WsGLContextKey key);
-    // A chain in the resource folder "Textures". A plain grey one stands in for one that cannot be read.
+    // A chain in the resource folder "Textures". If it cannot be read, it is replaced by a plain grey texture.
     static std::shared_ptr<WsGLTextureMipmap> textureMipMapChainName(
         const QString& fileName, const QSizeF& size, WsGLAlpha alpha, GLContext& gl, WsGLContextKey key);
 

@@ -22,7 +22,7 @@ public:
     void setAdjustedLocation(const QPointF& location) { write(m_adjustedLocation, location); }
     float deltaX() const { return float(nsEvent().delta.x()); }
     float deltaY() const { return float(nsEvent().delta.y()); }
-    // From 0 to 1: that of the pen, or else the user's default velocity.
+    // From 0 to 1: the pressure of the pen, or else the user's default velocity.
     float pressure() const;
 
     // The modifier keys that count for this event, and those that were really held.

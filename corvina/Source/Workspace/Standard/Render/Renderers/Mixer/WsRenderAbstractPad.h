@@ -1,5 +1,5 @@
 // Draws buttons and drum pads (WsRTAbstractPad): a face in a well, which lights up. A press that is over before the
-// next frame shows in that frame all the same, and another frame follows it.
+// next frame is still shown in that frame, and another frame follows.
 #pragma once
 
 #include "corvina/Source/Workspace/Standard/Render/Renderers/Mixer/WsRenderItem.h"
@@ -28,7 +28,7 @@ protected:
     void drawItems(GLContext& gl, WsGLRenderer& renderer) override;
 };
 
-// Its faces are always drawn as lit ones; their colour says how much.
+// Always draws the faces of drum pads as lit; their colour says how brightly.
 class WsRenderDrumPad : public WsRenderAbstractPad {
 public:
     using WsRenderAbstractPad::WsRenderAbstractPad;

@@ -1,4 +1,5 @@
-// Draws organ drawbars (WsRTDrawbar): a grip on a bar that vanishes at the top as it is pushed in. None is dimmed.
+// Draws organ drawbars (WsRTDrawbar): a grip on a bar that vanishes at the top as it is pushed in. Drawbars are never
+// dimmed.
 #pragma once
 
 #include "corvina/Source/Workspace/Standard/Render/Renderers/Mixer/WsRenderItem.h"

@@ -1,4 +1,5 @@
-// Draws progress indicators (WsRTProgressIndicator): a hand in a ring that fills clockwise. None is dimmed.
+// Draws progress indicators (WsRTProgressIndicator): a hand in a ring that fills clockwise. Progress indicators are
+// never dimmed.
 #pragma once
 
 #include "corvina/Source/Workspace/Standard/Render/Renderers/Mixer/WsRenderItem.h"

@@ -1,4 +1,4 @@
-// Draws VU meters (WsRTVUMeter): a face, and a needle that shows only over faces. None is dimmed.
+// Draws VU meters (WsRTVUMeter): a face, and a needle that shows only over faces. VU meters are never dimmed.
 #pragma once
 
 #include "corvina/Source/Workspace/Standard/Render/Renderers/Mixer/WsRenderItem.h"
