@@ -72,7 +72,7 @@ WsNewCapsLockKeyboardView::WsNewCapsLockKeyboardView(QWidget* parent) : QWidget(
     setKeyboardStringsDictionary({});
 }
 
-// ---- What is shown -------------------------------------------------------------------------------------------------
+// ---- Display -------------------------------------------------------------------------------------------------------
 
 void WsNewCapsLockKeyboardView::setKeyPressed(KeyCode key, bool isPressed)
 {

@@ -26,7 +26,7 @@ WsNewKeyboardView::WsNewKeyboardView(QWidget* parent) : QWidget(parent)
 
 WsNewKeyboardView::~WsNewKeyboardView() { allKeysUp(); }
 
-// ---- Where the keys are --------------------------------------------------------------------------------------------
+// ---- Positions of the keys -----------------------------------------------------------------------------------------
 
 void WsNewKeyboardView::setSizeIndex(WsKeyboardSize size)
 {

@@ -281,7 +281,7 @@ void WsPreferences::addRecentObjectInArrayWithCapacity(const QString& object, QS
     array.prepend(object);
 }
 
-// ---- Where file panels begin ---------------------------------------------------------------------------------------
+// ---- Initial folders of file dialogs -------------------------------------------------------------------------------
 
 void WsPreferences::setCurrentOpenPanelDirectoryForType(const QString& directory, const QString& type)
 {

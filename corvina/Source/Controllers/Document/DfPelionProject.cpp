@@ -94,7 +94,7 @@ QString WsDocument::projectFolder() const
     return makeUniquePath(concert.absolutePath() + '/' + concert.completeBaseName());
 }
 
-// ---- Places ----
+// ---- Paths ----
 
 void WsDocument::concertsDidMove()
 {

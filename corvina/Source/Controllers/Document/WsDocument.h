@@ -75,7 +75,7 @@ public:
     static constexpr NotificationName<> patchlistHasMultipleSelectionNotification {
         "Patchlist Has Multiple Selection Notification"};
 
-    // ---- The concert on the disk: see ConcertPackage.h -------------------------------------------------------------
+    // ---- The concert on disk: see ConcertPackage.h -----------------------------------------------------------------
 
     // Loads the concert at that path into this new document, and makes it the document controller's current one.
     // Playing stops meanwhile. Returns false with an error on failure, or without one if the user cancels; the owner
@@ -139,7 +139,7 @@ public:
     void autoDeviceAssignment();
     const std::shared_ptr<WsLayoutProxy>& layoutProxyNode() const override { return m_layoutProxyNode; }
 
-    // ---- What is played --------------------------------------------------------------------------------------------
+    // ---- The current node ------------------------------------------------------------------------------------------
 
     // The node that is played, or null.
     std::shared_ptr<WsAbstractNode> currentNode() const override;

@@ -52,7 +52,7 @@ void WsDocument::showNode(const std::shared_ptr<WsAbstractNode>& node)
         setCurrentNode(node);
 }
 
-// ---- The tree changes ----
+// ---- Changes of the tree ----
 
 void WsDocument::nodesWillBeDeleted(const WsNodes& nodes)
 {
@@ -72,7 +72,7 @@ void WsDocument::nodesWillBeDeleted(const WsNodes& nodes)
     m_corvinaEngine->replaceCurrentNode(survivor->engineNode());
 }
 
-// ---- The layout is edited ----
+// ---- Editing the layout ----
 
 void WsDocument::switchToLayoutProxyNode()
 {
@@ -164,7 +164,7 @@ QString WsDocument::currentSetName() const
     return node && node->isSet() ? node->name() : "---";
 }
 
-// ---- The engine plays another node ----
+// ---- The engine has changed the node ----
 
 void WsDocument::updateCurrentPatchPath(const std::shared_ptr<WsAbstractNode>& node)
 {

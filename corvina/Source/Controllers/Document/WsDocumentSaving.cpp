@@ -170,7 +170,7 @@ bool WsDocument::saveToURLForSaveOperation(const QString& path, SaveOperation op
     return true;
 }
 
-// ---- Copies in case of a crash ----
+// ---- Backup copies ----
 
 // Only the work that needs the concert is done here; writing to disk happens in the background. The project keeps its
 // path, so that relative references to files still work when the copy is opened.

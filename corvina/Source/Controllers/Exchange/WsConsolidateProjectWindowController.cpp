@@ -145,7 +145,7 @@ void WsConsolidateProjectWindowController::moveAll(QObject*)
         setAll(Move);
 }
 
-// ---- The work ------------------------------------------------------------------------------------------------------
+// ---- Consolidating -------------------------------------------------------------------------------------------------
 
 void WsConsolidateProjectWindowController::consolidate(QObject*)
 {

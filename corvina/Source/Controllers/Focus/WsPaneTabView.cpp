@@ -268,7 +268,7 @@ void WsPaneTabView::takeViewOff()
     view->setParent(nullptr);
 }
 
-// ---- Looks ----
+// ---- Appearance ----
 
 void WsPaneTabView::setStyle(Style style)
 {

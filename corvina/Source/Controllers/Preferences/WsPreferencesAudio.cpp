@@ -258,7 +258,7 @@ void WsPreferencesAudio::setupLatencyDisplay()
             .arg(latency * metresInMillisecond, 0, 'f', 2));
 }
 
-// ---- What the user chooses -----------------------------------------------------------------------------------------
+// ---- Choices of the user -------------------------------------------------------------------------------------------
 
 void WsPreferencesAudio::noteChange(bool& flag, bool isPending)
 {
@@ -284,7 +284,7 @@ void WsPreferencesAudio::ioBufferSizeChanged()
     setupLatencyDisplay();
 }
 
-// ---- Applying it ---------------------------------------------------------------------------------------------------
+// ---- Applying the choices ------------------------------------------------------------------------------------------
 
 void WsPreferencesAudio::applyChanges()
 {

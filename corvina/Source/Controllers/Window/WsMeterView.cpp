@@ -84,7 +84,7 @@ WsMeterView::WsMeterView(const WsMainWindowController& controller, QWidget* pare
 
 QSize WsMeterView::sizeHint() const { return m_background.size(); }
 
-// ---- What it shows -------------------------------------------------------------------------------------------------
+// ---- Display -------------------------------------------------------------------------------------------------------
 
 WsMeterView::MessageTexts WsMeterView::textsOf(const MIDIActivity& activity)
 {

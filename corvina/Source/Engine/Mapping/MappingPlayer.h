@@ -42,7 +42,7 @@ public:
     // Registers itself with `parts`, which must outlive it.
     MappingPlayer(PartPlayer& parts, Outputs outputs);
 
-    // ---- Any thread but the MIDI thread
+    // ---- Any thread except the MIDI thread
 
     // Has the MIDI thread send a mapping's message, as if `source` had triggered it.
     void sendSoon(const mapping::Target& target, int32_t value, const std::optional<WsController>& source);

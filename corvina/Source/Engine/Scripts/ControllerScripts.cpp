@@ -127,7 +127,7 @@ bool ControllerScripts::show(WsMIDIPortReference output, const ShownValue& value
     return device && device->show(value);
 }
 
-// ---- Its thread ----
+// ---- This object's thread ----
 
 void ControllerScripts::run()
 {

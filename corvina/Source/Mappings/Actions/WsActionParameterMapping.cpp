@@ -103,7 +103,7 @@ void WsActionParameterMapping::init()
     setupObject();
 }
 
-// ---- What it is ----
+// ---- Properties ----
 
 QString WsActionParameterMapping::name() const
 {
@@ -139,7 +139,7 @@ bool WsActionParameterMapping::isEqual(const Object& other) const
 
 size_t WsActionParameterMapping::hash() const { return WsParameterMapping::hash() + qHash(reference()); }
 
-// ---- Its range ----
+// ---- Range ----
 
 void WsActionParameterMapping::setMinLongValueMaxLongValue(int32_t min, int32_t max)
 {
@@ -181,7 +181,7 @@ void WsActionParameterMapping::setupObject()
     updateActionValue();
 }
 
-// ---- Its value changes ----
+// ---- Changes of the value ----
 
 void WsActionParameterMapping::updateActionValue()
 {
@@ -248,7 +248,7 @@ void WsActionParameterMapping::updateBeatClockValue(uint8_t status)
     updateActionValue();
 }
 
-// ---- It is done ----
+// ---- Running the action ----
 
 void WsActionParameterMapping::perform(const char* command, const std::optional<WsController>& from, int32_t value)
 {

@@ -174,7 +174,7 @@ void WsEditableGraph::graphChanged()
     updateToolTip();
 }
 
-// ---- What is shown with it -----------------------------------------------------------------------------------------
+// ---- Labels, formatters and background -----------------------------------------------------------------------------
 
 void WsEditableGraph::setXFormatter(std::shared_ptr<const Formatter> formatter)
 {

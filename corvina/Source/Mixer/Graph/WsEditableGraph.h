@@ -54,7 +54,7 @@ public:
     bool isEditable() const { return m_editable; }
     void setEditable(bool editable);
 
-    // ---- What is shown with it ----
+    // ---- Labels, formatters and background ----
 
     // The formatter for the numbers of an axis; null for plain numbers.
     const std::shared_ptr<const Formatter>& xFormatter() const { return m_xFormatter; }

@@ -60,7 +60,7 @@ void placePoints(TransformGraph& graph, const GraphPlane& plane)
 
 }  // namespace
 
-// ---- Places --------------------------------------------------------------------------------------------------------
+// ---- Positions -----------------------------------------------------------------------------------------------------
 
 QRectF WsEditableGraph::graphRect() const
 {

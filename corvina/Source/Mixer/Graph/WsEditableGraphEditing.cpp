@@ -296,7 +296,7 @@ void WsEditableGraph::deleteSelection()
         graphChanged();
 }
 
-// ---- The mouse at rest ---------------------------------------------------------------------------------------------
+// ---- Hovering ------------------------------------------------------------------------------------------------------
 
 void WsEditableGraph::hideToolTip() { m_toolTip->hideToolTip(); }
 

@@ -155,7 +155,7 @@ void ChannelInspectors::inspectorWillLoseFocus()
     deselectAll();
 }
 
-// ---- What the mixer calls ------------------------------------------------------------------------------------------
+// ---- Called by the mixer -------------------------------------------------------------------------------------------
 
 void ChannelInspectors::selectedStripsWereSet() { m_channelController->setChannels(selectedChannels()); }
 

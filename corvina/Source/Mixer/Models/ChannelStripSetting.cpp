@@ -18,7 +18,7 @@ void ChannelStripSetting::restore(const Origin& origin, bool isDirty)
     m_changes.sinceLoading = isDirty;
 }
 
-// ---- Marks ----
+// ---- Marks for changes ----
 
 template <typename Change>
 void ChannelStripSetting::announcing(WsAbstractChannel& channel, Change change)

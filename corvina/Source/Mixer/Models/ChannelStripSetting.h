@@ -14,7 +14,7 @@ class ChannelStripSetting {
 public:
     static ChannelStripSetting& of(const WsAbstractChannel& channel);
 
-    // ---- What the user sees
+    // ---- The file and its name
 
     struct Origin {
         QString path;

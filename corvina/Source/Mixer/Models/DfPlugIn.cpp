@@ -58,7 +58,7 @@ void DfPlugIn::readAgain()
         readParam(entry.first);
 }
 
-// ---- What it is ----
+// ---- Properties ----
 
 qint32 DfPlugIn::catalogueIndex() const
 {

@@ -25,7 +25,7 @@ public:
     }
     DfPlugIn(const std::shared_ptr<WsAbstractChannel>& channel, int slot);
 
-    // ---- What it is ------------------------------------------------------------------------------------------------
+    // ---- Properties ------------------------------------------------------------------------------------------------
 
     std::shared_ptr<WsAbstractChannel> channel() const { return m_channel.get().lock(); }
     ConcertDocument* document() const;
@@ -128,7 +128,7 @@ public:
     // The types of audio file that the Playback plug-in plays, in lower case.
     static QStringList supportedPlaybackFileExtensions();
 
-    // ---- For its channel -------------------------------------------------------------------------------------------
+    // ---- Called by the channel -------------------------------------------------------------------------------------
 
     void didMove(const std::shared_ptr<WsAbstractChannel>& channel, int slot);
     // Updates the values that other threads read.

@@ -15,7 +15,7 @@
 #include "platform/model/archives/Coder.h"
 #include "platform/model/observing/NotificationCenter.h"
 
-// ---- Its life ----
+// ---- Creation and destruction ----
 
 WsAbstractChannel::WsAbstractChannel(const std::shared_ptr<WsChannelID>& channelID) : m_channelID(channelID)
 {
@@ -82,7 +82,7 @@ ConcertDocument* WsAbstractChannel::document() const { return m_document; }
 
 void WsAbstractChannel::setDocument(ConcertDocument* document) { m_document = document; }
 
-// ---- How it looks ----
+// ---- Appearance ----
 
 void WsAbstractChannel::setNameIsCustom(const QString& text, bool isCustom)
 {
@@ -122,7 +122,7 @@ QString WsAbstractChannel::labelAbbreviated(bool abbreviated) const
     return QStringLiteral("%1 %2").arg(stringForTypeAbbreviate(type(), abbreviated)).arg(index() + 1);
 }
 
-// ---- How MIDI reaches it ----
+// ---- MIDI input ----
 
 void WsAbstractChannel::setShouldFilterPitchBend(bool filter)
 {

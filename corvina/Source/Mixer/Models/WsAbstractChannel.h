@@ -131,7 +131,7 @@ public:
     static constexpr NotificationName<ConnectionChange> signalFlowChangedNotification {
         "ChannelSignalFlowChangedNotification"};
 
-    // ---- Who it is -------------------------------------------------------------------------------------------------
+    // ---- Identity --------------------------------------------------------------------------------------------------
 
     // Always returns the same object, so ids can be compared by pointer.
     const std::shared_ptr<WsChannelID>& channelID() const { return m_channelID; }
@@ -178,7 +178,7 @@ public:
     bool ignoresMIDIInput() const;
     bool hasTuning() const;
 
-    // ---- Where it is -----------------------------------------------------------------------------------------------
+    // ---- Document and node -----------------------------------------------------------------------------------------
     //
     // All of these are set by the node that holds the channel.
 
@@ -191,7 +191,7 @@ public:
     WsGroupingPart groupingPart() const { return m_groupingPart; }
     void setGroupingPart(WsGroupingPart part) { m_groupingPart = part; }
 
-    // ---- How it looks ----------------------------------------------------------------------------------------------
+    // ---- Appearance ------------------------------------------------------------------------------------------------
 
     // A name that is not custom is replaced by that of the next setting or plug-in. The keyboard layer has the same
     // name and colour. Reading the name is thread-safe.
@@ -206,7 +206,7 @@ public:
     // The name of the type with the channel's number, or the numbers of the two device channels: "Aux 1", "Out 3-4".
     QString labelAbbreviated(bool abbreviated) const;
 
-    // ---- How it sounds ---------------------------------------------------------------------------------------------
+    // ---- Sound -----------------------------------------------------------------------------------------------------
     //
     // Changes are applied at once, without clicks. Values can also change while playing, with the same notifications.
     // Reading is thread-safe.
@@ -255,7 +255,7 @@ public:
     // The latency of the plug-ins.
     float msecProcessingDelay() const;
 
-    // ---- Where its sound comes from and goes to ---------------------------------------------------------------------
+    // ---- Routing ----------------------------------------------------------------------------------------------------
     //
     // Inputs, outputs and buses get a channel of their own as soon as they are selected here. A route to something that
     // the device or the instrument does not have is silent, and works again when that is back.
@@ -326,7 +326,7 @@ public:
     QList<int> usedMultiOutputMask() const;
     int numUsedMultiOutputs() const { return int(usedMultiOutputMask().size()); }
 
-    // ---- Its signal flow --------------------------------------------------------------------------------------------
+    // ---- Signal flow ------------------------------------------------------------------------------------------------
     //
     // Which auxes receive a bus depends on the node. So an alias has its own signal flow.
 
@@ -414,7 +414,7 @@ public:
     // An edit that can be undone. Mappings use DfPlugIn::setBypass() instead.
     void setPlugInBypassedForSlot(bool bypasses, int slot);
 
-    // ---- Its setting -----------------------------------------------------------------------------------------------
+    // ---- Setting ---------------------------------------------------------------------------------------------------
     //
     // A setting is a file (".cst") with everything that makes the sound of a strip: values, plug-ins and sends, but not
     // input and output, mute and solo. It can be loaded into other strips. Loading can be undone; on failure it returns
@@ -460,7 +460,7 @@ public:
     // Copies the settings of another channel, except its source.
     void configureFromChannel(const WsAbstractChannel& channel);
 
-    // ---- How MIDI reaches it ---------------------------------------------------------------------------------------
+    // ---- MIDI input ------------------------------------------------------------------------------------------------
 
     // Null without a MIDI input.
     std::shared_ptr<WsKeyboardLayer> keyboardLayer() const { return m_channelEngine->keyboardLayer(); }

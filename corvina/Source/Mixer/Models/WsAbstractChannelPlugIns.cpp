@@ -321,7 +321,7 @@ void WsAbstractChannel::rearrangePlugIns(
     }
 }
 
-// ---- Certain plug-ins ----
+// ---- The EQ, and audio files ----
 
 bool WsAbstractChannel::ignoresMIDIInput() const
 {

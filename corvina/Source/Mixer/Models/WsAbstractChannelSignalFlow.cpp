@@ -206,7 +206,7 @@ void WsAbstractChannel::signalFlowAuxesChangedForBus(const WsAbstractChannel& bu
             {WsChannelStateReason::OutputChanged, channelID()});
 }
 
-// ---- What is heard ----
+// ---- Audibility ----
 
 bool WsAbstractChannel::isSignalFlowAudible() const { return AudibleWay(*this).leadsFrom(*this); }
 

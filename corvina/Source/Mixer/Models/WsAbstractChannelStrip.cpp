@@ -258,7 +258,7 @@ float WsAbstractChannel::msecProcessingDelay() const
     return rate > 0 ? float(1000 * PnStripGetDelay(pelionDocument(), instID()) / rate) : 0;
 }
 
-// ---- All at once ----
+// ---- Replacing the strip ----
 
 void WsAbstractChannel::reset()
 {

@@ -145,7 +145,7 @@ std::shared_ptr<WsAbstractChannel> WsMixerModel::channelForChannelID(const WsCha
     return alias == aliases.end() ? nullptr : *alias;
 }
 
-// ---- Making and deleting channels ----
+// ---- Creating and deleting channels ----
 
 std::shared_ptr<WsAbstractChannel> WsMixerModel::createChannelWithType(WsChannelType type, QString* error)
 {

@@ -63,7 +63,7 @@ void WsSplitPointView::calculateNewFrame()
     setMinimumSize(keyPlaces::width + 1, std::max(int(rowHeight * m_layers.size()) + 59, rows));
 }
 
-// ---- Places --------------------------------------------------------------------------------------------------------
+// ---- Positions -----------------------------------------------------------------------------------------------------
 
 QPointF WsSplitPointView::keyboardOrigin() const { return {0, double(height() - keyPlaces::keyboardHeight)}; }
 

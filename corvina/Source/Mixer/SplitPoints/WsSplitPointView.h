@@ -80,7 +80,7 @@ private:
         double deltaX = 0;  // the distance that has not moved the layer by a whole note yet
     };
 
-    // ---- Places ----
+    // ---- Positions ----
     QPointF keyboardOrigin() const;
     LayerRects rectsForLayer(const ShownLayer& layer) const;
     std::vector<Area> areasOfLayer(const ShownLayer& layer) const;

@@ -92,7 +92,7 @@ void WsMixerViewController::makeStrips()
     connect(m_view, &WsMixerView::deleteWanted, this, [this] { Commands::send("delete_", m_view); });
 }
 
-// ---- What it shows ----
+// ---- Display ----
 
 std::shared_ptr<WsChannelStripController> WsMixerViewController::stripControllerForChannelCreateIfNotExists(
     const std::shared_ptr<WsAbstractChannel>& channel, bool createIfNotExists)
@@ -396,7 +396,7 @@ void WsMixerViewController::linkButtonPressed(qint32 instID, int slot)
     strip->setLibraryIndicator({LibraryIndicator::PlugIn, slot});
 }
 
-// ---- Strips that the user moves, and files that he drops ----
+// ---- Dragged strips and dropped files ----
 
 bool WsMixerViewController::canReorderStripAtIndex(int index) const
 {

@@ -162,7 +162,7 @@ std::unique_ptr<WsRadioMenu> WsMixerViewController::makeMIDIOutputPortMenu(const
     return menu;
 }
 
-// ---- What the strips show ----
+// ---- Visible sections ----
 
 void WsMixerViewController::addVisibilityItems(QMenu& menu) const
 {

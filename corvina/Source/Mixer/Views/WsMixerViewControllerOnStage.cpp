@@ -132,7 +132,7 @@ void WsMixerViewController::clearFeedback()
             input->setFeedbackDetected(false);
 }
 
-// ---- Plug-ins that ask for something ----
+// ---- Requests of plug-ins ----
 
 void WsMixerViewController::hintSpecialHandler(qint32 instID, int slot, int parameterIndex)
 {

@@ -83,7 +83,7 @@ void WsChannelStripEditor::tellError(const QString& message, const QString& erro
     Alert(Alert::Warning, message, error).openFor(m_mixerController.window(), [](auto) {});
 }
 
-// ---- Touched controls ----
+// ---- Touched parameters ----
 
 void WsChannelStripEditor::startTrackingParameter(qint32 parameter)
 {

@@ -63,7 +63,7 @@ public:
         const WsChannelStripController& destination, int slot, bool replacing);
     void setLibraryIndicator(LibraryIndicator indicator);
 
-    // ---- Where its sound comes from and goes to ---------------------------------------------------------------------
+    // ---- Routing ----------------------------------------------------------------------------------------------------
 
     std::unique_ptr<WsRadioMenu> sendMenuForSlot(int slot);
     // Null if the channel's input cannot be chosen.

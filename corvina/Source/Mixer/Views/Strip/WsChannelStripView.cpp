@@ -32,7 +32,7 @@ constexpr double left = (stripWidth - rowWidth) / 2;
 
 WsChannelStripView::~WsChannelStripView() = default;
 
-// ---- What the mixer decides ----
+// ---- Set by the mixer ----
 
 void WsChannelStripView::setVisibleMask(quint32 mask)
 {
@@ -64,7 +64,7 @@ void WsChannelStripView::partsDidChange()
     setNeedsLayout();
 }
 
-// ---- Where its parts are ----
+// ---- Layout of the parts ----
 
 QSize WsChannelStripView::sizeHint() const
 {
@@ -239,7 +239,7 @@ void WsChannelStripView::layOutDropGuide()
     m_dropGuide->setHidden(m_shownDropGuide == DropGuide::None);
 }
 
-// ---- Looks ----
+// ---- Appearance ----
 
 void WsChannelStripView::setSelected(bool isSelected)
 {

@@ -58,7 +58,7 @@ PlugInDragData::PlugInDragData(WsChannelStripView& strip, int slot) : m_strip(&s
     setData(type, writePropertyList(QVariantMap {{"slot", slot}}, PropertyListFormat::Binary));
 }
 
-// ---- Where it comes from -------------------------------------------------------------------------------------------
+// ---- The source of a drag ------------------------------------------------------------------------------------------
 
 void WsChannelStripView::startDraggingInsertForSlot(int slot)
 {
@@ -88,7 +88,7 @@ void WsChannelStripView::setDraggedSlotLooksEmpty(int slot, bool looksEmpty)
     insert->setPluginLoaded(true);
 }
 
-// ---- Where it goes -------------------------------------------------------------------------------------------------
+// ---- The target of a drag ------------------------------------------------------------------------------------------
 
 WsChannelStripView::PlugInPlace WsChannelStripView::placeForPlugIn(const PlugInDragData& dragged, QPointF point) const
 {
