@@ -1,18 +1,19 @@
-// Numbers and names that the whole engine shares.
+// Basic types and constants of the engine.
 #pragma once
 
 #include <cstdint>
 
 #include "frameworks/KxCore/core/AudioBusFormat.h"
 
-// Positions, lengths, levels, settings and selectors are 32-bit numbers on every machine: their wrap and their markers
-// depend on it. Positions and lengths count frames.
+// The engine's integer type for positions and lengths (in frames), levels, settings and selectors. Always 32 bits, as
+// wrap-around and special values depend on it.
 using Long = int32_t;
 
-// As an event's time: play it at once.
+// Event time that means: play immediately.
 constexpr Long kAtOnce = INT32_MIN;
 
-// A signal has up to eleven channels, each in the slot of its speaker. GetChannelIDBitMask tells the slots of a format.
+// Signals have up to eleven channels, each in the slot of its speaker. GetChannelIDBitMask returns the slots of a
+// format.
 constexpr int kNumChannelSlots = 11;
 
 inline namespace kxaudioengine {
@@ -20,7 +21,7 @@ inline namespace kxaudioengine {
 enum StreamKind : Long {
     kAudioStream = 0,   // a track: plays and records files
     kInputStream = 1,   // one input channel of the device
-    kAuxStream = 2,     // processes what another stream, or an extra output of an instrument, gives it
+    kAuxStream = 2,     // processes another stream or an extra output of an instrument
     kInstStream = 3,    // an instrument
     kOutputStream = 4,  // one output channel of the device
     kBusStream = 5,
@@ -30,8 +31,8 @@ enum StreamKind : Long {
 }  // namespace kxaudioengine
 constexpr int kNumStreamKinds = 7;
 
-// The stages of a block. Levels 0 to 6 run ahead of the device, each on a thread of its own; level 7 runs in the
-// device's own call, without delay.
+// Processing levels. Levels 0 to 6 run ahead of the device, each on its own thread; level 7 runs in the device
+// callback, without extra latency.
 enum eProcessLevel : Long {};
 constexpr int kNumLevels = 8;
 constexpr eProcessLevel kDeviceLevel { 7 };
@@ -39,8 +40,8 @@ constexpr eProcessLevel kDeviceLevel { 7 };
 enum TChannelMode : Long {
     kModeMono = 0,
     kModeStereo = 1,
-    kModeLeft = 2,   // the left channel alone
-    kModeRight = 3,  // the right channel alone
+    kModeLeft = 2,   // left channel only
+    kModeRight = 3,  // right channel only
     kModeSurround = 4
 };
 
@@ -48,22 +49,22 @@ inline namespace kxaudioengine {
 
 enum ActivityState : Long {
     kAwake = 0,
-    kAsleep = 1,        // skipped, or running out its tail while the tail countdown lasts
-    kFallingAsleep = 2  // asleep from its next block on
+    kAsleep = 1,        // not processed, or finishing its tail while the tail countdown is running
+    kFallingAsleep = 2  // falls asleep at its next block
 };
 
 enum FreezeState : Long {
     kLive = 0,
     kFrozen = 1,            // plays its freeze file, all plug-ins bypassed
-    kFrozenInstrument = 2   // the same, but the plug-ins after the instrument work on
+    kFrozenInstrument = 2   // the same, but the effects after the instrument stay active
 };
 
 }  // namespace kxaudioengine
 
-// Levels: 0x5A000000 is unity gain, and the gain grows with the square.
+// Levels: 0x5A000000 is unity gain. The gain is proportional to the square of the level.
 constexpr Long kUnityLevel = 0x5A000000;
 
-// Results. 0 is success; what an operation does not support returns -1.
+// Result codes. 0: success; -1: not supported.
 constexpr Long kNoErr = 0;
 constexpr Long kUnsupported = -1;
 constexpr Long kParamErr = -50;

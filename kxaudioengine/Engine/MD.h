@@ -1,5 +1,5 @@
-// The engine. It keeps the host's settings and the parts that play; a device driver derives from it and lets it run.
-// See CDriver for what the host does with it, and README.md for how the parts fit together.
+// The engine. It holds the host's settings and the processing parts. Device drivers derive from it and drive it. See
+// CDriver for the host's interface, and README.md for an overview of the parts.
 #pragma once
 
 #include <map>
@@ -17,10 +17,10 @@ class MDPlug;
 
 inline namespace kxaudioengine {
 
-// When the routing is compiled.
+// When to compile the routing.
 enum class Compile {
-    Later = 0,  // something has changed: with the next Idle or GetActMeters
-    Now = 1,    // whatever is pending
+    Later = 0,  // after a change: at the next Idle or GetActMeters
+    Now = 1,    // immediately
 };
 
 }  // namespace kxaudioengine
@@ -30,19 +30,19 @@ public:
     MD();
     ~MD() override;
 
-    // For streams, plug-ins and the engine's own parts.
+    // Used by streams, plug-ins and the engine's own parts.
     EngineParts& parts() { return m_parts; }
     MDStream* GetStream(Long kind, Long index) const { return m_parts.streams.find(kind, index); }
     void CompileRouting(Compile when);
-    // Makes sure that there is an output stream with this index, also beyond the device's.
+    // Creates the output stream with this index if it does not exist, even beyond the device's outputs.
     void makeOutput(Long index);
-    // Where the device is, in frames.
+    // The device's position in frames.
     virtual Position GetDriverLocation();
     // Ticks of 1/60 s.
     static uint32_t GetTickCount();
     static void ThreadDelay(uint32_t ticks);
 
-    // Life: MDLife.cpp.
+    // Start and stop: MDLife.cpp.
     Long Init(int fileBlockFactor, bool dspHost32) override;
     Long Exit() override;
     Long Idle() override;
@@ -92,7 +92,7 @@ public:
     Long DisposeTrack(CDriverTrack* track) override;
     Long TrackRecordEnable(short index, short on) override;
 
-    // What else the host can ask and set: MDSelectors.cpp.
+    // Other values: MDSelectors.cpp.
     Long DrvGetInfo(short selector) override;
     Long DrvSetInfo(short selector, Long value) override;
     Long GetObjectName(short kind, short index, short size, char* name) override;
@@ -133,40 +133,40 @@ public:
     Long OfflineBounce(BounceProgress progress, Long argument, Long end) override;
     Long RenderElasticRegionToFile(const CFileRef& ref, const AREGION* region, int index) override;
 
-    // For drivers, while the device does not call: MDPriming.cpp. EndPrepareForStart follows PrepareForStart once the
-    // device is ready. PrepareForMonitoring makes everything ready to play live without the transport; CheckMonitoring
-    // goes back to that when the transport has stopped, and returns whether there is anything to play.
+    // For drivers, while the device callback is not running: MDPriming.cpp. Call EndPrepareForStart after
+    // PrepareForStart, once the device is ready. PrepareForMonitoring prepares live playing without the transport;
+    // CheckMonitoring returns to that after the transport has stopped, and returns whether there is anything to play.
     void EndPrepareForStart();
     Long PrepareForMonitoring();
     Long CheckMonitoring();
 
 protected:
-    // One period of the device, see DeviceCallback. The device's thread.
+    // Processes one period of the device, see DeviceCallback. Called on the device's thread.
     Long DriverCallback(const IODriverAudioPB& period) { return m_callback.DriverCallback(period); }
-    // Forgets how fast a separate input device really is, and measures it anew.
+    // Restarts measuring the real rate of a separate input device.
     void measureInputRate() { m_callback.measureInputRate(); }
 
-    // Drivers set sizes and state before Init, and keep these up to date.
+    // Drivers set the sizes and the state in m_parts before Init, and keep them up to date.
     EngineParts m_parts;
     MDPref m_ownPreferences;
     const MDPref* m_preferences = &m_ownPreferences;  // or the host's
     Long m_inputMonitoring = 0;
-    Long m_primedState = 0;  // 0; 1 primed; 2 prepared by a driver
+    Long m_primedState = 0;  // 0: not primed; 1: primed; 2: prepared by a driver
     Long m_location = 0;
-    Long m_locationBefore = 0;  // the last stop; what was played until then began there
+    Long m_locationBefore = 0;  // start location of what was played before the last stop
 
 private:
-    // Where the device is on the engine's time line.
+    // The device's position on the engine's timeline.
     Position playedPosition();
 
-    // Life.
+    // Start and stop.
     Long createStreams();
     std::shared_ptr<MDStream> addStream(StreamKind kind, Long index, uint32_t channels, bool withEventQueues = false);
     bool actOnError(Long code);
     void idleNodes();
     void watchPreferences();
 
-    // Priming. PrimeProcess lets every level run as far ahead of the device as it is to stay.
+    // Priming. PrimeProcess lets every level process its initial lead over the device.
     void chooseKeptStreams();
     Long PrimeProcess(Position start);
     void resetControllersSoon();
@@ -211,7 +211,7 @@ private:
     ProcessThreads m_threads;
     DeviceCallback m_callback { m_parts, m_processor, m_threads };
 
-    std::vector<std::shared_ptr<MDPlug>> m_plugs;  // that the host has a pointer to
+    std::vector<std::shared_ptr<MDPlug>> m_plugs;  // to which the host has a pointer
     std::vector<std::shared_ptr<MDPlug>> m_disposedPlugs;
     bool m_isReWireOpen = false;
     Long m_numDSPPlugIns = 0;
@@ -227,12 +227,12 @@ private:
     bool m_watchRecordLevel = false;
     Feeder m_recordFeeder = nullptr;
     std::map<MDStream*, AREGION> m_bounceRegions;
-    std::vector<std::shared_ptr<Recording>> m_lostRecordings;  // that a thread which hangs may still feed
+    std::vector<std::shared_ptr<Recording>> m_lostRecordings;  // kept alive because a hanging thread may still use them
     float m_bouncePeak = 0;
-    Long m_outputLatencyBefore = 0;  // an offline bounce has none
+    Long m_outputLatencyBefore = 0;  // saved during an offline bounce, which has no latency
     Position m_lastInstrumentWake = 0;
     Long m_numStarts = 0;
 };
 
-// The load of the other machines, if the newest engine uses any.
+// The CPU load of remote machines, if the newest engine uses any.
 Long MDGetCPULoadSpider(int, int);

@@ -1,4 +1,4 @@
-// Positions on the engine's time line. Interfaces pass them on wrapped to 32 bits.
+// Positions on the engine's timeline. Interfaces use them truncated to 32 bits.
 #pragma once
 
 #include "kxaudioengine/Engine/EngineTypes.h"
@@ -6,10 +6,10 @@
 
 inline namespace kxaudioengine {
 
-// In frames, from the start of the engine. It never wraps.
+// In frames since the start of the engine. 64 bits, so it never wraps around.
 using Position = int64_t;
 
-// For MidiRegion::time. The one position that looks like kAtOnce becomes the next one.
+// Converts a position for MidiRegion::time. The position that equals kAtOnce is increased by 1.
 constexpr Long eventTime(Position position) { return wrapped(position) == kAtOnce ? kAtOnce + 1 : wrapped(position); }
 
 }  // namespace kxaudioengine

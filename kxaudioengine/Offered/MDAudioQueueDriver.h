@@ -1,5 +1,5 @@
-// The engine on the system's output, without a choice of devices: it plays 16-bit stereo sound of 32 kHz through three
-// buffers that wait in turn, and hears nothing.
+// The engine on the system's default output, without a choice of devices and without inputs: plays 16-bit stereo sound
+// at 32 kHz through an AudioQueue with three buffers.
 #pragma once
 
 #include <array>
@@ -31,13 +31,13 @@ private:
     void fill(std::span<int16_t> buffer);
 
     const Long m_rateWanted;
-    std::array<std::vector<float>, 2> m_channels;  // of the buffer that is being filled
-    Relaxed<Position> m_time = 0;                         // the end of the last buffer that was filled,
-    std::atomic<DeviceMoment> m_filled {DeviceMoment()};  // and when that was
+    std::array<std::vector<float>, 2> m_channels;  // channels of the buffer that is being filled
+    Relaxed<Position> m_time = 0;                         // end position of the last filled buffer
+    std::atomic<DeviceMoment> m_filled {DeviceMoment()};  // m_time with its time stamp
     std::optional<AudioQueue> m_queue;
 };
 
 CDriver* NewAudioQueueDriver(Long sampleRate, Long framesPerBuffer);
 
-// Writes one channel of interleaved stereo sound; what is too loud is cut off.
+// Converts one channel to interleaved 16-bit stereo, with clipping.
 void AudioQueueWriteChannel16(int16_t* destination, const float* source, Long frames);

@@ -1,5 +1,6 @@
-// A sampler with 19 macro controls in place of its own, each of which drives some of those through a fixed curve. Each
-// variant has a part of the macros, and plays the instruments that the host keeps under its name. Threads: see MDPlug.
+// A sampler with 19 macro controls, each of which sets several of the normal sampler controls through a fixed curve.
+// Each variant has some of the macros, and plays the instruments that the host lists under its name. Threads: see
+// MDPlug.
 #pragma once
 
 #include "kxaudioengine/Sampler/MDSampler.h"
@@ -27,7 +28,7 @@ public:
         kWheelToVibrato,
         kBass,
         kVoices,
-        kNumMacros  // with 0, which is none
+        kNumMacros  // including 0, which is unused
     };
 
     explicit MDHybridSampler(Variant variant);
@@ -63,9 +64,9 @@ private:
 
     std::array<Relaxed<Long>, kNumMacros> m_macros {};
     Relaxed<bool> m_hasRegistrations = false;  // the organ's instrument has several groups
-    Long m_firstInstrument = 0;                // as a position of the sampler's own control
+    Long m_firstInstrument = 0;                // as a value of the sampler's instrument control
     Long m_instrumentLimit = 0;
 };
 
-// For index 0 to 2. Null when memory is short.
+// Creates a variant; `index` is 0 to 2. Returns null if there is not enough memory.
 MDPlug* NewHybridSampler(int index);

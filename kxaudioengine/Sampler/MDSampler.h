@@ -1,7 +1,7 @@
 // The sampler: an instrument plug-in that plays a CSamplerInst from MIDI events. Without an instrument it plays a sine.
 //
 // Plain samplers have all controls. Category samplers, which are named after a kind of instrument, have one output and
-// show only a few controls under simpler names. Threads: see MDPlug; SamplerPlayer has all that plays.
+// only a few controls with simpler names. Threads: see MDPlug. SamplerPlayer does the audio processing.
 #pragma once
 
 #include <atomic>
@@ -25,37 +25,42 @@ struct OVTMidiEvent;
 
 class MDSampler : public MDPlug {
 public:
-    // `category` 0 is the plain sampler, 1 to 10 are the others. With `isSideChainReserved` there is no side chain.
+    // `category` 0 is the plain sampler, 1 to 10 are category samplers. With `isSideChainReserved` there is no side
+    // chain.
     explicit MDSampler(int isSideChainReserved = 0, int category = 0) : MDSampler(isSideChainReserved, category, 0) {}
     ~MDSampler() override;
 
-    // ---- all samplers, for the host's list of instruments
+    // ---- All samplers, for the host's list of instruments
 
     static int IsInstrumentInUse(const CSamplerInst* instrument);
-    // Before an instrument goes for a while: the samplers that play it take it up again later. False when none does.
+    // Call it before an instrument is temporarily unloaded: its samplers reload it later. Returns false if no sampler
+    // plays it.
     static bool DetachInstrumentAndReloadLater(const CSamplerInst* instrument);
     static void LoadFrozenInstruments();
-    // After the list has become longer.
+    // Call it after instruments were added to the list.
     static void UpdateNumInstruments();
     static void RecallDefaultSettingsForInstrument(const CSamplerInst* instrument);
-    // Makes the first sampler that plays the instrument the client of its extension (see VSL.h).
+    // Makes the first sampler that plays the instrument the client of the instrument's extension (see VSL.h).
     static void VSLModeChangedForInstrument(const CSamplerInst* instrument);
 
-    // ---- controls stored in an instrument
+    // ---- Controls stored in an instrument
 
-    // Stores the controls in an instrument, or in the one that is played; on request after asking, and with its file.
+    // Stores the controls in `instrument` (default: the current one). With `confirmAndSave`, first asks the user, then
+    // also saves the file.
     void StoreParamToInstrument(bool confirmAndSave, CSamplerInst* instrument = nullptr);
     void RecallParamFromInstrument(const CSamplerInst* instrument = nullptr);
     void DeleteParamFromInstrument();
-    // All controls at rest; on request with modulations prepared whose amounts are 0.
+    // Resets all controls. With `isExtended`, also sets up some modulations with an amount of 0.
     void RecallDefaultParam(bool isExtended);
-    // Stores one value in its own unit, for instruments of other makers. Answers what the nearest position leaves over.
+    // Stores one value in its physical unit, for importing third-party instruments. Returns the rounding error of the
+    // nearest position.
     static Long SetSamplerParam(CSamplerInst* instrument, int control, Long value);
 
-    // A value as it is stored and shown, not from 0 on. Not for the instrument and the options.
+    // Sets a value as it is stored and displayed, instead of a position from 0. Not for the instrument and options
+    // controls.
     void SetAbsControlValue(int control, Long value);
 
-    // ---- as a plug-in
+    // ---- As a plug-in
 
     Long PlugName(short size, char* name) override;
     Long PlugMenuName(short size, char* name) override;
@@ -93,16 +98,16 @@ public:
     void MidiEvent(const MidiRegion* event, bool live) override;
     Long Idle() override;
 
-    // A sampler for one kind of instruments, with few controls.
+    // True for samplers for one kind of instrument, with few controls.
     bool isCategory() const { return m_category != 0; }
-    // 0, but for an MDHybridSampler.
+    // 0, except for an MDHybridSampler.
     Long variant() const { return m_variant; }
-    // Neither of the two: only such a sampler has several outputs and a side chain.
+    // True if it is neither a category nor a hybrid sampler. Only plain samplers have several outputs and a side chain.
     bool isPlain() const { return m_category == 0 && m_variant == 0; }
 
-    // ---- for the editor, and for samplers that show other controls than these
+    // ---- For the editor, and for derived samplers with other controls
 
-    // With a view, moves its fader, too.
+    // If `view` is given, also moves its fader.
     virtual Long SetControlValueSub(short control, Long position, CSamplerView* view);
     virtual Long GetControlFlagsSub(short control);
     virtual std::string GetControlNameConstPtr(int control, bool isShort) const;
@@ -113,7 +118,7 @@ protected:
     MDSampler(int isSideChainReserved, int category, Long variant);
 
     CSamplerInst* instrument() const { return m_instrument.load(); }
-    // As settings store it: that of a missing instrument while none plays.
+    // The name as saved in settings. If the instrument is missing, the name of the missing one.
     std::string instrumentName() const;
     void setMissingName(std::string name) { m_missingName = std::move(name); }
     // Null before Load.
@@ -121,7 +126,7 @@ protected:
     void setPresetController(SamplerValues::PresetController controller);
 
 private:
-    // The sampler's own controls, whatever a derived class shows.
+    // Sets the sampler's own control, even if a derived class has other controls.
     Long setOwnControl(short control, Long position);
     Long ownControl(short control) { return MDSampler::GetControlValue(control); }
     void attachToExtension(const CSamplerInst& played);
@@ -138,7 +143,7 @@ private:
     void changeInstrument(CSamplerInst* next);
     bool hasSoftExpression() const;
 
-    // In SamplerSettings.cpp.
+    // Defined in SamplerSettings.cpp.
     struct StoredValue {
         Long id;
         Long value;
@@ -154,18 +159,19 @@ private:
     std::unique_ptr<CSamplerView> m_view;
     AutomationListener m_automationListener;
     Long m_sampleRate = 44100;
-    std::string m_missingName;  // of an instrument that settings named and nobody has
-    Long m_reloadIndex = 0;     // the position of control 1 to be taken up again; 0: none
+    std::string m_missingName;  // name of a missing instrument from the settings
+    Long m_reloadIndex = 0;     // value of control 1 to restore later; 0: none
 
-    std::unique_ptr<SamplerPlayer> m_player;  // from Load to UnLoad
-    Reader m_reader;                          // the real-time thread, as one that reads instruments
+    std::unique_ptr<SamplerPlayer> m_player;  // exists from Load to UnLoad
+    Reader m_reader;                          // for access to instruments on the real-time thread
     std::atomic<CSamplerInst*> m_instrument = nullptr;
-    // What the real-time thread is asked to do first.
+    // Requests for the real-time thread, handled at the start of the next block.
     std::atomic<bool> m_mustReset = false;
     std::atomic<bool> m_hasNewInstrument = false;
     Relaxed<float> m_firstExpression = 1.0F;
-    std::vector<MidiRegion> m_extensionEvents;  // the real-time thread's: not yet due. Never grows after Load
+    // only used on the real-time thread: events that are not yet due. Never reallocated after Load
+    std::vector<MidiRegion> m_extensionEvents;
 };
 
-// Null when memory is short.
+// Returns null if there is not enough memory.
 MDPlug* NewSampler(int isSideChainReserved, int category);

@@ -1,5 +1,5 @@
-// The host's preferences for the sampler. Without an object, every question counts as answered 0. Asked on the host's
-// thread, except those marked "playing".
+// The host's preferences for the sampler. Optional: without an instance all values are 0. Called on the host thread,
+// except those marked "playing", which are called on real-time threads.
 #pragma once
 
 #include "kxaudioengine/Engine/EngineTypes.h"
@@ -9,9 +9,9 @@ public:
     virtual ~MDSamplerPrefs() = default;
 
     // Loading samples.
-    virtual Long KeepSamplesAsFloat() { return 0; }       // not 0: converted when loaded, so that playing need not
-    virtual Long GetRootKeySource() { return 0; }         // 0 to 3: where a sample's root key comes from
-    virtual Long GetRootKeyNamePosition() { return 0; }   // its place in the file's name, from 1; 0: none
+    virtual Long KeepSamplesAsFloat() { return 0; }       // not 0: convert samples to float when loading them
+    virtual Long GetRootKeySource() { return 0; }         // 0 to 3: source of a sample's root key
+    virtual Long GetRootKeyNamePosition() { return 0; }   // position of the key in the file name, from 1; 0: none
 
     // Streaming from disk.
     virtual Long IsDiskStreamingEnabled() { return 0; }
@@ -23,8 +23,8 @@ public:
     virtual char GetVelocityCurve() { return 0; }
     virtual Long UseNoteOnVelocityForRelease() { return 0; }  // playing
 
-    // A MIDI message that steps to the previous or next instrument: the high half of its status, and its first data
-    // byte. Status 0 is none. Playing.
+    // A MIDI message that selects the previous or next instrument: upper 4 bits of its status, and its first data byte.
+    // Status 0: none. Playing.
     struct Trigger {
         uint8_t status = 0;
         uint8_t data1 = 0;

@@ -1,7 +1,7 @@
-// How the sampler's editor reaches its sampler. Main thread only.
+// The interface between the sampler's editor and the sampler. Main thread only.
 //
-// The LFO rates have a scale of their own in the editor, 0 to 254: note values on the lower half, frequencies on the
-// upper. All other positions are the sampler's.
+// In the editor, LFO rates range from 0 to 254: note values in the lower half, frequencies in the upper half. All other
+// positions are the same as in the sampler.
 #pragma once
 
 #include "frameworks/KxDSP/CSamplerView.h"

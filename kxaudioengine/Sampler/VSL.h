@@ -1,6 +1,5 @@
-// An optional extension from another maker that gives instruments further behaviour: it gets a sampler's MIDI events,
-// and hands back those that are to be played. Each instrument that uses it has a handle; its state is stored in the
-// instrument file.
+// Interface to an optional third-party extension for instruments: it receives a sampler's MIDI events and returns the
+// events to play. Each instrument that uses it has a handle; its state is stored in the instrument file.
 //
 // The extension is the shared library "VSL.bundle" in the user's or the machine's support folder. Its function
 // GetOVT_VSL_Interface returns the table below.
@@ -27,21 +26,21 @@ struct VSLInterface {
     void (*VSLDispose)(void* handle);
     void (*VSLSetClient)(void* handle, void* client, int32_t sampleRate, Return callback);
     void* (*VSLGetClient)(void* handle);
-    void (*VSLEvent)(void* handle, const OVTMidiEvent* event);  // this and the next on the real-time thread
+    void (*VSLEvent)(void* handle, const OVTMidiEvent* event);  // this and the next are called on the real-time thread
     void (*VSLProcess)(void* handle, int32_t firstFrame, int32_t frames);
     void (*VSLSetMode)(void* handle, int32_t mode);
     void (*VSLSetState)(void* handle, const void* state, int32_t length);
-    int32_t (*VSLGetState)(void* handle, void* state);  // with null, only the length
+    int32_t (*VSLGetState)(void* handle, void* state);  // returns the length; `state` may be null
 };
 
 }  // namespace kxaudioengine
 
-// Null without the extension.
+// Null if the extension is not loaded.
 extern std::atomic<const VSLInterface*> gVSL_Interface;
 
-// Loads the extension, unless it is there already. Host's thread.
+// Loads the extension, unless it is already loaded. Host thread.
 void InitVSL();
 
-// What a handle is given while no sampler plays its instrument.
+// The sample rate passed to a handle while no sampler plays its instrument.
 constexpr int32_t kVSLRateWithoutClient = 44100;
 inline void VSLReturnNothing(void*, const OVTMidiEvent*) {}

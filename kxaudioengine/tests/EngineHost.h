@@ -1,4 +1,4 @@
-// A small host for tests: preferences, plug-ins of its own, and an engine on the null device.
+// A small host for tests: preferences, test plug-ins, and an engine on the null device.
 //
 //     EngineHost host;
 //     auto engine = host.makeEngine();
@@ -20,7 +20,7 @@
 
 inline namespace engine_tests {
 
-// A plug-in that answers what a test asks of it, and notices when it is primed while it plays.
+// A configurable test plug-in. Detects if it is primed while it is processing.
 class TestPlug : public MDPlug {
 public:
     TestPlug()
@@ -53,7 +53,7 @@ public:
             ++disturbed;
         return 0;
     }
-    // Configurations: bus formats by the number of the configuration, inputs first.
+    // Bus formats by number of the configuration, inputs first.
     Long GetNumBuses(Long configuration, Long ofInput) override
     {
         return configuration < Long(configurations.size()) ? Long(buses(configuration, ofInput).size()) : 0;
@@ -97,7 +97,7 @@ private:
     }
 };
 
-// Gives the levels that run ahead of the device as much time as they need.
+// Waits for the levels that run ahead of the device.
 inline void waitForLevels(MD& engine)
 {
     const auto& state = engine.parts().state;
@@ -143,7 +143,7 @@ public:
     }
     Position GetDriverLocation() override { return m_time - deviceBlock; }
 
-    // Plays so many frames. The device's clock stands.
+    // Processes `frames` frames. The device's own timer is stopped.
     void play(Long frames)
     {
         for (; frames > 0; frames -= deviceBlock) {
@@ -187,7 +187,7 @@ public:
 
     std::unique_ptr<NullDriver> makeEngine() { return std::make_unique<NullDriver>(devices.nullDevice()); }
 
-    // The id of the plug-ins above, and the one made last.
+    // Id of the test plug-ins, and the last one that was created.
     static inline const short kTestPlug = [] {
         const Long numDSPPlugIns = CDSPLibLoader::InitPlugInsForHost(TDSPLibType::Standard);
         CDSPLibLoader::UnInitPlugIns();

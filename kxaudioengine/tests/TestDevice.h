@@ -1,4 +1,4 @@
-// An audio device that a test makes up and drives: list it with AudioDevices::add.
+// A simulated audio device that is driven by a test. Register it with AudioDevices::add.
 //
 //     auto device = std::make_shared<TestDevice>("Stage Box", 2, 2);
 //     devices.add(device);
@@ -36,9 +36,10 @@ public:
     std::vector<std::string> inputNames;
     std::vector<float> inputVolumes;
 
-    // What it has played, by channel.
+    // Recorded output, by channel.
     std::vector<std::vector<float>> played;
-    // What its first inputs hear: a constant for each. The others hear the outputs `loopBack` frames later, if above 0.
+    // Constant input values for the first inputs. If `loopBack` is above 0, the other inputs receive the outputs,
+    // delayed by that many frames.
     std::vector<float> heard;
     uint32_t loopBack = 0;
 
@@ -159,7 +160,7 @@ private:
 
     uint32_t countOf(AudioSide side) const { return channels[size_t(side)]; }
 
-    // A block that begins where the last one played has ended.
+    // Returns the next input block, which starts where the last played block has ended.
     std::vector<float> hear(uint32_t channel, uint32_t frames) const
     {
         std::vector<float> samples(frames, channel < heard.size() ? heard[channel] : 0.0F);

@@ -1,4 +1,4 @@
-// Plug-ins whose work can be heard in a file.
+// Test plug-ins whose effect can be measured in a recorded file.
 #pragma once
 
 #include <algorithm>
@@ -9,7 +9,7 @@
 
 inline namespace engine_tests {
 
-// An instrument that sounds without a note: a sine of 441 Hz at half of full scale.
+// An instrument that plays a 441 Hz sine at half of full scale, without any note.
 class TonePlug : public MDPlug {
 public:
     TonePlug() { isGenerator = 1; }
@@ -30,7 +30,7 @@ private:
     Long m_frame = 0;
 };
 
-// An effect that multiplies its signal, and delays it when it has a latency.
+// An effect that applies a gain, and delays the signal by its latency.
 class GainPlug : public MDPlug {
 public:
     explicit GainPlug(float gain, Long latency = 0) : m_gain(gain), m_delayed(2, std::vector<float>(size_t(latency))) {}
@@ -61,7 +61,8 @@ private:
     size_t m_frame = 0;
 };
 
-// An instrument with a stereo, a mono and a stereo output bus. Its channels sound at 0.1, 0.2, 0.3 and so on.
+// An instrument with a stereo, a mono and a stereo output bus. Its channels have constant levels of 0.1, 0.2, 0.3 and
+// so on.
 class DrumPlug : public MDPlug {
 public:
     DrumPlug() { isGenerator = 1; }
@@ -82,7 +83,7 @@ public:
     }
 };
 
-// Plays what its side chain hears.
+// Outputs the signal of its side chain.
 class ListenPlug : public MDPlug {
 public:
     Long PlugInfo(short selector) override
@@ -103,7 +104,7 @@ public:
     }
 };
 
-// An effect that rings: its output fades by itself, to a tenth within 115,000 frames.
+// An effect with a long tail: its output decays to a tenth within 115,000 frames.
 class RingPlug : public MDPlug {
 public:
     void Process(const MDPlugInputBusList* inputs, const MDPlugOutputBusList* outputs, Long, Long frames, Long,

@@ -1,8 +1,8 @@
-// The audio devices that the host offers its user, and the ones that were chosen. A device that both plays and hears is
-// one entry, and so are an output and an input that belong together. With kFeatureSeparateInputDevice there are two
-// lists, one for each side; without it, every question is about the outputs.
+// The list of audio devices that the user can choose from, and the chosen ones. A device with both inputs and outputs
+// is one entry, and so is a matching pair of an output and an input device. With kFeatureSeparateInputDevice there are
+// separate lists for inputs and outputs; without it, all functions use the list of outputs.
 //
-// Host's thread. The lists are empty until the first scan, and a scan ends all entries before it.
+// Host thread only. The lists are empty until the first scan. Each scan invalidates all previous entries.
 #pragma once
 
 #include <cstdint>
@@ -19,43 +19,42 @@ struct CoreAudioDriverInfo {
     std::string outputName;  // of the output device, if the entry has one
     AudioDeviceId outputDevice = 0;
     AudioDeviceId inputDevice = 0;
-    bool isSameDevice = false;  // input and output are one device, or parts of one
+    bool isSameDevice = false;  // input and output belong to the same device
     bool can44100 = false;
-    bool isIPC = false;         // leads to another program; only for kFeatureDSPHost32
+    bool isIPC = false;         // virtual device that connects to another program; only for kFeatureDSPHost32
     eApogeeDeviceID apogeeModel {};
-    uint32_t transport = 0;     // a four-character code, or 0; 'bltn' is part of the machine
+    uint32_t transport = 0;     // a four-character code, or 0; 'bltn': built-in
 };
 
 }  // namespace kxaudioengine
 
-// A device name that stands for whatever the system prefers.
+// The device name that stands for the system's default device.
 constexpr const char* kSystemDefaultDevice = "System Default";
 
-// Looks for devices. Answers the number of entries for outputs.
+// Scans for devices. Returns the number of output entries.
 int ScanCoreAudioDrivers();
 
-// The same, and finds anew which entries the host has chosen. Answers the first one with a device that was not there
-// before, or null.
+// Scans again and updates the chosen entries. Returns the first entry with a new device, or null.
 const CoreAudioDriverInfo* RescanCoreAudioDrivers();
-// The entries that the host has chosen, as of the last rescan or change of device; -1 for none.
+// Indices of the chosen entries after the last rescan or device change; -1: none.
 extern int gCoreAudio;
 extern int gCoreAudio2;  // the input
 
-// The entry of that name, which may be kSystemDefaultDevice; without a name the first one that is part of the machine.
-// -1 when there is none.
+// Finds an entry by name, which may be kSystemDefaultDevice; null finds the first built-in device. Returns -1 if there
+// is none.
 int FindCoreAudioDriver(const char* name, AudioSide side);
 
-// Null for an index without an entry; the others then answer "---", nothing and 0.
+// Returns null for an invalid index; the functions below then return "---", nullopt or 0.
 const CoreAudioDriverInfo* GetCoreAudioDriverInfo(int index, AudioSide side);
 std::string GetCoreAudioDriverName(int index, AudioSide side);
-// What to show for the entry on this side.
+// The display name of the entry.
 std::optional<std::string> CFGetCoreAudioDriverName(int index, AudioSide side);
 AudioDeviceId GetCoreAudioDriverAudioDeviceID(int index, AudioSide side);
 inline AudioDeviceId DriverDeviceID(int index, AudioSide side) { return GetCoreAudioDriverAudioDeviceID(index, side); }
-// True for all entries: the engine converts.
+// Always true, as the engine converts sample rates.
 bool CoreAudioCan44100(int index, AudioSide side);
 
-// The user's choice, kept in the settings. No name takes it away.
+// The user's choice, stored in the settings. An empty name removes it.
 std::optional<std::string> GetCurrentCoreAudioDeviceNameFromUserDefaults(AudioSide side);
 void SetCurrentCoreAudioDeviceNameFromUserDefaults(const std::optional<std::string>& name, AudioSide side);
 void SetCurrentCoreAudioAudioDeviceIDFromUserDefaults(AudioDeviceId device, AudioSide side);

@@ -1,5 +1,5 @@
-// One period of the device: takes its input, lets the process levels do what is due, and gives it the output streams.
-// In the device's rate and time it copies; otherwise it resamples.
+// Handles one period of the device: reads its input, lets the process levels process due blocks, and writes the output
+// streams to the device. Copies samples if rates and clocks match; otherwise resamples.
 #pragma once
 
 #include <span>
@@ -11,43 +11,43 @@
 inline namespace kxaudioengine {
 class ProcessThreads;
 class StreamProcessor;
-// One side of a period.
+// The input or output of a period.
 template <typename Sample>
 struct DeviceBuffers {
-    std::span<Sample* const> channels;  // by the index of the stream; null for one that takes no part
-    Long frames = 0;                    // 0: the period has no such side
-    Position sampleTime = 0;            // of the first frame. A device begins at the start and leaves out nothing
+    std::span<Sample* const> channels;  // by stream index; null: unused
+    Long frames = 0;                    // 0: no input or output in this period
+    Position sampleTime = 0;            // of the first frame; must be continuous
 };
 
 struct IODriverAudioPB {
     DeviceBuffers<const float> inputs {};
     DeviceBuffers<float> outputs {};  // cleared
-    bool isOffline = false;        // from an offline bounce; meanwhile the device's own periods stay silent
+    bool isOffline = false;        // called by an offline bounce, during which the device's own periods are silent
 };
 
 class DeviceCallback {
 public:
     DeviceCallback(EngineParts& parts, StreamProcessor& processor, ProcessThreads& threads);
 
-    // Makes the buffers: 0 or kMemFullErr. Host's thread, before anything plays; so is the next one.
+    // Allocates the buffers. Returns 0 or kMemFullErr. This and reset(): host thread, before playback starts.
     Long allocate();
-    // Waits for the device to begin at time `start`.
+    // Prepares for the device to start at time `start`.
     void reset(Position start);
 
-    // The device's thread; periods with and without outputs may come on two threads at once. 0, or an engineError that
-    // has also been reported.
+    // Called on the device's thread; input-only and output-only periods may run on two threads concurrently. Returns 0,
+    // or an engineError that was already reported.
     Long DriverCallback(const IODriverAudioPB& period);
 
-    // Forgets how fast a separate input device really is, and measures it anew. Host's thread.
+    // Restarts measuring the real rate of a separate input device. Host thread.
     void measureInputRate() { m_hasOtherInput = true; }
 
 private:
-    // A stretch of the period that lies in one block of the streams' memory.
+    // The part of a period that lies in one block of the streams' memory.
     struct Chunk {
-        Position position = 0;  // in the engine's time,
-        Long available = 0;     // where so many frames are ready,
-        Long taken = 0;         // and so many are used up
-        Long start = 0;         // in the period
+        Position position = 0;  // in engine time
+        Long available = 0;     // frames available
+        Long taken = 0;         // frames consumed
+        Long start = 0;         // offset in the period
         Long frames = 0;
         bool isLost = false;
     };
@@ -69,17 +69,17 @@ private:
 
     Position m_inputPos = 0;
     std::vector<SRConvert> m_inputConverters;
-    // A separate input device has a clock of its own. How many frames of the engine a second of it is worth:
-    Long m_inputRate = 0;  // 0: not known yet
+    // A separate input device has its own clock. Engine frames per second of the input device's clock:
+    Long m_inputRate = 0;  // 0: not measured yet
     std::atomic<bool> m_hasOtherInput = false;
     Position m_nextMeasure = 0;
     Position m_measureStartIn = 0;
     Position m_measureStartOut = 0;
 
-    SRConvert m_outputPace;  // tells how many frames of the streams a period takes
+    SRConvert m_outputPace;  // calculates how many stream frames a period consumes
     std::vector<SRConvert> m_outputConverters;
     std::array<Chunk, 8> m_chunks;
-    Position m_lostEnd = 0;  // of the last block that level 7 lost
+    Position m_lostEnd = 0;  // end of the last block that level 7 missed
     SoundBuffer m_scratch;
     SoundBuffer m_silence;
 };

@@ -1,4 +1,4 @@
-// Brings a device to the best format that it has at its present rate: the one with the most channels.
+// Selects the device format with the most channels at the current sample rate.
 #pragma once
 
 #include <vector>
@@ -10,11 +10,12 @@ class AudioDevice;
 inline namespace kxaudioengine {
 
 struct DeviceFormats {
-    Long rate = 0;            // at which the devices run now
-    std::vector<Long> rates;  // that they can have; never empty
+    Long rate = 0;            // current sample rate of the devices
+    std::vector<Long> rates;  // supported by the devices; never empty
 };
 
 }  // namespace kxaudioengine
 
-// `input` may be null, or the same device. What cannot be set stays as it is. Host's thread, before a stream is open.
+// `input` may be null or the same device. Formats that cannot be set are left unchanged. Host thread, before a stream
+// is opened.
 DeviceFormats settleFormats(AudioDevice& output, AudioDevice* input);

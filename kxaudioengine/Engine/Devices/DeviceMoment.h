@@ -1,4 +1,4 @@
-// A position that a device has reached, and when: together in one word that threads can share.
+// A device position with its time stamp, in one word so that threads can share it without locks.
 #pragma once
 
 #include <atomic>
@@ -14,8 +14,8 @@ struct DeviceMoment {
 
     static DeviceMoment now(Position position) { return {wrapped(position), uint32_t(microsecondsNow())}; }
 
-    // Where the device is now if it has played on. `reference` tells which of the wrapped positions is meant: any that
-    // it has reached within the last hours.
+    // Extrapolates the current device position. `reference` is any position of the last hours, and resolves the wrapped
+    // value.
     Position positionNow(Long rate, Position reference) const
     {
         const uint32_t elapsed = uint32_t(microsecondsNow()) - time;

@@ -1,4 +1,4 @@
-// The gain of one input of a device, as the host's controls show it: from 0 to 10000. Host's thread.
+// The hardware gain of one device input, from 0 to 10000 as in the host's controls. Host thread.
 #pragma once
 
 #include <cstdint>
@@ -12,11 +12,11 @@ inline namespace kxaudioengine {
 struct InputGain {
     AudioDevice& device;
     uint32_t channel;
-    bool isDuet;  // has properties of its own for its microphone inputs
+    bool isDuet;  // uses vendor-specific properties for its microphone inputs
 
     bool exists() const;
     Long value() const;
-    // In half decibels from the softest to the loudest; 0 when it is not known.
+    // The range from minimum to maximum gain, in units of 0.5 dB; 0: unknown.
     Long range() const;
     // 0, or an error.
     Long set(Long value) const;

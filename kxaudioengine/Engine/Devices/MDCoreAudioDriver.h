@@ -1,8 +1,8 @@
-// The engine on the machine's audio devices: one that plays and hears, or one for each. The host has chosen them by
-// name (kPrefDeviceName) and scanned for them (ScanCoreAudioDrivers) before Init. See CDriver for what it can do.
+// The engine on the machine's audio devices: one for both input and output, or one for each. Before Init, the host
+// selects them by name (kPrefDeviceName) and scans for them (ScanCoreAudioDrivers). See CDriver for the interface.
 //
-// What happens to the devices waits for Idle: lost ones are replaced, changed rates taken back. Where another device is
-// needed, Idle stores its name with the host and asks it for a new engine (LaunchAudioDevice).
+// Device changes are handled in Idle: it replaces lost devices and restores changed sample rates. If another device is
+// needed, Idle stores its name with the host and requests a new engine (LaunchAudioDevice).
 #pragma once
 
 #include <atomic>
@@ -21,15 +21,15 @@ struct CoreAudioDriverInfo;
 
 inline namespace kxaudioengine {
 struct InputGain;
-// What the devices add to the engine's errors.
+// Device errors, in addition to the engine's errors.
 enum DeviceError : Long {
     // Init:
     kNoDevice = -10201,
-    kDeviceMissing = -10202,  // the one that the host has named, and any other
-    kDeviceTaken = -10203,    // the host drives it itself
+    kDeviceMissing = -10202,  // neither the requested device nor any other was found
+    kDeviceTaken = -10203,    // the host uses the device itself
     kNoOutputChannels = -2,
     kDeviceFails = -1,
-    // Idle: the device has changed so much that the host should make a new engine.
+    // Idle: the device has changed so much that the host must create a new engine.
     kDeviceChanged = -10111
 };
 
@@ -40,7 +40,7 @@ public:
     MDCoreAudioDriver() = default;
     ~MDCoreAudioDriver() override;
 
-    // Life and running: MDCoreAudioDriver.cpp.
+    // Start, stop and playback: MDCoreAudioDriver.cpp.
     Long Init(int fileBlockFactor, bool dspHost32) override;
     Long Exit() override;
     Long SetSampleRate(Long rate) override;
@@ -51,29 +51,29 @@ public:
     // Thread-safe.
     Position GetDriverLocation() override;
 
-    // What happens to the devices: MDCoreAudioChanges.cpp.
+    // Device changes: MDCoreAudioChanges.cpp.
     Long Idle() override;
 
-    // What the host asks about them: MDCoreAudioQueries.cpp.
+    // Queries about the devices: MDCoreAudioQueries.cpp.
     Long DrvGetInfo(short selector) override;
     Long GetObjectName(short kind, short index, short size, char* name) override;
     Long StreamGetInfo(short kind, short index, short selector) override;
     Long StreamSetInfo(short kind, short index, short selector, Long value) override;
 
 private:
-    // One side of the engine. Set from Init to Exit.
+    // The input or output side of the engine. Valid from Init to Exit.
     struct Side {
         std::shared_ptr<AudioDevice> device;  // null: none
-        std::string name;                     // by which the host knows it
-        bool followsSystem = false;           // the host wants whatever the system prefers
+        std::string name;                     // the device name that the host uses
+        bool followsSystem = false;           // the host has selected the system's default device
         bool isDuet = false;
-        Relaxed<Long> latency = 0;            // frames, without the block
+        Relaxed<Long> latency = 0;            // in frames, without the block
         Relaxed<Long> safetyOffset = 0;
         Long delay() const { return latency + safetyOffset; }
     };
     bool isOneDevice() const { return m_input.device == m_output.device; }
 
-    // Life.
+    // Start and stop.
     Long chooseDevices();
     void take(const CoreAudioDriverInfo& entry, Side& side, AudioSide which);
     Long openDevices();
@@ -82,7 +82,7 @@ private:
     // The device's thread.
     void play(const AudioBlock& block);
 
-    // Running.
+    // Playback.
     void resetTime(Position start);
     Long startProcedures();
     void stopProcedures();
@@ -90,7 +90,7 @@ private:
     void readLatencies();
     void logLatencies() const;
 
-    // Changes. The truth values say whether the host makes a new engine now.
+    // Device changes. These return true if the host now creates a new engine.
     void hear(const AudioEvent& event);
     Long actOnDeviceEvents();
     void takeBackRate(const AudioEvent& event);
@@ -108,14 +108,15 @@ private:
     Long m_numInputChannels = 0;  // of the device; the engine may have more streams
     Long m_blockWanted = 0;
 
-    // The procedures.
-    std::vector<const float*> m_inputChannels;  // of the current call, by stream
+    // State of the device procedures.
+    std::vector<const float*> m_inputChannels;  // channels of the current call, by stream
     std::atomic<bool> m_isSuspended = false;
-    std::atomic<int> m_outputCalls = 0;  // under way: never more than one, if the device is sound
+    std::atomic<int> m_outputCalls = 0;  // calls in progress: at most one, unless the device misbehaves
     std::atomic<int> m_inputCalls = 0;
-    Relaxed<Position> m_inputTime = 0;  // how far each side has come
+    Relaxed<Position> m_inputTime = 0;  // positions that the input and output have reached
     Relaxed<Position> m_outputTime = 0;
-    std::atomic<DeviceMoment> m_outputMoment {DeviceMoment()};  // the latter, and when; set once it has begun
+    // m_outputTime with its time stamp; set after the first period
+    std::atomic<DeviceMoment> m_outputMoment {DeviceMoment()};
 
     // Events.
     HandoffQueue<AudioEvent> m_events { 15 };
@@ -125,11 +126,11 @@ private:
     uint32_t m_numRateChanges = 0;
     uint32_t m_lastRateChange = 0;
 
-    // These come last, as they use the rest.
-    std::unique_ptr<AudioStream> m_outputStream;  // with the inputs too, when both are one device
+    // Declared last, as the streams use the members above until they are destroyed.
+    std::unique_ptr<AudioStream> m_outputStream;  // also handles the inputs if both are one device
     std::unique_ptr<AudioStream> m_inputStream;
     std::shared_ptr<void> m_listener;
 };
 
-// Makes the engine for the host, which ends it with DisposeDriver. Touches no device.
+// Creates an engine; the host destroys it with DisposeDriver. Does not access any device yet.
 CDriver* MDCoreAudioNewDriver();

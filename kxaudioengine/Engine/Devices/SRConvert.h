@@ -1,8 +1,9 @@
-// Resamples sound block by block, by a ratio that may change smoothly: a curve through three input samples. Blocks join
-// without a click when each call names the position at which the last one ended; any other position starts anew.
+// Resamples audio block by block with a ratio that can change smoothly, using quadratic interpolation. Blocks join
+// without clicks if each call continues at the position where the previous one ended; any other position resets the
+// converter.
 //
-// The ratio is `step` / `unit`: to come from 44100 to 48000 Hz, pass 44100 and 48000. A plain record, used by one
-// thread at a time; nothing in it allocates or locks.
+// The ratio is `step` / `unit`: to come from 44100 to 48000 Hz, pass 44100 and 48000. Real-time safe; use it from one
+// thread at a time.
 #pragma once
 
 #include <array>
@@ -13,21 +14,22 @@ inline namespace kxaudioengine {
 
 class SRConvert {
 public:
-    // Makes up to `wanted` frames from up to `available` ones, which lie `stride` samples apart. Answers how many it
-    // made; `consumed` tells how many it read. With a second input and a second output both channels are converted;
-    // with a second input alone, their mean.
+    // Produces up to `wanted` frames from up to `available` input frames, which are `stride` samples apart. Returns the
+    // number of frames produced; `consumed` is the number of frames read. With a second input and output, converts both
+    // channels; with a second input only, converts the average of both.
     Long ProcessBest(float* output, Long wanted, double unit, const float* input, Long available, double step,
         Position position, Long stride = 1, float* secondOutput = nullptr, const float* secondInput = nullptr);
-    // The same without any sound: keeps step with another converter that has some.
+    // Only advances the position, to stay in sync with another converter.
     Long ProcessRef(Long wanted, double unit, Long available, double step, Position position);
 
-    Position nextPosition = -1;  // the output position that goes on from here
-    Long consumed = 0;           // input frames read by the last call
-    // Above 0: the step goes over to that of the coming calls within so many output frames. A call ends with the glide.
+    Position nextPosition = -1;  // output position at which the next block continues
+    Long consumed = 0;           // input frames that the last call has read
+    // If above 0: the ratio glides to that of the next calls over this many output frames. A call returns early at the
+    // end of the glide.
     Long glideFrames = 0;
 
 private:
-    // Three input samples; the output lies between the last two.
+    // Three input samples; the output is interpolated between the last two.
     struct Window {
         double previous = 0;
         double current = 0;

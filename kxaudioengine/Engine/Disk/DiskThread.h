@@ -1,10 +1,10 @@
-// Threads that work on files for those that play:
+// Threads for disk access on behalf of real-time threads:
 //
 //     struct Reader : DiskWork { void work() override { ... } };
 //     const auto reader = std::make_shared<Reader>();
-//     DiskThread::forPlaying().post(reader);          // any thread, those that play too
+//     DiskThread::forPlaying().post(reader);          // real-time safe
 //
-// Each has its own files to wait for, so that a slow disk holds up only what lies on it.
+// There are separate threads for different purposes, so that a slow disk delays only what is stored on it.
 #pragma once
 
 #include <atomic>
@@ -21,7 +21,7 @@ inline namespace kxaudioengine {
 class DiskWork {
 public:
     virtual ~DiskWork() = default;
-    // Does all that is to be done now. On one disk thread at a time; posted meanwhile, it comes once more.
+    // Does all pending work. Runs on one disk thread at a time; if it is posted meanwhile, it runs again.
     virtual void work() = 0;
 
 private:
@@ -32,25 +32,25 @@ private:
 
 class DiskThread {
 public:
-    // For recordings, for tracks, and for samples and loops that play while they are read.
+    // The threads for recordings, for tracks, and for streaming samples and loops.
     static DiskThread& forRecording();
     static DiskThread& forPlaying();
     static DiskThread& forSamples();
 
-    // `count` threads that share the work.
+    // Starts `count` threads that share the work.
     DiskThread(const std::string& name, int count);
     DiskThread(const DiskThread&) = delete;
     DiskThread& operator=(const DiskThread&) = delete;
 
-    // Never waits. Work that is posted again before its turn comes once. A real-time thread calls this while somebody
-    // else keeps the work alive, or it might be the one to free it.
+    // Never blocks. Work that is posted several times before it starts runs only once. When called on a real-time
+    // thread, another owner must keep the work alive, so that the real-time thread does not free it.
     void post(const std::shared_ptr<DiskWork>& work);
 
 private:
     void run();
 
     HandoffQueue<std::shared_ptr<DiskWork>> m_work {4095};
-    std::mutex m_taking;  // the threads'
+    std::mutex m_taking;  // held by a disk thread while it takes work
     Semaphore m_wake;
     std::vector<std::thread> m_threads;
 };

@@ -1,5 +1,5 @@
-// Plays a file with its time warped: a map tells which frame of the file belongs to which frame of the region. One for
-// each track, on the disk thread.
+// Plays a file with time stretching: a map assigns frames of the file to frames of the region. One player per track;
+// runs on the disk thread.
 #pragma once
 
 #include "frameworks/KxDSP/CElasticAudio.h"
@@ -7,24 +7,25 @@
 #include "kxaudioengine/Engine/Disk/MDFile.h"
 #include "kxaudioengine/Engine/Host/Selectors.h"
 
-// A list of places, ascending; before the first one lies { 0, 0 }, and behind the last one time runs on as in the file.
+// A sorted list of points. Before the first point comes an implicit { 0, 0 }; after the last one the file plays at
+// normal speed.
 struct ElasticTimeMap {
     const ElasticTimeMap* next = nullptr;
-    Long source = 0;    // a frame of the file, and
-    Long playback = 0;  // when it plays
+    Long source = 0;    // frame in the file
+    Long playback = 0;  // frame in the region at which it plays
 };
 
 inline namespace kxaudioengine {
 
-// A stretch of the file, and how long it lasts. Lengths are at least 1.
+// A segment of the file and its duration in playback. Lengths are at least 1.
 struct ElasticSegment {
     int64_t source = 0;
     int64_t sourceLength = 1;
     int64_t playback = 0;
     int64_t playbackLength = 1;
 
-    // The one that plays at `position`; of a file that knows its transients the slice between two of them, unless the
-    // region does not want that.
+    // Returns the segment at `position`. For files with transient markers: the slice between two of them, unless
+    // slicing is disabled for the region.
     static ElasticSegment at(int64_t position, const ElasticTimeMap* map, const MDFile& file, bool isSliced);
 
     double speed() const { return double(sourceLength) / double(playbackLength); }
@@ -33,19 +34,19 @@ struct ElasticSegment {
 
 class ElasticPlayer {
 public:
-    // A mode that does not exist becomes kElasticSlices.
+    // Unknown modes become kElasticSlices.
     explicit ElasticPlayer(ElasticMode mode);
 
     ElasticMode mode() const { return m_mode; }
     enum OwnMode : Long {
-        Vari = 0,  // faster is higher, as on a tape
-        Slice = 1  // each slice plays as it is, and is cut short or waits for its end
+        Vari = 0,  // pitch changes with speed, as on a tape
+        Slice = 1  // slices play at their original speed, and are truncated or followed by silence
     };
     std::atomic<Long> ownMode = Vari;
 
-    // False when the region plays as it lies in the file.
+    // Returns false if the region plays the file unchanged.
     bool changes(const MDFile& file, const AREGION& region) const;
-    // Interleaved frames of the file as they play from `position` on. A FileStatus.
+    // Reads interleaved, time-stretched frames from `position` on. Returns a FileStatus.
     Long read(MDFile& file, const AREGION& region, Long position, Long frames, float* samples);
 
 private:
@@ -57,20 +58,20 @@ private:
 
     const ElasticMode m_mode;
     const MDFile* m_file = nullptr;
-    int64_t m_next = -1;   // where playing goes on
-    int64_t m_source = 0;  // in the file
+    int64_t m_next = -1;   // next playback position
+    int64_t m_source = 0;  // next position in the file
     std::vector<float> m_input;
 
-    // All modes but the engine's own.
+    // For all modes except kElasticOwn.
     std::unique_ptr<CElasticAudio> m_elastic;
-    double m_rate = 0;  // that it was made for
+    double m_rate = 0;  // sample rate that it was created for
     Long m_semitones = 0;
-    double m_firstFrame = 0;  // of the file, with which it began,
-    double m_nextSource = 0;  // and with which it goes on
+    double m_firstFrame = 0;  // first frame of the file that was played
+    double m_nextSource = 0;  // next frame of the file
     Long m_inputUsed = 0;
     Long m_result = 0;
 
-    // The engine's own.
+    // For kElasticOwn.
     SRConvert m_converter;
     std::array<std::vector<float>, 2> m_output;
 };

@@ -1,5 +1,5 @@
-// An MDAudioDataProvider on a file. It keeps a few blocks of the file in memory: those around the place that plays, and
-// those where playing may begin.
+// An MDAudioDataProvider for a file. Keeps a few blocks of the file in memory: those around the current position, and
+// those where playback may start.
 #pragma once
 
 #include "frameworks/KxDSP/MDAudioDataProvider.h"
@@ -10,7 +10,7 @@ inline namespace kxaudioengine {
 
 class FileAudioData final : public MDAudioDataProvider {
 public:
-    // Null when the file cannot be played.
+    // Returns null if the file cannot be played.
     static std::unique_ptr<FileAudioData> make(const CFileRef& file);
 
     ~FileAudioData() override;
@@ -32,7 +32,7 @@ private:
     std::array<std::unique_ptr<Start>, 4> m_starts;
     std::array<std::atomic<Start*>, 4> m_marks {};
     GracePeriod m_reads;
-    Reader m_reading {m_reads};  // the real-time thread
+    Reader m_reading {m_reads};  // for the real-time thread
 };
 
 }  // namespace kxaudioengine

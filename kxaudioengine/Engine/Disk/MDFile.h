@@ -1,5 +1,5 @@
-// An audio file that the host has registered with the engine: tracks play it, recordings and bounces write it. The host
-// knows it by its address only. Where nothing else is said, any thread that may wait for a disk.
+// An audio file that the host has registered with the engine: played by tracks, written by recordings and bounces. The
+// host uses its address as a handle. Thread-safe, unless noted, but functions may block on the disk.
 #pragma once
 
 #include <atomic>
@@ -17,7 +17,7 @@ public:
     explicit MDFile(const CFileRef& place) : m_place(place) {}
     ~MDFile() override;
 
-    // Reads the file's description and opens it. 0, or a FileStatus. Host's thread.
+    // Reads the file's header and opens it. Returns 0 or a FileStatus. Host thread.
     Long open(const UserFileInfo* userInfo, bool withoutMarkers);
     void close();
     bool isOpen() const;
@@ -29,44 +29,46 @@ public:
     const AudioFileInfo& info() const { return m_info; }
 
     Long read(float* samples, Long start, Long frames) override;
-    // The bytes as they lie in the file; of a compressed one as many bytes of samples.
+    // Reads raw bytes of the file's sound data; for compressed files, decoded samples.
     Long readBytes(void* buffer, int64_t position, Long count);
 
     // ---- Recording
 
-    // Opens the file for writing: 0, or a FileStatus. Compressed ones refuse. Host's thread; so is the next one.
+    // Opens the file for writing. Returns 0 or a FileStatus; fails for compressed files. This and the next one: host
+    // thread.
     Long beginRecording();
-    // Has the header tell what is there, and opens the file for playing again.
+    // Completes the header and reopens the file for playback.
     Long endRecording();
-    // False also when the recording has ended by itself: on a full disk, or when the file can grow no longer.
+    // Also false if the recording has stopped by itself, because the disk is full or the file has reached its maximum
+    // size.
     bool isRecording() const { return m_isRecording; }
     void stopRecording() { m_isRecording = false; }
 
-    // Interleaved floats, with the file's channels. The file grows as it has to.
+    // Writes interleaved floats with the file's channel count. The file grows as needed.
     Long write(const float* samples, Long start, Long frames);
-    // Makes the file so long, in its header too.
+    // Sets the file's length, including its header.
     Long SetEOF(Long frames);
-    // How long it may become.
+    // The maximum length of the file in frames.
     Long mostFrames() const;
 
-    // ---- What the host attaches. Host's thread
+    // ---- Attachments by the host. Host thread
 
-    MDFile* linked = nullptr;      // the right half of a pair of mono files,
-    MDFile* linkedFrom = nullptr;  // and the other way round
-    // Drawn while the file records. Null ends it.
+    MDFile* linked = nullptr;      // right channel of a pair of mono files
+    MDFile* linkedFrom = nullptr;  // left channel of the pair
+    // Updates the waveform overview while recording. Null stops that.
     void attachOverview(std::vector<char>* overview);
     std::vector<char>* overview() const;
     CChunkData* pitchChunk = nullptr;
 
-    // ---- What elastic playback knows about the file
+    // ---- Analysis data for time stretching
 
     struct Elastic {
-        std::vector<float> samples;  // the whole file, or nothing
-        std::vector<Long> markers;   // transients, ascending
+        std::vector<float> samples;  // the whole file, or empty
+        std::vector<Long> markers;   // transients, sorted
         float numEighths = 0;
-        Long rootKey = 0;  // 0: none
+        Long rootKey = 0;  // 0: unknown
     };
-    // Never null. A file that is opened again or recorded gets another one, while players keep theirs.
+    // Never null. Reopening or recording the file replaces the object; players keep the old one.
     std::shared_ptr<const Elastic> elastic() const
     {
         const std::lock_guard lock(m_elasticMutex);
@@ -84,13 +86,13 @@ private:
     std::atomic<Long> m_numChannels = 0;
     std::atomic<Long> m_numFrames = 0;
     std::atomic<bool> m_isRecording = false;
-    mutable std::mutex m_elasticMutex;  // never held while a disk works
+    mutable std::mutex m_elasticMutex;  // never held during disk access
     std::shared_ptr<const Elastic> m_elastic = std::make_shared<Elastic>();
 
-    // For the rest. The host's thread takes it with patience: a disk may hang.
+    // Guards the other members. The host thread locks it with a timeout, as a disk may hang.
     mutable std::mutex m_mutex;
-    CAudioFileIO m_audio;  // while it plays,
-    CFileIO m_target;      // or while it records
+    CAudioFileIO m_audio;  // open for playback
+    CFileIO m_target;      // open for recording
     std::vector<char> m_packed;
     Long m_framesInHeader = 0;
     std::unique_ptr<MDOverview> m_overview;
@@ -98,11 +100,11 @@ private:
 
 inline namespace kxaudioengine {
 
-// The files of one engine, the newest first. What still plays a file keeps it alive.
+// The files of one engine, newest first. Players keep their files alive.
 class MDFiles {
 public:
     void add(std::shared_ptr<MDFile> file);
-    // Null when it is none of them.
+    // Returns null if it is not in the list.
     std::shared_ptr<MDFile> find(const MDFile* file) const;
     std::shared_ptr<MDFile> remove(const MDFile* file);
     std::vector<std::shared_ptr<MDFile>> all() const;

@@ -1,8 +1,8 @@
-// Reads a file block by block ahead of somebody who plays it: a sampler's voice, or a plug-in with a loop. The player
-// never waits; the disk thread fills the blocks that it asks for.
+// Streams a file for a real-time player, such as a sampler voice or a loop plug-in. The player requests blocks and
+// never waits; the disk thread fills them.
 //
-// For slow disks the settings "MD_NumFileBlocksPerTrack" (above 7), "MD_AdditionalFileBlocks" and "MD_DoubleFileBlockSize"
-// have it keep more and larger blocks. They are read when a reader is made.
+// For slow disks the settings "MD_NumFileBlocksPerTrack" (above 7), "MD_AdditionalFileBlocks" and
+// "MD_DoubleFileBlockSize" increase the number and size of blocks. They are read when a ReadAhead is created.
 #pragma once
 
 #include <array>
@@ -15,12 +15,12 @@
 
 inline namespace kxaudioengine {
 
-// Sound in a file.
+// A source of audio frames in a file.
 class FrameSource {
 public:
     virtual ~FrameSource() = default;
-    // Interleaved floats. Frames that the file does not have are silent; so are all after an error, which is returned.
-    // Any thread that may wait for a disk.
+    // Reads interleaved floats. Frames outside the file are silent. On an error, returns its code and fills the rest
+    // with silence. Blocks on the disk.
     virtual Long read(float* samples, Long start, Long frames) = 0;
     virtual Long numFrames() const = 0;
     virtual Long numChannels() const = 0;
@@ -31,17 +31,18 @@ class ReadAhead final : public DiskWork, public std::enable_shared_from_this<Rea
 public:
     ReadAhead();
     Long blockFrames() const { return m_blockFrames; }
-    // As many may be wanted at once; a few more stay for what has been played.
+    // How many blocks can be requested at a time. A few more are kept for frames that were already played.
     int blocksAhead() const { return int(m_blocks.size()) - kBlocksBehind; }
 
     // ---- One real-time thread at a time
 
-    // False while somebody else uses it, or the disk thread has not yet let go of what was read before.
+    // Starts using the reader for a source. Returns false while it is in use, or while the disk thread is still
+    // finishing earlier requests.
     bool begin(const std::shared_ptr<FrameSource>& source);
-    // The frames from `position` on as far as they lie side by side, whose number `count` becomes; or null, also for what
-    // could not be read.
+    // Returns the frames from `position` on that are contiguous in memory, and sets `count` to their number. Returns
+    // null if they are not loaded or could not be read.
     const float* find(int64_t position, Long& count);
-    // Has the block around `position` read, unless it is there.
+    // Requests the block that contains `position`, unless it is loaded.
     void want(int64_t position);
     void end();
     bool hasFailed() const { return m_hasFailed; }
@@ -50,15 +51,15 @@ public:
 
     void work() override;
 
-    // Waits until nothing is being read anywhere, at most two seconds: for who plays faster than time.
+    // Waits until all pending reads are finished, at most two seconds. For faster-than-real-time rendering.
     static void waitUntilIdle();
-    // Frames that a player has needed before they were there. Thread-safe.
+    // Counts frames that were not loaded in time. Thread-safe.
     static void countMissed(Long frames) { s_numMissed.fetch_add(frames, std::memory_order_relaxed); }
     static int64_t numMissed() { return s_numMissed; }
-    // True once when so much was missed lately that it is no more a late beginning here and there. To be asked about 25
-    // times a second.
+    // Returns true once if so many frames were missed recently that the disk is too slow, not just late at the start of
+    // a file. Call it about 25 times a second.
     static bool hasFallenBehind();
-    // A file that could not be read, once for each; or nothing.
+    // Returns the name of a file that could not be read, once for each file; otherwise an empty string.
     static std::string takeProblem();
     static void tellProblem(const std::string& name);
     static void forgetProblems();
@@ -69,13 +70,13 @@ private:
 
     struct Block {
         SoundBuffer samples;
-        // The real-time thread's:
+        // Only used on the real-time thread:
         int64_t number = kNothing;
         uint64_t lastUse = 0;
-        // Between the two:
+        // Shared by the real-time thread and the disk thread:
         std::atomic<int64_t> toRead = kNothing;
         std::atomic<bool> isRead = false;
-        bool hasFailed = false;  // with isRead
+        bool hasFailed = false;  // valid if isRead is set
     };
     void fill(Block& block, int64_t number);
 
@@ -89,18 +90,18 @@ private:
     static inline std::atomic<int64_t> s_numMissed = 0;
 };
 
-// Readers for all voices that read from the disk.
+// A pool of readers for all voices that stream from disk.
 class ReadAheadPool {
 public:
     static constexpr size_t kMost = 512;
 
-    // Host's thread, before the first voice.
+    // Host thread, before the first voice is started.
     static void fill();
-    // Null when all are at work. Real-time threads.
+    // Returns null if all readers are in use. Real-time safe.
     static ReadAhead* take(const std::shared_ptr<FrameSource>& source);
 };
 
-// A voice's reader, which it gives back.
+// Owns a voice's reader and returns it to the pool.
 class ReadAheadHold {
 public:
     ReadAheadHold() = default;

@@ -1,5 +1,5 @@
-// One recording: what some streams sound like goes into a file. Real-time threads hand their blocks over; the disk
-// thread writes them. A disk that is too slow, or full, ends the recording, and nothing else.
+// Records some streams to a file. Real-time threads copy their blocks into a ring buffer; the disk thread writes them.
+// If the disk is too slow or full, only the recording stops.
 //
 //     auto recording = std::make_shared<Recording>(Recording::Setup { ... });
 //     taps.add(recording)             from now on real-time threads call take()
@@ -20,45 +20,46 @@ inline namespace kxaudioengine {
 
 class Recording : public DiskWork, public std::enable_shared_from_this<Recording> {
 public:
-    // A channel of a stream.
+    // One channel of a stream.
     struct Channel {
         std::shared_ptr<ChannelMemory> memory;  // null: silence
         int slot = 0;
     };
-    // The regions of [start, end) on the time line; none writes nothing there. Called on the disk thread.
+    // Returns the region to record within [start, end) on the timeline; nullopt: write nothing there. Called on the
+    // disk thread.
     using RegionFinder = std::function<std::optional<AREGION>(Long start, Long end)>;
     struct Setup {
         std::vector<Channel> channels;
         Long sampleRate = 44100;
-        Long windowLength = 65536;  // of what RegionFinder is asked for
+        Long windowLength = 65536;  // length of the intervals passed to RegionFinder
         RegionFinder regionAt;
-        // Writes from the region's start on, whatever the time; else where the frames belong on the time line, which
-        // begins so much before their position:
+        // If isRunning is set, frames are written consecutively from the region's start; otherwise at their position on
+        // the timeline, which is offset by:
         bool isRunning = false;
         Long offset = 0;
-        bool followsTail = false;     // goes on after the region's end, until there is silence
-        bool needsTransport = false;  // hears nothing while it stands
+        bool followsTail = false;     // continues after the region's end until the signal is silent
+        bool needsTransport = false;  // records only while the transport is running
         const MDFiles* files = nullptr;
     };
     explicit Recording(Setup setup);
-    // Without memory it cannot begin.
+    // False if there was not enough memory.
     explicit operator bool() const { return bool(m_ring); }
 
-    // The real-time thread's: the streams' frames from `position` on, which lie in their memory.
+    // Records the streams' frames from `position` on, taken from the streams' memory. Real-time thread.
     void take(Position position, Long frames, bool isSilent, bool isSynchronous);
     bool needsTransport() const { return m_setup.needsTransport; }
 
-    // Writes what waits.
+    // Writes buffered frames to the file.
     void work() override;
-    // Waits until all is written, as long as the disk gets on with it. The first error, or 0. Host's thread, once
-    // nobody takes anything any more.
+    // Waits until everything is written, as long as the disk makes progress. Returns the first error, or 0. Host
+    // thread, after take() is no longer called.
     Long finish();
 
     // Thread-safe.
     Long framesWritten() const { return m_framesWritten; }
-    int64_t numWaiting() const { return m_ring.numWaiting(); }  // frames that are not written yet
-    float peak() const { return m_peak; }                       // of all that was written,
-    float lastLevel() const { return m_isOver ? 0 : m_lastLevel.load(); }  // and of the last piece, until it ends
+    int64_t numWaiting() const { return m_ring.numWaiting(); }  // in frames, not yet written
+    float peak() const { return m_peak; }                       // of everything written
+    float lastLevel() const { return m_isOver ? 0 : m_lastLevel.load(); }  // of the last block, while recording
 
 private:
     Long write(std::span<const float> samples, int64_t taken, Long frames);
@@ -67,14 +68,14 @@ private:
 
     const Setup m_setup;
     SoundRing m_ring;
-    Long m_waitingToWake = 0;  // frames since the disk thread was woken
+    Long m_waitingToWake = 0;  // frames buffered since the disk thread was last woken
     std::atomic<Position> m_begin = 0;
     std::atomic<bool> m_hasBegun = false;
-    std::atomic<bool> m_isOver = false;  // takes no more
+    std::atomic<bool> m_isOver = false;  // no further frames are accepted
     std::atomic<bool> m_isTooSlow = false;
 
     std::mutex m_writing;    // for the rest
-    int64_t m_position = 0;  // frames taken out of the ring
+    int64_t m_position = 0;  // frames read from the ring buffer
     AREGION m_region;
     bool m_hasRegion = false;
     int64_t m_windowEnd = INT64_MIN;
@@ -86,11 +87,11 @@ private:
     std::atomic<float> m_lastLevel = 0;
 };
 
-// The recordings that real-time threads have to feed.
+// The active recordings, for real-time threads.
 class RecordingTaps {
 public:
-    // Host's thread. False when there are too many. After remove() a real-time thread may still be at it: wait for
-    // them.
+    // Host thread. add() returns false if there are too many. After remove(), real-time threads may still use the
+    // recording: wait for them.
     bool add(const std::shared_ptr<Recording>& recording);
     void remove(const Recording* recording);
 

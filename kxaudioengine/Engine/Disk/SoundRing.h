@@ -1,4 +1,4 @@
-// Sound on its way from a real-time thread to one that may wait, frame by frame with its channels side by side.
+// Ring buffer for interleaved audio, from a real-time thread to a disk thread.
 #pragma once
 
 #include <atomic>
@@ -10,13 +10,12 @@ inline namespace kxaudioengine {
 
 class SoundRing {
 public:
-    // Empty when there was no memory for it.
+    // Empty if the allocation has failed.
     SoundRing(int channels, Long frames) : m_channels(channels), m_frames(frames), m_samples(channels * frames) {}
     explicit operator bool() const { return bool(m_samples); }
     int channels() const { return m_channels; }
 
-    // Only used on the real-time thread. A null channel is silent. False when there is no room for all of it; nothing
-    // is added then.
+    // Real-time thread. A null channel is silent. Returns false, and adds nothing, if there is not enough room.
     bool add(std::span<const float* const> channels, Long frames)
     {
         const uint64_t end = m_added.load(std::memory_order_relaxed);
@@ -34,7 +33,7 @@ public:
         return true;
     }
 
-    // The other thread's: the oldest frames that lie in one piece, until take() gives their place back.
+    // Reading thread: the oldest frames that are contiguous in memory, valid until take() releases them.
     std::span<const float> waiting() const
     {
         const uint64_t begin = m_taken.load(std::memory_order_relaxed);

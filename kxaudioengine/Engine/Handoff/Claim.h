@@ -1,5 +1,4 @@
-// A real-time thread's claim to something that only one at a time may work on. It never waits: who comes second does
-// without.
+// A try-lock for real-time threads: never waits; the second thread must skip its work.
 //     const Claim claim(stream.isPlaying);
 //     if (claim) ...
 #pragma once

@@ -1,5 +1,5 @@
-// How the engine's threads report errors to the host's thread, which acts on them in CDriver::Idle. Keeps 15 codes;
-// more are dropped.
+// Passes error codes from the engine's threads to the host thread, which handles them in CDriver::Idle. Holds up to 15
+// codes; further ones are dropped.
 #pragma once
 
 #include <array>
@@ -12,7 +12,7 @@ inline namespace kxaudioengine {
 
 class ErrorRing {
 public:
-    // Reports a code and answers it; 0 is no error. From any thread, playing ones too.
+    // Reports a code and returns it; 0 is ignored. Real-time safe.
     Long write(Long code);
 
     // Host's thread.
@@ -22,7 +22,7 @@ public:
 
 private:
     static constexpr uint32_t kSize = 16;
-    std::array<std::atomic<int16_t>, kSize> m_codes {};  // 0: nothing there yet
+    std::array<std::atomic<int16_t>, kSize> m_codes {};  // 0: empty
     std::atomic<uint32_t> m_write = 0;
     std::atomic<uint32_t> m_read = 0;
 };

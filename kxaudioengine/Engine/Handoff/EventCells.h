@@ -1,6 +1,5 @@
-// Changes of volumes and controls that wait for their place on the time line. The cells of one pool wander from the
-// host's thread, which queues a change, to a real-time thread, which carries it out and gives the cell back. Nobody
-// allocates or waits.
+// Scheduled changes of volumes and controls. The host thread takes a cell from a pool and queues a change; a real-time
+// thread applies it at its time and returns the cell. Lock-free, without allocations.
 #pragma once
 
 #include <array>
@@ -21,33 +20,34 @@ class EventCells {
 public:
     EventCells();
 
-    // A free cell, or null when all wait. Host's thread.
+    // Returns a free cell, or null if all are in use. Host thread.
     EventCell* take();
     // Thread-safe.
     void giveBack(EventCell* cell);
 
 private:
     std::array<EventCell, 2000> m_cells;
-    EventCell* m_free = nullptr;                  // the host's
-    std::atomic<EventCell*> m_returned = nullptr;  // given back since take() looked last
+    EventCell* m_free = nullptr;                  // only used on the host thread
+    std::atomic<EventCell*> m_returned = nullptr;  // returned since the last take()
 };
 
-// The changes that wait for one volume or one plug-in, in the order in which they were queued.
+// Scheduled changes of one volume or plug-in, in the order in which they were queued.
 class EventCellQueue {
 public:
     // Host's thread.
     void push(EventCell* cell);
 
-    // Real-time thread: the first change if its time lies before `position`, else null. The caller gives the cell back.
+    // Real-time thread: removes and returns the first change if its time is before `position`, otherwise null. The
+    // caller must return the cell to the pool.
     EventCell* takeBefore(Position position);
-    // The time of the next change that takeBefore() has seen and left, or `position` when that is earlier: how far a
-    // block can be processed in one go. Later additions wait, as their time may have passed.
+    // The time of the next change that takeBefore() has seen but not removed, or `position` if that is earlier: up to
+    // here a block can be processed in one go. Ignores newer changes, as their time may have passed.
     Position nextTimeBefore(Position position) const;
 
     // Thread-safe.
     bool isEmpty() const { return m_count.load(std::memory_order_acquire) == 0; }
 
-    // Gives all cells back. No thread plays what owns the queue.
+    // Returns all cells to the pool. The owner of the queue must not be processed meanwhile.
     void clear(EventCells& cells);
 
 private:
@@ -55,7 +55,7 @@ private:
 
     std::atomic<EventCell*> m_incoming = nullptr;  // newest first
     std::atomic<Long> m_count = 0;
-    EventCell* m_first = nullptr;                  // the real-time thread's, oldest first
+    EventCell* m_first = nullptr;                  // only used on the real-time thread, oldest first
     EventCell* m_last = nullptr;
 };
 

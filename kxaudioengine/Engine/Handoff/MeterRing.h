@@ -1,4 +1,4 @@
-// The peaks of one stream on their way from the real-time thread to the host's meters.
+// Passes the peaks of one stream from the real-time thread to the host's meters.
 #pragma once
 
 #include <array>
@@ -8,8 +8,8 @@
 
 inline namespace kxaudioengine {
 
-// The real-time thread collects in the entry at `write` until its end position is reached, and then moves on unless the
-// next entry is still to be read. The host reads entries from `read` up to, not including, `write`.
+// The real-time thread accumulates peaks in the entry at `write` until its end position, then advances, unless the next
+// entry has not been read yet. The host reads the entries from `read` up to, but not including, `write`.
 struct MeterRing {
     struct Entry {
         Position endPos = 0;

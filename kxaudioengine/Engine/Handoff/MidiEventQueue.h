@@ -1,5 +1,5 @@
-// The MIDI events that wait for an instrument, and the notes that sound on it. An instrument has two: one for events
-// with a time, one for live events.
+// Queued MIDI events of an instrument, and its sounding notes. Each instrument has two queues: for timed events and for
+// live events.
 #pragma once
 
 #include <array>
@@ -18,36 +18,37 @@ public:
     explicit MidiEventQueue(Kind kind);
     ~MidiEventQueue();
 
-    // When an event is to be played that has no time of its own.
+    // Due time of events that are played immediately.
     static constexpr Position kNow = INT64_MIN;
 
-    // Queues an event and, for a length above 0, the end of its note; both or none. `due` counts, not the event's time.
-    // kQueueFullErr when there is no room. A live queue takes 1024 events, the last 256 of them only note-offs; a timed
-    // one 127. Thread-safe.
+    // Queues an event and, if its length is above 0, also its note-off (both or neither). `due` is used instead of the
+    // event's own time. Returns kQueueFullErr if there is no room. A live queue holds 1024 events, the last 256
+    // reserved for note-offs; a timed queue holds 127. Thread-safe.
     Long push(const MidiRegion& event, Position due = kNow);
 
     // Thread-safe.
     bool isEmpty() const;
 
-    // The rest belongs to the real-time thread the stream, or to the host's while none does.
+    // The rest is only used on the real-time thread that plays the stream, or on the host thread while none does.
 
     struct Waiting : MidiRegion {
         Position due = kNow;
     };
-    // The first event, in order of time, or null.
+    // Returns the earliest event, or null.
     const Waiting* first();
-    // Takes it away. With `played`, keeps account of the notes that it starts and ends.
+    // Removes the first event. If `played`, updates the sounding notes.
     void pop(bool played);
 
-    // Bit c is set while a note sounds on channel c, for each key, and once channel c was used at all.
+    // noteChannels: for each key, bit c is set while it sounds on channel c. usedChannels: bit c is set once channel c
+    // was used.
     std::array<uint16_t, 128> noteChannels {};
     Relaxed<uint32_t> usedChannels = 0U;
 
-    // Ends the late note of the event's key and channel, see MidiRegion::isLate. False when none sounds any more.
+    // Ends the late note of the event's key and channel, see MidiRegion::isLate. Returns false if it has already ended.
     bool endLateNote(const MidiRegion& event);
 
-    // Drops everything but the ends of notes that sound, which become due at once. Answers the channels that were in
-    // use since the last call.
+    // Drops all events except the note-offs of sounding notes, which become due immediately. Returns the channels that
+    // were used since the last call.
     uint32_t keepOnlyNoteEnds();
 
 private:
@@ -55,7 +56,7 @@ private:
 
     struct Events;
     std::unique_ptr<Events> m_events;
-    std::array<uint16_t, 128> m_lateNotes {};  // as noteChannels
+    std::array<uint16_t, 128> m_lateNotes {};  // like noteChannels, for late notes
 };
 
 }  // namespace kxaudioengine

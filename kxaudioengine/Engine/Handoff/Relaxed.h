@@ -1,5 +1,6 @@
-// One word that one thread sets and others read, used like a plain variable. It orders nothing else: what must be seen
-// together with it belongs into the RoutingPlan or behind a release and acquire.
+// An atomic with relaxed memory order that is used like a plain variable: one thread writes, others read. It does not
+// order other memory accesses: data that must be consistent with it belong into the RoutingPlan, or need release and
+// acquire.
 #pragma once
 
 #include <atomic>
@@ -26,9 +27,9 @@ public:
     T get() const { return m_value.load(std::memory_order_relaxed); }
     void set(T value) { m_value.store(value, std::memory_order_relaxed); }
 
-    // For the only writer: no other thread may change the word meanwhile.
+    // Not atomic: only for values with a single writing thread.
     void add(T amount) { set(static_cast<T>(get() + amount)); }
-    // For several writers: the largest value stays.
+    // Atomic maximum, for several writing threads.
     void raiseTo(T value)
     {
         T seen = get();

@@ -1,7 +1,7 @@
-// The audio engine as its host sees it: streams, plug-ins, files and transport. The host makes one with
-// MDCoreAudioNewDriver and calls everything on its own thread. Any thread may call MidiEvent, and SetStreamVolume and
-// SetStreamSendVolume while changes take effect at once (CMDPelionInterface::AutomationSamplePosition below 0); they
-// never wait.
+// The host's interface to the audio engine: streams, plug-ins, files and transport. The host creates an engine with
+// MDCoreAudioNewDriver and calls all functions on one thread, the host thread. Exceptions: any thread may call
+// MidiEvent, and also SetStreamVolume and SetStreamSendVolume while changes take effect immediately
+// (CMDPelionInterface::AutomationSamplePosition below 0). These never block.
 //
 // Order of use:
 //  1. Install the callback tables (CMDConfiguration, CMDPelionInterface, CMDNodeInterface), then make the engine.
@@ -11,8 +11,8 @@
 //  5. Idle and GetActMeters, again and again.
 //  6. Stop, UnPrime, SetInputMonitoring(0), Exit, DisposeDriver.
 //
-// Streams are named by kind (StreamKind) and index. Results are 0 or a negative code. What a driver does not replace
-// answers what stands here, so that a host may call everything.
+// Streams are identified by kind (StreamKind) and index. Results are 0 or a negative error code. All functions have
+// default implementations, so a host can call them on any driver.
 #pragma once
 
 #include <vector>
@@ -26,38 +26,38 @@ class CFileRef;
 
 class CDriver {
 public:
-    // The regions that play in [start, end) on the stream that carries `feederValue`. Called on the disk thread.
+    // Returns the regions that play in [start, end) on the stream with this `feederValue`. Called on the disk thread.
     using Feeder = AREGION* (*)(Long start, Long end, void* feederValue);
     using SyncCallback = void (*)(Long, Long, TAudioSync);
     using BounceProgress = short (*)(Long, Long, Long);
 
     virtual ~CDriver() = default;
 
-    // Life. `fileBlockFactor` makes the disk buffers 2 to 8 times as long.
+    // Start and stop. `fileBlockFactor` (2 to 8) multiplies the length of disk buffers.
     virtual Long Init(int fileBlockFactor, bool dspHost32);
     virtual Long Exit();
     virtual Long DisposeDriver();
 
-    // To be called about 25 times a second: acts on what the engine's threads reported. Answers the last error.
+    // Call it about 25 times a second: handles reports of the engine's threads. Returns the last error.
     virtual Long Idle();
     virtual void SetTempo(float tempo);
 
-    // Copies a stream's name into `size` bytes, the terminator included. Answers the length of what it has copied, or
-    // that of the whole name when there is no room at all.
+    // Copies a stream's name into a buffer of `size` bytes, including the terminator. Returns the copied length, or the
+    // length of the whole name if `size` is 0.
     virtual Long GetObjectName(short kind, short index, short size, char* name);
 
-    // What has no operation of its own: see Selectors.h.
+    // Values without their own function: see Selectors.h.
     virtual Long DrvGetInfo(short selector);
     virtual Long DrvSetInfo(short selector, Long value);
 
-    // Rates in Hz. The list of the device's rates, or the fixed list; 0 past its end.
+    // Sample rates in Hz. Returns an entry of the device's list or of the fixed list; 0 past the end.
     virtual Long GetSupportedSampleRate(int index, bool ofDevice);
     virtual Long SetSampleRate(Long rate);
     virtual Long GetSampleRate();
     virtual Long SetVariPitchDelta(Long delta);
     virtual Long EnableScrub(Long on);
 
-    // Transport. Prime, then PrepareForStart, then Start; without them Start does nothing.
+    // Transport. Call Prime, PrepareForStart and Start in this order; otherwise Start does nothing.
     virtual Long Prime();
     virtual Long UnPrime();
     virtual Long Primed();
@@ -74,12 +74,13 @@ public:
     virtual void EnableOfflineBounce(int on);
     virtual float LastBouncePeak();
 
-    // Meters. GetActMeters takes the peaks since its last call and applies changed routing; GetMeter then answers one
-    // channel's, full scale being 2^31. A peak is due every 2048 frames or more, and between them the meter reads 0.
+    // Meters. GetActMeters fetches the peaks since its last call (and applies routing changes); then GetMeter returns
+    // the peak of one channel. Full scale is 2^31. There is a new peak every 2048 frames or more; in between, meters
+    // read 0.
     virtual Long GetActMeters(Long preFader);
     virtual Long GetMeter(short kind, short index, short channel);
 
-    // Plays live without the transport.
+    // Enables live playing without the transport.
     virtual void SetInputMonitoring(short mode);
     virtual Long ValidDrive(short drive);
     virtual void SetPlayFeeder(Feeder feeder);
@@ -88,12 +89,13 @@ public:
     virtual Long SetFreezeRegion(short kind, short index, AREGION* region, bool bypassed, bool shifted);
     virtual Long SetStreamMode(short kind, short index, TChannelMode mode);
 
-    // Plug-ins. A slot past the end of the chain appends; slot 12345 is the stream's pan plug-in. After RemovePlug no
-    // thread works on the plug-in any more.
+    // Plug-ins. A slot beyond the end of the chain appends; slot 12345 is the stream's pan plug-in. When RemovePlug
+    // returns, no thread uses the plug-in any more.
     virtual Long InsertPlug(CPlugIn* plugIn, short kind, short index, short slot);
     virtual Long RemovePlug(CPlugIn* plugIn, short kind, short index);
 
-    // Routing. An output number counts the device's outputs first, then the buses; -1 is none. Two numbers make a pair.
+    // Routing. Output numbers count the device's outputs first, then the buses; -1: none. Two numbers form a stereo
+    // pair.
     virtual Long SetLinkedStream(short kind, short index, short partner);
     virtual Long SetStreamInput(short kind, short index, const StreamInputDescriptor* input);
     virtual Long SetStreamOutput(short kind, short index, short output, short second);
@@ -111,14 +113,14 @@ public:
     // Plays an event on an instrument. Thread-safe.
     virtual Long MidiEvent(short kind, short index, const MidiRegion* event, int mode);
 
-    // Makes plug-ins: GetProtoPlug to ask one about itself, NewPlug to use one. `configuration` -1 takes what fits the
-    // channel counts.
+    // Create plug-ins: GetProtoPlug for queries, NewPlug for use. `configuration` -1 selects one that fits the channel
+    // counts.
     virtual CPlugIn* GetProtoPlug(short id);
     virtual Long ReleaseProtoPlug(CPlugIn* plugIn);
     virtual Long NewPlug(CPlugIn** plugIn, short id, Long inputs, Long outputs, Long configuration);
     virtual Long DisposePlug(CPlugIn* plugIn);
 
-    // Files that tracks play and record. A handle is good until DisposeFile.
+    // Files for playback and recording. A handle is valid until DisposeFile.
     virtual Long NumberOfFiles();
     virtual MDFile* GetFile(short index);
     virtual Long NewFile(const CFileRef& ref, MDFile** file, const UserFileInfo* info, int withoutMarkers);
@@ -139,8 +141,8 @@ public:
     virtual Long DisposeTrack(CDriverTrack* track);
     virtual Long TrackRecordEnable(short index, short on);
     virtual Long SetSurroundPan(short kind, short index, SurroundPan* pan);
-    // Plays up to the position `end` as fast as the disk allows. `progress` gets (position, frames to the next call,
-    // `argument`), and ends it with a result other than 0, which is returned.
+    // Renders up to the position `end` as fast as possible. Calls `progress` with (position, frames until the next
+    // call, `argument`); a result other than 0 aborts the bounce and is returned.
     virtual Long OfflineBounce(BounceProgress progress, Long argument, Long end);
     virtual Long RenderElasticRegionToFile(const CFileRef& ref, const AREGION* region, int index);
 

@@ -1,4 +1,4 @@
-// A track as the host sees it. Host's thread. What a track does not replace does nothing and returns 0.
+// The host's interface to a track. Host thread. The default implementations do nothing and return 0.
 #pragma once
 
 #include "kxaudioengine/Engine/EngineTypes.h"
@@ -7,13 +7,14 @@ class CDriverTrack {
 public:
     virtual ~CDriverTrack() = default;
 
-    // What the play and the record feeder get for this track.
+    // The value that is passed to the play and record feeders for this track.
     virtual int SetFeederValue(void*) { return 0; }
     virtual int SetRecordFeederValue(void*) { return 0; }
     virtual int SetVolume(Long) { return 0; }
-    // Pan from 0 to 127, 64 the centre. Law 0 is a balance, 1 keeps the power, 2 the same with an untouched centre.
+    // Pan from 0 to 127; 64 is the centre. Pan law 0: balance; 1: constant power; 2: constant power with 0 dB in the
+    // centre.
     virtual int SetPan(Long, char) { return 0; }
     virtual int SetChannelMode(Long) { return 0; }
-    // Bits for the channels that the track is to carry.
+    // Bit mask of the track's channels.
     virtual void SetChannelIDMask(Long) {}
 };

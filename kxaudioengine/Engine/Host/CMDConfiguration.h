@@ -1,4 +1,4 @@
-// What the host decides for the engine before it makes one: product features and preferences. Thread-safe.
+// Product features and preferences that the host sets before it creates an engine. Thread-safe.
 #pragma once
 
 #include <array>
@@ -13,51 +13,52 @@ enum EFeatureFlag : Long {
     kFeatureStreamSleep = 2,      // aux and instrument streams can be put to sleep and woken
     kFeatureLowLatencyMode = 3,
     kFeatureDSPHost32 = 4,
-    kFeatureReducedEngine = 5,    // one processor, few tracks; instruments end by themselves when silent
+    kFeatureReducedEngine = 5,    // one CPU core, few tracks; silent instruments are put to sleep automatically
     kFeatureDSPHost4 = 6
 };
 
-// Preferences. Whole numbers where nothing else is said; the index is 0 except for those that name one.
+// Preferences. Integers, unless noted; the index is 0, unless noted.
 enum ESelector : Long {
     kPrefDecodeWhilePlaying = 0,
-    kPrefResetModulation = 1,     // a controller reset also sets the modulation wheel,
-    kPrefResetSustain = 2,        // the sustain pedal,
-    kPrefResetPitchBend = 3,      // and pitch bend
-    kPrefProcessBlock = 4,        // levels 0 to 6: 1 is 1024 frames, 2 2048, 3 4096, all others 512
+    kPrefResetModulation = 1,     // a controller reset also resets the modulation wheel
+    kPrefResetSustain = 2,        // a controller reset also resets the sustain pedal
+    kPrefResetPitchBend = 3,      // a controller reset also resets pitch bend
+    kPrefProcessBlock = 4,        // block size of levels 0 to 6: 1: 1024 frames, 2: 2048, 3: 4096, others: 512
     kPrefReWireLive = 5,
     kPrefLowLatency = 6,
-    kPrefChainLookAhead = 7,      // instruments look ahead by their whole chain, not by the first plug-in
-    kPrefLowLatencyLimit = 8,     // a float, milliseconds
+    // instruments run ahead by the latency of their whole chain, not only of the first plug-in
+    kPrefChainLookAhead = 7,
+    kPrefLowLatencyLimit = 8,     // float, in milliseconds
     kPrefSurroundOutput = 9,      // index: the channel
     kPrefSurroundInput = 10,      // index: the channel
     kPrefDistributed = 11,        // streams may be processed on other machines, see CMDNodeInterface
     kPrefCompensateAll = 12,      // latency compensation for streams other than tracks and instruments
     kPrefRecompile = 13,          // a change recompiles the routing
-    kPrefDeviceName = 14,         // a text; index 0 the output, 1 the input
+    kPrefDeviceName = 14,         // string; index 0: output, 1: input
     kPrefRecordOffset = 15,       // frames
-    kPrefSilentFallback = 16,     // do not report that another device had to be taken
-    kPrefDeviceBlock = 17,        // 512 frames shifted left by the value
+    kPrefSilentFallback = 16,     // do not alert if a missing device was replaced
+    kPrefDeviceBlock = 17,        // block size = 512 frames << value
     kPrefRecord = 18,             // an MDPref
     kPrefNumInstruments = 20,
     kPrefNumBuses = 21,
     kPrefNumAuxes = 22,
     kPrefNumSends = 23,           // of each stream
-    kPrefMirrorPair = 24,         // above 0: this pair of outputs repeats outputs 0 and 1,
-    kPrefMirrorOn = 26            // while this is set
+    kPrefMirrorPair = 24,         // above 0: this output pair mirrors outputs 0 and 1
+    kPrefMirrorOn = 26            // enables kPrefMirrorPair
 };
 
-// The host's preference record. It lives as long as the engine.
+// The host's preference record. Must outlive the engine.
 struct MDPref {
     uint8_t flags = 0;              // bit 2: chain file reads; bit 4: monitor tracks that are not armed
     uint8_t reserved1 = 0;
-    uint8_t rampMilliseconds = 0;   // how long a volume takes to reach a new value; 0 clicks
+    uint8_t rampMilliseconds = 0;   // duration of volume ramps; 0 causes clicks
     uint8_t reserved3 = 0;
-    uint8_t options = 0;            // bit 0: safety buffer, the live level on a thread of its own
+    uint8_t options = 0;            // bit 0: safety buffer: the live level runs on its own thread
 };
 
 class CMDConfiguration {
 public:
-    // Chooses a feature. The first choice is final, and all choices precede CDriver::Init.
+    // Enables or disables a feature. Only the first call for each feature counts, and it must precede CDriver::Init.
     static void SelectFeature(EFeatureFlag feature, bool on);
     static bool IsFeatureEnabled(EFeatureFlag feature);
 
@@ -65,10 +66,11 @@ public:
     HOST_CALL(SetGetFloatPreferenceCB, GetFloatPreference, float(ESelector, int), 0.0F)
     HOST_CALL(SetGetStringPreferenceCB, GetStringPreference, const char*(ESelector, int), nullptr)
     HOST_CALL(SetGetMDPreferenceCB, GetMDPreference, MDPref*(ESelector, int), nullptr)
-    // The engine has had to take another device: kPrefDeviceName with that index is the given name from now on.
+    // Called when the engine has switched to another device: the host must store the name as kPrefDeviceName with that
+    // index.
     HOST_CALL(SetStoreDeviceNameCB, StoreDeviceName, void(int, const std::string&))
 
-    // Forgets all choices and callbacks, as in a new process. For tests.
+    // For tests: resets all features and callbacks.
     static void reset();
 
 private:

@@ -1,5 +1,5 @@
-// Processing of streams on other machines. Without a host that offers it every entry stays empty, the engine has no
-// master handle, and all streams are processed here. Entries marked "playing" are called by real-time threads.
+// Callbacks for distributed processing of streams on other machines. They are optional: without them all streams are
+// processed locally. Entries marked "playing" are called on real-time threads.
 #pragma once
 
 #include <atomic>
@@ -13,10 +13,10 @@ class MDStream;
 struct MDPlugInputBusList;
 struct MDProcInfo;
 
-// What CreateNodeMaster gave; null while there is none.
+// The handle that CreateNodeMaster returned, or null.
 using NodeMaster = void*;
 
-// How a stream stands with the other machines.
+// State of a stream's remote processing.
 enum NodeButtonStatus : int { kNodeOff = 0, kNodeWaiting = 2, kNodeOn = 3 };
 
 class CMDNodeInterface {
@@ -51,7 +51,7 @@ public:
     static int GetButtonStatus(NodeMaster master) { return ButtonStatus(master); }
     static int GetButtonStatus(NodeMaster master, MDStream* stream) { return StreamButtonStatus(master, stream); }
 
-    // One block. All playing.
+    // Processing of one block. All called on real-time threads.
     HOST_CALL(SetStartBlockCB, StartBlock, void(NodeMaster, Long, Long, unsigned))
     HOST_CALL(SetStartStreamCB, StartStream, int(NodeMaster, MDStream*, MDPlugInputBusList*), 0)
     HOST_CALL(SetEndStreamCB, EndStream, void(NodeMaster, MDStream*, MDProcInfo*, int))
@@ -63,5 +63,5 @@ private:
     static inline bool s_bNodeEnabled = false;
 };
 
-// Counts changes of the other machines' streams; the host polls it.
+// Incremented when the state of remote streams changes. Polled by the host.
 extern std::atomic<uint32_t> gSpiderStatusChanged;

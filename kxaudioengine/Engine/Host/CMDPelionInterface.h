@@ -1,5 +1,5 @@
-// What the engine asks and tells its host. Every entry may stay empty. Those marked "playing" are called by real-time
-// threads and must not wait; all others come on the host's thread.
+// Callbacks from the engine to its host. All are optional. Those marked "playing" are called on real-time threads and
+// must not block; all others are called on the host thread.
 #pragma once
 
 #include <string>
@@ -13,7 +13,7 @@ class CMusicalContext;
 class MDPlug;
 class MDSamplerInstManager;
 class MDSamplerPrefs;
-// What a ReWire device asks of the host, with two numbers.
+// Requests from a ReWire device to the host, with two arguments.
 enum EReWireMessage : Long {
     kReWireStop = 1,
     kReWirePlay = 2,
@@ -40,11 +40,11 @@ public:
     HOST_CALL(SetMDbusyInitCB, MDbusyInit, void())
     HOST_CALL(SetMDbusyCB, MDbusy, void())
     HOST_CALL(SetMDbusyExitCB, MDbusyExit, void())
-    HOST_CALL(SetMegaStringCB, MegaString, std::string(int64_t))  // a size in bytes as text
+    HOST_CALL(SetMegaStringCB, MegaString, std::string(int64_t))  // formats a size in bytes
     HOST_CALL(SetCreateProgressBarHolderCB, CreateProgressBarHolder, void*(), nullptr)
     HOST_CALL(SetReleaseProgressBarHolderCB, ReleaseProgressBarHolder, void(void*))
 
-    // Devices. LaunchAudioDevice asks for a new engine on another device; it comes from within CDriver::Idle.
+    // Devices. LaunchAudioDevice requests a new engine on another device; called from CDriver::Idle.
     HOST_CALL(SetGetAudioDeviceNameCB, GetAudioDeviceName, std::string(int))
     HOST_CALL(SetLaunchAudioDeviceCB, LaunchAudioDevice, short(int), -1)
     HOST_CALL(SetGetAudioDriverCB, GetAudioDriver, void*(int), nullptr)
@@ -52,7 +52,7 @@ public:
     HOST_CALL(SetApogeeDeviceFoundCB, ApogeeDeviceFound, void(eApogeeDeviceID, const std::string&))
     HOST_CALL(SetSetCanQuitFunctionCB, SetCanQuitFunction, void(int (*)()))
 
-    // Time line and automation. A sample position below 0 makes changes of controls and volumes act at once.
+    // Timeline and automation. With a sample position below 0, changes of controls and volumes take effect immediately.
     HOST_CALL(SetAutomationSamplePositionCB, AutomationSamplePosition, Long(), 0)
     HOST_CALL(SetGetProcessLookAHeadCB, GetProcessLookAHead, Long(), 441)
     HOST_CALL(SetGetVirtualInstrumentPrimeDeviceCB, GetVirtualInstrumentPrimeDevice, int(), -1)
@@ -64,16 +64,17 @@ public:
     HOST_CALL(SetUpdatePlugDelayCB, UpdatePlugDelay, void())
     HOST_CALL(SetUpdateAudioThruInstParameterCB, UpdateAudioThruInstParameter, void())
 
-    // Levels and tuning. The tuning table has 128 floats, cents for each key. The engine hands it to the plug-ins in
-    // those blocks for which the host answers "changed".
+    // Levels and tuning. The tuning table has 128 floats: cents for each key. The engine passes it to plug-ins only in
+    // blocks for which GlobalCentOffsets_Changed returns true.
     HOST_CALL(SetGetDimGainCB, GetDimGain, float(), 1.0F)                             // playing
-    HOST_CALL(SetGlobalCentOffsets_ChangedCB, GlobalCentOffsets_Changed, char(int), 0)  // playing; the level
+    // playing; argument: process level
+    HOST_CALL(SetGlobalCentOffsets_ChangedCB, GlobalCentOffsets_Changed, char(int), 0)
     HOST_CALL(SetGlobalCentOffsetsCB, GlobalCentOffsets, const float*(), nullptr)     // playing
     HOST_CALL(SetGlobalTuningReferenceCB, GlobalTuningReference, float(), 0.0F)
     HOST_CALL(SetGlobalIsDynamicTuningModeCB, GlobalIsDynamicTuningMode, bool(), false)
 
-    // Plug-ins that the host makes. The engine owns what it gets.
-    HOST_CALL(SetInitMDAudioUnitPlugInsCB, InitMDAudioUnitPlugIns, Long(), 0)         // answers their number
+    // Plug-ins that the host provides. The engine takes ownership.
+    HOST_CALL(SetInitMDAudioUnitPlugInsCB, InitMDAudioUnitPlugIns, Long(), 0)         // returns their number
     HOST_CALL(SetExitMDAudioUnitPlugInsCB, ExitMDAudioUnitPlugIns, void())
     HOST_CALL(SetNewAudioUnitPlugInCB, NewAudioUnitPlugIn, MDPlug*(Long), nullptr)
     HOST_CALL(SetNewBouncePlugInCB, NewBouncePlugIn, MDPlug*(AREGION*), nullptr)

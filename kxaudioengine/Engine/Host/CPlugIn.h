@@ -1,7 +1,8 @@
-// A plug-in as the host sees it: names, controls, settings and editor. Made by CDriver::NewPlug. All operations run on
-// the host's thread. Control 0 is the bypass. What a plug-in does not replace answers what CPlugIn.cpp says.
+// The host's interface to a plug-in: names, controls, settings and editor. Created by CDriver::NewPlug. Host thread
+// only. Control 0 is the bypass. CPlugIn.cpp has the default implementations.
 //
-// Texts are written into buffers of `size` bytes, the terminator included; such operations answer 0, or -1 for no text.
+// Strings are written into buffers of `size` bytes, including the terminator; such functions return 0, or -1 if there
+// is no text.
 #pragma once
 
 #include <optional>
@@ -12,13 +13,13 @@
 
 class CFileRef;
 
-// What CPlugIn::GetControlFlags says of a control.
+// Results of CPlugIn::GetControlFlags.
 enum ControlFlags : Long {
-    kFlagStepped = 0x1,          // a switch or a choice, not a quantity
+    kFlagStepped = 0x1,          // discrete: a switch or a menu
     kFlagHidden = 0x4,
-    kFlagUnavailable = 0x20,     // this variant of the plug-in does not have it
-    kFlagNotAutomatable = 0x40,  // does more than take a value
-    kFlagMomentary = 0x100,      // a button that springs back
+    kFlagUnavailable = 0x20,     // not available in this variant of the plug-in
+    kFlagNotAutomatable = 0x40,  // has side effects when set
+    kFlagMomentary = 0x100,      // a momentary button
 };
 
 class CPlugIn {
@@ -30,11 +31,11 @@ public:
     virtual Long PlugName(short size, char* name);
     virtual Long PlugMenuName(short size, char* name);
 
-    // Facts about the plug-in by number, see PlugInfoSelector. Facts that are texts come from PlugInfoText.
+    // Properties of the plug-in, see PlugInfoSelector. PlugInfoText returns those that are strings.
     virtual Long PlugInfo(short selector);
     virtual std::string PlugInfoText(short selector);
 
-    // Controls. Values run from 0 to the control's limit.
+    // Controls. Values range from 0 to the control's limit.
     virtual Long GetControlName(short control, short size, char* name);
     std::optional<std::string> CopyControlName(short control);
     virtual Long GetControlPath(short control, short size, char* path);
@@ -47,11 +48,11 @@ public:
     virtual Long GetControlValueDefault(short control);
     virtual Long GetControlValue(short control);
     virtual Long SetControlValue(short control, Long value);
-    // The same at a position of the time line; -1 when that is not possible.
+    // Schedules a new value for a position on the timeline; returns -1 if that is not possible.
     virtual Long SetControlValueAuto(short control, Long value, Long time);
     virtual Long SetProcessQuality(EProcessQuality quality);
 
-    // Settings. GetSettings answers their size and, with a buffer, writes them.
+    // Settings. GetSettings returns their size and, if given a buffer, writes them.
     virtual Long GetFactorySettingName(int index, short size, char* name);
     std::optional<std::string> CopyFactorySettingName(int index);
     virtual Long GetProgram();
@@ -60,7 +61,7 @@ public:
     virtual Long SetSettings(const void* settings, Long size, Long mode);
     virtual Long SettingsCompatible(const void* settings);
 
-    // Editor. A view is a KxDSPEditor, which stays the plug-in's; a data source is a KxDSPDataSource.
+    // Editor. A view is a KxDSPEditor, owned by the plug-in; a data source is a KxDSPDataSource.
     virtual const char* GetEditorName(Long index);
     virtual void* MakeEditorNSView(Long kind, TGroupID group);
     virtual void CloseEditor();
@@ -70,17 +71,18 @@ public:
     virtual Long BlitMiniGraphic(Long left, Long top, Long width, Long height, void* target);
     virtual Long GetXYPath(Long kind, Long& count, float** x, float** y);
 
-    // The stream that the plug-in hears beside its own signal.
+    // Sets the stream that feeds the plug-in's side chain.
     virtual Long SetSideChain(short kind, short index, short option);
-    // Whom the plug-in tells of controls that it, or its editor, has changed. Set before it plays; called on any thread.
+    // Sets the callback for controls that the plug-in or its editor has changed. Set it before processing starts; it is
+    // called on any thread.
     virtual void SetAutomationCallBack(AutomationCallback callback, void* refCon);
 
-    // Adds the files that the plug-in uses, or that stored settings name.
+    // Append the files that the plug-in uses, or that saved settings refer to.
     virtual Long GetUsedFiles(std::vector<CFileRef>& files);
     virtual Long GetUsedFiles(const void* settings, Long size, std::vector<CFileRef>& files);
     virtual Long SetUsedFiles(const std::vector<CFileRef>& files);
 
-    // Configurations: how many buses each has on its input or output side, and their formats.
+    // Bus configurations: the number of input or output buses of each, and their formats.
     virtual Long GetNumBuses(Long configuration, Long ofInput);
     virtual Long GetBusFormat(Long configuration, Long ofInput, Long bus);
 
@@ -101,9 +103,9 @@ enum PlugInfoSelector : short {
     kInfoControlCount = 515,
     kInfoHasEditor = 517,
     kInfoIsInstrument = 519,
-    kInfoCategory = 521,       // a text
-    kInfoLatency = 522,        // frames
-    kInfoAlwaysRuns = 523,     // needs to be processed without a pause
+    kInfoCategory = 521,       // string
+    kInfoLatency = 522,        // in frames
+    kInfoAlwaysRuns = 523,     // must be processed continuously
     kInfoStillSounds = 524,
     kInfoFileName = 525,       // a text
     kInfoNeedsLiveLevel = 528,

@@ -1,5 +1,6 @@
-// One entry of a callback table: calls what the host installed, or answers the fallback when there is nothing.
-// Installed before CDriver::Init and then left alone, as real-time threads call some entries without a lock.
+// One entry of a callback table: calls the host's function, or returns the fallback if none is installed. Install
+// callbacks before CDriver::Init and do not change them afterwards, as real-time threads call some of them without a
+// lock.
 #pragma once
 
 #include <functional>
@@ -46,8 +47,8 @@ private:
     Function m_function;
 };
 
-// Declares a table's entry `name` and the operation by which the host installs it; a null function takes it away. The
-// signature stands in parentheses, the fallback behind it.
+// Declares the entry `name` and its setter for the host; a null function removes it. The arguments end with the
+// signature and the fallback.
 #define HOST_CALL(setter, name, signature, ...)                                 \
     static inline HostCall<signature> name { __VA_ARGS__ };                     \
     static void setter(HostCall<signature>::Function function)                  \

@@ -1,5 +1,5 @@
-// The messages that the engine sends its host, which has the texts and asks the user. The answers 1 and 2 are those of
-// the buttons.
+// Messages from the engine to the user. The host provides the texts and shows the alerts. Results 1 and 2 are the
+// buttons. The comments list a message's arguments and the meaning of its result.
 #pragma once
 
 #include <string>
@@ -28,11 +28,11 @@ enum EMsgID : Long {
     kMsgStoreDefaults = 18,         // 2: yes
     kMsgDeleteDefaults = 19,        // 2: yes
     kMsgInstrumentMissing = 20,     // its name
-    kMsgNodeFirst = 22,             // to 34: what happened on another machine; some with details
+    kMsgNodeFirst = 22,             // 22 to 34: events on remote machines; some with details
     kMsgSoundFileFails = 35,        // the name of a plug-in's file
     kMsgLoopNotSaved = 36,
-    kMsgFileFails = 40,             // the name of a file that plays and cannot be read
-    kMsgDiskSlow = 41               // what plays from the disk has gaps
+    kMsgFileFails = 40,             // the name of a file that cannot be read during playback
+    kMsgDiskSlow = 41               // streaming from disk has dropouts
 };
 
 enum EAlmMsgID : Long {
@@ -48,5 +48,5 @@ enum EAlmMsgID : Long {
 
 enum EStartupMsgID : Long { kStartupDone = 0, kStartupNodes = 1 };
 
-// A message's argument: nothing, a number or a text.
+// An argument of a message: empty, a number or a string.
 using MessageArgument = std::variant<std::monostate, Long, std::string>;

@@ -1,4 +1,4 @@
-// The records that the engine and its host hand each other.
+// Records that the engine and its host exchange.
 #pragma once
 
 #include <span>
@@ -10,13 +10,13 @@ class CPlugIn;
 class MDFile;
 struct ElasticTimeMap;
 
-// A piece of an audio file on the time line. The host hands over the first element of a list.
+// A region: a part of an audio file on the timeline. The host passes the first element of a linked list.
 struct AREGION {
     AREGION* next = nullptr;
-    Long start = 0;  // on the time line
+    Long start = 0;  // position on the timeline
     Long length = 0;
     MDFile* file = nullptr;  // from CDriver::NewFile
-    Long fileOffset = 0;   // the frame of the file at which the region begins
+    Long fileOffset = 0;   // frame in the file at which the region starts
     float gain = 0;        // used when above 0
     uint8_t flags = 0;     // RegionFlags
     int8_t transpose = 0;
@@ -32,14 +32,14 @@ enum RegionFlags : uint8_t {
 // A MIDI event for an instrument.
 struct MidiRegion {
     Long time = kAtOnce;
-    Long length = 0;  // above 0: the note ends by itself, at time + length - 1
+    Long length = 0;  // above 0: the note ends automatically at time + length - 1
     uint8_t status = 0;
     uint8_t data1 = 0;
     uint8_t data2 = 0;
     uint8_t data3 = 0;
-    Long frame = 0;  // of an event that is played at once: where it came in the device's period
-    // Of a note that begins after its key went up, and of its end at a later time: it ends before that when the key is
-    // pressed again, and its end leaves the new note alone.
+    Long frame = 0;  // for events that are played immediately: offset in the device's period
+    // For a note that starts after its key was already released, and for its scheduled note-off: if the key is pressed
+    // again, the note ends early, and its note-off does not affect the new note.
     bool isLate = false;
 
     midi::Kind kind() const { return midi::kindOf(status); }
@@ -49,15 +49,15 @@ struct MidiRegion {
     bool isController(uint8_t number) const { return kind() == midi::ControlChange && data1 == number; }
 };
 
-// Where a stream's input comes from.
+// The source of a stream's input.
 struct StreamInputDescriptor {
     Long kind = 0;
-    Long index = 0;             // with a plug-in: the channel of its output bus
-    CPlugIn* plugIn = nullptr;  // an instrument whose extra output feeds an aux; null for a stream
+    Long index = 0;             // with a plug-in: channel in its output bus
+    CPlugIn* plugIn = nullptr;  // instrument whose extra output feeds an aux; null: the source is a stream
     Long bus = 0;               // the instrument's output bus
 };
 
-// What the host knows about a file that the file itself does not tell.
+// Information about a file that the host provides because the file does not contain it.
 struct UserFileInfo {
     float numEighths = 0;
     bool keepInMemory = false;

@@ -1,4 +1,4 @@
-// Texts that the host wants in a buffer of its own.
+// Helpers for functions that write text into buffers.
 #pragma once
 
 #include <algorithm>
@@ -8,8 +8,8 @@
 #include "kxaudioengine/Engine/EngineTypes.h"
 #include "platform/base/TextEncoding.h"
 
-// Writes what fits into `size` bytes, the terminator included; no character is cut in two. Answers the length of what
-// it has written, or that of the whole text when there is no room at all.
+// Writes as much as fits into `size` bytes, including the terminator, without splitting UTF-8 characters. Returns the
+// written length, or the length of the whole text if `size` is 0.
 inline Long copyText(std::string_view text, Long size, char* buffer)
 {
     if (!buffer || size < 1)
@@ -19,14 +19,14 @@ inline Long copyText(std::string_view text, Long size, char* buffer)
     return Long(fitting.size());
 }
 
-// The text without the characters with which it and `other` both begin.
+// Returns the text without the prefix that it shares with `other`.
 inline std::string_view afterCommonStart(std::string_view text, std::string_view other)
 {
     const auto difference = std::mismatch(text.begin(), text.end(), other.begin(), other.end()).first;
     return text.substr(firstCharacters(text, size_t(difference - text.begin())).size());
 }
 
-// The text that one of CPlugIn's operations writes into a buffer: `write` gets the size and the buffer.
+// Returns the text that a CPlugIn function writes into a buffer. `write` receives the size and the buffer.
 template <typename Write>
 std::string textWrittenBy(Write write)
 {

@@ -1,4 +1,4 @@
-// Values that belong to the host; the engine passes them on without looking at them.
+// Opaque host values that the engine only passes on.
 #pragma once
 
 #include "kxaudioengine/Engine/EngineTypes.h"

@@ -1,5 +1,5 @@
-// What the host asks and sets by number, where CDriver has no operation of its own. Selectors that are not listed
-// answer 0, or refuse to be set.
+// Numbers of values that have no function of their own in CDriver. "set" marks values that can also be set. Unlisted
+// selectors read as 0 and cannot be set.
 #pragma once
 
 #include "kxaudioengine/Engine/EngineTypes.h"
@@ -13,32 +13,32 @@ enum DriverSelector : short {
     kDrvNumAuxes = 5,
     kDrvNumSends = 8,
     kDrvMonoStreams = 10,  // the opposite of kDrvStereoStreams
-    kDrvNumPlugIns = 12,   // prototypes, see CDriver::GetProtoPlug
+    kDrvNumPlugIns = 12,   // number of prototypes, see CDriver::GetProtoPlug
     kDrvFlag = 18,
-    kDrvStereoStreams = 27,  // set: one stream carries a stereo signal. To be set before streams are built
+    kDrvStereoStreams = 27,  // set: streams can be stereo. Set it before creating streams
     kDrvNumInstruments = 28,
     kDrvLookAhead = 32,      // frames
-    kDrvOutputLatency = 33,  // frames, with the device's block
+    kDrvOutputLatency = 33,  // in frames, including the device's block
     kDrvInputLatency = 34,
     kDrvDeviceBlock = 35,
     kDrvBlockWanted = 36,
     kDrvDeviceRate = 37,
     kDrvOfflineBounce = 39,
     kDrvWatchRecordLevel = 40,  // set
-    kDrvRecordLevel = 41,       // not 0: what was written last is no silence
-    kDrvPlugInDelay = 42,       // frames from a live stream to the device, because of plug-ins
+    kDrvRecordLevel = 41,       // not 0: the signal that was last recorded is not silent
+    kDrvPlugInDelay = 42,       // delay of live streams by plug-ins, in frames
     kDrvNumNodes = 43,
     kDrvInputIsMicrophone = 44,
     kDrvSurroundFormat = 45,  // set: formats 3 to 8
     kDrvInputIsMono = 46,
-    kDrvPosition = 47,            // where the engine is, see wrapped(); it stands still when nothing plays
-    kDrvNumStarts = 48,           // how often it has begun anew, and forgotten all notes and controllers
-    kDrvOutputDevice = 1001,      // AudioDeviceId of the device that plays,
-    kDrvInputDevice = 1002,       // and of the one that hears; 0 for none
-    kDrvResetControllers = 12345  // set: soon resets the controllers of all playing instruments
+    kDrvPosition = 47,            // the engine's position, see wrapped(); only advances while playing
+    kDrvNumStarts = 48,           // how often the engine has restarted and lost all notes and controllers
+    kDrvOutputDevice = 1001,      // AudioDeviceId of the output device; 0: none
+    kDrvInputDevice = 1002,       // AudioDeviceId of the input device; 0: none
+    kDrvResetControllers = 12345  // set: schedules a controller reset for all playing instruments
 };
 
-// The selectors to which DrvGetInfo always gives the same result. The engine itself attaches no meaning to them.
+// Selectors for which DrvGetInfo always returns 1. The engine does not use them.
 constexpr short kDrvAlwaysTrue[] = { 6, 7, 9, 11, 16, 17, 19, 21, 25, 26, 30, 31, 38 };
 constexpr short kDrvAlways15 = 13;
 constexpr short kDrvAlways12 = 14;
@@ -50,32 +50,33 @@ enum StreamSelector : short {
     kStreamIsReWirePair = 259,
     kStreamNodeDelay = 260,
     kStreamHasNodePlugIns = 261,
-    kStreamHostValue = 262,     // set; for outputs: the master's fader does not count
+    kStreamHostValue = 262,     // set; for outputs, not 0: the master fader is ignored
     kStreamFreeze = 263,        // set: FreezeState
     kStreamMonitor = 264,       // set; tracks
     kStreamNodeStatus = 265,    // set: 0 or 1
-    kStreamInputGain = 266,     // set: from 0 to 10000; inputs whose device has a gain of its own:
+    kStreamInputGain = 266,     // set: 0 to 10000; for device inputs with hardware gain, see:
     kStreamHasInputGain = 267,
-    kStreamTimeOffset = 268,    // set; tracks and instruments: frames by which they play earlier
-    kStreamLive = 269,          // set: 1 keeps an instrument playing live, 0 lets it end when it is silent
-    kStreamReset = 270,         // set: forgets all sound
-    kStreamSleep = 271,         // set: -1 wakes; else a tail in milliseconds. See Activity
-    kStreamInputGainRange = 272,  // in half decibels
+    kStreamTimeOffset = 268,    // set; tracks and instruments: how many frames earlier they play
+    kStreamLive = 269,          // set: 1: keep an instrument active for live playing; 0: stop it when it is silent
+    kStreamReset = 270,         // set: clears all buffered sound
+    kStreamSleep = 271,         // set: -1 wakes; otherwise falls asleep after a tail in milliseconds. See Activity
+    kStreamInputGainRange = 272,  // in units of 0.5 dB
     kStreamLowLatencyOffset = 273,
     kStreamTakesTuning = 274,   // set
     kStreamElasticMode = 275,   // set; tracks: how regions with a time map play, see ElasticMode
-    kStreamRunningPosition = 277  // of an output that is bounced: the frames written so far
+    kStreamRunningPosition = 277  // for an output that is being bounced: frames written so far
 };
 
-// The pitch stays in all of them but the last; they differ in what they keep clear, see eElasticAudioType.
+// Time-stretching modes. All preserve the pitch, except kElasticNone. They are optimised for different material, see
+// eElasticAudioType.
 enum ElasticMode : Long {
-    kElasticSlices = 0,  // only files that know their beats
+    kElasticSlices = 0,  // only for files with beat markers
     kElasticChords = 2,
     kElasticRhythm = 4,
     kElasticTunedVoice = 5,
     kElasticVoice = 6,
     kElasticDrums = 8,
     kElasticSolo = 9,
-    kElasticOwn = 11,  // in the engine's own way, see ElasticPlayer
-    kElasticNone = 12  // as they lie in their files. Streams begin with it, and nobody can set it
+    kElasticOwn = 11,  // the engine's own algorithm, see ElasticPlayer
+    kElasticNone = 12  // no stretching; the initial mode, which cannot be set
 };

@@ -1,6 +1,6 @@
-// How busy one worker is: a process level, the device's own call or the disk. The worker opens and closes a measurement
-// around each piece of work; a load is the busy share of the last cycle, from start to start. Meters read from other
-// threads.
+// Measures the load of one worker: a process level, the device callback or the disk. The worker opens and closes a
+// measurement around each piece of work. The load is the busy share of the last cycle, from start to start. It can be
+// read on any thread.
 #pragma once
 
 #include <array>
@@ -12,34 +12,34 @@
 
 class KxAEProfile {
 public:
-    // Kinds of work (0 to 7) may overlap; the time counts once.
+    // Different kinds of work (0 to 7) may overlap; overlapping time is counted once.
     void open(int work);
     void close(int work);
 
-    // The highest load since the same reader (0 or 1) asked last: 0 to 120, which is a whole processor.
+    // The highest load since the last call by the same reader (0 or 1), from 0 to 120. 120 is one full CPU core.
     Long GetLoad(int reader);
 
-    // Since clearStatistics(), per mille.
+    // Maximum since clearStatistics(), per mille.
     Long overallPeak() const { return m_overallPeak; }
     Long averageLoad() const;
     void clearStatistics();
 
-    // The last peak, per mille, and sSamplePos at that time.
+    // The last peak, per mille, and the value of sSamplePos at that time.
     Long lastPeak() const { return m_lastPeak; }
     Position lastPeakPosition() const { return m_lastPeakPosition; }
     void clearLastPeak() { m_lastPeak = 0; }
 
-    // Where the engine is. Statistics begin at 65536, when everything has settled.
+    // The engine's position. Statistics start at 65536, after the start-up phase.
     static inline Relaxed<Position> sSamplePos = 0;
 
 private:
     void measure(uint64_t now);
 
     std::array<std::atomic<uint8_t>, 8> m_nesting {};
-    uint64_t m_lastStart = 0;  // nanoseconds; the worker's own
+    uint64_t m_lastStart = 0;  // in nanoseconds; only used by the worker
     Relaxed<uint64_t> m_lastEnd;
 
-    std::array<std::array<Relaxed<Long>, 2>, 2> m_peaks {};  // for each reader the slot being filled, and the other
+    std::array<std::array<Relaxed<Long>, 2>, 2> m_peaks {};  // for each reader two slots, one of which is being filled
     std::array<Relaxed<int>, 2> m_slot {};
 
     Relaxed<uint64_t> m_periodSum;
@@ -49,24 +49,24 @@ private:
     Relaxed<Position> m_lastPeakPosition = 0;
 };
 
-// Levels 0 to 6, the device's call, and the disk.
+// Profiles of levels 0 to 6, the device callback, and the disk.
 extern std::array<KxAEProfile, kNumLevels> gProcessLoad;
 extern KxAEProfile gDiskLoad;
 
 // ---- For the host's meters -----------------------------------------------------------------------------------------
 
-// The load of a processor, 0 to 120; each reader (0 or 1) gets the peak since it asked last.
+// The load of a CPU core, 0 to 120: the peak since the last call by the same reader (0 or 1).
 Long MDGetCPULoad(int cpu, int reader);
 Long MDGetDiskLoad(int, int reader);
-// The device level's last peak in per cent, and how many frames ago it was.
+// The device level's last peak in percent, and how many frames ago it occurred.
 Long MDGetCPULoadOfLastPeak(Long* samplesAgo, int reset);
-// Per cent, of the disk or of all processors, on average or at most.
+// In percent: the average or maximum load of the disk or of all CPU cores.
 Long MDMaxLoad(int disk, int average);
-// Bytes of the engine's buffers.
+// Memory of the engine's buffers in bytes.
 int64_t MDMemoryRequirement();
 
-// The processors that the engine uses (0 stands for one) and the number to show.
+// The number of CPU cores that the engine uses (0 means one), and the number to display.
 extern std::atomic<Long> gCPU2InUse;
 extern std::atomic<Long> gCPU2InUseDisplay;
-// 7, or 6 with a safety buffer: which profile is the device level's.
+// Index of the device level's profile: 7, or 6 with a safety buffer.
 extern std::atomic<Long> gLevelCount;

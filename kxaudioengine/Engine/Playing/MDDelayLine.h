@@ -1,5 +1,5 @@
-// Delays a signal by a fixed number of frames. The engine uses it to let signals that took paths of different latency
-// arrive together, and to keep a bypassed plug-in's latency.
+// Delays a signal by a fixed number of frames. The engine uses it for latency compensation between signal paths, and to
+// keep the latency of bypassed plug-ins.
 #pragma once
 
 #include <array>
@@ -10,14 +10,14 @@ class MDDelayLine {
 public:
     explicit MDDelayLine(TAudioBusFormat format);
 
-    // Makes room for a delay and sets it: 0, or kMemFullErr. Without `resize` only what fits into the room there is: a
-    // longer delay changes nothing. No thread may process meanwhile.
+    // Sets the delay. Returns 0 or kMemFullErr. Without `resize` no memory is allocated: a delay that is too long is
+    // ignored. No thread may process meanwhile.
     Long SetDelay(Long frames, bool resize);
 
-    // Delays the channels that both sides have; `inputs` and `outputs` may be the same. Real-time thread. What enters a
-    // new line first fades in: it may be in the middle of a sound.
+    // Delays the channels that exist in both `inputs` and `outputs`, which may be the same. Real-time thread. The first
+    // sound after creation is faded in, as it may start in the middle of a signal.
     void process(const float* const* inputs, float* const* outputs, Long frames);
-    // Forgets all sound. The next one enters as it is.
+    // Clears the buffer. The next sound is not faded in.
     void clear();
 
     Long delay() const { return m_delay; }
@@ -27,9 +27,9 @@ private:
     std::array<SoundBuffer, kNumChannelSlots> m_rings;
     Long m_delay = 0;
     Long m_maxDelay = 0;
-    Long m_position = 0;  // of the oldest frame in the rings
+    Long m_position = 0;  // index of the oldest frame in the ring buffers
     static constexpr Long kFadeIn = 512;
-    Long m_fadeIn = kFadeIn;  // frames until the sound enters as it is
-    int m_numChannels = 0;  // the highest slot of the format, and 1
+    Long m_fadeIn = kFadeIn;  // frames left of the fade-in
+    int m_numChannels = 0;  // highest channel slot of the format + 1
     TAudioBusFormat m_format;
 };

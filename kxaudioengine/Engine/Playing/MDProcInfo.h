@@ -1,4 +1,4 @@
-// One stream's signal on its way through a block.
+// The signal of a stream while a block is processed.
 #pragma once
 
 #include <array>
@@ -16,7 +16,7 @@ inline bool hasSlot(TAudioBusFormat format, int slot) { return GetChannelIDBitMa
 
 struct MDProcInfo {
     TAudioBusFormat format = kBusUnknown;  // kBusUnknown: silence
-    Channels channels {};  // at the block's first frame. Those of the format hold sound; a null one is silent
-    const PlannedStream* source = nullptr;      // whose signal it is
-    const PlannedStream* sourceTwin = nullptr;  // the right half of a pair; else the same
+    Channels channels {};  // point to the block's first frame. Channels of the format contain sound; null means silence
+    const PlannedStream* source = nullptr;      // the stream that this signal belongs to
+    const PlannedStream* sourceTwin = nullptr;  // right stream of a stereo pair; otherwise the same stream
 };

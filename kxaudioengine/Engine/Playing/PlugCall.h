@@ -1,5 +1,5 @@
-// One plug-in at work on one block: its buses, its side chain and its extra outputs. For the real-time thread the
-// stream.
+// Processes one block with one plug-in, including its buses, side chain and extra outputs. For the real-time thread
+// that plays the stream.
 #pragma once
 
 #include "kxaudioengine/Engine/Playing/ProcessBlock.h"
@@ -8,22 +8,22 @@ inline namespace kxaudioengine {
 
 struct PlugCall {
     MDProcInfo input;          // in the format of the plug-in's input
-    bool isConverted = false;  // from another one
-    Channels output {};        // for its first output bus
-    MDPlug* worker = nullptr;  // who does the work: the plug-in, or its twin on another machine
-    Long latencyAhead = 0;     // of the plug-ins after it
+    bool isConverted = false;  // input was converted from another format
+    Channels output {};        // buffers for its first output bus
+    MDPlug* worker = nullptr;  // the plug-in that does the processing: itself or its counterpart on another machine
+    Long latencyAhead = 0;     // total latency of the plug-ins after it
     const float* tuning = nullptr;
 };
 
 }  // namespace kxaudioengine
 
-// Lets the plug-in process the block, and carries out the control changes that fall into it at their frame.
+// Processes the block, and applies scheduled control changes sample-accurately.
 void processPlug(const ProcessBlock& block, const PlannedPlug& node, const PlugCall& call);
-// The same changes, all at once, for a plug-in that does not process the block.
+// Applies due control changes at once, for a plug-in that does not process the block.
 void takeDueControls(const ProcessBlock& block, MDPlug& plug);
 
-// The block's frames in an extra output, which now counts as written.
+// Returns the block's frames in an extra output and marks it as written.
 float* writeExtraOutput(const ProcessBlock& block, ChannelMemory& output);
-// Adds the extra outputs that no stream hears to the first one, whose format is `format`.
+// Mixes extra outputs that are not connected to a stream into the main output, whose format is `format`.
 void mixExtraOutputs(const ProcessBlock& block, const PlannedPlug& node, const Channels& output,
                      TAudioBusFormat format);

@@ -1,4 +1,4 @@
-// One block of one process level: what its thread works on and works with. All of it belongs to that thread.
+// The block that a process level is working on, and its scratch buffers. Only used on the level's thread.
 #pragma once
 
 #include "frameworks/KxDSP/CDownMixer.h"
@@ -7,10 +7,10 @@
 
 inline namespace kxaudioengine {
 
-// Room for a signal that a level makes up, in all channel slots.
+// Scratch buffers for a signal, one for each channel slot.
 class ScratchSignal {
 public:
-    // False when there was not enough memory.
+    // Returns false if there is not enough memory.
     bool allocate(Long frames);
     const Channels& channels() const { return m_channels; }
     float* operator[](int slot) const { return m_channels[size_t(slot)]; }
@@ -21,12 +21,12 @@ private:
 };
 
 struct LevelScratch {
-    ScratchSignal mix;        // what a stream hears or makes, when it lies in no memory of its own
-    ScratchSignal plug;       // what its plug-ins make, then what its delay lines hold back
-    ScratchSignal dry;        // what goes past a plug-in
-    ScratchSignal pan;        // what the pan plug-in makes
-    ScratchSignal converted;  // a signal in the format of whoever gets it
-    SoundBuffer silence;      // nobody writes here
+    ScratchSignal mix;        // the signal of streams without their own memory
+    ScratchSignal plug;       // output of plug-ins, later of delay lines
+    ScratchSignal dry;        // dry signal for bypass crossfades
+    ScratchSignal pan;        // output of the pan plug-in
+    ScratchSignal converted;  // signal converted to the receiver's format
+    SoundBuffer silence;      // always zero; never written
     CDownMixer downMixer;
 
     bool allocate(Long frames);
@@ -39,16 +39,16 @@ struct ProcessBlock {
     eProcessLevel level;
     Position position;  // of the first frame
     Long frames;
-    Position inputPosition = 0;     // where the block lies in the input streams,
-    bool hasInput = false;          // if they have got that far
-    double scrubFrom = 0;           // where in its file a track is that is scrubbed,
-    double scrubStep = 0;           // and how far it moves with each frame
-    const float* tuning = nullptr;  // for each key, in cents; null: as before
+    Position inputPosition = 0;     // the block's position in the input streams
+    bool hasInput = false;          // whether the input streams have reached that position
+    double scrubFrom = 0;           // while scrubbing: the position in a track's file
+    double scrubStep = 0;           // while scrubbing: position change per frame
+    const float* tuning = nullptr;  // cents for each key; null: unchanged
 };
 
 }  // namespace kxaudioengine
 
-// For the frames of a block.
+// Copies the frames of a block.
 void copy(const ProcessBlock& block, const Channels& from, const Channels& to, TAudioBusFormat format);
 void clear(const ProcessBlock& block, const Channels& channels, TAudioBusFormat format);
 

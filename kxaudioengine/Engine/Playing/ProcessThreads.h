@@ -1,5 +1,5 @@
-// The threads of the process levels 0 to 6. The device's thread says how far a level is to get and wakes its thread,
-// which then works block by block until the level is there. Level 7 needs none: it runs in the device's own call.
+// The threads of process levels 0 to 6. The device thread sets a level's target position and wakes its thread, which
+// then processes blocks until it has reached the target. Level 7 has no thread: it runs in the device callback.
 #pragma once
 
 #include <functional>
@@ -18,16 +18,16 @@ public:
     ProcessThreads(EngineParts& parts, Process process);
     ~ProcessThreads();
 
-    // Host's thread. InitMPThreads decides from the number of processors which levels get a thread.
+    // Host thread. InitMPThreads decides by the number of CPU cores which levels have their own thread.
     void InitMPThreads();
     void ExitMPThreads();
-    // Lets nothing more be scheduled and waits until all threads are idle. Threads that still work after a second are
-    // replaced, and the plug-ins that keep them named to the host. Begins all load statistics anew.
+    // Stops scheduling and waits until all threads are idle. Threads that are still busy after one second are replaced,
+    // and the plug-ins that block them are reported to the host. Resets all load statistics.
     void SyncMPThreads();
-    // Frees replaced threads that have come to an end.
+    // Frees replaced threads that have finished.
     void collect();
 
-    // Device's thread. Wakes a level's thread; false when it has none.
+    // Device thread. Wakes a level's thread; returns false if it has none.
     bool TriggerProcessThread(eProcessLevel level);
 
     // Thread-safe. Frames that a level still has to process.

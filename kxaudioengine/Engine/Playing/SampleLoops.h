@@ -1,12 +1,12 @@
-// The loops that all sound passes through. The compiler turns them into vector code. From any thread; buffers that are
-// given side by side never overlap.
+// Basic sample loops, written so that the compiler vectorises them. Thread-safe. Buffers that are passed together must
+// not overlap, unless noted.
 #pragma once
 
 #include "kxaudioengine/Engine/EngineTypes.h"
 
 inline namespace kxaudioengine {
 
-// A gain, or one on its way: frame i gets from + (i + 1) * step.
+// A constant or ramped gain: frame i is multiplied by from + (i + 1) * step.
 struct GainRamp {
     float from = 1.0F;
     float step = 0.0F;
@@ -17,10 +17,10 @@ struct GainRamp {
 
 }  // namespace kxaudioengine
 
-// The largest absolute value. One that is no number counts as the largest of all.
+// Returns the largest absolute value. NaN counts as the largest possible value.
 float peakOf(const float* samples, Long frames);
 
 void add(float* to, const float* from, Long frames, GainRamp gain = {});
 void scale(float* samples, Long frames, GainRamp gain);
-// `to` may be one of the other two.
+// `to` may be the same as `first` or `second`.
 void setMean(float* to, const float* first, const float* second, Long frames);

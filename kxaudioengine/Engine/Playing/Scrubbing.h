@@ -1,5 +1,5 @@
-// What a track sounds like while its file moves past the playhead at any speed, forwards or backwards: the host sets
-// the speed with SetVariPitchDelta. FilePlayer keeps the blocks on both sides ready.
+// Scrubbing: plays a track's file forwards or backwards at any speed, which the host sets with SetVariPitchDelta.
+// FilePlayer keeps the blocks before and after the position loaded.
 #pragma once
 
 #include "kxaudioengine/Engine/Playing/ProcessBlock.h"
@@ -11,8 +11,8 @@ inline bool isScrubbing(const EngineState& state) { return state.scrubEnabled &&
 
 }  // namespace kxaudioengine
 
-// Silence while the file rests, or where it has not been read. It fades before that.
+// Returns the track's signal; silence while the file is not moving or not loaded, after a fade-out.
 MDProcInfo scrub(const ProcessBlock& block, const PlannedStream& track);
 
-// Lets what a track hears of its file end softly when the disk has not read on, and begin so when it has.
+// Fades a track's file out if the disk is late, and in again when data are available.
 void fadeFile(const ProcessBlock& block, const MDProcInfo& signal, SmoothGain& gain, bool goesOn);

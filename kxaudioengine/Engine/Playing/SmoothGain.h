@@ -1,5 +1,4 @@
-// A gain that never jumps: it reaches a new value within a given number of frames, or at once when nothing has sounded
-// yet.
+// A gain with ramps: it reaches a new value within a given number of frames, or at once if nothing was played yet.
 #pragma once
 
 #include <algorithm>
@@ -11,8 +10,8 @@ inline namespace kxaudioengine {
 
 class SmoothGain {
 public:
-    // The next `frames` frames on the way to `target`. Calls apply(first, frames, ramp) for each stretch of them,
-    // moving or constant. Real-time thread.
+    // Advances by `frames` frames towards `target`. Calls apply(first, frames, ramp) for each ramped or constant
+    // segment. Real-time thread.
     template <typename Apply>
     void follow(float target, Long rampLength, Long frames, Apply apply)
     {
@@ -35,9 +34,9 @@ public:
             apply(moving, frames - moving, GainRamp { target, 0 });
     }
 
-    // What it has reached; below 0 without a past. From any thread, as the next ones.
+    // The current gain; negative before the first block. This and the next functions are thread-safe.
     float now() const { return m_current; }
-    // The gain has no past: the next frames begin at their target, or at `gain`.
+    // Resets the gain: the next frames start at their target, or at `gain`, without a ramp.
     void startAnew() { m_current = kNone; }
     void startAt(float gain) { m_current = gain; }
 
@@ -45,7 +44,7 @@ private:
     static constexpr float kNone = -1.0F;
     Relaxed<float> m_current = kNone;
     float m_target = kNone;
-    Long m_left = 0;  // frames still to go
+    Long m_left = 0;  // remaining frames of the ramp
 };
 
 }  // namespace kxaudioengine

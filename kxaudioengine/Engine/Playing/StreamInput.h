@@ -1,24 +1,24 @@
-// What each kind of stream hears in one block: its own memory, another stream, notes. For the real-time thread the
-// stream.
+// The input of each kind of stream for one block: its own memory, another stream, or notes. For the real-time thread
+// that plays the stream.
 #pragma once
 
 #include "kxaudioengine/Engine/Playing/ProcessBlock.h"
 
-// What lies in the stream's own memory, and in that of the right half of its pair.
+// Returns the signal in the stream's own memory and, for a stereo pair, in that of the right stream.
 MDProcInfo ownSignal(const ProcessBlock& block, const PlannedStream& stream);
 
-// What the stream's input sounds like.
+// Returns the signal of the stream's input.
 MDProcInfo GetInputProcInfo(const ProcessBlock& block, const PlannedStream& stream);
 
-// Whether the stream's plug-ins have to sound on without a signal, for the echoes of what has been.
+// Whether the stream's plug-ins must continue without an input signal, to play their tails.
 bool ringsOn(const ProcessBlock& block, MDStream& stream, const MDProcInfo& signal);
 
-// Each returns false when the stream is to be left out of this block. Without a format, `signal` is silence; otherwise
-// it may be changed where it lies.
+// These return false if the stream can be skipped in this block. If the format is kBusUnknown, `signal` is silent;
+// otherwise it may be modified in place.
 bool hearTrack(const ProcessBlock& block, const PlannedStream& track, MDProcInfo& signal);
 bool hearAux(const ProcessBlock& block, const PlannedStream& aux, MDProcInfo& signal);
-// Also hands the instrument its notes.
+// Also sends queued notes to the instrument.
 bool hearInstrument(const ProcessBlock& block, const PlannedStream& instrument, MDProcInfo& signal);
 
-// Has all ReWire devices render the block into the memory of their channels' streams.
+// Lets all ReWire devices render the block into the memory of their streams.
 void playReWireDevices(const ProcessBlock& block);

@@ -1,5 +1,5 @@
-// Plays the streams, level by level and block by block: each hears its input, runs its plug-ins and mixes into its
-// destinations. A level runs on one thread at a time and reads only what lower levels have finished.
+// Processes the streams by level and block: each reads its input, runs its plug-ins and mixes into its destinations. A
+// level runs on one thread at a time and reads only data that lower levels have finished.
 #pragma once
 
 #include "kxaudioengine/Engine/Playing/ProcessBlock.h"
@@ -10,14 +10,14 @@ class StreamProcessor {
 public:
     explicit StreamProcessor(EngineParts& parts) : m_parts(parts) {}
 
-    // Makes the levels' buffers: 0 or kMemFullErr. Host's thread, before anything plays; so is the next one.
+    // Allocates the levels' buffers. Returns 0 or kMemFullErr. This and reset(): host thread, before playback starts.
     Long allocate();
-    // All levels begin at `start`.
+    // Sets the position of all levels to `start`.
     void reset(Position start);
 
-    // Plays the next block of a level and raises its EngineState::levelPos. The level's thread.
+    // Processes the next block of a level and advances its EngineState::levelPos. Called on the level's thread.
     void Process(eProcessLevel level, PlanReader& reader);
-    // Leaves the next block of a level out.
+    // Skips the next block of a level.
     void skip(eProcessLevel level, PlanReader& reader);
 
 private:
@@ -30,8 +30,8 @@ private:
 
     EngineParts& m_parts;
     std::array<LevelScratch, kNumLevels> m_scratch;
-    std::array<Position, kNumLevels> m_inputPos {};  // how much of the device's input each level has taken
-    double m_scrubPos = 0;                       // the live level's
+    std::array<Position, kNumLevels> m_inputPos {};  // position in the device's input, by level
+    double m_scrubPos = 0;                       // scrub position of the live level
 };
 
 }  // namespace kxaudioengine

@@ -1,4 +1,4 @@
-// The host's automation callback, as a plug-in keeps it. Without one, reports go nowhere.
+// Holds the host's automation callback of a plug-in. Without a callback, reports are dropped.
 #pragma once
 
 #include "kxaudioengine/Engine/Host/CPlugIn.h"

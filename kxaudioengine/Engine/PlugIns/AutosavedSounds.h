@@ -5,7 +5,7 @@
 //     {
 //         const AutosavedSounds::Collecting collecting(sounds);
 //         copy = collecting.copy();
-//         data = ...;                                       // asks the plug-ins for their settings
+//         data = ...;                                       // collects the plug-ins' settings
 //     }
 //     sounds.copyWasWritten(copy);                          // when it is on the disk
 #pragma once
@@ -18,7 +18,7 @@ inline namespace kxaudioengine {
 class AutosavedSounds {
 public:
     AutosavedSounds() = default;
-    ~AutosavedSounds();  // the files stay
+    ~AutosavedSounds();  // does not delete the files
     AutosavedSounds(const AutosavedSounds&) = delete;
     AutosavedSounds& operator=(const AutosavedSounds&) = delete;
 
@@ -35,10 +35,11 @@ public:
     };
 
     void copyWasWritten(uint32_t copy);
-    // Of the copies, not of the concert.
+    // Call it when all autosaved copies have been deleted.
     void allAreGone();
 
-    // For the host of plug-ins: one has written a file, and settings name one. What others than copies name stays.
+    // Called by the plug-ins' host: when a plug-in has written a file, and when saved settings refer to one. Files that
+    // the concert itself refers to are kept.
     static void fileWasWritten(const std::string& path);
     static void fileIsStored(const std::string& path);
 

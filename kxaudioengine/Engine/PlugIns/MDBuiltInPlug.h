@@ -1,5 +1,5 @@
-// What the engine's own small plug-ins have in common: controls that a table describes, one bus on each side, and a way
-// to hear the device.
+// Base class of the small built-in plug-ins: controls described by a table, one input and one output bus, and access to
+// device streams.
 #pragma once
 
 #include <span>
@@ -23,18 +23,18 @@ public:
     Long GetBusFormat(Long configuration, Long ofInput, Long bus) override;
 
 protected:
-    // `values` are the controls that keep one, each with its first value.
+    // `values`: the controls that store a value, with their defaults.
     MDBuiltInPlug(const char* name, uint32_t type, std::initializer_list<std::pair<short, Long>> values);
 
     struct Control {
         const char* name = "";
         Long limit = 0;
-        Long flags = 0;  // for the host
+        Long flags = 0;  // ControlFlags for the host
         const char* unit = "";
     };
     virtual Control describe(short control) const = 0;
     virtual std::string valueText(short control, Long value) const = 0;
-    // A control has got another value. Also on the real-time thread, for timed changes.
+    // Called after a control has changed; for scheduled changes on the real-time thread.
     virtual void controlChanged(short) {}
     Long value(short control) const { return m_values[size_t(control)]; }
     void setValue(short control, Long value) { m_values[size_t(control)] = value; }
@@ -48,26 +48,26 @@ protected:
     // "+6", "0", "-12".
     static std::string signedText(Long value);
 
-    // Controls that choose a channel of the device, or a pair of them. Values begin at 1; 0 is none.
+    // For controls that select a device channel or pair. Values start at 1; 0: none.
     Long numChoices(short selectorOfStreams, Long channels) const;
     static Long firstChannel(Long value, Long channels) { return channels == 2 ? 2 * value - 2 : value - 1; }
     static std::string channelText(Long value, Long channels);
-    // Their streams; null for what is not there.
+    // The selected streams; null if they do not exist.
     std::pair<MDStream*, MDStream*> deviceStreams(StreamKind kind, Long value, Long channels) const;
 
-    // Puts what the node's device inputs hear into its output. Real-time thread.
+    // Copies the node's device inputs to its output. Real-time thread.
     static void hearDevice(const MDPlugInputBusList& inputs, const MDPlugOutputBusList& outputs, Long frames,
                            float gain);
 
 private:
     const char* const m_name;
     std::array<Relaxed<Long>, 9> m_values;
-    uint32_t m_keptValues = 0;  // a bit for each control that has one
+    uint32_t m_keptValues = 0;  // one bit for each control that stores a value
 };
 
 inline namespace kxaudioengine {
 
-// Turns a volume in dB into a factor, and remembers it. Real-time thread.
+// Converts a volume in dB to a linear gain and caches the result. Real-time thread.
 class DecibelGain {
 public:
     float of(Long decibels);

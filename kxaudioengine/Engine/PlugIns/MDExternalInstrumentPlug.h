@@ -1,5 +1,5 @@
-// The "External Instrument": plays what an instrument outside sends to inputs of the device. It tells the host where
-// that instrument's notes are to go.
+// The "External Instrument" plug-in: plays the device inputs to which an external instrument is connected, and tells
+// the host where to send that instrument's notes.
 #pragma once
 
 #include "kxaudioengine/Engine/PlugIns/MDBuiltInPlug.h"
@@ -11,7 +11,7 @@ public:
     void Process(const MDPlugInputBusList* inputs, const MDPlugOutputBusList* outputs, Long position, Long frames,
                  Long latencyAhead, const float* centOffsets, eProcessLevel level) override;
     MDStream* const* GetUsedIOStreams() override;
-    // A small buffer gets a shorter name.
+    // Writes a shorter name if the buffer is small.
     Long PlugName(short size, char* name) override;
     Long PlugMenuName(short size, char* name) override;
     Long PlugInfo(short selector) override;

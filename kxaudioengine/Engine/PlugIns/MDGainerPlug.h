@@ -1,4 +1,4 @@
-// The "Gainer": gain, polarity, pan or balance, and both sides swapped or as one.
+// The "Gainer" plug-in: gain, polarity, pan or balance, swapping channels, and mono.
 #pragma once
 
 #include "kxaudioengine/Engine/PlugIns/MDBuiltInPlug.h"
@@ -29,5 +29,5 @@ private:
     // Real-time thread.
     DecibelGain m_gain;
     Factors m_factors { 1, 1 };
-    Long m_end = -1;  // of the last block
+    Long m_end = -1;  // end position of the last block
 };

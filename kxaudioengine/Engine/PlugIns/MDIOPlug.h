@@ -1,5 +1,5 @@
-// The "I/O": a hardware insert. It sends the signal to outputs of the device, goes on with what comes back at its
-// inputs, and measures with a single impulse how long that takes.
+// The "I/O" plug-in: a hardware insert. It sends the signal to device outputs and returns the signal of device inputs.
+// It can measure the round-trip latency with a single impulse.
 #pragma once
 
 #include "kxaudioengine/Engine/PlugIns/MDBuiltInPlug.h"
@@ -13,7 +13,7 @@ public:
                  Long latencyAhead, const float* centOffsets, eProcessLevel level) override;
     Long Idle() override;
     MDStream* const* GetUsedIOStreams() override;
-    // kInfoLatency is the way out and back; kInfoAlwaysRuns is set while that is being measured.
+    // kInfoLatency is the round-trip latency; kInfoAlwaysRuns is set while it is being measured.
     Long PlugInfo(short selector) override;
     Long GetControlValueString(short control, Long value, short size, char* text) override;
     Long SetControlValue(short control, Long value) override;
@@ -41,7 +41,7 @@ private:
 
     std::array<MDStream*, 4> m_deviceStreams {};  // two inputs, two outputs
 
-    // The host's thread asks for a measurement, the playing one carries it out, and either may end it.
+    // The host thread requests a measurement, the real-time thread performs it, and either may end it.
     enum PingState : int { kNoPing, kPingWanted, kPingRuns };
     std::atomic<int> m_pingState = kNoPing;
     uint32_t m_pingDeadline = 0;
@@ -49,9 +49,9 @@ private:
 
     // Real-time thread.
     struct Ping {
-        Long countdown = 5;  // blocks until the impulse; below 0 after it
-        Long position = 0;   // frames since it began
-        float peak = 0;      // of what has come back,
+        Long countdown = 5;  // blocks until the impulse; negative afterwards
+        Long position = 0;   // frames since the start of the measurement
+        float peak = 0;      // highest peak of the returned signal
         Long peakPosition = 0;
     };
     Ping m_ping;

@@ -1,5 +1,5 @@
-// Adds its side chain to the signal. The low-latency mode puts one behind plug-ins that are too slow for live streams,
-// which then join the signal here. A configuration is a TAudioBusFormat.
+// Mixes its side chain into the signal. The low-latency mode inserts it after plug-ins with too much latency for live
+// streams, which are then mixed in here. A configuration is a TAudioBusFormat.
 #pragma once
 
 #include "kxaudioengine/Engine/PlugIns/MDPlug.h"

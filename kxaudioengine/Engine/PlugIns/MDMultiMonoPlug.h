@@ -1,8 +1,8 @@
 // Runs a mono or stereo plug-in on a surround stream, with one instance for each channel or pair of channels.
 //
-// Channels are linked in groups, whose instances share their settings: 0 to 2 are the groups A to C, and 6 + c holds
-// channel c alone. Control k of group g has the number g * stride + k. Threads: see MDPlug; control values may be set
-// from any thread.
+// Channels are linked in groups whose instances share their settings: 0 to 2 are the groups A to C; group 6 + c only
+// contains channel c. Control k of group g has the number g * stride + k. Threads: see MDPlug; control values may be
+// set from any thread.
 #pragma once
 
 #include <functional>
@@ -13,14 +13,14 @@
 
 inline namespace kxaudioengine {
 
-// Where the settings of the first group lie in a wrapper's settings.
+// Location of the first group's settings within a wrapper's settings.
 struct MultiMonoSettingInfo {
     Long offset = 0;
     Long size = 0;
 };
 
 }  // namespace kxaudioengine
-// False, with all of the bytes in `info`, for other settings and damaged ones.
+// Returns false for damaged settings and those of other plug-ins; `info` then covers all of the bytes.
 bool MultiMonoSettingGetInfo(MultiMonoSettingInfo* info, const void* settings, Long size);
 
 class MDMultiMonoPlug : public MDPlug {
@@ -28,14 +28,14 @@ public:
     static constexpr int kNumGroups = 17;
     static constexpr short kInfoStride = 546;
 
-    // Null when `makeInstance` gives none.
+    // Returns null if `makeInstance` returns null.
     using MakeInstance = std::function<std::shared_ptr<MDPlug>()>;
     static std::shared_ptr<MDMultiMonoPlug> make(MakeInstance makeInstance);
     ~MDMultiMonoPlug() override;
 
     void SetChannelBypass(TChannelID channel, int bypassed) override;
     Long GetChannelBypass(TChannelID channel) override;
-    // The channel takes over the settings of its new group. Ignores groups that do not exist.
+    // Moves a channel to a group, whose settings it adopts. Ignores invalid groups.
     void SetChannelGroup(TChannelID channel, TGroupID group) override;
     TGroupID GetChannelGroup(TChannelID channel) override;
 
@@ -59,14 +59,14 @@ public:
     Long GetProgram() override { return first().GetProgram(); }
     Long SetProgram(Long program) override;
     Long GetSettings(void* settings) override;
-    // Takes a wrapper's settings, or the plain plug-in's for all channels.
+    // Accepts settings of a wrapper, or of the wrapped plug-in, which are then applied to all channels.
     Long SetSettings(const void* settings, Long size, Long mode) override;
     Long SettingsCompatible(const void* settings) override;
     Long GetUsedFiles(std::vector<CFileRef>& files) override { return first().GetUsedFiles(files); }
     Long GetUsedFiles(const void* settings, Long size, std::vector<CFileRef>& files) override;
     Long SetUsedFiles(const std::vector<CFileRef>& files) override { return first().SetUsedFiles(files); }
 
-    // The editor stays valid when its channels are paired anew.
+    // The editor stays valid when channels are regrouped.
     void* MakeEditorNSView(Long kind, TGroupID group) override;
     void CloseEditor() override;
     Long BlitMiniGraphic(Long left, Long top, Long width, Long height, void* target) override;
@@ -84,7 +84,7 @@ public:
     void DelFreezeBypass() override;
 
 private:
-    // By channel slot; a stereo instance stands at the first slot of its pair. Never changed once it is published.
+    // By channel slot; a stereo instance is in the first slot of its pair. Immutable after publication.
     using Instances = std::array<std::shared_ptr<MDPlug>, kNumChannelSlots>;
     class Use;
     class Editor;

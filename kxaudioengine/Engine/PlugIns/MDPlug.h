@@ -1,10 +1,11 @@
-// A plug-in as the engine sees it: the base of all nodes in a stream's chain. A kind of node replaces Process and what
-// else it needs. Made by CDriver::NewPlug, which calls SetIO and Load; playing from InsertPlug to RemovePlug.
+// The engine's interface to a plug-in: base class of all nodes in a stream's chain. Derived classes override Process
+// and whatever else they need. Created by CDriver::NewPlug, which calls SetIO and Load. Processing takes place between
+// InsertPlug and RemovePlug.
 //
-// Threads: everything runs on the host's thread, except Process, WaitsForEvent, WillProcessBlock, MidiEvent and
-// SetNodeProcessing, which run on the one that plays the stream, as do SetControlValue for timed changes and PlugInfo
-// for kInfoLatency and kInfoStillSounds. Those lock, allocate and log nothing. What both sides touch is a Relaxed word
-// or atomic.
+// Threads: all functions are called on the host thread, except Process, WaitsForEvent, WillProcessBlock, MidiEvent and
+// SetNodeProcessing, which are called on the real-time thread that plays the stream. SetControlValue (for scheduled
+// changes) and PlugInfo (for kInfoLatency and kInfoStillSounds) can be called on either. These must not lock, allocate
+// or log. Data that both threads access are Relaxed or atomic.
 #pragma once
 
 #include <array>
@@ -32,7 +33,7 @@ enum PlugFlags : Long {
     kPlugBypassed = 1,
     kPlugFreezeBypassed = 4,
     kPlugTooLate = 8,          // bypassed by the low-latency mode
-    kPlugStuck = 16            // has never returned: it is left out for good
+    kPlugStuck = 16            // has hung: permanently bypassed
 };
 
 }  // namespace kxaudioengine
@@ -42,32 +43,33 @@ public:
     MDPlug();
     ~MDPlug() override;
 
-    // Processes `frames` frames at `position`, which wraps (see WrappedPosition.h). `latencyAhead` is the latency of
-    // the nodes after this one: position minus it is the block's place in the stream's memory. `centOffsets` are 128
-    // tuning values or null. A bounce node gets null lists for silence.
+    // Processes `frames` frames at `position`, which wraps around (see WrappedPosition.h). `latencyAhead` is the
+    // latency of the nodes after this one: position - latencyAhead is the block's position in the stream's memory.
+    // `centOffsets` are 128 tuning values or null. A bounce node receives null lists for silence.
     virtual void Process(const MDPlugInputBusList* inputs, const MDPlugOutputBusList* outputs, Long position,
                          Long frames, Long latencyAhead, const float* centOffsets, eProcessLevel level) = 0;
 
-    // True when the node is silent until its next event, whatever its controls do meanwhile: it is left out for so
-    // long. Only generators are asked.
+    // Returns true if the node stays silent until its next event, even if its controls change: it is then not
+    // processed. Only called for generators.
     virtual bool WaitsForEvent() const { return false; }
 
-    // Forgets all sound, to start anew. Called while no thread processes the node.
+    // Resets the node's audio state. Called while no thread processes the node.
     virtual Long Prime();
-    // Reads all memory once, so that it is there when the node plays.
+    // Touches all memory pages in advance, to avoid page faults while processing.
     virtual void TouchMemory();
 
-    // Gets the node ready; `blockSize` and `largestBlock` are frames. 0, or an error that makes NewPlug fail.
+    // Prepares the node; `blockSize` and `largestBlock` are in frames. Returns 0, or an error, with which NewPlug
+    // fails.
     virtual Long Load(Long blockSize, Long sampleRate, Long largestBlock);
     virtual Long UnLoad();
 
-    // Takes a configuration's buses, or, for a negative configuration, mono or stereo ones for the channel counts.
+    // Selects the buses of a configuration or, if that is negative, mono or stereo buses for the channel counts.
     virtual void SetIO(Long inputs, Long outputs, Long configuration);
     virtual void SetTempo(float tempo);
     virtual Long GetRegionGate();
     virtual void MidiEvent(const MidiRegion* event, bool live);
     virtual Long Idle();
-    // Four device streams that the node itself reads or writes, or null.
+    // Returns four device streams (each may be null) that the node reads or writes directly, or null.
     virtual MDStream* const* GetUsedIOStreams();
     virtual void SetFreezeBypass();
     virtual void DelFreezeBypass();
@@ -91,31 +93,31 @@ public:
     std::string PlugInfoText(short selector) override;
     Long GetControlValueString(short control, Long value, short size, char* text) override;
     Long GetControlValue(short control) override;
-    // Control 0 is the bypass; any other returns -1 here.
+    // Control 0 is the bypass. This default implementation returns -1 for all others.
     Long SetControlValue(short control, Long value) override;
     Long SetControlValueAuto(short control, Long value, Long time) override;
     Long SetSideChain(short kind, short index, short option) override;
 
-    // The bypass for any thread, those that play too: it fades at once, and never waits. The host's thread does the
-    // rest when it next calls the second, as it should again and again: a node that has faded out forgets its sound.
+    // SwitchBypass is real-time safe: it starts the crossfade. The host thread must call the second function regularly
+    // to complete the bypass: it resets nodes that have faded out.
     void SwitchBypass(bool bypasses);
     void SettleBypass();
 
-    // The engine that the node's stream belongs to, or null.
+    // The engine of the node's stream, or null.
     MD* GetMD() const;
-    // For messages from within a plug-in: 523 says that it needs, or no longer needs, to run without a pause.
+    // Receives messages from a plug-in: 523 means that its need for continuous processing has changed.
     static void PlugInMessageCallback(void* node, unsigned long message);
 
-    // What the node is. Set by its constructor.
+    // Properties of the node. Set by its constructor.
     uint32_t typeCode;
     uint32_t makerCode;
     Long controlCount = 0;
-    Long isGenerator = 0;    // makes sound without an input
-    Long routingFlags = 1;   // bit 0: the node counts as working on its input; bit 1: a bypass changes latencies
+    Long isGenerator = 0;    // produces sound without an input
+    Long routingFlags = 1;   // bit 0: processes its input; bit 1: a bypass changes latencies
 
     // Its buses, from SetIO.
-    Long inputChannels = 1;   // of input bus 0
-    Long outputChannels = 1;  // of all output buses
+    Long inputChannels = 1;   // channels of input bus 0
+    Long outputChannels = 1;  // channels of all output buses
     Long ioConfiguration = 0;
     Long numInputBuses = 0;
     std::array<TAudioBusFormat, 2> inputBusFormat {};  // the stream's signal and the side chain
@@ -124,29 +126,29 @@ public:
     uint64_t extraOutputMask = ~uint64_t(0);   // bit i: output channel i may be mixed into the main output
     uint64_t stereoOutputMask = ~uint64_t(0);  // bit i: output channel i belongs to a stereo bus
 
-    // Its place. Host's thread; real-time threads read the RoutingPlan.
+    // Its routing. Host thread; real-time threads read the RoutingPlan.
     MDStream* stream = nullptr;
     std::weak_ptr<MDStream> sideChainStream;
     Long sideChainOption = 0;
     Long onBus = 0;
     Long engineMark = 0;
     Long latencyPosition = 0;
-    std::shared_ptr<MDDelayLine> bypassDelay;                  // this and the next are the routing compiler's
-    uint64_t extraOutputExclude = 3;                           // bit i: a stream hears output channel i
+    std::shared_ptr<MDDelayLine> bypassDelay;                  // this and the next are set by the routing compiler
+    uint64_t extraOutputExclude = 3;                           // bit i: output channel i feeds another stream
     std::vector<std::shared_ptr<ChannelMemory>> extraOutputs;  // one for each channel after output bus 0
-    MDPlug* nodeTwin = nullptr;                                // on another machine
+    MDPlug* nodeTwin = nullptr;                                // counterpart on another machine
 
     // Its state, shared with the real-time thread.
     std::atomic<Long> flags = 0;     // PlugFlags; anything but 0 skips the node
-    std::atomic<Long> inUse = 0;     // 1 while a thread processes it; any other leaves it alone
+    std::atomic<Long> inUse = 0;     // 1 while a thread processes it; other threads must skip it
     Long IsInUse() const { return inUse; }
-    Relaxed<Long> inPlace = 0;       // the last block's output lies in the input buffers
-    Relaxed<Long> isPrimed = 0;      // primed, and has not processed since
+    Relaxed<Long> inPlace = 0;       // the last block was processed in place
+    Relaxed<Long> isPrimed = 0;      // primed and not processed since
     Relaxed<Long> hasProcessed = 0;
-    SmoothGain wet;                  // its share in the signal: 1, or 0 while it is bypassed
-    Relaxed<bool> isLeaving = false;  // it is to be taken away, and fades out before
-    std::atomic<bool> isHeld = false;  // the host's thread works on it: the playing ones go past it at once
-    EventCellQueue controlChanges;   // SetControlValueAuto
+    SmoothGain wet;                  // wet level: 1, or 0 while bypassed
+    Relaxed<bool> isLeaving = false;  // fading out before it is removed
+    std::atomic<bool> isHeld = false;  // in use by the host thread: real-time threads bypass it immediately
+    EventCellQueue controlChanges;   // scheduled by SetControlValueAuto
 
 private:
     Long forgetSound(MD* engine);

@@ -1,5 +1,5 @@
-// What a plug-in gets to process: its input and output buses. A bus has one pointer for each channel slot of its
-// format; null is a channel that is not there.
+// The input and output buses that a plug-in processes. A bus has one pointer for each channel slot of its format; null:
+// no such channel.
 #pragma once
 
 #include <array>
@@ -18,10 +18,9 @@ struct MDPlugBus {
 
 struct MDPlugInputBusList {
     Long numBuses = 0;      // 0 to 2
-    bool converted = false;  // the stream's signal had another format
+    bool converted = false;  // the stream's signal was converted from another format
     std::array<MDPlugBus, 2> buses;  // the stream's signal and the side chain
-    // For the engine's own plug-ins: the frames at hand as a part of the level's work, and the device streams that they
-    // have named in MDPlug::GetUsedIOStreams.
+    // For built-in plug-ins: the level's current block, and the device streams from MDPlug::GetUsedIOStreams.
     const ProcessBlock* block = nullptr;
     std::array<const PlannedStream*, 4> deviceStreams {};
 };

@@ -1,4 +1,4 @@
-// A plug-in of the DSP library as a node of the engine, and its host. Threads: see MDPlug and KxDSPPlugIn.
+// Wraps a plug-in of the DSP library as an engine node, and acts as its host. Threads: see MDPlug and KxDSPPlugIn.
 #pragma once
 
 #include "frameworks/KxDSP/CHost.h"
@@ -11,11 +11,11 @@ class MDPlugTovel : public MDPlug, public CHost {
 public:
     static constexpr uint32_t kMakerCode = 0x51554C4E;  // 'QULN'
 
-    // Without a plug-in the node gives default answers, and cannot be loaded.
+    // If `plugIn` is null, the node returns default values and cannot be loaded.
     MDPlugTovel(uint32_t plugInID, std::unique_ptr<KxDSPPlugIn> plugIn);
     ~MDPlugTovel() override;
 
-    // Set before it plays, or null. The node and its plug-in use it for as long as they live.
+    // Set it before processing starts, or leave it null. Must outlive the node.
     KxDSPSongClock* songClock = nullptr;
 
     // ---- CPlugIn
@@ -34,7 +34,7 @@ public:
     Long GetControlValueLimit(short control) override;
     Long GetControlValueDefault(short control) override;
     Long GetControlValue(short control) override;
-    // What the plug-in reports back during the call is an echo: see AutomationEvent.
+    // Changes that the plug-in reports during this call are echoes: see AutomationEvent.
     Long SetControlValue(short control, Long value) override;
 
     Long GetFactorySettingName(int index, short size, char* name) override;
@@ -51,7 +51,8 @@ public:
     void CloseEditor() override;
     Long ExtParsVisibilityChange(bool visible) override;
     void* MakeViewDataSource(int kind) override;
-    // Has the host draw the graphic or, with kFeatureReducedEngine, copies it into the GImage `target`. 1 for success.
+    // Lets the host draw the graphic or, with kFeatureReducedEngine, copies it into the GImage `target`. Returns 1 on
+    // success.
     Long BlitMiniGraphic(Long left, Long top, Long width, Long height, void* target) override;
     Long GetXYPath(Long kind, Long& count, float** x, float** y) override;
 
@@ -84,7 +85,8 @@ public:
 
     // ---- CHost
 
-    // Passes the report on. With kFeatureReducedEngine an echo gets its hint negated; without, an exact one is dropped.
+    // Forwards reports of changed controls. An echo is a report of the value that SetControlValue is just setting: it
+    // is dropped or, with kFeatureReducedEngine, forwarded with a negated hint.
     void AutomationEvent(Long control, Long hint) override;
     void ParameterChanged(Long control) override;
     KxDSPSongClock* GetSongClock() override { return songClock; }
@@ -113,5 +115,5 @@ private:
     Long m_graphicId = 0;
     std::atomic<bool> m_isGraphicDirty = true;
     std::vector<uint8_t> m_measuredSettings;
-    const std::unique_ptr<KxDSPPlugIn> m_plugIn;  // last, as it may call its host until it has gone
+    const std::unique_ptr<KxDSPPlugIn> m_plugIn;  // declared last, as it may call its host until it is destroyed
 };

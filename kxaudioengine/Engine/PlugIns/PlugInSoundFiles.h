@@ -1,4 +1,4 @@
-// Sound files as plug-ins of the DSP library read and write them: see CHost.
+// Reads and writes sound files for plug-ins of the DSP library: see CHost.
 #pragma once
 
 #include <memory>
@@ -8,7 +8,7 @@
 
 inline namespace kxaudioengine {
 
-// Where the file has another sample rate it is converted as if it began anew at its end, so that a loop stays one.
+// If the sample rate differs, the file is resampled as a continuous loop, so that loops stay seamless.
 std::unique_ptr<KxDSPSoundFile> openSoundFile(const std::string& path, double sampleRate);
 
 // Writes a WAVE file of floats into the folder of the user's loops.

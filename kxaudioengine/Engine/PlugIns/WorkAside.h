@@ -1,5 +1,5 @@
-// For work on a plug-in that must not overlap its Process: it fades out, and the real-time threads go past it until
-// `work` has returned. False, with nothing done, when it never returns from Process. Host's thread.
+// Runs `work` on a plug-in while no thread processes it: the plug-in fades out and stays bypassed until `work` has
+// returned. Returns false without calling `work` if the plug-in hangs in Process. Host thread.
 #pragma once
 
 #include <functional>

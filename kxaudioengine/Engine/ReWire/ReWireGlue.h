@@ -1,6 +1,6 @@
-// The engine as the mixer for ReWire devices (see ReWireKit.h). There is one mixer in the process. The channels of all
-// devices are numbered through, and each is an instrument stream. Devices are numbered from 0; a number that no device
-// has gives null, 0 or false. Main thread, unless a function says otherwise.
+// The engine as the mixer for ReWire devices (see ReWireKit.h). There is one mixer per process. The channels of all
+// devices are numbered consecutively; each is an instrument stream. Devices are numbered from 0; for invalid numbers
+// functions return null, 0 or false. Main thread only, unless noted.
 #pragma once
 
 #include <functional>
@@ -17,38 +17,38 @@ class ReWireDevice;
 
 // Null while the device is closed.
 ReWireDevice* GetReWireDeviceHandle(Long device);
-// The names stay valid until ReWireUpdateMIDIInfos or the mixer's end.
+// The names are valid until ReWireUpdateMIDIInfos is called or the mixer is closed.
 const char* GetReWireDeviceName(Long device);
 const char* GetReWireMidiBusName(Long device, Long bus);
 const char* GetReWireMidiChaName(Long device, Long bus, Long channel);
-// Reads anew the names of the devices that have reported a change.
+// Updates the names of devices that have reported a change.
 void ReWireUpdateMIDIInfos();
 bool ReWireOpenPanel(Long device);
 bool ReWireIsPanelRunning(Long device);
-// Queues an event for the device; dropped when 511 wait. From one thread at a time, which may be one that plays.
+// Queues an event for the device; drops it if 511 are pending. Real-time safe, but only one thread at a time.
 void MDReWire2MIDIInput(const MidiRegion* event, uint8_t device, uint8_t bus);
-// Writes the first two channels of each device, and returns how many bytes that are.
+// Writes the first two channels of each device, and returns the number of bytes.
 Long GetRewireMainChannels(uint8_t* channels);
-// As a pair around an engine's restart, they keep the mixer open. False when it is not open.
+// Call this pair before and after restarting the engine, to keep the mixer open. Returns false if it is not open.
 bool RetainReWire();
 bool ReleaseReWire();
-// Closes the devices and returns 1 if all agree; otherwise tells the user and leaves them open.
+// If all devices agree, closes them and returns 1; otherwise alerts the user and leaves them open.
 int ReWireCanQuit();
 
 // ---- For the engine
 
-// Returns the number of channels. Calls nest.
+// Returns the number of channels. Calls can be nested.
 Long OpenReWire(Long blockFrames);
 void CloseReWire();
-// While nothing plays.
+// Only while the engine is not processing.
 void ResetReWireMIDIQueues();
-// 15 for a channel that no device has.
+// Returns 15 if no device has this channel.
 Long GetReWireDeviceOfChannel(Long channel);
-// Empty for such a channel.
+// Empty if no device has this channel.
 const char* GetReWireChannelName(Long channel, bool* isStereo = nullptr);
-// Plays one block: sends MIDI and the transport, and passes the devices' requests to the host. `bufferOf` gives room
-// for a channel's frames, or null; what a device does not deliver is cleared. Real-time thread.
+// Processes one block: sends MIDI and transport data, and forwards the devices' requests to the host. `bufferOf`
+// returns the buffer of a channel, or null; channels that a device does not deliver are cleared. Real-time thread.
 void DriveReWireDevices(Long position, Long frames, Long sampleRate, const std::function<float*(Long)>& bufferOf);
 
-// A version of that device is installed with which the mixer must not be opened.
+// True if an incompatible old version of that device is installed; the mixer must then not be opened.
 bool MelodyneReWireDeviceIsOld();

@@ -1,5 +1,5 @@
-// What the engine needs of other programs that play into it through ReWire: a list of devices. There are none on this
-// system, so the list is empty unless a test fills it.
+// Interface to programs that play into the engine through ReWire. There are none on this system, so the list of devices
+// is empty, except in tests.
 #pragma once
 
 #include <array>
@@ -17,12 +17,12 @@ inline namespace kxaudioengine {
 
 struct ReWireDeviceInfo {
     std::string name;
-    std::vector<std::string> channelNames;  // one for each audio channel
+    std::vector<std::string> channelNames;  // one per audio channel
     std::bitset<kReWireMostChannels / 2> stereoPairs;
-    int32_t mostOutputEvents = 0;  // in one block
+    int32_t mostOutputEvents = 0;  // maximum per block
 };
 
-// Where a device takes MIDI.
+// A MIDI bus of a device.
 struct ReWireBusInfo {
     std::string name;
     std::map<int, std::string> channelNames;  // by channel, 0 to 15
@@ -37,12 +37,12 @@ struct ReWireMidiEvent {
     int32_t frame = 0;  // within the block
     uint8_t bus = 0;
     uint8_t channel = 0;
-    uint8_t kind = 0;  // the status without the channel
+    uint8_t kind = 0;  // status byte without the channel
     uint8_t data1 = 0;
     uint8_t data2 = 0;
 };
 
-// What a device asks of the mixer.
+// A request from a device to the mixer.
 struct ReWireDeviceEvent {
     enum class Type : uint16_t {
         Reposition = 11,
@@ -63,18 +63,18 @@ struct ReWireDriveInput {
 
     int32_t frames = 0;
     std::span<const ReWireMidiEvent> events;
-    std::span<float* const> buffers;  // for each channel; null: not requested
+    std::span<float* const> buffers;  // one per channel; null: not requested
     PlayState playState = PlayState::Stopped;
     std::array<int32_t, 8> transport {};  // the words 5, 1, 2, 3, 4, 8, 9 and 11 of the host's CMusicalContext
 };
 
 struct ReWireDriveOutput {
     std::bitset<kReWireMostChannels> delivered;
-    std::span<ReWireDeviceEvent> events;  // room for them
+    std::span<ReWireDeviceEvent> events;  // buffer for events
     size_t numEvents = 0;
 };
 
-// Main thread, but for setAudioInfo and driveAudio, which the real-time thread calls.
+// Main thread only, except setAudioInfo and driveAudio, which are called on the real-time thread.
 class ReWireDevice {
 public:
     virtual ~ReWireDevice() = default;
@@ -84,7 +84,7 @@ public:
     virtual bool isCloseOK() { return true; }
     virtual void close() {}
     virtual void idle() {}
-    // None when they cannot be read.
+    // Returns nullopt if they cannot be read.
     virtual std::optional<ReWireBuses> buses() { return ReWireBuses(); }
     virtual bool launchPanel() { return false; }
     virtual bool isPanelLaunched() { return false; }
@@ -93,7 +93,7 @@ public:
     virtual void driveAudio(const ReWireDriveInput& input, ReWireDriveOutput& output) = 0;
 };
 
-// Changed only while no engine has the mixer open, except for refusesToClose.
+// Only change it while no engine has the mixer open, except refusesToClose.
 struct ReWireKit {
     static ReWireKit& shared();
 

@@ -1,11 +1,11 @@
-// Spreads the work of the levels below the live one over the processors, by the time that the streams took lately.
-// Streams keep their order: each level hands its last streams to the next one. Host's thread.
+// Balances the load of the levels below the live level across CPU cores, based on recent processing times of the
+// streams. Streams keep their order: each level passes its last streams to the next one. Host thread.
 #pragma once
 
 #include "kxaudioengine/Engine/Routing/PlanWriter.h"
 
-// With `rebalance`, streams only move to later levels than in the running plan, so that two plans do not take turns.
+// With `rebalance`, streams only move to later levels than in the running plan, to avoid oscillating between two plans.
 void spreadLoad(const EngineParts& parts, RoutingLevels& levels, bool rebalance);
 
-// True when one level of the running plan has so much to do that another spread would help.
+// Returns true if one level of the running plan is so busy that redistributing streams would help.
 bool isUnbalanced(const EngineParts& parts);

@@ -1,6 +1,6 @@
-// The low-latency mode (kPrefLowLatency). What is played live must not take longer than the host's limit: such streams
-// leave out their own slow plug-ins, and go past those of the streams that they feed. Where these belong to an output,
-// they join its signal behind them. Their sends are silent, unless the host wants them.
+// The low-latency mode (kPrefLowLatency) keeps the latency of live streams below the host's limit. They bypass their
+// own plug-ins with high latency, and are routed around those of the streams that they feed. If these are on an output,
+// the live signal is mixed in after them. Sends of live streams are muted, unless the host wants them.
 #pragma once
 
 #include "kxaudioengine/Engine/Routing/PlanWriter.h"
@@ -8,15 +8,15 @@
 inline namespace kxaudioengine {
 
 struct LowLatencyChanges {
-    bool ofOffsets = false;  // some streams play sooner or later than before
-    bool ofPlugIns = false;  // and so do plug-ins within a stream
+    bool ofOffsets = false;  // the time offsets of some streams have changed
+    bool ofPlugIns = false;  // the latencies within some streams have changed
 };
 
 }  // namespace kxaudioengine
 
-// Changes the ways in the graph, once its levels and latencies are known. `totalDelay` is the delay by plug-ins.
+// Reroutes live streams in the graph, once levels and latencies are known. `totalDelay` is the total delay by plug-ins.
 LowLatencyChanges shortenLiveWays(EngineParts& parts, RoutingGraph& graph, const RoutingLevels& levels,
                                   Long totalDelay);
 
-// Takes back what the mode has set, for when it has ended.
+// Reverts the mode's changes after it was switched off.
 void endLowLatency(RoutingGraph& graph);

@@ -1,11 +1,12 @@
-// Changes the routing of a playing engine without a click. Host's thread.
+// Changes the routing of a running engine without clicks. Host thread.
 #pragma once
 
 #include "kxaudioengine/Engine/EngineParts.h"
 
-// Puts a plan in force. Ways of the signal that it no longer has fade out before, which takes as long as the host's
-// ramps; new ones fade in.
+// Publishes a plan. Signal paths that it no longer contains are faded out first, which takes as long as the host's
+// volume ramps; new ones fade in.
 void changePlan(EngineParts& parts, std::unique_ptr<const RoutingPlan> next);
 
-// Waits until `isDone` for as long as a fade may take; not at all while nothing plays, nor on a real-time thread.
+// Waits until `isDone` returns true, at most for the duration of a fade. Returns at once if the engine is not
+// processing, and on real-time threads.
 void waitForFade(const EngineParts& parts, const std::function<bool()>& isDone);

@@ -1,4 +1,4 @@
-// Writes down what the real-time threads need to know, once the routing is decided.
+// Creates the RoutingPlan for the real-time threads from the finished routing graph.
 #pragma once
 
 #include "kxaudioengine/Engine/Routing/RoutingGraph.h"

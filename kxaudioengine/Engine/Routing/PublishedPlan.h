@@ -1,4 +1,4 @@
-// The plan in force, and the threads that follow it. Like Published<T>, but it outlives a plug-in that hangs.
+// The current plan and the real-time threads that use it. Like Published<T>, but also works if a plug-in hangs.
 //
 //     PlanReader reader(plan);             // one for each real-time thread
 //     {
@@ -23,23 +23,22 @@ public:
     PublishedPlan(const PublishedPlan&) = delete;
     PublishedPlan& operator=(const PublishedPlan&) = delete;
 
-    // The plan in force, for the host's thread.
+    // The current plan, for the host thread.
     const RoutingPlan& get() const { return *m_plan.load(); }
 
     // Publishes a plan, waits until no thread uses the old one, then destroys it and what only it owned. False when a
     // real-time thread hangs: the old plan then stays for collect(). Host's thread.
     bool publish(std::unique_ptr<const RoutingPlan> plan);
 
-    // Waits until every real-time thread has ended the block that it is in, at most half a second. True when all have.
-    // On a real-time thread it returns at once: what that thread changes, it changes between two blocks. From any other
-    // thread.
+    // Waits until every real-time thread has finished its current block, at most half a second. Returns true if all
+    // have. Thread-safe. On a real-time thread it returns at once, as that thread makes its changes between blocks.
     bool waitForPlayers();
-    // True on a thread that is in the middle of a block.
+    // True if the calling thread is processing a block.
     static bool isPlaying();
 
-    // Frees what publish() had to leave, if it can be. Host's thread, now and then.
+    // Frees old plans that publish() had to keep, if possible. Host thread; call it regularly.
     void collect();
-    // True while something is left.
+    // True while such plans remain.
     bool isHanging() const { return !m_left.empty(); }
 
 private:
@@ -51,7 +50,7 @@ private:
     std::vector<std::unique_ptr<const RoutingPlan>> m_left;
 };
 
-// A real-time thread. See Reader.
+// Represents a real-time thread. See Reader.
 class PlanReader {
 public:
     explicit PlanReader(PublishedPlan& plan) : m_plan(plan), m_reader(plan.m_players) {}
@@ -62,7 +61,8 @@ private:
     Reader m_reader;
 };
 
-// One block of a real-time thread: the plan and all that it names stay until the pass ends. Passes may nest.
+// Scope guard for one block on a real-time thread: the plan and everything it refers to stay valid until it ends.
+// Passes can be nested.
 class PlanPass {
 public:
     explicit PlanPass(PlanReader& reader);

@@ -1,6 +1,5 @@
-// Turns the host's settings into a RoutingPlan and publishes it: finds the order and the levels of the streams
-// (RoutingGraph), lets signals that took paths of different latency arrive together, and spreads the work over the
-// processors. Host's thread.
+// Compiles the host's settings into a RoutingPlan and publishes it: determines the order and levels of the streams
+// (RoutingGraph), compensates latencies, and distributes the load across CPU cores. Host thread.
 #pragma once
 
 #include <atomic>
@@ -15,12 +14,13 @@ class RoutingCompiler {
 public:
     explicit RoutingCompiler(MD& engine) : m_engine(engine) {}
 
-    // Something changed: compileIfNeeded() will have work.
+    // Marks the plan as outdated, for compileIfNeeded().
     void request() { m_pending = true; }
-    // When it returns, no thread plays what the settings no longer name, unless one hangs (PublishedPlan::isHanging).
+    // When it returns, no thread uses removed streams and plug-ins any more, unless one hangs
+    // (PublishedPlan::isHanging).
     void compileIfNeeded();
 
-    // Compiles anew when one level has too much to do. To be called with each reading of the meters.
+    // Recompiles if one level is overloaded. Call it whenever the meters are read.
     void WatchMPLoad();
 
 private:
@@ -34,7 +34,7 @@ private:
     void tellStreams(const RoutingGraph& graph, const LowLatencyChanges& changes);
 
     MD& m_engine;
-    std::atomic<bool> m_pending = false;  // a timed control change can set it, too
+    std::atomic<bool> m_pending = false;  // also set by scheduled control changes
     bool m_isLowLatency = false;
     bool m_stretchedTime = false;
     uint32_t m_lastLoadCheck = 0;
@@ -42,5 +42,5 @@ private:
 
 }  // namespace kxaudioengine
 
-// Gives a stream memory for the channels of surround signals that it lacks: 0 or kMemFullErr. Nothing for stereo ones.
+// Allocates missing channels for surround signals. Returns 0 or kMemFullErr. Does nothing for stereo signals.
 Long CheckForChannelMemory(MDStream& stream, uint32_t channels);

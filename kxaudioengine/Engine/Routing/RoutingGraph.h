@@ -1,5 +1,5 @@
-// The engine's streams as a graph, while the routing is compiled: which stream feeds which, in which order they come
-// and on which levels they run. Made anew for each compilation, from the host's settings. Host's thread.
+// The graph of the engine's streams during compilation: which stream feeds which, their order and their levels. Rebuilt
+// from the host's settings for each compilation. Host thread.
 #pragma once
 
 #include <array>
@@ -13,16 +13,16 @@ inline namespace kxaudioengine {
 
 struct RoutingNode;
 
-// A way of the signal. Those without a send only say that one stream must come before the other.
+// A signal path. Edges without a send only define the processing order.
 struct RoutingEdge {
     RoutingNode* first = nullptr;
     RoutingNode* second = nullptr;  // equal to the first for a single destination
     MDSend* send = nullptr;
-    bool isShortened = false;  // by the low-latency mode: goes there without a delay
+    bool isShortened = false;  // shortened by the low-latency mode: no delay compensation
 };
 
-// Where live streams join the signal of an output in the low-latency mode: behind its first `place` plug-ins, by way of
-// a bus that is not used otherwise.
+// In low-latency mode: the point at which live streams are mixed into an output, after its first `place` plug-ins,
+// through an otherwise unused bus.
 struct RoutingJoint {
     std::shared_ptr<MDPlug> sum;
     size_t place = 0;
@@ -31,24 +31,24 @@ struct RoutingJoint {
 
 struct RoutingNode {
     MDStream* stream = nullptr;
-    bool isSorted = false;  // not so for the two streams that the host cannot name
+    bool isSorted = false;  // false for the two internal streams
     std::vector<RoutingEdge> edges;
     RoutingNode* input = nullptr;
-    RoutingNode* linked = nullptr;     // the right half of a pair
-    RoutingNode* neighbour = nullptr;  // the next of its kind
-    RoutingNode* sideChain = nullptr;  // the first one of its plug-ins
+    RoutingNode* linked = nullptr;     // right stream of a stereo pair
+    RoutingNode* neighbour = nullptr;  // next stream of the same kind
+    RoutingNode* sideChain = nullptr;  // first side chain of its plug-ins
     std::optional<RoutingJoint> joint;
 
-    Long order = 0;        // streams come in the order of these numbers
-    Long pass = 0;         // the last walk that came by
-    uint8_t levels = 0;    // bit L: a walk on level L came by. 0: nobody needs the stream
-    bool usedByPlug = false;  // a device stream that a plug-in reads or writes by itself
+    Long order = 0;        // streams are sorted by this number
+    Long pass = 0;         // last traversal that has visited the node
+    uint8_t levels = 0;    // bit L: visited by a traversal for level L. 0: stream is not needed
+    bool usedByPlug = false;  // a device stream that a plug-in accesses directly
 
     bool hasLevel(Long level) const { return levels & 1U << level; }
     void addLevel(Long level) { levels |= uint8_t(1U << level); }
-    Long highestLevel() const;  // -1 without one
+    Long highestLevel() const;  // -1: none
 
-    // What the plan needs, see PlannedStream.
+    // Values for the plan, see PlannedStream.
     bool active = false;
     Long delayOffset = 0;
     Long plugLatency = 0;
@@ -58,19 +58,19 @@ struct RoutingNode {
 
 class RoutingGraph {
 public:
-    // Finds the order of the streams and their levels.
+    // Determines the order of the streams and their levels.
     explicit RoutingGraph(EngineParts& parts);
 
-    // Marks a stream, and all that it feeds, with a level. From 0 on, `order` numbers them; answers the next number.
-    // `slots` are the channels that a bus must have room for.
+    // Marks a stream and everything that it feeds with a level. If `order` is not negative, also numbers them, and
+    // returns the next number. `slots`: the channels that a bus must have.
     Long walk(RoutingNode* node, Long order, Long pass, Long level, uint32_t slots);
 
     const std::vector<RoutingNode*>& sorted() const { return m_sorted; }
     RoutingNode* find(const MDStream* stream);
-    // All streams, those that the host cannot name at the end.
+    // All streams; the internal ones are at the end.
     std::vector<RoutingNode>& nodes() { return m_nodes; }
-    // Where live streams go past a plug-in that stretches the time; null when there is none. That changes only while
-    // nothing plays, since level 7 is in another time then.
+    // The bus through which live streams bypass a time-stretching plug-in; null without one. Only changes while the
+    // engine is stopped, as level 7 then has a different time base.
     RoutingNode* timeStretchBus() const { return m_timeStretchBus; }
     RoutingNode* surroundOutput(int channel) { return find(m_surroundOutputs[size_t(channel)]); }
     RoutingNode* surroundInput(int channel) { return find(m_surroundInputs[size_t(channel)]); }
@@ -94,7 +94,7 @@ private:
 
     EngineParts& m_parts;
     const Long m_live;        // the live level
-    const Long m_extraLevel;  // the last of the levels over which streams are spread
+    const Long m_extraLevel;  // last level that is used for load distribution
     std::vector<RoutingNode> m_nodes;
     std::vector<RoutingNode*> m_sorted;
     RoutingNode* m_timeStretchBus = nullptr;
@@ -104,11 +104,11 @@ private:
 
 }  // namespace kxaudioengine
 
-// The plug-in that stretches the time of all that an output plays, or null. It stands behind those of the user.
+// Returns the time-stretching plug-in of an output, or null. It comes after the user's plug-ins.
 MDPlug* findTimeStretch(const MDStream* output);
 
-// True when a plug-in of the stream needs to run without a pause.
+// True if a plug-in of the stream must be processed continuously.
 bool alwaysRuns(const MDStream& stream);
 
-// The levels above 0 over which the work of level 0 can be spread, by the number of processors.
+// The number of levels above 0 that can take over work of level 0; depends on the number of CPU cores.
 Long numExtraLevels(const EngineSizes& sizes);

@@ -1,8 +1,8 @@
-// What the real-time threads do: for every level the streams to process, in order, with their plug-ins, destinations
-// and delay lines. The routing compiler makes a new plan after every change and publishes it; a plan never changes.
-// Beside it real-time threads read only the shared words of streams, plug-ins and the engine.
+// The real-time threads' work plan: for every level the streams to process, in order, with their plug-ins, destinations
+// and delay lines. Plans are immutable: the routing compiler publishes a new one after every change. Apart from the
+// plan, real-time threads only read the atomic members of streams, plug-ins and the engine.
 //
-// Whoever holds a pass finds everything that the plan points to alive: it owns it.
+// The plan owns everything that it points to, so it stays valid during a pass.
 #pragma once
 
 #include <array>
@@ -27,9 +27,10 @@ struct PlannedStream;
 struct PlannedPlug {
     MDPlug* plug = nullptr;
     const PlannedStream* sideChain = nullptr;
-    std::array<const PlannedStream*, 4> deviceStreams {};  // that it reads or writes by itself
-    MDDelayLine* bypassDelay = nullptr;  // the signal's way past the plug-in while it is bypassed
-    uint64_t extraOutputExclude = 3;     // bit i: a stream hears output channel i; the main output does not get it
+    std::array<const PlannedStream*, 4> deviceStreams {};  // device streams that the plug-in accesses directly
+    MDDelayLine* bypassDelay = nullptr;  // delays the signal while the plug-in is bypassed
+    // bit i: output channel i feeds another stream and is not mixed into the main output
+    uint64_t extraOutputExclude = 3;
 };
 
 struct PlannedDestination {
@@ -45,26 +46,26 @@ struct PlannedStream {
     StreamKind kind {};
     Long index = 0;
 
-    // In the plan at all, and in no level when only others read its memory.
+    // True if the stream is in the plan. If other streams only read its memory, it is in no level.
     bool active = false;
     eProcessLevel level {};
-    Long delayOffset = 0;   // 0, or minus some live blocks for a stream in a feedback loop
+    Long delayOffset = 0;   // 0; negative (some live blocks) for streams in a feedback loop
 
     ChannelMemory* memory = nullptr;
-    ChannelMemory* memoryRight = nullptr;  // an aux on an instrument's extra output: the channel after it
+    ChannelMemory* memoryRight = nullptr;  // for an aux fed by an instrument's extra output: the right channel
     const PlannedStream* input = nullptr;
-    const PlannedStream* linked = nullptr;     // the right half of a pair
-    const PlannedStream* neighbour = nullptr;  // the next of its kind
-    const PlannedStream* sideChain = nullptr;  // the first side chain of its plug-ins
-    const PlannedStream* mirror = nullptr;     // outputs 0 and 1: the output that repeats them
+    const PlannedStream* linked = nullptr;     // right stream of a stereo pair
+    const PlannedStream* neighbour = nullptr;  // next stream of the same kind
+    const PlannedStream* sideChain = nullptr;  // first side chain of its plug-ins
+    const PlannedStream* mirror = nullptr;     // for outputs 0 and 1: the output that mirrors them
 
     std::vector<PlannedPlug> chain;
     MDPlug* panPlug = nullptr;
     MDPlug* bouncePlug = nullptr;
     std::vector<PlannedDestination> destinations;
-    MDDelayLine* alignment = nullptr;  // outputs: waits for the slowest one
+    MDDelayLine* alignment = nullptr;  // outputs: compensates the latency of the slowest output
 
-    // Settings as they were.
+    // Settings at the time of compilation.
     bool enabled = false;
     bool recordEnabled = false;
     Long monitor = 0;
@@ -75,34 +76,34 @@ struct PlannedStream {
     // Latencies in frames.
     Long plugLatency = 0;
     Long upstreamDelay = 0;
-    Long timeOffset = 0;        // how far ahead of the output the stream's input is made
+    Long timeOffset = 0;        // how far the stream's input runs ahead of the output
 };
 
 struct RoutingPlan {
-    // All streams of the engine, in the order of the signal. Their addresses hold as long as the plan.
+    // All streams of the engine, in processing order. Their addresses are valid as long as the plan.
     std::vector<PlannedStream> streams;
 
     std::array<std::vector<const PlannedStream*>, kNumLevels> levels;
     std::array<std::vector<const PlannedStream*>, kNumStreamKinds> ofKind;  // by index
     std::vector<const PlannedStream*> fileReaders;
 
-    // Streams of the surround channels; null where none is assigned.
+    // Streams of the surround channels; null: not assigned.
     std::array<const PlannedStream*, kNumChannelSlots> surroundOutputs {};
     std::array<const PlannedStream*, kNumChannelSlots> surroundInputs {};
-    const PlannedStream* surroundInput = nullptr;  // as a stream's input: all of surroundInputs
+    const PlannedStream* surroundInput = nullptr;  // stands for all surroundInputs when used as a stream's input
 
-    // While a plug-in on the outputs stretches the time: what live streams play goes past it, by this bus. Level 7 then
-    // runs in the device's time, and all others in the engine's.
+    // The bus through which live streams bypass a time-stretching plug-in on the outputs; null without one. Level 7
+    // then runs in device time, all others in engine time.
     const PlannedStream* timeStretchBus = nullptr;
 
     bool deliversMirrors = false;
-    Long totalDelay = 0;  // frames from a live stream to the device, because of plug-ins
+    Long totalDelay = 0;  // delay of live streams by plug-ins, in frames
 
-    // Keeps alive what the pointers above name.
+    // Keeps everything alive that the plan points to.
     std::vector<std::shared_ptr<const void>> owned;
 };
 
-// The level that has to be done before the outputs can be heard.
+// The last level that must be finished before the outputs can be played.
 inline eProcessLevel lastLevel(const RoutingPlan& plan)
 {
     return plan.timeStretchBus ? eProcessLevel(kDeviceLevel - 1) : kDeviceLevel;

@@ -7,12 +7,12 @@
 
 #include "kxaudioengine/Engine/EngineTypes.h"
 
-// Bytes of all engine buffers of the process. Thread-safe.
+// Total size of all engine buffers in bytes. Thread-safe.
 int64_t engineMemoryInUse();
 
 inline namespace kxaudioengine {
 
-// A cleared buffer of floats, aligned for vector code; empty when there was no memory for it.
+// A zeroed buffer of floats, aligned for SIMD; empty if the allocation has failed.
 class SoundBuffer {
 public:
     SoundBuffer() = default;

@@ -32,8 +32,8 @@ private:
 
 inline namespace kxaudioengine {
 
-// The parts of a signal that go left and right, by which the levels are multiplied. Pan 0 to 127, 64 the centre. Law 0
-// is a balance; 1 keeps the power; 2 does too, and leaves the centre as it is.
+// Gains of the left and right channel for a pan position from 0 to 127; 64 is the centre. Pan law 0: balance; 1:
+// constant power; 2: constant power with 0 dB in the centre.
 struct PanGains {
     float left = 1;
     float right = 1;

@@ -1,5 +1,5 @@
-// The sound of one stream. A ring of blocks, two as a rule, each memBlockLen frames long: the levels that run ahead
-// write the block after the one that the device plays.
+// The audio buffers of one stream: a ring of (usually two) blocks of memBlockLen frames. The levels that run ahead
+// write the block after the one that the device is playing.
 #pragma once
 
 #include <array>
@@ -10,33 +10,33 @@
 #include "kxaudioengine/Engine/Position.h"
 #include "kxaudioengine/Engine/Streams/EngineMemory.h"
 
-// One block. The real-time threads share it: a level writes only frames that no other level works on.
+// One block. It is shared by the real-time threads: each level only writes frames that no other level is using.
 struct MDMem {
-    // The channel in a slot, or null. Slots are only ever added, by the host's thread.
+    // The channel in a slot, or null. The host thread can add channels, but never removes any.
     float* channel(int slot) const { return channels[size_t(slot)].load(std::memory_order_acquire); }
     std::array<std::atomic<float*>, kNumChannelSlots> channels {};
 
-    Long frames = 0;                         // room in each channel
+    Long frames = 0;                         // capacity of each channel
     static constexpr Position kNoPosition = INT64_MIN;
-    Relaxed<Position> position = kNoPosition;  // of the first frame
-    Relaxed<Long> length = 0;                // frames that count, for recording and file playback
-    Relaxed<Long> format = kBusUnknown;      // TAudioBusFormat of what was put in; kBusUnknown: nothing
+    Relaxed<Position> position = kNoPosition;  // position of the first frame
+    Relaxed<Long> length = 0;                // valid frames, for recording and file playback
+    Relaxed<Long> format = kBusUnknown;      // TAudioBusFormat of the content; kBusUnknown: empty
 
-    // Which levels have put sound in since the block was cleared. A block that none wrote is silent.
+    // Records which levels have written to the block since it was cleared. A block without any is silent.
     void markWritten(eProcessLevel level) { written.fetch_or(uint8_t(1U << level), std::memory_order_relaxed); }
     bool isWritten() const { return written.load(std::memory_order_relaxed) != 0; }
     std::atomic<uint8_t> written = 0;
 
-    // The position for which the disk thread has filled the block of a track: only then may it be played.
+    // The position for which the disk thread has filled a track's block. Other positions must not be played.
     std::atomic<Position> readFor = kNoPosition;
 
-    // Clears all channels if anything was written, and forgets format and length.
+    // Clears all channels if anything was written, and resets format and length.
     void clear();
-    // The same in steps, none of which takes long: the block counts as silent from beginClearing() on, and its frames
-    // are cleared before they are used. One thread at a time.
+    // Clears incrementally, to avoid load peaks: the block counts as silent after beginClearing(), and frames are
+    // cleared just before they are used. One thread at a time.
     void beginClearing();
     void clearUpTo(Long end);
-    Long cleared = INT32_MAX;  // frames; at least `frames` when nothing is left to clear
+    Long cleared = INT32_MAX;  // number of cleared frames; done if at least `frames`
 };
 
 inline namespace kxaudioengine {
@@ -44,26 +44,26 @@ inline namespace kxaudioengine {
 // Owns the blocks. Streams that hear another stream's sound share its memory.
 class ChannelMemory {
 public:
-    // Makes `numBlocks` blocks without channels.
+    // Creates `numBlocks` blocks without channels.
     ChannelMemory(int numBlocks, Long frames);
     ChannelMemory(const ChannelMemory&) = delete;
     ChannelMemory& operator=(const ChannelMemory&) = delete;
 
-    // Gives all blocks the channels of `slots`, a bit for each slot, as far as they lack them. Host's thread; streams
-    // may play meanwhile. False when there is not enough memory; what could be had stays.
+    // Adds missing channels to all blocks; `slots` has one bit per slot. Host thread; streams may be playing. Returns
+    // false if there is not enough memory; channels that were already allocated are kept.
     bool addChannels(uint32_t slots);
     uint32_t channels() const { return m_slots; }
 
-    // The block that holds `position`. A position before 0 lies in the last block.
+    // The block that contains `position`. Negative positions are in the last block.
     MDMem& blockAt(Position position)
     {
         const Position index = position >= 0 ? position / m_frames : (position + 1) / m_frames - 1;
         const auto count = Position(m_blocks.size());
         return m_blocks[size_t((index % count + count) % count)];
     }
-    // Where it lies in that block.
+    // The offset of `position` in its block.
     Long offsetOf(Position position) const { return Long((position % m_frames + m_frames) % m_frames); }
-    // The block of a track that holds `position`; null before the disk has filled it for that.
+    // A track's block for `position`; null if the disk thread has not filled it yet.
     const MDMem* readAt(Position position)
     {
         const MDMem& block = blockAt(position);
@@ -71,9 +71,9 @@ public:
     }
     std::vector<MDMem>& blocks() { return m_blocks; }
 
-    // From now on all blocks are silent. Also while streams play.
+    // Makes all blocks silent. Can be called while streams are playing.
     void silence();
-    // The same, with cleared channels. No stream plays.
+    // Also clears the channels. No stream may be playing.
     void reset();
 
 private:

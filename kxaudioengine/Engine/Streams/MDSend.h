@@ -1,4 +1,4 @@
-// One way out of a stream: its main output or a send.
+// An output of a stream: its main output or a send.
 #pragma once
 
 #include <memory>
@@ -9,12 +9,13 @@ class MDDelayLine;
 class MDStream;
 
 struct MDSend {
-    // Host's thread; real-time threads read the RoutingPlan. Both set or both null; equal for a single destination.
+    // Host's thread; real-time threads read the RoutingPlan. Both pointers are set or both null; they are equal if
+    // there is a single destination.
     MDStream* destination = nullptr;
     MDStream* secondDestination = nullptr;
-    bool postPan = false;          // takes the signal after the pan plug-in; always so for the main output
-    bool keepsDestination = false;  // in low-latency mode
-    std::shared_ptr<MDDelayLine> delayLine;  // made by the routing compiler
+    bool postPan = false;          // the signal is taken after the pan plug-in; always true for the main output
+    bool keepsDestination = false;  // keeps its destination in low-latency mode
+    std::shared_ptr<MDDelayLine> delayLine;  // created by the routing compiler
 
     MDVolume volume;
 };

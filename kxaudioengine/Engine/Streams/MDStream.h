@@ -1,8 +1,8 @@
 // A channel of the engine: a track, an instrument, an aux, a bus, one channel of the device or the master. It takes a
 // signal from its input, runs it through its plug-ins and mixes it into its destinations.
 //
-// What stands here is for the host's thread. Real-time threads see a stream through its PlannedStream, and here only
-// the members that say so.
+// Members are for the host thread. Real-time threads use the stream's PlannedStream, and only those members here that
+// are marked as shared.
 #pragma once
 
 #include <array>
@@ -30,7 +30,7 @@ class Recording;
 
 inline namespace kxaudioengine {
 
-// Whether a stream is awake, and the frames until it is silent (-1: it is). The tail of an awake stream is -1.
+// Whether a stream is awake, and the remaining frames of its tail (-1: silent). The tail of an awake stream is -1.
 struct Activity {
     ActivityState state = kAwake;
     Long tail = -1;
@@ -41,55 +41,55 @@ static_assert(std::atomic<Activity>::is_always_lock_free);
 
 class MDStream : public std::enable_shared_from_this<MDStream> {
 public:
-    // `engine` may be null for a stream that only carries volumes. Event queues make an instrument playable.
+    // `engine` may be null for a stream that only stores volumes. Instruments need event queues to receive notes.
     MDStream(MD* engine, Long index, StreamKind kind, bool withEventQueues);
     ~MDStream();
     MDStream(const MDStream&) = delete;
     MDStream& operator=(const MDStream&) = delete;
 
     MD* const engine;
-    const Long index;  // within the kind; for device streams the channel
+    const Long index;  // index within its kind; for device streams the channel
     const StreamKind kind;
     const std::string shortName;  // "Inst 1" for index 0
 
-    // The signal's way. Streams named here live as long as they stand in the directory, which takes them out here
-    // first.
+    // Routing. The streams that these point to are alive: StreamDirectory clears the pointers before it removes a
+    // stream.
     MDStream* input = nullptr;
-    std::weak_ptr<MDPlug> sourcePlug;  // an aux that hears an extra output: whose,
-    Long sourceOutput = 0;             // and which of its extraOutputs
-    MDStream* linked = nullptr;    // the right half of a stereo pair of mono streams
+    std::weak_ptr<MDPlug> sourcePlug;  // for an aux that is fed by an extra output: the instrument
+    Long sourceOutput = 0;             // and the index in its extraOutputs
+    MDStream* linked = nullptr;    // right stream of a stereo pair of mono streams
     std::vector<std::shared_ptr<MDPlug>> chain;
-    std::vector<std::shared_ptr<MDPlug>> panChain;  // the first one pans
+    std::vector<std::shared_ptr<MDPlug>> panChain;  // the first one is the pan plug-in
     std::shared_ptr<MDPlug> bouncePlug;             // also in the chain
     bool bounceShifted = false;
     std::vector<MDSend> sends;  // 0 is the main output; never resized
     MDSend& mainOutput() { return sends.front(); }
-    // Whether its signal is on the way to a destination. Thread-safe.
+    // Whether its signal reaches any destination. Thread-safe.
     bool isHeard() const;
 
-    // The stream's own sound, or that of the stream or extra output that an aux hears. Null: none.
+    // The stream's own memory or, for an aux, that of its input stream or extra output. Null: none.
     std::shared_ptr<ChannelMemory> memory;
-    // Bits for the channels that the host wants a track to carry.
+    // Bit mask of the channels that the host has set for a track.
     uint32_t channelIDMask = 0;
 
-    std::shared_ptr<MDDelayLine> alignmentDelay;  // outputs: made by the routing compiler
+    std::shared_ptr<MDDelayLine> alignmentDelay;  // outputs: created by the routing compiler
 
     // Settings.
     bool enabled = false;
     TChannelMode channelMode = kModeMono;
-    TChannelMode savedChannelMode = kModeMono;  // while frozen
+    TChannelMode savedChannelMode = kModeMono;  // saved while frozen
     FreezeState freezeState = kLive;
-    Long monitor = 0;  // tracks: hear the input
+    Long monitor = 0;  // tracks: input monitoring
     bool recordEnabled = false;
     MDStream* recordTarget = nullptr;  // inputs: the track that records
     std::shared_ptr<Recording> recording;  // outputs: their bounce; tracks: their input
     Long elasticMode = kElasticNone;
-    std::shared_ptr<ElasticPlayer> elastic;  // tracks, in all other modes
+    std::shared_ptr<ElasticPlayer> elastic;  // tracks: set in all other modes
     void* feederValue = nullptr;
     void* recordFeederValue = nullptr;
-    Long nodeStreamNumber = 0;  // not 0: may be processed on another machine
+    Long nodeStreamNumber = 0;  // not 0: can be processed on another machine
 
-    // What the last compilation found. The routing compiler's.
+    // Results of the last compilation. Only used by the routing compiler.
     size_t routingIndex = 0;
     uint8_t routedLevels = 0;
     bool isLive = false;
@@ -98,60 +98,61 @@ public:
     // ---- Shared with real-time threads -----------------------------------------------------------------------------
 
     Relaxed<float> preGain = 1.0F;
-    Relaxed<Long> timeOffset = 0;     // frames; plays earlier
+    Relaxed<Long> timeOffset = 0;     // in frames; positive: plays earlier
     Relaxed<Long> takesTuning = 1;
-    Relaxed<Long> hostValue = 0;      // kept for the host; for outputs not 0: the master's fader does not count
+    Relaxed<Long> hostValue = 0;      // opaque value of the host; for outputs, not 0: the master fader is ignored
 
-    // The host asks, the real-time thread carries out: by compare and exchange, lest it undo what the host has changed.
+    // The host requests changes, the real-time thread carries them out, using compare-and-exchange so that it does not
+    // overwrite newer requests.
     std::atomic<Activity> activity { Activity() };
-    Relaxed<Long> kept = 0;            // 1: plays live, without a pause; -1: because of a plug-in or a live event
-    Relaxed<Long> silenceMode = 0;     // 1: only the finest silence ends the stream
-    Relaxed<Long> holdTime = 0;        // frames that a silent stream still runs on
-    std::atomic<Long> tailStart = 0;   // frames after waking in which most events are dropped
+    // 1: always processed, for live playing; -1: always processed because of a plug-in or a live event
+    Relaxed<Long> kept = 0;
+    Relaxed<Long> silenceMode = 0;     // 1: use the strictest silence threshold before stopping the stream
+    Relaxed<Long> holdTime = 0;        // how many frames a silent stream continues to be processed
+    std::atomic<Long> tailStart = 0;   // period after waking, in frames, in which most events are dropped
 
-    // Both or none. Any thread may push.
+    // Either both queues exist or neither. Any thread may add events.
     std::unique_ptr<MidiEventQueue> timedEvents;
     std::unique_ptr<MidiEventQueue> liveEvents;
-    // True while the running plan has the stream: events for others are refused.
+    // True while the current plan contains the stream; otherwise events are rejected.
     std::atomic<bool> isPlanned = false;
-    // True while it keeps the device's time, though the engine plays faster or slower (RoutingPlan::timeStretchBus).
+    // True while the stream runs in device time although the engine is time-stretched (RoutingPlan::timeStretchBus).
     std::atomic<bool> isPastTimeStretch = false;
-    // True while the host's thread works on the stream: the playing ones leave it out.
+    // True while the host thread works on the stream; real-time threads then skip it.
     std::atomic<bool> isHeld = false;
-    // True while the instrument is silent until its next event: the real-time threads leave it out. They set it;
-    // whoever has news for the stream takes it back.
+    // True while the instrument is silent and waits for its next event; real-time threads then skip it. Set by
+    // real-time threads, cleared by any thread that adds events or changes the stream.
     std::atomic<bool> isWaiting = false;
-    // True while a real-time thread works on it: others leave it out, such as one that has a newer plan.
+    // True while a real-time thread is processing it; others skip it, such as one that already uses a newer plan.
     std::atomic<bool> isPlaying = false;
 
     MeterRing meters;
-    std::array<float, kNumChannelSlots> meterOut {};  // host's thread: the last values read
+    std::array<float, kNumChannelSlots> meterOut {};  // host thread: last meter values
 
-    // ---- The real-time thread's own; the host's while the stream is not played
-    // ---------------------------------------
+    // ---- Only used on the real-time thread, or on the host thread while the stream is not being processed
 
     struct Playing {
-        Position signalEnd = 0;  // end of the last block with a signal,
-        Position soundEnd = 0;   // and of the last one that was not all zeros
-        Position eventsEnd = 0;  // of the last block with an event for the instrument
-        bool isResting = true;  // left out of the last block
-        Relaxed<Long> lastFormat = kBusUnknown;  // TAudioBusFormat of that block; the meters read it
-        float loudness = 0;    // the peaks since it was looked at last; above kSilence the stream sounds
+        Position signalEnd = 0;  // end of the last block with an input signal
+        Position soundEnd = 0;   // end of the last block that was not all zeros
+        Position eventsEnd = 0;  // end of the last block with an event for the instrument
+        bool isResting = true;  // skipped in the last block
+        Relaxed<Long> lastFormat = kBusUnknown;  // TAudioBusFormat of the last block; read by the meters
+        float loudness = 0;    // highest peak since the last check; above kSilence: audible
         SmoothGain auxGain;
-        SmoothGain fileGain;        // of what a track plays
-        Long holdCountdown = 0;     // frames that the stream still runs on after its sound has ended
-        Long silenceCountdown = 0;  // device periods of silence still to write
+        SmoothGain fileGain;        // for fading a track's file in and out
+        Long holdCountdown = 0;     // remaining frames to process after the sound has ended
+        Long silenceCountdown = 0;  // remaining device periods of silence to write
     } playing;
-    Relaxed<uint64_t> processingTime = uint64_t(0);  // of a block, held at its peak
+    Relaxed<uint64_t> processingTime = uint64_t(0);  // time for a block, with peak hold
 };
 
-// Both for the host's thread, while no thread plays the stream.
+// The next two are for the host thread, while no thread is processing the stream.
 
-// Forgets the stream's sound, and puts it to sleep for good if it was falling asleep.
+// Clears the stream's sound. A stream that was falling asleep is then asleep.
 void MDStreamPrime(MDStream& stream, bool primePlugIns);
-// Ends all notes, resets the controllers that were in use, and primes the plug-ins. Answers their results, or-ed.
+// Ends all notes, resets used controllers, and primes the plug-ins. Returns the bitwise OR of their results.
 Long MDStreamResetInstrument(MDStream& stream);
 
-// Ends what sounds on some channels, and puts those controllers back that the host's preferences name. Host's thread
-// while no thread plays the plug-in, or the real-time thread.
+// Ends the notes on these MIDI channels, and resets the controllers that the host's preferences select. Call it on the
+// real-time thread, or on the host thread while the plug-in is not being processed.
 void MDResetControllers(MDPlug& plug, uint32_t channels);

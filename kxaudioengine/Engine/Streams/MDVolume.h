@@ -1,5 +1,4 @@
-// The volume of one path from a stream to a destination: what the host asked for, what the path has reached, and the
-// changes that wait for their time.
+// The volume of one path from a stream to a destination: target, current gain, and scheduled changes.
 #pragma once
 
 #include <array>
@@ -10,7 +9,7 @@
 // Levels below 128 are 7-bit values; 90 is unity gain, as is 90 << 24.
 constexpr Long fullLevel(Long level) { return level < 128 ? Long(uint32_t(level) << 24) : level; }
 
-// The gain of a full level: 1 at kUnityLevel, growing with the square.
+// The linear gain of a full level: 1 at kUnityLevel, proportional to the square of the level.
 constexpr float gainOfLevel(Long level)
 {
     const float part = float(level) / float(kUnityLevel);
@@ -18,7 +17,7 @@ constexpr float gainOfLevel(Long level)
 }
 
 struct MDVolume {
-    // The gains to reach. Set by the host, and by the real-time thread when a queued change is due.
+    // Target gains. Set by the host, and by the real-time thread when a scheduled change is due.
     Relaxed<float> gainLeft = 0.0F;
     Relaxed<float> gainRight = 0.0F;
     void setLevels(Long left, Long right)
@@ -27,18 +26,18 @@ struct MDVolume {
         gainRight = gainOfLevel(right);
     }
 
-    // What the host asked for.
+    // The levels that the host has set.
     Relaxed<Long> levelLeft = 0;
     Relaxed<Long> levelRight = 0;
 
     EventCellQueue changes;
 
-    // True while the path is to be taken away: it fades out, and stays silent until it is false again.
+    // True while the path is being removed: it fades out and stays silent.
     Relaxed<bool> isLeaving = false;
 
-    // What the path has reached, for each channel slot. Real-time thread.
+    // Current gain of each channel slot. Real-time thread.
     std::array<SmoothGain, kNumChannelSlots> reached;
-    // The rest is for any thread. The next block starts at the gains above, or at `gain`.
+    // The rest is thread-safe. Resets the ramps: the next block starts at the target gains, or at `gain`.
     void startAnew()
     {
         for (auto& gain : reached)
@@ -49,7 +48,7 @@ struct MDVolume {
         for (auto& gain : reached)
             gain.startAt(start);
     }
-    // Whether a signal comes through.
+    // Whether the gain is above 0.
     bool isHeard() const
     {
         return std::any_of(reached.begin(), reached.end(), [](const auto& gain) { return gain.now() > 0; });

@@ -14,17 +14,17 @@ class StreamDirectory {
 public:
     using Streams = std::vector<std::shared_ptr<MDStream>>;
 
-    // The stream, or null. One with an index above 255 is found only while 255 exists.
+    // Returns the stream, or null. Indices above 255 are only found if stream 255 exists.
     MDStream* find(Long kind, Long index) const;
 
     void add(std::shared_ptr<MDStream> stream);
-    // Takes a stream out, and out of all other streams that name it. It lives on while a plan plays it.
+    // Removes a stream, and all references to it from other streams. It stays alive while a plan uses it.
     void remove(MDStream* stream);
     void clear();
 
     // The streams of a kind by index.
     const Streams& ofKind(Long kind) const;
-    // The one after it of its kind, or null.
+    // The next stream of the same kind, or null.
     MDStream* next(const MDStream* stream) const;
     void forEach(const std::function<void(MDStream&)>& visit) const;
 

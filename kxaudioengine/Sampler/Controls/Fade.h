@@ -1,4 +1,4 @@
-// Gains that go from 0 to 1 or back, along a line or a curve. Thread-safe.
+// Linear or curved fades between 0 and 1. Thread-safe.
 #pragma once
 
 #include "kxaudioengine/Engine/EngineTypes.h"
@@ -9,8 +9,8 @@ class Fade {
 public:
     enum Direction { In, Out };
 
-    // A fade over `length` steps. Curve 0 is a line; above 0 the gain stays low for long, below 0 it stays high, the
-    // more the farther from 0.
+    // A fade over `length` steps. `curve` 0 is linear. With positive values the gain stays low longer, with negative
+    // values it stays high longer.
     Fade(Long length, Long curve, Direction direction = In)
         : m_length(length), m_curve(curve), m_direction(direction)
     {
@@ -19,12 +19,12 @@ public:
     Fade() = default;
 
     Long length() const { return m_length; }
-    // The gain at 0 to length(). A fade without a length is over.
+    // The gain at a position from 0 to length(). A fade of length 0 has its final gain.
     double at(double position) const;
 
-    // Fades frames that lie `stride` samples apart, the first of them at `position`. The output is contiguous.
+    // Applies the fade to frames that are `stride` samples apart, starting at `position`. The output is contiguous.
     void Process(float* output, const float* input, Long position, Long frames, Long stride = 1) const;
-    // The same as a crossfade: `other` gets the mirrored gain.
+    // Crossfade: `other` is mixed in with the mirrored gain.
     void XProcess(float* output, const float* input, const float* other, Long position, Long frames,
                   Long stride = 1) const;
 
@@ -36,5 +36,5 @@ private:
 
 }  // namespace kxaudioengine
 
-// A gain of about equal power for `part` of `whole`.
+// An approximately equal-power gain for the fraction `part` / `whole`.
 double CalcEqPowerGain(Long part, Long whole);

@@ -1,4 +1,4 @@
-// Where a sampler's modulations come from and where they go. The numbers are those of the controls and of settings.
+// Sources and destinations of the sampler's modulations. The numbers are used by controls and saved settings.
 #pragma once
 
 #include <string>
@@ -7,7 +7,7 @@
 
 inline namespace kxaudioengine {
 
-// Controllers 1 to 120 are sources by their own numbers.
+// MIDI controllers 1 to 120 are sources with the same number.
 enum ModSource : Long {
     kSourceSideChain = -17,
     kSourceMaximum = -16,
@@ -38,7 +38,7 @@ enum eModDest : Long {
     kDestVolume = 10,
     kDestPan = 11,
     kDestRelativeVolume = 12,
-    kDestRelativeVolumeAdjusted = 13,  // the output volume makes up for it
+    kDestRelativeVolumeAdjusted = 13,  // with compensation by the output volume
     kDestLFO1Delay = 15,
     kDestLFO1Speed = 16,
     kDestLFO2Speed = 17,
@@ -51,13 +51,13 @@ enum eModDest : Long {
     kDestEnv2Decay = 25,
     kDestEnv2Release = 26,
     kDestHold = 28,
-    kDestFirstAmount = 31,             // and nine more: the amounts of the slots
+    kDestFirstAmount = 31,             // this and the next nine: amounts of the modulation slots
     kDestLevel = 42,                   // velocity to level
     kDestPitcher = 43
 };
 constexpr int kNumModDests = 44;
 
-// False for numbers that a slot does not take.
+// Returns false for sources that a slot does not accept.
 bool isSlotSource(Long source);
 bool isSlotDestination(Long destination);
 
@@ -65,5 +65,5 @@ bool isSlotDestination(Long destination);
 std::string modSourceName(Long source, bool isShort, bool hasSideChain);
 std::string modDestinationName(Long destination, bool isShort);
 
-// The control that a destination moves; -1 for those that have none.
+// The control that belongs to a destination; -1: none.
 int ModDest2ControlIndex(Long destination);

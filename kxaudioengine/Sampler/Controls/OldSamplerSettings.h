@@ -1,4 +1,5 @@
-// Settings of older samplers, which had other controls: some of what now are modulation slots had ids of their own.
+// Converts settings of older samplers, whose controls were different: some of today's modulation slots had their own
+// ids.
 #pragma once
 
 #include <functional>
@@ -7,14 +8,14 @@
 
 inline namespace kxaudioengine {
 
-// Reads the values of one record, in their order.
+// Converts the values of one record. Pass them in order.
 class OldSamplerSettings {
 public:
     using Set = std::function<void(int control, Long value)>;
     OldSamplerSettings(const SamplerValues& values, Set set) : m_values(values), m_set(std::move(set)) {}
 
-    // Turns an old id and its value into present ones, and sets controls for which one value is not enough. Ids that no
-    // control has afterwards mean nothing.
+    // Converts an old id and value in place. Sets controls directly if one old value affects several. Ignore the result
+    // if no control has the new id.
     void ConvertOldControlValue(Long& id, Long& value);
 
 private:
@@ -28,7 +29,7 @@ private:
 
     const SamplerValues& m_values;
     const Set m_set;
-    // Values that mean something only together with a later one.
+    // Values that can only be interpreted together with a later one.
     struct {
         Long id = 0;
         Long value = 0;

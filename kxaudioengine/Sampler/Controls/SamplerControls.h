@@ -1,5 +1,4 @@
-// The sampler's controls: their numbers, and for each its range, names and place in settings. Constant; from any
-// thread.
+// The sampler's controls: numbers, ranges, names and ids in saved settings. Constant, so thread-safe.
 #pragma once
 
 #include <array>
@@ -16,7 +15,7 @@ enum SamplerControl : short {
     kControlVolume,             // dB
     kControlKeyScale,
     kControlBendUp,             // semitones
-    kControlBendDown,           // -1: as kControlBendUp
+    kControlBendDown,           // -1: same as kControlBendUp
     kControlMonoMode,           // MonoMode
     kControlVoices,
     kControlTranspose = 12,
@@ -28,13 +27,13 @@ enum SamplerControl : short {
     kControlFilter = 21,        // on or off
     kControlFilterType,
     kControlFilterFat,
-    kControlCutoff = 26,        // thousandths, as the next three
+    kControlCutoff = 26,        // in thousandths, like the next three
     kControlResonance,
     kControlDrive,
     kControlFilterKey,
-    kControlLevelFixed = 33,    // half decibels, as the next one
+    kControlLevelFixed = 33,    // in units of 0.5 dB, like the next one
     kControlLevelVelocity,
-    kControlLFO1Delay = 38,     // ms; below 0 a decay
+    kControlLFO1Delay = 38,     // ms; negative: fade-out
     kControlLFO1Rate,
     kControlLFO1Waveform,
     kControlLFO2Waveform,
@@ -59,24 +58,24 @@ enum SamplerControl : short {
     kControlLFO3Rate,
     kControlCoarseTuneRemote,   // a key, -1: off
     kControlHoldVia,            // a modulation source
-    kControlFirstSlot,          // ten modulation slots, see SlotControl
+    kControlFirstSlot,          // first of ten modulation slots, see SlotControl
     kControlPrevInstrument = 154,
     kControlNextInstrument,
-    kControlCutoffOnOff         // for category samplers: cutoff and filter in one
+    kControlCutoffOnOff         // for category samplers: combines cutoff and filter on/off
 };
 
 }  // namespace kxaudioengine
-constexpr int kNumSamplerControls = 157;  // with 0, which is none
+constexpr int kNumSamplerControls = 157;  // including 0, which is unused
 
 inline namespace kxaudioengine {
 
-// The controls of a modulation slot, from its first one.
+// Controls of a modulation slot, relative to its first one.
 enum SlotControl : short {
     kSlotHeader,
     kSlotDestination,
     kSlotSource,
     kSlotVia,
-    kSlotAmount,                // thousandths, as the next one
+    kSlotAmount,                // in thousandths, like the next one
     kSlotAmountVia,
     kSlotInvert,
     kSlotInvertVia,
@@ -96,22 +95,22 @@ inline namespace kxaudioengine {
 enum MonoMode : Long { kPoly, kMono, kLegato };
 
 struct SamplerControlInfo {
-    uint16_t id = kNotStored;   // in settings and instruments
+    uint16_t id = kNotStored;   // id in settings and instruments
     int16_t minimum = 0;
-    Long maximum = 0;           // the host's objects tell those of the instrument and the options
+    Long maximum = 0;           // for the instrument and options controls, the host provides the maximum
     Long defaultValue = 0;
     std::string unit;
     std::string name;
     std::string shortName;
-    std::string path;           // of the group that the control belongs to
+    std::string path;           // path of the control's group
     uint16_t format = 0;        // NumberFormat
-    uint32_t flags = 0;         // for the host; the upper 8 bits are the other control of a pair
+    uint32_t flags = 0;         // flags for the host; the upper 8 bits are the number of the other control of a pair
 
     static constexpr uint16_t kNotStored = 16;
     short pairedControl() const { return short(flags >> 24); }
 };
 
-// How a value is written: bits 0 to 2 are its decimals.
+// Text format of a value: bits 0 to 2 are the number of decimals.
 enum NumberFormat : uint16_t { kDecimals = 7, kPlus = 8, kPlusMinus = 16 };
 
 }  // namespace kxaudioengine
@@ -120,9 +119,9 @@ constexpr uint32_t kControlMovesNoFader = 0x100;
 extern const std::array<SamplerControlInfo, kNumSamplerControls> gSamplerControl;
 
 constexpr bool isSamplerControl(int control) { return control >= 1 && control < kNumSamplerControls; }
-// Where a slot's control belongs; false for any other control.
+// Finds the slot and kind of a slot's control; returns false for other controls.
 bool isSlotControl(int control, int& slot, SlotControl& kind);
-// True for the ids of controls that are never stored.
+// True for ids of controls that are never saved.
 bool IsRuntimeControl(int id);
-// True when a stored control need not be stored, as it has the value that it always had.
+// True if the control has its original default value and need not be saved.
 bool IsDefaultValue(int control, Long value);

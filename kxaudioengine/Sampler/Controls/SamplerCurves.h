@@ -1,31 +1,31 @@
-// What the positions of the sampler's controls mean: times, rates, levels. Plain functions; from any thread.
+// Converts control positions to times, rates and levels. Plain, thread-safe functions.
 #pragma once
 
 #include <array>
 
 #include "kxaudioengine/Engine/EngineTypes.h"
 
-// Envelope times: milliseconds, or frames of them.
+// Envelope times, in milliseconds or frames.
 Long CalcVolumeADRFrames(Long position, Long range);
 Long CalcFilterADRFrames(Long position, Long range, double sampleRate);
-// Milliseconds of a glide.
+// Duration of a glide in milliseconds.
 Long glideTime(Long position, Long range);
-// Cents of a pitch modulation, drawn to whole semitones that are near.
+// Pitch modulation in cents; snaps to nearby whole semitones.
 Long CalcPitchMod(Long amount, Long range);
 // Sustains: (position / 127)².
 double sustainLevel(Long position);
 
-// LFO rates. The first 34 positions are note values, the others frequencies; the first frequency stands still.
+// LFO rates. The first 34 positions are note values, the others frequencies; the first frequency is 0.
 constexpr int kNumNoteRates = 34;
 constexpr int kNumLFORates = 128;
 const char* noteRateName(Long position);
 Long milliHertz(Long position);
-// The frames of a whole period; 0 when it stands still.
+// The LFO's period in frames; 0: stopped.
 Long lfoPeriod(Long position, double sampleRate, float tempo);
 
-// Gains by key, in dB: `volume` at key 60, `keyScale` more 60 keys higher.
+// Calculates gains by key. In dB: `volume` at key 60, and `keyScale` more at key 120.
 void CalcVolumeTable(std::array<float, 128>& gains, Long volume, Long keyScale);
-// Gains by velocity, from `fixed` to `viaVelocity` half decibels; `curve` as in Fade.
+// Calculates gains by velocity, from `fixed` to `viaVelocity`, in units of 0.5 dB; for `curve` see Fade.
 void CalcVelocityTable(std::array<float, 128>& gains, Long fixed, Long viaVelocity, Long curve);
 
 // 2^(cents / 1200).

@@ -1,4 +1,4 @@
-// The values of the sampler's controls as texts. From the host's thread.
+// Formats control values as text. Host thread.
 #pragma once
 
 #include <string>
@@ -14,8 +14,8 @@ struct SamplerTextStyle {
 
 }  // namespace kxaudioengine
 
-// The text of a value of any control but those of the instrument and the options. An amount's text depends on where its
-// slot's modulation goes.
+// Formats the value of any control except the instrument and options controls. The text of a slot's amount depends on
+// its modulation destination.
 std::string samplerValueText(const SamplerValues& values, int control, Long value, SamplerTextStyle style);
 // "dB", "%" or so.
 std::string samplerUnit(const SamplerValues& values, int control);

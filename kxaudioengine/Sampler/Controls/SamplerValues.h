@@ -1,5 +1,5 @@
-// The values of a sampler's controls. The host's thread sets them; the real-time thread takes them over between two
-// stretches of sound, and makes of them what it needs.
+// The values of a sampler's controls. Set on the host thread; the real-time thread applies changes between two segments
+// of sound.
 #pragma once
 
 #include <array>
@@ -22,7 +22,8 @@ public:
 
     Relaxed<float> tempo = 120.0F;
     Relaxed<Long> velocityCurve = 0;  // see CalcVelocityTable
-    // A MIDI controller that takes this value now, and after each reset. Controller 0 means none.
+    // A MIDI controller with its preset value, which is applied now and after each controller reset. Controller 0:
+    // none.
     struct alignas(2) PresetController {
         uint8_t number = 0;
         uint8_t value = 0;
@@ -30,7 +31,7 @@ public:
     };
     std::atomic<PresetController> presetController { PresetController { 0, 0 } };
 
-    // Counts changes; to be asked before the values are read. Call didChange() after setting one of the words above.
+    // The number of changes; read it before the values. Call didChange() after setting any of the members above.
     uint32_t numChanges() const { return m_numChanges.load(std::memory_order_acquire); }
     void didChange() { m_numChanges.fetch_add(1, std::memory_order_release); }
 

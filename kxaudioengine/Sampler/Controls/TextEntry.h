@@ -1,4 +1,4 @@
-// Finds the value that a user means with a text.
+// Parses text that the user has typed for a value.
 #pragma once
 
 #include <functional>
@@ -7,7 +7,7 @@
 
 #include "kxaudioengine/Engine/EngineTypes.h"
 
-// Compares the entry with the texts of the positions 0 to `limit`. The same text wins; else the nearest number, or the
-// shortest text that contains the entry.
+// Finds the position from 0 to `limit` whose text matches the entry: an equal text, otherwise the nearest number,
+// otherwise the shortest text that contains the entry.
 std::optional<Long> positionOfText(const std::string& entry, Long limit,
                                    const std::function<std::string(Long)>& textOf);

@@ -1,9 +1,8 @@
-// A sample file of an instrument: where it is, what form its samples have and what it says of its pitch and loop. While
-// the instrument is in use it holds the samples.
+// A sample file of an instrument: its path, sample format, pitch and loop. Holds the sample data while the instrument
+// is in use.
 //
-// The file's place is stored as its name and the path of its folder (of the file itself, when the name is too long to
-// store). Older instruments have paths with ":"; both are read, and the place is stored anew once the file has been
-// found.
+// The location is stored as file name and folder path (or as the path of the file itself, if the name is too long).
+// Older instruments use ":" in paths; both forms can be read, and the location is updated once the file has been found.
 #pragma once
 
 #include <atomic>
@@ -24,43 +23,43 @@ class SampleAudio;
 class CSamplerFile : public CSamplerObject {
 public:
     static constexpr SamplerType kType = kSamplerFile;
-    static constexpr int kMostChannels = kNumChannelSlots;  // files with more are not played
+    static constexpr int kMostChannels = kNumChannelSlots;  // files with more channels are not played
 
-    // With a file, describes it; with a source, begins with its record and name. Either may be null.
+    // With `file`, reads its description; with `source`, copies its record and name. Either may be null.
     explicit CSamplerFile(const CFileRef* file = nullptr, const CSamplerFile* source = nullptr);
     ~CSamplerFile() override;
 
     std::span<uint8_t> GetData() override { return { reinterpret_cast<uint8_t*>(&data), sizeof data }; }
 
-    // ---- the place
+    // ---- Location
 
-    // Names another file, and marks the object as changed.
+    // Sets another file, and marks the object as modified.
     void SetFileRef(const CFileRef& file);
-    // The same for the file of its own name in that folder.
+    // Changes the folder, keeping the file name.
     void MoveToThisPath(const CFileRef& folder);
-    // Where the file is, or was when it is not found. False for an object without a name.
+    // Gets the file's location, or the last known one if it is missing. Returns false if the object has no name.
     bool GetFileRef(CFileRef& file);
     bool Compare(const CFileRef& file);
-    // The file's name, of which name() has only as much as the record holds.
+    // The complete file name; name() is truncated to the size of the record.
     std::string fileName() const;
-    // The path of its folder as the record has it, with "/" or, without the flag kFilePathIsPOSIX, with ":".
+    // The folder's path as stored, with "/" or, without the flag kFilePathIsPOSIX, with ":".
     std::string storedFolder() const;
 
-    // For the host's search for missing samples: the folder that the user chose last, and the last one that was
-    // missing, with the one that its samples were found in.
+    // For the host's search for missing samples: the folder that the user has chosen last, and the last missing folder
+    // with the folder in which its samples were found.
     static inline std::string mLastPathChosen;
     static inline std::string mLastPathSearched;
     static inline std::string mLastPathFound;
     static void ClrLastSearchPath();
 
-    // ---- the description
+    // ---- Description
 
-    // Describes the file in the record; false when that is not possible.
+    // Reads the file's description into the record. Returns false on failure.
     bool ReadAudioInfo();
-    // Sizes are stored in 32 bits: cuts what lies beyond.
+    // Truncates sizes to 32 bits, as they are stored.
     static void LimitToMaxFileLength(AudioFileInfo& info);
     void CorrectSwapFlag();
-    // Compares with another description, and on request takes that over. Answers the differences.
+    // Compares with another description and optionally copies it. Returns the differences.
     enum Difference : uint32_t {
         kDifferentVolume = 0x1,
         kDifferentDataStart = 0x2,
@@ -74,33 +73,33 @@ public:
         kDifferentSpeakers = 0x200
     };
     uint32_t UpdateFileInfo(const CSamplerFile& other, bool apply);
-    // Sets a zone to what the file's header, and as the preferences say its name, tell: root key, tuning, ranges, part
-    // and loop. False when the file cannot be described; the zone's range and loop are reset then, too.
+    // Sets a zone's root key, tuning, ranges, part and loop from the file's header and (depending on the preferences)
+    // its name. Returns false if the file cannot be read; then the zone's range and loop are reset.
     bool SearchInstrument(SamplerZone& zone, bool setVelocity, bool setKeyRange);
 
-    // ---- the samples
+    // ---- Sample data
 
-    // Loads the samples, if a zone of the instrument plays them. 0, or an error.
+    // Loads the samples if any zone of the instrument uses them. Returns 0 or an error code.
     Long LoadAudioData(const CSamplerInst& instrument);
     void DisposeAudioData();
-    // Reads the samples as floats, the channels of a frame side by side, into room for length × fileChannels of them.
+    // Reads the samples as interleaved floats into a buffer for length × fileChannels values.
     Long ReadAudioData(const CSamplerInst& instrument, float* samples);
     // The loaded samples, or null.
     const std::shared_ptr<const SampleAudio>& audio() const { return m_audio; }
     Long TouchMemory() const;
-    // Becomes a tone of 440 Hz, which needs no file.
+    // Replaces the sample by a 440 Hz sine, which needs no file.
     void SetSineWave();
-    // The bytes that all loaded samples take.
+    // Total size of all loaded samples in bytes.
     static inline std::atomic<int64_t> mAllocatedMem = 0;
 
-    // The samples lie inside the instrument file, from this place on; 0: they have a file of their own.
+    // Offset of the samples in the instrument file, if they are embedded there; 0: separate file.
     int64_t embeddedAt = 0;
 
-    // ---- for the host
+    // ---- For the host
 
-    // Copies or moves the file into a folder. With `takeNew` a copied object then names the copy. A file that is
-    // missing asks the host, while `askAgain` is not 0, and `askAgain` becomes the answer. True when the file is there
-    // now.
+    // Copies or moves the file into a folder. With `takeNew`, the object then refers to the copy. If the file is
+    // missing and `askAgain` is not 0, asks the host and stores the answer in `askAgain`. Returns true if the file
+    // exists there now.
     bool CopyMove(const CFileRef& folder, int& askAgain, bool copy, bool takeNew);
 
     SamplerFile data;
@@ -120,7 +119,7 @@ private:
     int bytesPerSample() const { return (data.bits + 7) / 8; }
     int64_t packedSize() const { return int64_t(data.length) * data.fileChannels * bytesPerSample(); }
 
-    CFileRef m_file;  // where it was found
+    CFileRef m_file;  // actual location
     bool m_isSine = false;
     std::shared_ptr<const SampleAudio> m_audio;
 };

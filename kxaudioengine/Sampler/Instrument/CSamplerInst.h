@@ -1,8 +1,8 @@
 // A sampler instrument: its zones, groups, sample files and control values, in one list for each type.
 //
-// Several samplers may play one instrument. The first user (IncRefCount) loads the samples, the last one (DecRefCount)
-// frees them. After editing an instrument call CompileMatrix, so that the change is heard. Everything runs on the
-// host's thread, but for matrix() and `playing`.
+// Several samplers can play one instrument. The first user (IncRefCount) loads the samples, the last one (DecRefCount)
+// frees them. After editing an instrument, call CompileMatrix to make the changes audible. Host thread only, except
+// matrix() and `playing`.
 #pragma once
 
 #include <array>
@@ -26,8 +26,8 @@ public:
     SamplerDefaults data;
 };
 
-// The state of an extension that gives an instrument further behaviour. Its first byte, signed, is above 0 when the
-// extension is in use; from the fifth on the bytes are the extension's own.
+// The state of an optional extension (see VSL.h). The first byte (signed) is above 0 if the extension is in use; data
+// from the fifth byte on belong to the extension.
 class CSamplerVSLData : public CSamplerObject {
 public:
     static constexpr SamplerType kType = kSamplerVSLData;
@@ -41,51 +41,50 @@ public:
     std::vector<uint8_t> data;
 };
 
-// The answer of CSamplerInst::Load for a file that is no instrument.
+// Result of CSamplerInst::Load for files that are not instruments.
 constexpr Long kNoInstrument = -12345;
 
 class CSamplerInst : public CSamplerObject {
 public:
     static constexpr SamplerType kType = kSamplerInst;
 
-    // With `doRegister` the instrument enters the host's list of instruments, and has its number there in its name.
+    // With `doRegister`, adds the instrument to the host's list, and its name contains its number there.
     explicit CSamplerInst(bool doRegister);
     ~CSamplerInst() override;
     std::span<uint8_t> GetData() override { return { reinterpret_cast<uint8_t*>(&data), sizeof data }; }
 
-    // ---- the file
+    // ---- File
 
-    // Fills this new instrument. What can be read of a damaged file is kept. The samples are looked for in
-    // `sampleFolder`, if given. 0, an error of the disk, or kNoInstrument.
+    // Loads a file into this new instrument. Of a damaged file, loads as much as possible. Searches the samples in
+    // `sampleFolder`, if given. Returns 0, a disk error, or kNoInstrument.
     Long Load(const CFileRef& file, const CFileRef* sampleFolder = nullptr);
-    // Writes the instrument to its file, or to another one that is its file from then on. With `sampleFolder` the
-    // samples are from then on those in that folder. When this fails, nothing has changed.
+    // Saves the instrument to its file, or to a new one, which then becomes its file. With `sampleFolder`, it then
+    // refers to the samples in that folder. On failure nothing has changed.
     Long Save(const CFileRef* file = nullptr, const CFileRef* sampleFolder = nullptr);
-    // All that the file holds is here. Saving an instrument that is not whole loses what is missing.
+    // True if the file was loaded completely. Saving an incomplete instrument loses the missing data.
     bool isWhole() const { return m_isWhole; }
-    // Such an instrument plays, but is not saved, as its samples would be lost.
+    // Instruments with embedded samples can be played but not saved, as the samples would be lost.
     bool hasEmbeddedSamples() const;
     // Called with the instrument's file after every Save.
     static inline void (*sNotifyCallback)(const CFileRef&) = nullptr;
 
     const CFileRef& file() const { return m_file; }
     std::string GetFileName() const { return m_file.GetFileName(); }
-    // The file's name, or the instrument's own, without a final ".ovt". The second form takes that in capitals, too,
-    // and writes into 64 bytes.
+    // The name of the file or, without one, of the instrument, without the extension ".ovt". The second form ignores
+    // the extension's case, and writes into a buffer of 64 bytes.
     std::string CreateInstNameWithoutExtension() const;
     void CreateInstNameWithoutExtension(char* name) const;
 
-    // ---- users
+    // ---- Users
 
-    // Enters a user. The first one loads the samples; with `showProgress` the host shows how that goes. Missing samples
-    // are reported to the host, and do not keep the rest from playing. False when memory is short.
+    // Adds a user. The first one loads the samples; with `showProgress` the host displays the progress. Missing samples
+    // are reported to the host; the others still play. Returns false if there is not enough memory.
     bool IncRefCount(bool showProgress);
     void DecRefCount();
     bool isInUse() const { return m_numUsers > 0; }
-    bool hasOwnUse = false;  // the instrument entered itself: its end takes that back
+    bool hasOwnUse = false;  // the instrument has added itself as a user, and removes itself when destroyed
 
-    // ---- the objects. Types are those of SamplerType; the lists have the types 1 to 5, kAllSamplerTypes means all of
-    // them
+    // ---- Objects. `type` is a SamplerType; lists exist for types 1 to 5; kAllSamplerTypes means all lists
 
     template <typename Object>
     auto all() const
@@ -94,11 +93,11 @@ public:
             | std::views::transform([](const auto& object) -> Object& { return static_cast<Object&>(*object); });
     }
     void Count();
-    CSamplerObject* FindObject(Long type, Long index) const;           // deleted ones count; null past the end
-    Long FindIndex(Long type, const CSamplerObject* object) const;     // -1 for null, others' and deleted objects
-    Long GetNextIndex(Long type) const;                                // the id for a new object
-    // Appends the object; a sample file goes to its place in the order of paths when `sorted` is set. Answers the
-    // object.
+    CSamplerObject* FindObject(Long type, Long index) const;           // includes deleted objects; null past the end
+    // -1 for null, deleted objects and those of other instruments
+    Long FindIndex(Long type, const CSamplerObject* object) const;
+    Long GetNextIndex(Long type) const;                                // id for a new object
+    // Adds the object and returns it. With `sorted`, sample files are inserted in order of their paths.
     template <typename Object>
     Object* AddObject(std::unique_ptr<Object> object, bool sorted = false)
     {
@@ -106,22 +105,22 @@ public:
         insert(std::move(object), sorted);
         return added;
     }
-    // Takes the object out. Others may refer to it still, see CheckZoneUsesObject.
+    // Removes the object. Other objects may still refer to it, see CheckZoneUsesObject.
     std::unique_ptr<CSamplerObject> RemoveObject(CSamplerObject* object);
-    // Sets flags on all objects that have the flags `ifAll`.
+    // Sets flags on all objects that have all of the flags `ifAll`.
     void SetObjectFlags(Long type, uint32_t flags, uint32_t ifAll);
-    // Clears flags on all objects that have them all, and answers how many had.
+    // Clears flags on all objects that have all of them, and returns their number.
     Long DelObjectFlags(Long type, uint32_t flags);
     void UnMarkObjects(Long type) { DelObjectFlags(type, kObjectMark); }
 
     CSamplerFile* FindFile(const CFileRef& file) const;
-    CSamplerGroup* groupWithReference(Long reference) const;           // null for another instrument's
+    CSamplerGroup* groupWithReference(Long reference) const;           // null if it belongs to another instrument
     CSamplerZone* firstZoneWith(const CSamplerFile& file) const;
-    // How many zones and groups refer to a group or sample file; on request they no longer do then.
+    // Returns how many zones and groups refer to a group or sample file, and optionally clears these references.
     Long CheckZoneUsesObject(const CSamplerObject* object, bool clear);
-    // Ends the objects that are flagged as deleted, and the sample files that no zone uses.
+    // Destroys objects that are flagged as deleted, and sample files that no zone uses.
     void CheckDeletedObjects();
-    // Flags the groups that no zone uses as deleted, and answers how many that are.
+    // Flags groups that no zone uses as deleted, and returns their number.
     Long RemoveUnusedGroups();
 
     enum ESortOption : Long {
@@ -136,21 +135,21 @@ public:
         kSortByFileName = 8,
         kSortByPath = 9                 // sample files
     };
-    // Sorts a list, where the option suits it; equal objects keep their order. 0 when the order was right already.
+    // Sorts a list, if the option applies to its type; stable. Returns 0 if the order was already correct.
     Long SortObjects(Long type, ESortOption option);
 
-    // Gives a zone or group of this instrument a name that no other one has: "Name copy", "Name copy 1" and so on.
+    // Makes the name of a zone or group unique: "Name copy", "Name copy 1" and so on.
     void EnsureUniqueNameForObject(CSamplerObject* object);
-    // The zones that the key and velocity played last reach.
+    // The zones for the key and velocity that were played last.
     std::vector<CSamplerZone*> CopyLastPlayedZonesReferences() const;
     Long TouchSampleMemory() const;
 
-    // ---- playing
+    // ---- Playback
 
-    // Makes the instrument's present state heard, and lays its zones out in rows, so that no two zones of a row share a
-    // key.
+    // Applies the instrument's current state to playback, and arranges its zones in display rows without overlapping
+    // keys.
     void CompileMatrix();
-    // For real-time threads; null while nobody uses the instrument.
+    // For real-time threads. Null while the instrument has no users.
     const ZoneMatrix* matrix() const { return m_matrix.get(); }
 
     // Shared by all samplers that play the instrument.
@@ -161,14 +160,14 @@ public:
     } mutable playing;
 
     SamplerInst data;
-    Long fileContext = 0;  // what the host's list said of the file
-    Long vslMode = 0;      // above 0: the instrument was made with the extension
+    Long fileContext = 0;  // value from the host's list for this file
+    Long vslMode = 0;      // above 0: the instrument was created with the extension
     void* vslHandle = nullptr;  // null without the extension, see VSL.h
-    bool wasMoved = false;  // saved to another file; a sampler clears it
+    bool wasMoved = false;  // saved to another file; cleared by a sampler
 
 private:
     using Objects = std::vector<std::unique_ptr<CSamplerObject>>;
-    // The lists that a type means.
+    // The lists for a type.
     std::span<Objects> lists(Long type);
     std::span<const Objects> lists(Long type) const;
     void insert(std::unique_ptr<CSamplerObject> object, bool sorted);
@@ -183,7 +182,7 @@ private:
 
     Objects m_lists[kNumSamplerLists];
     CFileRef m_file;
-    bool m_isWhole = true;  // all that the file holds is here
+    bool m_isWhole = true;  // the file was loaded completely
     Long m_numUsers = 0;
     Published<ZoneMatrix> m_matrix;
 };

@@ -1,6 +1,6 @@
-// What a sampler instrument consists of: the instrument itself, its zones, groups, sample files and control values.
-// Each object has a header and a record (SamplerRecords.h), which go to the instrument file as they are. All of this
-// belongs to the host's thread; real-time threads read the ZoneMatrix, which is made from it.
+// Base class of the parts of a sampler instrument: the instrument itself, zones, groups, sample files and control
+// values. Each object has a header and a record (SamplerRecords.h), which are written to the instrument file. Host
+// thread only; real-time threads use the ZoneMatrix, which is compiled from these objects.
 #pragma once
 
 #include <optional>
@@ -19,28 +19,28 @@ public:
     CSamplerObject(const CSamplerObject&) = delete;
     CSamplerObject& operator=(const CSamplerObject&) = delete;
 
-    // The bytes of the record; empty for none.
+    // The bytes of the record; empty if there is none.
     virtual std::span<uint8_t> GetData() { return {}; }
-    // The object for the clipboard, in big-endian form. Zones and groups have one.
+    // Serialises the object for the clipboard, big-endian. Only for zones and groups.
     virtual std::optional<std::vector<uint8_t>> CopySerialization() const { return std::nullopt; }
-    // The object's settings as lines of text; empty but for zones and groups.
+    // The object's settings as lines of text. Only for zones and groups; otherwise empty.
     virtual std::string CopyDescription() const { return {}; }
 
     std::string name() const;
-    void setName(std::string_view name);  // the first 63 bytes count
+    void setName(std::string_view name);  // truncated to 63 bytes
 
     SamplerType type() const { return SamplerType(header.type); }
     bool isDeleted() const { return header.flags & kObjectDeleted; }
 
     SamplerObject header;
-    // A number that no other object of this process has or had.
+    // A number that is unique within the process and never reused.
     const Long reference;
 };
 
-// "Zone #3" is the name of a zone that has not got another: `what` and the number + 1.
+// The default name, such as "Zone #3": `what` and `number` + 1.
 std::string defaultSamplerName(const char* what, Long number);
 
-// Outputs 0 to 4 are stereo pairs, 5 to 10 single channels; others have an empty name.
+// Names of the sampler's outputs: 0 to 4 are stereo pairs, 5 to 10 single channels; others have an empty name.
 constexpr int kNumStereoOutputs = 5;
 constexpr int kLastOutput = 16;
 const char* samplerOutputName(int output);

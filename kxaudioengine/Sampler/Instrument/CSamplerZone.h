@@ -12,11 +12,11 @@ class CSamplerZone : public CSamplerObject {
 public:
     static constexpr SamplerType kType = kSamplerZone;
 
-    // A copy has the source's settings and its name, unless that was only the default one; but no file and no group.
+    // With `source`, copies its settings, and its name unless that is the default name, but not its file and group.
     explicit CSamplerZone(Long id, const CSamplerZone* source = nullptr);
 
-    // One setting by its four-character code ('Xouv' is the volume). The setter keeps it in its range. Nothing happens
-    // for an unknown code or a null pointer.
+    // Access a setting by its four-character code ('Xouv' is the volume). The setter clamps the value. Unknown codes
+    // and null pointers are ignored.
     static void CallParameterGetter(CSamplerZone* zone, uint32_t code, Long* value);
     static void CallParameterSetter(CSamplerZone* zone, uint32_t code, const Long* value);
 
@@ -24,15 +24,16 @@ public:
     std::optional<std::vector<uint8_t>> CopySerialization() const override;
     std::string CopyDescription() const override;
 
-    // Takes over a serialization. `file`, if given, is set to the sample that it names. The zone gets the group that it
-    // had, if that is one of `groupsOf`; null leaves the zone's own. False, and nothing changed, for damaged data.
+    // Loads serialised data. `file`, if given, receives the sample's location. The zone is assigned to its former group
+    // if that belongs to `groupsOf`; null keeps the current group. Returns false, and changes nothing, if the data are
+    // damaged.
     bool SetContentWithSerialization(std::span<const uint8_t> serialization, CFileRef* file, bool asCopy,
                                      const CSamplerInst* groupsOf);
 
-    // When the zone is to take the loop that its sample file names, takes it and returns true.
+    // If the zone is set to use the sample file's own loop, copies that and returns true.
     bool CheckUpdateLoop();
-    // Compares with what the sample file says of itself (see CSamplerFile::SearchInstrument), and on request takes that
-    // over. Answers the differences.
+    // Compares the zone with the sample file's own data (see CSamplerFile::SearchInstrument), and optionally copies
+    // these. Returns the differences.
     enum Difference : uint32_t {
         kDifferentStart = 0x20000,
         kDifferentEnd = 0x40000,
@@ -42,17 +43,17 @@ public:
     };
     uint32_t UpdateZoneInfo(const SamplerZone& found, bool apply);
 
-    // Brings settings from outside into the ranges that the rest of the program relies on.
+    // Clamps settings from files to their valid ranges, on which other code relies.
     void repair();
 
-    // Keeps the zone's part and loop inside a sample of that length.
+    // Clamps the zone's part and loop to a sample of that length.
     void fitInto(Long length);
 
-    // The zone's group, unless that was deleted.
+    // The zone's group; null if it was deleted.
     const CSamplerGroup* livingGroup() const;
 
     SamplerZone data;
-    CSamplerFile* file = nullptr;    // both belong to the instrument
+    CSamplerFile* file = nullptr;    // both are owned by the instrument
     CSamplerGroup* group = nullptr;
     Long displayRow = 0;             // 0 to 139, see CSamplerInst::CompileMatrix
 };

@@ -1,4 +1,4 @@
-// One number in a record, by the code under which the host's editor knows it, and the range that it may have.
+// Access to one number in a record, with its valid range.
 #pragma once
 
 #include <algorithm>
@@ -13,7 +13,7 @@ public:
     RecordField(int8_t& field, Long lowest, Long highest) : m_byte(&field), m_lowest(lowest), m_highest(highest) {}
     RecordField(int32_t& field, Long lowest, Long highest) : m_long(&field), m_lowest(lowest), m_highest(highest) {}
 
-    // Both do nothing when there is no field or no value.
+    // Both do nothing if the field or value is null.
     void get(Long* value) const
     {
         if (value && m_byte)

@@ -1,9 +1,9 @@
-// Lets a plug-in of the DSP library use sampler instruments: see CHost::SamplerAccess. Host's thread.
+// Gives plug-ins of the DSP library access to sampler instruments: see CHost::SamplerAccess. Host thread.
 #pragma once
 
 #include "frameworks/KxDSP/CHost.h"
 
 class CSamplerInst;
 
-// 0 for an unknown request, and when the instrument, object or value that it needs is missing.
+// Returns 0 if the request is unknown, or if a required instrument, object or value is null.
 intptr_t accessSamplerObjects(CHost::SamplerRequest request, CSamplerInst* instrument, void* object, void* value);

@@ -1,5 +1,5 @@
-// A plain list of the instruments that are open, for a host without a window of its own for them. A missing sample is
-// searched for near its instrument, and nobody is asked. Hosts that show more replace the operations in question.
+// A simple list of open instruments, for hosts without a user interface for them. Missing samples are searched near
+// their instrument without asking the user. Hosts can override functions to do more.
 #pragma once
 
 #include <vector>
@@ -49,7 +49,7 @@ protected:
     static bool relocate(const CSamplerInst& owner, CSamplerFile& file);
 
 private:
-    std::vector<CSamplerInst*> m_instruments;  // they end their listing themselves
+    std::vector<CSamplerInst*> m_instruments;  // not owned; instruments remove themselves
 };
 
 }  // namespace kxaudioengine

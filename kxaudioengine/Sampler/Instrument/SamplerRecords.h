@@ -1,6 +1,6 @@
-// The records that a sampler instrument consists of. Their layout in memory is that of instrument files, where all
-// numbers are big-endian; the swap tables below turn one into the other. Members named `kept` mean nothing to this
-// program: they are stored and copied as they are.
+// The records that a sampler instrument consists of. Their memory layout is that of instrument files, except that
+// numbers in files are big-endian; the swap tables below convert them. The program does not use members named `kept`,
+// but preserves them.
 #pragma once
 
 #include <array>
@@ -10,7 +10,7 @@
 
 inline namespace kxaudioengine {
 
-// What an object is. The numbers are those of its lists and of files.
+// Type of an object. Used as index of its list and in files.
 enum SamplerType : int32_t {
     kSamplerInst = 0,
     kSamplerZone = 1,
@@ -21,31 +21,31 @@ enum SamplerType : int32_t {
 };
 
 }  // namespace kxaudioengine
-constexpr int kNumSamplerLists = 5;  // of the types 1 to 5
+constexpr int kNumSamplerLists = 5;  // for types 1 to 5
 constexpr int32_t kAllSamplerTypes = -1;
 
 inline namespace kxaudioengine {
 
 enum SamplerFlags : uint32_t {
     kObjectPlugInMark = 0x1,        // for plug-ins
-    kObjectModified = 0x4,          // of an instrument: not saved
-    kObjectDeleted = 0x8,           // hidden, until CSamplerInst::CheckDeletedObjects ends it
-    kFileMoved = 0x20,              // a sample that was found elsewhere since the instrument was saved
+    kObjectModified = 0x4,          // for instruments: has unsaved changes
+    kObjectDeleted = 0x8,           // hidden, until CSamplerInst::CheckDeletedObjects destroys it
+    kFileMoved = 0x20,              // a sample that was found at another place since the instrument was saved
     kInstFilesSorted = 0x40,
-    kFilePathIsPOSIX = 0x20000,     // else its parts are separated by ":"
-    kObjectEmbeddedAudio = 0x01000000,  // the instrument file holds the samples itself; never written
+    kFilePathIsPOSIX = 0x20000,     // otherwise path components are separated by ":"
+    kObjectEmbeddedAudio = 0x01000000,  // the samples are embedded in the instrument file; never written
     kInstSoftExpression = 0x02000000,
     kObjectMark = 0x80000000
 };
 
-// The head of every object.
+// Header of every object.
 struct SamplerObject {
     uint8_t kept0 = 0;
     int8_t version = 1;
     uint8_t kept2 = 0;
     uint8_t type = 0;       // SamplerType
-    int32_t size = 0;       // of the record that follows
-    int32_t id = 0;         // zones and groups: counts the objects that were made
+    int32_t size = 0;       // size of the record that follows
+    int32_t id = 0;         // zones and groups: sequence number
     uint32_t flags = 0;     // SamplerFlags
     uint32_t signature = bytes::fourCC("SOBT");
     std::array<char, 64> name {};  // UTF-8 or Mac Roman, see SamplerText.h
@@ -53,23 +53,23 @@ struct SamplerObject {
 
 struct SamplerInst {
     int32_t kept0 = 0;
-    std::array<int32_t, kNumSamplerLists> counts {};  // of the objects of each type, from type 1 on
+    std::array<int32_t, kNumSamplerLists> counts {};  // number of objects of each type, from type 1 on
     std::array<int32_t, 4> kept24 {};
 };
 
 enum ZoneFlags : uint8_t {
-    kZoneOneShot = 1,        // plays to its end, whatever becomes of the key
-    kZonePitchOff = 2,       // every key plays the root pitch
+    kZoneOneShot = 1,        // plays to its end, even if the key is released
+    kZonePitchOff = 2,       // all keys play the root pitch
     kZoneReverse = 4,
-    kZoneVelocityOn = 8,     // the velocity range counts
-    kZoneOwnOutput = 0x40    // the zone's output counts, not its group's
+    kZoneVelocityOn = 8,     // the velocity range is used
+    kZoneOwnOutput = 0x40    // uses the zone's output instead of the group's
 };
 
 enum LoopFlags : uint8_t {
     kLoopOn = 1,
     kLoopEqualPower = 2,
-    kLoopTuneFlag = 4,       // kept; playing does not ask for it
-    kLoopFromFile = 0x80     // take the sample file's own loop when it is next loaded
+    kLoopTuneFlag = 4,       // preserved, but not used for playback
+    kLoopFromFile = 0x80     // use the sample file's own loop when it is next loaded
 };
 
 // A range of keys and velocities that plays a part of one sample. Positions are frames.
@@ -103,33 +103,33 @@ struct SamplerZone {
     uint8_t output = 0;            // see samplerOutputName
     uint8_t kept83 = 0;
     int32_t kept84 = 1200000;
-    int32_t groupIndex = -1;       // in files: places in the lists, -1 for none. In memory CSamplerZone has pointers
+    int32_t groupIndex = -1;       // in files: list indices, -1: none. In memory CSamplerZone has pointers
     int32_t fileIndex = -1;
     int32_t kept96 = 0;
     std::array<uint8_t, 4> kept100 {};
-    int32_t endFade = 0;           // a zone without a loop fades out over its last frames
+    int32_t endFade = 0;           // fade-out at the end of zones without a loop, in frames
 };
 
 enum GroupFlags : uint8_t { kGroupNew = 1, kGroupReleaseDecay = 0x40 };
 
 enum GroupTrigger : uint8_t { kTriggerKeyDown = 0, kTriggerKeyRelease = 1, kTriggerNever = 2 };
 
-// What must hold for the zones of a group to play.
+// Condition under which a group's zones play.
 enum SelectBy : uint8_t {
     kSelectNothing = 0,
     kSelectByValue = 1,       // the last key switch
-    kSelectByChain = 2,       // the linked groups take turns
+    kSelectByChain = 2,       // round robin of the linked groups
     kSelectByController = 3,
     kSelectByRange = 4,       // the pitch bend
     kSelectByChannel = 5
 };
 
-// Settings that zones have in common. Envelope 1 is the filter's, envelope 2 the amplitude's; theirs are offsets to the
-// sampler's own, times in ms and sustains in percent.
+// Settings shared by several zones. Envelope 1 controls the filter, envelope 2 the amplitude; their values are offsets
+// to the sampler's own envelopes, times in ms and sustain levels in percent.
 struct SamplerGroup {
     int8_t volume = 0;             // dB
     int8_t pan = 0;
-    int8_t voices = 0;             // at most so many at a time, 0: as many as the sampler has
+    int8_t voices = 0;             // maximum number of voices; 0: the sampler's
     uint8_t flags = kGroupNew;     // GroupFlags
     uint8_t kept4 = 0;
     int8_t velocityLow = 0;
@@ -154,8 +154,8 @@ struct SamplerGroup {
     uint8_t output = 0;            // see samplerOutputName
     int8_t selectValue = 0;
     int32_t kept76 = 0;
-    int32_t linkedIndex = -1;      // in files: the next group of a chain, as in SamplerZone
-    uint8_t selectBy1 = 0;         // SelectBy; the first 0 ends the list
+    int32_t linkedIndex = -1;      // in files: index of the next group of a chain
+    uint8_t selectBy1 = 0;         // SelectBy; 0 ends the list of conditions
     int8_t selectController = 0;
     int8_t selectControllerLow = 0;
     int8_t selectControllerHigh = 0;
@@ -175,27 +175,27 @@ struct SamplerGroup {
     int32_t hold1 = 0;
 };
 
-// A sample file and the form of its samples.
+// A sample file and its sample format.
 struct SamplerFile {
-    int32_t dataStart = 0;         // where the samples begin, in bytes
+    int32_t dataStart = 0;         // offset of the samples in bytes
     int32_t length = 0;            // in frames
-    int32_t sampleRate = 44123;    // until the file has been read
+    int32_t sampleRate = 44123;    // placeholder until the file has been read
     int32_t bits = 0;
-    int32_t channels = 1;          // in use
+    int32_t channels = 1;          // channels in use
     int32_t fileChannels = 0;
     int32_t needsSwap = 0;         // see AudioFileDataNeedsSwap
     uint32_t fileType = 0;         // four characters
     int32_t fileEnd = 0;           // the file's size, at most INT32_MAX
-    int32_t isDecoded = 0;         // compressed: read through a decoder
+    int32_t isDecoded = 0;         // compressed: needs a decoder
     uint32_t dataFormat = 0;       // AudioFileInfo::dataFormat
-    uint32_t speakers = 0;         // 4 bits for each of the first eight channels: the low bits of its ChannelID
+    uint32_t speakers = 0;         // for each of the first eight channels the low 4 bits of its ChannelID
     std::array<uint8_t, 24> kept48 {};
-    int32_t kept72 = 0;            // numbers of a volume and a folder, which mean nothing on other machines
+    int32_t kept72 = 0;            // volume and folder ids, only valid on the machine that has written them
     int32_t kept76 = 0;
-    std::array<char, 256> path {};  // the folder's; see CSamplerFile
+    std::array<char, 256> path {};  // path of the folder; see CSamplerFile
 };
 
-// Values of the sampler's controls that belong to the instrument.
+// Control values that are stored in the instrument.
 struct SamplerDefaults {
     static constexpr int kNumSlots = 100;
     int32_t numSlots = kNumSlots;
@@ -208,7 +208,7 @@ struct SamplerDefaults {
 static_assert(sizeof(SamplerObject) == 84 && sizeof(SamplerInst) == 40 && sizeof(SamplerZone) == 108);
 static_assert(sizeof(SamplerGroup) == 120 && sizeof(SamplerFile) == 336 && sizeof(SamplerDefaults) == 304);
 
-// Where the records have numbers, for SwapData.
+// Positions and sizes of the numbers in each record, for SwapData.
 inline constexpr int8_t swapSamplerObject[] = { -4, 4, 4, 4, 4, 0 };
 inline constexpr int8_t swapSamplerInst[] = { 4, 4, 4, 4, 4, 4, 4, 4, 4, 4, 0 };
 inline constexpr int8_t swapSamplerZone[]

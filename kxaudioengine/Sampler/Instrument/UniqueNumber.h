@@ -1,11 +1,11 @@
-// Names for things that come and go at the same addresses.
+// Ids for objects, as addresses can be reused.
 #pragma once
 
 #include <atomic>
 
 #include "kxaudioengine/Engine/EngineTypes.h"
 
-// A number above 0 that this process has not given out before. Thread-safe.
+// Returns a positive number that is unique within the process. Thread-safe.
 inline Long uniqueNumber()
 {
     static std::atomic<Long> last = 0;

@@ -1,5 +1,5 @@
-// An envelope: attack, hold, decay, sustain, release. Its level is asked for stretch by stretch, and in each the
-// sound's gain goes along a line. Positions and lengths are frames. A plain record; nothing in it allocates or locks.
+// An envelope: attack, hold, decay, sustain, release. Its level is calculated per segment; within a segment the gain is
+// interpolated linearly. Positions and lengths are in frames. Real-time safe.
 #pragma once
 
 #include "kxaudioengine/Engine/EngineTypes.h"
@@ -16,21 +16,22 @@ public:
         Long release = 0;
         Long releaseStart = kNoRelease;
         int attackCurve = 0;         // see Fade
-        bool isExponential = false;  // decay and release fall by 20 dB in their time, else to their end
+        // true: decay and release fall by 20 dB in their time; false: down to their final level
+        bool isExponential = false;
     };
 
-    // Starts anew, or at a later position. Answers how long the release will last.
+    // Restarts the envelope, optionally at a later position. Returns the length of the release.
     Long SetParam(const Times& times, Long startPosition = 0);
 
-    // Moves the release, unless it has begun, to a position that may lie in the past. A length below 0 keeps the old
-    // one. Answers the end of the release, as endNow() does.
+    // Sets the start of the release, unless it has already begun; `position` may be in the past. A negative `release`
+    // keeps the old length. Returns the end of the release, like endNow().
     Long SetEnd(Long position, Long release = -1);
-    // Begins a release of that length at once.
+    // Starts a release of that length immediately.
     Long endNow(Long release);
 
-    // How long the level goes on as it now does.
+    // Frames until the end of the current linear segment.
     Long stretch() const { return isSustained(1) ? m_releaseStart - m_position : stretchOfSegment(); }
-    // The level now and after so many frames, at most stretch(). Moves on by these.
+    // Returns the current level and the one after `frames` frames (at most stretch()), and advances by these.
     struct Levels {
         double from;
         double to;
@@ -42,7 +43,7 @@ public:
         m_position += frames;
         return { m_level, m_level };
     }
-    // Moves on by any number of frames.
+    // Advances by any number of frames.
     void skip(Long frames)
     {
         if (isSustained(frames))
@@ -51,7 +52,7 @@ public:
             moveFar(frames);
     }
 
-    // True while only a release can change the level. Then the envelope can count from a start that lies so much later.
+    // True during sustain. The envelope's start can then be shifted without changing the level.
     bool isSustaining() const { return m_position >= m_decayEnd && m_position < m_releaseStart; }
     void moveStart(Long frames)
     {
@@ -62,11 +63,11 @@ public:
     double level() const { return m_level; }
     Long position() const { return m_position; }
     Long releaseStart() const { return m_releaseStart; }
-    // True until it is ended at once.
+    // False after the envelope was ended immediately.
     bool isSounding() const { return m_releaseStart >= 1; }
 
 private:
-    // Mostly nothing happens.
+    // Fast path for the most frequent case.
     bool isSustained(Long frames) const
     {
         return m_position >= m_decayEnd && m_position + frames <= m_releaseStart && m_level == m_sustain;
@@ -90,7 +91,7 @@ private:
     bool m_isExponential = false;
     double m_sustain = 1;
     double m_level = 1;
-    Long m_decayRamp = 0;        // how long the decay would take to fall as far as it can
-    Long m_releaseRamp = 0;      // the same; 0: the release has not begun
-    double m_releaseOffset = 0;  // the place on that ramp at which the release began, less its position
+    Long m_decayRamp = 0;        // duration of the full decay ramp
+    Long m_releaseRamp = 0;      // duration of the full release ramp; 0: the release has not begun
+    double m_releaseOffset = 0;  // offset from m_position to the position on the release ramp
 };

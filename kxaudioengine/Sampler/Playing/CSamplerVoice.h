@@ -1,5 +1,5 @@
-// A voice of a sampler: one zone that plays for one key. Times are positions on the engine's time line; lengths count
-// from the voice's start. Belongs to the real-time thread.
+// A sampler voice: one zone playing for one key. Times are positions on the engine's timeline; lengths count from the
+// start of the voice. Only used on the real-time thread.
 #pragma once
 
 #include <algorithm>
@@ -9,13 +9,13 @@
 #include "kxaudioengine/Sampler/Playing/SampleStream.h"
 #include "kxaudioengine/Sampler/Playing/SamplerLFO.h"
 
-// How long a key lasts whose end is not known yet.
+// Length of a note whose key is still held.
 constexpr Long kHeldLength = 0x10000000;
 
 struct CSamplerVoice {
-    static constexpr Long kSelectAnew = 12345;  // for lastSampleSelect
+    static constexpr Long kSelectAnew = 12345;  // value of lastSampleSelect that forces a new selection
 
-    int place = 0;  // among the sampler's voices: eight at a time are one bank
+    int place = 0;  // index among the sampler's voices; eight consecutive voices form a bank
     bool isActive = false;
 
     ZoneMatrix::Entry entry;
@@ -24,29 +24,29 @@ struct CSamplerVoice {
     Long velocity = 0;
 
     int64_t startTime = 0;
-    int64_t offTime = 0;   // of the key
-    Long endTime = 0;      // after so many frames it is over
+    int64_t offTime = 0;   // time of the key's release
+    Long endTime = 0;      // length of the voice in frames
     Long framesRendered = 0;
     bool isOver() const { return framesRendered >= endTime; }
     void finish() { endTime = framesRendered; }
 
     SampleStream stream;
-    double glideRate = 0;  // while glideFrames are left, the rate goes from here to the entry's
+    double glideRate = 0;  // during a glide (glideFrames > 0): current rate, moving towards the entry's rate
     Long glideFrames = 0;
 
     int outLeft = 0;
     int outRight = 0;
-    // Gains at the end of the last stretch, from which the next one goes on.
+    // Gains at the end of the last segment, where the next one starts.
     struct Gains {
         float left = 0;
         float right = 0;
     } lastGains;
-    float pan = 0;        // -1 to 1, of a unison
+    float pan = 0;        // from unison: -1 to 1
     float xfadeGain = 1;
     float routeGain = 1;
     Long tuneCents = 0;
-    Long pitchCents = 0;   // the sum of all that tunes it,
-    float pitch = 1;       // and what that makes of the rate
+    Long pitchCents = 0;   // sum of all tuning offsets
+    float pitch = 1;       // resulting factor for the rate
     Long lastSampleSelect = 0;
 
     CADSR amplitude;
@@ -59,11 +59,11 @@ struct CSamplerVoice {
 
     Long cutoffOffset = 0;
     float resonanceOffset = 0;
-    float lastCutoff = -1;  // none yet
+    float lastCutoff = -1;  // not set yet
     float lastDrive = -1;
 
-    // The gains of the sample's two channels for an overall one and a pan from -1 to 1. On a single output both are
-    // heard.
+    // Gains of the sample's two channels for a total gain and a pan from -1 to 1. On a mono output, both channels are
+    // mixed.
     Gains gainsFor(float total, float panned) const
     {
         const Gains gains { total * entry.leftGain, total * entry.rightGain };
@@ -77,9 +77,9 @@ struct CSamplerVoice {
 
     const ZoneMatrix::Group* group() const { return entry.zone->group; }
     bool isOneShot() const { return entry.zone->data.flags & kZoneOneShot; }
-    // Not cut short.
+    // False if the voice was cut.
     bool isSounding() const { return amplitude.isSounding(); }
-    // A key can be held for longer than kHeldLength: now and then the voice counts from a later start.
+    // Shifts the voice's start time regularly, as a key can be held longer than kHeldLength.
     void stayHeld()
     {
         constexpr Long kMoved = kHeldLength / 2;
@@ -93,7 +93,7 @@ struct CSamplerVoice {
         amplitude.moveStart(kMoved);
         filter.moveStart(kMoved);
     }
-    // Lets the envelopes' release begin at a place that may be past.
+    // Starts the release of both envelopes at `position`, which may be in the past.
     void release(Long position)
     {
         filter.SetEnd(position);

@@ -1,9 +1,8 @@
-// How a sampler's modulations run: 28 nodes, each of which leads a source to a destination. Eight are built in, ten are
-// those of the slots, and ten more move the slots' amounts. Belongs to the real-time thread; nothing in it allocates or
-// locks.
+// The sampler's modulation matrix: 28 nodes, each connecting a source to a destination. Eight are built in, ten belong
+// to the slots, and ten modulate the slots' amounts. Only used on the real-time thread; real-time safe.
 //
-// Sources are whole numbers, mostly from 0 to 127. Whoever reads a source hands it to set(); whoever needs a
-// destination asks for the sum of what leads there. Sources and destinations without nodes cost next to nothing.
+// Sources are integers, usually from 0 to 127. Update sources with set(); sum() returns the modulation of a
+// destination. Unused sources and destinations cost almost nothing.
 #pragma once
 
 #include <array>
@@ -15,8 +14,8 @@ inline namespace kxaudioengine {
 
 class ModulationMatrix {
 public:
-    // The nodes that hear a source. Keys and velocities are read when a note starts, for what is settled then, and
-    // again while it sounds.
+    // Groups of nodes by source. Keys and velocities are set twice: when a note starts, for values that are fixed then,
+    // and again while it is playing.
     enum Input {
         kInputSideChain,
         kInputEnv1,
@@ -27,7 +26,7 @@ public:
         kInputRelease,
         kInputPressure,
         kInputBend,
-        kInputBendSize,  // without its sign, for what cannot be less than nothing
+        kInputBendSize,  // absolute value, for destinations that cannot be negative
         kInputKeyOfNote,
         kInputKey,
         kInputVelocityOfNote,
@@ -37,10 +36,10 @@ public:
     };
 
     ModulationMatrix() = default;
-    ModulationMatrix(const ModulationMatrix&) = delete;  // its nodes point at each other
+    ModulationMatrix(const ModulationMatrix&) = delete;  // its nodes have pointers to each other
     ModulationMatrix& operator=(const ModulationMatrix&) = delete;
 
-    // Takes over the controls. When one of them leads a modulation another way, all sources begin anew.
+    // Applies changed controls. If the routing of a modulation has changed, all sources are reset.
     void take(const SamplerValues& values, double sampleRate);
 
     void set(Input input, Long value)
@@ -49,20 +48,20 @@ public:
             m_nodes[size_t(node)].set(value);
     }
     void setController(Long controller, Long value);
-    // All sources as if nothing had been played.
+    // Resets all sources to their initial values.
     void reset();
 
     bool hasInput(Input input) const { return m_inputs[input].count > 0; }
     bool has(Long destination) const { return m_destinations[size_t(destination)].count > 0; }
-    // The sum of amount times source. What it is divided by is the caller's to say.
+    // The sum of amount * source of all nodes for a destination. The caller scales the result.
     int64_t sum(Long destination) const { return has(destination) ? sumOfNodes(destination) : 0; }
-    // The sum of source / 127 times a part of the sample, from 0 to 1.
+    // Modulation of the sample start, as a fraction of the sample from 0 to 1.
     double startSum() const;
     // The sum of the amounts alone.
     Long amountOf(Long destination) const;
-    // The source behind the velocity's way to the level.
+    // The value that modulates the level by velocity.
     Long level() const;
-    // True when no sample needs to be selected anew while it plays.
+    // True if samples are only selected when a note starts, not while it is playing.
     bool isSampleSelectedAtNoteOn() const { return m_isSampleSelectedAtNoteOn; }
 
 private:
@@ -93,7 +92,7 @@ private:
         Long offset = 0;
         Long value = 0;
         Long amount = 0;
-        double startAmount = 0;  // in place of the amount, for where a sample starts
+        double startAmount = 0;  // replaces the amount for the sample start
         void set(Long input) { value = input * scale + offset; }
     };
     struct NodeList {

@@ -1,5 +1,5 @@
-// What a sampler's controls mean to the sound: times in frames, gains as factors. The real-time thread makes it anew
-// when a control has changed.
+// Control values in the units of the audio processing: times in frames, linear gains. Recalculated on the real-time
+// thread when a control has changed.
 #pragma once
 
 #include <array>
@@ -14,22 +14,22 @@ struct PlayedControls {
 
     Long tuneCents = 0;
     Long glideFrames = 0;
-    bool isPortamento = true;  // glides go from key to key; else from a fixed interval,
-    Long pitcherBase = 0;      // in semitones
+    bool isPortamento = true;  // true: glides start at the previous key; false: at a fixed interval
+    Long pitcherBase = 0;      // start of the glide in semitones, if isPortamento is false
 
     struct {
-        Long period = 0;       // in frames; 0 stands still
+        Long period = 0;       // in frames; 0: stopped
         LFOWaveform waveform = kTriangle;
     } lfo[3];
-    Long lfo1DelayFrames = 0;  // below 0 it fades out
+    Long lfo1DelayFrames = 0;  // negative: fade-out
 
-    struct {                   // the filter's, in frames
+    struct {                   // filter envelope, in frames
         Long attack = 0;
         Long decay = 0;
         double sustain = 0;
         Long release = 0;
     } env1;
-    struct {                   // the amplitude's, in ms and percent
+    struct {                   // amplitude envelope, in ms and percent
         Long attack = 0;
         Long decay = 0;
         Long sustain = 0;
@@ -41,7 +41,7 @@ struct PlayedControls {
     std::array<float, 8> unisonSpread {};
 
 private:
-    std::array<Long, 5> m_tableControls { INT32_MIN };  // what the tables were made of
+    std::array<Long, 5> m_tableControls { INT32_MIN };  // control values from which the tables were calculated
 };
 
 }  // namespace kxaudioengine

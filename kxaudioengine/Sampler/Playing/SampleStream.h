@@ -1,6 +1,6 @@
-// The frames of a sample in the order in which a voice plays them: forwards with a loop, whose seam may be crossfaded,
-// or once to the end, or backwards. Frames are numbered as in the sample; those behind the loop's end are the loop
-// again. Belongs to the real-time thread; nothing in it allocates or locks.
+// Delivers the frames of a sample in playback order: forwards with a loop (optionally crossfaded), once to the end, or
+// backwards. Frame numbers are those of the sample; frames after the loop's end continue in the loop. Only used on the
+// real-time thread; real-time safe.
 #pragma once
 
 #include <array>
@@ -11,7 +11,7 @@
 
 inline namespace kxaudioengine {
 
-// Room for frames that have to be put together. One for each real-time thread will do.
+// Scratch buffer for frames that are not contiguous in memory. One per real-time thread is enough.
 struct StreamScratch {
     static constexpr Long kFrames = 1024;
     std::array<float, kFrames> left;
@@ -24,47 +24,47 @@ struct SampleStream {
     static constexpr Long kNoLoop = INT32_MAX;
 
     const SampleAudio* audio = nullptr;
-    ReadAheadHold reader;  // of a sample on the disk: what it does not have in time is silent
-    int firstChannel = 0;  // that is played,
-    bool isStereo = false;  // with the one after it
+    ReadAheadHold reader;  // for samples that are streamed from disk; late data are silent
+    int firstChannel = 0;  // first channel to play
+    bool isStereo = false;  // also plays the next channel
     bool isReverse = false;
     Long start = 0;
-    Long end = 0;              // past the last frame; backwards, before it
+    Long end = 0;              // one past the last frame; backwards: one before it
     Long loopStart = kNoLoop;
     Long loopEnd = kNoLoop;
-    Long crossfadeLength = 0;  // from the loop's start on, the frames behind its end fade out into it
+    Long crossfadeLength = 0;  // length of the crossfade at the loop's start with the frames after its end
     Fade crossfade;
-    Long endFadeLength = 0;    // of a sample without a loop
+    Long endFadeLength = 0;    // fade-out of samples without a loop
     Fade endFade;
 
-    // Frame and fraction, as a 32.32 fixed-point number; backwards it counts the frames from `start` on.
+    // Position as a 32.32 fixed-point frame number; for reverse playback, relative to `start`.
     int64_t position = 0;
-    bool isLooping = false;    // has been at the loop's end
+    bool isLooping = false;    // has passed the loop's end at least once
 
     void begin(Long frame)
     {
         position = int64_t(isReverse ? start - frame : frame) << 32;
         isLooping = false;
     }
-    // How many frames have been played from `start` on.
+    // Number of frames played since `start`.
     Long played() const { return Long(position >> 32) - (isReverse ? 0 : start); }
-    // The frames that there are: position must stay below.
+    // The limit for `position`.
     Long length() const { return isReverse ? start - end : end; }
     bool hasLoop() const { return loopEnd != kNoLoop; }
 
-    // Follows the loop, once position has got past its end.
+    // Wraps the position after it has passed the loop's end.
     void wrap();
 
-    // Channels of consecutive frames from `first` on, each `stride` floats apart. They stay until the next call.
-    struct Frames {  // no larger than what a function returns in registers
+    // Consecutive frames from `first` on, `stride` floats apart. Valid until the next call.
+    struct Frames {  // small enough to be returned in registers
         const float* left;
-        Long toRight;  // 0 without a second channel
+        Long toRight;  // offset from the left to the right channel; 0: mono
         Long stride;
         const float* right() const { return left + toRight; }
     };
-    // At most StreamScratch::kFrames.
+    // `count`: at most StreamScratch::kFrames.
     Frames frames(Long first, Long count, StreamScratch& scratch) const;
-    // Whether the disk has delivered them. Of a sample in memory, always.
+    // Whether these frames have been loaded from disk. Always true for samples in memory.
     bool isThere(Long first, Long count) const;
 
 private:

@@ -1,11 +1,11 @@
-// A low-frequency oscillator of the sampler. Plain records; nothing here allocates or locks.
+// The sampler's low-frequency oscillator. Real-time safe.
 #pragma once
 
 #include "kxaudioengine/Engine/EngineTypes.h"
 
 inline namespace kxaudioengine {
 
-// Random numbers of one sampler.
+// Random number generator of one sampler.
 class SamplerRandom {
 public:
     int16_t next()
@@ -29,13 +29,13 @@ struct SamplerLFO {
     Long previousRandom = 0;
     Long steps = 0;
 
-    // Moves on by so many frames, and answers a value from -period to period. A period of 0 stands still at 0.
+    // Advances by `frames`, and returns a value from -period to period. With a period of 0 it returns 0.
     Long StepLFO(Long period, LFOWaveform waveform, Long frames, SamplerRandom& random);
-    // The same from 0 to 127; 127 when it stands still.
+    // Like StepLFO(), but returns 0 to 127; 127 if the LFO is stopped.
     Long stepSource(Long period, LFOWaveform waveform, Long frames, SamplerRandom& random);
 };
 
 }  // namespace kxaudioengine
 
-// The period under a modulation of its speed: above 0 faster, below 0 slower.
+// The period after speed modulation; positive values are faster.
 Long modulatedPeriod(Long period, Long speed);

@@ -1,9 +1,8 @@
-// The part of a sampler that plays: MIDI events in, sound out. It belongs to the real-time thread the sampler's stream;
-// the host's thread makes and destroys it while nobody plays, and otherwise only sets SamplerValues. Nothing in it
-// allocates or locks.
+// The audio processing of a sampler: MIDI events in, sound out. Only used on the real-time thread that plays the
+// sampler's stream; the host thread creates and destroys it while it is not in use, and otherwise only sets
+// SamplerValues. Real-time safe.
 //
-// Work is done in stretches of at most 128 to 512 frames. Events, controls and modulations take effect between two of
-// them.
+// Processes segments of at most 128 to 512 frames. Events, controls and modulations take effect between segments.
 #pragma once
 
 #include <array>
@@ -20,18 +19,19 @@ inline namespace kxaudioengine {
 
 class SamplerPlayer {
 public:
-    // In surround the outputs are the channel slots of one signal, and each channel of a sample goes to its speaker.
+    // With `isSurround`, the outputs are the channel slots of one signal, and each channel of a sample is routed to its
+    // speaker.
     SamplerPlayer(const SamplerValues& values, double sampleRate, Long largestBlock, int numOutputs, bool isSurround);
 
-    // Queues an event of the next blocks; events come in the order of their times. When there is no more room, only the
-    // ends of notes are taken.
+    // Queues an event for the next blocks. Events must be added in order of time. If the queue is almost full, only
+    // note-offs are accepted.
     void addEvent(const MidiRegion& event);
     void dropEvents() { m_numEvents = 0; }
-    // No voice is there, and no event.
+    // True if there are neither voices nor pending events.
     bool waitsForEvent() const { return m_numEvents == 0 && m_voices.active().empty(); }
-    // Ends all voices at once, and puts all controllers at rest.
+    // Ends all voices immediately and resets all controllers.
     void reset();
-    // For an instrument that begins with that much expression.
+    // Call it for a new instrument, to set its initial expression.
     void beginInstrument(float expressionGain);
 
     struct Block {
@@ -39,14 +39,14 @@ public:
         Long frames = 0;
         SamplerOutputs outputs;
         const float* sideChain = nullptr;
-        const float* tuning = nullptr;  // cents for each key, or null
+        const float* tuning = nullptr;  // in cents for each key, or null
     };
-    // Plays an instrument; without one, nothing. Answers the outputs that have sound, as bits. The instrument's matrix
-    // must stay during the call.
+    // Renders a block; silent without an instrument. Returns a bit mask of the outputs with sound. The instrument's
+    // matrix must stay valid during the call.
     uint64_t process(const Block& block, const CSamplerInst* instrument);
 
     Relaxed<Long> numVoicesRendered = 0;
-    // -1 or 1: a MIDI message asks for another instrument. Whoever follows it sets it to 0.
+    // -1 or 1: a MIDI message has requested the previous or next instrument. Reset to 0 by the code that handles it.
     Relaxed<Long> instrumentStep = 0;
 
 private:
@@ -78,7 +78,7 @@ private:
     SamplerVoices m_voices;
     VoiceRenderer m_renderer;
     const Long m_stretchLength;
-    Position m_time = 0;  // of the last block
+    Position m_time = 0;  // time of the last block
 
     uint32_t m_changesTaken = 0;
     Long m_matrixTaken = 0;
@@ -94,7 +94,7 @@ private:
     } m_bend;
     Long m_sideChainLevel = 0;
 
-    std::vector<Event> m_events;  // a ring
+    std::vector<Event> m_events;  // ring buffer
     size_t m_firstEvent = 0;
     size_t m_numEvents = 0;
 };

@@ -1,5 +1,5 @@
-// What the parts of a sampler's player share: the instrument, what the controls mean, and what the player's hands do.
-// Belongs to the real-time thread.
+// State shared by the parts of SamplerPlayer: instrument, control values, and MIDI controllers. Only used on the
+// real-time thread.
 #pragma once
 
 #include <array>
@@ -27,22 +27,22 @@ struct SamplerState {
     const double sampleRate;
     const int numOutputs;
     const bool isSurround;      // the outputs are the speakers of one signal
-    const Long killFadeLength;  // for voices that are cut
+    const Long killFadeLength;  // fade-out of voices that are cut
 
     PlayedControls controls;
     ModulationMatrix modulation;
     SamplerRandom random;
 
-    // Null when there is nothing to play; during a call of SamplerPlayer::process alone.
+    // Null if there is nothing to play. Only valid during SamplerPlayer::process.
     const CSamplerInst* instrument = nullptr;
     const ZoneMatrix* matrix = nullptr;
 
     std::array<uint8_t, 128> controllers {};
     Long bendValue = 0;       // -8192 to 8191
     Long bendCents = 0;
-    Long remoteTuneCents = 0;  // set by keys
-    Long holdState = 0;       // not 0: keys that are let go sound on
-    Long keySwitch = -1;      // the last key that chose groups
+    Long remoteTuneCents = 0;  // tuning that is set by keys
+    Long holdState = 0;       // not 0: released keys keep sounding
+    Long keySwitch = -1;      // last key switch that was pressed
     float expressionGain = 1;
     float relativeVolumeGain = 1;
 

@@ -1,4 +1,4 @@
-// The voices of a sampler: which zones a note starts, how each voice is set up, and which give way. Belongs to the
+// Manages the voices of a sampler: selects the zones for a note, sets up voices, and steals voices. Only used on the
 // real-time thread.
 #pragma once
 
@@ -21,14 +21,14 @@ public:
     SamplerVoices(const SamplerVoices&) = delete;
     SamplerVoices& operator=(const SamplerVoices&) = delete;
 
-    // The voices that play or, in the mono modes, wait for their key to be let go; from the newest to the oldest.
+    // The active voices, newest first. In mono modes they include silent voices whose key is still held.
     std::span<CSamplerVoice* const> active() const { return { m_active.data(), m_numActive }; }
     // The eight voices of a bank, active or not.
     std::span<CSamplerVoice, kNumLanes> bank(int bank)
     {
         return std::span(m_voices).subspan(size_t(bank * kNumLanes)).first<kNumLanes>();
     }
-    // The filters of the bank that the voice belongs to.
+    // The filters of the voice's bank.
     CSamplerFilter& filterOf(const CSamplerVoice& voice) { return filterOfBank(voice.place / kNumLanes); }
     CSamplerFilter& filterOfBank(int bank) { return m_filters[size_t(bank)]; }
 
@@ -38,36 +38,35 @@ public:
         Long velocity = 0;
         Long channel = 0;
     };
-    // Counts the keys that are held; endNote() uncounts them.
+    // Increments the number of held keys; endNote() decrements it.
     void noteKeyDown() { ++m_heldKeys; }
-    // Starts the zones that a key reaches, when it is pressed or when it is let go.
+    // Starts the matching zones when a key is pressed or released.
     void startZones(Note note, bool isNoteOn);
-    // Lets a key go.
+    // Handles the release of a key.
     void endNote(const Note& note);
     // Applies a change of SamplerState::holdState.
     void holdChanged(int64_t time);
-    // Cuts so many voices, the least important first; all for kAll.
+    // Cuts `count` voices, least important first; kAll: all voices.
     static constexpr Long kAll = 64;
     void kill(Long count, const Note& note);
     void endAll(int64_t time);
     void clear();
 
-    // Before each stretch: in the mono modes goes back to a key that is still held, and takes leave of voices that are
-    // over.
+    // Call it before each segment: removes finished voices and, in mono modes, returns to a key that is still held.
     void update(int64_t time, Long frames);
-    // After the instrument was changed: voices go on with what is left of theirs.
+    // Call it after the instrument has changed: updates all voices to the new matrix.
     void takeMatrix();
 
 private:
-    // How a voice is started.
+    // Parameters for starting a voice.
     struct Start {
         Note note;
-        Long length = 0;  // 0: as long as the key is held
+        Long length = 0;  // 0: until the key is released
         Long detune = 0;  // cents
         float pan = 0;
         const CSamplerVoice* legatoSource = nullptr;
         bool needsXFade = false;
-        int firstChannel = 0;  // of the sample's
+        int firstChannel = 0;  // first channel of the sample
     };
     struct Choice {
         bool isChosen = false;

@@ -1,5 +1,5 @@
-// The loops that all sound of the sampler passes through. Each voice is read by itself; then eight voices lie side by
-// side, frame after frame, one number for each.
+// The sampler's inner loops. Each voice is resampled separately; then eight voices are interleaved and processed in
+// parallel.
 #pragma once
 
 #include <array>
@@ -10,10 +10,10 @@
 
 inline namespace kxaudioengine {
 
-// How a voice reads its sample: frames `stride` floats apart, a place among them as a 32.32 fixed-point number, and the
-// way from one place to the next, which may change by a little each time.
+// How a voice reads its sample: source frames (`stride` floats apart), position as a 32.32 fixed-point number, and
+// step, which can change by a constant amount per output frame.
 struct ReadCourse {
-    const float* left;  // the frame before place 0
+    const float* left;  // points to the frame before position 0
     const float* right;
     Long stride;
     int64_t place;
@@ -22,16 +22,15 @@ struct ReadCourse {
 };
 
 }  // namespace kxaudioengine
-// Makes sound by a curve through three frames. Answers the place that it comes to. `right` is null when only one
-// channel is wanted.
+// Resamples with quadratic interpolation over three frames. Returns the new position. `right` is null for mono.
 int64_t resample(float* left, float* right, Long count, const ReadCourse& course);
 
-// Lays eight voices side by side.
+// Interleaves eight voices.
 void interleave(Eight* sound, const std::array<const float*, kNumLanes>& voices, Long count);
 
 inline namespace kxaudioengine {
 
-// Gains on their way: after every frame they move on by `step`.
+// Ramped gains: `step` is added after every frame.
 struct GainCourse {
     Eight gain;
     Eight step;
@@ -43,7 +42,7 @@ void mixWithGains(Eight* mix, const Eight* sound, Long count, const GainCourse& 
 
 inline namespace kxaudioengine {
 
-// The same for the left and the right channel of different outputs at once.
+// Mixes the left and right channels into two outputs at once.
 struct MixPair {
     Eight* left;
     Eight* right;
@@ -60,13 +59,13 @@ struct GainPair {
 };
 
 }  // namespace kxaudioengine
-// `isFirst`: nothing is in the mix yet, whatever its memory holds.
+// `isFirst`: overwrites the mix buffers instead of adding to them.
 void mixPair(const MixPair& mix, const SoundPair& sound, Long count, const GainPair& gains, bool isFirst);
 
-// The same for a sampler that has no other voices: their sums go right to its outputs.
+// Fast path for a sampler with only one bank of voices: writes their sum directly to the outputs.
 void sumPair(float* left, float* right, const SoundPair& sound, Long count, const GainPair& gains);
-// And for one that has only one voice.
+// Fast path for a single voice.
 void takeVoice(float* left, float* right, int voice, const SoundPair& sound, Long count, const GainPair& gains);
 
-// The sum of eight voices.
+// Sums eight interleaved voices.
 void sumVoices(float* sum, const Eight* mix, Long count);

@@ -1,5 +1,5 @@
-// Makes the voices of a sampler sound: reads their samples, filters them, and mixes them into the outputs. Belongs to
-// the real-time thread.
+// Renders the voices of a sampler: resamples, filters, and mixes them into the outputs. Only used on the real-time
+// thread.
 #pragma once
 
 #include <array>
@@ -14,8 +14,8 @@ inline namespace kxaudioengine {
 
 struct SamplerOutputs {
     static constexpr int kMost = 16;
-    std::array<float*, kMost> channels {};  // null: not there
-    uint64_t clearMask = 0;                 // bit i: channel i becomes silent when nothing plays on it
+    std::array<float*, kMost> channels {};  // null: no such channel
+    uint64_t clearMask = 0;                 // bit i: clear channel i if nothing is played on it
 };
 
 class VoiceRenderer {
@@ -27,22 +27,22 @@ public:
     struct Stretch {
         int64_t time = 0;
         Long frames = 0;
-        Long offset = 0;  // in the outputs
+        Long offset = 0;  // offset in the outputs
     };
-    // Answers how many voices sounded. `soundMask` gets the bits of the channels that have sound.
+    // Returns the number of audible voices. `soundMask` receives the bits of the channels with sound.
     Long render(const Stretch& stretch, const SamplerOutputs& outputs, uint64_t& soundMask);
     void reset();
 
 private:
-    // Eight voices on their way through a stretch.
+    // State of eight voices while a segment is rendered.
     struct Bank {
         std::array<CSamplerVoice*, kNumLanes> voices {};
         Long frames = 0;
         float perFrame = 0;
         bool isStereo = false;
-        std::array<Long, kNumLanes> from {};  // the frames of the stretch that a voice sounds
+        std::array<Long, kNumLanes> from {};  // range of frames in the segment for each voice
         std::array<Long, kNumLanes> to {};
-        std::array<bool, kNumLanes> isLate {};  // the disk has not delivered all of this stretch, or of the next
+        std::array<bool, kNumLanes> isLate {};  // not all data for this or the next segment have been loaded from disk
         CSamplerFilter::Settings filter {};
         GainCourse leftGains {};
         GainCourse rightGains {};
@@ -68,7 +68,7 @@ private:
     Long m_relativeVolume = 0;
 
     std::unique_ptr<StreamScratch> m_scratch;
-    // Eight voices: each by itself, and side by side.
+    // Buffers of eight voices: separate and interleaved.
     using Channel = std::array<std::vector<float>, kNumLanes>;
     Channel m_leftVoices;
     Channel m_rightVoices;
@@ -76,10 +76,10 @@ private:
     std::vector<Eight> m_right;
     const double m_secondsPerFrame;
     std::array<std::vector<Eight>, SamplerOutputs::kMost> m_mix;
-    uint64_t m_mixed = 0;                                       // bit i: channel i has sound in this stretch
-    uint64_t m_summed = 0;                                      // and which of them are complete
-    bool m_isAlone = false;                                     // only one bank has voices
-    std::array<bool, SamplerVoices::kNumBanks> m_wasStereo {};  // what the filters remember of the last stretch
+    uint64_t m_mixed = 0;                                       // bit i: channel i has sound in this segment
+    uint64_t m_summed = 0;                                      // bit i: channel i is already summed
+    bool m_isAlone = false;                                     // only one bank has active voices
+    std::array<bool, SamplerVoices::kNumBanks> m_wasStereo {};  // state of the filters in the last segment
     std::array<bool, SamplerVoices::kNumBanks> m_wasFiltered {};
 };
 

@@ -1,12 +1,11 @@
-// Memory for samples. It comes from the heap until that has given its share, and from then on out of segments of 8 MB,
-// in which block lies behind block. Blocks that are freed leave gaps. When their room is needed, the blocks behind them
-// move up, unless somebody has locked one of the segment.
+// Memory manager for samples. Allocates from the heap up to a limit, then from segments of 8 MB. Freed blocks leave
+// gaps in a segment; if space is needed, the segment is compacted, unless one of its blocks is locked.
 //
 //     auto& memory = CMDVMManager::GetGlobalVMManager();
 //     if (auto* block = memory.Allocate(size, CMDVMManager::kCaching)) {
-//         void* samples = memory.Lock(block);                  // stays where it is until Unlock()
+//         void* samples = memory.Lock(block);                  // not moved until Unlock()
 //
-// How much the heap gives, how large segments are and who may take them is in the setting "OVTVMManager". Thread-safe,
+// The setting "OVTVMManager" contains the heap limit, the segment size and which usages may use segments. Thread-safe,
 // but not real-time safe.
 #pragma once
 
@@ -19,26 +18,26 @@
 
 class CMDVMManager {
 public:
-    // What memory is for. A setting for each says whether it may lie in segments.
+    // Purpose of an allocation. For each there is a setting whether it may use segments.
     enum Usage { kStatic, kCaching, kStreaming, kDebug };
     enum EOption {
-        kEnable = 0,       // segments are wanted; stored
-        kPossible = 1,     // there can be segments; once 0, it stays 0
-        kAbsMinMemGB = 2,  // with less memory in the machine there are none; cannot be set
-        kUseCM = 3         // the heap gives its share first; stored
+        kEnable = 0,       // segments are enabled; saved
+        kPossible = 1,     // segments are possible; once 0, it stays 0
+        kAbsMinMemGB = 2,  // minimum RAM for using segments; read-only
+        kUseCM = 3         // use the heap first, up to its limit; saved
     };
     struct SVMBlock;
     static constexpr SVMBlock* NoHandle = nullptr;
 
-    // For a machine with so much memory.
+    // `memoryMB`: the machine's RAM.
     explicit CMDVMManager(uint64_t memoryMB);
     ~CMDVMManager();
     CMDVMManager(const CMDVMManager&) = delete;
     CMDVMManager& operator=(const CMDVMManager&) = delete;
-    // The one that all samples share.
+    // The instance that all samples share.
     static CMDVMManager& GetGlobalVMManager();
 
-    // Cleared memory, or NoHandle.
+    // Allocates zeroed memory; returns NoHandle on failure.
     SVMBlock* Allocate(size_t size, Usage usage);
     void Free(SVMBlock* block);
     void* Lock(SVMBlock* block);
@@ -47,14 +46,14 @@ public:
     uint32_t GetOption(EOption option) const;
     void SetOption(EOption option, uint32_t value);
 
-    uint64_t AllocatedVMSize() const;  // of all segments, in bytes
+    uint64_t AllocatedVMSize() const;  // total size of all segments in bytes
     size_t maxSegments() const { return m_maxSegments; }
-    // Logs what is in use, and on request every block. Only with the setting "VMVerbose".
+    // Logs memory usage, optionally for each block. Only with the setting "VMVerbose".
     void Dump(bool blocks) const;
 
 private:
     struct SVMSegment;
-    // The values of the setting, which has them under these names.
+    // The contents of the setting, with its key names.
     struct Preferences {
         uint32_t VMVerbose = 0;
         uint32_t VMDebug = 0;

@@ -1,5 +1,5 @@
-// The samples of one file, in memory; of a long one perhaps only the parts that voices begin with (SampleOnDisk.h).
-// Filled on the host's thread, then never changed; real-time threads read them.
+// The sample data of one file in memory; for long files possibly only the parts at which voices start (SampleOnDisk.h).
+// Filled on the host thread, then immutable; read on real-time threads.
 #pragma once
 
 #include <memory>
@@ -16,7 +16,7 @@ class SampleAudio;
 
 inline namespace kxaudioengine {
 
-// Room for a stretch of samples that have to be converted before they can be played. Used by one thread at a time.
+// Buffer for samples that must be converted before playback. Use it from one thread at a time.
 class TempCache {
 public:
     static constexpr Long kSampleFrames = 256;
@@ -24,56 +24,57 @@ public:
 
     explicit TempCache(Long frames) : capacity(frames), m_samples(new float[size_t(frames) * kNumChannelSlots]) {}
 
-    const Long capacity;  // in frames, whatever the number of channels
+    const Long capacity;  // in frames, for any number of channels
 
 private:
     friend class SampleAudio;
-    Long m_audio = 0;  // what it holds: SampleAudio's number,
-    Long m_first = 0;  // and which frames of it
+    Long m_audio = 0;  // number of the SampleAudio whose frames it contains
+    Long m_first = 0;  // range of these frames
     Long m_count = 0;
     std::unique_ptr<float[]> m_samples;
 };
 
 class SampleAudio {
 public:
-    // Silent frames before the first and after the last one, which may be read like the others.
+    // Silent frames before the first and after the last one, which can be read like normal frames.
     static constexpr Long kMargin = 8;
 
-    // Silence, for the caller to write samples over. With a converter they are packed, and get converted whenever they
-    // are played; else they are floats. Null when memory is short.
+    // Creates a silent buffer, which the caller fills. With a converter, samples are stored in packed form and
+    // converted during playback; otherwise they are floats. Returns null if there is not enough memory.
     static std::shared_ptr<SampleAudio> make(Long length, int channels, int bytesPerSample = sizeof(float),
                                              NToFloatConverter converter = nullptr);
 
-    // A part of a sample whose rest stays on the disk.
+    // A loaded part of a sample whose rest is streamed from disk.
     struct Part {
         Long first = 0;  // frames before 0 and past the end are silent
         Long frames = 0;
         std::vector<float> samples;
     };
     static std::shared_ptr<SampleAudio> makeOnDisk(std::shared_ptr<FrameSource> source, std::vector<Part> parts);
-    // Null when all is in memory.
+    // Null if the whole sample is in memory.
     const std::shared_ptr<FrameSource>& source() const { return m_source; }
-    // The frames from `first` on as far as they lie in one part, whose number `count` becomes; or null.
+    // Returns the frames from `first` on that are contiguous in one loaded part, and sets `count` to their number; null
+    // if `first` is not loaded.
     const float* inPart(int64_t first, Long& count) const;
 
     Long length() const { return m_length; }  // in frames
     int channels() const { return m_channels; }
     size_t memorySize() const;
 
-    // The first frame. The channels of a frame lie side by side.
+    // The first frame. Samples are interleaved.
     void* samples() { return m_memory.get() + size_t(kMargin) * m_frameBytes; }
     const void* samples() const { return m_memory.get() + size_t(kMargin) * m_frameBytes; }
-    // The same; null when the samples are packed.
+    // Like samples(); null if the samples are packed.
     const float* floats() const { return m_converter || m_source ? nullptr : static_cast<const float*>(samples()); }
 
-    // The address of frame `start` of a channel; the channel's next frame is channels() floats away. So many frames can
-    // be read from there on, or backwards from there when `reverse` is set. Packed samples are converted into `cache`,
-    // and stay there until its next use. Null for a channel that is not there, for frames beyond the margins and for
-    // more packed ones than the cache holds.
+    // Returns the address of frame `start` of a channel; frames are channels() floats apart. `frames` frames can be
+    // read forwards, or backwards if `reverse` is set. Packed samples are converted into `cache`, and are valid until
+    // its next use. Returns null if the channel does not exist, if the range exceeds the margins, or if packed samples
+    // do not fit into the cache.
     const float* GetAudioData(int channel, Long start, Long frames, TempCache& cache, bool reverse = false) const;
 
-    // Reads a byte of every page, so that the memory is there. The answer only keeps the compiler from leaving that
-    // out.
+    // Reads one byte of every memory page, to avoid page faults during playback. The result only prevents the compiler
+    // from optimising this away.
     Long TouchMemory() const;
 
 private:
@@ -84,7 +85,7 @@ private:
         CMDVMManager::SVMBlock* block;  // NoHandle: on the heap
         void operator()(uint8_t*) const;
     };
-    const Long m_number;  // no other ever has it
+    const Long m_number;  // unique
     const Long m_length;
     const int m_channels;
     const size_t m_frameBytes;

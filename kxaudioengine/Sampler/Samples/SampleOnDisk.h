@@ -1,5 +1,5 @@
-// A long sample that stays on the disk, but for what its voices begin with. Voices read on through a ReadAhead of their
-// own.
+// A long sample that is streamed from disk, except for the parts at which voices start. Each voice has its own
+// ReadAhead.
 #pragma once
 
 #include <mutex>
@@ -10,17 +10,17 @@
 
 inline namespace kxaudioengine {
 
-// The file stays open as long as the sample is loaded: it may then be moved or deleted while somebody plays.
+// The file stays open while the sample is loaded, so it can be moved or deleted during playback.
 class SampleOnDisk final : public FrameSource {
 public:
     struct Layout {
-        int64_t position = 0;  // of the first frame, in bytes
+        int64_t position = 0;  // offset of the first frame in bytes
         Long numFrames = 0;
         Long numChannels = 0;
         int bytesPerSample = 0;
         NToFloatConverter converter = nullptr;
     };
-    // Null when the file cannot be opened.
+    // Returns null if the file cannot be opened.
     static std::shared_ptr<SampleOnDisk> make(const CFileRef& place, const Layout& layout);
 
     Long read(float* samples, Long start, Long frames) override;
@@ -44,9 +44,9 @@ private:
 // Reads the preferences. Samples that are loaded from now on may stay on the disk.
 void MDInitDDS();
 void MDExitDDS();
-// Whether a sample of so many bytes has to stay there, because memory is short. From the thread that loads.
+// Whether a sample of that size must be streamed because memory is short. Call it on the loading thread.
 bool MDStreamsSample(int64_t bytes);
-// How much of a sample lies in memory, for so many bytes a second.
+// How many bytes of a streamed sample to keep in memory, for a given data rate.
 int64_t MDCalcDDSStartBufferSize(int64_t bytesPerSecond);
-// For bounces, which play faster than time: waits until all voices have what they need next.
+// For faster-than-real-time bounces: waits until the data for all voices have been loaded.
 void MDWaitForDDSIdle();

@@ -1,5 +1,4 @@
-// Finds samples that are not where an instrument says: those that were copied with it, or whose disk has another name
-// now.
+// Finds missing samples of an instrument, for instance if they were copied with it or if the disk was renamed.
 #pragma once
 
 #include <optional>
@@ -8,6 +7,6 @@
 
 class CSamplerFile;
 
-// Looks in the folders around the instrument file. Of several files with the sample's name, takes the one of the same
-// size whose folders are named most like the old ones. Waits for the disk, but not for long.
+// Searches the folders around the instrument file. Of several files with the sample's name and size, returns the one
+// whose path is most similar to the old one. Blocks on the disk, but for a limited time.
 std::optional<CFileRef> findSampleNear(const CFileRef& instrument, const CSamplerFile& sample);

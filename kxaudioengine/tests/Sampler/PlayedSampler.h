@@ -1,4 +1,4 @@
-// A sampler that plays by itself, without an engine, and what it played.
+// Runs a sampler without an engine, and records its output.
 #pragma once
 
 #include <algorithm>
@@ -22,7 +22,7 @@ public:
         sound.resize(size_t(isSurround() ? kNumChannelSlots : sampler.outputChannels));
     }
 
-    // MIDI messages take effect so many seconds from now.
+    // Sends a MIDI message that takes effect after `later` seconds.
     void send(uint8_t status, int data1, int data2, double later = 0)
     {
         const MidiRegion event { position + Long(later * m_rate), 0, status, uint8_t(data1), uint8_t(data2), 0 };
@@ -32,7 +32,7 @@ public:
     void release(int key, double later = 0) { send(0x80, key, 64, later); }
     void control(int number, int value) { send(0xB0, number, value); }
 
-    // Plays on, in blocks as an engine does, and keeps the sound in place of the last.
+    // Renders the next `seconds` in blocks, like an engine, and replaces the recorded sound.
     void play(double seconds, const float* tuning = nullptr)
     {
         constexpr Long kBlock = 300;
@@ -56,7 +56,7 @@ public:
         }
     }
 
-    // Of a channel, from some second of the last sound to another.
+    // A part of a channel of the recorded sound; `from` and `to` are in seconds.
     std::vector<float> part(double from = 0, double to = 1e6, size_t channel = 0) const
     {
         const auto& all = sound[channel];
@@ -72,7 +72,7 @@ public:
             largest = std::max<double>(largest, std::abs(sample));
         return largest;
     }
-    // By the zero crossings of a simple wave.
+    // The frequency of a simple wave, measured by zero crossings.
     double frequency(double from = 0, double to = 1e6, size_t channel = 0) const
     {
         const auto samples = part(from, to, channel);
@@ -85,7 +85,7 @@ public:
             return 0;
         return double(crossings.size() - 1) * m_rate / (crossings.back() - crossings.front());
     }
-    // The largest step between two samples: what clicks.
+    // The largest difference between two consecutive samples, to detect clicks.
     double largestStep(double from = 0, double to = 1e6, size_t channel = 0) const
     {
         const auto samples = part(from, to, channel);
@@ -95,7 +95,7 @@ public:
         return largest;
     }
     Long numVoices() { return sampler.PlugInfo(554); }
-    // Its sound is that of one signal, by channel slot.
+    // True if the outputs are the channel slots of one surround signal.
     bool isSurround() const { return sampler.outputBusFormat[0] > kBusStereo; }
     void set(int number, Long value) { sampler.SetAbsControlValue(number, value); }
     void setSlot(int slot, std::initializer_list<std::pair<SlotControl, Long>> values)
@@ -112,7 +112,7 @@ private:
     Long m_rate;
 };
 
-// An instrument of sines, and a sampler that plays it.
+// An instrument with sine samples, and a sampler that plays it.
 class SineInstrument {
 public:
     static constexpr Long kLength = 44100;
@@ -123,7 +123,7 @@ public:
     }
     ~SineInstrument() { played.sampler.SetControlValue(kControlInstrument, 0); }
 
-    // A file with a sine of half the full level. Key 60 plays it as it is.
+    // Adds a sample with a sine, by default at half of full scale. Key 60 plays it at its original pitch.
     CSamplerFile* addSine(const char* name, double frequency, Long length, double level = 0.5)
     {
         std::vector<float> samples;
@@ -132,7 +132,7 @@ public:
         const auto file = writeSound(m_folder.path() / name, samples, 32);
         return instrument.AddObject(std::make_unique<CSamplerFile>(&file));
     }
-    // The same with another sine on the right.
+    // Adds a stereo sample with different sines on the left and right.
     CSamplerFile* addSines(const char* name, double left, double right, Long length)
     {
         std::vector<float> samples;
@@ -149,7 +149,7 @@ public:
         added->file = sample;
         added->group = group;
         added->data.sampleEnd = sample->data.length;
-        added->data.loopStart = 100;  // whole periods
+        added->data.loopStart = 100;  // a whole number of periods
         added->data.loopEnd = 4100;
         added->data.loopFlags = kLoopOn;
         return *added;
@@ -158,7 +158,7 @@ public:
     {
         return *instrument.AddObject(std::make_unique<CSamplerGroup>(instrument.GetNextIndex(kSamplerGroup)));
     }
-    // Lets the sampler play what was built, at levels that are easy to tell.
+    // Loads the instrument into the sampler, with levels that are easy to check.
     void begin()
     {
         played.sampler.GetControlValueLimit(kControlInstrument);

@@ -1,4 +1,4 @@
-// A host for tests of instruments: a list of instruments, preferences, and the messages that it got.
+// A host for tests of instruments: instrument list, preferences, and received messages.
 #pragma once
 
 #include <memory>
@@ -45,11 +45,11 @@ public:
     Long rootKeySource = 0;
     Long namePosition = 0;
     int answer = 0;
-    std::vector<std::string> messages;  // the number and its texts
+    std::vector<std::string> messages;  // message number and arguments
     SamplerInstList instruments;
 };
 
-// A sound file of the given samples, frame after frame.
+// Writes a sound file with the given interleaved samples.
 inline CFileRef writeSound(const std::filesystem::path& path, const std::vector<float>& samples, int bits = 16,
                            uint32_t type = bytes::fourCC("WAVE"), TAudioBusFormat format = kBusMono)
 {
@@ -63,7 +63,7 @@ inline CFileRef writeSound(const std::filesystem::path& path, const std::vector<
     return file;
 }
 
-// Adds the sample and a zone that plays all of it.
+// Adds the sample and a zone that plays the whole sample.
 inline CSamplerZone& addSample(CSamplerInst& instrument, const CFileRef& file)
 {
     auto* sample = instrument.AddObject(std::make_unique<CSamplerFile>(&file));

@@ -1,5 +1,5 @@
-// The counter behind PnTransport.h. Any thread can start and stop it; the real-time thread the metronome click advances
-// it.
+// The counter behind PnTransport.h. Any thread can start and stop it; the real-time thread that plays the metronome
+// click advances it.
 #pragma once
 
 #include <atomic>
