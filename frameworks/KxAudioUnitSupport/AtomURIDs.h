@@ -1,4 +1,5 @@
-// Finds the numbers of URIDs inside atoms, to replace them: they hold only as long as the program runs.
+// Replaces the URIDs (numbers that stand for URIs) inside atoms. They are only valid while the program is running, so
+// saved atoms must be converted.
 #pragma once
 
 #include <cstdint>
@@ -9,9 +10,9 @@ namespace lv2 {
 
 enum class NumbersAre : uint8_t { Ours, Stored };
 
-// Calls `replace` for each number within the body of an atom of the type (a number of ours), and puts the result in its
-// place. `now` tells which numbers stand in the body before. False for a body that is damaged, part of which may have
-// been replaced.
+// Replaces each URID within the body of an atom by the result of `replace`. `type` is a URID of this program; `now`
+// says which URIDs the body currently contains. Returns false if the body is damaged; part of it may then have been
+// replaced.
 bool replaceURIDs(uint32_t type, std::span<uint8_t> body, NumbersAre now,
     const std::function<uint32_t(uint32_t)>& replace);
 

@@ -5,13 +5,13 @@
 //     instance->activate();
 //     std::ranges::copy(sound, instance->audio(input));
 //     instance->begin();
-//     instance->addMidi(frame, message);                    // in the order of their frames
-//     instance->run(frames);                                // at most the longest block
+//     instance->addMidi(frame, message);                    // in order of time
+//     instance->run(frames);                                // at most longestBlock
 //     play(instance->audio(output));
 //
-// Threads: audio() to run() belong to the real-time thread, all else to the main thread. While the main thread restarts
-// or restores an instance, nobody plays it. Playing neither locks nor allocates, but plug-ins may. What a plug-in has
-// its worker do never overlaps its restart, its restoring or its end.
+// Threads: audio() to run() are called on the real-time thread, all other functions on the main thread. While the main
+// thread restarts or restores an instance, it must not be processed. This class is real-time safe while processing, but
+// plug-ins may not be. A plug-in's worker never runs while the plug-in is restarted, restored or destroyed.
 #pragma once
 
 #include <atomic>
@@ -34,7 +34,7 @@ class Worker;
 struct SongPosition {
     bool isPlaying = false;
     double tempo = 120;
-    double beats = 0;  // from the beginning, each as long as the meter says
+    double beats = 0;  // since the start of the song, in beats of the current meter
     int32_t beatsPerBar = 4;
     int32_t beatUnit = 4;
     friend bool operator==(const SongPosition&, const SongPosition&) = default;
@@ -42,63 +42,65 @@ struct SongPosition {
 
 class Instance {
 public:
-    // The values of control ports by their index; any thread may set those of inputs.
+    // Values of control ports by port index. Inputs can be set on any thread.
     using Controls = std::vector<std::atomic<float>>;
     static void reset(const PlugIn& about, double rate, Controls& controls);
 
-    // Null when the code cannot be loaded or the plug-in fails. `about` and `controls` outlive it. Takes up to seconds.
+    // Returns null if the code cannot be loaded or the plug-in fails. `about` and `controls` must outlive the instance.
+    // Can take seconds.
     static std::unique_ptr<Instance> make(
         const PlugIn& about, double rate, int32_t longestBlock, Controls& controls);
-    // Waits for what the plug-in is doing: see end().
+    // Blocks until the plug-in's worker has finished; to avoid that, use end().
     ~Instance();
     Instance(const Instance&) = delete;
     Instance& operator=(const Instance&) = delete;
 
-    // Ends it as soon as the plug-in lets go: in a later call of endOthers(), so that this one takes no time.
+    // Destroys the instance without blocking: a later call of endOthers() does it once the plug-in's worker has
+    // finished.
     static void end(std::unique_ptr<Instance> instance);
-    // True when none is left.
+    // Destroys instances that were passed to end(). Returns true if none are left.
     static bool endOthers();
 
     void activate();
-    // Forgets all sound, to begin anew. False, with nothing done, while the plug-in is busy.
+    // Resets the plug-in's audio state. Returns false, and does nothing, while its worker is busy.
     bool restart();
-    // Returns when the plug-in has done what it does beside its playing; false when that takes longer.
+    // Waits until the plug-in's worker has finished; returns false on timeout.
     bool finishWork(std::chrono::milliseconds longest);
 
-    // ---- Playing
+    // ---- Processing
 
     float* audio(size_t port) { return m_buffers[port].audio; }
-    // Before what else is to be in a run: hands over the messages from the window.
+    // Call it first for each block: delivers messages from the plug-in's window.
     void begin();
-    // False when there is no room for it in this run. The last of the room is for what ends notes.
+    // Returns false if there is no room left in this block. Some room is reserved for events that end notes.
     bool addMidi(int32_t frame, std::span<const uint8_t> message, bool endsNotes = false);
     void addPosition(const SongPosition& position, double rate);
-    // With `tells` the values of output ports go to the controls.
+    // With `tells`, copies the values of output ports to the controls.
     void run(int32_t frames, bool tells = true);
 
-    // ---- Messages to and from the plug-in's window, which are atoms with the index of a port. One thread
+    // ---- Messages to and from the plug-in's window: atoms with a port index. Use them from one thread
 
     bool sendMessage(uint32_t port, std::span<const uint8_t> atom);
-    // Has the plug-in use a file; a property of PlugIn::files.
+    // Lets the plug-in load a file; `property` is one of PlugIn::files.
     bool sendFile(const std::string& property, const std::string& path);
-    // From now on the plug-in's own messages are kept, until they are taken.
+    // Starts or stops queueing messages from the plug-in.
     void listen(bool listens);
     void takeMessages(const std::function<void(uint32_t port, std::span<const uint8_t> atom)>& take);
 
     // ---- Settings
 
-    // Whether it keeps more than its controls. Then nobody may play it while it is restored.
+    // Whether it has state besides its controls. It must then not be processed while it is restored.
     bool hasState() const;
     Settings settings(const std::filesystem::path& concertFolder) const;
-    // Only the controls, which the plug-in need not be asked for.
+    // Only the controls, without calling the plug-in.
     Settings controlSettings() const;
-    // Skips what the plug-in does not know. Returns the files that have gone; nullopt when the plug-in fails, or, with
-    // nothing done, when it is busy.
+    // Restores settings; ignores what the plug-in does not know. Returns the missing files; nullopt if the plug-in
+    // fails or, without any change, if its worker is busy.
     std::optional<std::vector<std::string>> restore(
         const Settings& settings, const std::filesystem::path& concertFolder);
-    // Their controls alone, while it plays and whatever it does.
+    // Restores only the controls. Always possible, even while processing.
     void restoreControls(const Settings& settings);
-    // False when the preset cannot be read, or the plug-in is busy.
+    // Returns false if the preset cannot be read or the plug-in's worker is busy.
     bool restorePreset(const Preset& preset);
     void restoreDefaultState();
 
@@ -133,19 +135,19 @@ private:
     int m_patchPort = -1;
     bool m_isActive = false;
     std::atomic<bool> m_isRunning = false;
-    std::atomic<bool> m_hasRun = false;  // since it was activated
+    std::atomic<bool> m_hasRun = false;  // true if run() was called since activation
     std::atomic<bool> m_isHeard = false;
     std::unique_ptr<MessageRing> m_toPlugIn;
     std::unique_ptr<MessageRing> m_fromPlugIn;
-    std::vector<uint64_t> m_message;      // the real-time thread's
-    std::vector<uint64_t> m_mainMessage;  // the main thread's
+    std::vector<uint64_t> m_message;      // only used on the real-time thread
+    std::vector<uint64_t> m_mainMessage;  // only used on the main thread
     struct Options;
     std::unique_ptr<Options> m_options;
     std::unique_ptr<Worker> m_worker;
     LilvInstanceImpl* m_instance = nullptr;
 };
 
-// Whether `bytes` hold one whole atom.
+// Whether `bytes` contain exactly one valid atom.
 bool isAtom(std::span<const uint8_t> bytes);
 
 }  // namespace lv2

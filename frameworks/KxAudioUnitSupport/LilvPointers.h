@@ -1,4 +1,4 @@
-// Owners for what lilv hands out.
+// Smart pointers for objects of the library lilv.
 #pragma once
 
 #include <lilv/lilv.h>
@@ -25,7 +25,7 @@ using StatePointer = std::unique_ptr<LilvState, Freer<lilv_state_free>>;
 
 inline NodePointer uriNode(LilvWorld* world, const char* uri) { return NodePointer(lilv_new_uri(world, uri)); }
 
-// "" for none.
+// Returns "" for null.
 inline std::string textOf(const LilvNode* node)
 {
     const char* text = node ? lilv_node_as_string(node) : nullptr;

@@ -1,4 +1,4 @@
-// A ring of messages of any size, from one thread to another. Neither side locks, allocates or waits.
+// Single-producer, single-consumer ring buffer for messages of any size. Real-time safe on both sides.
 #pragma once
 
 #include <algorithm>
@@ -15,7 +15,7 @@ class MessageRing {
 public:
     explicit MessageRing(size_t capacity) : m_bytes(std::bit_ceil(capacity)) {}
 
-    // `tag` is the caller's. False when there is no room.
+    // `tag` is user data. Returns false if there is no room.
     bool write(uint32_t tag, std::span<const uint8_t> message)
     {
         const Header header {tag, uint32_t(message.size())};
@@ -29,7 +29,7 @@ public:
         return true;
     }
 
-    // The oldest message's tag and size, which stays; -1 for none.
+    // Returns the tag and size of the oldest message without removing it; -1 if there is none.
     int64_t peek(uint32_t& tag) const
     {
         if (isEmpty())
@@ -40,8 +40,8 @@ public:
         return header.size;
     }
 
-    // Copies the oldest message into `room`, and returns its size; -1 for none. One that does not fit is dropped and
-    // counts as empty.
+    // Copies the oldest message into `room`, removes it, and returns its size; -1 if there is none. A message that does
+    // not fit is dropped, and 0 is returned.
     int64_t read(uint32_t& tag, std::span<uint8_t> room)
     {
         const size_t begin = m_begin.load(std::memory_order_relaxed);

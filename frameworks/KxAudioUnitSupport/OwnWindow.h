@@ -1,4 +1,4 @@
-// A plug-in's own window, embedded in one of the X server's that the caller provides. Main thread only.
+// A plug-in's own window, embedded in an X window that the caller provides. Main thread only.
 #pragma once
 
 #include <functional>
@@ -13,22 +13,22 @@ namespace lv2 {
 class OwnWindow {
 public:
     struct Client {
-        // The window wants another size.
+        // Called when the plug-in requests another size.
         std::function<void(int width, int height)> resize;
-        // The user has moved a control, which has the new value already.
+        // Called after the user has changed a control.
         std::function<void(size_t port)> moved;
     };
 
     using Instances = std::vector<std::unique_ptr<Instance>>;
-    // Null when it cannot be opened. Takes up to a second. It shows the first of the instances, which share their
-    // controls and outlive it; what it tells the plug-in reaches them all.
+    // Returns null if the window cannot be opened. Can take up to a second. The window shows the first of the
+    // instances, which share their controls and must outlive it; its messages are sent to all of them.
     static std::unique_ptr<OwnWindow> open(const PlugIn& about, const Instances& instances,
         Instance::Controls& controls, double rate, uintptr_t parentWindow, Client client);
     ~OwnWindow();
     OwnWindow(const OwnWindow&) = delete;
     OwnWindow& operator=(const OwnWindow&) = delete;
 
-    // To be called 30 times a second while it is shown: has it draw, and tells it what has changed.
+    // Call it 30 times a second while the window is visible: lets it draw, and sends it changed values.
     void idle();
 
 private:
@@ -49,8 +49,8 @@ private:
         int turn = 0;
     };
     std::vector<Told> m_told;  // by port
-    int m_turn = 0;            // counts calls of idle()
-    bool m_isTelling = true;   // and not yet open before
+    int m_turn = 0;            // number of calls of idle()
+    bool m_isTelling = true;   // true while the host sends values to the window; changes reported then are echoes
     bool m_hasEnded = false;
     std::unique_ptr<Host> m_host;
 };

@@ -1,5 +1,5 @@
-// What is known of an installed LV2 plug-in without loading its code: plain data, as Remotehost sends it and the cache
-// keeps it.
+// The description of an installed LV2 plug-in, available without loading its code. Plain data, sent by Remotehost and
+// stored in the cache.
 #pragma once
 
 #include <cstdint>
@@ -23,15 +23,15 @@ struct Port {
         Logarithmic = 0x20,
         NotOnGUI = 0x40,
         NotAutomatic = 0x80,
-        SampleRate = 0x100,  // the range is to be multiplied by the rate
+        SampleRate = 0x100,  // the range is in multiples of the sample rate
         SideChain = 0x200,
         Optional = 0x400,
-        // What the host drives or reads itself.
+        // Ports that the host itself sets or reads.
         Latency = 0x800,
         Enabled = 0x1000,
         Tempo = 0x2000,
         FreeWheeling = 0x4000,
-        // What an atom port understands.
+        // Messages that an atom port supports.
         TakesMidi = 0x10000,
         TakesPosition = 0x20000,
         TakesPatches = 0x40000,
@@ -50,14 +50,14 @@ struct Port {
     float minimum = 0;
     float maximum = 1;
     float initial = 0;
-    uint32_t minimumSize = 0;   // of an atom port's buffer, in bytes
-    std::vector<Point> points;  // in the order of their values
+    uint32_t minimumSize = 0;   // for atom ports: minimum buffer size in bytes
+    std::vector<Point> points;  // sorted by value
 
     bool has(Flag flag) const { return flags & flag; }
     bool isInput() const { return has(Input); }
 };
 
-// A property that holds the path of a file, such as a sample.
+// A property for the path of a file, such as a sample.
 struct FileProperty {
     std::string uri;
     std::string name;
@@ -69,20 +69,20 @@ struct PlugIn {
     std::string uri;
     std::string name;
     std::string maker;
-    std::string bundle;         // the path of its folder
+    std::string bundle;         // path of its bundle folder
     bool isOfInstrumentClass = false;
-    bool hasOwnWindow = false;  // one that can be embedded here
+    bool hasOwnWindow = false;  // has a window that can be embedded
     bool hasDefaultState = false;
     std::vector<std::string> requiredFeatures;
-    std::vector<std::string> replaces;  // the URIs of older plug-ins
+    std::vector<std::string> replaces;  // URIs of older plug-ins that it replaces
     std::vector<FileProperty> files;
     std::vector<Port> ports;
 
-    // None for what cannot be offered: it neither plays notes nor works on sound.
+    // None if the plug-in neither plays notes nor processes audio, and so is not offered.
     Kind kind() const;
-    // Why this program cannot run it, or nothing.
+    // Why this program cannot run the plug-in; empty if it can.
     std::string obstacle() const;
-    // By which a plug-in is found again: see the two codes of PnPlugInRecord.
+    // A code that identifies the plug-in in saved data: see PnPlugInRecord::typeCode.
     uint32_t subtype() const { return subtypeOf(uri); }
     static uint32_t subtypeOf(const std::string& uri);
 };
@@ -91,7 +91,7 @@ constexpr uint32_t kInstrumentType = bytes::fourCC("inst");
 constexpr uint32_t kEffectType = bytes::fourCC("efct");
 constexpr uint32_t kMaker = bytes::fourCC("LV2 ");
 
-// A preset's settings stand in its bundle, which need not be the plug-in's.
+// A preset. Its settings are in its own bundle, which can differ from the plug-in's.
 struct Preset {
     std::string plugIn;
     std::string uri;
@@ -104,7 +104,7 @@ struct BundleContents {
     std::vector<Preset> presets;
 };
 
-// ---- As bytes. Reading checks everything, and returns nothing for damaged ones
+// ---- Serialisation. Reading validates all data, and returns nullopt if they are damaged
 
 void write(ByteWriter& to, const PlugIn& plugIn);
 void write(ByteWriter& to, const BundleContents& contents);

@@ -1,16 +1,16 @@
-// Loads the code of a plug-in, or of its window.
+// Loads the shared library of a plug-in or of its window.
 #pragma once
 
 #include <string>
 
 namespace lv2 {
 
-// The handle for dlsym(), or null. To be called before any other library opens the file.
+// Returns the handle for dlsym(), or null. Call it before any other library opens the file.
 //
-// The code sees none of the program's symbols: it finds its own and those of its libraries first. Otherwise a class of
-// the plug-in would get the functions of the program's class of the same name, and crash or damage memory.
+// The library resolves its own symbols before the program's. Otherwise, a class of the plug-in could end up with the
+// functions of a class of the same name in the program, and crash or corrupt memory.
 //
-// The code stays loaded, as its threads and the toolkits of its windows do not survive unloading.
+// Libraries are never unloaded, as their threads and GUI toolkits would crash.
 void* loadPlugInLibrary(const std::string& path);
 
 }  // namespace lv2

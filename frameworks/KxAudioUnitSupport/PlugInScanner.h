@@ -1,5 +1,5 @@
-// Finds the plug-ins that are installed. What is known of a bundle stands in a cache; those that are new or have changed
-// are read and tried by Remotehost, one after the other on a thread of its own, and may crash there.
+// Finds the installed plug-ins. Descriptions of bundles are cached. New and changed bundles are read and tested in a
+// separate process, Remotehost, which may crash; one at a time, on a background thread.
 #pragma once
 
 #include <atomic>
@@ -15,51 +15,52 @@
 namespace lv2 {
 
 struct TriedPlugIn {
-    PlugIn about;         // of one whose description cannot be read only the URI, which is its name, too
-    std::string failure;  // why it is not offered, or nothing
+    PlugIn about;         // if the description cannot be read, only has the URI, also as its name
+    std::string failure;  // why it is not offered; empty if it is
 };
 
 struct Bundle {
     std::filesystem::path path;
-    uint64_t stamp = 0;  // another when one of its files has changed
+    uint64_t stamp = 0;  // changes when one of its files changes
     std::string failure;
     std::vector<TriedPlugIn> plugIns;
     std::vector<Preset> presets;
 };
 
 std::vector<uint8_t> writeCache(const std::vector<std::shared_ptr<const Bundle>>& bundles);
-// Empty for a damaged one.
+// Returns an empty list if the cache is damaged.
 std::vector<std::shared_ptr<const Bundle>> readCache(std::span<const uint8_t> data);
 
 class PlugInScanner {
 public:
-    // Where bundles are looked for: in LV2_PATH, or the usual folders.
+    // The folders to search for bundles: LV2_PATH or the standard folders.
     static std::vector<std::filesystem::path> folders();
     static std::filesystem::path cacheFile();
-    // What a user begins with: those that the program's own concerts need, as they were when it was built.
+    // The initial cache for new users: plug-ins that the supplied concerts need, as installed when the program was
+    // built.
     static std::filesystem::path firstCacheFile();
 
     PlugInScanner() = default;
-    // Ends what is being tried.
+    // Stops a running scan.
     ~PlugInScanner();
     PlugInScanner(const PlugInScanner&) = delete;
     PlugInScanner& operator=(const PlugInScanner&) = delete;
 
-    // Thread-safe. The first returns when the cache has been read.
+    // These functions are thread-safe. start() returns when the cache has been read.
     void start();
-    // Tries all plug-ins anew. What is known of each stands until that is done.
+    // Rescans all plug-ins. Old results stay valid until a plug-in has been rescanned.
     void startOver();
     void stop();
 
-    // Nothing is tried meanwhile, as somebody is on stage.
+    // Pauses scanning, for live performances.
     void setResting(bool rests);
     bool isScanning() const;
 
-    // All that are known so far, and a number that changes with them.
+    // All bundles known so far, and a number that changes with the list.
     std::vector<std::shared_ptr<const Bundle>> bundles() const;
     uint32_t revision() const { return m_revision; }
 
-    // Tries the bundle that has the plug-in next, and returns when that is done, or has taken too long.
+    // Scans the plug-in's bundle next, and waits for the result or a timeout.
     void hurryFor(const std::string& uri);
 
 private:

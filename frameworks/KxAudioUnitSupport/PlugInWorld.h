@@ -1,5 +1,5 @@
-// The descriptions of bundles, as lilv reads them. lilv may crash on what it reads: the program itself opens only bundles
-// that Remotehost has read before. One thread at a time.
+// Descriptions of bundles, read with the library lilv. As lilv may crash on damaged bundles, the program itself only
+// opens bundles that Remotehost has successfully read before. Use it from one thread at a time.
 #pragma once
 
 #include <filesystem>
@@ -20,21 +20,21 @@ public:
     PlugInWorld(const PlugInWorld&) = delete;
     PlugInWorld& operator=(const PlugInWorld&) = delete;
 
-    // That of the running program, to be locked while it is used.
+    // The program's shared instance. Lock it while using it.
     static PlugInWorld& shared();
     std::mutex mutex;
 
-    // Does nothing for one that is open.
+    // Does nothing if the bundle is already open.
     void open(const std::filesystem::path& bundle);
     void openAll();
 
-    // Of all bundles that are open.
+    // The URIs of the plug-ins in all open bundles.
     std::vector<std::string> plugIns() const;
     BundleContents contents() const;
     std::optional<PlugIn> describe(const std::string& uri) const;
 
     LilvWorldImpl* get() const { return m_world.get(); }
-    // Null for an unknown one.
+    // Returns null if the URI is unknown.
     const LilvPluginImpl* find(const std::string& uri) const;
 
 private:

@@ -1,4 +1,5 @@
-// A Remotehost of one's own, which reads bundles and tries plug-ins in a process that may crash. One thread at a time.
+// Starts and controls a Remotehost process, which reads bundles and tests plug-ins and may crash. Use it from one
+// thread at a time.
 #pragma once
 
 #include <sys/types.h>
@@ -12,28 +13,28 @@
 #include "frameworks/KxAudioUnitSupport/PlugInDescription.h"
 #include "frameworks/KxAudioUnitSupport/RemotehostPage.h"
 
-// Reads a property of what is open, through a page that the other process can write to at any time. `send` returns
-// false when no answer comes; then, and for an error, the result is empty.
+// Reads a property of the open component. The shared page is untrusted, as the other process can write to it at any
+// time. `send` returns false on timeout; then, and on errors, the result is empty.
 std::vector<uint8_t> readProperty(remotehost::Page& page, remotehost::Property property,
     const std::function<bool(remotehost::Command command, uint32_t argument)>& send);
 
 class RemotehostClient {
 public:
-    // For one bundle. `mustStop` ends all waiting.
+    // Starts a process for one bundle. Setting `mustStop` aborts all waiting.
     RemotehostClient(const std::filesystem::path& bundle, const std::atomic<bool>& mustStop);
     ~RemotehostClient();
     RemotehostClient(const RemotehostClient&) = delete;
     RemotehostClient& operator=(const RemotehostClient&) = delete;
 
-    // False once the process has died, or been silent for so long that it was ended.
+    // False once the process has crashed, or was killed after a timeout.
     bool isAlive() const { return m_process > 0; }
 
     std::optional<lv2::BundleContents> contents();
-    // Makes the plug-in and plays a moment.
+    // Instantiates the plug-in and processes some audio.
     bool open(const std::string& uri);
-    // Reads what is known of the plug-in without loading its code.
+    // Reads the plug-in's description without loading its code.
     std::optional<lv2::PlugIn> describe(const std::string& uri);
-    // Of the one that is open.
+    // The description of the open plug-in.
     std::optional<lv2::PlugIn> description();
 
     static constexpr int kMostSeconds = 10;
@@ -41,7 +42,7 @@ public:
 private:
     int16_t open(const remotehost::ComponentDescription& component);
     std::vector<uint8_t> property(remotehost::Property property);
-    // False when no answer came.
+    // Returns false on timeout.
     bool send(remotehost::Command command, uint32_t argument);
     void end();
 

@@ -1,6 +1,6 @@
-// The page of memory through which a client and Remotehost talk. The client writes an argument and a request, and then the
-// command; Remotehost carries it out, writes the result and its answer, and takes the command away. Numbers have the
-// machine's byte order, and are not aligned behind the first two.
+// The shared memory page between a client and Remotehost. The client writes an argument and request data, then the
+// command. Remotehost executes it, writes the result and reply data, then clears the command. Numbers have native byte
+// order; only the first two are aligned.
 #pragma once
 
 #include <array>
@@ -15,10 +15,10 @@ namespace remotehost {
 enum class Command : uint32_t {
     None = 0,
     KeepAlive = 1,
-    Open = 2,          // a ComponentDescription: ends what is open, and opens the first component that matches
-    PropertyInfo = 3,  // a PropertyInfo
-    GetProperty = 4,   // a PropertyRequest: fetches the property for ReadReply
-    ReadReply = 5,     // the next bytes, as many as the argument says
+    Open = 2,          // request: ComponentDescription. Closes the open component, and opens the first match
+    PropertyInfo = 3,  // reply: PropertyInfo
+    GetProperty = 4,   // request: PropertyRequest. Loads the property for ReadReply
+    ReadReply = 5,     // reply: the next bytes; the argument is their number
     Quit = 255
 };
 
@@ -32,25 +32,26 @@ struct ComponentDescription {
     uint32_t flags = 0;
     uint32_t flagsMask = 0;
 };
-constexpr uint32_t kBundleType = 0x626E646C;       // 'bndl': the bundles themselves
-constexpr uint32_t kDescriptionType = 0x64657363;  // 'desc': a plug-in of any type, whose code is not loaded
+constexpr uint32_t kBundleType = 0x626E646C;       // 'bndl': bundles
+// 'desc': description of a plug-in of any type, without loading its code
+constexpr uint32_t kDescriptionType = 0x64657363;
 
 struct PropertyInfo {
     uint32_t property = 0;
     uint32_t scope = 0;
     uint32_t element = 0;
-    uint32_t size = 0;      // the answer, as the next
-    uint32_t writable = 0;  // one byte
+    uint32_t size = 0;      // reply, like the next member
+    uint32_t writable = 0;  // only one byte is used
 };
 struct PropertyRequest {
     uint32_t property = 0;
     uint32_t scope = 0;
     uint32_t element = 0;
-    uint32_t size = 0;  // that is wanted, and then that was fetched
+    uint32_t size = 0;  // in: requested size; out: actual size
 };
 
 enum Property : uint32_t {
-    ReplacedPlugIns = 4000,  // an OtherPlugIn for each
+    ReplacedPlugIns = 4000,  // array of OtherPlugIn
     Contents = 64000,        // BundleContents
     Description = 64001      // a PlugIn
 };
@@ -66,7 +67,7 @@ public:
     static constexpr size_t kSize = 4096;
     static constexpr size_t kPayloadSize = 4086;
 
-    // None when the file cannot be opened, or is too small.
+    // Returns nullopt if the file cannot be opened or is too small.
     static std::optional<Page> map(const std::filesystem::path& file);
     Page(Page&& other) noexcept;
     Page& operator=(Page&&) = delete;

@@ -1,5 +1,4 @@
-// What an instance of a plug-in plays with, as it is stored: the values of its ports, and whatever the plug-in itself
-// keeps besides.
+// The saved settings of a plug-in instance: the values of its control ports, and the plug-in's own state.
 #pragma once
 
 #include <filesystem>
@@ -11,37 +10,38 @@
 namespace lv2 {
 
 struct StateProperty {
-    std::string key;   // a URI, as the type
+    std::string key;   // URI, like the type
     std::string type;
     uint32_t flags = 0;
-    std::vector<uint8_t> value;  // where a URI's number would stand it has the URI's place in Settings::uris, from 1 on
+    std::vector<uint8_t> value;  // URIDs in it are replaced by indices into Settings::uris, starting with 1
 };
 
 struct UsedFile {
-    std::string path;      // absolute
-    std::string relative;  // as it looks from the concert's folder; empty for a concert without one
+    std::string path;      // absolute path
+    std::string relative;  // path relative to the concert's folder; empty if the concert is not saved yet
 };
 
 struct Settings {
     std::string uri;
-    std::vector<std::pair<std::string, float>> controls;  // by symbol
+    std::vector<std::pair<std::string, float>> controls;  // port symbol and value
     std::vector<StateProperty> state;
     std::vector<std::string> uris;
     std::vector<UsedFile> files;
 
-    // Of a plug-in that has yet to load a preset: the preset's name, a URI, takes the place of the state.
+    // For a plug-in that still has to load a preset: stores the preset's URI instead of the state.
     void setPreset(const std::string& uri);
     std::optional<std::string> preset() const;
 };
 
 std::vector<uint8_t> writeSettings(const Settings& settings);
-// None for damaged bytes.
+// Returns nullopt if the data are damaged.
 std::optional<Settings> readSettings(std::span<const uint8_t> data);
-// Reads only the first kSettingsHeaderSize bytes.
+// Only needs the first kSettingsHeaderSize bytes.
 constexpr size_t kSettingsHeaderSize = 8;
 bool areSettingsOf(const void* settings, const std::string& uri);
 
-// Where such a file is now: seen from the concert's folder, or else at its old place. None when it has gone.
+// Finds the file: relative to the concert's folder, otherwise at its old absolute path. Returns nullopt if it is
+// missing.
 std::optional<std::string> findFile(const UsedFile& file, const std::filesystem::path& concertFolder);
 
 }  // namespace lv2

@@ -1,14 +1,13 @@
-// The numbers by which plug-ins, their windows and this program call URIs: one table for the whole program.
-// Thread-safe.
+// The global table of URIDs: numbers that stand for URIs in plug-ins, their windows and this program. Thread-safe.
 #pragma once
 
 #include <cstdint>
 
 namespace uris {
 
-// The number of a known URI is found without a lock, also on real-time threads. 0 when the table is full.
+// Returns the URID of a URI; 0 if the table is full. Real-time safe for URIs that are already in the table.
 uint32_t map(const char* uri);
-// Null for an unknown number.
+// Returns null if the number is unknown.
 const char* unmap(uint32_t number);
 
 }  // namespace uris

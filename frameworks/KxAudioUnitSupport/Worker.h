@@ -1,5 +1,5 @@
-// Does for one instance of a plug-in what would take too long while it plays, on a thread of its own: work that never
-// ends holds up no other plug-in.
+// Implements the LV2 worker extension: runs a plug-in's non-real-time work on a background thread. Each instance has
+// its own thread, so that a plug-in that hangs does not block others.
 #pragma once
 
 #include <lv2/worker/worker.h>
@@ -19,24 +19,25 @@ namespace lv2 {
 class Worker {
 public:
     Worker();
-    // Waits until the thread is done with the instance, so let it end() before.
+    // Blocks until the thread has finished with the instance; call end() first to avoid that.
     ~Worker();
     Worker(const Worker&) = delete;
     Worker& operator=(const Worker&) = delete;
 
-    // To be given to the plug-in before it is made. What it asks for while it is made waits for begin().
+    // The LV2 feature to pass to the plug-in when it is instantiated. Work that is scheduled during instantiation
+    // starts after begin().
     LV2_Worker_Schedule* feature() { return &m_feature; }
-    // Begins with a pause. Without an interface there is nothing to do.
+    // Starts in the paused state. Does nothing if `interface` is null.
     void begin(LV2_Handle instance, const LV2_Worker_Interface* interface);
-    // Begins nothing more. True once the thread is done with the instance.
+    // Starts no further work. Returns true once the thread has finished with the instance.
     bool end();
 
-    // ---- What the main thread does with the instance must not overlap its work
+    // ---- For the main thread, as the instance must not be changed while its work is running
 
-    // Returns when all that the plug-in has asked for is done; false when that takes longer.
+    // Waits until all scheduled work is done; returns false on timeout.
     bool finish(std::chrono::milliseconds longest);
-    // From now on nothing is begun until resume() has been called as often. False, with no pause, when the thread is
-    // still at work after so long.
+    // Starts no further work until resume() has been called the same number of times. Returns false, without pausing,
+    // if the thread is still busy after the timeout.
     bool pause(std::chrono::milliseconds longest);
     void resume();
 
@@ -56,16 +57,16 @@ public:
         Worker* const m_worker;
     };
 
-    // After each run, on the real-time thread.
+    // Delivers responses to the plug-in. Call it on the real-time thread after each run().
     void deliver();
 
 private:
-    // Most plug-ins have no work, and need none of these.
+    // Allocated on demand, as most plug-ins do not use the worker.
     struct Messages {
         MessageRing requests;
         MessageRing answers;
-        std::vector<uint8_t> request;  // the thread's
-        std::vector<uint8_t> answer;   // the real-time thread's
+        std::vector<uint8_t> request;  // only used on the worker thread
+        std::vector<uint8_t> answer;   // only used on the real-time thread
         Messages();
     };
     Messages& messages();

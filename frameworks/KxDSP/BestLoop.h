@@ -1,4 +1,4 @@
-// Runs a loop in the form that this processor is best at. A loop is a struct with a static, always-inline run():
+// Runs a loop in the version that is fastest on this CPU. A loop is a struct with a static, always-inline run():
 //
 //     struct Mix {
 //         [[gnu::always_inline]] static inline void run(Eight* to, const Eight* from, int count) { ... }
@@ -8,7 +8,7 @@
 
 #if defined(__x86_64__)
 
-// Asked when the program starts.
+// Determined at program start.
 inline const bool kHasWideVectors = __builtin_cpu_supports("avx2") && __builtin_cpu_supports("fma");
 
 template <typename Loop, typename... Arguments>

@@ -1,6 +1,6 @@
-// Mixes a surround signal down to stereo. Every speaker is heard from where it stands: between the two front speakers its
-// sound is shared out at equal power, beyond them it comes from one side, and what stands behind the listener is softer by
-// 3 dB. The low-frequency channel is left out. Used by one thread at a time; nothing in it allocates or locks.
+// Mixes a surround signal down to stereo. Each speaker is panned by its angle: with equal power between the front
+// speakers, and fully to one side beyond them. Rear speakers are attenuated by 3 dB. The low-frequency channel is
+// omitted. Real-time safe; use it from one thread at a time.
 #pragma once
 
 #include <array>
@@ -9,16 +9,16 @@
 
 class CDownMixer {
 public:
-    // Prepares for signals of the format `source`, whose speakers stand at `sourceAngles`; `target` is kBusStereo, with the
-    // angles of its speakers. Both tables come from AngleForChannelTab.
+    // Calculates the gains for the format `source` with speakers at `sourceAngles`; `target` must be kBusStereo. Both
+    // angle tables come from AngleForChannelTab.
     void Coefficients(TAudioBusFormat target, TAudioBusFormat source, const float* targetAngles,
                       const float* sourceAngles);
-    // What it was prepared for last.
+    // The formats of the last call of Coefficients().
     TAudioBusFormat target() const { return m_target; }
     TAudioBusFormat source() const { return m_source; }
 
-    // `inputs` are the channels of the source in the order of channelOrder(); a null one is silent. The mix goes to the first
-    // two of `outputs`, which may be the first two inputs.
+    // `inputs` are the source's channels in the order of channelOrder(); null: silent. The mix is written to the first
+    // two `outputs`, which may equal the first two inputs.
     void Process(const float* const* inputs, float* const* outputs, int32_t frames) const;
 
 private:

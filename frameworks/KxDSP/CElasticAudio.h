@@ -1,13 +1,13 @@
-// Plays a sound slower or faster at its own pitch, or higher and lower at its own speed:
+// Time stretching and pitch shifting: changes speed and pitch of a sound independently:
 //
 //     const auto loop = CElasticAudio::CreateElasticAudioObject(eElasticAudioType::Rhythm, 48000);
-//     const auto source = [&](float* const* channels, int32_t frames) { ... the frames that come next ... };
-//     loop->Begin(source);                        // takes some milliseconds, so it is done before the loop plays
-//     loop->SetSpeed(songTempo / loopTempo);      // before any block; nothing clicks
-//     loop->Render(outputs, frames, source);      // the real-time thread: neither waits nor allocates
+//     const auto source = [&](float* const* channels, int32_t frames) { ... the next frames ... };
+//     loop->Begin(source);                        // takes some milliseconds, so call it before the loop plays
+//     loop->SetSpeed(songTempo / loopTempo);      // can change before any block, without clicks
+//     loop->Render(outputs, frames, source);      // real-time safe
 //
-// A change is heard Latency() frames later. So a loop stays in time with a song that changes its tempo, or is moved,
-// when it is told in each block where it is to be by then:
+// Changes become audible after Latency() frames. To keep a loop in sync with a song whose tempo or position can change,
+// pass the position that it must have by then in each block:
 //
 //     loop->Follow(loopPositionAt(now + loop->Latency()), songTempo / loopTempo);
 #pragma once
@@ -21,18 +21,19 @@ namespace RubberBand {
 class RubberBandStretcher;
 }
 
-// What the sound is. The short ones keep beats sharp and cost a third of the others, which keep chords clear.
+// The type of sound. Types for rhythmic sounds preserve transients and need a third of the CPU time of the others,
+// which preserve chords.
 enum class eElasticAudioType : int32_t {
-    Slices = 0,  // a loop that knows its beats
+    Slices = 0,  // loops with beat markers
     Rhythm = 1,
-    Solo = 2,  // one voice; its colour stays when its pitch is changed, as for the next two
+    Solo = 2,  // a single voice; preserves formants, like the next two
     Chords = 3,
     Drums = 4,
     Voice = 5,
     TunedVoice = 6
 };
 
-// How far a sound has to be moved from one key to another, by the shorter way. Six semitones go down.
+// The transposition from one key to another in semitones, in the direction that is shorter. A tritone goes down.
 constexpr int32_t semitonesBetween(int32_t from, int32_t to)
 {
     const int32_t up = ((to - from) % 12 + 12) % 12;
@@ -44,7 +45,7 @@ public:
     static constexpr double kSlowest = 0.25;
     static constexpr double kFastest = 4;
 
-    // With one or two channels. Null for a type that is not known.
+    // For one or two channels. Returns null if the type is unknown.
     static std::unique_ptr<CElasticAudio> CreateElasticAudioObject(
         eElasticAudioType type, double sampleRate, int32_t channels = 2);
     ~CElasticAudio();
@@ -52,13 +53,13 @@ public:
     void SetSpeed(double speed);
     void SetPitch(double semitones);
 
-    // Frames from a change of speed until it is heard.
+    // Delay in frames until a change of speed becomes audible.
     int32_t Latency() const { return m_latency; }
-    // Has the source be at `position`, in frames since Begin(), after Latency() frames, and go on at `speed` from
-    // there. Small differences are made up within a tenth of a second; for a jump begin anew.
+    // Requests that the source is at `position` (in frames since Begin()) after Latency() frames, and continues at
+    // `speed`. Small deviations are corrected within a tenth of a second; for jumps call Begin() again.
     void Follow(double position, double speed);
 
-    // Forgets what has been played. What follows plays from its first frame on. Not real-time safe.
+    // Resets the player. The next sound starts with its first frame. Not real-time safe.
     template <typename Source>
     void Begin(Source&& source)
     {
@@ -106,9 +107,9 @@ private:
     int32_t m_latency = 0;
     int32_t m_toDrop = 0;
     double m_speed = 1;
-    int64_t m_taken = 0;       // of the source
-    int32_t m_window = 0;      // what the stretcher looks at together,
-    double m_windowScale = 1;  // and how much of the source a frame of it is
-    double m_position = 0;     // of the source, Latency() frames after the sound that was made last begins
-    int32_t m_made = 0;        // of that sound
+    int64_t m_taken = 0;       // frames read from the source
+    int32_t m_window = 0;      // length of the stretcher's analysis window
+    double m_windowScale = 1;  // source frames per frame of the window
+    double m_position = 0;     // source position at the start of the last rendered sound plus Latency() frames
+    int32_t m_made = 0;        // frames rendered of that sound
 };

@@ -1,4 +1,4 @@
-// What a plug-in of the library asks of its host, and tells it. Main thread, unless an operation says otherwise.
+// The library's plug-ins use this interface to call their host. Main thread only, unless noted.
 #pragma once
 
 #include <cstdint>
@@ -13,29 +13,29 @@
 class CFileRef;
 class MDAudioDataProvider;
 
-// Why a plug-in reports a control. A host negates the hint of a change that it has asked for itself.
+// Why a plug-in reports a changed control. The host negates the hint if it has caused the change itself.
 namespace AutomationHint {
 enum : int32_t { UserMoved = 2, PlugInMoved = 3, ChannelGroupChanged = 9, ChannelBypassChanged = 10 };
 }
 
-// Requests to the host, which travel as control numbers. The main thread acts on them a little later.
+// Requests to the host, sent as control numbers. They are handled on the main thread, with some delay.
 namespace HostRequest {
 enum : int32_t {
     MetronomeOff = -10000,
     MetronomeOn = -9999,
-    HoldMetronome = -9998,     // on, whatever the user has chosen, until
-    ReleaseMetronome = -9997,  // this, which has to follow
-    StartSong = -9996,         // from its beginning
-    TakeTempo = -9995,         // and start: control 14 is the tempo, from 40 to 240
-    KeepSettings = -9990       // they have changed, though no control shows it, and are not saved yet
+    HoldMetronome = -9998,     // switches the metronome on, regardless of the user's setting, until
+    ReleaseMetronome = -9997,  // ReleaseMetronome, which must follow
+    StartSong = -9996,         // starts the song from the beginning
+    TakeTempo = -9995,         // sets the tempo (from control 14, 40 to 240) and starts the song
+    KeepSettings = -9990       // settings that are not controls have changed and must be saved
 };
 }
 
-// The song at one frame of the sound.
+// The song position at one frame.
 struct KxDSPSongPosition {
     bool isPlaying = false;
-    double tempo = 120;  // quarters a minute
-    double beats = 0;    // of the meter, from the song's start
+    double tempo = 120;  // quarter notes per minute
+    double beats = 0;    // in beats of the meter, since the start of the song
     int32_t beatsPerBar = 4;
     int32_t beatUnit = 4;
 
@@ -43,30 +43,31 @@ struct KxDSPSongPosition {
     friend bool operator==(const KxDSPSongPosition&, const KxDSPSongPosition&) = default;
 };
 
-// Keeps the song's time. Any thread, also those that play. Positions are those that Process gets.
+// The song's clock. Real-time safe. Positions are those that Process receives.
 class KxDSPSongClock {
 public:
     virtual ~KxDSPSongClock() = default;
     virtual KxDSPSongPosition songPosition(int32_t position) const = 0;
-    // A song that is started soon, at the plug-in's request, counts from there, though the main thread comes later.
+    // Call it when requesting to start the song: the song then counts from this position, even if the main thread
+    // starts it later.
     virtual void startSongFrom(int32_t position) = 0;
 };
 
-// A sound file that is open for reading. One thread at a time, and none that plays.
+// A sound file that is open for reading. Not real-time safe; use it from one thread at a time.
 class KxDSPSoundFile {
 public:
     virtual ~KxDSPSoundFile() = default;
 
-    // Frames are those of the sample rate that was asked for, whatever the file has.
+    // Frames are at the requested sample rate, not the file's.
     int64_t numFrames = 0;
     int32_t numChannels = 0;
     struct Marker {
         std::string name;
         int64_t frame = 0;
     };
-    std::vector<Marker> markers;  // as they are in the file
+    std::vector<Marker> markers;  // as in the file
 
-    // The first two channels; a single one fills both. False, and silence, for what cannot be read.
+    // Reads the first two channels; mono is copied to both. On failure, returns false and fills both with silence.
     virtual bool read(int64_t start, std::span<float> left, std::span<float> right) = 0;
 };
 
@@ -74,40 +75,41 @@ class CHost {
 public:
     virtual ~CHost() = default;
 
-    // A control has changed. From any thread, also those that play. Control numbers below 0 are requests: HostRequest.
+    // Reports a changed control. Real-time safe. Negative control numbers are requests: HostRequest.
     virtual void AutomationEvent(int32_t control, int32_t hint) = 0;
     virtual void ParameterChanged(int32_t /*control*/) {}
 
-    // Null when nobody keeps the song's time.
+    // Null if there is no song clock.
     virtual KxDSPSongClock* GetSongClock() { return nullptr; }
 
-    // Null for what is no sound file, or has no sound. Not from real-time threads, as the next two.
+    // Returns null if the file is not a sound file or is empty. This and the next two are thread-safe, but not
+    // real-time safe.
     virtual std::unique_ptr<KxDSPSoundFile> OpenSoundFile(const std::string& /*path*/, double /*sampleRate*/)
     {
         return nullptr;
     }
-    // Writes a new file of the user's, and returns its path; "" when that fails. `supply` is asked for all frames in
-    // order, with their channels side by side.
+    // Writes a new file to the user's folder and returns its path; "" on failure. `supply` is called in order for all
+    // frames, interleaved.
     using SoundSupply = std::function<void(int64_t start, std::span<float> samples)>;
     virtual std::string WriteSoundFile(
         double /*sampleRate*/, int32_t /*channels*/, int64_t /*frames*/, const SoundSupply& /*supply*/)
     {
         return {};
     }
-    // Settings that are being stored name such a file.
+    // Tells the host that settings which are being saved refer to such a file.
     virtual void SoundFileIsStored(const std::string& /*path*/) {}
-    // Tells the user. `path` is "" for a file that could not be written.
+    // Alerts the user about a file error. `path` is "" if a file could not be written.
     virtual void SoundFileFails(const std::string& /*path*/) {}
 
     virtual float GetTuningReference() { return 0; }
     virtual int32_t HostCapability() { return 1; }
 
-    // Of the channel at `index` in the list that Process gets for a bus of that format. Thread-safe.
+    // Properties of the channel at `index` in the list that Process receives for a bus of that format. Thread-safe.
     virtual float GetChannelAngle(TAudioBusFormat, int32_t /*index*/) { return kNoAngle; }
     virtual const char* GetChannelLabelFor(TAudioBusFormat, int32_t /*index*/) { return nullptr; }
     virtual int32_t GetChannelSlot(TAudioBusFormat, int32_t /*index*/) { return -1; }
 
-    // The caller owns the results of these two.
+    // The caller owns the results of the next two.
     virtual MDAudioDataProvider* CreateAudioDataProvider(const CFileRef&) { return nullptr; }
     virtual CFileRef* CopyProjectFolder() { return nullptr; }
 
@@ -119,7 +121,7 @@ public:
     }
     virtual bool SaveFileDialog(int32_t /*type*/, const char* /*prompt*/, CFileRef* /*chosen*/) { return false; }
 
-    // Gives a plug-in the use of sampler instruments. The result is a number or an object's address.
+    // Access to sampler instruments. The result is a number or the address of an object.
     enum class SamplerRequest : int32_t {
         NewInstrument = 0,
         DeleteInstrument = 1,
@@ -129,22 +131,22 @@ public:
         FirstZone = 5,
         DeleteMarkedObjects = 6,
         NextObject = 7,
-        VelocityLow = 8,  // of a zone, up to UnmarkObject
+        VelocityLow = 8,  // for zones, like those up to UnmarkObject
         VelocityHigh = 9,
         Volume = 10,
         VolumeKeyScale = 11,
         SampleFile = 12,
-        FileRef = 13,  // of a sample file, into the CFileRef at `value`
+        FileRef = 13,  // for sample files; writes to the CFileRef at `value`
         KeyLow = 14,
         KeyHigh = 15,
         RootKey = 16,
         PitchOff = 17,
         MarkObject = 18,
         UnmarkObject = 19,
-        Channels = 20,  // of a sample file, as the next three
+        Channels = 20,  // for sample files, like the next three
         Frames = 21,
         SampleRate = 22,
-        ReadAudioData = 23  // into the floats at `value`
+        ReadAudioData = 23  // writes floats to `value`
     };
     virtual intptr_t SamplerAccess(SamplerRequest, void* /*instrument*/, void* /*object*/, void* /*value*/)
     {

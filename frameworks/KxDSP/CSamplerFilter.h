@@ -1,12 +1,11 @@
-// The filters of eight sampler voices, which are filtered side by side. Used by one thread at a time; nothing in it
-// allocates or locks.
+// The filters of eight sampler voices, processed in parallel. Real-time safe; use it from one thread at a time.
 #pragma once
 
 #include <array>
 
 #include "frameworks/KxDSP/Eight.h"
 
-// The numbers are those of the sampler's control.
+// The values are those of the sampler's filter type control.
 enum eFilterMode { kLowPass12, kLowPass18, kLowPass24, kLowPass6, kBandPass, kHighPass };
 constexpr int kNumFilterModes = 6;
 
@@ -14,26 +13,26 @@ class CSamplerFilter {
 public:
     explicit CSamplerFilter(double sampleRate) : m_sampleRate(sampleRate) { m_isNew.fill(true); }
 
-    // A low-pass filter loses bass as its resonance grows, unless it is fat.
+    // Low-pass filters lose bass with increasing resonance, unless `isFat` is set.
     void SetFilterMode(int voice, eFilterMode mode, bool isFat);
-    // Forgets the voice's sound and settings.
+    // Resets the voice's filter state and settings.
     void Reset(int voice);
-    // Before voices that had one channel go on with two.
+    // Call it when mono voices become stereo.
     void beginStereo();
 
-    // All from 0 to 1.
+    // All values range from 0 to 1.
     struct Settings {
         Eight cutoff;     // 20 Hz to 20 kHz
         Eight resonance;
-        Eight drive;      // how hard the sound is driven into saturation; up to 0.1 it stays clean
+        Eight drive;      // saturation; up to 0.1 there is no distortion
     };
-    // Filters in place. The settings are reached with the last frame. `right` is null when no voice has a second
-    // channel.
+    // Filters in place. Settings are interpolated, and reached at the last frame. `right` is null if all voices are
+    // mono.
     void Process(Eight* left, int frames, Eight* right, const Settings& settings);
 
 private:
-    // A linear filter of second order. It remembers two numbers; these and its output are sums of what it remembered
-    // and hears.
+    // Coefficients of a linear second-order filter in state-space form: its two state variables and its output are
+    // linear combinations of the previous state and the input.
     enum Coefficient {
         kFirstFromFirst,
         kFirstFromSecond,
@@ -65,9 +64,9 @@ private:
     double m_sampleRate;
     std::array<eFilterMode, kNumLanes> m_modes {};
     std::array<bool, kNumLanes> m_isFat {};
-    std::array<bool, kNumLanes> m_isNew {};  // has had no settings yet
-    Settings m_settings;                     // of the last call
-    bool m_hasModes = false;                 // no mode has changed since then
+    std::array<bool, kNumLanes> m_isNew {};  // no settings were applied yet
+    Settings m_settings;                     // settings of the last call
+    bool m_hasModes = false;                 // false if a mode has changed since the last call
     bool m_hasSecondStage = false;
     std::array<Stage, kNumStages> m_stages;
     std::array<Stage, kNumStages> m_stagesBefore;

@@ -1,5 +1,5 @@
-// The sampler's editor: stands between the sampler, which it reaches through CSamplerViewCallbacks, and the host's
-// window, for which it is a KxDSPEditor. Main thread, except where an operation says otherwise.
+// The sampler's editor: connects the sampler (through CSamplerViewCallbacks) with the host's window (as a KxDSPEditor).
+// Main thread only, unless noted.
 #pragma once
 
 #include <atomic>
@@ -7,7 +7,7 @@
 
 #include "frameworks/KxDSP/KxDSPEditor.h"
 
-// Positions are the editor's, which for some controls are finer than the sampler's.
+// Positions are those of the editor, which has a finer resolution than the sampler for some controls.
 class CSamplerViewCallbacks {
 public:
     virtual ~CSamplerViewCallbacks() = default;
@@ -23,11 +23,11 @@ public:
     virtual std::optional<int32_t> MapStringToFaderPosition(int32_t control, const std::string& text) = 0;
     virtual int32_t GetControlFlags(int32_t control) = 0;
 
-    // Passed on to the host's list of instruments.
+    // Forwarded to the host's list of instruments.
     virtual void ManagerRequestA(int32_t a, int32_t b, int32_t c) = 0;
     virtual void ManagerRequestB(int32_t a, int32_t b, int32_t c) = 0;
     virtual int32_t GetActiveVoiceCount() = 0;
-    // False when the options of the sampler's variant cannot be used with its instrument.
+    // Returns false if the options of the sampler's variant cannot be used with its instrument.
     virtual bool QueryEditorOption() = 0;
     virtual void SendAutomation(int32_t control, int32_t hint) = 0;
 };
@@ -44,9 +44,9 @@ public:
     void CloseEditor() { m_isOpen = false; }
     // The sampler has moved a control. Thread-safe.
     void SetFaderPos(int32_t control, int32_t position);
-    // Between true and false the window is not asked to redraw; pairs may nest. Thread-safe.
+    // Suspends redrawing of the window between calls with true and false. Can be nested. Thread-safe.
     void SetShellBlock(bool isBlocked);
-    // The control's flags, to which a sampler for one kind of instruments adds "hidden" for all but a few.
+    // The control's flags. Samplers for one kind of instrument hide all but a few controls.
     int32_t GetFaderFlags(int32_t control);
 
     // ---- For the window

@@ -1,7 +1,7 @@
 // The strip's equaliser, mono or stereo: a low cut, a low shelf, two peaks, a high shelf and a high cut, then a gain.
 //
-// Each band has the response of the usual biquad, but is computed as a state-variable filter, whose coefficients can
-// glide while it sounds. A band that changes nothing is not computed.
+// Each band has the response of a standard biquad, but is implemented as a state-variable filter, so that its
+// coefficients can be interpolated while it is processing. Neutral bands are skipped.
 #pragma once
 
 #include <array>
@@ -13,7 +13,7 @@ public:
     static constexpr uint32_t kPlugInID = 270;
 
     enum Band : int32_t { LowCut, LowShelf, LowPeak, HighPeak, HighShelf, HighCut, NumBands };
-    enum BandControl : int32_t { On = 1, Frequency, Gain, Q };  // the cuts have no gain
+    enum BandControl : int32_t { On = 1, Frequency, Gain, Q };  // the cut filters have no gain
     static constexpr int32_t control(Band band, BandControl which) { return 4 * band + int32_t(which); }
     static constexpr int32_t kOutputGain = 25;
 
@@ -32,23 +32,23 @@ public:
     void Prime() override;
     void Process(const KxDSPProcessRecord& block) override;
 
-    // The response from 20 Hz to 20 kHz, x logarithmic, y = 0.5 + dB / 48 within 0 and 1.
+    // The frequency response from 20 Hz to 20 kHz: x is logarithmic, y = 0.5 + dB / 48, clamped to 0 to 1.
     static constexpr size_t kNumCurvePoints = 128;
     KxDSPPath GetXYPath(int32_t kind) override;
 
 private:
-    // Left and right side by side.
+    // Left and right channel as a SIMD pair.
     using Pair = double __attribute__((vector_size(16)));
 
     struct Coefficients {
         double frequency = 1;  // prewarped
         double damping = 1;
-        double input = 1;  // the shares of the output
+        double input = 1;  // mix of the input and the filter's outputs
         double bandPass = 0;
         double lowPass = 0;
 
         bool isFlat() const { return input == 1 && bandPass == 0 && lowPass == 0; }
-        // All but the frequency.
+        // Interpolates everything except the frequency.
         void approach(const Coefficients& target, double share);
     };
     struct Filter {
@@ -75,6 +75,6 @@ private:
     std::array<Filter, NumBands> m_filters {};
     double m_gain = 1;
     double m_targetGain = 1;
-    uint32_t m_changesTaken = 0;  // 0: none since the start, so that there is nothing to glide from
-    int32_t m_glideLeft = 0;      // frames
+    uint32_t m_changesTaken = 0;  // 0: no settings applied yet, so there is nothing to interpolate from
+    int32_t m_glideLeft = 0;      // remaining frames of the interpolation
 };

@@ -1,8 +1,8 @@
-// A plug-in whose controls are described by a table. This class keeps their values, and makes texts, settings and the
-// editor of them; the plug-in reads quantity() while it plays.
+// Base class for plug-ins whose controls are described by a table. It stores the values and implements texts, settings
+// and the editor; the plug-in calls quantity() while processing.
 //
-// Settings, big-endian: 'KDSP', the plug-in's id, the number of pairs, pairs of control and value, the paths of its
-// files, each with its length before it, and a CRC-32 of all that. Each number has 32 bits.
+// Format of the settings (32-bit big-endian numbers): 'KDSP', the plug-in's id, number of pairs, pairs of control and
+// value, the paths of its files (each preceded by its length), and a CRC-32 of everything before it.
 #pragma once
 
 #include <atomic>
@@ -10,7 +10,7 @@
 
 #include "frameworks/KxDSP/KxDSPPlugIn.h"
 
-// What GetControlFlags returns, beside what follows from the control's scale.
+// Flags returned by GetControlFlags, in addition to those that follow from the control's scale.
 namespace KxDSPControlFlag {
 enum : int32_t { ReadOnly = 0x10, FollowsQuickly = 0x80, Momentary = 0x100, NothingToSave = 0x40000 };
 }
@@ -19,13 +19,13 @@ struct KxDSPControl {
     enum class Scale { Switch, Linear, Logarithmic };
 
     std::string name;
-    std::string path;  // of its group
+    std::string path;  // path of its group
     std::string unit;
     Scale scale = Scale::Linear;
-    int32_t limit = 0;  // 0: the number is not used
+    int32_t limit = 0;  // 0: unused control number
     double minimum = 0;
     double maximum = 1;
-    double initial = 0;  // in its unit, as the two above
+    double initial = 0;  // default value, in the control's unit, like the two above
     int32_t flags = 0;   // KxDSPControlFlag
     bool isStored = true;
 
@@ -53,7 +53,8 @@ public:
 
     std::vector<uint8_t> GetSettings() const override;
     bool SettingsCompatible(const void* settings) const override;
-    // Controls that the settings lack get their defaults; those that are not stored stay as they are.
+    // Controls that are missing in the settings are set to their defaults; controls that are never stored keep their
+    // values.
     bool SetSettings(std::span<const uint8_t> settings, int32_t flags) override;
     std::vector<std::string> GetUsedFilesOfSettings(std::span<const uint8_t> settings) const override;
 
@@ -61,14 +62,16 @@ public:
     void CloseEditor() override;
 
 protected:
-    // The table is indexed by control number, so its first entry is unused. It outlives the plug-in.
+    // The table is indexed by control number, so its first entry is unused. It must outlive the plug-in.
     ControlledPlugIn(uint32_t plugInID, std::span<const KxDSPControl> controls);
 
-    // A plug-in that plays files returns their paths, and gets them back when its settings have been set.
+    // For plug-ins that play files: the paths to save, and a callback with the saved paths after settings have been
+    // loaded.
     virtual std::vector<std::string> filesToStore() const { return {}; }
     virtual void takeStoredFiles(const std::vector<std::string>& /*paths*/) {}
 
-    // A control's value in its unit, and a count of all changes, to be read before the values. Thread-safe.
+    // A control's value in its unit, and the number of changes so far, which must be read before the values.
+    // Thread-safe.
     double quantity(int32_t control) const { return described(control).quantityOf(GetControlValue(control)); }
     uint32_t numChanges() const { return m_numChanges.load(std::memory_order_acquire); }
 

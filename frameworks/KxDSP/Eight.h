@@ -1,4 +1,4 @@
-// Eight numbers, one for each of eight voices that play side by side.
+// Eight floats, one for each of eight voices that are processed in parallel.
 #pragma once
 
 #include <array>
@@ -21,8 +21,8 @@ inline Eight allOf(float value)
     return eight;
 }
 
-// The same as arithmetic takes them: + - * / and comparisons act on all eight at once. Only for variables inside the
-// loops of BestLoop.h, since their place in memory differs from processor to processor.
+// SIMD type for arithmetic: + - * / and comparisons apply to all eight values. Only use it for local variables inside
+// the loops of BestLoop.h, as its calling convention and alignment depend on the CPU features.
 using Lanes = float __attribute__((vector_size(32)));
 
 [[gnu::always_inline]] inline void load(Lanes& lanes, const Eight& from)

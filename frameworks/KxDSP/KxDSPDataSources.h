@@ -1,8 +1,8 @@
-// What a plug-in that plays or records sound gives to those who show it: its waveform and its markers.
+// Data sources for displaying the waveform and markers of plug-ins that play or record sound.
 //
 // MakeViewDataSource(kind) returns a new source as a KxDSPDataSource*, which the caller owns. A source shares state
-// with its plug-in and may outlive it. It is read on any thread but those that play. Times are in beats or in seconds,
-// as isUsingBeats() says.
+// with its plug-in and may outlive it. Thread-safe, but not real-time safe. Times are in beats or seconds, see
+// isUsingBeats().
 #pragma once
 
 #include <atomic>
@@ -20,14 +20,15 @@ class KxDSPDataSource {
 public:
     virtual ~KxDSPDataSource() = default;
 
-    // A source that is switched off posts nothing.
+    // While false, the source posts no notifications.
     bool shouldProvideData() const { return m_shouldProvideData; }
     virtual void setShouldProvideData(bool provides) { m_shouldProvideData = provides; }
-    // Where it posts, or null. The centre must live for as long as the source is switched on.
+    // The notification centre to post to, or null. It must outlive the source, or at least the time in which that is
+    // enabled.
     NotificationCenter* notificationCenter() const { return m_notificationCenter; }
     void setNotificationCenter(NotificationCenter* center) { m_notificationCenter = center; }
 
-    // How to post there, which only the application knows. Until it is set, nobody hears.
+    // The function that posts notifications, provided by the application. Until it is set, nothing is posted.
     using Post = void (*)(NotificationCenter& center, NotificationName<> name, const KxDSPDataSource* sender);
     static void setPost(Post post) { s_post = post; }
     static void post(NotificationCenter& center, NotificationName<> name, const KxDSPDataSource* sender)
@@ -42,18 +43,18 @@ private:
     std::atomic<NotificationCenter*> m_notificationCenter = nullptr;
 };
 
-// What a ruler needs to know of the sound.
+// Information for drawing a ruler.
 class KxDSPWaveformDrawingProtocol {
 public:
     virtual ~KxDSPWaveformDrawingProtocol() = default;
 
     virtual float length() const = 0;
     virtual bool isUsingBeats() const = 0;
-    // From 0.
+    // Counts from 0.
     virtual int measureNumberForBeat(float beat) const = 0;
 };
 
-// The lowest and the highest sample of a stretch of sound, from -1 to 1.
+// Minimum and maximum of a section of sound, from -1 to 1.
 struct KxDSPWaveViewData {
     float low = 0;
     float high = 0;
@@ -67,10 +68,10 @@ public:
 
     virtual bool isEmpty() const = 0;
     virtual bool isRecording() const = 0;
-    // Whether the position moves. It may rest for moments all the same: sound comes in blocks.
+    // Whether the position is advancing. It moves in steps, as sound is processed in blocks.
     virtual bool isPlaying() const = 0;
     virtual float currentPlaybackPosition() const = 0;
-    // Fills each of the points from an equal part of the interval.
+    // Fills the points; each covers an equal part of the interval.
     virtual void overviewDataForIntervalStartingAt(
         float start, float duration, std::span<KxDSPWaveViewData> points) const = 0;
 };
@@ -89,10 +90,10 @@ public:
     static constexpr NotificationName<> markersChangedNotification {
         "KxDSPFileMarkersDataSourceMarkersChangedNotification"};
 
-    // In the order of their positions.
+    // Sorted by position.
     virtual std::vector<KxDSPMarker> markerInformation() const = 0;
     virtual bool isUsingBeats() const = 0;
-    // Exactly the position of the marker that was passed last.
+    // The exact position of the last marker before the current position.
     virtual double currentMarkerPosition() const = 0;
     virtual void setPlaybackPosition(double position) = 0;
 };

@@ -1,5 +1,5 @@
-// A plug-in's controls as its window works them; the widgets are the host's. CPlugIn::MakeEditorNSView returns one,
-// which belongs to the plug-in and is valid until CloseEditor. Positions run from 0 to the limit, and may be finer than
+// Interface between a plug-in's controls and the host's editor window. Returned by CPlugIn::MakeEditorNSView; owned by
+// the plug-in and valid until CloseEditor. Positions range from 0 to the limit, and can have a finer resolution than
 // the control's values. Main thread only.
 #pragma once
 
@@ -17,9 +17,9 @@ public:
     virtual std::string text(int32_t control, int32_t position) = 0;
     virtual std::optional<int32_t> positionOfText(int32_t control, const std::string& text) = 0;
 
-    // The user has moved the control: sets it, and tells the plug-in's host.
+    // Call it when the user has moved a control: sets the value and notifies the plug-in's host.
     virtual void move(int32_t control, int32_t position) = 0;
 
-    // Changes when texts may have changed though positions have not.
+    // Changes when texts may have changed without a change of positions.
     virtual uint32_t revision() const { return 0; }
 };

@@ -1,5 +1,5 @@
-// The sound of an audio file for a plug-in that plays it. The host reads it ahead from the disk, so that files of any
-// length play at once. A plug-in gets it from CHost::CreateAudioDataProvider, and deletes it.
+// Gives a plug-in access to an audio file for real-time playback. The host streams the file from disk, so that files of
+// any length can be played at once. Plug-ins get it from CHost::CreateAudioDataProvider, and must delete it.
 #pragma once
 
 #include <cstdint>
@@ -11,17 +11,18 @@ public:
     // Thread-safe.
     virtual int32_t numFrames() const = 0;
     virtual int32_t numChannels() const = 0;
-    virtual double sampleRate() const = 0;  // of the file
+    virtual double sampleRate() const = 0;  // the file's sample rate
 
-    // For the real-time thread, one at a time: neither waits nor allocates. Fills `channels`; those that the file lacks
-    // get its first one, and frames that it lacks are silent. It keeps ready what follows, backwards when `isReverse`
-    // is set. False when something was not there in time: it is silent.
+    // Fills `channels`; missing channels are copies of the first one, and frames outside the file are silent.
+    // Prefetches the next frames, or the previous ones if `isReverse` is set. Returns false if data were not loaded in
+    // time; they are replaced by silence. Real-time safe; one thread at a time.
     virtual bool Read(
         float* const* channels, int32_t count, int64_t position, int32_t frames, bool isReverse = false) = 0;
 
-    // Has the frames from `position` on ready for good, one such place for each `mark` from 0 to 3, so that playing can
-    // begin there at any time. At first mark 0 is the file's start. Waits for the disk; main thread.
+    // Keeps the frames from `position` on permanently loaded, so that playback can start there at any time. There is
+    // one such position for each `mark` from 0 to 3; initially mark 0 is the start of the file. Blocks on the disk.
+    // Main thread only.
     virtual bool Mark(int32_t mark, int64_t position) = 0;
-    // Reads at once. False when that fails. Any thread that may wait for a disk.
+    // Reads synchronously; returns false on failure. Thread-safe, but blocks on the disk.
     virtual bool ReadNow(float* const* channels, int32_t count, int64_t position, int32_t frames) = 0;
 };

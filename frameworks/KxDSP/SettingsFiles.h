@@ -1,5 +1,5 @@
-// The files that the stored settings of a plug-in with a table of controls name, without making the plug-in. Pure
-// functions, for any thread.
+// Access to the file paths in saved settings of a ControlledPlugIn, without creating the plug-in. Pure, thread-safe
+// functions.
 #pragma once
 
 #include <cstdint>
@@ -7,7 +7,7 @@
 #include <string>
 #include <vector>
 
-// Empty for other plug-ins' settings, and for damaged ones.
+// Returns the paths; empty if the settings are damaged or belong to another kind of plug-in.
 std::vector<std::string> filesInSettings(std::span<const uint8_t> settings);
-// The same settings with these files in place of their own.
+// Returns a copy of the settings with these files instead.
 std::vector<uint8_t> settingsWithFiles(std::span<const uint8_t> settings, const std::vector<std::string>& files);

@@ -1,4 +1,4 @@
-// Pictures that plug-ins have rendered for their hosts, by category and id. Main thread only.
+// Images that plug-ins have rendered for their host, by category and id. Main thread only.
 #pragma once
 
 #include <cstdint>
@@ -13,6 +13,6 @@ struct GImage {
 
 // Returns the image's id, which is never 0.
 int32_t GAddImage(std::string_view category, GImage image);
-// Null for an unknown one. The pointer is valid until the image is removed.
+// Returns null if the image is unknown. The pointer is valid until the image is removed.
 const GImage* GCGImageRefForCategoryAndID(std::string_view category, int32_t id);
 void GRemoveImage(std::string_view category, int32_t id);

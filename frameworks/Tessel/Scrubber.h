@@ -1,12 +1,12 @@
-// A number field whose value can also be dragged up and down with the mouse: in coarse steps with Shift, in fine ones
-// with Ctrl. A click without a drag starts typing. Main thread only.
+// A number field whose value can also be changed by dragging up and down: with Shift in coarse steps, with Ctrl in fine
+// steps. A click without dragging starts text entry. Main thread only.
 #pragma once
 
 #include <optional>
 
 #include "platform/ui/NumberField.h"
 
-// A formatter that knows which part of its text a drag changes.
+// A formatter that also defines which segment of the text is changed by dragging.
 class ScrubbableNumberFormatter : public Formatter {
 public:
     struct Range {
@@ -15,7 +15,7 @@ public:
         friend bool operator==(Range, Range) = default;
     };
 
-    // A whole number, whose one segment is its digits.
+    // An integer with a single segment.
     QString stringForObjectValue(const QVariant& value) const override { return QString::number(value.toInt()); }
     virtual Range substringRangeForSegmentWithTag(int tag, const QVariant& value) const;
 };
@@ -27,9 +27,9 @@ public:
 
     explicit Scrubber(const NumberRange& range, QWidget* parent = nullptr);
 
-    // Whether the number can also be typed.
+    // Whether text entry is possible.
     void setAllowsTextEntry(bool allows);
-    // At first ten steps of the range, and one. No step is smaller than what the field shows.
+    // Defaults: ten steps of the range, and one step. Increments are at least the displayed resolution.
     void setCoarseIncrement(double increment) { m_coarseIncrement = increment; }
     void setFineIncrement(double increment) { m_fineIncrement = increment; }
 
@@ -42,6 +42,6 @@ private:
     const ScrubbableNumberFormatter* m_scrubbableFormatter;
     double m_coarseIncrement;
     double m_fineIncrement;
-    std::optional<int> m_yOfLastStep;  // while the button is down
+    std::optional<int> m_yOfLastStep;  // set while the mouse button is down
     bool m_isScrubbing = false;
 };

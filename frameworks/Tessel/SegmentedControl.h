@@ -1,4 +1,4 @@
-// A row of buttons that belong together: kinds of alignment, modes of a window, the header of a pane. Main thread only.
+// A row of connected buttons: for alignments, window modes, pane headers. Main thread only.
 //
 //     alignment->setSegmentCount(3);
 //     alignment->segment(0).setImage(Picture::named("AlignLeft"));
@@ -14,7 +14,7 @@
 class QMenu;
 class SegmentedControl;
 
-// One button of the row. It can have an action of its own, or a menu, which opens below it.
+// One button of the row. It can have its own action, or a menu that opens below it.
 class Segment : public Cell {
 public:
     const QString& label() const { return m_label; }
@@ -25,7 +25,7 @@ public:
     void setMenu(QMenu* menu);
     bool isSelected() const override { return m_isSelected; }
     void setSelected(bool isSelected);
-    // As wide as label or image need it, unless it was set.
+    // The width that was set; by default it fits the label or image.
     double width() const;
     void setWidth(double width);
 
@@ -58,7 +58,7 @@ public:
     // `index` must be below the count.
     Segment& segment(int index) const { return *m_segments.at(size_t(index)); }
 
-    // What a click does to the selection: nothing, or it selects the segment alone, or it turns the segment on and off.
+    // How a click changes the selection: not at all, by selecting only this segment, or by toggling it.
     enum class Tracking { Momentary, SelectOne, SelectAny };
     void setTracking(Tracking tracking) { m_tracking = tracking; }
     // The first selected segment, or -1.
@@ -72,14 +72,14 @@ public:
     QSize sizeHint() const override;
 
 signals:
-    // By mouse or keyboard, after the selection has changed. A segment with a menu only opens that.
+    // Emitted on a click by mouse or keyboard, after the selection has changed. Not emitted for segments with a menu.
     void clicked(int index);
 
 protected:
     friend class Segment;
 
     virtual void drawSegment(QPainter& painter, const Segment& segment);
-    // The segment's part of the rounded bar, which drawSegment() begins with.
+    // Draws the segment's part of the rounded bar. Called first by drawSegment().
     void drawSegmentBackground(QPainter& painter, const Segment& segment) const;
     void layoutCells() override;
     void keyPressEvent(QKeyEvent* event) override;
@@ -91,5 +91,5 @@ private:
 
     std::vector<std::shared_ptr<Segment>> m_segments;
     Tracking m_tracking = Tracking::Momentary;
-    int m_keySegment = 0;  // the one that the keyboard clicks
+    int m_keySegment = 0;  // segment with the keyboard focus
 };

@@ -1,8 +1,8 @@
-// A row of tiles, which are widgets that stand side by side, each as wide as its size hint. The user selects them by
-// click: with Ctrl one more or less, with Shift all between, and beside the tiles none. A class of its own says which of
-// them the user can drag to another place. Main thread only.
+// A row of widgets (tiles), each as wide as its size hint. A click selects a tile; Ctrl+click toggles it, Shift+click
+// selects a range, and a click beside the tiles clears the selection. Subclasses define which tiles can be reordered by
+// dragging. Main thread only.
 //
-// A tile that leaves a press of the mouse to its parent is selected by it.
+// A tile is selected by a mouse press if it does not handle the press itself.
 #pragma once
 
 #include <QList>
@@ -15,47 +15,47 @@ public:
     explicit TileView(QWidget* parent = nullptr);
 
     const QList<QWidget*>& tiles() const { return m_tiles; }
-    // Shows these tiles in this order. Those that are there already stay as they are, selected or not; the others go,
-    // and are deleted. What changes of the selection is announced once.
+    // Shows these tiles in this order. Existing tiles keep their selection; tiles that are not in the list are deleted.
+    // A change of the selection is announced once.
     void setTiles(const QList<QWidget*>& tiles);
 
-    // Ascending.
+    // In ascending order.
     QList<int> selectionIndexes() const;
     void setSelectionIndexes(const QList<int>& indexes);
     // In the order of the row.
     QList<QWidget*> selectedTiles() const;
-    // The last of them, or null.
+    // The last selected tile, or null.
     QWidget* selectedTile() const;
     void selectAll();
     void deselectAll() { setSelectionIndexes({}); }
-    // Selects the tile before the first or behind the last one that is selected; without a selection, that at the end
-    // where the way begins.
+    // Moves the selection to the tile before the first or after the last selected one. Without a selection, starts with
+    // the first or last tile, depending on the direction.
     bool canMoveSelection(int direction) const { return indexBeside(direction) >= 0; }
     void moveSelection(int direction, bool extends);
 
-    // Within a scroll area.
+    // Scrolls the surrounding scroll area.
     void scrollTileToVisible(QWidget* tile);
 
-    // All tiles side by side, or the size of a scroll area around them if that is larger.
+    // The total size of all tiles, but at least the size of the surrounding scroll area.
     QSize sizeHint() const override;
     QSize minimumSizeHint() const override { return sizeHint(); }
-    // To be called when tiles have another size hint.
+    // Call it when size hints of tiles have changed.
     void updateSize();
 
 signals:
     void selectionDidChange();
-    // The tiles have other places or sizes.
+    // Emitted when tiles have moved or changed their size.
     void didLayOut();
 
 protected:
-    // Whether the user may drag the tile, and to which places.
+    // Whether the user can drag the tile, and to which positions.
     virtual bool canReorderTile(QWidget* /*tile*/) const { return false; }
     virtual bool canMoveTileToIndex(QWidget* /*tile*/, int /*index*/) const { return true; }
-    // The user has moved the tile, which stands there now.
+    // Called after the user has moved the tile.
     virtual void didMoveTileFromIndexToIndex(QWidget* /*tile*/, int /*from*/, int /*to*/) {}
     virtual void tileSelectionDidChange(QWidget* /*tile*/, bool /*isSelected*/) {}
 
-    // The index of the tile there, or -1.
+    // The index of the tile at that point, or -1.
     int indexOfTileAt(QPoint point) const;
 
     void resizeEvent(QResizeEvent* event) override;
@@ -73,12 +73,12 @@ private:
 
     QList<QWidget*> m_tiles;
     QList<QWidget*> m_selected;
-    QPointer<QWidget> m_anchor;  // where a selection with Shift begins
+    QPointer<QWidget> m_anchor;  // start of a range selection with Shift
 
-    // The tile that is held. It has left its place once the mouse has moved far enough.
+    // The tile under the pressed mouse button. The drag starts once the mouse has moved far enough.
     QPointer<QWidget> m_held;
     QPoint m_pressPoint;
-    int m_heldIndex = 0;  // its place before
+    int m_heldIndex = 0;  // its original index
     int m_homeX = 0;
     int m_heldX = 0;
     bool m_isDragging = false;

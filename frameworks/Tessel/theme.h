@@ -1,5 +1,5 @@
-// How the program looks: dark grey, made for a stage without light. Everything that draws takes its colours, fonts and
-// pictures from here. Views, menus, panels and sliders are Qt's own, which the theme gives this look.
+// The program's visual theme: dark grey, for dark stages. All drawing code takes its colours, fonts and pictures from
+// here. The theme also styles Qt's standard widgets.
 //
 //     painter.setFont(theme::font(9, true));
 //     painter.setPen(theme::color("patchlistLabelColor"));
@@ -15,24 +15,24 @@
 class QPainter;
 class QRectF;
 
-// The framework's version, for programs that need a certain one.
+// The framework's version, for programs that require a certain one.
 constexpr double TesselVersionNumber = 883;
 
-// A picture that the theme's own views are made of, by its number; none when nothing draws it.
+// A picture of the theme's own views, by number; empty if it is not used.
 Picture GetThemeAtomImage(int atom);
 
 namespace theme {
 
-// Gives all widgets of the application this look. Called once, after the application object was made.
+// Applies the theme to all widgets. Call it once, after creating the application object.
 void apply();
 
-// The colour of that name in the table of theme.cpp; the colours of ordinary widgets are in their palette. Thread-safe.
+// Returns a named colour from the table in theme.cpp. Standard widgets use their palette instead. Thread-safe.
 const QColor& color(QAnyStringView name);
 
-// Sizes are in pixels, as all lengths on the screen.
+// `size` is in logical pixels.
 QFont font(int size, bool isBold = false);
 
-// Stretches the picture of that name (see platform/ui/Picture.h) into the rectangle; draws nothing when there is none.
+// Draws a named picture (see platform/ui/Picture.h), stretched to the rectangle. Does nothing if it does not exist.
 void drawImage(QPainter& painter, const QString& name, const QRectF& rect, qreal opacity = 1);
 
 }  // namespace theme

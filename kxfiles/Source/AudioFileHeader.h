@@ -1,6 +1,6 @@
-// Headers of new audio files, built in memory. The samples follow the header directly, so its size is their offset. That
-// size depends only on the file type, the sample width and the channels: a header with another frame count may be written
-// over the old one at any time. Nothing here keeps state; every thread may call it.
+// Headers of new audio files, built in memory. The samples follow the header directly, so its size is their offset.
+// That size depends only on the file type, the sample width and the channels: a header with another frame count may be
+// written over the old one at any time. All functions are thread-safe.
 //
 // File types are the codes 'AIFF', 'WAVE' and 'caff'. A width of 32 bits is always float.
 #pragma once
@@ -14,7 +14,7 @@
 constexpr int32_t kMaxAudioFileHeaderSize = 4096;
 
 // Writes the header into `buffer`, when there is one, and returns its size; 0 for file types that have none (the buffer
-// is then cleared). AIFF files of float samples are AIFC files. A bus format that is none becomes the usual one of
+// is then cleared). AIFF files of float samples are AIFC files. An invalid bus format is replaced by the default for
 // `channels`.
 int32_t BuildAudioFileHeader(void* buffer, uint32_t fileType, int32_t frames, int32_t sampleRate, int32_t channels,
                              int32_t bits, TAudioBusFormat busFormat);
@@ -26,7 +26,7 @@ int32_t BuildAIFCFileHeader(void* buffer, int32_t frames, int32_t sampleRate, in
 // The layout that names the format's speakers, without a description of each channel.
 void BuildAudioChannelLayoutForFormat(AudioChannelLayout* layout, TAudioBusFormat busFormat);
 
-// How long a file may become; 0 for a format without channels.
+// The maximum length of a file in frames; 0 for a format without channels.
 int64_t MaxNumberOfFramesInAudioFile(uint32_t fileType, int32_t bits, TAudioBusFormat busFormat);
 
 // True when the samples of such a file are not big-endian signed numbers or floats: the "little-endian" of the sample

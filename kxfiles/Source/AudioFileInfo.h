@@ -1,7 +1,7 @@
-// The description of an audio file: format, place of the samples, and what the file says about loops, keys, regions and
-// tempo. Read from the file's header and chunks alone, in small blocks, so that it can run for every sample loaded.
+// The description of an audio file: format, location of the samples, loops, keys, regions and tempo. Only reads the
+// header and chunks, in small blocks, so it is fast enough to be called for every sample that is loaded.
 //
-// Lists of any length (markers, transients, embedded data) are fetched in two calls:
+// Lists (markers, transients, embedded data) need two calls:
 //     AudioFileInfo info;
 //     if (GetAudioFileInfo(file, 0, &info) == 0 && info.numMarkers > 0) {
 //         std::vector<AudioFileMarker> markers(info.numMarkers);
@@ -26,7 +26,7 @@ struct AudioFileInfo {
     int8_t numChannels = 0;
     bool swapped = false;      // the samples are not big-endian signed numbers (AudioFileDataNeedsSwap)
     bool isFloat = false;
-    int32_t dataOffset = 0;    // of the first sample frame, in bytes
+    int32_t dataOffset = 0;    // offset of the first frame in bytes
     int32_t numFrames = 0;
     int64_t fileSize = 0;      // in bytes; of a compressed file the size of its data decoded to 16 bits
     bool isCompressed = false;
@@ -36,12 +36,12 @@ struct AudioFileInfo {
 
     int32_t regionStart = 0;   // the main region in frames
     int32_t regionLength = 0;  // 0: none
-    int64_t timestamp = 0;     // place of the first frame on the recording's time line, in frames; 0: none
+    int64_t timestamp = 0;     // position of the first frame on the recording's timeline, in frames; 0: none
     int32_t loopStart = 0;     // the sustain loop in frames
     int32_t loopLength = 0;    // 0: none
     uint8_t rootKey = 0;       // MIDI note of the recorded pitch
-    int8_t fineTune = 0;       // cents by which it is to be played higher, -50 to +50
-    uint8_t lowKey = 0;        // always 0 to 127, whatever the file says
+    int8_t fineTune = 0;       // tuning correction in cents, -50 to +50; positive: play higher
+    uint8_t lowKey = 0;        // clamped to 0 to 127
     uint8_t highKey = 127;
     uint8_t lowVelocity = 1;
     uint8_t highVelocity = 127;
@@ -50,7 +50,7 @@ struct AudioFileInfo {
     float numEighths = 0;      // length of the loop in eighth notes; 0: none, and then there are no transients either
     bool isOneShot = false;    // marked as a sound that does not loop
 
-    // Data inside the file: where it begins and how many bytes it has.
+    // Embedded data: offset and size in bytes.
     int64_t midiOffset = 0;
     int32_t midiSize = 0;
     int64_t chtrOffset = 0;
@@ -74,10 +74,10 @@ struct AudioFileInfo {
     int32_t readError = 0;
 };
 
-// What the sample converters want to know with `swapped`: GetConvertNToFloat(converterWidth(info), info.swapped).
+// The width argument for the sample converters: GetConvertNToFloat(converterWidth(info), info.swapped).
 inline int converterWidth(const AudioFileInfo& info) { return info.isFloat ? -4 : (info.bitDepth + 7) / 8; }
 
-// The list that one call of GetAudioFileInfo copies into the caller's buffer, and its records.
+// Selects the list that a call of GetAudioFileInfo copies into the caller's buffer.
 enum eGetDataType : int32_t {
     eGetNothing = 0,
     eGetTransients = 1,     // uint32_t frame positions, numTransients
@@ -92,8 +92,8 @@ enum eGetDataType : int32_t {
     eGetRegions = 11        // AudioFileRegion, numRegions
 };
 
-// The records lie in the buffer without gaps, and their sizes are part of the protocol. Their 64-bit fields may lie at
-// any multiple of 4: copy them, and take no references.
+// Records are packed in the buffer, and their sizes are fixed. 64-bit fields are only aligned to 4 bytes: copy them
+// instead of using references.
 #pragma pack(push, 4)
 struct AudioFileMarker {
     int32_t position = 0;  // frames
@@ -116,9 +116,9 @@ static_assert(sizeof(AudioFileMarker) == 260 && sizeof(AudioFileTempoEvent) == 1
 
 // Describes a file. Returns 0, the error of opening the file (the description then says 16-bit mono at 44100 Hz), or
 // -50 when the file cannot be described (readError says why). `openFlags` are those of CFileIO::OpenRead. With a data
-// type, the list goes into `buffer` as far as its `bufferSize` bytes reach. A list that the file does not have leaves
-// the buffer untouched and its count in the description at the buffer's room, so ask without a buffer first. From any
-// thread that may read files.
+// `type`, copies that list into `buffer`, as far as `bufferSize` allows. If the file lacks the list, the buffer is not
+// changed and the count in the description is the capacity of the buffer, so first call the function without a buffer.
+// Thread-safe, but not real-time safe.
 int32_t GetAudioFileInfo(const CFileRef& file, uint32_t openFlags, AudioFileInfo* info, void* buffer = nullptr,
                          int32_t bufferSize = 0, eGetDataType type = eGetNothing);
 inline int32_t GetAudioFileInfo(const CFileRef& file, AudioFileInfo* info, void* buffer = nullptr,
@@ -127,8 +127,8 @@ inline int32_t GetAudioFileInfo(const CFileRef& file, AudioFileInfo* info, void*
     return GetAudioFileInfo(file, 0, info, buffer, bufferSize, type);
 }
 
-// To be called after `addedBytes` of samples were appended to the file: makes its header tell so, and describes the
-// file as it now is. A channel count or sample rate other than 0 replaces the stored one. When the file cannot be
-// opened for writing, the description is empty (no file type).
+// Call it after appending `addedBytes` of samples to a file: updates the file's header and its description. A channel
+// count or sample rate other than 0 replaces the stored one. When the file cannot be opened for writing, the
+// description is empty (no file type).
 void UpdateAudioFileHeader(const CFileRef& file, int64_t addedBytes, int32_t numChannels, int32_t sampleRate,
                            AudioFileInfo* info);

@@ -1,4 +1,4 @@
-// Reads and writes the samples of an audio file as interleaved floats, whatever form they have in the file.
+// Reads and writes the samples of an audio file as interleaved floats, independent of the file's sample format.
 //     CAudioFileIO file(reference, 0);
 //     std::vector<float> samples(size_t(file.info().numFrames) * size_t(file.info().numChannels));
 //     if (file.Read(samples.data(), 0, file.info().numFrames) == kFileOk) ...
@@ -16,36 +16,36 @@
 
 class MDOverview;
 
-// Open modes, also for GetAudioFileInfo(). The first opens compressed files whose length is only known about; the
-// second MPEG-4 files with sound of any rate and bit rate, and with chapters and pictures. With the third, compressed
-// files keep their sample rate; else they are decoded to 44100 Hz, as the positions in sampler instruments expect.
+// Open modes, also for GetAudioFileInfo(). The first accepts compressed files whose exact length is unknown; the second
+// MPEG-4 files with any sample rate and bit rate, and with chapters and pictures. With the third, compressed files keep
+// their sample rate; otherwise they are decoded to 44100 Hz, as positions in sampler instruments require.
 constexpr uint32_t kAcceptsEstimatedLength = 2;
 constexpr uint32_t kAcceptsAnyMovie = 8;
 constexpr uint32_t kKeepsSampleRate = 16;
 
-// The flags with which such a file's stream is opened.
+// Converts open modes to the flags for opening a stream.
 uint32_t streamFlagsOf(uint32_t openMode);
 
-constexpr int32_t kNoAudioFile = -1;  // the answer when no file with samples is open
+constexpr int32_t kNoAudioFile = -1;  // result if no file with samples is open
 
-// A chunk on its way from or to a file.
+// A chunk that is read from or written to a file.
 struct CChunkData {
     std::vector<uint8_t> data;
     uint32_t id = 0;           // a four-character code
-    int64_t position = 0;      // of its header in the file
-    int64_t nextPosition = 0;  // behind it and its pad byte
+    int64_t position = 0;      // offset of its header in the file
+    int64_t nextPosition = 0;  // offset after the chunk and its pad byte
 };
 
 inline namespace kxfiles {
 
-// What finding and adding a chunk answer. Errors are negative.
+// Results of finding and adding chunks. Errors are negative.
 enum ChunkStatus : int32_t {
     kChunkDone = 1,
     kChunkNone = 0,          // no such chunk; when adding, a file without chunks
     kChunkNoWalk = -1,       // no file is open, or its chunks do not reach the end of its sound
-    kChunkNoForm = -2,       // the file does not begin like one with chunks
+    kChunkNoForm = -2,       // the file has no chunk header
     kChunkBadHeader = -3,    // a chunk's header cannot be read or written
-    kChunkNotWritten = -4,   // nor the new data
+    kChunkNotWritten = -4,   // the new data cannot be written
     kChunkBadData = -5,      // the data cannot be read, or a size cannot be corrected
     kChunkNotWritable = -6,  // the file is not open for writing
     kChunkNotReplaced = -7,  // the old chunks cannot be removed
@@ -56,88 +56,91 @@ enum ChunkStatus : int32_t {
 class CAudioFileIO : public CFileIO {
 public:
     CAudioFileIO() = default;
-    CAudioFileIO(const CFileRef& file, uint32_t openMode);  // opens; ask isOpen()
+    CAudioFileIO(const CFileRef& file, uint32_t openMode);  // opens the file; check isOpen()
 
-    // Closes, but leaves the header of a new file as CreateAndOpen wrote it.
+    // Closes the file without updating the header of a new file; call Close() for that.
     ~CAudioFileIO();
 
     // Closes the file that is open, as Close() does, and opens another. info() describes it.
     int32_t Open(const CFileRef& file, uint32_t openMode);
 
-    // Makes a new file for samples of 8, 16 or 24 bits, or floats for 32, and opens it for writing. Its header counts
-    // `frames` already, and the disk must have room for them; after a failure there is no file. The types are 'AIFF',
-    // 'WAVE', 'caff' and 'Sd2f' (whose 32 bits are whole numbers); any other, and a bus format without channels, gives
-    // kFileBadParameter.
+    // Creates a file with 8, 16 or 24-bit integer or 32-bit float samples, and opens it for writing. Its header already
+    // states `frames`, and the disk must have enough space for them; on failure no file is left. File types are 'AIFF',
+    // 'WAVE', 'caff' and 'Sd2f' (with 32-bit integers). Returns kFileBadParameter for other types and for a bus format
+    // without channels.
     int32_t CreateAndOpen(const CFileRef& file, int32_t frames, TAudioBusFormat busFormat, int32_t bits, int32_t sampleRate,
                           uint32_t fileType);
-    // The same for any number of channels. The file names their speakers when there is a usual order.
+    // Like CreateAndOpen(), for any number of channels. The file specifies their speakers if there is a standard order.
     int32_t CreateAndOpenChannels(
         const CFileRef& file, int32_t frames, int32_t channels, int32_t bits, int32_t sampleRate, uint32_t fileType);
 
-    // Makes the header of a new file count the frames written, and closes. The answer is the first error.
+    // Updates the header of a new file with the number of written frames, and closes the file. Returns the first error.
     int32_t Close();
     int32_t UpdateHeader();
 
-    // What is open; of a new file numFrames counts what was written.
+    // The description of the open file; for a new file numFrames is the number of written frames.
     const AudioFileInfo& info() const { return m_info; }
 
-    // Reads frames from `start` on. After an error, as past the end (kFileEnd), the buffer holds silence.
+    // Reads frames from `start` on. On errors, including the end of the file (kFileEnd), the buffer is filled with
+    // silence.
     int32_t Read(float* samples, int32_t start, int32_t frames);
 
-    // The same as whole numbers of that width (single bytes are unsigned when little-endian). An error leaves the
-    // buffer.
+    // Reads integers of `bits` width (8-bit samples are unsigned if little-endian). On errors the buffer is not
+    // changed.
     int32_t ReadInt(void* samples, int32_t start, int32_t frames, int32_t bits, bool bigEndian);
 
-    // Reads a compressed file through a stream of it that is open already, and closes that in the end.
+    // Uses an existing open stream to read a compressed file, and takes ownership of it.
     void takeStream(XStreamRef stream);
 
-    // Writes frames from `start` on. Only new files grow; others answer kFileWritePermission past their end, and so do
-    // compressed ones.
+    // Writes frames from `start` on. Only new files can grow; others return kFileWritePermission past their end, and so
+    // do compressed files.
     int32_t Write(const float* samples, int32_t start, int32_t frames);
 
-    // The same for samples that have the file's width and kind already. They are signed, in the machine's byte order.
+    // Writes samples that already have the file's sample type. They must be signed and in native byte order.
     int32_t WriteData(const void* samples, int32_t start, int32_t frames);
 
-    // Makes a file longer that is not new. What the added frames hold is left to the next Write().
+    // Extends an existing file. The content of the added frames is undefined until the next Write().
     int32_t AddFrames(int32_t frames);
 
-    // An overview that gets all frames written from now on; null for none. It must outlive the file or the next call.
+    // Sets an overview that is updated with all written frames; null: none. It must stay valid until the file is closed
+    // or another one is set.
     void setOverview(MDOverview* overview) { m_overview = overview; }
 
     // ---- chunks
 
-    // 'AIFF', 'WAVE' or 'REX2' for a file that begins like one, else 0. CAF files have chunks too, but of another form.
+    // Returns 'AIFF', 'WAVE' or 'REX2' if the file has such a header, otherwise 0. CAF files also have chunks, but in
+    // another format.
     uint32_t IsChunkBased();
     bool isCAF() const;
-    // Of the numbers in the file's chunks.
+    // The byte order of numbers in the file's chunks.
     ::ByteOrder ByteOrder() const;
 
-    // Reads the header that follows the chunk at `position`, or for 0 the first, and answers where it is; the file's
-    // length when there is none. Not for CAF files.
+    // Reads the header of the chunk after the one at `position` (0: the first chunk), and returns its position; the
+    // file's length if there is none. Not for CAF files.
     struct ChkHeader {
         uint32_t id = 0;
         int32_t size = 0;  // unsigned in WAVE files
     };
     int64_t NextChunkHeader(int64_t position, const ChkHeader& current, ChkHeader* next, int32_t* error);
 
-    // Finds the last chunk of that code; in a CAF file the first that is not empty. Answers a ChunkStatus. With null
-    // for `data` they are not read.
+    // Finds the last chunk with that id; in CAF files the first one that is not empty. Returns a ChunkStatus. If `data`
+    // is null, the data are not read.
     int32_t FindChunk(uint32_t id, std::vector<uint8_t>* data, int32_t* size, int64_t* position, int64_t* nextPosition);
-    // The code 0 finds none, but leaves the positions of the last chunk.
+    // Id 0 finds no chunk, but sets the positions to those of the last one.
     int32_t FindChunk(uint32_t id, CChunkData& chunk);
 
-    // The same for the first chunk of that code, which may be empty.
+    // Finds the first chunk with that id, which may be empty.
     int32_t FindFirstChunk(uint32_t id, CChunkData& chunk);
 
-    // Adds a chunk behind all others, so that the sound stays where it is; with `replace` after RemoveChunk. A new
-    // file cannot grow afterwards. Answers a ChunkStatus, or kFileTooLarge.
+    // Adds a chunk after all others, so that the sound is not moved. With `replace`, first removes chunks with that id.
+    // A new file cannot grow afterwards. Returns a ChunkStatus or kFileTooLarge.
     int32_t AddChunk(uint32_t id, std::span<const uint8_t> data, bool replace);
     int32_t AddChunk(const CChunkData& chunk, bool replace) { return AddChunk(chunk.id, chunk.data, replace); }
 
-    // Removes all chunks of that code; from a CAF file the first. Returns 0 also when there is none.
+    // Removes all chunks with that id; in CAF files only the first. Also returns 0 if there is none.
     int32_t RemoveChunk(uint32_t id);
 
-    // Puts other data into the one chunk that was found, in its place. Answers a ChunkStatus or a FileStatus below 0.
+    // Replaces the data of a chunk that was found, in place. Returns a ChunkStatus or a negative FileStatus.
     int32_t ReplaceChunk(const CChunkData& found, std::span<const uint8_t> data);
 
 private:
@@ -152,7 +155,7 @@ private:
     int32_t walkChunks(const std::function<bool(const Chunk&)>& visit);
     int32_t appendChunk(const Chunk& last, uint32_t id, std::span<const uint8_t> data);
 
-    // Packs `count` samples, from the one with the index `first` on, as the file has them.
+    // Converts `count` samples, starting with index `first`, to the file's format.
     using Packer = std::function<void(char* packed, int64_t first, int64_t count)>;
     int32_t writeFrames(int32_t start, int32_t frames, const void* samples, const Packer& pack);
     int32_t describeNewFile(int32_t headerSize);
@@ -163,7 +166,7 @@ private:
     int32_t frameBytes() const { return m_info.numChannels * ((m_info.bitDepth + 7) / 8); }
 
     AudioFileInfo m_info;
-    XStreamRef m_stream = nullptr;  // of a compressed file, from the first Read on
+    XStreamRef m_stream = nullptr;  // for compressed files, opened by the first Read
     MDOverview* m_overview = nullptr;
     bool m_headerPending = false;
 };

@@ -1,5 +1,5 @@
-// A file that is read and written in pieces, at given positions or one piece after another. Small pieces go through a read
-// cache and a write cache, when the owner sets them; the file always reads as if nothing were cached.
+// Random and sequential access to a file, with optional read and write caches for small blocks. Reads always see data
+// that are still in the write cache.
 //     CFileIO file(reference, CFileIO::kReadOnly);
 //     char chunk[8];
 //     if (file.Read(chunk, 12, sizeof(chunk)) == kFileOk) ...
@@ -13,82 +13,83 @@
 #include "kxfiles/Source/CFileRef.h"
 #include "kxfiles/Source/FileStatus.h"
 
-// The part that is a CFileRef names the open file; it is invalid while no file is open.
+// The CFileRef base refers to the open file; it is invalid while no file is open.
 class CFileIO : public CFileRef {
 public:
-    // Open modes are bits. Others change nothing here, and are kept for derived classes.
+    // Open modes are bit flags. Other bits are ignored here, but preserved for derived classes.
     enum OpenMode : uint32_t { kReadOnly = 0, kReadWrite = 1 };
 
     CFileIO() = default;
-    CFileIO(const CFileRef& file, uint32_t openMode);  // opens; ask isOpen()
+    CFileIO(const CFileRef& file, uint32_t openMode);  // opens the file; check isOpen()
     ~CFileIO();                                        // closes
     CFileIO(const CFileIO&) = delete;
     CFileIO& operator=(const CFileIO&) = delete;
 
-    // Closes the file that is open and opens another. A missing file gives kFileNotFound, a folder kFileBadParameter. When
-    // pending bytes of the old file cannot be written, the new one is open all the same, and the answer is that error.
+    // Closes the file that is open and opens another. A missing file gives kFileNotFound, a folder kFileBadParameter.
+    // If cached data of the old file cannot be written, returns that error, but the new file is open anyway.
     int32_t Open(const CFileRef& file, uint32_t openMode);
     int32_t OpenRead(const CFileRef& file, uint32_t openMode) { return Open(file, openMode & ~uint32_t(kReadWrite)); }
     int32_t OpenReadWrite(const CFileRef& file, uint32_t openMode) { return Open(file, openMode | kReadWrite); }
 
-    // Writes what is pending and closes. The answer is the first error; the file is closed in any case.
+    // Writes cached data and closes the file, even after an error. Returns the first error.
     int32_t Close();
 
     bool isOpen() const { return m_file >= 0; }
     bool isWritable() const { return isOpen() && (m_openMode & kReadWrite); }
     uint32_t openMode() const { return m_openMode; }
 
-    // Reads exactly `count` bytes at an absolute position; the current position stays. kFileEnd when fewer are there.
+    // Reads exactly `count` bytes at an absolute position, without changing the current position. Returns kFileEnd if
+    // there are fewer.
     int32_t Read(void* buffer, int64_t position, int32_t count);
 
-    // Reads at the current position, which moves on by `count` when that succeeds.
+    // Reads at the current position and, on success, advances it by `count`.
     int32_t Read(void* buffer, int32_t count);
 
-    // Reads as many bytes as the file is long, from the current position; so call it at position 0.
+    // Reads as many bytes as the file's length, starting at the current position. Call it at position 0.
     int32_t Read(std::vector<uint8_t>* contents);
 
-    // Moves the current position back; kFileBeforeStart when that would be before the start, where it then is.
+    // Moves the current position back. Returns kFileBeforeStart, and stops at the start, if `count` is too large.
     int32_t UnRead(int32_t count);
 
-    // The current position, behind the bytes that wait in the write cache.
+    // The current position, including bytes in the write cache.
     int64_t position() const { return m_position + m_writePending; }
 
-    // Writes at the current position, which moves on by `count`. With a write cache the bytes may wait there.
+    // Writes at the current position and advances it by `count`. The data may stay in the write cache.
     int32_t Write(const void* buffer, int32_t count);
 
-    // Writes at an absolute position at once; the current position stays. Bytes that wait in the write cache are written
-    // first, and the answer is the first error.
+    // Flushes the write cache, then writes immediately at an absolute position, without changing the current position.
+    // Returns the first error.
     int32_t Write(const void* buffer, int64_t position, int32_t count);
 
-    // Writes the bytes that wait in the write cache.
+    // Flushes the write cache.
     int32_t FlushWCache();
 
-    // Replaces the write cache by one of `size` bytes, after a flush that must succeed. Close() removes it.
+    // Flushes the write cache and, if that succeeds, replaces it by one of `size` bytes. Close() removes it.
     int32_t SetWCache(int32_t size);
     int32_t SetWCache(std::unique_ptr<char[]> buffer, int32_t size);
 
-    // Removes the write cache; bytes that wait in it are lost.
+    // Removes the write cache and discards its data.
     void DeAllocWCache();
 
-    // Replaces the read cache: by one of its own, or by the caller's memory, which must outlive the file or the next call.
-    // Null or a size of 0 removes it. It outlives Close().
+    // Replaces the read cache by a new one or by the caller's memory, which must stay valid until the next call or
+    // destruction. Null or a size of 0 removes the cache. Close() keeps it.
     void SetCache(int32_t size);
     void SetCache(char* buffer, int32_t size);
 
-    // The length, bytes that wait in the write cache included.
+    // The file's length, including data in the write cache.
     int64_t GetEOF() const;
     int32_t GetEOF(int64_t* length) const;
 
-    // Sets the length; a current position beyond it moves to the end. A file that grows gets its place on the disk at once,
-    // so that a disk that is too full answers here.
+    // Sets the file's length; a current position beyond it moves to the end. Disk space is allocated immediately, so
+    // that a full disk is reported here.
     int32_t SetEOF(int64_t length);
 
-    // Moves everything from position `from` to the end of the file, so that it begins at `to`; the file grows or shrinks.
-    // kFileNotOpenForWriting when it is not.
+    // Moves everything from position `from` to the end of the file to position `to`; the file grows or shrinks
+    // accordingly. Returns kFileNotOpenForWriting if it is read-only.
     int32_t BlockMove(int64_t from, int64_t to);
 
-    // The CRC-32 of as many bytes as the file is long, from the current position, which moves on; 0xFFFFFFFF after an
-    // error. So call it at position 0.
+    // Calculates the CRC-32 of as many bytes as the file's length, starting at the current position, which is advanced.
+    // Returns 0xFFFFFFFF on errors. Call it at position 0.
     uint32_t CRC();
 
 private:
@@ -96,7 +97,7 @@ private:
 
     int m_file = -1;
     uint32_t m_openMode = 0;
-    int64_t m_position = 0;  // pending bytes belong here and after
+    int64_t m_position = 0;  // file position where the data of the write cache start
 
     char* m_cache = nullptr;
     std::unique_ptr<char[]> m_ownCache;

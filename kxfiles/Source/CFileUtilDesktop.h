@@ -1,5 +1,5 @@
-// Files as the desktop sees them: the trash, comments, the file manager, and what comes with the program. Operations
-// answer a FileStatus, and may wait. Thread-safe, but not real-time safe.
+// Desktop functions: trash, comments, file manager, and program resources. They return a FileStatus and may block.
+// Thread-safe, but not real-time safe.
 #pragma once
 
 #include <functional>
@@ -10,11 +10,11 @@
 #include "kxfiles/Source/CFileRef.h"
 #include "kxfiles/Source/FileStatus.h"
 
-// The folder that holds what was thrown away on that volume; it is made when it is missing.
+// The trash folder of a volume; created if necessary.
 int32_t CFileUtilGetTrashRef(int16_t volume, CFileRef* trash);
 
-// Throws the item away so that the desktop can bring it back; kFileNoFolder when that fails. `isInUse` is asked first:
-// any answer but 0 keeps the item, and is the result.
+// Moves the item to the trash, from which the user can restore it; returns kFileNoFolder on failure. First calls
+// `isInUse`: a result other than 0 prevents the move and is returned.
 int32_t CFileUtilMoveToTrash(const CFileRef& item, const std::function<int16_t(const CFileRef&)>& isInUse = nullptr);
 
 // Removes a folder with all that it holds: for good, answering 0 or -1, or into the trash.

@@ -1,8 +1,8 @@
 // The names of audio files: their types and extensions, the two files of a split-stereo pair ("Take.L.aif" and
 // "Take.R.aif"), names that are still free, and the ":" paths and specifications of older records.
 //
-// Letters' case does not count when extensions are compared. Names are UTF-8, and lengths are in bytes; no character is
-// cut in two. Nothing throws. From any thread that may read folders.
+// Extensions are compared case-insensitively. Names are UTF-8; lengths are in bytes, and names are never truncated
+// within a character. No exceptions are thrown. Thread-safe, but not real-time safe.
 #pragma once
 
 #include <cstddef>
@@ -16,7 +16,7 @@
 
 struct AudioFileType {
     uint32_t fileType = 0;  // a four-character code
-    uint8_t extLength = 0;  // of the longest extension here
+    uint8_t extLength = 0;  // length of the longest extension in this row
     std::string_view extension;       // with its "."; empty when the type is told by the stereo extensions alone
     std::string_view leftExtension;   // of the left file of a split-stereo pair; empty for none
     std::string_view rightExtension;
@@ -27,11 +27,10 @@ struct AudioFileType {
 const AudioFileType* CFileUtilAudioFileType(int row);
 // The first row of that type, or one with the type 0 and the name " Original Type".
 const AudioFileType& CFileUtilGetPointAudioFileType(uint32_t fileType);
-// A stereo index numbers the extensions of split-stereo files: two for each row, the left one first. Empty for a number
-// that has none.
+// Returns a split-stereo extension by its stereo index: two per row, the left one first. Empty for unused indices.
 std::string_view CFileUtilGetStereoExtension(int stereoIndex);
-// The type that the file was marked with, or else the one that its extension means; 0 for folders, missing files and
-// other extensions.
+// The file's stored type or, without one, the type for its extension; 0 for folders, missing files and unknown
+// extensions.
 uint32_t CFileUtilFileType(const CFileRef& file);
 
 // ---- extensions of names
@@ -51,17 +50,17 @@ int CFileUtilHasStereoExtension(std::string_view name);
 // Where the split-stereo extension begins, or -1.
 int CFileUtilGetPointExt(std::string_view name);
 
-// Cuts every extension that an audio file may have, one after another: "Take.L.aif" becomes "Take". True when one of
+// Removes all extensions that an audio file can have, one after another: "Take.L.aif" becomes "Take". True when one of
 // them had a "."; "Take(L)" becomes "Take", too, but returns false.
 bool CFileUtilCutKnownAudioFileExtension(std::string& name);
 bool CFileUtilCutKnownAudioFileExtension(CFileRef* file);
-// Cuts that extension, or with none given whatever looks like one: up to six characters that are not all digits, or
-// ".aupreset". True when there was one.
+// Removes this extension or, by default, anything that looks like one: up to six characters that are not all digits, or
+// ".aupreset". Returns true if there was one.
 bool CFileUtilCutExtension(std::string& name, std::string_view extension = {});
-// Puts the extension in place of the name's own. The name is shortened so that both have at most `maxLength` bytes.
-// Answers where the extension begins.
+// Replaces the name's extension. Truncates the name so that the result has at most `maxLength` bytes. Returns the
+// position of the extension.
 size_t CFileUtilSetExtension(std::string& name, std::string_view extension, size_t maxLength);
-// As above, but keeps the name's own extension.
+// Appends the extension without removing an existing one.
 size_t CFileUtilSetNewExtension(std::string& name, std::string_view extension, size_t maxLength);
 
 // ---- specifications: the same for their names, which get at most 31 bytes
@@ -69,15 +68,15 @@ size_t CFileUtilSetNewExtension(std::string& name, std::string_view extension, s
 void CFileUtilCutFSSpecExtension(FSSpec* spec);
 void CFileUtilSetFSSpecExtension(FSSpec* spec, std::string_view extension);
 void CFileUtilSetNewFSSpecExtension(FSSpec* spec, std::string_view extension);
-// Leaves a name that has the extension, and else sets it.
+// Sets the extension unless the name already has it.
 void CFileUtilEnsureFSSpecExtension(FSSpec* spec, std::string_view extension);
-// The other half of a split-stereo pair; false when the name is no half of one.
+// Finds the other file of a split-stereo pair; returns false if the name does not belong to a pair.
 bool CFileUtilGetStereoPartnerFSSpec(const FSSpec& spec, FSSpec* partner);
 bool CFileUtilCompareFSSpec(const FSSpec& a, const FSSpec& b);
 
 // ---- free names
 
-// The path, or when something is there the first free one of "Take-1.aif", "Take-2.aif" and so on.
+// Returns the path if it is unused, otherwise the first unused one of "Take-1.aif", "Take-2.aif" and so on.
 std::string CFileUtilCreateUniqueFileName(const std::string& path);
 // A free name in the same folder: the file's own with the suffix, then numbered from 1, with the separators before the
 // number. A name that ends in a separator and a number counts on from there.
@@ -89,8 +88,8 @@ FSSpec CFileUtilCreateUniqueFileName(const FSSpec& spec, const FSSpec* exclude);
 
 // ---- paths and specifications
 
-// The file that holds the audio file's waveform overview when the file itself cannot. False when the audio file does not
-// exist or has no extension of one.
+// The side file for an audio file's waveform overview, for formats that cannot contain it. Returns false if the audio
+// file does not exist or has no audio file extension.
 bool CFileUtilGetOverviewFile(const CFileRef& audioFile, CFileRef* overview);
 // The ":" path of the file's folder, from the volume's name to a ":" at its end. While it is longer than `maxLength`, its
 // outer folders give way to "...". Without folders: the volume's name alone.

@@ -1,4 +1,5 @@
-// A record that finds a file again after it was moved or given another name. One thread at a time; never one that plays.
+// An alias record, which can find a file after it was moved or renamed. Not real-time safe; use it from one thread at a
+// time.
 #pragma once
 
 #include <cstdint>
@@ -14,22 +15,23 @@ inline namespace kxfiles {
 
 class FileAlias {
 public:
-    // Takes the bytes of a record, which need not be one of this system's.
+    // Uses the bytes of an existing record, which may come from another system.
     explicit FileAlias(std::vector<uint8_t> record) : m_record(std::move(record)) {}
 
-    // With a base the record also holds the way from there, for files that move together.
+    // With `base`, also stores the relative path from there, for files that are moved together.
     static FileAlias initWithFSRef(const FSRef& target, const FSRef* base = nullptr);
-    // Nothing when there is no file at the path, or at the base's; `error` then gets kFileNotFound.
+    // Returns nullopt, and sets `error` to kFileNotFound, if either file does not exist.
     static std::optional<FileAlias> initWithFilePath(
         const std::string& targetPath, const std::string* basePath = nullptr, int32_t* error = nullptr);
 
-    // Where the file is now: at its old place, else where its folder or the folders around it show it, as far as a short
-    // search reaches. When it is not found, whatever has taken its place; else nothing, and `error` gets kFileNotFound.
+    // Finds the file: at its old path, otherwise with a short search in its folder and the folders around it. If it is
+    // not found, returns another file that now has the old path, if any; otherwise nullopt, and `error` is
+    // kFileNotFound.
     std::optional<std::string> filePath(int32_t* error = nullptr) const;
-    // As above, but first looks where the way from the base leads.
+    // Like filePath(), but first tries the relative path from `basePath`.
     std::optional<std::string> filePathRelativeToPath(const std::string& basePath, int32_t* error = nullptr) const;
 
-    // Stores the record in an archive's top, and reads it back.
+    // Store the record in an archive's top-level dictionary, and read it back.
     void encodeWithCoder(plist::Dictionary& coder) const;
     static std::optional<FileAlias> initWithCoder(const plist::Value& decoder);
 

@@ -1,6 +1,5 @@
-// What is stored beside a file's contents: a comment, and the type and creator that older systems marked files with.
-// File systems without such attributes have none: reading answers zeros, and what cannot be written is left out. From
-// any thread that may read files.
+// Extended attributes of files: comment, and type and creator codes of older systems. On file systems without such
+// attributes, reading returns zeros and writing is ignored. Thread-safe, but not real-time safe.
 #pragma once
 
 #include <cstdint>

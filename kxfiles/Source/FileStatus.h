@@ -1,4 +1,4 @@
-// The status numbers that the file library answers: 0 is success, every other number is an error.
+// Status codes of the file library. 0: success; all others are errors.
 #pragma once
 
 #include <cstdint>

@@ -1,5 +1,5 @@
-// What the file references ask of the disk: which item a path names, the mounted volumes, and the numbers by which
-// older records name volumes and folders. Thread-safe.
+// File system access for CFileRef: items, mounted volumes, and the numbers by which older records identify volumes and
+// folders. Thread-safe.
 #pragma once
 
 #include <cstdint>
@@ -8,13 +8,13 @@
 #include <string_view>
 #include <vector>
 
-// An item that exists, known by more than its path: two are equal when they are the same item on the disk.
+// An existing item, identified by its inode: two are equal if they are the same item on disk.
 struct FSRef {
     uint64_t device = 0;
     uint64_t inode = 0;
-    int64_t birthTime = 0;  // in nanoseconds; tells an item from an earlier one that had its inode; 0 where unknown
+    int64_t birthTime = 0;  // in nanoseconds; distinguishes items that have reused an inode; 0: unknown
     bool isFolder = false;
-    std::string path;  // without symbolic links, but for a last one that is the item itself
+    std::string path;  // without symbolic links, except if the item itself is one
 
     friend bool operator==(const FSRef& a, const FSRef& b)
     {
@@ -51,9 +51,9 @@ namespace filesystem {
 constexpr int32_t kParentOfRoot = 1;
 constexpr int32_t kRoot = 2;
 
-// The item that the path itself names (a final symbolic link is not followed), or nothing when there is none.
+// Returns the item at the path, without following a final symbolic link; nullopt if there is none.
 std::optional<FSRef> itemAt(const std::string& path);
-// The path of the item behind any symbolic links, or nothing when there is none.
+// Resolves all symbolic links; returns nullopt if the item does not exist.
 std::optional<std::string> realPath(const std::string& path);
 std::string withoutSlashesAtEnd(std::string path);
 // The path without its last component; "" for a relative path of one component, "/" for "/".
@@ -63,7 +63,7 @@ std::string lastComponent(const std::string& path);
 // The path of the item of that name in the folder; the name alone for an empty folder.
 std::string join(const std::string& folder, std::string_view name);
 
-// The start-up volume, then what is mounted where removable and network volumes go.
+// The start-up volume, followed by mounted removable and network volumes.
 std::vector<Volume> mountedVolumes();
 std::vector<Volume> volumesOfMountTable(std::string_view mountInfo);
 std::optional<Volume> volumeWithNumber(int16_t number);
@@ -72,12 +72,13 @@ Volume volumeOfPath(std::string_view path);
 // True for paths below the folders where volumes are mounted.
 bool isBelowVolumesFolder(std::string_view path);
 
-// The item's number on its volume. It finds the item again through itemWithNumber, while this process runs.
+// The item's number on its volume, for itemWithNumber. Valid while this process is running.
 int32_t numberOf(const FSRef& item);
-// Nothing for a number that this process has not given, or whose item is gone: never another item.
+// Returns nullopt if the number is unknown or its item no longer exists; never another item.
 std::optional<FSRef> itemWithNumber(int16_t volume, int32_t number);
 
-// The specification of an item, and back. An absolute path may name a missing one, whose name is cut to 63 bytes.
+// Converts an item to an FSSpec and back. An absolute path may refer to a missing item, whose name is truncated to 63
+// bytes.
 FSSpec specOf(const FSRef& item);
 FSSpec specOfPath(const std::string& path);
 std::optional<FSRef> itemOf(const FSSpec& spec);

@@ -1,5 +1,6 @@
-// The resources of a file: small blocks of data with a type and a number, which older systems kept beside its contents.
-// Here they lie in the sidecar "._NAME": inside the container of RFC 1740, or bare, as some programs write them.
+// The resource fork of a file: small blocks of data with a type and an id, which older systems stored alongside the
+// contents. Here it is stored in a sidecar file "._NAME", in the container format of RFC 1740 or, as some programs
+// write it, without a container.
 //     ResourceFork fork(path);
 //     fork.set(type, 128, {}, data);
 //     if (fork.save() == kFileOk) ...

@@ -1,4 +1,4 @@
-// A folder of LV2 bundles, which is all that is installed as long as it lives, with an empty cache.
+// A temporary folder of LV2 bundles. During its lifetime these are the only installed plug-ins, and the cache is empty.
 //
 //     TestBundles bundles;
 //     bundles.addInstalled("mda.lv2");
@@ -30,7 +30,7 @@ public:
     TestBundles(const TestBundles&) = delete;
     TestBundles& operator=(const TestBundles&) = delete;
 
-    // Where the libraries and Remotehost are.
+    // The folder with the libraries and Remotehost.
     static std::filesystem::path libraryFolder()
     {
         Dl_info library {};
@@ -38,7 +38,7 @@ public:
         return std::filesystem::path(library.dli_fname).parent_path();
     }
 
-    // That of the plug-ins in this process.
+    // The probe of the test plug-ins in this process.
     static TestProbe& probe()
     {
         void* library = lv2::loadPlugInLibrary(libraryFolder() / "libtestplugins.so");

@@ -1,24 +1,24 @@
-// What testplugins.cpp tells a test, and does for it.
+// Lets tests observe and control the plug-ins in testplugins.cpp.
 #pragma once
 
 #include <atomic>
 
 struct TestProbe {
-    // The plug-in "busy".
-    std::atomic<bool> holdsWork = false;  // until this is false again, work does not end
+    // For the plug-in "busy".
+    std::atomic<bool> holdsWork = false;  // while true, work does not finish
     std::atomic<int> numWorking = 0;
     std::atomic<int> numRestored = 0;
     std::atomic<int> numSaved = 0;
-    std::atomic<int> numOverlaps = 0;  // of its work with what must not overlap it
+    std::atomic<int> numOverlaps = 0;  // how often its work has overlapped with calls that it must not overlap
     enum Call { Nowhere, Make, Run, Work, Save, Restore };
     std::atomic<Call> throwsIn = Nowhere;
-    // All.
+    // For all plug-ins.
     std::atomic<int> numEnded = 0;
-    // The window.
+    // For the plug-in window.
     std::atomic<bool> refusesWindow = false;
     std::atomic<int> numOpenings = 0;
-    std::atomic<int> numWindowCalls = 0;  // of all its other functions
-    std::atomic<int> numKeys = 0;         // that were pressed in it
+    std::atomic<int> numWindowCalls = 0;  // calls of the window's other functions
+    std::atomic<int> numKeys = 0;         // key presses in the window
 };
 
 extern "C" __attribute__((visibility("default"))) TestProbe testProbe;

@@ -1,4 +1,4 @@
-// Classes of a plug-in that have the names and functions of classes of the program, as happens by chance.
+// Test plug-in classes with the same names and functions as classes of the program, as can happen by chance.
 #pragma once
 
 class Semaphore {
@@ -10,7 +10,8 @@ public:
 
 private:
     unsigned m_count;
-    [[maybe_unused]] char m_room[64] = {};  // for the data of the program's class, which would else damage the stack
+    // room for the data of the program's class, which would otherwise corrupt the stack
+    [[maybe_unused]] char m_room[64] = {};
 };
 
 class Observable {

@@ -1,5 +1,5 @@
-// The sets of channels that the mixer and audio files know. Files and settings store the numbers.
-// Everything here is a constant table: every thread may ask.
+// Channel formats of the mixer and of audio files. Files and settings store the enum values. All functions read
+// constant tables, so they are real-time safe.
 #pragma once
 
 #include <array>
@@ -12,15 +12,15 @@ enum TAudioBusFormat : int32_t {
     kBusQuad = 3,      // left, right, left surround, right surround
     kBusLCRS = 4,      // left, right, centre, centre surround
     kBus5_1 = 5,
-    kBus6_1 = 6,       // 5.1 and a centre surround
-    kBus7_1 = 7,       // 5.1 and two side speakers
-    kBus7_1Front = 8   // 5.1 and two speakers beside the centre
+    kBus6_1 = 6,       // 5.1 plus centre surround
+    kBus7_1 = 7,       // 5.1 plus two side speakers
+    kBus7_1Front = 8   // 5.1 plus left and right of centre
 };
 constexpr int kNumBusFormats = 9;
 
 // A channel ID names a speaker. It is also the channel slot of a signal in the mixer.
 enum ChannelID : int32_t {
-    kChannelLeft = 0,  // and the one channel of mono
+    kChannelLeft = 0,  // also used for mono
     kChannelRight = 1,
     kChannelLeftSide = 2,
     kChannelRightSide = 3,
@@ -35,23 +35,23 @@ enum ChannelID : int32_t {
 };
 constexpr int kNumChannelIDs = 11;
 
-// The channel IDs of a format as bits: bit n stands for ID n. 0 for kBusUnknown and numbers that are no format.
+// Bit mask of a format's channel IDs: bit n is ID n. 0 for kBusUnknown and invalid values.
 uint32_t GetChannelIDBitMask(TAudioBusFormat format);
 
-// The first format, from `first` on, that has exactly these channels; kBusUnknown when none has.
+// Returns the first format, starting with `first`, that has exactly these channels; otherwise kBusUnknown.
 TAudioBusFormat busFormatForMask(uint32_t channelIDBitMask, TAudioBusFormat first = kBusMono);
 
-// 0 for kBusUnknown and numbers that are no format.
+// 0 for kBusUnknown and invalid values.
 int channelCount(TAudioBusFormat format);
 
-// The format that a number of channels means when nothing says more; kBusUnknown for 3, 5 and more than 8.
+// The default format for a number of channels; kBusUnknown for 3, 5 and more than 8.
 TAudioBusFormat defaultBusFormat(int numChannels);
 
-// The channel IDs of a format in the order in which plug-ins and the down-mixer get them, then 0 up to eight.
+// The channel IDs of a format in the order used by plug-ins and the down-mixer, padded with 0 to eight entries.
 const std::array<int32_t, 8>& channelOrder(TAudioBusFormat format);
 
-// Where the speakers stand, in the order of channelOrder(): degrees from the front, to the right positive. kNoAngle for
-// the low-frequency channel and entries past the last channel. Never null.
+// Angles of the speakers in the order of channelOrder(): degrees from the front, positive to the right. kNoAngle for
+// the low-frequency channel and unused entries. Never null.
 constexpr float kNoAngle = 1000.0F;
 const float* AngleForChannelTab(TAudioBusFormat format);
 float AngleForChannel(TAudioBusFormat format, int32_t index);

@@ -3,8 +3,8 @@
 #include <array>
 #include <cstdint>
 
-// The transport as the host describes it for one block: 13 numbers whose meaning is between the host and the devices that
-// get them. The callback fills them during construction; unfilled ones are 0.
+// The host's transport state for one block: 13 numbers that are only interpreted by the host and the receiving devices.
+// The constructor's callback fills them; the others are 0.
 class CMusicalContext {
 public:
     using Callback = void (*)(int32_t position, int32_t frames, CMusicalContext* context);

@@ -1,4 +1,4 @@
-// Compressed data, in zlib's own format, which other tools read too. Thread-safe, but not real-time safe.
+// Compresses and decompresses data in the zlib format. Thread-safe, but not real-time safe.
 #pragma once
 
 #include <cstddef>
@@ -9,6 +9,6 @@
 
 std::vector<uint8_t> compressedData(std::span<const uint8_t> data);
 
-// The bytes that compressedData() was given. Nothing when the data is damaged, cut off or followed by something else,
-// or when it would expand to more than `longest` bytes: a few kilobytes from elsewhere could otherwise fill the memory.
+// Returns the original bytes. Returns nullopt if the data are damaged, truncated or followed by other data, or would
+// expand to more than `longest` bytes, so that untrusted data cannot fill the memory.
 std::optional<std::vector<uint8_t>> decompressedData(std::span<const uint8_t> data, size_t longest = 256 << 20);

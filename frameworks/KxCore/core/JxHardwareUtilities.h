@@ -8,7 +8,7 @@ public:
     enum CpuType { Intel = 7, Arm = 12, PowerPC = 18 };
     static CpuType machineCpuType();
 
-    // The processors that the program may use: all of them, and only one of those that share a core.
+    // The number of processors that the program may use: all hardware threads, and physical cores only.
     static int cpuCount();
     static int physicalCpuCount();
 

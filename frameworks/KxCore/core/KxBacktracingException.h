@@ -2,7 +2,7 @@
 
 class KxBacktracingException {
 public:
-    // From now on an exception that nobody catches is logged with the calls that led to it, and becomes the crash text,
-    // before the program stops.
+    // Installs a handler that logs uncaught exceptions with a stack trace, and makes them the crash text, before the
+    // program terminates.
     static void install();
 };

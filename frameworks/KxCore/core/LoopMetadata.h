@@ -1,5 +1,5 @@
-// The records in which loop files describe themselves: the loop ('basc'), its search tags ('cate') and its transients
-// ('trns'). Files hold them big-endian; in memory they are in the machine's order. Thread-safe.
+// Metadata records of loop files: loop information ('basc'), search tags ('cate') and transients ('trns'). Big-endian
+// in files, native byte order in memory. Thread-safe.
 #pragma once
 
 #include <cstddef>
@@ -10,7 +10,7 @@ namespace tagging {
 struct BasicTaggingChunk {
     uint32_t version = 0;  // 1 in a file
     uint32_t numberOfBeats = 0;
-    int16_t rootNote = 0;  // a MIDI note; 0: no key
+    int16_t rootNote = 0;  // MIDI note; 0: no key
     int16_t keyType = 3;   // 0 none, 1 minor, 2 major, 3 neither, 4 both
     int16_t signatureNumerator = 0;
     int16_t signatureDenominator = 0;
@@ -26,7 +26,7 @@ struct CategoryChunk {
     char subcategory[50] = {};
     char genre[50] = {};
     uint8_t reserved[66] = {};
-    uint16_t numDescriptors = 0;  // texts of 50 bytes each, which follow the record
+    uint16_t numDescriptors = 0;  // number of strings of 50 bytes each that follow the record
 };
 #pragma pack(pop)
 static_assert(sizeof(CategoryChunk) == 222);
@@ -44,20 +44,20 @@ struct TransientsChunk {
     int16_t sensitivity = 0;
     int16_t division = 0;
     uint16_t reserved = 0;
-    uint32_t seconds = 0;  // when the file was last changed as the transients were found
+    uint32_t seconds = 0;  // modification time of the file when the transients were detected
     uint32_t nanoseconds = 0;
     uint8_t unused[56] = {};
-    int32_t numEntries = 0;  // they follow the record
+    int32_t numEntries = 0;  // number of entries that follow the record
 };
 static_assert(sizeof(TransientsChunk) == 76 && offsetof(TransientsChunk, numEntries) == 72);
 
-// From the machine's order to that of files, and back.
+// Convert from native to file byte order and back.
 void SwapCategoryChunkToBig(CategoryChunk* chunk);
 void SwapCategoryChunkToHost(CategoryChunk* chunk);
 void SwapBasicTaggingChunkToBig(BasicTaggingChunk* chunk);
 void SwapBasicTaggingChunkToHost(BasicTaggingChunk* chunk);
 
-// The record with the entries that follow it, as far as they lie within `size` bytes.
+// Converts the record and the entries after it, as far as they are within `size` bytes.
 void SwapBasicTransientsChunkToBig(TransientsChunk* chunk, size_t size);
 void SwapBasicTransientsChunkToHost(TransientsChunk* chunk, size_t size);
 

@@ -1,21 +1,22 @@
-// Samples as files and devices pack them, to and from 32-bit floats from -1 to 1.
+// Converts packed samples of files and devices to and from 32-bit floats (-1 to 1).
 //     const auto toFloat = GetConvertNToFloat(2, true);
 //     toFloat(floats, bytes, frames * channels, nullptr);
-// The converters keep no state, allocate nothing and lock nothing: every thread may call them, those that play too.
+// The converters are stateless and real-time safe.
 #pragma once
 
 #include <cstdint>
 
-// Reads `count` packed samples. With a `second` destination the samples are interleaved stereo, and `count` left ones go
-// to `to`, `count` right ones to `second`. `to` may be the buffer that holds the samples, when it has room for the floats.
+// Converts `count` packed samples to floats. If `second` is given, the samples are interleaved stereo: `count` left
+// samples are written to `to` and `count` right samples to `second`. `to` may equal `from` if the buffer is large
+// enough for the floats.
 using NToFloatConverter = void (*)(float* to, const void* from, int64_t count, float* second);
 
-// Writes `count` packed samples. With a `second` source, `count` samples of `from` and of `second` are interleaved.
-// Values beyond -1 and 1 are held there, numbers that are none become 0. `to` may be the buffer `from`, when it has room.
+// Converts `count` floats to packed samples. If `second` is given, `count` samples each of `from` and `second` are
+// interleaved. Values are clamped to -1 to 1; NaN becomes 0. `to` may equal `from` if the buffer is large enough.
 using FloatToNConverter = void (*)(void* to, const float* from, int64_t count, const float* second);
 
-// `bytesPerSample` is 1 to 4 for whole numbers and -4 for 32-bit floats; `littleEndian` is how the packed samples are
-// stored. Single bytes are unsigned when `littleEndian` (as WAVE has them), else signed. For any other size the converter
-// to floats gives silence, and the one from floats writes nothing; neither is ever null.
+// `bytesPerSample` is 1 to 4 for integers and -4 for 32-bit floats; `littleEndian` is the byte order of the packed
+// samples. 8-bit samples are unsigned if `littleEndian` (as in WAVE files), otherwise signed. Never returns null: for
+// other sizes, the converter to floats produces silence, and the one from floats writes nothing.
 NToFloatConverter GetConvertNToFloat(int bytesPerSample, bool littleEndian);
 FloatToNConverter GetConvertFloatToN(int bytesPerSample, bool littleEndian);

@@ -1,5 +1,5 @@
-// Progress bars in a window of another process, which goes on moving while this one is busy. That process, Tallyman,
-// lives as long as this object. One thread at a time.
+// Shows progress bars in a window of another process, Tallyman, so that they stay animated while this process is busy.
+// Tallyman runs as long as this object exists. Use it from one thread at a time.
 //
 //     TallymanClient client;
 //     while (client.show(bars) == TallymanClient::State::Busy)
@@ -17,7 +17,7 @@
 class TallymanClient {
 public:
     struct Bar {
-        std::string label;  // UTF-8, as the next
+        std::string label;  // UTF-8, like the next
         std::string info;   // a second line
         double minimum = 0;
         double maximum = 1;
@@ -29,7 +29,7 @@ public:
     using Bars = std::map<uint32_t, Bar>;
 
     TallymanClient();
-    // The window is gone when it returns.
+    // Closes the window before it returns.
     ~TallymanClient();
     TallymanClient(const TallymanClient&) = delete;
     TallymanClient& operator=(const TallymanClient&) = delete;
@@ -39,15 +39,15 @@ public:
         Busy,   // call it again soon
         Failed  // Tallyman could not be started, or has ended
     };
-    // Takes the next steps towards showing just these bars. Never waits.
+    // Takes the next steps towards showing exactly these bars. Never blocks.
     State show(const Bars& bars);
-    // Those whose abort button the user has pressed since the last call.
+    // Returns the bars whose abort button was pressed since the last call.
     std::vector<uint32_t> takeAborted();
 
 private:
     struct Shown {
-        uint32_t id = 0;         // Tallyman's
-        std::optional<Bar> bar;  // as it looks there
+        uint32_t id = 0;         // id used by Tallyman
+        std::optional<Bar> bar;  // as currently displayed
     };
 
     bool isAlive();
@@ -58,5 +58,5 @@ private:
     std::optional<tallyman::Segment> m_segment;
     pid_t m_process = 0;
     std::map<uint32_t, Shown> m_shown;
-    std::optional<uint32_t> m_created;  // its id is on the way
+    std::optional<uint32_t> m_created;  // created, but its id was not received yet
 };

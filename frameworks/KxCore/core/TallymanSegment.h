@@ -1,10 +1,11 @@
-// The System V shared memory through which a client has Tallyman show progress bars. The client writes commands into one
-// ring and Tallyman events into another; two commands get a reply. Numbers have the machine's byte order.
+// The System V shared memory between Tallyman, which shows progress bars, and its client. The client writes commands
+// into one ring buffer, Tallyman writes events into another; two of the commands have a reply. Numbers have native byte
+// order.
 //
 //     auto segment = tallyman::Segment::create();           // the client, which starts Tallyman with segment->key()
 //     segment->writeCommand({.code = Command::SetProgress, .object = bar, .number = 0.5});
 //
-// Each side writes only what is its own, and one thread of it does. What the other side has written is checked here.
+// Each side writes only its own part, on one thread. Data from the other side are validated here.
 #pragma once
 
 #include <sys/types.h>
@@ -18,22 +19,22 @@ namespace tallyman {
 
 enum class Command : uint8_t {
     None = 0,
-    StartWatchdog = 1,      // integer: the client's process
-    CreateProgressBar = 2,  // integer: CreateFlags; object: the parent. The reply's object is the new bar, 0 if there is none
+    StartWatchdog = 1,      // integer: process id of the client
+    CreateProgressBar = 2,  // integer: CreateFlags; object: parent. Reply: object is the new bar; 0: failed
     RemoveProgressBar = 3,
     SetProgress = 4,        // number; the bar becomes determinate
-    SetIndeterminate = 5,   // integer: whether
-    SetMaxValue = 6,        // number; 0 makes the bar indeterminate, any other determinate
+    SetIndeterminate = 5,   // integer: on or off
+    SetMaxValue = 6,        // number; 0: the bar becomes indeterminate; otherwise determinate
     SetMinValue = 7,        // number
-    SetLabel = 8,           // text; this shows the bar
+    SetLabel = 8,           // text; also makes the bar visible
     SetProgressInfo = 9,    // text
-    DoesBarExist = 10,      // the reply's object is the bar, its integer 1 or 0
+    DoesBarExist = 10,      // reply: object is the bar, integer is 1 or 0
     CheckAbort = 32,        // enables the abort button
     ActivateWindow = 48,
     SuppressWindow = 49,    // integer: whether
-    HoldWindow = 50,        // integer: whether; these are counted
+    HoldWindow = 50,        // integer: on or off; calls are counted
     SetWindowX = 51,        // number: the left edge
-    SetWindowY = 52,        // number: the lower edge, counted upwards
+    SetWindowY = 52,        // number: lower edge, measured upwards from the bottom
     ShutDown = 255
 };
 enum CreateFlags : int32_t { IsTimeFiltered = 1, HasParent = 4 };
@@ -42,18 +43,18 @@ enum class Event : uint8_t {
     Ready = 1,
     AbortRequested = 4,  // object and integer: the bar
     WindowShown = 16,
-    WindowHidden = 17,   // object and integer: the process in front, or -1
+    WindowHidden = 17,   // object and integer: the frontmost process, or -1
     WindowMovedX = 19,   // number: the left edge
-    WindowMovedY = 20    // number: the upper edge, counted upwards
+    WindowMovedY = 20    // number: upper edge, measured upwards from the bottom
 };
 
 struct CommandRecord {
-    static constexpr size_t kMaxTextSize = 255;  // bytes
+    static constexpr size_t kMaxTextSize = 255;  // in bytes
 
     Command code = Command::None;
-    uint32_t object = 0;  // a progress bar, as a rule
-    std::string text;     // UTF-8; what is too long is cut off behind a whole character
-    float number = 0;     // never infinite
+    uint32_t object = 0;  // usually a progress bar
+    std::string text;     // UTF-8; truncated without splitting characters
+    float number = 0;     // always finite
     int32_t integer = 0;
 };
 
@@ -74,34 +75,35 @@ class Segment {
 public:
     static constexpr size_t kSize = 13828;
 
-    // A new one, which only this user can open. None when the system refuses.
+    // Creates a segment that only this user can open. Returns nullopt on failure.
     static std::optional<Segment> create();
-    // That of a client of the same user. None when there is none, with ENOENT, or when it cannot be used, with another
-    // `error`.
+    // Opens the segment of a client of the same user. Returns nullopt if there is none (`error` is ENOENT) or it cannot
+    // be used (other errors).
     static std::optional<Segment> open(key_t key, int& error);
     Segment(Segment&& other) noexcept;
     Segment& operator=(Segment&&) = delete;
     ~Segment();
 
     key_t key() const { return m_key; }
-    // From now on nobody else finds it, and it ends with the last process that still has it. Can be called twice.
+    // Marks the segment for deletion: no other process can open it, and it is freed when the last process detaches. Can
+    // be called repeatedly.
     void remove() const;
 
     // ---- The client ----
 
-    // False while it has to wait: for a free slot, or for the end of the last reply.
+    // Returns false if the ring is full or the last reply is still pending; try again later.
     bool writeCommand(const CommandRecord& command);
     std::optional<EventRecord> readEvent();
-    // None while it is not there. Before it is taken, no other command that gets one may be written.
+    // Returns nullopt until the reply has arrived. Take it before writing another command that has a reply.
     std::optional<Reply> takeReply();
 
     // ---- Tallyman ----
 
     std::optional<CommandRecord> readCommand();
-    // False while the ring is full.
+    // Returns false if the ring is full.
     bool writeEvent(const EventRecord& event);
     void writeReply(const Reply& reply);
-    // Whether the client has taken the reply, which then is withdrawn.
+    // If the client has taken the reply, clears it and returns true.
     bool withdrawTakenReply();
 
 private:
@@ -122,7 +124,7 @@ private:
     key_t m_key;
     int m_id;
     uint8_t* m_bytes;
-    bool m_hasTakenReply = false;  // and Tallyman has not withdrawn it yet
+    bool m_hasTakenReply = false;  // the reply was taken, but not yet cleared by Tallyman
 };
 
 }  // namespace tallyman

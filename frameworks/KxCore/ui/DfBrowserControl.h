@@ -1,4 +1,4 @@
-// A browser of columns: what is chosen in one decides about the rows of the next. Main thread only.
+// A column browser: the selection in one column determines the rows of the next. Main thread only.
 //
 //     m_browser->createRows = [this](int column) { return column == 0 ? categories() : keywordsIn(chosenCategory()); };
 //     m_browser->loadColumnZero();
@@ -16,14 +16,14 @@
 #include "platform/model/values/Object.h"
 #include "platform/ui/Picture.h"
 
-// Posted by a column's view, as the sender, when its edge was dragged.
+// Posted when a column's edge was dragged. The sender is the column's view.
 struct JxSplitterDrag {
-    int deltaX = 0;  // how much wider the column becomes
+    int deltaX = 0;  // change of the column's width
 };
 inline constexpr NotificationName<JxSplitterDrag> JxBrowserColumnScrollViewSplitterNotification {
     "JxBrowserColumnScrollViewSplitterNotification"};
 
-// A row. One that is no leaf opens the next column.
+// A row. Selecting a row that is not a leaf opens the next column.
 struct JxBrowserCell : Object {
     explicit JxBrowserCell(const QString& text, const Picture& icon = {}) : title(text), iconImage(icon) {}
 
@@ -43,23 +43,23 @@ public:
     explicit DfBrowserControl(QWidget* parent = nullptr);
     ~DfBrowserControl() override;
 
-    // The rows of a column, asked whenever it is loaded. What is selected in the columns before it can be asked for.
+    // Returns the rows of a column; called whenever it is loaded. Can query the selection of the columns before it.
     std::function<Rows(int column)> createRows;
-    // Completes a row's cell just before anything of it is first needed. In a long column most rows never are.
+    // Completes a row's cell just before it is first displayed, so that long columns load quickly.
     std::function<void(JxBrowserCell& cell, int row, int column)> willDisplayCell;
-    // What stands above a column. Without this, columns have no titles.
+    // Returns the title of a column. Optional.
     std::function<QString(int column)> titleForColumn;
-    // At least so many columns are shown; those without rows are empty. 1 by default.
+    // The minimum number of visible columns; unused ones are empty. Default: 1.
     void setMinimumColumnCount(int count);
-    // Column -1 stands for all that have no width of their own.
+    // Column -1: the default width for all others.
     void setColumnWidth(int column, int width);
     int columnWidth(int column) const;
     void setRowHeight(int height) { m_rowHeight = height; }
     void setSelectionMode(int column, QAbstractItemView::SelectionMode mode);
 
-    // Clears the selection and fills the first column anew.
+    // Clears the selection and reloads the first column.
     void loadColumnZero() { reloadColumn(0); }
-    // Fills a column that is shown anew, and closes those after it.
+    // Reloads a visible column, and closes those after it.
     void reloadColumn(int column);
 
     // The number of columns that are loaded.
@@ -67,38 +67,38 @@ public:
     // The last column in which something is selected, or -1.
     int selectedColumn() const;
     Rows selectedRows(int column) const;
-    // The row's number, or -1 when none or several are selected.
+    // The index of the selected row; -1 if none or several are selected.
     int selectedRow(int column) const;
-    // Does nothing for a row that is not there.
+    // Does nothing if the row does not exist.
     void selectRow(int row, int column);
-    // Gives the keyboard to the column in which something is selected last.
+    // Gives the focus to the last column with a selection.
     void takeFocus();
-    // The view of a column that is shown.
+    // The view of a visible column.
     QListView* matrixInColumn(int column) const;
 
 signals:
-    // The user has chosen rows, perhaps the same ones again: by key, or with the left mouse button. The columns after
-    // theirs are loaded already.
+    // Emitted when the user selects rows (possibly the same ones again) by key or left click. The next column has
+    // already been loaded.
     void clicked();
 
 protected:
-    // What a column consists of. A subclass can give it another look.
+    // Create the widgets of a column. Override them to change the appearance.
     virtual QWidget* createTitleView(const QString& title);
     virtual QListView* createColumnView();
     virtual int titleHeight() const { return 17; }
-    // For createColumnView(): a small grip below the column's scroll bar, by which the user drags the column's edge.
+    // For createColumnView(): adds a small grip below the column's scroll bar for resizing the column.
     static QWidget* addColumnGrip(QListView* column);
 
     bool eventFilter(QObject* receiver, QEvent* event) override;
     void resizeEvent(QResizeEvent* event) override;
     void showEvent(QShowEvent* event) override;
-    // Scrolls to the last column that is loaded.
+    // Scrolls to the last loaded column.
     void showLastColumn();
 
 private:
     struct Column;
     struct ColumnSettings {
-        int width = 0;  // 0: the common one
+        int width = 0;  // 0: default width
         QAbstractItemView::SelectionMode selectionMode = QAbstractItemView::SingleSelection;
     };
     ColumnSettings& settings(int column);
@@ -110,14 +110,14 @@ private:
     void focusColumn(int column);
     void tellClick();
 
-    std::vector<std::unique_ptr<Column>> m_columns;  // those that are shown
+    std::vector<std::unique_ptr<Column>> m_columns;  // visible columns
     std::vector<ColumnSettings> m_settings;
     int m_loadedColumns = 0;
     int m_minimumColumnCount = 1;
     int m_columnWidth = 180;
     int m_rowHeight = 18;
-    bool m_isLoading = false;  // the selection changes, but chooses nothing
+    bool m_isLoading = false;  // true while selection changes are not user actions
     bool m_isSelectedByProgram = false;
-    bool m_isSelectedByMouse = false;  // and the button is still down
+    bool m_isSelectedByMouse = false;  // true while the mouse button is still pressed
     Observation m_splitterObservation;
 };

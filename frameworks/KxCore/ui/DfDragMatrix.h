@@ -1,5 +1,5 @@
-// Rows of equally large buttons that the user can put into another order: with Ctrl held, a movable button is dragged
-// to its new place, and the others make room. The arrow keys go from button to button, Space clicks. Main thread only.
+// A grid of buttons of equal size that the user can reorder: with Ctrl held, a movable button can be dragged to a new
+// place, and the others make room. Arrow keys move the focus, Space clicks. Main thread only.
 //
 //     DfDragMatrix matrix;
 //     matrix.setCellSize(keyword.size());
@@ -36,7 +36,7 @@ class DfDragMatrix : public CellView {
 public:
     explicit DfDragMatrix(QWidget* parent = nullptr);
 
-    // The buttons in their order, row by row.
+    // The buttons in order, row by row.
     const std::vector<std::shared_ptr<JxMovableButtonCell>>& buttons() const { return m_buttons; }
     std::shared_ptr<JxMovableButtonCell> addButton();
 
@@ -45,12 +45,12 @@ public:
     void setCellSize(const QSizeF& size, const QSizeF& spacing = {});
     QSize sizeHint() const override;
 
-    // True while the user drags a button to another place.
+    // True while the user is dragging a button.
     bool inMoveMode() const { return m_movedButton != nullptr; }
-    // Puts the buttons back into the order that they had before.
+    // Cancels the drag and restores the previous order.
     void abortMoveMode();
 
-    // The cell that the keyboard clicks, or null when none can be clicked.
+    // The cell with the keyboard focus; null if no cell is clickable.
     std::shared_ptr<Cell> keyCell() const;
 
 signals:

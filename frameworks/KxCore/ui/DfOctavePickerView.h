@@ -1,10 +1,10 @@
-// A whole piano in miniature, on which a frame marks the keys that another view shows or plays. The user drags the
-// frame, or clicks where it shall go. Main thread only.
+// A miniature piano keyboard with a frame that marks the range of keys shown or played in another view. The user can
+// drag the frame, or click to move it. Main thread only.
 #pragma once
 
 #include <QWidget>
 
-// A run of white keys; 0 is the lowest, that of note 0.
+// A range of white keys; 0 is the lowest (note 0).
 struct WhiteKeyRange {
     static constexpr int keysInOctave = 7;
     static constexpr int keysOfPiano = 75;
@@ -19,19 +19,19 @@ class DfOctavePickerView : public QWidget {
 public:
     explicit DfOctavePickerView(QWidget* parent = nullptr);
 
-    // The view has one of two fixed sizes.
+    // Selects one of two fixed sizes.
     void setLarge(bool isLarge);
 
     WhiteKeyRange keyRange() const { return m_keyRange; }
-    // Moves the range onto the piano if it sticks out.
+    // Moves the range if it exceeds the keyboard.
     void setKeyRange(WhiteKeyRange range);
 
-    // The user moves the range to multiples of so many keys, or to the piano's end.
+    // Makes the frame snap to multiples of `keys`, or to the end of the keyboard.
     void setDragRaster(int keys) { m_dragRaster = std::max(keys, 1); }
     void setClickRaster(int keys) { m_clickRaster = std::max(keys, 1); }
 
 signals:
-    // By the user.
+    // Emitted when the user has moved the frame.
     void moved();
 
 protected:
@@ -45,5 +45,5 @@ private:
     WhiteKeyRange m_keyRange {0, WhiteKeyRange::keysInOctave};
     int m_dragRaster = 1;
     int m_clickRaster = 1;
-    double m_grip = 0;  // where the mouse holds the range, in keys from its left end
+    double m_grip = 0;  // offset of the mouse from the left end of the range, in keys
 };

@@ -1,6 +1,5 @@
-// The panel that tells how far a long task has come and lets the user cancel it. On its own, or as the sheet of a
-// window, which cannot be used meanwhile. Main thread only, but for doubleValue() and canceled(), which the task may ask
-// from its own thread.
+// A progress dialog with a cancel button, either free-standing or modal for a window. Main thread only, except
+// doubleValue() and canceled(), which are thread-safe.
 //
 //     m_progress.setLowerText(tr("Importing Loops"));
 //     m_progress.openProgressSheetForWindow(window);
@@ -20,18 +19,18 @@ public:
     explicit DfProgressPanelController(const QString& title = {});
     ~DfProgressPanelController();
 
-    // Each starts again at 0. A cancelled task stays so until the panel was closed.
+    // These reset the progress to 0. canceled() stays true until the panel is closed.
     void openProgressPanel(QWidget* inFrontOf = nullptr) { open(inFrontOf, false); }
     void openProgressSheetForWindow(QWidget* window) { open(window, true); }
     void closeProgressSheet();
 
-    // Says what is being done now.
+    // Sets the text for the current step.
     void setLowerText(const QString& text);
-    // From 0 to 100; a lower value than the present one changes nothing.
+    // From 0 to 100; values below the current one are ignored.
     void setIncreasedValueForNumber(int value);
     double doubleValue() const { return m_value; }
 
-    // While the bar is animated, it does not tell how far the task has come.
+    // Shows an indeterminate, animated bar.
     void startAnimation();
     void stopAnimation();
 

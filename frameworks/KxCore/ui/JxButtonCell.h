@@ -1,5 +1,4 @@
-// A button whose look consists of pictures: one for each state, chosen by a number of the default JxResourceProvider.
-// Main thread only.
+// A button drawn with pictures, one for each state, from the default JxResourceProvider. Main thread only.
 //
 //     auto piano = add(std::make_shared<JxButtonCell>());
 //     setUpJxButtonCell(*piano, JxButtonStyle::Toggle, keywordImage);
@@ -18,32 +17,32 @@
 
 class QPoint;
 
-// A momentary button is down while it is pressed; a toggle changes with each click and stays so.
+// Momentary: on while pressed. Toggle: each click switches it on or off.
 enum class JxButtonStyle { Momentary = 0, Toggle = 2 };
 
 class JxButtonCell : public Cell {
 public:
-    // What the caller keeps with the button.
+    // User data.
     int tag = 0;
     QVariant representedObject;
-    // Shows the button's context menu at that point of the screen; the view calls it.
+    // Shows the button's context menu at a screen position; called by the view.
     std::function<void(const QPoint& position)> showContextMenu;
 
-    // ---- How the button is drawn; after a change in a window that is shown, call setNeedsDisplay() ----
+    // ---- Appearance. Call setNeedsDisplay() after changes ----
 
     JxButtonStyle style = JxButtonStyle::Momentary;
-    int imageID = kImage_None;  // the button itself, from its upper left corner on
+    int imageID = kImage_None;  // background, placed at the upper left corner
     QPointF imageInset;
     bool centersImageHorizontally = false;
     bool centersImageVertically = false;
-    int contentImageID = kImage_None;  // lies on its middle, moved by contentOffset
+    int contentImageID = kImage_None;  // drawn in the centre, moved by contentOffset
     QPointF contentOffset;
-    int rightImageID = kImage_None;    // stands at the right end of the title
+    int rightImageID = kImage_None;    // drawn at the right end of the title
     double disabledAlpha = 1;
 
     bool showsTitle = true;
-    QString alternateTitle;            // while it is on and pressed
-    std::optional<QFont> titleFont;    // else that of the view
+    QString alternateTitle;            // shown while it is on and pressed
+    std::optional<QFont> titleFont;    // default: the view's font
     std::optional<QColor> titleForegroundColor;
     Qt::Alignment titleAlignment = Qt::AlignHCenter;
     double leftTitleInset = 0;
@@ -52,7 +51,7 @@ public:
 
     // Looks disabled while its window is inactive.
     bool showsDisabledWhenNotMainWindow = false;
-    // A window is inactive when another one has the keyboard. With `true` the windows that belong to it don't count.
+    // A window is inactive if another one has the focus. With `true`, its own child windows do not count.
     static void setInactiveWindowMode(bool ignoresOwnWindows) { s_ignoresOwnWindows = ignoresOwnWindows; }
 
     const QString& title() const { return m_title; }
@@ -60,7 +59,7 @@ public:
     bool isOn() const { return m_isOn; }
     void setOn(bool isOn);
 
-    // The state that the button is in, and the one that is drawn.
+    // The actual state, and the one that is displayed.
     JxState dfState() const;
     virtual JxState dfDisplayState() const;
     QSizeF titleSize() const;
@@ -70,11 +69,11 @@ public:
     QString accessibleValue() const override;
 
 protected:
-    // The picture of that number; by default the provider's.
+    // Returns the picture for an id; by default from the resource provider.
     virtual Picture image(int id, JxState state) const;
-    // That of the button itself.
+    // The background picture.
     virtual Picture imageForDisplayState(JxState state) { return image(imageID, state); }
-    // Whether a momentary button shows that the mouse is over it.
+    // Whether a momentary button is highlighted while the mouse is over it.
     virtual bool showsMouseOver() const { return false; }
     void draw(QPainter& painter) override;
 

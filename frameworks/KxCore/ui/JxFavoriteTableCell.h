@@ -1,5 +1,5 @@
-// Draws and clicks the check boxes of a table's column, whose pictures come from the default JxResourceProvider. A
-// click switches the box (Qt::CheckStateRole) and leaves the selection alone. Main thread only.
+// Item delegate for a column of check boxes with pictures from the default JxResourceProvider. A click toggles the box
+// (Qt::CheckStateRole) without changing the selection. Main thread only.
 //
 //     table->setItemDelegateForColumn(favorites, new JxFavoriteTableCell(checkBoxImage, table));
 #pragma once
@@ -25,5 +25,5 @@ private:
     const int m_imageID;
     QAbstractItemView* const m_table;
     QPersistentModelIndex m_pressedBox;
-    bool m_isPressed = false;  // and the mouse is over it
+    bool m_isPressed = false;  // pressed, with the mouse over it
 };

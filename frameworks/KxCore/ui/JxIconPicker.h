@@ -33,7 +33,7 @@ public:
     QSize sizeHint() const override { return m_popUp->cellSize; }
 
 signals:
-    // By the user, also the icon that was selected already.
+    // Emitted when the user picks an icon, even if it was already selected.
     void picked(int index);
 
 protected:

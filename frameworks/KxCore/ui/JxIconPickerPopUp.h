@@ -14,14 +14,15 @@ public:
 
     struct DataSource {
         std::function<int()> numberOfIcons;
-        std::function<Picture(int index)> iconAtIndex;  // none for a blank cell
+        std::function<Picture(int index)> iconAtIndex;  // empty picture: blank cell
         std::function<int()> selectedIndex = {};
-        // May move the pop-up. `originalFrame` is where the offset puts it, `frame` that within the screen.
+        // Can adjust the pop-up's position. `originalFrame` is the frame given by the offset, `frame` is moved to be
+        // within the screen.
         std::function<QRect(QRect frame, QRect originalFrame, QRect screenFrame)> willPopUpWithFrame = {};
     };
     DataSource dataSource;
 
-    // Read each time that the pop-up opens. It has no more rows and columns than its icons need.
+    // These are read whenever the pop-up opens. Unused rows and columns are not shown.
     QSize cellSize {32, 32};
     QSize cellSpacing {0, 0};
     QSize iconInset {2, 2};
@@ -33,19 +34,19 @@ public:
     QColor selectedColor = Qt::white;
     QColor highlightedColor = Qt::white;
 
-    // Asks the data source anew.
+    // Reloads the icons from the data source.
     void reloadData();
-    // -1 and no picture when none is selected.
+    // -1 and an empty picture if none is selected.
     int indexOfSelectedIcon() const { return m_selectedIndex; }
     Picture selectedIconImage() const;
     void selectIconAtIndex(int index);
 
     void popUp();
-    // In the viewport.
+    // In viewport coordinates.
     QRect frameOfIcon(int index) const;
 
 signals:
-    // By the user, after the pop-up has closed.
+    // Emitted when the user has picked an icon and the pop-up has closed.
     void picked(int index);
     void closed();
 
@@ -70,5 +71,5 @@ private:
     int m_highlightedIndex = -1;
 };
 
-// As large as fits into the area without a change of shape, on its middle.
+// Draws the picture centred in the area, scaled to fit with its aspect ratio.
 void drawScaledInRect(QPainter& painter, const Picture& image, const QRectF& area);

@@ -1,5 +1,5 @@
-// What the keys of the computer's keyboard type, in the layout that the user has chosen when the converter is made.
-// Main thread only.
+// Converts key codes of the computer keyboard to characters in the user's keyboard layout, as selected when the
+// converter is created. Main thread only.
 #pragma once
 
 #include <QString>
@@ -9,8 +9,8 @@
 class QKeyEvent;
 struct xkb_state;
 
-// The place of a key on the keyboard, whatever it types. The numbers are the kernel's, the names those of a US
-// keyboard.
+// The physical position of a key, independent of the layout. The numbers are Linux key codes; the names are those of a
+// US keyboard.
 enum class KeyCode : uint16_t {
     // clang-format off
     Escape = 1, Digit1, Digit2, Digit3, Digit4, Digit5, Digit6, Digit7, Digit8,
@@ -24,16 +24,16 @@ enum class KeyCode : uint16_t {
     // clang-format on
 };
 
-// None for an event that no key has made.
+// Returns None if the event does not come from a key.
 KeyCode keyCodeOf(const QKeyEvent& event);
 
 class JxKeyCodeConverter {
 public:
     JxKeyCodeConverter();
 
-    // Such as "German"; empty when the layout cannot be read.
+    // For example "German"; empty if the layout cannot be read.
     QString layoutName() const;
-    // The key's character without modifiers; empty when it has none.
+    // The key's character without modifiers; empty if there is none.
     QString translateKeyCode(KeyCode key) const;
 
 private:

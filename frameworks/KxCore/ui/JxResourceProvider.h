@@ -1,5 +1,5 @@
-// Pictures and colours that the framework's cells ask for by number: a library that shows such cells makes its own
-// provider the default one. Main thread only.
+// Provides pictures and colours by id for the framework's cells. Libraries that use such cells install their own
+// provider as the default. Main thread only.
 #pragma once
 
 #include <QColor>
@@ -7,16 +7,16 @@
 
 #include "platform/ui/Picture.h"
 
-constexpr int kImage_None = -1;  // the number of no picture
+constexpr int kImage_None = -1;  // no picture
 
-// What a button looks like. A picture can lack some of its states.
+// The display states of a button. Pictures need not exist for all states.
 enum class JxState { Off, OffPressed, OffDisabled, On, OnPressed, OnDisabled };
 
 class JxResourceProvider {
 public:
     virtual ~JxResourceProvider() = default;
 
-    // Always the same one, until another takes its place. The first knows no pictures.
+    // The current default provider. The initial one has no pictures.
     static JxResourceProvider& defaultResourceProvider() { return *provider(); }
     static void setDefaultResourceProvider(std::unique_ptr<JxResourceProvider> other) { provider() = std::move(other); }
 

@@ -1,9 +1,10 @@
-// A service or panel of which the program has one:
+// Base class for singletons, such as services and panels:
 //
 //     class WsLoadInfo : public JxSingleton<WsLoadInfo> { ... };
 //     WsLoadInfo::sharedInstance().cpuLoad();
 //
-// Unlike a static object, the instance goes with the application, while widgets, timers and settings still work.
+// Unlike a static object, the instance is destroyed together with the application object, while widgets, timers and
+// settings still work.
 #pragma once
 
 #include <QCoreApplication>
@@ -12,7 +13,7 @@
 template <typename T>
 class JxSingleton {
 public:
-    // The one instance, made by the first call. That one comes from the main thread.
+    // Returns the instance; the first call creates it, and must be on the main thread.
     static T& sharedInstance()
     {
         if (!s_instance) {
@@ -22,7 +23,7 @@ public:
         return *s_instance;
     }
 
-    // Ends the instance; the next call of sharedInstance() makes a new one.
+    // Destroys the instance; the next call of sharedInstance() creates a new one.
     static void releaseSharedInstance()
     {
         qRemovePostRoutine(releaseSharedInstance);

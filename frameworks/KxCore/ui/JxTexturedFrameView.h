@@ -1,6 +1,6 @@
-// The frame of a JxTexturedWindow, which fills the whole window behind its content: it draws ground and title, holds
-// the title bar's buttons, and lets the user move the window by any free spot and resize it by its corner. A subclass
-// changes the measures. Main thread only.
+// The frame of a JxTexturedWindow. It fills the whole window behind its content, draws background and title, contains
+// the title bar buttons, and lets the user move the window by any free area and resize it by its corner. Subclasses can
+// override the dimensions. Main thread only.
 #pragma once
 
 #include <QWidget>
@@ -16,8 +16,7 @@ class JxTexturedFrameView : public QWidget {
 public:
     explicit JxTexturedFrameView(JxTexturedWindow& window);
 
-    // The pictures, in the order in which the window's delegate names them.
-    // clang-format off
+    // The frame's pictures, in the order of the delegate's list of names. clang-format off
     enum Slot { ResizeCorner, LeftBottom, RightBottom, LeftTop, RightTop,
         MiddleBottom, MiddleTop, LeftMiddle, RightMiddle, Middle, slotCount };
     // clang-format on
@@ -26,16 +25,16 @@ public:
     virtual QRect contentFrame() const { return rect().adjusted(0, titleFrame().height(), 0, 0); }
     virtual QRect resizeCornerFrame() const { return {width() - 15, height() - 15, 15, 15}; }
 
-    // Takes the button, and puts it to the right of those that are there.
+    // Adds a button to the right of the existing ones and takes ownership.
     void addWindowButton(QWidget* button);
-    // Whether the mouse is over any of the title bar's buttons, of which this is one.
+    // Whether the mouse is over any of the title bar buttons.
     bool mouseInGroup(const QWidget* button) const;
     bool isWindowButton(const QWidget* widget) const { return m_buttons.contains(widget); }
 
 protected:
-    // Downwards from the title.
+    // Positive: below the title.
     virtual int titleShadowYOffset() const { return 1; }
-    // The buttons' distances from the left edge, from each other, and from the top edge.
+    // Distances of the buttons from the left edge, from each other, and from the top edge.
     virtual int windowWidgetXOffset() const { return 8; }
     virtual int windowButtonDistance() const { return 7; }
     virtual int windowWidgetVerticalPositionOffset() const { return 4; }
@@ -59,7 +58,7 @@ private:
     QList<QWidget*> m_buttons;
 
     struct Drag {
-        QPoint start;  // on the screen
+        QPoint start;  // mouse position in screen coordinates
         QRect geometry;
         bool resizes;
     };

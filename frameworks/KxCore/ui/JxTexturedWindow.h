@@ -1,5 +1,5 @@
-// A window that floats above its parent and draws its own frame from pictures, which its delegate names. What it shows
-// goes into contentView(). Keys that it does not use go on to its parent. Main thread only.
+// A window that floats above its parent and draws its own frame with pictures from its delegate. Add its content to
+// contentView(). Unhandled keys are passed to its parent. Main thread only.
 #pragma once
 
 #include <QWidget>
@@ -8,9 +8,9 @@ class JxTexturedFrameView;
 class JxTexturedWindow;
 
 enum class JxWindowButton { Close, Miniaturize, Zoom };
-// Does to the window what a click on that button stands for.
+// Performs a title bar button's action on the window.
 void performWindowButton(JxWindowButton type, QWidget& window);
-// The small round button of a floating window's title bar.
+// Creates a small round title bar button for floating windows.
 QWidget* makeStandardWindowButton(JxWindowButton type);
 
 struct JxTitleAttributes {
@@ -22,14 +22,14 @@ class JxTexturedWindowDelegate {
 public:
     virtual ~JxTexturedWindowDelegate() = default;
 
-    // One for each of JxTexturedFrameView's slots; an empty name leaves the slot empty.
+    // One name for each slot of JxTexturedFrameView; an empty name means no picture.
     virtual QStringList texturedWindowGetImageNamesSet() const = 0;
     virtual JxTexturedFrameView* texturedWindowMakeFrameView(JxTexturedWindow& window) const;
     virtual QWidget* texturedWindowStandardButtonForType(JxWindowButton type) const;
     virtual void texturedWindowSetTitleFontAttributes(JxTitleAttributes& /*title*/, JxTitleAttributes& /*shadow*/) const
     {
     }
-    // The size that the window takes while the user drags its corner to that one.
+    // Constrains the size while the user resizes the window.
     virtual QSize windowWillResizeToSize(QSize size) { return size; }
 };
 
@@ -38,20 +38,21 @@ class JxTexturedWindow : public QWidget {
 public:
     JxTexturedWindow();
 
-    // Makes the frame. Called once, before the window is shown; the delegate outlives the window's last event.
+    // Creates the frame. Call it once, before the window is shown. The delegate must outlive the window's last event.
     void setDelegate(JxTexturedWindowDelegate& delegate);
     JxTexturedWindowDelegate& delegate() const { return *m_delegate; }
 
-    // Covers the whole window, as the frame does, so that both have the window's coordinates.
+    // Covers the whole window, like the frame, so that both use the window's coordinates.
     QWidget* contentView() const;
 
     enum Style { Closable = 2, Resizable = 8 };
     int jxStyleMask() const { return m_styleMask; }
     void setJxStyleMask(int mask);
 
-    // Whether a click gives the window the keyboard.
+    // Whether a click gives the window the keyboard focus.
     void setCanBecomeKeyWindow(bool canBecomeKey) { setWindowFlag(Qt::WindowDoesNotAcceptFocus, !canBecomeKey); }
-    // One that can is a window of its own for the desktop, one that cannot belongs to its parent. Only while hidden.
+    // True: the desktop treats it as an independent window; false: as a tool window of its parent. Only change it while
+    // the window is hidden.
     bool canBecomeMainWindow() const { return windowType() == Qt::Window; }
     void setCanBecomeMainWindow(bool canBecomeMain);
 

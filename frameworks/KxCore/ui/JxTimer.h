@@ -5,7 +5,7 @@
 #include <functional>
 #include <utility>
 
-// Calls `fire` on the main thread every `interval`, from start() until stop(); start() goes on after it.
+// Calls `fire` on the main thread every `interval`, from start() until stop(). Can be restarted.
 class JxTimer : public QTimer {
 public:
     JxTimer(std::chrono::milliseconds interval, std::function<void()> fire)

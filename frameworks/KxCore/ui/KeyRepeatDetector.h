@@ -1,7 +1,8 @@
-// Tells the repeats of a held key from presses and releases, for whoever plays notes with keys. Main thread only.
+// Distinguishes automatic key repeats from real presses and releases, for playing notes with the computer keyboard.
+// Main thread only.
 //
-// X11 repeats a key as a release and a press, and Qt only knows such a pair if both have arrived when it looks at the
-// first; on a busy machine it often does not. While a detector lives, the server leaves those releases out.
+// X11 reports a repeat as a release followed by a press. Qt only recognises it if both have arrived together, which
+// often fails on a busy machine. While a detector exists, the X server omits these releases.
 #pragma once
 
 #include <QSet>
@@ -15,9 +16,9 @@ public:
     KeyRepeatDetector(const KeyRepeatDetector&) = delete;
     KeyRepeatDetector& operator=(const KeyRepeatDetector&) = delete;
 
-    // Called once for each press and each release.
+    // Call it exactly once for each press and release.
     bool isRepeat(const QKeyEvent& event);
-    // Called when releases may get lost.
+    // Call it when releases may have been missed.
     void forgetHeldKeys() { m_heldKeys.clear(); }
 
 private:

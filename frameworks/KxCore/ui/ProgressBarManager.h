@@ -1,5 +1,5 @@
-// Tells how far something long has come, such as loading a concert, in a small window that goes on moving while the
-// program is busy: it belongs to a process of its own, Tallyman. Main thread only.
+// Shows the progress of long operations, such as loading a concert, in a small window. The window belongs to a separate
+// process, Tallyman, so it stays animated while the program is busy. Main thread only.
 //
 //     auto& progress = ProgressBarManager::sharedManager();
 //     const auto bar = progress.createProgressBar();
@@ -7,9 +7,8 @@
 //     ...
 //     progress.removeProgressBar(bar);
 //
-// No call waits for Tallyman, and without it there are just no bars. What is over within a moment is not shown. Calls for
-// a bar that is gone do nothing. With `updateWindow` the window appears if it was hidden, as it is when the user is asked
-// something.
+// No call blocks on Tallyman; if it is not available, no bars are shown. Very short operations are not shown. Calls for
+// a removed bar are ignored. With `updateWindow`, the window reappears if it was hidden, for instance during an alert.
 #pragma once
 
 #include <QObject>
@@ -27,27 +26,27 @@ public:
     static ProgressBarManager& sharedManager() { return sharedInstance(); }
     ~ProgressBarManager() override;
 
-    // A new bar from 0 to 1. No two bars have the same identifier, and none is 0. `WhenItTakesLong` is for what is often
-    // done in less than a second, such as loading a patch.
+    // Creates a bar with the range 0 to 1. Identifiers are unique and never 0. Use `WhenItTakesLong` for operations
+    // that usually take less than a second, such as loading a patch.
     enum class Shown { AtOnce, WhenItTakesLong };
     uint32_t createProgressBar(Shown shown = Shown::AtOnce);
-    // The window goes with its last bar.
+    // The window closes with its last bar.
     void removeProgressBar(uint32_t bar);
     bool progressBarExists(uint32_t bar) const;
 
     void setLabelForProgressBarUpdateWindow(const QString& label, uint32_t bar, bool updateWindow);
     // A second line, below the bar.
     void setProgressInfoForProgressBarUpdateWindow(const QString& info, uint32_t bar, bool updateWindow);
-    // Whether it cannot be said how long the work takes.
+    // Shows an animated bar for work of unknown duration.
     void setIndeterminateForProgressBar(bool isIndeterminate, uint32_t bar);
     void setMinValueForProgressBar(double value, uint32_t bar);
     void setMaxValueForProgressBar(double value, uint32_t bar);
     void setProgressForProgressBarUpdateWindow(double value, uint32_t bar, bool updateWindow);
 
-    // Whether the user has pressed the bar's abort button, which can be pressed from the first call on.
+    // Whether the user has pressed the bar's abort button. The first call enables the button.
     bool isProgressBarAborted(uint32_t bar);
 
-    // Until the next call with `updateWindow`.
+    // Hides the window until the next call with `updateWindow`.
     void hideWindow();
 
 private:

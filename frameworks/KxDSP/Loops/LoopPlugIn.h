@@ -1,5 +1,4 @@
-// What Playback and Loopback share: the first controls, the requests to the host, the count-in, the level, and the
-// data sources.
+// Common base of Playback and Loopback: shared controls, requests to the host, count-in, level, and data sources.
 #pragma once
 
 #include <atomic>
@@ -14,19 +13,19 @@ class LoopPlugIn : public ControlledPlugIn {
 public:
     enum Control : int32_t { Play = 1, ReturnToStart, Level, Metronome = 7, CountIn, Sync, Tempo = 14 };
 
-    // A press of a momentary control waits for the next block, however short it is.
+    // Presses of momentary controls are stored until the next block, so that short presses are not missed.
     void SetControlValue(int32_t control, int32_t value) override;
     int32_t GetInfo(int32_t selector) const override;
     void SetSampleRate(float rate) override;
     void SetTempo(double bpm) override { m_tempo = bpm; }
     void Idle() override { m_view->tellNews(); }
 
-    // The descriptions of the shared controls; the others are unused.
+    // A table of `count` controls in which only the shared controls are filled in.
     static std::vector<KxDSPControl> sharedControls(size_t count);
     static KxDSPControl button(std::string name);
 
 protected:
-    // Of sounds that begin, end or jump where they are not silent. It is too short to be heard as a fade.
+    // Duration of the short fades that avoid clicks when a sound starts, stops or jumps.
     static constexpr double kDeclickSeconds = 0.005;
 
     LoopPlugIn(uint32_t plugInID, std::span<const KxDSPControl> controls);
@@ -36,24 +35,25 @@ protected:
 
     // ---- The real-time thread
 
-    // Whether the button has been pressed since it was asked last.
+    // Returns whether the button was pressed since the last call.
     bool takePress(int32_t control);
-    // The plug-in moves one of its own controls, and tells the host.
+    // Changes one of the plug-in's own controls, and notifies the host.
     void moveControl(int32_t control, int32_t value);
     void request(int32_t what) const;
     KxDSPSongPosition song(int32_t position) const;
-    // The frames from `position` on to the song's next bar; 0 when one begins there.
+    // The number of frames from this song position to the next bar; 0 if a bar starts here.
     static int64_t framesToBar(const KxDSPSongPosition& song, double sampleRate);
     static double framesPerBar(const KxDSPSongPosition& song, double sampleRate);
 
-    // One bar of the metronome ahead of a start, which falls on a bar if the song plays; else the song starts with it.
+    // Starts a count-in of one bar. If the song is playing, the start is aligned to a bar; otherwise the song starts
+    // together with the count-in.
     void beginCountIn(int32_t position);
     void endCountIn();
     bool isCountingIn() const { return m_framesOfCountIn.has_value(); }
-    // Counts the block, and returns the frame in it where the count-in ends.
+    // Advances the count-in by one block. If it ends within the block, returns the frame.
     std::optional<int32_t> countIn(int32_t frames);
 
-    // Multiplies by the level, which glides. At 0 dB the samples stay exactly as they are.
+    // Applies the level with ramps. At 0 dB the samples are unchanged.
     void applyLevel(float* left, float* right, int32_t frames);
 
     std::atomic<bool> m_isRunning = false;
@@ -62,7 +62,7 @@ private:
     const std::shared_ptr<LoopView> m_view = std::make_shared<LoopView>();
     double m_sampleRate = 44100;
     std::atomic<double> m_tempo = 120;
-    std::atomic<uint32_t> m_presses = 0;  // a bit for each control
+    std::atomic<uint32_t> m_presses = 0;  // one bit for each control
     std::optional<int64_t> m_framesOfCountIn;
     float m_level = 1;
     uint32_t m_levelChanges = 0;

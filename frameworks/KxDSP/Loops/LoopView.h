@@ -1,6 +1,6 @@
-// What Playback and Loopback show of their sound. The plug-in writes it, its data sources read it and may outlive the
-// plug-in. The real-time thread writes the atomic members; the others are the main thread's, and any thread but those
-// that play may read them.
+// The display state of Playback and Loopback. Written by the plug-in, and read by its data sources, which may outlive
+// it. The real-time thread writes the atomic members; the others are written on the main thread. Reading is
+// thread-safe, but not real-time safe.
 #pragma once
 
 #include <atomic>
@@ -14,20 +14,20 @@
 
 class LoopView {
 public:
-    // ---- The real-time thread's, in frames
+    // ---- Written on the real-time thread, in frames
 
     std::atomic<int64_t> position = 0;
     std::atomic<int64_t> length = 0;
     std::atomic<bool> isRecording = false;
-    std::atomic<bool> isPlaying = false;    // setPlaying()
-    std::atomic<bool> isFirstTake = false;  // the length still grows
+    std::atomic<bool> isPlaying = false;    // set by setPlaying()
+    std::atomic<bool> isFirstTake = false;  // first recording: the length is still growing
     std::atomic<double> beatsPerFrame = 0;  // 0: times are in seconds
     std::atomic<int32_t> beatsPerBar = 4;
-    // Raised when the plug-in starts, stops, jumps, or begins or ends recording.
+    // Incremented when the plug-in starts, stops, jumps, or starts or stops recording.
     std::atomic<uint32_t> transportChanges = 0;
     std::atomic<uint32_t> bufferChanges = 0;
 
-    // Whoever hears of the change finds it made.
+    // Updates the state before the change is announced.
     void setPlaying(bool plays)
     {
         if (isPlaying.exchange(plays) != plays)
@@ -35,10 +35,10 @@ public:
     }
 
     static constexpr int64_t kNowhere = -1;
-    // Where a data source wants the sound to go on. The real-time thread takes it.
+    // A position requested by a data source. The real-time thread jumps there.
     std::atomic<int64_t> wantedPosition = kNowhere;
 
-    // ---- The main thread's
+    // ---- Written on the main thread
 
     std::atomic<double> sampleRate = 44100;
     struct Marker {
@@ -47,15 +47,15 @@ public:
     };
     struct Sound {
         std::shared_ptr<const SoundOverview> overview;
-        std::vector<Marker> markers;  // by their places, one at each
+        std::vector<Marker> markers;  // sorted by position; positions are unique
     };
     Sound sound() const;
-    // Announces another file; its markers too.
+    // Sets and announces a new file with its markers.
     void setSound(Sound sound);
-    // Announces what has changed since the last call. Main thread only.
+    // Posts notifications for all changes since the last call. Main thread only.
     void tellNews();
 
-    // ---- Times in the unit that is shown
+    // ---- Times in the displayed unit
 
     double unitsPerFrame() const
     {
@@ -63,7 +63,7 @@ public:
         return beats > 0 ? beats : 1 / sampleRate;
     }
 
-    // New, and owned by the caller.
+    // Creates a data source, owned by the caller.
     static KxDSPDataSource* makeSource(const std::shared_ptr<LoopView>& view, KxDSPDataSourceType type);
 
 private:

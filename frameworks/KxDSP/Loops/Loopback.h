@@ -1,7 +1,8 @@
-// Records what the musician plays, repeats it, and takes more on top. The signal itself passes through as it is.
+// The Loopback plug-in, a looper: records the input, repeats it, and overdubs. The input signal passes through
+// unchanged.
 //
-// The first take sets the loop's length. With Sync, takes begin and end on the song's bars; when the song stands still,
-// its tempo follows from the first take.
+// The first take determines the loop's length. With Sync, takes start and end on bars of the song; if the song is
+// stopped, its tempo is derived from the first take.
 #pragma once
 
 #include <array>
@@ -33,21 +34,21 @@ public:
     void Prime() override;
     void Process(const KxDSPProcessRecord& block) override;
     void Idle() override;
-    // Whether the tape has grown ahead of the recording. Who records faster than time waits for this now and then. Main
+    // Whether enough memory is allocated ahead of the recording. Poll this when processing faster than real time. Main
     // thread only.
     bool isReadAhead() const;
 
-    // A tape that has changed is written as a new file when its settings or files are asked for.
+    // If the recording has changed, getting the settings or files first writes it to a new file.
     std::vector<std::string> GetUsedFiles() const override { return filesToStore(); }
     int32_t SetUsedFiles(const std::vector<std::string>& paths) override;
 
-    // It has no markers.
+    // Loopback has no markers.
     KxDSPDataSource* MakeViewDataSource(int kind) override;
 
 private:
-    // A place on the tape where it plays and records. Both gains move, so that nothing clicks.
+    // A playback and recording position on the tape. Both gains are ramped to avoid clicks.
     struct Head {
-        Tape* tape = nullptr;  // null: it stands still
+        Tape* tape = nullptr;  // null: stopped
         int64_t frame = 0;
         float playing = 0;
         float recording = 0;
@@ -58,14 +59,14 @@ private:
     static constexpr int32_t kFramesAtOnce = 256;
     using Sound = std::array<std::array<float, kFramesAtOnce>, 2>;
 
-    // The main thread
+    // Main thread
     std::vector<std::string> filesToStore() const override;
     void takeStoredFiles(const std::vector<std::string>& paths) override;
     std::shared_ptr<Tape> read(const std::string& path) const;
     void use(std::shared_ptr<Tape> tape);
     void growTape();
 
-    // The real-time thread
+    // Real-time thread
     Tape* tape() const { return m_tape.current(); }
     bool isEmpty() const { return !tape() || tape()->length == 0; }
     void obeyControls(int32_t position);
@@ -91,24 +92,24 @@ private:
 
     int32_t m_channels = 2;
 
-    // The main thread's
-    mutable std::string m_path;  // of the tape as it was written or read last
+    // Only used on the main thread
+    mutable std::string m_path;  // file to which the tape was last written, or from which it was read
     mutable uint32_t m_storedTakes = 0;
-    mutable uint32_t m_takesNotStored = 0;  // the user knows
+    mutable uint32_t m_takesNotStored = 0;  // unsaved takes that were already reported to the user
     Replaceable<Tape> m_tape;
-    std::atomic<uint32_t> m_takes = 0;  // counts changes of the tape
+    std::atomic<uint32_t> m_takes = 0;  // number of changes of the tape
     std::mutex m_mutex;
-    std::shared_ptr<Tape> m_tapeToGrow;  // with the mutex
+    std::shared_ptr<Tape> m_tapeToGrow;  // guarded by m_mutex
     Semaphore m_needsRoom;
     std::atomic<int64_t> m_wantedRoom = 0;
     std::atomic<bool> m_ends = false;
     std::thread m_grower;
 
-    // The real-time thread's
-    std::array<Head, 2> m_heads;  // the second fades out after a jump
+    // Only used on the real-time thread
+    std::array<Head, 2> m_heads;  // the second one fades out after a jump
     Take m_take = Take::None;
-    int64_t m_rest = 0;                   // where it will play on
-    std::optional<int64_t> m_wait;        // frames to the beginning of a take, or to the end of a later one
-    std::optional<int64_t> m_endOfFirst;  // the length that the first take is to get
+    int64_t m_rest = 0;                   // frame at which playback continues
+    std::optional<int64_t> m_wait;        // frames until a take starts or, for overdubs, ends
+    std::optional<int64_t> m_endOfFirst;  // intended length of the first take
     bool m_recordWasOn = false;
 };

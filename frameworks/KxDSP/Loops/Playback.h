@@ -1,5 +1,5 @@
-// Plays a sound file beside the musician: a backing track, or a loop. The file is streamed, and sounds as it is, also
-// where it begins again. Positions are in seconds; the file's markers can be jumped to.
+// The Playback plug-in: plays a sound file, such as a backing track or a loop. The file is streamed and played
+// unchanged; loops repeat seamlessly. Positions are in seconds. It can jump to the file's markers.
 #pragma once
 
 #include <array>
@@ -30,10 +30,10 @@ public:
     void Prime() override;
     void Process(const KxDSPProcessRecord& block) override;
     void Idle() override;
-    // Who plays faster than time waits for this now and then. Main thread only.
+    // Whether enough data are loaded. Poll this when processing faster than real time. Main thread only.
     bool isReadAhead() const;
 
-    // One file, or none. Not 0, and nothing has changed, for a file that cannot be played.
+    // At most one file. SetUsedFiles returns a value other than 0, and changes nothing, if the file cannot be played.
     std::vector<std::string> GetUsedFiles() const override;
     int32_t SetUsedFiles(const std::vector<std::string>& paths) override;
 
@@ -47,14 +47,14 @@ private:
     };
     enum : size_t { Playing, Ending };
 
-    // The main thread
+    // Main thread
     std::vector<std::string> filesToStore() const override { return GetUsedFiles(); }
     void takeStoredFiles(const std::vector<std::string>& paths) override;
     std::shared_ptr<SoundStream> open(const std::string& path) const;
     void play(std::shared_ptr<SoundStream> stream);
     void tellFailures();
 
-    // The real-time thread
+    // Real-time thread
     void takeStream();
     void obeyControls(int32_t position);
     void start(int32_t position);
@@ -66,23 +66,23 @@ private:
     int32_t renderPiece(size_t number, float* left, float* right, int32_t frames);
     void showPosition();
 
-    std::string m_path;  // also of a file that has not been found
+    std::string m_path;  // kept even if the file is missing
     Replaceable<SoundStream> m_stream;
-    std::atomic<bool> m_isMissed = false;  // Play was pressed without it; it may be there again
+    std::atomic<bool> m_isMissed = false;  // Play was pressed while the file was missing; it may be available again
 
-    // What the reading thread has.
+    // State of the reading thread.
     struct Reading {
         bool work();
 
         const std::shared_ptr<LoopView> view;
         std::mutex mutex;
-        std::shared_ptr<SoundStream> stream {};  // with the mutex,
-        std::vector<std::string> failures {};    // and so are these files
+        std::shared_ptr<SoundStream> stream {};  // guarded by the mutex
+        std::vector<std::string> failures {};    // files with errors; guarded by the mutex
     };
     const std::shared_ptr<Reading> m_reading;
-    std::unique_ptr<ReadingThread> m_reader;  // from the first stream on
+    std::unique_ptr<ReadingThread> m_reader;  // created with the first stream
 
     // Only used on the real-time thread.
-    std::array<Voice, 2> m_voices;  // the one that plays, and the one that it has taken over from
-    int64_t m_rest = 0;             // where it will play on
+    std::array<Voice, 2> m_voices;  // the current voice, and the previous one, which is fading out
+    int64_t m_rest = 0;             // frame at which playback continues
 };

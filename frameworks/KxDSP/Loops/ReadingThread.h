@@ -1,5 +1,5 @@
-// A thread that reads files on while they play. A disk that has gone can hold it up for long: nobody waits for that,
-// and the thread may outlive whoever has made it.
+// A thread that streams files from disk during playback. It can hang if a disk becomes unavailable, so the destructor
+// does not wait for it: the thread can outlive this object.
 #pragma once
 
 #include <atomic>
@@ -11,8 +11,8 @@
 
 class ReadingThread {
 public:
-    // `work` does a little and returns whether there is more to do. It is called again and again, and after each
-    // wake(). All that it uses has to be its own.
+    // `work` does a small step and returns whether there is more to do. It is called repeatedly until it returns false,
+    // and after each wake(). It must own everything that it uses.
     explicit ReadingThread(std::function<bool()> work);
     ~ReadingThread();
     ReadingThread(const ReadingThread&) = delete;

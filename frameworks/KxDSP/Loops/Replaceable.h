@@ -1,10 +1,10 @@
-// An object that the main thread replaces while a real-time thread uses it, and uses the one before for a moment more,
-// to fade it out. Nobody waits.
+// An object that main thread can replace while a real-time thread is using it. The real-time thread can keep using the
+// previous object until it has faded out. Lock-free.
 //
 //     m_file.replace(std::move(file));           // the main thread
-//     m_file.collect();                          // now and then: frees what nobody uses any more
+//     m_file.collect();                          // call it regularly: frees objects that are no longer used
 //
-//     if (m_file.hasNews())                      // the real-time thread, when it has let go of the one before
+//     if (m_file.hasNews())                      // real-time thread, after releasing the previous one
 //         m_file.takeNews();
 //     m_file.current() ... m_file.letGoOfPrevious();
 #pragma once
@@ -17,7 +17,7 @@
 template <typename T>
 class Replaceable {
 public:
-    // ---- The main thread
+    // ---- Main thread
 
     void replace(std::shared_ptr<T> object)
     {
@@ -26,11 +26,11 @@ public:
         collect();
     }
     std::shared_ptr<T> newest() const { return m_objects.empty() ? nullptr : m_objects.back(); }
-    // All that may be in use, the newest last.
+    // All objects that may be in use, newest last.
     const std::vector<std::shared_ptr<T>>& objects() const { return m_objects; }
     void collect()
     {
-        // In this order: what is no longer current is the previous one by then.
+        // The order matters: an object that is no longer current has already become the previous one.
         const T* newest = m_newest;
         const T* current = m_current;
         const T* previous = m_previous;
@@ -39,15 +39,15 @@ public:
         });
     }
 
-    // ---- The real-time thread
+    // ---- Real-time thread
 
     bool hasNews() const { return m_newest != m_current; }
-    // The one before stays the previous one until letGoOfPrevious().
+    // The replaced object stays available as the previous one until letGoOfPrevious().
     void takeNews()
     {
         m_previous = m_current.load();
         T* newest = nullptr;
-        // It says what it uses, and then looks whether that was still the newest.
+        // First publishes which object it uses, then checks that it is still the newest.
         do {
             newest = m_newest;
             m_current = newest;
@@ -57,7 +57,7 @@ public:
     void letGoOfPrevious() { m_previous = nullptr; }
 
 private:
-    std::vector<std::shared_ptr<T>> m_objects;  // the newest last
+    std::vector<std::shared_ptr<T>> m_objects;  // newest last
     std::atomic<T*> m_newest = nullptr;
     std::atomic<T*> m_current = nullptr;
     std::atomic<T*> m_previous = nullptr;

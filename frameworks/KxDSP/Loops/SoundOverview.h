@@ -1,5 +1,5 @@
-// A small picture of a long sound: the lowest and the highest sample of each step, in both channels together. One thread
-// adds to it, which may be one that plays, while any other reads.
+// A waveform overview: minimum and maximum of each step, for both channels combined. One thread, which may be a
+// real-time thread, adds data, while others read.
 #pragma once
 
 #include <array>
@@ -12,26 +12,28 @@
 
 class SoundOverview {
 public:
-    // Has room for so many frames, in steps of that length, which is a power of 2. Allocates.
+    // Allocates room for `capacity` frames. `framesPerStep` must be a power of 2.
     SoundOverview(int64_t capacity, int32_t framesPerStep);
-    // The finest steps for a file of that length that take a few megabytes at most.
+    // The smallest step size with which a file of that length needs a few megabytes at most.
     static int32_t stepFor(int64_t frames);
 
     int64_t capacity() const { return m_capacity; }
     int32_t framesPerStep() const { return m_framesPerStep; }
 
-    // Frames from `start` on, which widen the steps that they fall into; or, with `replaces`, whole steps anew.
+    // Adds frames from `start` on, extending the minimum and maximum of their steps. With `replaces`, the steps are
+    // recalculated; the frames must then cover whole steps.
     void add(int64_t start, std::span<const float> left, std::span<const float> right, bool replaces = false);
     void clear();
 
-    // The extremes of the frames from `start` to `end`, as far as the steps tell; zeros where nothing was added.
+    // The minimum and maximum from `start` to `end`, with the resolution of the steps; zeros if nothing was added
+    // there.
     KxDSPWaveViewData extremes(int64_t start, int64_t end) const;
 
 private:
-    // Each level has one cell for so many of the level below.
+    // Number of cells of the level below that are combined into one cell.
     static constexpr int64_t kFanOut = 32;
     static constexpr size_t kNumLevels = 3;
-    using Cell = std::atomic<uint32_t>;  // both extremes, as signed 16-bit numbers
+    using Cell = std::atomic<uint32_t>;  // minimum and maximum as signed 16-bit numbers
 
     static uint32_t pack(int low, int high) { return uint32_t(uint16_t(low)) << 16 | uint16_t(high); }
     static int lowOf(uint32_t cell) { return int16_t(cell >> 16); }

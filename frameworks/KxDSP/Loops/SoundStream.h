@@ -1,7 +1,8 @@
-// A sound file that a real-time thread can read from any of its markers at once. The beginning of the file and of each
-// marker stays in memory; the rest is read ahead by a thread of the owner's, which calls work() again and again.
+// A streamed sound file that a real-time thread can start at any of its markers without delay. The data at the file's
+// start and at each marker stay in memory; the rest is read ahead by a thread of the owner, which calls work()
+// repeatedly.
 //
-// Memory is in blocks. The real-time thread holds up to two of them, one for each voice.
+// Data are stored in blocks. The real-time thread uses up to two blocks at a time, one for each voice.
 #pragma once
 
 #include <array>
@@ -17,7 +18,8 @@ class SoundStream {
 public:
     static constexpr int32_t kBlockFrames = 4096;
 
-    // Reads the file's beginning, so that it can be played at once; ask isReadable(). The file has frames.
+    // Loads the file's beginning, so that it can be played at once; then check isReadable(). The file must not be
+    // empty.
     SoundStream(std::string path, std::unique_ptr<KxDSPSoundFile> file, std::unique_ptr<KxDSPSoundFile> sameFile,
         double sampleRate);
 
@@ -27,32 +29,34 @@ public:
     const std::vector<LoopView::Marker>& markers() const { return m_markers; }
     const std::shared_ptr<SoundOverview>& overview() const { return m_overview; }
 
-    // Whether all that may be played next is in memory. Thread-safe.
+    // Whether all data that may be played next are in memory. Thread-safe.
     bool isReadAhead() const;
 
-    // ---- The reading thread
+    // ---- Reading thread
 
     enum class Work { Done, MoreToDo, OverviewComplete, FileFails };
-    // Reads one block of what is missing, the most urgent first.
+    // Loads one missing block, the most urgent one first.
     Work work();
 
     // ---- The real-time thread
 
-    // Where it will go on reading, so that the blocks behind are fetched. Returns whether that is news.
+    // Sets the playback position, so that the following blocks are loaded. Returns whether there is new work for the
+    // reading thread.
     bool follow(int64_t frame, bool cycles);
 
-    // A sound that fades out from there on keeps its memory, though follow() goes elsewhere. Say it first.
+    // Keeps the data for a sound that is fading out from `frame`, while follow() moves elsewhere. Call it before
+    // follow().
     void keepEnding(int64_t frame) { m_ending = frame / kBlockFrames; }
 
     struct Frames {
-        const float* left = nullptr;  // null: not in memory yet
+        const float* left = nullptr;  // null: not loaded yet
         const float* right = nullptr;
-        int32_t count = 0;            // up to the block's end, or the file's
+        int32_t count = 0;            // up to the end of the block or file
     };
-    // The memory stays until the same voice, 0 or 1, asks again or lets go.
+    // Returns frames for a voice (0 or 1). The data are valid until the same voice calls this again or releases them.
     Frames frames(int64_t frame, int voice);
     void letGo(int voice) { m_held[size_t(voice)] = kNone; }
-    // Whether frames() would find it.
+    // Whether the frame is loaded.
     bool has(int64_t frame) const { return find(frame / kBlockFrames) != kNone; }
 
 private:
@@ -64,7 +68,7 @@ private:
 
     struct Block {
         std::atomic<int64_t> number = kNone;
-        std::unique_ptr<float[]> samples;  // the left channel, then the right one
+        std::unique_ptr<float[]> samples;  // left channel, followed by the right one
     };
 
     void keepBlocks(double sampleRate);
@@ -76,23 +80,24 @@ private:
 
     const std::string m_path;
     const std::unique_ptr<KxDSPSoundFile> m_file;
-    std::unique_ptr<KxDSPSoundFile> m_fileForOverview;  // reads on from its own place
+    std::unique_ptr<KxDSPSoundFile> m_fileForOverview;  // separate file handle with its own position
     const int64_t m_length;
     const int64_t m_numBlocks;
     std::vector<LoopView::Marker> m_markers;
     std::shared_ptr<SoundOverview> m_overview;
     int64_t m_overviewEnd = 0;
 
-    std::vector<Block> m_kept;  // by number; a number is set when its samples are there
+    std::vector<Block> m_kept;  // permanently loaded blocks; m_keptNumbers is set once the samples are loaded
     std::vector<int64_t> m_keptNumbers;
     size_t m_nextKept = 0;
     std::array<Block, kNumMoving> m_moving;
     int32_t m_lastTaken = 0;
     bool m_hasFailed = false;
 
-    std::atomic<int64_t> m_firstWanted = 0;  // a block's number
+    std::atomic<int64_t> m_firstWanted = 0;  // block number
     std::atomic<bool> m_cycles = false;
     std::atomic<bool> m_isFollowed = false;
-    std::atomic<int64_t> m_ending = kNone;  // a block's number; the one behind it may be reached too
-    std::array<std::atomic<int32_t>, 2> m_held {kNone, kNone};  // indexes of moving blocks
+    // number of the block in which a sound fades out; the next block may be needed, too
+    std::atomic<int64_t> m_ending = kNone;
+    std::array<std::atomic<int32_t>, 2> m_held {kNone, kNone};  // indices of the blocks that the voices are using
 };

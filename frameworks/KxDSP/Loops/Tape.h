@@ -1,5 +1,5 @@
-// The memory of a recorded loop, which grows ahead of the recording. One thread plays and records; others may read
-// meanwhile.
+// The memory of a recorded loop, which is enlarged ahead of the recording. One real-time thread plays and records;
+// other threads can read at the same time.
 #pragma once
 
 #include <atomic>
@@ -16,38 +16,38 @@ public:
     explicit Tape(double sampleRate);
 
     const double sampleRate;
-    // The loop's length; 0 for an empty tape.
+    // The loop's length in frames; 0: empty.
     std::atomic<int64_t> length = 0;
 
     int64_t capacity() const { return m_capacity; }
     const std::shared_ptr<SoundOverview>& overview() const { return m_overview; }
 
-    // ---- Threads that do not play
+    // ---- Not real-time safe
 
-    // Makes room for at least so many frames.
+    // Allocates room for at least `frames` frames.
     void growTo(int64_t frames);
-    // Both channels side by side, or the left one alone.
+    // Copies both channels interleaved, or only the left one.
     void copy(int64_t start, int32_t channels, std::span<float> samples) const;
-    // Another one that sounds the same at that rate. It takes a second or two for the longest tape.
+    // Returns a copy at another sample rate. Takes one or two seconds for the longest tape.
     std::shared_ptr<Tape> atRate(double rate) const;
-    // For an empty tape that nobody plays yet. Returns how many frames it had room for.
+    // Fills an empty tape that is not in use yet. Returns the number of frames for which there was room.
     int64_t fill(int64_t start, std::span<const float> left, std::span<const float> right);
 
     // ---- The real-time thread
 
-    // The frames that there is room for.
+    // The allocated length in frames.
     int64_t room() const { return m_room; }
     struct Piece {
         float* left = nullptr;
         float* right = nullptr;
         int32_t count = 0;
     };
-    // From a frame within the room up to the end of its piece of memory.
+    // The memory from `frame` (which must be below room()) to the end of its piece.
     Piece at(int64_t frame) const;
-    // Looks at frames again that have been written.
+    // Updates the waveform overview after frames were written.
     void updateOverview(int64_t start, int64_t end);
 
-    // Other threads may read what is written.
+    // Atomic, as other threads can read at the same time.
     static void write(float& sample, float value)
     {
         std::atomic_ref(sample).store(value, std::memory_order_relaxed);
@@ -58,7 +58,7 @@ private:
     static constexpr int32_t kFramesPerStep = 32;
 
     const int64_t m_capacity;
-    std::vector<std::unique_ptr<float[]>> m_pieces;  // the left channel, then the right one
+    std::vector<std::unique_ptr<float[]>> m_pieces;  // left channel, followed by the right one
     std::atomic<int64_t> m_room = 0;
     std::shared_ptr<SoundOverview> m_overview;
 };

@@ -39,9 +39,9 @@ private:
 
 }  // namespace kxaudioengine
 
-// Streaming from the disk, as the sampler's preferences have it. Host's thread, while no instrument is loading.
+// Disk streaming, as set in the sampler's preferences. Host thread, while no instrument is loading.
 
-// Reads the preferences. Samples that are loaded from now on may stay on the disk.
+// Reads the preferences. Applies to samples that are loaded afterwards.
 void MDInitDDS();
 void MDExitDDS();
 // Whether a sample of that size must be streamed because memory is short. Call it on the loading thread.

@@ -1,4 +1,4 @@
-// Says once which fields a record has in a file, for reading, measuring and writing them alike:
+// Defines the fields of a record once, for reading, measuring and writing:
 //
 //     void MP4SoundMediaHeaderAtom::codeFields(MP4Coder& coder)
 //     {
@@ -6,8 +6,8 @@
 //         coder.field(reserved, "reserved");
 //     }
 //
-// Numbers are big-endian, and as wide as the field that holds them. A failure stays, as in the stream. Labels name
-// fields in the debugging output.
+// Numbers are big-endian, with the width of their variable. Errors are sticky, as in MP4InputStream. Labels are for
+// debug output.
 #pragma once
 
 #include <algorithm>

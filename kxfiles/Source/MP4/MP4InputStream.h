@@ -1,6 +1,7 @@
-// The bytes that atoms and descriptors are parsed from: those of a file, or bytes in memory.
+// The input for parsing atoms and descriptors: a file or memory.
 //
-// A failure stays: from then on all reads give zeros, so that a record can be read whole and status() asked once.
+// Errors are sticky: after a failure all reads return zeros, so that a whole record can be read before checking
+// status() once.
 #pragma once
 
 #include <span>
@@ -41,15 +42,15 @@ public:
     void readData(std::span<uint8_t> data, const char* label = nullptr);
     void skip(uint64_t count);
 
-    // Reads anywhere in the stream, and leaves its position and status alone.
+    // Reads at any offset without changing the stream's position and status.
     MP4Err readAt(uint64_t offset, std::span<uint8_t> data);
 
-    // Counts items that a record announces without a byte for each. All such items of a stream together can be no more
-    // than it has bytes: otherwise a small file could ask for any amount of memory. Returns whether they may be made.
+    // Limits memory usage for items that a record declares without storing at least one byte for each: their total must
+    // not exceed the stream's size. Returns whether they may be allocated.
     bool claim(uint64_t items);
 
-    // The part of a stream that one record has. No read goes beyond it, and afterwards the stream stands at its end.
-    // Too many sections, and too many within each other, fail.
+    // Scope guard that restricts the stream to one record: reads cannot go beyond it, and at the end the stream is
+    // positioned after it. Fails if there are too many sections or they are nested too deeply.
     class Section {
     public:
         Section(MP4InputStream& stream, uint64_t size);
@@ -65,8 +66,7 @@ public:
     [[gnu::format(printf, 2, 3)]] void message(const char* format, ...) const;
     void setDebug(bool debug) { m_debug = debug; }
 
-    // Whether atoms that a record does not know, or that this library has no use for, are passed over where they would
-    // else be refused.
+    // Whether unknown and unsupported atoms are skipped instead of rejected.
     bool isForgiving() const { return m_isForgiving; }
     void setForgiving(bool isForgiving) { m_isForgiving = isForgiving; }
 

@@ -1,4 +1,4 @@
-// A whole MPEG-4 movie, opened from a file or made to be written. For a file of sound:
+// An MPEG-4 movie, either opened from a file or created for writing. To write an audio file:
 //
 //     std::unique_ptr<MP4Movie> movie;
 //     MP4TrackAtom* track = nullptr;
@@ -10,8 +10,8 @@
 //     MP4MediaEndEdits(*media);
 //     MP4MovieWriteToDataSource(*movie, source);
 //
-// All operations return an MP4Err. A movie is used by one thread at a time. While it is in memory, its chunk offsets
-// count from the start of the samples, not of the file.
+// All operations return an MP4Err. A movie is used by one thread at a time. In memory, chunk offsets are relative to
+// the start of the samples, not of the file.
 #pragma once
 
 #include "kxfiles/Source/MP4/Atoms/MP4FileTypeAtoms.h"
@@ -28,7 +28,7 @@ public:
 
     Mode mode = Mode::Opened;
 
-    // Of a movie that was opened. They outlive the atoms, which read through them.
+    // For opened movies. Declared before the atoms, which read through it.
     MP4FileMapping mapping;
     MP4Handle openedBytes;
     std::unique_ptr<MP4InputStream> inputStream;

@@ -9,7 +9,7 @@
 //     }
 //
 // Operations return 0 or a status (XStreamStatus); kFileBadParameter for a null pointer or a stream that is not open.
-// Nothing is thrown. They may be called from any thread but those that play, because they wait for the disk.
+// No exceptions are thrown. Thread-safe, but not real-time safe.
 #pragma once
 
 #include "kxfiles/Source/CFileRef.h"
@@ -26,7 +26,7 @@ using XStreamRef = struct XStreamNumber*;
 constexpr uint32_t kXStreamUseConverterPool = 1;
 
 OSStatus XStreamInitialize(uint32_t flags);
-// Both serve the reads that are queued first. Not from a completion routine.
+// Both first complete all queued reads. Do not call them from a completion routine.
 OSStatus XStreamFinalize();
 OSStatus XStreamReInitialize(uint32_t flags);
 
@@ -60,9 +60,9 @@ OSStatus XStreamClose(XStreamRef stream);
 
 // ---- Frames
 
-// Without a completion routine the call waits, and fills in the count and the status: kFileEnd when the file ended
-// before the last frame. With one it copies the request and returns at once; the routine runs on the reading thread
-// when the buffer is filled. Either way, frames that could not be read are silence.
+// Without a completion routine, blocks until the frames are read, and sets count and status (kFileEnd if the file ended
+// before the last frame). With a completion routine, copies the request and returns at once; the routine is called on
+// the reading thread when the buffer is filled. In both cases, frames that could not be read are silent.
 OSStatus XStreamReadFrames(XStreamRef stream, XStreamFrameRequest* request);
 
 // Appends frames, on the caller's thread; the request has no completion routine, and its position is not used.
@@ -116,8 +116,8 @@ OSStatus XStreamReadBytes(XStreamFile* file, XStreamFrameRequest* request);
 // The position counts from the start of the sound.
 OSStatus XStreamWriteBytes(XStreamFile* file, XStreamFrameRequest* request);
 
-// Keeps an open stream for whoever opens the same file next. Who takes the stream sets `stream` to null and deletes the
-// saver; otherwise the saver closes it. Made, found and deleted on one thread at a time.
+// Keeps a stream open for the next code that opens the same file. To take the stream over, set `stream` to null and
+// delete the saver; otherwise the saver closes it. Use it from one thread at a time.
 class XStreamSaver {
 public:
     XStreamSaver(XStreamRef openStream, const CFileRef& file);

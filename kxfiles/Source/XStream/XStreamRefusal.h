@@ -1,4 +1,4 @@
-// Why the sound of a file is not played, for those who tell the user.
+// Reasons why a file's sound cannot be played, for error messages.
 #pragma once
 
 #include <string>
@@ -17,8 +17,8 @@ enum class XStreamRefusal {
     Codec,          // its kind of compression is not known
     OtherContent,   // a movie that also has chapters or pictures
     SampleRate,     // a file that must have 44100 Hz has another rate
-    BitRate,        // it is compressed too much
-    UnknownLength,  // it does not say how long it is to the frame
+    BitRate,        // the bit rate is too low
+    UnknownLength,  // its exact length in frames is unknown
 };
 
 // Opens the file once more, as XStreamOpen() does with these flags.

@@ -1,4 +1,4 @@
-// A host for Playback and Loopback with files in memory, a song, and a device that plays as fast as it is asked to.
+// A test host for Playback and Loopback with files in memory, a song, and a simulated device.
 //
 //     LoopRig<Playback> rig;
 //     rig.host.files["song"] = {sine(2, 100)};
@@ -47,7 +47,7 @@ struct LoopHost : CHost, KxDSPSongClock {
     struct File {
         Samples samples;
         std::vector<KxDSPSoundFile::Marker> markers {};
-        int64_t firstSlowFrame = INT64_MAX;  // from there on it is read only when `isSlow` ends
+        int64_t firstSlowFrame = INT64_MAX;  // reading from this frame on blocks while `isSlow` is set
     };
     std::map<std::string, File> files;
     std::atomic<bool> isSlow = false;
@@ -56,7 +56,7 @@ struct LoopHost : CHost, KxDSPSongClock {
     std::atomic<int> numOpen = 0;
     std::atomic<int> numHanging = 0;
 
-    // The song: playing since that position.
+    // The song: playing since songStart.
     bool isPlaying = false;
     double tempo = 120;
     int64_t songStart = 0;
@@ -64,7 +64,8 @@ struct LoopHost : CHost, KxDSPSongClock {
 
     std::vector<int32_t> requests;
     int numUnsavedChanges = 0;
-    std::vector<std::string> failures;  // from the reading thread too, so read them when the plug-in rests
+    // also written by the reading thread, so only read them while the plug-in is idle
+    std::vector<std::string> failures;
     std::atomic<int> numFailures = 0;
 
     void AutomationEvent(int32_t control, int32_t) override
@@ -143,7 +144,7 @@ struct LoopRig {
         EXPECT_EQ(plugIn.Start(), 0);
     }
 
-    // What comes out on the left for so many seconds, or for the samples that go in.
+    // Returns the left output for the given input samples, or for a number of seconds.
     Samples play(const Samples& input)
     {
         Samples output;

@@ -1,6 +1,6 @@
-// Atoms: the blocks of which an MPEG-4 file consists. A plain atom has a size and a type, a full atom also a version
-// and flags, and a container holds other atoms. The types that are modelled are listed in MP4AtomFactory.cpp; all
-// others are kept as their bytes.
+// Atoms (boxes), the blocks of an MPEG-4 file. A plain atom has a size and a type, a full atom also a version and
+// flags, and a container holds other atoms. MP4AtomFactory.cpp lists the supported types; others are preserved as raw
+// bytes.
 #pragma once
 
 #include <array>
@@ -18,10 +18,10 @@ public:
     uint32_t type;  // a four-character code
     const char* const name;
     std::array<uint8_t, 16> extendedType {};  // the user's type of a 'uuid' atom
-    uint64_t streamOffset = 0;                // of the atom's first byte, in the stream that it was parsed from
+    uint64_t streamOffset = 0;                // offset of the atom in the stream from which it was parsed
 
 protected:
-    // Large sizes are never written, because the sizes here have 32 bits.
+    // Never writes 64-bit sizes, as sizes are limited to 32 bits here.
     void codeHeader(MP4Coder& coder) override;
 };
 
@@ -41,11 +41,11 @@ class MP4ContainerAtom : public MP4Atom {
 public:
     using MP4Atom::MP4Atom;
 
-    // Refuses a second one of a type that the container can have only once.
+    // Fails if the container already has an atom of a type that may occur only once.
     MP4Err addAtom(std::unique_ptr<MP4Atom> atom);
     const std::vector<std::unique_ptr<MP4Atom>>& children() const { return m_children; }
 
-    // The child of that kind, which is made and added when there is none.
+    // Returns the child of that kind, creating it if necessary.
     template <typename Atom>
     Atom& require(Atom* const& place)
     {
@@ -56,9 +56,9 @@ public:
 
 protected:
     void code(MP4Coder& coder) override;
-    // Leaves what is too short for an atom.
+    // Stops if the remaining data are too short for an atom.
     void readChildren(MP4Coder& coder);
-    // Notes a child where the container knows it by name.
+    // Stores a pointer to a known child in the container's member for it.
     virtual MP4Err adopt(MP4Atom&) { return MP4ErrNone; }
     template <typename Atom>
     static MP4Err place(Atom*& place, MP4Atom& child, MP4Err whenTaken = MP4ErrMalformed)
@@ -68,7 +68,7 @@ protected:
         place = dynamic_cast<Atom*>(&child);
         return place ? MP4ErrNone : MP4ErrMalformed;
     }
-    // The same where a second child replaces the first.
+    // For adopt(): a second child replaces the first.
     template <typename Atom>
     MP4Err replace(Atom*& place, MP4Atom& child)
     {
@@ -79,7 +79,7 @@ protected:
             removeAtom(*former);
         return MP4ErrNone;
     }
-    // The same for children of which there can be many.
+    // For adopt(): adds a child to a list.
     template <typename Atom>
     static MP4Err placeIn(std::vector<Atom*>& list, MP4Atom& child, size_t most = SIZE_MAX)
     {
@@ -96,7 +96,7 @@ private:
     std::vector<std::unique_ptr<MP4Atom>> m_children;
 };
 
-// An atom of a type that is not modelled, and the items of user data.
+// An atom of an unsupported type, or an item of user data.
 class MP4UnknownAtom final : public MP4Atom {
 public:
     explicit MP4UnknownAtom(uint32_t atomType = 0) : MP4Atom(atomType, "unknown atom") {}
@@ -110,9 +110,8 @@ private:
 // An empty atom, with the defaults of a new file.
 std::unique_ptr<MP4Atom> MP4CreateAtom(uint32_t type);
 
-// Reads the next atom. Unless the stream is forgiving, 'chap' and 'vmhd' atoms are refused: files with chapters or
-// pictures are not for this library.
-// What the atom's fields do not use of its size is passed over.
+// Reads the next atom. Unless the stream is forgiving, 'chap' and 'vmhd' atoms are rejected, as files with chapters or
+// pictures are not supported. Unused bytes of the atom are skipped.
 MP4Err MP4ParseAtom(MP4InputStream& stream, std::unique_ptr<MP4Atom>& atom);
 // An atom whose type is not among those allowed is read as one of the default type, and keeps its own.
 MP4Err MP4ParseAtomWithDefault(MP4InputStream& stream, std::span<const uint32_t> allowedTypes, uint32_t defaultType,

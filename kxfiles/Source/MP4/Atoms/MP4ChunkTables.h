@@ -1,5 +1,5 @@
-// Where samples lie: in chunks, of which each has a place in the file. Samples, chunks and sample descriptions count
-// from 1.
+// Location of the samples: they are stored in chunks, each of which has an offset in the file. Samples, chunks and
+// sample descriptions count from 1.
 #pragma once
 
 #include "kxfiles/Source/MP4/Atoms/MP4Atom.h"
@@ -13,7 +13,7 @@ struct MP4OffsetShift {
     uint64_t max = 0;
     int64_t delta = 0;
 };
-// For offsets in several ranges, which are in order and apart.
+// Several ranges, sorted and without overlap.
 using MP4OffsetShifts = std::span<const MP4OffsetShift>;
 
 // 'stco', and 'co64' with wider offsets.

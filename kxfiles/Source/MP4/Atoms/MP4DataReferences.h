@@ -1,13 +1,13 @@
-// Where the bytes of samples are: in the movie's own file, in its 'mdat' atoms, or in a file that an entry names. Files
-// that are named inside a file are never opened.
+// Where the bytes of samples are: in the movie's own file, in its 'mdat' atoms, or in a file that an entry names.
+// External files to which a file refers are never opened.
 #pragma once
 
 #include "kxfiles/Source/MP4/Atoms/MP4Atom.h"
 
 struct MP4FileMapping;
 
-// The bytes of the samples: of a new movie in memory, of one that was read in the file. There they are not loaded, and
-// several such atoms of a file become one.
+// The sample data. For a new movie they are in memory; for an opened file they stay in the file, and several such atoms
+// are merged into one.
 class MP4MediaDataAtom final : public MP4Atom {
 public:
     struct FileRange {

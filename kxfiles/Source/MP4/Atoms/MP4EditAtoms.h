@@ -1,4 +1,4 @@
-// The edits of a track: which stretches of its media play when. Edits count from 1.
+// The edits of a track: which parts of its media play at what time. Edits count from 1.
 #pragma once
 
 #include "kxfiles/Source/MP4/Atoms/MP4Atom.h"

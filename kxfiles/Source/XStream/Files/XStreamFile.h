@@ -1,7 +1,7 @@
 // One open sound file: its data format and counts, its bytes and packets of sound, and its properties. Each file format
 // derives from it, parses its header in OpenFromDataSource() and writes its sizes back in UpdateSize().
 //
-// It takes no lock itself: whoever shares one between threads calls it through its Gate().
+// It does not lock itself: to share it between threads, call it through its Gate().
 #pragma once
 
 #include <memory>
@@ -18,7 +18,7 @@ struct FSRef;
 
 class XStreamFile {
 public:
-    // Packets that are read. `buffer` is all the room there is: fewer packets come when it is too small.
+    // A request to read packets. Returns fewer packets if `buffer` is too small.
     struct PacketRead {
         int64_t startPacket = 0;
         uint32_t numPackets = 0;  // wanted, then delivered
@@ -68,8 +68,8 @@ public:
     virtual OSStatus Optimize();
     bool IsOptimized() const { return m_optimized; }
 
-    // ---- The sound. Bytes count from its start. A read that is cut short by its end returns kFileEnd with what there
-    // was.
+    // ---- The sound. Byte positions count from its start. A read that reaches the end returns kFileEnd with the
+    // available data.
 
     virtual OSStatus ReadBytes(XStreamAccess access, int64_t startByte, std::span<uint8_t> buffer, uint32_t& numBytes);
     virtual OSStatus WriteBytes(
@@ -138,8 +138,7 @@ protected:
     virtual void SetNumBytes(int64_t count) { m_numBytes = count; }
     virtual void SetNumPackets(int64_t count) { m_numPackets = count; }
 
-    // What stands behind the properties. Cookies and layouts are handed out as bytes, a layout's in the machine's
-    // order.
+    // Implementation of the properties. Cookies and layouts are returned as bytes, layouts in native byte order.
     virtual OSStatus GetMagicCookieDataInfo(XStreamPropertyInfo&) { return kXStreamUnsupportedProperty; }
     virtual OSStatus GetMagicCookieData(std::vector<uint8_t>&) { return kXStreamUnsupportedProperty; }
     virtual OSStatus SetMagicCookieData(std::span<const uint8_t>) { return kXStreamNoChunk; }

@@ -1,4 +1,4 @@
-// Lets one thread at a time use a file object, and none once it is being closed.
+// A lock for a file object: only one thread at a time can use it, and none once it is being closed.
 #pragma once
 
 #include <atomic>
@@ -8,14 +8,15 @@
 
 class XStreamUseGate {
 public:
-    // Waits for its turn and returns the status of `use`; kXStreamClosing, without calling it, once closing has begun.
+    // Waits for the lock and returns the status of `use`. Once closing has begun, returns kXStreamClosing without
+    // calling it.
     OSStatus pass(auto use)
     {
         const std::lock_guard lock(m_mutex);
         return m_closing ? kXStreamClosing : OSStatus(use());
     }
 
-    // Turns away all who wait or come later, waits for the one inside, and returns the status of `close`.
+    // Rejects all waiting and later callers, waits for the current one, and returns the status of `close`.
     OSStatus passForClosing(auto close)
     {
         if (m_closing.exchange(true))

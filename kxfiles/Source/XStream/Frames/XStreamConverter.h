@@ -1,5 +1,5 @@
-// Turns the packets of a file object into frames of the caller's format, or such frames into packets. It has a position
-// of its own: a read that starts where the last one ended goes on, any other one seeks.
+// Converts the packets of a file object to frames of the caller's format, or such frames to packets. It has its own
+// position: a read that starts where the last one ended continues, any other read seeks.
 //
 // Operations may come from any thread, and run one at a time. All but ReadFrames() throw a CAXException when they fail.
 #pragma once
@@ -16,7 +16,7 @@ public:
     ~XStreamConverter();
 
     void Open(std::shared_ptr<XStreamFile> file, bool forWriting);
-    // Waits for a read that is running, and writes what an encoder still holds. It is closed even when that fails.
+    // Waits for a running read, and flushes the encoder. It is closed even if that fails.
     void Close();
 
     // Linear PCM, interleaved unless it is written. Without a layout the one from before stays.
@@ -27,8 +27,9 @@ public:
     // Null when the formats are the same, or the converter is pooled.
     AudioConverter* PlatformConverter();
 
-    // Fills in the request's status and count, and calls its completion routine, in every case. Frames that did not
-    // come are silence, and the status says why. Once closed it leaves the buffer alone, which may be gone by then.
+    // Always sets the request's status and count, and calls its completion routine. Missing frames are filled with
+    // silence, and the status contains the reason. After Close(), the buffer is not accessed, as it may no longer
+    // exist.
     void ReadFrames(XStreamFrameRequest& request) noexcept;
 
     // Appends the frames; without a client format they are packets of the file. Channels that are not interleaved lie

@@ -1,5 +1,5 @@
-// What an XStreamRef stands for. A reference is a number that is never given out twice, not an address: one of a stream
-// that is closed finds nothing, on whatever thread it is still used.
+// The object for an XStreamRef. A reference is a unique number instead of an address, so using the reference of a
+// closed stream is safe on any thread: it is simply not found.
 #pragma once
 
 #include "kxfiles/Source/XStream/Frames/XStreamConverter.h"
@@ -16,7 +16,7 @@ public:
     static std::shared_ptr<XStreamHandle> Unregister(XStreamRef stream);
 
     XStreamFile& File() const { return *m_file; }
-    // Each has its own position, so that reading ahead is not disturbed by a caller who waits for other frames.
+    // The two converters have separate positions, so that synchronous reads do not disturb reading ahead.
     const std::shared_ptr<XStreamConverter>& Asynchronous() const { return m_converters[0]; }
     const std::shared_ptr<XStreamConverter>& Synchronous() const { return m_converters[1]; }
     std::span<const std::shared_ptr<XStreamConverter>> Converters() const { return m_converters; }

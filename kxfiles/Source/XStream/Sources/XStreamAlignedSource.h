@@ -1,6 +1,6 @@
 // Reads another source in whole blocks of 4096 bytes, through one buffer that all such sources share. The buffer lives
-// from the first SetBufferSize() until its last user has gone. A read goes straight to the inner source when it is
-// long, when there is no buffer, and when another thread is using it: no stream waits for the disk of another.
+// from the first SetBufferSize() until its last user has gone. A read bypasses the buffer if it is long, if there is no
+// buffer, or if another thread is using it, so that no stream waits for another stream's disk.
 #pragma once
 
 #include <memory>
