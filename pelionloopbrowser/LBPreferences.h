@@ -1,9 +1,9 @@
-// Where loops, their index files and instrument libraries lie, and what the user has chosen in the loop browser.
+// Folders of loops, index files and instrument libraries, and the user's settings of the loop browser.
 //
 //     const auto loops = LBPreferences::sharedPreferences().userLoopLibraryFolder();
 //
-// Each call reads the user's settings anew, so a folder that was changed there counts at once. No folder is made here,
-// and none need exist. Main thread only.
+// Each call reads the current settings, so changes take effect at once. Folders are not created here, and need not
+// exist. Main thread only.
 #pragma once
 
 #include <QString>
@@ -28,7 +28,7 @@ public:
     int loopBrowserSelectedView() const;
     void setLoopBrowserSelectedView(int tag);
     bool isLoopSearchKeyLimited() const { return false; }
-    // Whether new loops go to this user's library, and not to that of all users.
+    // Whether new loops are added to the user's own library instead of the shared one.
     bool indexToUserDirectoryEnabled() const;
     void setIndexToUserDirectoryEnabled(bool enabled);
 
@@ -60,7 +60,7 @@ public:
     QString factorySamplerFolder() const;
     QString factorySamplerInstrumentsFolder() const;
 
-    // The folder of that path with ".localized" added when there is one, else the path itself.
+    // Returns the path with ".localized" appended if such a folder exists, otherwise the path itself.
     static QString checkLocalizedFolder(const QString& path);
 
 private:

@@ -1,4 +1,4 @@
-// What the loop browser draws and says: pictures and colours by number and state, texts, and the keywords to search by.
+// Resources of the loop browser: pictures and colours by id and state, texts, and keywords.
 //
 //     LBResourceProvider::initialize();                                        // before the first window
 //     auto& resources = JxResourceProvider::defaultResourceProvider();
@@ -43,7 +43,7 @@ enum : int {
 
 namespace LBColor {
 enum : int {
-    AudioRow,  // behind the rows of results; in other states there is none
+    AudioRow,  // background of result rows; only exists in some states
     SoftwareRow,
     WebRow,
     Edge,
@@ -54,7 +54,7 @@ enum : int {
 
 class LBResourceProvider : public JxResourceProvider {
 public:
-    // Makes one the default provider, unless it is already.
+    // Creates and installs it as the default provider, unless that has been done.
     static void initialize();
     // The default provider; the first call makes it.
     static LBResourceProvider& shared();
@@ -77,7 +77,7 @@ public:
     static QStringList genreKeywords();
     static QStringList moodKeywords();
 
-    // What the pointer takes along when a loop is dragged: its name on a plate that fits. `offset`, when given, gets
-    // the place in the picture at which it is held.
+    // The drag picture of a loop: its name on a background of matching size. `offset`, if given, receives the position
+    // of the mouse within the picture.
     Picture dragImageForString(const QString& title, bool isMidi, QPoint* offset = nullptr);
 };

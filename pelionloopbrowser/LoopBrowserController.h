@@ -1,5 +1,5 @@
-// The way into the loop browser for the program that has one: opens browsers, tells them what happens outside, and
-// maintains the folders of loops that they search. Main thread only.
+// The host program's entry point to the loop browser: opens browsers, notifies them of changes in the host, and manages
+// the indexed folders. Main thread only.
 //
 //     m_browser = LoopBrowserController::createLoopBrowserWindowController(host);
 //     m_browser->showWindow();
@@ -24,7 +24,7 @@ public:
 
     enum class ViewMode : bool { OwnWindow, ViewOfHost };
 
-    // All browsers use the functions that came last. Include Browser/LoopBrowserWindowController.h to use what is
+    // All browsers use the functions of the latest call. Include Browser/LoopBrowserWindowController.h to use what is
     // returned. The first call opens the index of loops.
     static std::unique_ptr<LoopBrowserWindowController> createLoopBrowserWindowController(
         const LBPelionFunctions& functions, ViewMode viewMode = ViewMode::OwnWindow,
@@ -32,9 +32,9 @@ public:
     // At the end of the program, after the last browser.
     static void deleteSharedObjects();
 
-    // A loop has ended by itself, or was stopped by something else than a browser.
+    // Call it when a loop has ended, or was stopped by other code than a browser.
     static void sendPelionDidStopPrelisteningToRegisteredLoopBrowsers();
-    // The song was started or stopped.
+    // Call it when the song was started or stopped.
     static void sendPelionDidChangeTransportStatusToRegisteredLoopBrowsers();
 
     // The loops and the index for all users of the machine. Set before the first browser is made.
@@ -43,14 +43,14 @@ public:
     static void setLoopIndexFolder(const QString& path);
     static QString loopIndexFolder();
 
-    // Adds a folder to the user's library, where it lies, and indexes it. Returns when that is done; the program goes
-    // on meanwhile. Nothing happens for what is no folder.
+    // Adds a folder to the user's library in place, and indexes it. Returns when that is finished, running the event
+    // loop meanwhile. Does nothing if the path is not a folder.
     static void addIndexDirectory(const QString& path);
-    // Returns when it is done.
+    // Reindexes a folder synchronously.
     static void reIndexDirectory(const QString& path);
-    // Forgets a folder. One that lies in the user's library is deleted from there; any other one stays on the disk.
+    // Removes a folder from the index. A folder inside the user's library is deleted; others stay on disk.
     static void deleteIndexDirectory(const QString& path);
-    // Whether the folder's loops are found.
+    // Whether searches include the folder's loops.
     static void setIndexDirectoryEnabled(const QString& path, bool enabled);
     struct IndexDirectory {
         QString path;
@@ -58,15 +58,15 @@ public:
         long size = 0;  // the number of loops
     };
     static std::vector<IndexDirectory> indexFilesDictionaries();
-    // Runs the program's event loop until indexing in the background has ended. When `isCanceled` returns true, which
-    // is asked again and again, indexing is given up.
+    // Runs the event loop until background indexing has ended. `isCanceled` is polled; if it returns true, indexing is
+    // cancelled.
     static void waitForEndOfIndexing(const std::function<bool()>& isCanceled = {});
 
-    // Gives the keyword buttons their first keywords back.
+    // Resets the keyword buttons to their defaults.
     static void resetButtonLayout();
 
-    // What the pointer takes along when a loop is dragged; see LBResourceProvider.
+    // The drag picture of a loop; see LBResourceProvider.
     static Picture dragImageForString(const QString& title, bool isMidi, QPoint* dragImageOffset = nullptr);
-    // The loop of that name. A tempo or root note other than 0 must fit; one of 0 is filled in.
+    // Finds a loop by name. Tempo and root note must match unless they are 0; then they are set to the loop's values.
     static std::optional<QString> findPathForLoopnameTempoRootNote(const QString& name, int& tempo, int& rootNote);
 };

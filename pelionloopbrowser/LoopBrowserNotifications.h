@@ -1,4 +1,4 @@
-// Through these the loop browsers, the manager of content packs and the program that opens them keep in step. Posted to
+// Notifications between the loop browsers, the content pack manager and the host program. Posted to
 // NotificationCenter::defaultCenter() on the main thread; the sender is null unless it is named here.
 #pragma once
 
@@ -8,15 +8,15 @@
 
 namespace loopbrowser {
 
-// Other loops are there, or other packs are enabled: first the one, then the other.
+// Posted before and after the set of loops or enabled packs changes.
 inline constexpr NotificationName<> loopLibraryWillChange {"DfSearchEngineLoopLibraryWillChange Notification"};
 inline constexpr NotificationName<> loopLibraryChanged {"DfSearchEngineLoopLibraryChanged Notification"};
 // A folder of loops was switched on or off.
 inline constexpr NotificationName<> hiddenPrefsChanged {"DfSearchEngineHiddenPrefsChanged"};
-// The keyword buttons are those that came with the program again.
+// The keyword buttons were reset to their defaults.
 inline constexpr NotificationName<> resetKeywordButtons {"SearchEngineResetKeywordButtons Notification"};
 
-// Any code can have loops added as though they were dropped on a browser; the second is for single files.
+// Post these to add loops as if they had been dropped on a browser; the second is for single files.
 struct AddedPaths {
     QStringList paths;
 };
@@ -24,12 +24,12 @@ inline constexpr NotificationName<AddedPaths> addDirectories {"DfSearchEngineAdd
 inline constexpr NotificationName<AddedPaths> addSingleFiles {"DfSearchEngineAddSingleFilesNotification"};
 inline constexpr NotificationName<> addDirectoriesFinished {"DfSearchEngineAddDirectoriesFinished Notification"};
 
-// Between the browsers; the sender is the LBLoopBrowserController.
+// Posted between browsers; the sender is the LBLoopBrowserController.
 inline constexpr NotificationName<> didStartPrelistening {"LBLoopBrowserDidStartPrelistening"};
 inline constexpr NotificationName<> didChangeButtonLayout {"LBLoopBrowserDidChangeButtonLayout"};
 inline constexpr NotificationName<> didChangePrelistenVolume {"LBLoopBrowserDidChangePrelistenVolume"};
 
-// By the program that opened the browsers.
+// Posted by the host program.
 inline constexpr NotificationName<> pelionDidStopPrelistening {"LBPelionDidStopPrelistening"};
 inline constexpr NotificationName<> pelionDidChangeTransportStatus {"LBPelionDidChangeTransportStatus"};
 inline constexpr NotificationName<> signatureChanged {"SignatureChanged Notification"};

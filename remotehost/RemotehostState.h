@@ -1,4 +1,4 @@
-// Carries out what a client asks through the page.
+// Executes the client's commands from the shared page.
 #pragma once
 
 #include <atomic>
@@ -13,25 +13,25 @@
 
 class RemotehostState {
 public:
-    // Knows the bundle that CORVINA_LV2_BUNDLE names, or without that all bundles.
+    // Uses the bundle in the environment variable CORVINA_LV2_BUNDLE; without it, all installed bundles.
     explicit RemotehostState(remotehost::Page& page);
 
-    // Returns when the client says so, or has not said anything for 20 seconds.
+    // Runs until the client sends Quit, or nothing for 20 seconds.
     void serve();
-    // Goes up as long as it serves, and nothing hangs. Thread-safe.
+    // Incremented continuously while serving, so that a watchdog can detect hangs. Thread-safe.
     static inline std::atomic<uint32_t> numTurns = 0;
 
 private:
     using Bytes = std::vector<uint8_t>;
 
-    // False: the client wants it to end.
+    // Returns false if the client has sent Quit.
     bool carryOut(remotehost::Command command);
     int16_t open();
     int16_t play();
     int16_t tellSize();
     int16_t fetch();
     void copyReply();
-    // None when the component that is open lacks it, or none is open.
+    // Returns nullopt if no component is open or it lacks the property.
     std::optional<Bytes> property(uint32_t property) const;
     std::optional<Bytes> replacedPlugIns() const;
     bool isOpen() const { return m_isBundleOpen || m_plugIn; }

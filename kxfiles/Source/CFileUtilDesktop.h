@@ -17,7 +17,7 @@ int32_t CFileUtilGetTrashRef(int16_t volume, CFileRef* trash);
 // `isInUse`: a result other than 0 prevents the move and is returned.
 int32_t CFileUtilMoveToTrash(const CFileRef& item, const std::function<int16_t(const CFileRef&)>& isInUse = nullptr);
 
-// Removes a folder with all that it holds: for good, answering 0 or -1, or into the trash.
+// Deletes a folder recursively (returns 0 or -1), or moves it to the trash.
 int32_t CFileUtilEmptyAndDeleteDir(const CFileRef& folder, bool immediately);
 
 // The comment that file managers show. kFileNotFound for a missing item, and where no comment can be stored.

@@ -1,5 +1,5 @@
-// Makes a record of the index of one loop file, with the keywords by which it is found: those of its own search tags,
-// else those that its name and its folders have.
+// Creates the index record of a loop file with its keywords, from the file's search tags or, without any, from the
+// names of the file and its folders.
 #pragma once
 
 #include <atomic>
@@ -19,19 +19,18 @@ public:
         std::vector<SearchKey> keywords;
     };
 
-    // How a file is read; tests bring files that do not exist.
+    // The function that reads a file; tests replace it to simulate files.
     using Read = std::function<LoopFile(const std::string& path)>;
     explicit CFileIndexer(Read read = readLoopFile, const NameKeywords& names = NameKeywords::shared());
 
-    // What the index would have of the file. None when it is no loop, or has no keyword. Changes nothing; from any
-    // thread.
+    // Returns the index entry for a file; nullopt if it is not a loop or has no keywords. Thread-safe.
     std::optional<Entry> entryFor(const std::string& path) const;
 
-    // Adds the file to the index, or reads it again for the record of that number. False when it cannot be indexed; a
-    // record that exists stays as it is then. Throws a CException when the index cannot be written.
+    // Adds the file to the index, or updates the record `existingFileID`. Returns false if it cannot be indexed; an
+    // existing record is then unchanged. Throws a CException if the index cannot be written.
     bool indexFile(const std::string& path, CIndexFile& index, int32_t existingFileID = 0) const;
 
-    // Whether indexFile() deletes files from the disk that turn out not to be loops. Files that cannot be read stay.
+    // Whether indexFile() deletes files from disk that are not loops. Unreadable files are kept.
     void setDeleteNotIndexableFiles(bool delete_) { m_deleteNotIndexableFiles = delete_; }
     bool deleteNotIndexableFiles() const { return m_deleteNotIndexableFiles; }
 

@@ -2,14 +2,14 @@
 //
 //     const auto file = CIndexFile::create(path, "/home/ann/Loops");
 //     file->addRecord(record, {SearchKey("Drums"), SearchKey("Kick")});
-//     file->flush();                                      // only now is the file good again
+//     file->flush();                                      // marks the file as consistent
 //
 //     const CIndexFile::Reading index(*file);             // a search
 //     for (const auto fileID : index.filesWithKeyword("Drums"))
 //         show(*index.record(fileID));
 //
-// One thread changes the index while others read it; readers never wait for the disk. A file that was being changed
-// when the program ended is Damaged when it is opened again.
+// One thread can change the index while others read it; readers never block on the disk. If the program ends during a
+// change, the file is Damaged when it is opened again.
 #pragma once
 
 #include <map>
@@ -33,13 +33,13 @@ class CIndexFile : public ztcore::CSharedObject {
 public:
     using Record = std::shared_ptr<const CFileIndexInfo>;
 
-    // Makes an empty index for a folder. Throws a CException when the file cannot be made, or the folder's path is too
-    // long.
+    // Creates an empty index for a folder. Throws a CException if the file cannot be created or the folder's path is
+    // too long.
     static CIndexFileRef create(const std::string& path, const std::string& rootDirectory);
-    // Reads an index. Throws a CException when the file cannot be read. One of another version stays unread.
+    // Loads an index. Throws a CException if the file cannot be read. The contents of other versions are ignored.
     static CIndexFileRef open(const std::string& path);
 
-    // Flushes the file. What fails is logged, and the file is Damaged when it is opened again.
+    // Flushes the file. Errors are logged, and the file is then Damaged when it is opened again.
     ~CIndexFile() override;
 
     const std::string& path() const { return m_path; }
@@ -48,21 +48,21 @@ public:
     IndexState state() const { return header().state; }
     bool isEnabled() const { return header().enabled; }
     bool isSearched() const;
-    bool isWebContent() const { return m_isWebContent; }  // lists loops that may not be on this disk
-    void setWebContent(bool isWebContent) { m_isWebContent = isWebContent; }  // before others know the file
-    // A file that may only be read: changes to it last until it is closed.
+    bool isWebContent() const { return m_isWebContent; }  // lists loops that may not be downloaded yet
+    void setWebContent(bool isWebContent) { m_isWebContent = isWebContent; }  // call it before sharing the object
+    // True for read-only files: changes are only kept in memory.
     bool isReadOnly() const { return m_readOnly; }
 
-    // The current index, which does not change as long as this lives. Keep it short: it holds up indexing.
+    // Scope guard for reading: the index does not change during its lifetime. Keep it short, as it blocks indexing.
     class Reading {
     public:
         explicit Reading(const CIndexFile& file) : m_file(file), m_lock(file.m_mutex) {}
 
-        // By number: the record n is at n - 1. Deleted ones are there too. A record may outlive the reading.
+        // Record n is at index n - 1. Includes deleted records. A record may outlive this guard.
         std::span<const Record> records() const { return m_file.m_records; }
-        // Throws a CException when there is none of that number.
+        // Throws a CException if the number is invalid.
         const Record& record(int32_t fileID) const { return m_file.recordWithID(fileID); }
-        // The record of that file, or null when there is none. It is a deleted one when there is no other.
+        // Returns the file's record, or null. A deleted record is only returned if there is no other.
         Record recordOfFile(std::string_view path) const;
         // Sorted by number.
         std::vector<uint32_t> filesWithKeyword(const SearchKey& keyword) const;
@@ -73,17 +73,17 @@ public:
         std::unique_lock<std::mutex> m_lock;
     };
 
-    // Changes. Each throws a CException when the disk refuses it. A record and its keywords change together.
+    // Changes. These throw a CException on disk errors. A record and its keywords are changed atomically.
     int32_t addRecord(CFileIndexInfo record, std::span<const SearchKey> keywords);  // returns its new number
     void replaceRecord(int32_t fileID, CFileIndexInfo record, std::span<const SearchKey> keywords);
     void setRecordDeleted(int32_t fileID, bool deleted);
     void setState(IndexState state);  // stored with the next flush
     void setEnabled(bool enabled);    // stored at once
-    // Takes all records out, such as those of a damaged file.
+    // Removes all records, for instance from a damaged file.
     void clear();
-    // Writes what has changed, waits until it has reached the disk, and marks the file as good.
+    // Writes all changes, waits until they have reached the disk, and marks the file as consistent.
     void flush();
-    // Deletes the file. The object must not be changed any more.
+    // Deletes the file. Do not change the object afterwards.
     void removeFromDisk();
 
 private:
@@ -100,7 +100,7 @@ private:
     void storeRecord(const CFileIndexInfo& record);
     void storeHeader(uint32_t consistencyMark);
     void storeKeywords();
-    // Return the system's error, or 0.
+    // These return an errno value, or 0.
     int write(std::span<const uint8_t> bytes, uint64_t position);
     int read(std::span<uint8_t> bytes, uint64_t position) const;
     void synchronise();
@@ -110,15 +110,17 @@ private:
     bool m_readOnly = false;
     bool m_isWebContent = false;
 
-    std::mutex m_disk;            // held by who changes the index, also while the disk is waited for
+    std::mutex m_disk;            // held while changing the index, including disk access
     bool m_recordsDirty = false;  // under m_disk
     bool m_headerDirty = false;   // under m_disk
 
-    mutable std::mutex m_mutex;  // guards what follows; who changes it holds m_disk too, so m_disk is enough to read it
+    // guards the members below; changing them also requires m_disk, so holding m_disk is enough for reading
+    mutable std::mutex m_mutex;
     CIndexFileHeader m_header;
     std::vector<Record> m_records;
-    std::unordered_multimap<std::string_view, int32_t> m_paths;  // of the records, whose texts these are
-    std::map<SearchKey, std::vector<uint32_t>> m_keywords;  // the records that have a keyword, in the order they got it
+    std::unordered_multimap<std::string_view, int32_t> m_paths;  // paths of the records; the views point into them
+    // numbers of the records with each keyword, in order of assignment
+    std::map<SearchKey, std::vector<uint32_t>> m_keywords;
 };
 
 }  // namespace loop

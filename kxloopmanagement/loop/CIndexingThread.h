@@ -1,9 +1,8 @@
-// Brings the index of a folder up to date with the loops that are there: takes out those that are gone, reads those
-// that have changed, and adds new ones.
+// Updates the index of a folder: removes deleted loops, re-reads changed ones, and adds new ones.
 //
 //     IndexingCounts counts;
-//     CIndexingThread indexing(index, indexer, counts, tell);  // works until it is done, and calls tell() then
-//     indexing.cancel();                                       // returns when it has stopped; what is indexed stays
+//     CIndexingThread indexing(index, indexer, counts, tell);  // calls tell() when it is finished
+//     indexing.cancel();                                       // waits until it has stopped; indexed loops are kept
 #pragma once
 
 #include <atomic>
@@ -15,17 +14,17 @@ namespace loop {
 
 struct IndexingCounts {
     std::atomic<long> indexed = 0;     // new files
-    std::atomic<long> notIndexed = 0;  // no loops, or unreadable, folders too
+    std::atomic<long> notIndexed = 0;  // not loops or unreadable; includes folders
 };
 
-// Does it all on the calling thread. The index is Complete afterwards, or Incomplete when it was cancelled or has
-// failed. False when it has failed: the disk refused the index.
+// Runs synchronously on the calling thread. Afterwards the index is Complete, or Incomplete if it was cancelled or has
+// failed. Returns false if the index could not be written.
 bool updateIndex(
     CIndexFile& index, const CFileIndexer& indexer, IndexingCounts& counts, const std::atomic<bool>& cancel = false);
 
 class CIndexingThread {
 public:
-    // Works with less priority than the calling thread. `finished` is called at the end, on the thread that has worked.
+    // Runs with lower priority than the calling thread. `finished` is called at the end, on the indexing thread.
     CIndexingThread(
         CIndexFileRef index, const CFileIndexer& indexer, IndexingCounts& counts, std::function<void()> finished);
     ~CIndexingThread() { cancel(); }

@@ -1,6 +1,6 @@
-// All index files of the process, one for each indexed folder, and the work that keeps them up to date.
+// All index files of the process, one for each indexed folder, and the thread that updates them.
 //
-// One thread calls it, in the program the main thread.
+// Use it from one thread; the program uses the main thread.
 #pragma once
 
 #include <map>
@@ -14,30 +14,29 @@ namespace loop {
 
 class CSearchEngine {
 public:
-    // Reads the index files in the folders of IndexFolders::current(). Of two for the same folder the one that is
-    // complete counts, else the first.
+    // Loads the index files in the folders of IndexFolders::current(). If there are two for the same folder, uses the
+    // complete one, otherwise the first.
     explicit CSearchEngine(CFileIndexer::Read read = readLoopFile);
     ~CSearchEngine();
 
-    // By the path of their folder, in its order.
+    // Key: path of the indexed folder.
     const std::map<std::string, CIndexFileRef>& indexFiles() const { return m_indexFiles; }
-    // Null when the folder is not indexed.
+    // Returns null if the folder is not indexed.
     CIndexFileRef findIndexFile(const std::string& rootDirectory) const;
-    // Throws a CException when a new one cannot be made.
+    // Throws a CException if a new one cannot be created.
     CIndexFileRef findOrCreateIndexFile(const std::string& rootDirectory);
-    // Also from the disk.
+    // Also deletes the file.
     void removeIndexFile(const CIndexFileRef& index);
 
-    // One folder at a time: a run that is still going is cancelled. `finished` is called on the thread that has
-    // indexed.
+    // Only one folder at a time: a running indexing is cancelled. `finished` is called on the indexing thread.
     void startIndexing(const CIndexFileRef& index, std::function<void()> finished);
-    // The same from scratch, beside the index that there is: searches go on in that one until finishNewIndex().
+    // Indexes from scratch into a new file; searches use the existing index until finishNewIndex().
     void startNewIndex(const std::string& rootDirectory, std::function<void()> finished);
     bool hasNewIndex(const std::string& rootDirectory) const;
-    // Puts it in the place of the former one. When it is not complete it is dropped, and the answer false.
+    // Replaces the old index by the new one. If the new one is incomplete, discards it and returns false.
     bool finishNewIndex(const std::string& rootDirectory);
     void dropNewIndex(const std::string& rootDirectory);
-    // Returns when it is done; false when it has failed.
+    // Indexes synchronously; returns false on failure.
     bool indexNow(const CIndexFileRef& index);
     void cancelIndexing();
     bool isIndexing() const { return m_thread && m_thread->isRunning(); }
@@ -45,10 +44,10 @@ public:
     IndexingCounts& counts() { return m_counts; }
     CFileIndexer& indexer() { return m_indexer; }
 
-    // The words of the keyword dictionary that loops of enabled folders have, sorted.
+    // The keywords of the dictionary that are used by loops in enabled folders, sorted.
     std::vector<SearchKeyInfo> knownKeywords() const;
 
-    // Where new index files go: to the folder for all users when both are off.
+    // Where new index files are stored; if both are off, in the folder for all users.
     void setIndexToUserDirectoryEnabled(bool enabled) { m_indexToUserDirectory = enabled; }
     bool indexToUserDirectoryEnabled() const { return m_indexToUserDirectory; }
     void setIndexToOldIndexDirectoryEnabled(bool enabled) { m_indexToOldDirectory = enabled; }
@@ -63,10 +62,10 @@ private:
     CFileIndexer m_indexer;
     IndexingCounts m_counts;
     std::map<std::string, CIndexFileRef> m_indexFiles;
-    CIndexFileRef m_newIndex;  // of startNewIndex()
+    CIndexFileRef m_newIndex;  // created by startNewIndex()
     bool m_indexToUserDirectory = false;
     bool m_indexToOldDirectory = false;
-    std::unique_ptr<CIndexingThread> m_thread;  // goes first
+    std::unique_ptr<CIndexingThread> m_thread;  // declared last, so that it is destroyed first
 };
 
 }  // namespace loop

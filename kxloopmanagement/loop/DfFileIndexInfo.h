@@ -1,4 +1,4 @@
-// A loop that the index knows. A value, cheap to copy; it stays valid when the index changes.
+// An indexed loop. A value type that is cheap to copy and stays valid when the index changes.
 #pragma once
 
 #include <string>
@@ -17,13 +17,13 @@ public:
     std::string_view fileName() const { return m_record->fileName.view(); }  // the absolute path
     bool isWebLoop() const { return m_isWebLoop; }
 
-    // Without its fraction; 0 for a tempo that no loop can have.
+    // Truncated to an integer; 0 for invalid tempos.
     int wholeTempo() const;
 
-    // Instrument, subtype, genre and moods, as far as the loop has them. Valid as long as this.
+    // Instrument, subtype, genre and moods, if the loop has them. Valid as long as this object.
     std::vector<std::string_view> allKeywords() const;
 
-    // "Drums-Kick"; "" for a loop without instrument. A "/" in a keyword is a "|" here.
+    // For example "Drums-Kick"; "" for a loop without instrument. "/" in a keyword is replaced by "|".
     std::string iconName() const;
 
 private:

@@ -1,4 +1,4 @@
-// A keyword as the user sees it, and as loops carry it. A value.
+// A keyword in the user's language and as stored in loops. A value type.
 #pragma once
 
 #include <string>
@@ -21,8 +21,8 @@ public:
     void setKeyword(std::string keyword) { m_realKeyword = std::move(keyword); }
     void setLocalizedKeyword(std::string keyword) { m_localizedKeyword = std::move(keyword); }
 
-    // A number for menus and buttons: the keyword's place among those that loops have, from 1000 on for a keyword that
-    // stands for several, such as "Brass"; kNone when no loop has it. Searches go by keyword().
+    // A number for menus and buttons: the keyword's index among those that loops have; 1000 or more for keywords that
+    // stand for several, such as "Brass"; kNone if no loop has it. Use keyword() for searches.
     int searchKeyIndexNumber() const { return m_searchKeyIndexNumber; }
 
     // By the text that the user sees.

@@ -1,5 +1,5 @@
-// What all DfSearchEngineWrapper objects share: the index, what is searched for, and the answers, in the terms of the
-// index. Main thread only.
+// The state shared by all DfSearchEngineWrapper objects: index, search criteria and results, in terms of the index.
+// Main thread only.
 #pragma once
 
 #include <map>
@@ -18,7 +18,7 @@ public:
     using Paths = std::vector<std::string>;
     using Keywords = std::vector<DfLocalizedKeyword>;
 
-    // Made with the first call.
+    // Created by the first call.
     static DfSearchEngineInnerWrapper& sharedInnerWrapper();
     static void deleteSharedInnerWrapper();
 
@@ -36,7 +36,7 @@ public:
     };
     Parameters& parameters() { return m_parameters; }
 
-    // The loops found, and for each keyword that one of them has, the places of those that have it.
+    // The loops that were found and, for each of their keywords, the indices of the loops that have it.
     struct SearchResult {
         Infos loops;
         std::map<std::string, std::vector<size_t>> keywords;
@@ -52,7 +52,7 @@ public:
     std::optional<std::string> findPathForLoopname(const std::string& name, int& tempo, int& rootNote) const;
     Paths findLoopFamilyForName(const std::string& stem) const;
 
-    // How many files the last run could not index, once; how many it has added is remembered.
+    // Returns the number of files that the last run could not index, and resets it. Stores the number of added files.
     long takeCounts();
     long indexedFilesInLastIndexing() const { return m_indexedFilesInLastIndexing; }
 
@@ -63,7 +63,7 @@ public:
     Keywords localizedKeywordsForInfos(const Infos& infos) const;
 
 private:
-    // Calls visit(reading, isWebContent) for each index file that takes part in searches.
+    // Calls visit(reading, isWebContent) for each enabled index file.
     void forEachIndex(auto visit) const;
     // Calls visit(info) for each loop in these.
     void forEachLoop(auto visit) const;

@@ -1,4 +1,4 @@
-// A loop that a search has found. A value, cheap to copy; two are equal when they are the same file.
+// A loop in search results. A value type that is cheap to copy; equal if the file is the same.
 #pragma once
 
 #include <cmath>
@@ -23,14 +23,14 @@ public:
 
     // Everything but the file's name.
     struct Facts {
-        float length = 0;            // in seconds; 0 for what is no loop
-        float tempo = 0;             // beats per minute; -1 for what is no loop
+        float length = 0;            // in seconds; 0 if it is not a loop
+        float tempo = 0;             // beats per minute; -1 if it is not a loop
         int rootNote = kNoRootNote;  // 0 to 11: semitones above C
         int numberOfBeats = 0;
-        bool isMidiFile = false;  // has notes besides its sound
+        bool isMidiFile = false;  // also contains notes
         DfSignature signature;
-        int fileMatch = 0;       // what the browser's match function has returned
-        bool isWebLoop = false;  // known, but not on this disk
+        int fileMatch = 0;       // result of the browser's match function
+        bool isWebLoop = false;  // known, but not downloaded yet
     };
 
     DfSearchEngineResultItem(std::string filename, const Facts& facts)
@@ -47,7 +47,7 @@ public:
     bool isWebLoop() const { return m_facts.isWebLoop; }
     DfSignature signature() const { return m_facts.signature; }
     int fileMatch() const { return m_facts.fileMatch; }
-    // Asks the browser's match function how well such a loop fits; the tempo is times 10000.
+    // Updates fileMatch() with the browser's match function. The tempo is passed in units of 1/10000 bpm.
     void updateFileMatch(const std::function<int(int rootNote, int tempo)>& match)
     {
         const bool isPossible = std::abs(m_facts.tempo) < loop::AdditionalFileInfo::kMaxTempo;

@@ -1,5 +1,5 @@
-// The loop library as a loop browser sees it: loops are searched by keyword, key, signature and name, and folders of
-// loops are indexed. Any number of these objects share one index; each remembers its own last result.
+// The loop browser's interface to the loop library: searches loops by keyword, key, signature and name, and indexes
+// folders of loops. All instances share one index; each has its own last result.
 //
 //     DfSearchEngineWrapper engine;
 //     engine.setSearchKeywordArray(engine.localizedKeywordsForRealKeywords({"Drums", "Acoustic"}));
@@ -8,8 +8,8 @@
 //         show(loop.filename(), loop.tempo());
 //
 // Texts and paths are UTF-8; a path keeps the bytes that the disk has, so make a QString of it with
-// QFile::decodeName(). Main thread only, but for isFileIndexable(). Nothing here throws: what fails returns an empty
-// value. Results have no order.
+// QFile::decodeName(). Main thread only, except isFileIndexable(). No exceptions are thrown: functions return an empty
+// value on failure. Results are unsorted.
 #pragma once
 
 #include <functional>
@@ -24,7 +24,7 @@
 #include "kxloopmanagement/loop/DfSearchEngineResultItem.h"
 #include "platform/base/NotificationName.h"
 
-// A folder whose indexing in the background has ended, whether it is complete, was cancelled or has failed.
+// Posted when background indexing of a folder has ended: completed, cancelled or failed.
 struct DfFinishedIndexing {
     std::string directory;
 };
@@ -43,7 +43,7 @@ public:
     static constexpr NotificationName<DfFinishedIndexing> indexingFinishedNotification {
         "QlIndexingFinishedNotificiation"};
 
-    // What a number of loops is for a folder that has no index.
+    // The "number of loops" for a folder without index.
     static constexpr long kNotFound = -1;
 
     DfSearchEngineWrapper();
@@ -51,18 +51,18 @@ public:
     DfSearchEngineWrapper(const DfSearchEngineWrapper&) = delete;
     DfSearchEngineWrapper& operator=(const DfSearchEngineWrapper&) = delete;
 
-    // The folders that hold index files: the user's own are read first, then those for all users, then those of an
-    // older program. Set them before the first object is made.
+    // The folders of index files, in order of reading: the user's own, those for all users, and those of an older
+    // program. Set them before creating the first object.
     static void setIndexDirectory(const std::string& path);
     static std::string indexDirectory();
     static void setOldIndexDirectory(const std::string& path);
     static std::string oldIndexDirectory();
     static void setUserIndexDirectory(const std::string& path);
     static std::string userIndexDirectory();
-    // Whether loops are listed that are not on this disk yet.
+    // Whether to list loops that are not downloaded yet.
     static void setWebVelvosEnabled(bool enabled);
     static bool webVelvosEnabled();
-    // Ends indexing and closes the index. The next object opens it again.
+    // Stops indexing and closes the index. The next instance opens it again.
     static void deleteSharedObjects();
 
     // "Drums-Kick" or "Drums" for the icon of an indexed loop, "" when it has no instrument; none for other files.
@@ -70,10 +70,11 @@ public:
     // The loop's kind of instrument in the user's language.
     static std::optional<std::string> localizedNameForFile(const std::string& path);
 
-    // What to search for. A loop is found when it has all keywords and passes every filter.
+    // Search criteria. A loop must have all keywords and match all filters.
     void setSearchKeywordArray(const Keywords& keywords);
     Keywords searchKeywordArray() const;
-    void setSearchNameFilter(const std::string& text);  // one letter: how the name begins; more: anywhere in the path
+    // one letter: start of the name; longer text: anywhere in the path
+    void setSearchNameFilter(const std::string& text);
     std::string searchNameFilter() const;
     void setSearchKeyType(int keyType);  // 0 any, 1 minor, 2 major, 3 neither, 4 both
     int searchKeyType() const;
@@ -85,35 +86,36 @@ public:
     Paths favoritePaths() const;
     void setSearchForFavorites(bool favoritesOnly);
     bool searchForFavorites() const;
-    void setSearchKeyFilterRange(int range);  // kept for callers; changes no search
+    void setSearchKeyFilterRange(int range);  // stored, but has no effect on searches
     int searchKeyFilterRange() const;
 
-    // Searches, and remembers which keywords the found loops have. Without keywords only favourites are found.
+    // Runs the search, and stores the keywords of the results. Without keywords, only finds favourites.
     Results doSearch();
-    // Of the last doSearch(): the loops under each keyword that at least one of them has ...
+    // Results of the last doSearch() by keyword ...
     const std::map<std::string, Results>& realKeywordResults() const { return m_keywordResultsDictionary; }
-    // ... and these keywords sorted, the one with most loops in front.
+    // ... and their keywords, sorted by number of loops, largest first.
     const std::vector<std::string>& sortedKeywordsFromResult() const { return m_sortedResultKeywords; }
 
-    // Other questions. "Filters" are key, key type and signature.
+    // Other queries. "Filters" are key, key type and signature.
     Results infoForPaths(const Paths& paths) const;  // in the order of the paths; those without a record are left out
     Results infoForFilters() const;
     Results infoForNoFilters() const;  // every loop there is
     Results infoForSearchString(const std::string& text) const;
     bool anyResultsForPaths(const Paths& paths) const;  // with the filters
     bool isFileIndexed(const std::string& path) const;
-    // Whether the file is a loop that can be indexed. Reads no more than its header. Thread-safe.
+    // Whether the file is a loop that can be indexed. Only reads its header. Thread-safe.
     bool isFileIndexable(const std::string& path) const;
-    // The path of a loop of that name. A tempo or root note other than 0 must fit; one of 0 is filled in.
+    // Finds a loop by name. Tempo and root note must match unless they are 0; then they are set to the loop's values.
     std::optional<std::string> findPathForLoopnameTempoRootNote(
         const std::string& name, int& tempo, int& rootNote) const;
-    // "Funk Beat 03.aif" has the family of all loops with "Funk Beat " in their name.
+    // Finds related loops: for "Funk Beat 03.aif", all loops with "Funk Beat " in their name.
     Paths loopFamilyForName(const std::string& fileName) const;
     float playDurationForFile(const std::string& path);  // in seconds, 0 when unknown
-    // Called for each result with its root note and its tempo times 10000; DfSearchEngineResultItem::fileMatch().
+    // Called for each result with its root note and its tempo in units of 1/10000 bpm; sets
+    // DfSearchEngineResultItem::fileMatch().
     void setFileMatchFunctionPointer(std::function<int(int rootNote, int tempo)> match);
 
-    // Keywords. A category is 0 all, 1 instruments, 2 their subtypes, 3 genres, 4 moods, 5 those of the favourites.
+    // Keywords. Categories: 0 all, 1 instruments, 2 instrument subtypes, 3 genres, 4 moods, 5 keywords of favourites.
     Keywords localizedKeywordsForCategory(int category) const;
     std::vector<std::string> realKeywordsForCategory(int category) const;
     Keywords localizedKeywordsForRealKeywords(
@@ -127,30 +129,30 @@ public:
     // Folders of loops. In the background: startIndexingForDirectory(), indexingFinishedNotification,
     // finishIndexingForDirectory(). The latter, like index1Directory(), returns how many files could not be indexed.
     bool startIndexingForDirectory(const std::string& path);
-    // The same from scratch. The folder's loops are found meanwhile as before.
+    // Indexes from scratch. Meanwhile, searches use the old index.
     bool startNewIndexForDirectory(const std::string& path);
-    // -1 if it failed. A folder whose indexing was cancelled or has failed is forgotten, or keeps the index that it had
-    // before a new one was started.
+    // Returns -1 on failure. If indexing was cancelled or has failed, the folder is removed or, if it was being
+    // reindexed, keeps its old index.
     long finishIndexingForDirectory(const std::string& path);
-    // Folders whose indexing was ended by the end of the program. Not all of their loops are found.
+    // Folders whose indexing was interrupted when the program exited, so that not all of their loops are indexed.
     Paths interruptedDirectories() const;
     void cancelIndexing();
     bool isBackgroundIndexingRunning() const;
-    long index1Directory(const std::string& path);  // returns when it is done; -1 when it failed
+    long index1Directory(const std::string& path);  // synchronous; returns -1 on failure
     long indexedFilesInLastIndexing() const;
-    bool deleteDirectory(const std::string& path);  // from the index; no loop is touched
+    bool deleteDirectory(const std::string& path);  // only removes it from the index; no files are deleted
     Paths indexFiles() const;                       // the indexed folders
     int numberOfIndexFiles() const;
     long totalNumberOfLoops() const;
-    long numberOfLoopsInIndexFile(const std::string& path) const;        // one less than there are records
-    long numberOfIndexFilesForDirectory(const std::string& path) const;  // the records
+    long numberOfLoopsInIndexFile(const std::string& path) const;        // number of records minus one
+    long numberOfIndexFilesForDirectory(const std::string& path) const;  // number of records
     bool isDirectoryEnabled(const std::string& path) const;
-    void setDirectoryEnabled(const std::string& path, bool enabled);  // whether its loops are found
+    void setDirectoryEnabled(const std::string& path, bool enabled);  // whether searches include its loops
     bool isWebContent(const std::string& path) const;
-    // Files that turn out not to be loops are deleted while their folder is indexed. Off at first.
+    // Whether indexing deletes files that are not loops. Default: off.
     void setDeleteNotIndexableFiles(bool delete_);
     bool deleteNotIndexableFiles() const;
-    // Where new index files go: to the folder for all users when both are off.
+    // Where new index files are stored; if both are off, in the folder for all users.
     void setIndexToUserDirectoryEnabled(bool enabled);
     bool indexToUserDirectoryEnabled() const;
     void setIndexToOldIndexDirectoryEnabled(bool enabled);

@@ -13,8 +13,8 @@ struct FolderScan {
     int unreadable = 0;                    // folders and files that the system refused
 };
 
-// Follows links, and looks into each folder once. Passes over names that begin with a dot, and over paths that are too
-// long for the index. Ends early when `cancel` becomes true.
+// Follows links, but visits each folder only once. Skips names that start with a dot, and paths that are too long for
+// the index. Stops when `cancel` becomes true.
 FolderScan scanFolder(const std::string& folder, const std::atomic<bool>& cancel);
 
 }  // namespace loop

@@ -1,5 +1,5 @@
-// Index files byte by byte: a header, a record for each loop, and a table that says which records have a keyword. All
-// numbers are big-endian, whatever the machine. Files of other programs have the same form, so it never changes.
+// The format of index files: a header, a record for each loop, and a table of the records for each keyword. All numbers
+// are big-endian. The format must not change, as it is shared with other programs.
 //
 //     offset 0                     header
 //     1064 + (n - 1) * 1464        record n
@@ -31,7 +31,7 @@ struct CIndexFileHeader {
     static constexpr uint32_t kConsistent = 0xABCDDCBA;
 
     uint32_t version = kVersion;
-    uint32_t consistencyMark = 0;  // kConsistent: the file was written whole
+    uint32_t consistencyMark = 0;  // kConsistent: the file was written completely
     bool enabled = true;           // the folder takes part in searches
     IndexState state = IndexState::New;
     uint32_t recordCount = 0;  // deleted ones too
@@ -40,7 +40,7 @@ struct CIndexFileHeader {
     FixedText<1025> rootDirectory;
 };
 
-// One for each keyword of each record.
+// One entry for each keyword of each record.
 struct KeywordTableEntry {
     static constexpr size_t kSize = 40;
 
@@ -59,7 +59,7 @@ std::array<uint8_t, CIndexFileHeader::kSize> encode(const CIndexFileHeader& head
 std::array<uint8_t, kRecordSize> encode(const CFileIndexInfo& record);
 std::array<uint8_t, KeywordTableEntry::kSize> encode(const KeywordTableEntry& entry);
 
-// Whatever the bytes are, texts end within their field.
+// Safe for damaged data: strings always end within their field.
 CIndexFileHeader decodeHeader(std::span<const uint8_t, CIndexFileHeader::kSize> bytes);
 void decode(std::span<const uint8_t, kRecordSize> bytes, CFileIndexInfo& record);
 KeywordTableEntry decodeEntry(std::span<const uint8_t, KeywordTableEntry::kSize> bytes);

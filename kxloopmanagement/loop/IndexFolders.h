@@ -1,4 +1,4 @@
-// Where index files are kept. Main thread only; changes count from the next CSearchEngine on.
+// The folders of index files. Main thread only. Changes take effect for the next CSearchEngine.
 #pragma once
 
 #include <string>
@@ -15,7 +15,7 @@ struct IndexFolders {
     static IndexFolders& current();
 };
 
-// The loops that come with the program, whose index is none of those that are searched here.
+// True for the folder of loops that come with the program, whose index is not searched here.
 bool isFactoryLoopFolder(const std::string& path);
 
 }  // namespace loop

@@ -1,5 +1,5 @@
-// The words by which loops are found: instruments with their subtypes, genres, and moods. They are read once from the
-// resource "Keyword Dictionary.plist". Loop files carry these very words; the user sees their translation.
+// The keywords of loops: instruments with their subtypes, genres, and moods. Loaded once from the resource "Keyword
+// Dictionary.plist". Loop files contain exactly these words; the user sees their translation.
 //
 //     for (const auto& instrument : loop::KeywordDictionary::shared().instruments())
 //         addMenu(instrument.name, instrument.subTypes);
@@ -33,7 +33,7 @@ public:
 
     // The entry of that very keyword, or null.
     const SearchKeyInfo* find(std::string_view keyword) const;
-    // The same whatever the case of its letters: "drums" finds "Drums".
+    // Ignores case: "drums" finds "Drums".
     const SearchKeyInfo* findIgnoringCase(std::string_view name) const;
 
 private:

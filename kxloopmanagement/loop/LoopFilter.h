@@ -1,4 +1,4 @@
-// What a loop must be like to be found, besides its keywords.
+// Search filters for loops, in addition to keywords.
 #pragma once
 
 #include <string>
@@ -12,11 +12,12 @@ struct LoopFilter {
 
     TimeSignature signature;          // none: any
     KeyType keyType = KeyType::None;  // none: any
-    int projectKey = 0;               // semitones above C; loops at most two semitones away, or without key, pass
+    // semitones above C; matches loops at most two semitones away, and loops without key
+    int projectKey = 0;
 
     bool passesSignature(const CFileIndexInfo& loop) const;
     bool passesProjectKey(const CFileIndexInfo& loop) const;
-    // A loop without a root note passes whatever its type.
+    // Always true for loops without a root note.
     bool passesKeyTypeIfTuned(const CFileIndexInfo& loop) const;
     bool passesKeyType(const CFileIndexInfo& loop) const;
 };
@@ -27,11 +28,11 @@ public:
     explicit NameFilter(std::string_view text);
 
     bool isEmpty() const { return m_text.empty(); }
-    // One letter must begin the file's name; more may stand anywhere in the path.
+    // One letter matches the start of the file name; longer text matches anywhere in the path.
     bool matchesPath(std::string_view path) const;
-    // The same, but more must stand in the file's name.
+    // Like matchesPath(), but longer text must be in the file name.
     bool matchesName(std::string_view path) const;
-    // More than one letter that are the whole text.
+    // True if the filter has more than one letter and equals the whole text.
     bool isText(std::string_view text) const;
 
 private:

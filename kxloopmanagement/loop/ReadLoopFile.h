@@ -1,4 +1,4 @@
-// What a loop file says about itself, in the terms of the index.
+// Reads the metadata of a loop file for the index.
 #pragma once
 
 #include <string>

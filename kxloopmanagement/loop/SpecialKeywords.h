@@ -1,4 +1,4 @@
-// Keywords that no loop carries: each stands for several that loops do carry.
+// Group keywords: loops do not contain them; each stands for several real keywords.
 #pragma once
 
 #include <algorithm>

@@ -18,7 +18,7 @@
 
 class PlainLoops {
 public:
-    // The index files have folders of their own in here.
+    // Creates separate folders for the index files.
     PlainLoops()
     {
         loop::IndexFolders::current() = {

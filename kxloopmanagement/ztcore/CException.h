@@ -1,5 +1,5 @@
-// How the loop library reports a failure. What is thrown is always a CException, whatever class was built at the throw
-// site: catch that, and tell failures apart by their type.
+// The exception of the loop library. raise() always throws a CException, even for derived classes: catch that, and
+// distinguish errors by their type.
 //
 //     CParamException("fileID must be greater than 0 (received %d)", fileID).raise();
 //     CException(ErrorType::IO, SystemError {errno}).appendMessage("failed to open file '%s'", path.c_str()).raise();
@@ -37,7 +37,7 @@ public:
 
     [[gnu::format(printf, 2, 3)]] CException& appendMessage(const char* format, ...);
 
-    // Up to three finer numbers beside the type.
+    // Up to three numbers that specify the error in more detail.
     CException& setSubtypes(uint8_t first, uint8_t second = 0, uint8_t third = 0);
 
     // Throws a copy of this as a CException.
@@ -46,10 +46,10 @@ public:
     ErrorType type() const { return m_type; }
     bool hasType() const { return m_type != ErrorType::None; }
     uint32_t typeWord() const { return uint32_t(m_type) << 24 | m_subtypes; }  // 0x03020100: type 3 with 2, 1 and 0
-    int error() const { return m_error; }  // an errno value; 0 when the system has nothing to do with it
+    int error() const { return m_error; }  // an errno value; 0: not a system error
     const std::string& message() const { return m_message; }
     const char* what() const noexcept override { return m_message.c_str(); }
-    std::string reason() const;  // all of it in one line, to be told to another program
+    std::string reason() const;  // everything in one line, for reporting to another program
 
 protected:
     void append(const char* format, va_list arguments);

@@ -23,10 +23,10 @@ public:
     CSharedObject() = default;
     CSharedObject(const CSharedObject&) = delete;
     CSharedObject& operator=(const CSharedObject&) = delete;
-    // Logs an object that is destroyed while references still hold it.
+    // Logs an error if the object is destroyed while there are still references.
     virtual ~CSharedObject();
 
-    // For Ref, which calls them in pairs. The last release deletes the object; one too many throws a CException.
+    // Called by Ref in pairs. The last release deletes the object; a surplus release throws a CException.
     void addReference() const { m_references.fetch_add(1, std::memory_order_relaxed); }
     void releaseReference() const;
 

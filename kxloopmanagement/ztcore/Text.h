@@ -1,5 +1,5 @@
-// What std::string lacks: texts compared without regard to case, and numbers in them. UTF-8; bytes that are none, as
-// file names may have, stay as they are. From any thread, whatever the user's language.
+// String helpers: case-insensitive comparison and number conversion. For UTF-8; invalid bytes, as in some file names,
+// are preserved. Thread-safe and independent of the locale.
 #pragma once
 
 #include <string>
@@ -10,7 +10,7 @@ namespace ztcore {
 // The text in capitals, to compare or to sort by.
 std::string upperCase(std::string_view text);
 
-// How long the text is for rules that count characters: in units of UTF-16.
+// The length in UTF-16 units, for limits that are defined that way.
 size_t utf16Length(std::string_view text);
 
 // For sorting: "bass" stands before "Drums".

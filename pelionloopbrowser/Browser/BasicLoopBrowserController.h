@@ -1,10 +1,8 @@
-// Searches loops: turns what the user chooses in a loop browser into questions to the search interface, and shows what
-// it returns. How loops are heard, and what the program outside says, is added by LBLoopBrowserController. Main thread
-// only.
+// The search part of a loop browser: converts the user's choices to queries, and displays the results. The derived
+// class LBLoopBrowserController adds playback of loops and communication with the host program. Main thread only.
 //
-// Keywords are chosen in one of two views. In the button view the buttons that are on narrow the search; buttons whose
-// keyword no found loop has are disabled. In the column view, keywords of a category lead to those that occur with
-// them.
+// Keywords are chosen in one of two views. In the button view, all active buttons restrict the search; buttons without
+// matching loops are disabled. In the column view, selecting a keyword shows the keywords that occur together with it.
 #pragma once
 
 #include <QObject>
@@ -30,49 +28,48 @@ public:
 
     // Called once, before the view is shown.
     virtual void setupSearchEngineController();
-    // Tells the user when there are no loops at all.
+    // Alerts the user if no loops are installed.
     void showNoLoopsInstalledWarning();
 
-    // Searches by the buttons that are on. `sender` is the one that was pressed, if any.
+    // Searches with the active buttons. `sender` is the button that was pressed, if any.
     void sEngineSearchAction(const JxButtonCell* sender = nullptr);
-    // Searches by the rows that are selected in the columns.
+    // Searches with the selected rows of the columns.
     void sEngineBrowserClicked();
     // Searches by the text in the search field: among the loops with the chosen keywords, or among all.
     void searchTextFieldAction();
-    // To be called when another filter was chosen: scale, signature or key.
+    // Call it when a filter has changed: scale, signature or key.
     void filterChanged();
 
     virtual void updateSEInterface();
 
-    // Adds a loop that the program has made, and shows it.
+    // Adds a loop that the program has created, and shows it.
     void startImportSheetForCreatedLoop(const QString& path, bool movesFile);
 
 protected:
-    // What stands in the browser, and what the program outside says.
+    // Current state of the browser's controls, and values from the host program.
     virtual LoopSearchView selectedSEView() const = 0;
-    virtual int selectedButtonLayout() const = 0;  // 0 or 1: each has keywords of its own
+    virtual int selectedButtonLayout() const = 0;  // 0 or 1; each layout has its own keywords
     virtual DfSignature signature() const = 0;
     virtual int getGlobalKey() const = 0;
-    // Plays a loop; the one that is heard is stopped by asking for it again, or for none. Returns whether a loop is
-    // heard.
+    // Plays a loop. Passing the current loop again, or an empty path, stops it. Returns whether a loop is now playing.
     enum class Prelisten {
-        Always,  // a loop that cannot be played leaves the one that is heard
+        Always,  // if the loop cannot be played, the current one continues
         OnlyIfPlaying,
-        OrStop,  // a loop that cannot be played silences the one that is heard
+        OrStop,  // if the loop cannot be played, the current one is stopped
     };
     virtual bool preListenAudioFile(const QString& path, Prelisten when = Prelisten::Always) = 0;
     virtual QString getPreListenAudioFile() const = 0;  // empty for none
 
-    // Plays the selected loop, or stops it.
+    // Starts or stops the selected loop.
     void togglePrelistenOfSelectedRow();
     void stopPrelistening() { preListenAudioFile({}, Prelisten::OnlyIfPlaying); }
 
     // The filter pop-ups call this.
     void filterPopUpAction();
-    // After another view or other buttons were chosen.
+    // Call it after the view or button layout has changed.
     void searchEngineViewSwitched(LoopSearchView formerView, int formerLayout);
     void searchEngineClosed();
-    // Gives the buttons the keywords that are stored for them, and starts a new search.
+    // Resets the buttons to their stored keywords, and starts a new search.
     void resetKeywordButtons();
     virtual void saveCustomKeywords(const QStringList& keywords);
 
@@ -85,7 +82,7 @@ private:
     void setupSearchField();
     void setupObservers();
 
-    // Of the keyword search.
+    // Selected keywords.
     struct Choice;
     Choice takeChoice(const JxButtonCell* sender);
     void setSearchParameters(const Choice& choice);
@@ -103,10 +100,10 @@ private:
     void sEngineTableClicked(int row);
     void tableViewSelectionDidChange(int row);
     void selectRow(int row);
-    // Returns the loop's path if it can be played; else tells the user why not, and returns none.
+    // Returns the loop's path if it can be played; otherwise alerts the user and returns an empty string.
     QString playablePath(int row);
     void showMissingLoopAlert(bool isWebLoop);
-    // Shows the first of them in the end.
+    // Selects the first imported loop at the end.
     void importLoops(const QStringList& paths, bool movesFiles);
     void showAddedLoop(const QString& path);
     void favoriteChanged(const QString& path, bool isFavorite);
@@ -116,15 +113,15 @@ private:
     void reloadLibrary();
 
     std::vector<Observation> m_observations;
-    // Under the keywords of the last column; another browser may have searched since.
+    // Results for the keywords of the last column; stored here because another browser may run a search in between.
     std::map<std::string, DfSearchEngineWrapper::Results> m_loopsOfKeywords;
     QString m_lastClickedPath;
-    bool m_clearsSearchField = true;  // a search by keywords empties it
+    bool m_clearsSearchField = true;  // whether a keyword search clears the search field
     bool m_searchesOnFilterChange = true;
-    bool m_ignoresLibraryChanges = false;  // which it causes itself
-    bool m_isSelectingRow = false;         // and not the user
+    bool m_ignoresLibraryChanges = false;  // set while this object causes them
+    bool m_isSelectingRow = false;         // set while a row is selected by code, not by the user
 
-    // What was chosen before the library changed.
+    // The selection before the library changed.
     QStringList m_formerKeywords;
     bool m_hadFavoritesOn = false;
     bool m_hadAllOn = false;

@@ -1,4 +1,4 @@
-// A view that takes loops, folders of loops, and regions of the song. Main thread only.
+// A drop target for loops, folders of loops, and regions of the song. Main thread only.
 #pragma once
 
 #include <QWidget>
@@ -11,8 +11,7 @@ class DfDropView : public QWidget {
 public:
     explicit DfDropView(QWidget* parent = nullptr);
 
-    // What becomes of a drop: the first takes single files, the second also folders. Regions are refused by returning
-    // false.
+    // Handlers for drops: the first for single files, the second also for folders. Return false to reject regions.
     std::function<void(const QStringList& paths)> addSingleLoops;
     std::function<void(const QStringList& paths)> addDirectories;
     std::function<bool(const QMimeData& regions)> takeRegions;
@@ -20,7 +19,7 @@ public:
     bool droppingEnabled() const { return m_droppingEnabled; }
     void setDroppingEnabled(bool enabled) { m_droppingEnabled = enabled; }
 
-    // Whether there is something in it that the view takes. A path that is gone, or a whole volume, spoils the drop.
+    // Whether the data can be dropped. Missing paths and whole volumes make the whole drop invalid.
     static bool takes(const QMimeData& data);
 
 protected:

@@ -1,5 +1,5 @@
-// The table of loops that a search has found. Return does nothing in it, and the space bar is left to the window unless
-// the browser plays the selected loop with it. Main thread only.
+// The table of search results. It ignores Return, and passes the space bar to the window unless the browser uses it to
+// play the selected loop. Main thread only.
 #pragma once
 
 #include <QTableView>
@@ -14,8 +14,8 @@ class DfProSETableView : public QTableView {
 public:
     explicit DfProSETableView(LoopResults& results, QWidget* parent = nullptr);
 
-    // Asked about each key before the table uses it; returns whether it is a command of the browser. The second one
-    // carries it out.
+    // The first is called for each key press and returns whether it is a command of the browser; the second executes
+    // it.
     std::function<bool(const QKeyEvent& event)> isKeyCommand;
     std::function<void()> doKeyCommand;
 
@@ -24,7 +24,7 @@ public:
     void selectRowAndShow(int row);
 
 signals:
-    // The user drags loops out of the table, and has let go.
+    // Emitted when the user starts and ends dragging loops out of the table.
     void dragStarted();
     void dragEnded();
     void deletePressed(int row);

@@ -1,5 +1,5 @@
-// The slider for the volume at which loops are heard. A click leaves the knob where it is; a drag moves it by as much
-// as the mouse. Main thread only.
+// The volume slider for loop playback. A click does not move the knob; dragging moves it relative to the mouse. Main
+// thread only.
 #pragma once
 
 #include <QSlider>
@@ -13,7 +13,7 @@ public:
     double doubleValue() const { return value() / double(maximum()); }
     void setDoubleValue(double value);  // 0 to 1
 
-    // Shows the value while the knob is dragged; in the end it is called without an event.
+    // Shows the value during a drag; called with null at the end.
     std::function<void(const QMouseEvent* event, double value)> updateTooltip;
 
 signals:

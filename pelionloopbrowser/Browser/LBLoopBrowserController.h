@@ -1,5 +1,5 @@
-// The loop browser as the program outside has it: loops are heard through that program's functions, and the browser's
-// view, time signature, key and volume are chosen here. Main thread only.
+// The complete loop browser for a host program: plays loops through the host's functions, and handles the controls for
+// view, time signature, key and volume. Main thread only.
 #pragma once
 
 #include "pelionloopbrowser/Browser/BasicLoopBrowserController.h"
@@ -11,7 +11,7 @@ public:
     explicit LBLoopBrowserController(LoopBrowserView& view) : BasicLoopBrowserController(view) {}
     ~LBLoopBrowserController() override;
 
-    // The functions that all browsers call.
+    // Sets the host functions that all browsers use.
     static void setPelionFunctions(const LBPelionFunctions& functions);
 
     void setupSearchEngineController() override;
@@ -58,6 +58,7 @@ private:
     int m_selectedButtonLayout = 0;
     int m_prelistenKeyScale = LBPrelistenKey::Project;
     QString m_preListenAudioFile;
-    bool m_isSettingVolume = false;  // the program's answer must not move the slider
+    // set while sending the volume, so that the host's notification does not move the slider
+    bool m_isSettingVolume = false;
     std::vector<Observation> m_observations;
 };

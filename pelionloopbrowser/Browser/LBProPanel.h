@@ -1,5 +1,5 @@
-// The window of a loop browser. It floats before the window of the program that is its parent; what it does not use of
-// the keyboard is that one's. Main thread only.
+// The window of a loop browser. It floats above the host program's window, its parent, and passes unused key presses to
+// it. Main thread only.
 #pragma once
 
 #include <QWidget>
@@ -10,7 +10,7 @@ public:
     LBProPanel() : QWidget(nullptr, Qt::Tool) {}
 
 signals:
-    void closed();  // or hidden by the program
+    void closed();  // also emitted when the host hides the window
 
 protected:
     void keyPressEvent(QKeyEvent* event) override;

@@ -1,5 +1,5 @@
-// The divider between the keywords and the loops that were found. When keywords are buttons it shows whole rows of
-// them, and the table keeps some room. Main thread only.
+// The divider between the keywords and the loops that were found. In the button view it snaps to whole rows of buttons,
+// and the table keeps a minimum height. Main thread only.
 #pragma once
 
 #include <QSplitter>
@@ -29,5 +29,5 @@ private:
     void adjustSubviewsToConstraints();
 
     bool m_showsButtonRows = true;
-    int m_wantedPosition = 0;  // a low window makes it lower for as long as it is
+    int m_wantedPosition = 0;  // the height that the user has set; temporarily reduced while the window is too small
 };

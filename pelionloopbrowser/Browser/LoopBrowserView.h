@@ -1,5 +1,5 @@
-// All that a loop browser shows: how to search, the keywords, the loops that were found, and how they are heard. The
-// controller fills it and does what the user wants. Main thread only.
+// The view of a loop browser: search options, keywords, results and playback controls. The controller fills it and
+// handles user actions. Main thread only.
 #pragma once
 
 #include <memory>
@@ -25,7 +25,7 @@ public:
     explicit LoopBrowserView(QWidget* parent = nullptr);
     ~LoopBrowserView() override;
 
-    // The controller goes with the view.
+    // The controller is owned by the view.
     LBLoopBrowserController* loopBrowserController() const { return m_controller.get(); }
     void setLoopBrowserController(std::unique_ptr<LBLoopBrowserController> controller);
 

@@ -1,5 +1,5 @@
-// One loop browser, as the program that opens it gets it: a window, or a view for a window of the program's own. It
-// tells the browser what the program announces through LoopBrowserNotifications.h. Main thread only.
+// The host program's handle for a loop browser: either a window, or a view to embed in the host's own window. Forwards
+// the host's notifications (LoopBrowserNotifications.h) to the browser. Main thread only.
 //
 //     m_browser = LoopBrowserController::createLoopBrowserWindowController(host);
 //     m_browser->setSettingsWithDict(storedSettings);
@@ -24,23 +24,23 @@ public:
     LoopBrowserWindowController(const LoopBrowserWindowController&) = delete;
     LoopBrowserWindowController& operator=(const LoopBrowserWindowController&) = delete;
 
-    // Shows the browser's window in front of the program's, whose menu keys go on working in it. Closing it stops the
-    // loop that plays; it can be shown again.
+    // Shows the browser's window above `programWindow`, whose menu shortcuts keep working in it. Closing the window
+    // stops the current loop; it can be shown again.
     void showWindow(QWidget* programWindow = nullptr);
     QWidget* window() const;
 
-    // The browser as a view, which the caller puts into a window of its own; always the same one. There is no other
-    // window then.
+    // Returns the browser's view for embedding in the caller's window; always the same one. The browser then has no
+    // window.
     QWidget* getLBViewAndSwitchToViewMode();
 
-    // The selected view and the height of the keyword buttons, for the program to store. What a dictionary lacks stays
-    // as it is.
+    // Settings for the host to save: the selected view and the height of the keyword buttons. Values that are missing
+    // in the dictionary are not changed.
     QVariantMap getSettingsDict() const;
     void setSettingsWithDict(const QVariantMap& settings);
 
-    // To be called when loops match the project otherwise than before: with another tempo or key.
+    // Call it when the project's tempo or key has changed, to update how well loops match.
     void updateMatchColumn();
-    // Adds a loop that the program has made to the library, and shows it.
+    // Adds a loop that the program has created to the library, and shows it.
     void startImportSheetForCreatedLoop(const QString& path, bool movesFile);
 
     // The browser itself, or null when the program has deleted its view.
@@ -51,6 +51,6 @@ private:
 
     QPointer<QWidget> m_window;  // none in view mode
     QPointer<LoopBrowserView> m_view;
-    bool m_showsNoLoopsInstalledWarning;  // when it is shown first
+    bool m_showsNoLoopsInstalledWarning;  // alert when the browser is first shown
     std::vector<Observation> m_observations;
 };

@@ -1,6 +1,5 @@
-// The keyword buttons of the loop browser. The first three of the first column are fixed: Reset, Favorites and All.
-// When there is no room for all rows, a button in the last place that is seen opens a menu of those that are not. Main
-// thread only.
+// The keyword buttons of the loop browser. The first three of the first column are fixed: Reset, Favorites and All. If
+// there is not enough room for all rows, the last visible button opens a menu with the hidden ones. Main thread only.
 //
 //     matrix->pressed = [this](const auto& button) { search(button); };
 //     matrix->setKeywords(engine.localizedKeywordsForRealKeywords(storedKeywords));
@@ -18,10 +17,10 @@ public:
 
     static constexpr int columnCount = 4;
     static constexpr int rowCount = 14;
-    // From the top of one row to that of the next.
+    // Distance between the tops of two rows.
     static constexpr int rowPitch = 21;
 
-    // A keyword button's tag is its keyword's searchKeyIndexNumber(), or this while no loop could be found with it.
+    // The tag of a keyword button is its keyword's searchKeyIndexNumber(), or this value if no loop has the keyword.
     static constexpr int noTag = DfLocalizedKeyword::kNone;
 
     explicit LoopKeywordMatrix(QWidget* parent = nullptr);
@@ -31,7 +30,7 @@ public:
     // The user wants to choose another keyword for the button.
     std::function<void(Button& button, const QPoint& position)> keywordMenuWanted;
 
-    // Gives each button the keyword of its place, counted row by row with the fixed ones, and switches all off.
+    // Assigns the keywords to the buttons, row by row including the fixed ones, and switches all buttons off.
     void setKeywords(const DfSearchEngineWrapper::Keywords& keywords);
     static void setKeyword(Button& button, const DfLocalizedKeyword& keyword);
     static DfLocalizedKeyword keywordOf(const Button& button);
@@ -40,10 +39,10 @@ public:
     Button& reset() const { return *m_reset; }
     Button& favorites() const { return *m_favorites; }
     Button& all() const { return *m_all; }
-    // All others, whether they are seen or not.
+    // All buttons except the fixed ones, including hidden ones.
     std::vector<Button*> keywordButtons() const;
     std::vector<Button*> onButtons() const;
-    // To be called when buttons were switched: the one for the rest is on when one of those is.
+    // Call it when buttons were switched: the "more" button is on if any hidden button is on.
     void updateMoreButton();
 
 protected:

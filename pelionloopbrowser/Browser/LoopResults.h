@@ -28,7 +28,7 @@ public:
     void updateMatches(const std::function<int(int rootNote, int tempo)>& match);
     // The loops whose box is checked; the user changes that, too.
     void setFavoritePaths(const QStringList& paths);
-    // Marks the loop that is heard; none for an empty path.
+    // Marks the loop that is playing; empty: none.
     void setPlayingPath(const QString& path);
 
     const DfSearchEngineResultItem& loop(int row) const { return m_rows.at(size_t(row)).loop; }
@@ -43,7 +43,7 @@ public:
     Qt::ItemFlags flags(const QModelIndex& index) const override;
     QVariant headerData(int section, Qt::Orientation orientation, int role) const override;
     void sort(int column, Qt::SortOrder order) override;
-    // Loops that are on this disk, and only those: none when there are no others among the rows.
+    // Only contains loops that exist on this disk; null if there are none.
     QMimeData* mimeData(const QModelIndexList& indexes) const override;
 
 signals:
@@ -52,7 +52,7 @@ signals:
 private:
     struct Row {
         DfSearchEngineResultItem loop;
-        QString sortName;  // the file's name, the same for small and capital letters
+        QString sortName;  // file name, case-folded for sorting
         bool isFavorite = false;
     };
     int compare(const Row& a, const Row& b) const;
@@ -62,5 +62,5 @@ private:
     std::unordered_set<std::string> m_favoritePaths;
     std::string m_playingPath;
     int m_sortColumn = Name;
-    std::array<Qt::SortOrder, ColumnCount> m_sortOrders {};  // a column remembers its own
+    std::array<Qt::SortOrder, ColumnCount> m_sortOrders {};  // per column
 };

@@ -1,5 +1,5 @@
-// Lets the user write into the folders of loops for all users while loops are added, with the administrator's password
-// if need be, and gives the folders their former permissions back in the end. From any thread, one at a time.
+// Temporarily makes the shared loop folders writable while loops are being added (asking for the administrator's
+// password if necessary), and restores their permissions afterwards. Can be used on any thread, but one at a time.
 //
 //     DfChmodUtility rights;
 //     if (!rights.createMissingPathsAndEnableFileRights())
@@ -12,7 +12,7 @@
 
 class DfChmodUtility {
 public:
-    // How folders are reached that are not the user's. By default pkexec runs the tools, and asks for the password.
+    // How to change folders that the user does not own. By default pkexec runs the tools and asks for the password.
     struct System {
         std::function<bool(const QString& path)> isWritable;
         std::function<void(const QStringList& command)> runAsAdministrator;
@@ -26,7 +26,7 @@ public:
     DfChmodUtility(const DfChmodUtility&) = delete;
     DfChmodUtility& operator=(const DfChmodUtility&) = delete;
 
-    // False when the user may not do that, or does not want to give the password.
+    // Returns false if the user has no permission or cancels the password dialog.
     bool createMissingPathsAndEnableFileRights();
     bool enableFileRights();
     // Does nothing for folders that were not opened.

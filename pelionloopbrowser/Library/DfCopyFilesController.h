@@ -1,6 +1,5 @@
-// Copies loops into the library: folders as they are, single files into a folder of their own. Nothing in the library
-// changes before all is copied, so that a disk that runs full, or a change of mind, leaves it as it was. Runs on any
-// thread.
+// Copies loops into the library: folders as they are, single files into a folder of their own. The library is only
+// changed after everything has been copied, so that a full disk or cancelling leaves it unchanged. Runs on any thread.
 //
 //     const auto result = DfCopyFilesController(panel, {.files = paths, .destination = library}).copyFiles();
 //     index(result.copied);
@@ -16,7 +15,7 @@
 
 class DfCopyFilesController {
 public:
-    // What the user sees, and answers.
+    // The interface for progress and questions to the user.
     struct Question {
         QString title;
         QString message = {};
@@ -45,15 +44,15 @@ public:
     DfCopyFilesController(Panel panel, Request request);
     ~DfCopyFilesController();
 
-    // Called once.
+    // Call it only once.
     Result copyFiles();
 
-    // Where a library has the loops that came as single files. Nothing replaces that folder.
+    // The folder for loops that were added as single files. It is never replaced.
     static QString singleLoopsFolder(const QString& library) { return library + "/SingleFiles"; }
 
-    // What to do with a folder whose name is taken: replace the old one, leave it out, or give it another name.
+    // Asks what to do if a folder name is taken: replace the old folder, skip it, or rename it.
     static Question folderIsThere(const QString& path);
-    // That there are no loops, or that these files are none.
+    // Message that there are no loops, or that these files are not loops.
     static Question noLoops(const QStringList& files = {});
     // Whether the file's name alone says that it may be a loop.
     static bool hasLoopExtension(const QString& path);

@@ -1,5 +1,5 @@
-// Long work on the library of loops: one job after the other, on a thread of its own, while the program goes on. A
-// panel tells the user how far it has come and lets him cancel it. The browser that began a job may close meanwhile.
+// Runs long operations on the loop library one after another on a background thread. A panel shows the progress and
+// lets the user cancel. The browser that has started a job may be closed meanwhile.
 //
 //     LibraryJobs::shared().add(window, [folder](LibraryJob& job) {
 //         job.setLowerText("Adding Loops to the Loop Browser");
@@ -20,12 +20,12 @@
 
 class LibraryJobs;
 
-// What a job may do, from its thread.
+// Functions that a job can call on its thread.
 class LibraryJob {
 public:
     LibraryJob(LibraryJobs& jobs, bool hasPanel) : m_jobs(jobs), m_hasPanel(hasPanel) {}
 
-    // Calls `work` on the main thread and returns when it is done. Ends the job when the program ends.
+    // Runs `work` on the main thread and waits for it. Aborts the job if the program is exiting.
     void onMainThread(const std::function<void()>& work);
     Alert::Answer ask(const DfCopyFilesController::Question& question);
 
@@ -33,11 +33,11 @@ public:
     void setLowerText(const QString& text);
     void showProgress(int percent);
     void setAnimated(bool isAnimated);
-    // The copier's way to the user.
+    // The interface that the copy controller uses to ask the user.
     DfCopyFilesController::Panel panel();
 
-    // Indexes the folder from scratch. When that is cancelled or fails, the index has of the folder what it had before.
-    // A folder without loops is not in the index afterwards. The user is told of a failure.
+    // Indexes the folder from scratch. If that is cancelled or fails, the old index is kept. Folders without loops are
+    // removed from the index. Alerts the user on failure.
     enum class Indexed { Loops, NoLoops, Failed };
     Indexed indexFolder(const QString& folder, bool toUserDirectory);
 
@@ -54,13 +54,14 @@ public:
 
     static LibraryJobs& shared();
 
-    // The panel stands in front of the window, which can go on being used, or go. A job without a window has no panel.
+    // The panel is shown in front of the window, which stays usable and may be closed. Without a window, no panel is
+    // shown.
     void add(QWidget* window, Work work);
     bool isBusy() const { return m_thread.joinable(); }
-    // Returns when all jobs have ended. The event loop runs meanwhile.
+    // Waits until all jobs have ended, while running the event loop.
     void waitForEnd();
-    // Cancels all jobs and returns when none runs any more. For the end of the program, which calls it by itself, and
-    // not from within something that a job has the main thread do.
+    // Cancels all jobs and waits until they have ended. Called automatically at exit. Never call it from work that a
+    // job runs on the main thread.
     void stop();
 
 signals:

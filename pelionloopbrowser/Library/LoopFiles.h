@@ -1,6 +1,6 @@
-// Files and folders of the loop library. A folder that stays where the user keeps it stands in the library as an alias:
-// a symbolic link. Nothing here throws; what fails returns false, 0 or an empty text. From any thread, once there is a
-// shared search interface.
+// Files and folders of the loop library. Folders that are used in place are represented in the library by an alias, a
+// symbolic link. No exceptions are thrown; on failure functions return false, 0 or an empty string. Thread-safe, once
+// the shared search interface exists.
 #pragma once
 
 #include <QString>
@@ -8,12 +8,11 @@
 // Makes an alias of a folder in another one and returns its path. It has the folder's name, with a number when that is
 // taken.
 QString DfCreateFolderAlias(const QString& target, const QString& destinationFolder);
-// Where an alias leads, through any number of them; for other paths the path itself, without links. Empty when nothing
-// is there.
+// Resolves all aliases and links in a path. Returns an empty string if the target does not exist.
 QString DfResolveAliasPath(const QString& path);
 // False for an alias that leads nowhere.
 bool DfIsAliasFile(const QString& path);
-// Deletes a file, or a folder with all that it holds. Of an alias only itself goes, never what it leads to.
+// Deletes a file, or a folder recursively. For an alias, only deletes the link, never its target.
 bool removeFromLibrary(const QString& path);
 
 // Makes a folder and all that is missing above it, each with these permissions. False when it is there already.

@@ -5,10 +5,10 @@
 //         for (const auto& category : packs.categoryNamesForTrackTypeAndVelvoKeyName("Software", library.key))
 //             ...packs.channelStripsForTrackTypeAndCategoryAndVelvoKeyName("Software", category, library.key)
 //
-// The libraries are looked up when the manager is made, and again when loopbrowser::loopLibraryWillChange is posted:
-// whoever shows them and hears that, too, asks for the manager first, or hears it too early. Settings are looked up on
-// the disk at each call, so that new ones show at once. A track type is "Real", "Software" or "Master". Main thread
-// only.
+// The list of libraries is updated when loopbrowser::loopLibraryWillChange is posted. Code that displays libraries and
+// observes this notification must first call sharedVelvoManager(), so that the manager is notified before it. Settings
+// are read from disk in each call, so new ones appear at once. A track type is "Real", "Software" or "Master". Main
+// thread only.
 #pragma once
 
 #include <QObject>
@@ -30,7 +30,7 @@ class QPoint;
 class DfVelvoManager : public QObject, public JxSingleton<DfVelvoManager> {
     Q_OBJECT
 public:
-    // Other libraries have their settings switched on. For loops see LoopBrowserNotifications.h.
+    // Posted when libraries of settings were enabled or disabled. For loops see LoopBrowserNotifications.h.
     static constexpr NotificationName<> instrumentLibraryChangedNotification {"DfVelvoInstrLibraryChanged"};
 
     static DfVelvoManager& sharedVelvoManager() { return sharedInstance(); }
@@ -49,13 +49,13 @@ public:
     VelvoLibraries enabledLoopLibraries() const;
     QList<VelvoLibrary> sortedLoopLibraries() const { return sorted(loopLibraries()); }
     bool isUserInstrLibEnabled() const;
-    // One that came neither with the consumer product nor from another maker.
+    // True if there is a library that comes neither with the consumer product nor from a third party.
     bool isAnyKorvanVelvoAvailable() const;
 
     static QString velvoDisplayNameOfLibrary(const VelvoLibrary& library, VelvoSide side);
     static QString velvoManufacturerNameOfLibrary(const VelvoLibrary& library);
 
-    // Switches on those that are wanted, and the others off; stores and announces it.
+    // Enables the libraries for which `isWanted` returns true, and disables the others; saves and announces the change.
     void enableLibraries(VelvoSide side, const std::function<bool(const VelvoLibrary&)>& isWanted);
     void setAllLibrariesEnabled();
 
@@ -82,12 +82,12 @@ public:
     QStringList allSamplerInstrumentsPaths() const;
     QStringList availableInstrLibPaths() const;
     QStringList availableLoopPaths() const;
-    // Where loops belong that now lie at `path`; empty when no library has them.
+    // The original location of loops that are now at `path`; empty if they belong to no library.
     QString defaultLoopLibraryPathForRelocatedPath(const QString& path) const;
-    // Whether a setting of that name and category would hide one that the user has not made.
+    // Whether a setting of that name and category would hide one that was not created by the user.
     bool trackSettingExistsInNonUserFolder(const QString& path) const;
     bool plugInSettingExistsInNonUserFolder(const QString& path) const;
-    // Settings in the factory's folders that no library has put there.
+    // True if the factory folders contain settings that belong to no library.
     bool isOldUserContentAvailable() const;
     QStringList lanternfoldTemplatePaths() const;
     QStringList lanternfoldTemplates() const;

@@ -1,5 +1,5 @@
-// Finds out which libraries there are: those that the program knows, those that installers have registered, folders of
-// other makers, and folders of loops. Each step brings the table up to date with one of these sources.
+// Builds the table of installed libraries: built-in ones, those registered by installers, third-party folders, and
+// folders of loops. Each function updates the table from one of these sources.
 #pragma once
 
 #include "pelionloopbrowser/Packs/LoopFolders.h"
@@ -7,13 +7,14 @@
 
 namespace velvo {
 
-// What the program knows without looking at the disk, all switched on.
+// The built-in libraries, all enabled. Does not access the disk.
 VelvoLibraries factoryLibraries();
 
-// What was stored holds over what the program knows, but for the user's name and where his own library lies.
+// Applies saved values, which override the built-in ones, except the user's name and the location of the user's own
+// library.
 void addStored(VelvoLibraries& libraries, const QVariantMap& stored);
 
-// The list to which installers add what they have installed, and where.
+// Adds libraries that installers have registered.
 void addRegistered(VelvoLibraries& libraries);
 
 // Other makers' libraries lie in "Brimble Content", in a folder of their maker.

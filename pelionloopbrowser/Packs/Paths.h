@@ -1,4 +1,4 @@
-// Small questions about files and folders. Hidden ones are passed over; what cannot be read is empty.
+// Helpers for files and folders. Hidden items are skipped; unreadable folders count as empty.
 #pragma once
 
 #include <QString>

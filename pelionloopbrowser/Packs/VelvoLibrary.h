@@ -1,5 +1,5 @@
-// A library of sounds: a content pack, a folder of loops, or what a user has saved himself. It has two sides, settings
-// for channel strips and plug-ins on the one, loops on the other, and each is switched on and off by itself.
+// A library of sounds: a content pack, a folder of loops, or the user's own settings. It can contain settings (for
+// channel strips and plug-ins) and loops, which are enabled separately.
 #pragma once
 
 #include <QList>
@@ -17,8 +17,8 @@ struct VelvoLibrary {
     bool hasInstrumentsEnabled = false;
     bool hasLoopsEnabled = false;
 
-    // Settings lie in a folder of the library's own, in "Track Settings" and "Plug-In Settings", or were installed into
-    // the factory instrument library, and are listed.
+    // Settings are either in the library's own folder, in "Track Settings" and "Plug-In Settings", or were installed
+    // into the factory instrument library and are listed individually.
     QString instrumentLibrary;
     QStringList listedChannelStrips;
     QStringList listedPlugInSettings;
@@ -26,11 +26,11 @@ struct VelvoLibrary {
     QString loopsLibrary;     // the folder that is indexed
     QStringList loopFolders;  // where it can be
 
-    QString receipt;        // what the installer has left behind, a folder
+    QString receipt;        // folder with the installer's receipt
     QString templates;      // a folder
-    bool isKept = false;    // though no file of its own is found
-    bool isHidden = false;  // as another library offers its files
-    QVariantMap others;     // what else was written about it
+    bool isKept = false;    // keep it even if none of its files are found
+    bool isHidden = false;  // because another library contains its files
+    QVariantMap others;     // other entries of the property list
 
     bool isInstrumentLibrary() const;
     bool isLoopLibrary() const { return !isHidden && !loopsLibrary.isEmpty(); }

@@ -6,8 +6,8 @@
 //     group.setLabelForProgressBar(tr("Copying"), bar);
 //     group.setVisibilityForProgressBar(true, bar);
 //
-// A new bar is hidden and indeterminate, has no texts and goes from 0 to 1. Operations on a bar that is not in the
-// group do nothing and return false, or no value.
+// A new bar is hidden and indeterminate, has no texts and goes from 0 to 1. Functions for a bar that is not in the
+// group do nothing and return false or nullopt.
 #pragma once
 
 #include <QPointer>
@@ -29,7 +29,7 @@ using KxTkPBarID = uint32_t;
 constexpr KxTkPBarID KxTkPBarInvalidID = 0;
 constexpr const char* KxTkProgressBarIDQueryKey = "KxTkProgressBarIDQueryKey";
 
-// The user wants the work to end. The sender is the bar, or a window without saying which bar.
+// The user has requested to abort. The sender is the bar or, if no specific bar is meant, a window.
 struct KxTkProgressAbort {
     std::optional<KxTkPBarID> progressID;
 };
@@ -40,7 +40,7 @@ enum class KxTkToolkit : int32_t {
     Standard = 1
 };
 
-// Whoever shows the view.
+// Implemented by the code that displays the view.
 class KxTkProgressGroupClient {
 public:
     virtual ~KxTkProgressGroupClient() = default;
@@ -57,25 +57,25 @@ public:
     KxTkProgressGroup(const KxTkProgressGroup&) = delete;
     KxTkProgressGroup& operator=(const KxTkProgressGroup&) = delete;
 
-    // Goes with the group, or earlier with its window, which takes all bars along; there can be none then. Its height
-    // follows from the visible bars, which stand in the order in which they were made.
+    // Destroyed with the group, or earlier with its window; all bars are then lost, and no new ones can be created. Its
+    // height depends on the visible bars, which are shown in order of creation.
     QWidget* progressGroupView() const;
-    // Outlives the group, or is taken back with null.
+    // The client must outlive the group, or be reset to null.
     KxTkProgressGroupClient* client() const { return m_client; }
     void setClient(KxTkProgressGroupClient* client) { m_client = client; }
 
-    // No two bars of the program have the same identifier.
+    // Identifiers are unique in the program.
     KxTkPBarID createProgressBar();
-    // The bar can still be seen until its minimum display time is over.
+    // The bar stays visible until its minimum display time is over.
     bool removeProgressBar(KxTkPBarID bar);
     void removeAllProgressBars();
     bool progressBarExists(KxTkPBarID bar) const { return find(bar); }
     // Seconds; 0 at first.
     void setMinimumDisplayTime(double time) { m_minimumDisplayTime = time; }
-    // Whether bars that are made from now on, in any group, have a button that posts KxTkProgressAbortNotification.
+    // Whether new bars, in all groups, have a button that posts KxTkProgressAbortNotification.
     static void showAbortButtons(bool areShown);
 
-    // Values are kept between the minimum and the maximum. One of these that is set beyond the other takes it along.
+    // Values are clamped to the range. Setting the minimum above the maximum, or vice versa, moves both.
     bool setProgressForProgressBar(double value, KxTkPBarID bar);
     bool setMinValueForProgressBar(double value, KxTkPBarID bar);
     bool setMaxValueForProgressBar(double value, KxTkPBarID bar);
@@ -92,7 +92,7 @@ public:
     std::optional<double> getProgressForProgressBar(KxTkPBarID bar) const;
     std::optional<double> getMinValueForProgressBar(KxTkPBarID bar) const;
     std::optional<double> getMaxValueForProgressBar(KxTkPBarID bar) const;
-    // The part that is done, from 0 to 1.
+    // The completed fraction, from 0 to 1.
     std::optional<double> getFractionalProgressForProgressBar(KxTkPBarID bar) const;
     std::optional<bool> getIsIndeterminateForProgressBar(KxTkPBarID bar) const;
     std::optional<bool> getVisibilityForProgressBar(KxTkPBarID bar) const;

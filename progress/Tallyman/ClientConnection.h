@@ -1,5 +1,5 @@
-// The way to the client: has its commands carried out, one at a time and in their order, and sends events and replies.
-// Main thread only; nothing here waits.
+// The connection to the client: executes its commands in order, and sends events and replies. Main thread only; never
+// blocks.
 #pragma once
 
 #include <QTimer>
@@ -12,20 +12,20 @@
 
 class ClientConnection {
 public:
-    // Carries out a command, and returns the reply to those that get one.
+    // Executes a command and returns its reply, if it has one.
     using Execute = std::function<std::optional<tallyman::Reply>(const tallyman::CommandRecord&)>;
 
-    // Waits for the segment of that key to appear, and says that it is ready then. `end` is called once: when the
-    // client wants it, is gone, or has not told its process within 5 seconds.
+    // Waits for the shared memory segment with that key, then signals that it is ready. `end` is called once: when the
+    // client requests it or has exited, or if it does not send its process id within 5 seconds.
     ClientConnection(key_t key, Execute execute, std::function<void()> end);
     ~ClientConnection();
     ClientConnection(const ClientConnection&) = delete;
     ClientConnection& operator=(const ClientConnection&) = delete;
 
-    // An event that finds no place within a second is dropped.
+    // Events are dropped if the ring stays full for a second.
     void write(const tallyman::EventRecord& event);
 
-    // 0 until the client has told it.
+    // 0 until the client has sent its process id.
     pid_t clientProcess() const { return m_client; }
 
 private:

@@ -1,5 +1,5 @@
-// Shows progress bars for another process: carries out its commands on a group of bars, decides when bars and their
-// window can be seen, and tells the client what the user does with them. Main thread only.
+// Shows progress bars for another process: executes its commands on a group of bars, controls the visibility of bars
+// and window, and reports user actions to the client. Main thread only.
 #pragma once
 
 #include <map>
@@ -13,14 +13,14 @@
 
 class ConcreteTallyman : private KxTkProgressGroupClient {
 public:
-    // `key` is that of the client's shared memory. `end` is called when the client needs it no longer.
+    // `key` identifies the client's shared memory. `end` is called when the client no longer needs Tallyman.
     ConcreteTallyman(key_t key, std::function<void()> end);
 
 private:
     struct Entry {
         bool isShownImmediately = false;
         KxTkPBarID parent = KxTkPBarInvalidID;
-        std::optional<TimeFilter> filter = {};  // while it watches the hidden bar
+        std::optional<TimeFilter> filter = {};  // set while the bar is hidden and its progress is monitored
     };
 
     std::optional<tallyman::Reply> execute(const tallyman::CommandRecord& command);
@@ -49,7 +49,7 @@ private:
     TallymanWindow m_progressWindow;
     KxTkProgressGroup m_progressGroup {KxTkToolkit::Pro};
     std::map<KxTkPBarID, Entry> m_entries;
-    uint32_t m_windowHolder = 0;  // how often the window is held
+    uint32_t m_windowHolder = 0;  // number of active HoldWindow commands
     bool m_suppressWindow = false;
     DelayedCalls m_delayed;
     ClientConnection m_connection;

@@ -2,5 +2,5 @@
 
 #include <sys/types.h>
 
-// The process whose window is in front, or -1 when none is or only an X server could say.
+// The process of the frontmost window; -1 if there is none or no X server.
 pid_t frontmostProcess();

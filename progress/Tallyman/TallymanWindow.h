@@ -1,7 +1,7 @@
-// The panel with the progress bars. It floats above other windows and leaves the keyboard to them, until the user
+// The panel with the progress bars. It floats above other windows without taking the keyboard focus, until the user
 // clicks on it or activate() is called. It can be dragged anywhere.
 //
-// Places are those of its client: x to the right, y upwards from the lower edge of the main screen.
+// Coordinates are those of the client: x to the right, y upwards from the bottom of the main screen.
 #pragma once
 
 #include <QFrame>
@@ -15,7 +15,7 @@ public:
     void setContentView(QWidget* view);
     // Keeps the upper edge where it is.
     void setContentHeight(int height);
-    // To places that lie on no screen it does not go.
+    // Positions outside of all screens are ignored.
     void moveLeftEdgeTo(double x);
     void moveLowerEdgeTo(double y);
     // In front of all, with the keyboard.
@@ -37,5 +37,5 @@ private:
     void setTakesKeyboard(bool doesTake);
     void cancelOperation();
 
-    QList<QPoint> m_placedAt;  // by the program, which may hear of it late
+    QList<QPoint> m_placedAt;  // positions set by the program, to recognise delayed move events for them
 };

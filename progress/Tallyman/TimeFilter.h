@@ -1,5 +1,5 @@
-// Decides whether a progress bar that is not shown yet is worth showing. It is asked when the bar first moves, and then
-// after each time that it has named.
+// Decides whether a hidden progress bar should be shown, depending on its expected duration. Call wait() when the bar
+// first moves, and then again after each returned delay.
 #pragma once
 
 #include <chrono>
@@ -7,8 +7,8 @@
 
 class TimeFilter {
 public:
-    // When to ask next; none when the bar is to be shown now. `fraction` is the part that is done, from 0 to 1; none
-    // when nobody can say.
+    // Returns the delay until the next call; nullopt: show the bar now. `fraction` is the completed part, from 0 to 1;
+    // nullopt: unknown.
     std::optional<std::chrono::milliseconds> wait(std::optional<double> fraction);
 
 private:

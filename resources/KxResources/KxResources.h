@@ -4,7 +4,7 @@
 //     const auto badge = PelionImageFromName("Icon_Concert");
 //     const auto closed = PelionImageFromNameIndexed("Lock", 0);
 //
-// Each file is read once, and equal calls answer the same picture. Names are those of files without their extension.
+// Files are cached, so equal calls return the same picture. Names are those of files without their extension.
 #pragma once
 
 #include <QHash>
@@ -18,14 +18,14 @@
 Picture PelionImageFromName(const QString& name);
 // A frame of a strip. The first one, 0, is at the top or at the left.
 Picture PelionImageFromNameIndexed(const QString& name, int index);
-// The picture without so much of its left and right edge, and of its upper and lower edge. None when nothing is left.
+// Crops a picture by insetX on the left and right, and by insetY at the top and bottom. Empty if nothing is left.
 Picture PelionImageWithCroppedImage(const Picture& image, double insetX, double insetY);
 // Every picture's name. One that is stored in two formats is listed twice.
 QStringList PelionImageNames();
 // The file of the picture, or an empty text.
 QString PelionImagePathFromName(const QString& name);
 
-// A folder of pictures; the functions above ask that of the program. What it holds is looked up once.
+// A folder of pictures; the functions above use the program's. Its contents are listed once.
 class KxResources {
 public:
     explicit KxResources(const QString& folder);
@@ -47,5 +47,5 @@ public:
 private:
     QStringList m_names;
     QHash<QString, QString> m_paths;
-    QHash<QString, QList<Picture>> m_frames;  // of a strip; none where a frame was not asked for yet
+    QHash<QString, QList<Picture>> m_frames;  // frames of each strip; empty until a frame is first used
 };

@@ -1,5 +1,5 @@
-// A graphic or font of a plug-in's window, as the framework that draws such windows takes it: through the virtual
-// operations, in the order in which they stand here. Thread-safe.
+// A graphic or font for plug-in windows. The framework that draws these windows calls the virtual functions by their
+// position in the vtable, so their order must not change. Thread-safe.
 #pragma once
 
 #include <cstdint>
@@ -14,9 +14,9 @@ constexpr uint32_t fourCharacters(const char (&text)[5])
 
 class StringdeckResource {
 public:
-    // What becomes of the data that the resource is given. With neither flag the caller keeps and frees it.
-    static constexpr int32_t copiesData = INT32_MIN;  // the resource has a copy of its own
-    static constexpr int32_t ownsData = 0x40000000;   // it takes the data over, which came from malloc()
+    // Ownership of the data that are passed to the resource. Without either flag, the caller keeps and frees them.
+    static constexpr int32_t copiesData = INT32_MIN;  // the resource makes a copy
+    static constexpr int32_t ownsData = 0x40000000;   // the resource takes ownership; the data must come from malloc()
 
     StringdeckResource() = default;
     StringdeckResource(uint32_t type, uint32_t subtype, int32_t id, const std::string& name, int32_t flags,

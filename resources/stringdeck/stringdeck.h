@@ -1,5 +1,5 @@
-// The graphics of the plug-ins' windows, by name: "knob" is the program's resource stringdeck/knob.png. The first call
-// comes from one thread alone.
+// The graphics of plug-in windows, by name: "knob" is the program's resource stringdeck/knob.png. The first call must
+// not run concurrently with others.
 #pragma once
 
 #include <cstdint>
@@ -10,10 +10,10 @@
 
 #include "resources/stringdeck/StringdeckResource.h"
 
-// The library is loaded by name, and these three are looked up by theirs.
+// The library is loaded dynamically, and these three functions are looked up by name.
 extern "C" {
 
-// Where each graphic's file lies; always the same map, or null when there are none.
+// The path of each graphic; always returns the same map, or null if there are none.
 const std::map<std::string, std::filesystem::path>* GetRessourceDictionary();
 
 // Reads a graphic. The name is written in Mac Roman. Answers 1 and sets `resource`, which the caller deletes; or

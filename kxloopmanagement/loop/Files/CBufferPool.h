@@ -1,5 +1,5 @@
-// The buffers that hold converted pieces of long files. A piece has one until another piece needs it more: the buffer
-// that was not used for the longest time is taken away. Thread-safe.
+// A pool of buffers for converted parts of long files. If no buffer is free, the least recently used one is reassigned.
+// Thread-safe.
 #pragma once
 
 #include <array>
@@ -16,7 +16,7 @@ class CPartialFileData;
 struct CBufferPoolEntry {
     static constexpr size_t kSize = 32768;
     std::array<uint8_t, kSize> buffer;
-    uint64_t lastUse = 0;  // counts the pool's uses
+    uint64_t lastUse = 0;  // value of the pool's use counter at the last access
     CPartialFileData* owningFileData = nullptr;
 };
 
@@ -32,11 +32,11 @@ public:
 
 private:
     std::mutex m_mutex;
-    std::vector<std::unique_ptr<CBufferPoolEntry>> m_entries;  // made as they are needed
+    std::vector<std::unique_ptr<CBufferPoolEntry>> m_entries;  // allocated on demand
     uint64_t m_uses = 0;
 };
 
-// A piece of a long file. It is loaded as long as it has a buffer.
+// A part of a long file. It is loaded while it owns a buffer.
 class CPartialFileData {
 public:
     CPartialFileData() = default;

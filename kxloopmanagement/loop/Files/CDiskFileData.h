@@ -1,5 +1,5 @@
-// A file too long to keep all its samples in memory: pieces of 32 KB are converted when they are read. All such files
-// share 1000 buffers, so one thread at a time reads samples of any of them.
+// For files that are too long to keep all samples in memory: blocks of 32 KB are converted on demand. All such files
+// share 1000 buffers, so only one thread at a time may read samples from any of them.
 #pragma once
 
 #include <memory>
@@ -20,7 +20,7 @@ public:
     void setSampleConversion(const SampleConversion& conversion) override;
     std::optional<SampleConversion> getSampleConversion() const override { return m_conversion; }
 
-    // Behind the end there is silence. Of a range that is longer than the buffers, the beginning is loaded.
+    // Returns silence past the end. If a range is larger than the buffers, only loads its beginning.
     std::span<const uint8_t> readSamples(int64_t first, int64_t last, bool load) override;
     bool areSamplesLoaded(int64_t first, int64_t last) override;
 

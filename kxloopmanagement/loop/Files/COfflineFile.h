@@ -1,4 +1,4 @@
-// Stands in for a loop whose file is not there: nothing to parse, and a little silence.
+// Placeholder for a loop whose file is missing: no metadata and a short silence.
 #pragma once
 
 #include <array>

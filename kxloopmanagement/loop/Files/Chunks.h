@@ -1,4 +1,4 @@
-// The chunks of a file, listed in one walk, so that its parser can take them in any order.
+// A list of a file's chunks, so that its parser can read them in any order.
 #pragma once
 
 #include <algorithm>
@@ -13,21 +13,22 @@ namespace loop {
 struct Chunk {
     uint32_t type = 0;
     int64_t position = 0;  // of the data
-    int64_t size = 0;      // as the chunk says, even when the file ends earlier
+    int64_t size = 0;      // as stated by the chunk, even if the file is shorter
 };
 
-// Those of an AIFF or WAVE file from its position on; empty ones are left out. An odd size has a pad byte, which counts
-// as data: some writers leave it out.
+// Lists the chunks of an AIFF or WAVE file from its current position on, without empty ones. The pad byte after an odd
+// size is treated as data, as some writers omit it.
 std::vector<Chunk> listChunks(IFileData& file);
 
-// Those of a CAF file. One of negative size ends the list, except the sound of size -1, which is all that follows.
+// Lists the chunks of a CAF file. A negative size ends the list, except that sound data of size -1 extend to the end of
+// the file.
 std::vector<Chunk> listCAFChunks(IFileData& file);
 
 // The chunk's data as far as the file has them, truncated to a limit far above any real file's, and followed by zeros up
 // to `minimumSize`.
 std::vector<uint8_t> readChunk(IFileData& file, const Chunk& chunk, size_t minimumSize = 0);
 
-// The first data as a record; what the chunk lacks is 0.
+// Reads the start of the data as a record; missing bytes are 0.
 template <typename Record>
 Record readRecord(IFileData& file, const Chunk& chunk)
 {

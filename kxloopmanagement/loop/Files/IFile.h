@@ -17,18 +17,18 @@ class IFile : public ztcore::CSharedObject {
 public:
     enum class Open {
         Existing,
-        Create,   // makes an empty file when there is none
-        Offline,  // touches no file: a placeholder without contents, the same for every path
+        Create,   // creates an empty file if it does not exist
+        Offline,  // does not access any file: an empty placeholder for any path
     };
 
-    // Throws a CException when the file cannot be opened, or when its extension is not one of a loop file. What is in
-    // the file is looked at by the parser, which refuses another format.
+    // Throws a CException if the file cannot be opened or its extension is not that of a loop file. The contents are
+    // only checked later by the parser.
     static IFileRef createFile(const std::string& path, Open mode = Open::Existing);
 
     const IFileDataRef& fileData() const { return m_fileData; }
     const IFileParserRef& parser() const { return m_parser; }
 
-    // Has samples converted piece by piece as they are read, for a file too long to have them all in memory.
+    // Converts samples in blocks on demand, for files that are too long to keep all samples in memory.
     void useDiskData();
 
     bool isOneShot();

@@ -1,5 +1,5 @@
-// Where a loop file's parser reads: the file's bytes one after another, and its sound converted to another sample
-// format. One thread at a time uses a file. What the system refuses throws a CException.
+// The input of a loop file's parser: sequential access to the file's bytes, and its sound converted to another sample
+// format. Use a file from one thread at a time. System errors throw a CException.
 //
 //     file.setSampleConversion({format, frames, offset, audioformat::linearPCM(44100, 2, 32, kPCMIsFloat)});
 //     for (int64_t sample = 0; sample < count; sample += samples.size() / sizeof(float))
@@ -16,7 +16,7 @@
 
 namespace loop {
 
-// Which frames of the file are wanted, and how.
+// The source frames and the target format of a conversion.
 struct SampleConversion {
     AudioStreamBasicDescription source;
     int64_t frameCount = 0;  // of the source
@@ -47,19 +47,20 @@ public:
     bool isAtEnd() const { return m_position >= size(); }
     void seek(int64_t position) { m_position = position; }
 
-    // Past the file's end there are zeros.
+    // Past the end of the file, reads zeros.
     void read(std::span<uint8_t> to);
     uint32_t readFourCC() { return readNumber<uint32_t>(ByteOrder::Big); }
     uint32_t readUInt32() { return readNumber<uint32_t>(m_order); }
     uint64_t readUInt64() { return readNumber<uint64_t>(m_order); }
 
-    // Says what readSamples() returns. Linear PCM only; the destination has the source's channels, or two for one.
+    // Sets the format for readSamples(). Linear PCM only; the destination must have as many channels as the source, or
+    // two for a mono source.
     virtual void setSampleConversion(const SampleConversion& conversion) = 0;
     virtual std::optional<SampleConversion> getSampleConversion() const = 0;
 
-    // Samples are counted after the conversion, each channel's by itself. Returns those from `first` on, as many as lie
-    // together in memory; they stay there until the next call. Those up to `last` are loaded as well. Without `load`
-    // nothing is read, and samples that are not loaded are none.
+    // Sample numbers refer to the converted, interleaved samples. Returns the samples from `first` on that are
+    // contiguous in memory; valid until the next call. Also loads samples up to `last`. Without `load`, nothing is read
+    // from disk, and an empty span is returned if the samples are not loaded.
     static constexpr int64_t kLastSample = INT64_MAX;
     virtual std::span<const uint8_t> readSamples(int64_t first, int64_t last = kLastSample, bool load = true) = 0;
     virtual bool areSamplesLoaded(int64_t first, int64_t last) = 0;

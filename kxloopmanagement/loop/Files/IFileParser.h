@@ -1,13 +1,13 @@
-// What a loop file tells of its music, its search tags and its sound. A parser for each format reads the steps that are
-// asked for, each once, from the file's headers:
+// Reads the musical information, search tags and sound format of a loop file. There is a parser for each format. It
+// reads only the requested parts, each once, from the file's headers:
 //
 //     const auto file = IFile::createFile(path);
 //     auto& parser = *file->parser();
 //     parser.parse(ParseFlag::BasicInfo | ParseFlag::Category);
 //     std::cout << parser.basicInfo().numberOfBeats << " beats in " << parser.duration() << " seconds\n";
 //
-// A file that is not of its parser's format throws a CException from the first parse(). Whatever else is missing or
-// damaged keeps its default.
+// If a file does not have the parser's format, the first parse() throws a CException. Other missing or damaged data
+// keep their defaults.
 #pragma once
 
 #include <algorithm>
@@ -24,11 +24,11 @@ namespace loop {
 namespace ParseFlag {
 enum : uint16_t {
     BasicInfo = 1,        // beats, key, signature, loop or one-shot
-    Transients = 2,       // reads the sound of a file that does not list them
+    Transients = 2,       // analyses the sound if the file does not list them
     TextChunks = 4,       // name, author and so on
     Format = 8,           // known after any parse()
     Data = 16,            // the same
-    Category = 32,        // search tags; in CAF files what BasicInfo brings in others, too
+    Category = 32,        // search tags; in CAF files also the data of BasicInfo
     TransientCheck = 64,  // whether the file lists its transients
 };
 }
@@ -53,12 +53,12 @@ public:
 
     virtual void parse(uint16_t flags);
 
-    // Whether the file is built strictly by the rules of its format.
+    // Whether the file strictly conforms to its format.
     virtual bool validate() { return true; }
 
     const tagging::BasicTaggingChunk& basicInfo() const { return m_basicInfo; }
     bool isOneShot() const { return m_basicInfo.loopType == kOneShot; }
-    uint32_t beatsAsStored() const { return m_beatsAsStored; }  // 0 when they had to be estimated
+    uint32_t beatsAsStored() const { return m_beatsAsStored; }  // 0 if they were estimated
     int32_t quarterNoteCount() const;                           // 0 without a signature
     const std::optional<SearchTags>& searchTags() const { return m_searchTags; }
     const FileTexts& texts() const { return m_texts; }
@@ -70,18 +70,18 @@ public:
     int64_t dataLength() const { return m_dataLength; }
     virtual float duration() const { return float(seconds()); }
 
-    // Transients are counted in frames of the file, or of the target sample rate when one is set.
+    // Positions are in frames of the file or, if set, at the target sample rate.
     std::vector<TransientMarker> getTransients() const;
-    bool areTransientsValid() const { return m_areTransientsValid; }  // the file's own, and not out of date
+    bool areTransientsValid() const { return m_areTransientsValid; }  // stored in the file and up to date
     void setTargetSampleRate(double rate) { m_targetSampleRate = rate; }
     int64_t targetDataLength() const;
 
-    // From 0 to 100: the higher, the weaker an onset may be.
+    // From 0 to 100; higher values also detect weaker onsets.
     void setSensitivity(int32_t sensitivity) { m_sensitivity = sensitivity; }
     int32_t sensitivity() const { return m_sensitivity; }
-    void setDivision(int32_t division) { m_division = division; }  // of a bar of four quarters, for the grid
+    void setDivision(int32_t division) { m_division = division; }  // grid divisions per 4/4 bar
     int32_t division() const { return m_division; }
-    // Finds the transients in the sound, in place of those known so far.
+    // Detects transients in the sound, replacing the current ones.
     void detectTransients();
 
     void setFileData(IFileDataRef fileData) { m_fileData = std::move(fileData); }
@@ -89,7 +89,7 @@ public:
 protected:
     static constexpr int16_t kOneShot = 2;
 
-    // The steps. Each reads from chunks(), which parse() has listed behind the container's header.
+    // The parsing steps. They use chunks(), which parse() has listed after the container's header.
     virtual void readContainerHeader() = 0;  // leaves the file's position at the first chunk
     virtual std::vector<Chunk> listChunks() { return loop::listChunks(file()); }
     virtual void readDataChunk() = 0;
@@ -108,12 +108,13 @@ protected:
     bool seekContainer(const char (&type)[5]);
 
     void setFormat(const AudioStreamBasicDescription& format);
-    // The sound begins some bytes into its chunk, and ends with the chunk or the file.
+    // Sets the location of the sound: starts `headerSize` bytes into its chunk, and ends with the chunk or the file.
     void setData(const Chunk& chunk, int64_t headerSize);
     int64_t frameCount() const;
     double seconds() const;
 
-    // For a file that does not tell: the fewest beats, a power of two, that make a tempo of at least 75.
+    // Estimates the number of beats if the file does not state it: the smallest power of two with a tempo of at least
+    // 75 bpm.
     void estimateBeats();
     void markOneShotByDuration();
 

@@ -1,5 +1,5 @@
-// Reads frames of a loop file's linear PCM in another sample format. Parts may be read in any order: each frame comes
-// out as if the sound had been converted from its beginning.
+// Reads frames of a loop file's linear PCM in another sample format. Blocks can be read in any order: the result is the
+// same as when converting from the beginning.
 #pragma once
 
 #include <memory>

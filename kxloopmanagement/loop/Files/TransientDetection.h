@@ -1,5 +1,5 @@
-// Finds where the beats of a loop begin: at onsets, where the sound above 1 kHz suddenly gets louder, and between them
-// on the loop's grid. Thread-safe.
+// Detects transients of a loop: at onsets, where the level above 1 kHz rises suddenly, and in between on the loop's
+// grid. Thread-safe.
 //
 //     const auto energies = measureEnergies(file, {format, frames, offset});
 //     const auto markers = findTransients(energies, {.sensitivity = 50, .division = 16, .quarterNoteCount = 8});
@@ -16,10 +16,10 @@ struct TransientMarker {
     uint32_t position = 0;    // in frames
     uint16_t kind = 1;        // as the file's chunk has it
     bool isDetected = false;  // not from the file
-    bool isOnGrid = false;    // detected where there is no onset
+    bool isOnGrid = false;    // placed on the grid, without an onset
 };
 
-// The energy of each millisecond.
+// The signal energy per millisecond.
 struct BlockEnergies {
     std::vector<double> blocks;
     double mean = 0;  // of a frame
@@ -27,7 +27,7 @@ struct BlockEnergies {
     int64_t frameCount = 0;
 };
 
-// Reads the sound of a file once, in small pieces. The conversion's destination is not looked at.
+// Reads the sound of a file once, in small blocks. Ignores the destination format of `sound`.
 BlockEnergies measureEnergies(IFileData& file, SampleConversion sound);
 
 struct TransientSettings {

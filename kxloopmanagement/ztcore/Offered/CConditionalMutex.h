@@ -1,4 +1,4 @@
-// A lock with a number that others can wait for: the state of what it guards.
+// A mutex with a condition value, such as the state of the data that it guards. Threads can wait for a certain value.
 //
 //     CConditionalMutex queue(Empty);
 //     queue.lockWhen(Filled);                        // a consumer
@@ -19,10 +19,10 @@ public:
 
     void lock();
     void lockWhen(int32_t value);
-    // False when it could not be locked with that value within so many seconds.
+    // Waits until the value is `value`, then locks. Returns false after `timeout` seconds.
     [[nodiscard]] bool lockWhen(int32_t value, double timeout);
 
-    // These throw a CException when it is not locked.
+    // These throw a CException if the mutex is not locked.
     void unlock();
     void unlockWith(int32_t value);
     int32_t getConditionValue() const;

@@ -1,10 +1,10 @@
-// Numbers and texts as one kind of shared value, which can be had as any other type.
+// A shared value that holds a number or string and can be converted to other types.
 //
 //     const CDataValueRef tempo(new CDouble(120));
 //     tempo->toString();                             // "120"
 //     tempo->toInt();                                // 120
 //
-// A text has an int and a double in it, and no other number: those throw a CException. Thread-safe.
+// Strings can only be converted to int and double; other number types throw a CException. Thread-safe.
 #pragma once
 
 #include <concepts>
@@ -26,7 +26,7 @@ class CDataValue : public CSharedObject {
 public:
     virtual std::string toString() const = 0;
 
-    // Fractions are cut off. A whole number loses the bits that do not fit; a double becomes the nearest that fits.
+    // Fractions are truncated. Integers lose the upper bits that do not fit; doubles are clamped.
     virtual int32_t toInt() const { return to<int32_t>(); }
     virtual double toDouble() const { return to<double>(); }
     uint32_t toUInt() const { return to<uint32_t>(); }

@@ -1,5 +1,5 @@
-// What signals do to the whole process. For small programs of their own; one with windows has quitOnSignals(). Each
-// throws a CException when the system refuses.
+// Sets how the process handles signals. For small command-line programs; programs with windows use quitOnSignals().
+// These throw a CException on failure.
 #pragma once
 
 namespace ztcore {
@@ -8,7 +8,7 @@ struct CSignal {
     static void ignoreSignal(int signal);
     // Ends the process at once with the status -1, without any clean-up.
     static void exitOnSignal(int signal);
-    // The same for signals that report a crash, the end of the terminal and of an alarm.
+    // Does this for crash signals, SIGHUP and SIGALRM.
     static void exitOnFatalSignals();
 };
 

@@ -1,5 +1,4 @@
-// A URL in its parts, with the codes for special characters taken out. Files go by their paths everywhere else; their
-// folders, names and extensions are std::filesystem::path's matter.
+// Splits a URL into its percent-decoded parts. For files, use paths and std::filesystem::path instead.
 //
 //     CURL::ofFile("/loops/a b.aif").getString();           // "file:///loops/a%20b.aif"
 //     CURL("file:///loops/a%20b.aif").getPath();            // "/loops/a b.aif"

@@ -1,4 +1,4 @@
-// The sounds of the instruments that come with the program, computed from nothing: frame after frame, at 44.1 kHz.
+// Synthesises the sounds of the instruments that come with the program: interleaved frames at 44.1 kHz.
 #pragma once
 
 #include <vector>
@@ -8,7 +8,7 @@ namespace sounds {
 constexpr int rate = 44100;
 using Samples = std::vector<float>;
 
-// Melodic ones, for a key. All of them are as loud as each other to the ear.
+// Melodic sounds for a MIDI key, with equal perceived loudness.
 Samples tine(int key, bool isHard);   // an electric piano
 Samples pluck(int key, bool isHard);  // a bass, played with the fingers
 Samples ensemble(int key);            // a pad, stereo and without a seam
@@ -19,7 +19,7 @@ Samples snare();
 Samples sideStick();
 Samples clap();
 Samples tom(double frequency);
-Samples hat(double ringing);  // seconds until it has gone, as for the cymbals
+Samples hat(double ringing);  // decay time in seconds, also for the cymbals
 Samples crash();
 Samples ride();
 Samples tambourine();
