@@ -1,18 +1,18 @@
 # A library is a folder. Its headers are included by their path from the top of the repository,
 #     #include "platform/base/Bytes.h"
-# and only targets that link the library find them: each library has an include folder of its own in the build tree
-# that holds nothing but a link to the library's folder. So an include that points upwards does not compile.
+# and only targets that link the library find them: each library has its own include folder in the build tree, which
+# contains only a link to the library's folder. So including a header of a library that is not linked does not compile.
 #
-# A folder can also be two libraries. The lower one is made of some of its subfolders, the upper one of all the rest:
+# A folder can also be two libraries. The lower one consists of some of its subfolders, the upper one of all others:
 #     corvina_library(corvina_concert FOLDERS Source/Engine Source/Mappings)
 #     corvina_library(corvina_source LINKS corvina_concert)
 # The include folder of the lower one links to its subfolders only, so they cannot include anything of the upper one.
 
-# corvina_library(NAME [FOLDERS subfolders...] [LINKS public libraries...] [PRIVATE private libraries...] [QT])
-# Builds a shared library of every .cpp below the calling folder, except those in tests/, fuzz/ and tools/ and in folders
-# that are libraries of their own. With FOLDERS it takes only those below these subfolders. QT runs Qt's meta-object
-# compiler. Programs find the files of resources/ at run time.
-# A folder named Offered has interfaces for other programs, which Corvina does not run: only tests build and link them.
+# corvina_library(NAME [FOLDERS subfolders...] [LINKS public libraries...] [PRIVATE private libraries...] [QT]) Builds a
+# shared library of every .cpp below the calling folder, except those in tests/, fuzz/ and tools/ and in folders that
+# are libraries of their own. With FOLDERS it takes only those below these subfolders. QT runs Qt's meta-object
+# compiler. Programs find the files of resources/ at run time. A folder named Offered contains code for other programs,
+# which Corvina does not use: only tests build and link it.
 function(corvina_library name)
     cmake_parse_arguments(ARG "QT" "" "FOLDERS;LINKS;PRIVATE" ${ARGN})
     corvina_sources(sources ${ARG_FOLDERS})
@@ -69,7 +69,7 @@ function(corvina_include_folder include)
     endforeach()
 endfunction()
 
-# Runs Qt's meta-object compiler for the target. By itself it would overlook a file that is new since it ran last.
+# Runs Qt's meta-object compiler for the target. Without this, it would miss files that were added after its last run.
 function(corvina_automoc target)
     set_target_properties(${target} PROPERTIES AUTOMOC ON)
     get_target_property(sources ${target} SOURCES)
@@ -91,8 +91,8 @@ function(corvina_system_headers result)
     endforeach()
 endfunction()
 
-# For folders that make two libraries or test programs: removes from the list the files that an earlier one has taken from
-# its subfolders. `kind` is SOURCES or TESTS; the subfolders of the present one follow.
+# For folders with two libraries or test programs: removes files from the list that already belong to an earlier one.
+# `kind` is SOURCES or TESTS, followed by the subfolders of the current one.
 function(corvina_share files kind)
     get_property(taken DIRECTORY PROPERTY CORVINA_${kind}_OF_SUBFOLDERS)
     if(taken)
@@ -104,7 +104,8 @@ function(corvina_share files kind)
     set(${files} ${${files}} PARENT_SCOPE)
 endfunction()
 
-# The .cpp and .h files that belong to the calling folder's library, or to the one that is made of these subfolders.
+# Returns the .cpp and .h files of the calling folder's library, or of the library that consists of the given
+# subfolders.
 function(corvina_sources result)
     set(patterns *.cpp *.h)
     if(ARGN)
@@ -134,9 +135,9 @@ endfunction()
 
 # corvina_tests(LIBRARY [FOLDERS subfolders of tests/...] [LINKS further libraries...]
 #     [NEEDS targets that the tests run or read...] [QT])
-# Makes one test program of tests/**/*.cpp, or of those in the subfolders, and of each of these files one test.
-# kxfiles/tests/Reading.cpp is the test "kxfiles.Reading", corvina/tests/Engine/Ports.cpp is "corvina.Engine.Ports". A
-# file that holds no test fails.
+# Builds one test program from tests/**/*.cpp, or from the given subfolders of tests/, and registers each file as one
+# test: kxfiles/tests/Reading.cpp is the test "kxfiles.Reading", corvina/tests/Engine/Ports.cpp is
+# "corvina.Engine.Ports". A file without tests fails.
 function(corvina_tests library)
     cmake_parse_arguments(ARG "QT" "" "FOLDERS;LINKS;NEEDS" ${ARGN})
     set(patterns *.cpp)
@@ -181,13 +182,13 @@ function(corvina_tests library)
             set(timeout 1200)
         endif()
         add_test(NAME ${prefix}.${name} COMMAND ${program} --file=tests/${source} --timeout=${timeout})
-        # No test plays through the desktop's own sound server.
+        # Keeps tests from using the desktop's own sound server.
         set_tests_properties(${prefix}.${name} PROPERTIES TIMEOUT ${timeout} ENVIRONMENT PIPEWIRE_REMOTE=none)
-        # Sound that is played in real time needs a processor when it is due: at most four such tests run at once.
+        # Real-time audio needs CPU time without delay, so at most four such tests run at the same time.
         if(plays)
             set_tests_properties(${prefix}.${name} PROPERTIES RESOURCE_GROUPS sound:1)
         endif()
-        # Those of its tests that report figures are a benchmark.
+        # Tests of this file that report figures also run as a benchmark.
         corvina_reporting_tests(filter tests/${source})
         if(filter)
             add_test(NAME ${prefix}.${name}.Figures CONFIGURATIONS benchmark COMMAND ${program} --gtest_filter=${filter})
@@ -197,7 +198,7 @@ function(corvina_tests library)
     endforeach()
 endfunction()
 
-# A filter for GoogleTest with the tests of a file that report figures, as Benchmark.h has it; empty when there are none.
+# Returns a GoogleTest filter for the tests in a file that report figures (see Benchmark.h); empty if there are none.
 function(corvina_reporting_tests result file)
     file(READ ${file} text)
     string(REGEX MATCHALL "TEST[_A-Z]*\\([A-Za-z0-9_]+, [A-Za-z0-9_]+|report(Time|Figure)\\(" marks "${text}")
@@ -214,9 +215,9 @@ function(corvina_reporting_tests result file)
     set(${result} "${filter}" PARENT_SCOPE)
 endfunction()
 
-# corvina_benchmark(NAME COMMAND...)
-# Has `./check --benchmarks` run a command, for which it builds the targets that this names. It prints figures in the words
-# of Benchmark.h, beside those of another tool: "Benchmark: Reading a file: 3.1 ms of 4.5; sox: 4.5".
+# corvina_benchmark(NAME COMMAND...) Lets `./check --benchmarks` run a command, after building the targets that it
+# contains. The command prints figures in the format of Benchmark.h, together with those of another tool for comparison:
+# "Benchmark: Reading a file: 3.1 ms of 4.5; sox: 4.5".
 function(corvina_benchmark name)
     set(command "")
     foreach(word ${ARGN})
@@ -230,10 +231,10 @@ function(corvina_benchmark name)
     set_tests_properties(${name} PROPERTIES LABELS benchmark TIMEOUT 300 ENVIRONMENT PIPEWIRE_REMOTE=none)
 endfunction()
 
-# corvina_fuzzer(LIBRARY NAME [further libraries...])
-# Declares the fuzz target LIBRARY_fuzz_NAME, made of fuzz/NAME.cpp, which defines LLVMFuzzerTestOneInput(). The preset
-# "fuzz" builds it with libFuzzer, and has CTest run it for a minute: corvina/fuzz/concerts.cpp is "corvina.fuzz.concerts".
-# The other presets compile it with the tests, so that it cannot fall behind the library.
+# corvina_fuzzer(LIBRARY NAME [further libraries...]) Declares the fuzz target LIBRARY_fuzz_NAME, made of fuzz/NAME.cpp,
+# which defines LLVMFuzzerTestOneInput(). The preset "fuzz" builds it with libFuzzer, and has CTest run it for a minute:
+# corvina/fuzz/concerts.cpp is "corvina.fuzz.concerts". The other presets only compile it with the tests, so that it
+# stays up to date with the library.
 function(corvina_fuzzer library name)
     if(NOT CORVINA_TESTS)
         return()

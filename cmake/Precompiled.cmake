@@ -9,8 +9,8 @@ else()
 endif()
 set(CORVINA_HEADER_CACHE ${cache}/corvina-build CACHE PATH "Where precompiled headers are kept for all checkouts")
 
-# An update can replace system headers, after which they are compiled anew. The headers keep the dates of their package,
-# so only the list of installed packages tells.
+# Recompile them after an update of system headers. These keep the dates of their package, so only the list of installed
+# packages shows an update.
 if(EXISTS /var/lib/dpkg/status)
     set_property(DIRECTORY ${CMAKE_SOURCE_DIR} APPEND PROPERTY CMAKE_CONFIGURE_DEPENDS /var/lib/dpkg/status)
 endif()
@@ -31,7 +31,7 @@ function(corvina_precompile target)
     endif()
 endfunction()
 
-# Sets `result` to the header that joins the lists. HEADER.gch beside it is its compiled form.
+# Sets `result` to a header that includes all lists. HEADER.gch beside it is the compiled version.
 function(corvina_make_precompiled result lists further_flags)
     string(TOUPPER ${CMAKE_BUILD_TYPE} type)
     separate_arguments(flags UNIX_COMMAND "${CMAKE_CXX_FLAGS} ${CMAKE_CXX_FLAGS_${type}}")

@@ -1,4 +1,4 @@
-# What programs read at run time stands in the resources/ folders of the libraries. The build gathers it in one
+# Files that programs read at run time are in the resources/ folders of the libraries. The build collects them in one
 # folder, which programs find with resourceFolder() from platform/base/Folders.h.
 
 # corvina_resources(LIBRARY)

@@ -14,9 +14,9 @@ set(CMAKE_CXX_FLAGS_RELWITHDEBINFO "-O2 -g1")
 add_compile_options(-fPIC -fvisibility-inlines-hidden -fno-semantic-interposition -fno-math-errno)
 add_compile_options(-Wall -Wextra)
 if(CMAKE_CXX_COMPILER_ID STREQUAL "Clang")
-    # Only with the compiler that the code is checked with: another one's warnings shall not keep a user from playing.
+    # Only with the compiler that we test with: new warnings of other compilers must not break a user's build.
     add_compile_options(-Werror)
-    # No fused multiply-add of the compiler's own choice: sound and geometry come out the same with both compilers.
+    # Disables automatic fused multiply-add, so that sound and geometry are the same with both compilers.
     add_compile_options(-ffp-contract=off)
     # typeid(*pointer) of a smart pointer is meant to be evaluated.
     add_compile_options(-Wno-potentially-evaluated-expression)
@@ -30,7 +30,7 @@ endif()
 string(APPEND CMAKE_SHARED_LINKER_FLAGS " -Wl,-Bsymbolic-functions")
 set(CMAKE_LINK_DEPENDS_NO_SHARED ON)
 
-# Nobody loads a library whose functions he does not call.
+# Programs only load libraries whose functions they call.
 add_link_options(-Wl,--as-needed)
 set(CMAKE_LIBRARY_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/lib)
 
@@ -56,7 +56,7 @@ elseif(CORVINA_SANITIZE STREQUAL "thread")
         add_compile_options(-Wno-tsan)
     endif()
 else()
-    # A library must list all that it needs. Not with sanitizers, whose run time only the program brings.
+    # A library must link everything that it uses. Not with sanitizers, as only the program links their runtime.
     string(APPEND CMAKE_SHARED_LINKER_FLAGS " -Wl,--no-undefined")
 endif()
 
@@ -79,6 +79,7 @@ find_package(PkgConfig REQUIRED)
 find_package(Threads REQUIRED)
 find_package(Qt6 REQUIRED COMPONENTS Core Gui Network Widgets OpenGL OpenGLWidgets Test)
 if(TARGET Qt6::Test)
-    # Without the definitions that name this checkout's folders, which no test needs and ccache cannot share.
+    # Omits definitions that contain this checkout's paths: tests do not need them, and ccache could not share the
+    # objects.
     set_property(TARGET Qt6::Test PROPERTY INTERFACE_COMPILE_DEFINITIONS QT_TESTLIB_LIB)
 endif()
