@@ -15,7 +15,7 @@ class QMimeData;
 class QMouseEvent;
 class QString;
 
-// The keys in which a loop can be heard, besides 0 to 11: semitones above C.
+// The keys to which a loop can be transposed: 0 to 11 (semitones above C) or one of these.
 namespace LBPrelistenKey {
 enum : int { Project = -2, Original = -1 };
 }

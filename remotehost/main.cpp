@@ -28,7 +28,7 @@ int main(int argc, char** argv)
     auto page = argc > 1 ? remotehost::Page::map(argv[1]) : std::nullopt;
     if (!page)
         return 1;
-    // Whoever plays goes first.
+    // Lower priority than audio processing.
     constexpr int patience = 10;
     (void)!nice(patience);
     std::thread([parent] { endHangingWithParent(parent); }).detach();

@@ -70,7 +70,7 @@ private:
         return m_now == NumbersAre::Ours ? before : after;
     }
 
-    // Atoms in a row, each after so many bytes and so many numbers.
+    // Consecutive atoms, each preceded by `numBytes` bytes and `numNumbers` URIDs.
     bool atoms(std::span<uint8_t> bytes, size_t numBytes, size_t numNumbers, int depth) const
     {
         while (!bytes.empty()) {

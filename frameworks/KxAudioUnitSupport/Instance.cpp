@@ -586,7 +586,7 @@ Settings Instance::settings(const std::filesystem::path& concertFolder) const
     return settings;
 }
 
-// What the plug-in has loaded before must not arrive after what is restored.
+// Pending worker responses belong to the old state, and must not arrive after the restored settings.
 void Instance::takeAnswers()
 {
     if (m_isActive && hasState())

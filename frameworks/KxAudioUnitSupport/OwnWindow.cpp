@@ -59,7 +59,7 @@ const LV2UI_Descriptor* descriptorIn(const Code& code)
     return nullptr;
 }
 
-// The X library ends the program at any mistake of a plug-in's window, unless somebody else hears of it.
+// By default, Xlib terminates the program on any X error of a plug-in's window. Installs a handler that prevents this.
 void outliveXErrors()
 {
     using Handler = int (*)(void* display, void* error);
@@ -157,8 +157,8 @@ bool OwnWindow::load(double rate, uintptr_t parentWindow)
     return true;
 }
 
-// Windows write back what they have been told: at once, or some moments later, and rounded to what they show. That is no
-// news, and would change the sound.
+// Plug-in windows report values back that the host has sent: immediately or a little later, and rounded to the
+// displayed precision. These echoes must be ignored, as the rounding would change the sound.
 bool OwnWindow::isEcho(uint32_t port, float value) const
 {
     constexpr int moments = 4;

@@ -22,7 +22,7 @@ namespace {
 constexpr uint64_t kSecond = 1'000'000;
 constexpr size_t kLargestReply = 1 << 24;
 
-// It stands beside this library.
+// The program is in the same folder as this library.
 std::filesystem::path programPath()
 {
     Dl_info library {};

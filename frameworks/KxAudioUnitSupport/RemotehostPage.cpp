@@ -17,7 +17,7 @@ std::optional<Page> Page::map(const std::filesystem::path& file)
     if (!page.isOpen())
         return std::nullopt;
     struct stat about {};
-    // What lies behind the end of a file cannot be touched.
+    // Accessing mapped memory past the end of the file would crash.
     const bool isLarge = fstat(page.get(), &about) == 0 && about.st_size >= off_t(kSize);
     void* bytes = isLarge ? mmap(nullptr, kSize, PROT_READ | PROT_WRITE, MAP_SHARED, page.get(), 0) : MAP_FAILED;
     return bytes == MAP_FAILED ? std::nullopt : std::optional(Page(static_cast<uint8_t*>(bytes)));

@@ -87,8 +87,8 @@ void CSamplerFilter::setSimpleStage(Stage& stage, int voice, float g, float leve
     stage[kOutputFromFirst][voice] = level * (1 - part);
 }
 
-// Two frames at a time: what is remembered after both is worked out from before them, so that no frame waits for
-// another.
+// Processes two frames at a time: the state after both is calculated directly from the state before them, which avoids
+// a dependency between the frames.
 struct CSamplerFilter::RunStage {
     [[gnu::always_inline]] static inline void run(Eight* sound, int frames, Memory* memory, const Stage* stage)
     {
@@ -124,8 +124,8 @@ struct CSamplerFilter::RunStage {
     }
 };
 
-// The same while the coefficients go along a line from one stage to another. That is stable, since neither lets what is
-// remembered grow, and so nothing between them does.
+// Like RunStage, with linearly interpolated coefficients. This is stable: neither end point amplifies the state, so no
+// interpolation between them does.
 struct CSamplerFilter::RunMovingStage {
     [[gnu::always_inline]] static inline void run(Eight* sound, int frames, Memory* memory, const Stage* from,
                                                 const Stage* to)

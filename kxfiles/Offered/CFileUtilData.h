@@ -1,5 +1,5 @@
-// Data of any kind that are kept with an audio file: in a chunk when the file has chunks, else bare in a side file,
-// whose name is the audio file's with another extension. Thread-safe, but not real-time safe.
+// Stores arbitrary data with an audio file: in a chunk if the format has chunks, otherwise in a side file with the same
+// name and another extension. Thread-safe, but not real-time safe.
 #pragma once
 
 #include <string_view>
@@ -17,12 +17,12 @@ enum AddDataFlags : uint32_t {
 
 }  // namespace kxfiles
 
-// Stores the chunk's data in place of earlier ones; the chunk is then in the file's byte order. Returns 0, a FileStatus
-// or a negative ChunkStatus. An old side file stays when the new one cannot be written.
+// Stores the chunk's data, replacing earlier ones; the chunk is converted to the file's byte order. Returns 0, a
+// FileStatus or a negative ChunkStatus. If a new side file cannot be written, the old one is kept.
 int32_t CFileUtilAddData(
     const CFileRef& file, CChunkData& chunk, std::string_view sideExtension, uint32_t flags, ChunkSwapCallback swap);
 
-// Fetches the data that the chunk's `id` names. Returns 0, or -1 when there are none.
+// Reads the data with the chunk's `id`. Returns 0, or -1 if there are none.
 int32_t CFileUtilReadData(
     const CFileRef& file, CChunkData& chunk, std::string_view sideExtension, ChunkSwapCallback swap);
 
@@ -31,5 +31,5 @@ int32_t CFileUtilRemoveData(const CFileRef& file, uint32_t id, std::string_view 
 
 // The side file with that extension; invalid where that would be the audio file itself.
 CFileRef sideFileOf(const CFileRef& file, std::string_view extension);
-// Replaces a side file, and marks it with the type. Answers a FileStatus.
+// Replaces a side file and sets its type. Returns a FileStatus.
 int32_t writeSideFile(const CFileRef& sideFile, uint32_t type, std::span<const uint8_t> data);

@@ -12,12 +12,12 @@
 
 class CFileRef;
 
-// Writes the frame count and the file's date into the overview's head, and stores it. The file keeps its date. One that
-// its owner may not write is made writable for the time. `permissionTrouble` hears whether rights were lacking all the
-// same. Returns 0, a FileStatus or a negative ChunkStatus.
+// Stores the overview, after setting the frame count and the file's date in its header. The file's modification date is
+// preserved. A read-only file is temporarily made writable; `permissionTrouble` is set if that is not permitted.
+// Returns 0, a FileStatus or a negative ChunkStatus.
 int32_t WriteOverviewToAudioFile(
     const CFileRef& file, std::vector<char>& overview, int32_t frameCount, bool* permissionTrouble = nullptr);
 
-// The stored overview, or nothing. One for another frame count, or from before the file last changed, is removed; but
-// where it cannot be removed, and so not be replaced either, it is answered.
+// Returns the stored overview, or nullopt. An outdated overview (other frame count, or older than the file) is removed;
+// if that fails, it is returned anyway, as it could not be replaced either.
 std::optional<std::vector<char>> ReadOverviewFromAudioFile(const CFileRef& file, int32_t frameCount);

@@ -1,4 +1,4 @@
-// A name that stores itself in a file: its length, then its bytes, with no end mark and no padding.
+// A name that can be saved in a file: its length, followed by its bytes, without terminator or padding.
 #pragma once
 
 #include <cstdint>
@@ -9,7 +9,7 @@
 
 class CFileIO;
 
-// A name with a length that cannot be.
+// Thrown for names with an invalid length.
 class PMNameException : public std::exception {};
 
 class PMName {
@@ -20,11 +20,11 @@ public:
     const std::string& name() const { return m_name; }
     void Cat(std::string_view more) { m_name += more; }
 
-    // Writes at the file's current position. The length has 16 bits with `shortLength`, else 32. Answers a FileStatus:
-    // kFileBadParameter for a name that is too long for 16 bits.
+    // Writes at the file's current position. The length has 16 bits if `shortLength` is set, otherwise 32. Returns a
+    // FileStatus: kFileBadParameter for a name that is too long for 16 bits.
     int32_t ToFile(CFileIO& file, bool shortLength) const;
 
-    // Reads at the file's current position. The name stays when the stored one is empty or cannot be read whole. Throws
+    // Reads at the file's current position. Keeps the current name if the stored one is empty or incomplete. Throws
     // PMNameException for a negative length.
     int32_t FromFile(CFileIO& file, bool shortLength);
 

@@ -29,8 +29,8 @@ void BuildAudioChannelLayoutForFormat(AudioChannelLayout* layout, TAudioBusForma
 // The maximum length of a file in frames; 0 for a format without channels.
 int64_t MaxNumberOfFramesInAudioFile(uint32_t fileType, int32_t bits, TAudioBusFormat busFormat);
 
-// True when the samples of such a file are not big-endian signed numbers or floats: the "little-endian" of the sample
-// converters. `dataFormat` is that of AudioFileInfo.
+// Returns true if the samples of such a file are not big-endian signed integers or floats; this is the `littleEndian`
+// argument of the sample converters. `dataFormat` is that of AudioFileInfo.
 bool AudioFileDataNeedsSwap(uint32_t fileType, int32_t bits, uint32_t dataFormat);
 
 // True when samples of that width are 32-bit floats and not whole numbers.

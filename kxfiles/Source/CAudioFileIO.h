@@ -2,7 +2,7 @@
 //     CAudioFileIO file(reference, 0);
 //     std::vector<float> samples(size_t(file.info().numFrames) * size_t(file.info().numChannels));
 //     if (file.Read(samples.data(), 0, file.info().numFrames) == kFileOk) ...
-// Operations answer a FileStatus. One thread at a time; never a real-time thread.
+// Functions return a FileStatus. Not real-time safe; use it from one thread at a time.
 #pragma once
 
 #include <functional>

@@ -3,7 +3,7 @@
 //     CFileIO file(reference, CFileIO::kReadOnly);
 //     char chunk[8];
 //     if (file.Read(chunk, 12, sizeof(chunk)) == kFileOk) ...
-// Operations answer a FileStatus. One thread at a time; never a real-time thread.
+// Functions return a FileStatus. Not real-time safe; use it from one thread at a time.
 #pragma once
 
 #include <cstdint>

@@ -24,15 +24,15 @@ int32_t CFileUtilEmptyAndDeleteDir(const CFileRef& folder, bool immediately);
 int32_t CFileUtilCopyComment(const CFileRef& item, std::optional<std::string>* comment);
 int32_t CFileUtilSetComment(const CFileRef& item, std::string_view comment);
 
-// Has the file manager show and select the item, and waits until it has answered; -1 when none does in five seconds.
+// Shows and selects the item in the file manager, and waits for its reply; returns -1 after five seconds without one.
 int32_t CFileUtilShowInFinder(const CFileRef& item);
-// The same for callers that may have no item.
+// Like CFileUtilShowInFinder(), but `item` may be null.
 inline int32_t ShowInFinder(const CFileRef* item)
 {
     return item ? CFileUtilShowInFinder(*item) : int32_t(kFileBadParameter);
 }
 
-// True for what lies in the folder where programs keep what supports them for all users.
+// True if the item is in the application data folder for all users.
 bool CFileUtilIsInLocalLibraryFolder(const CFileRef& item);
 
 // The contents of the file "name.type" among the program's resources.

@@ -39,8 +39,8 @@ inline namespace kxfiles {
 
 enum StereoExtensionFlags : uint32_t {
     kCutExtension = 1,
-    kAnswerPosition = 2,       // where the extension begins, in place of its stereo index
-    kAlsoPlainExtensions = 4,  // cuts the extension of a file that is no half of a pair, too, and answers -2
+    kAnswerPosition = 2,       // return the position of the extension instead of its stereo index
+    kAlsoPlainExtensions = 4,  // also remove the extension of files that do not belong to a pair, and return -2
 };
 
 }  // namespace kxfiles
@@ -78,8 +78,8 @@ bool CFileUtilCompareFSSpec(const FSSpec& a, const FSSpec& b);
 
 // Returns the path if it is unused, otherwise the first unused one of "Take-1.aif", "Take-2.aif" and so on.
 std::string CFileUtilCreateUniqueFileName(const std::string& path);
-// A free name in the same folder: the file's own with the suffix, then numbered from 1, with the separators before the
-// number. A name that ends in a separator and a number counts on from there.
+// Returns an unused name in the same folder: the file's name with the suffix, otherwise with a separator and a number
+// from 1 on. If the name already ends with a separator and a number, continues from there.
 CFileRef CFileUtilCreateUniqueFileName(
     const CFileRef& file, std::string_view separators, std::string_view suffix, size_t maxLength);
 // A free name of at most 31 bytes: that of `spec`, then "Take#1.aif" and so on. Half a split-stereo pair is only

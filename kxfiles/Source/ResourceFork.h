@@ -30,8 +30,8 @@ public:
     void remove(uint32_t type, int16_t id);
     void remove(uint32_t type, std::string_view name);
 
-    // Replaces the sidecar, keeping what else it holds, and answers a FileStatus. A sidecar that could not be read
-    // whole stays as it is.
+    // Writes the sidecar, preserving its other contents. Returns a FileStatus. A sidecar that could not be read
+    // completely is not changed.
     int32_t save() const;
 
 private:

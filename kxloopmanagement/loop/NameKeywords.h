@@ -20,7 +20,7 @@ using KeywordSet = std::set<SearchKeyInfo, LessByKey>;
 
 class NameKeywords {
 public:
-    // Those of "Loop Name Rules.plist", which says that "Gtr" stands for "Guitars". Thread-safe.
+    // The rules of "Loop Name Rules.plist", for instance that "Gtr" means "Guitars". Thread-safe.
     static const NameKeywords& shared();
 
     NameKeywords(const KeywordDictionary& dictionary, const std::filesystem::path& rules);

@@ -25,7 +25,7 @@ public:
     void pelionDidStopPrelistening();
     void pelionDidChangeTransportStatus() { updateChangeKeyEnabled(); }
 
-    // What the program stores for each browser: "LBSelectedView" and "LBSplitterPosition".
+    // Settings that the host saves for each browser: "LBSelectedView" and "LBSplitterPosition".
     QVariantMap settingsDict() const;
     void setSettingsWithDict(const QVariantMap& settings);
 

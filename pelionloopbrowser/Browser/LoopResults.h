@@ -24,7 +24,7 @@ public:
     explicit LoopResults(QObject* parent = nullptr) : QAbstractTableModel(parent) {}
 
     void setSearchResults(DfSearchEngineWrapper::Results loops);
-    // Asks `match` anew for each loop.
+    // Recalculates the match of each loop.
     void updateMatches(const std::function<int(int rootNote, int tempo)>& match);
     // The loops whose box is checked; the user changes that, too.
     void setFavoritePaths(const QStringList& paths);

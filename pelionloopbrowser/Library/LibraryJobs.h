@@ -76,7 +76,7 @@ private:
 
     struct Job {
         QPointer<QWidget> window;
-        bool hasPanel;  // also when the window has gone meanwhile
+        bool hasPanel;  // even if the window was closed in the meantime
         Work work;
     };
     std::queue<Job> m_waiting;

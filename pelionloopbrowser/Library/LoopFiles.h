@@ -10,14 +10,14 @@
 QString DfCreateFolderAlias(const QString& target, const QString& destinationFolder);
 // Resolves all aliases and links in a path. Returns an empty string if the target does not exist.
 QString DfResolveAliasPath(const QString& path);
-// False for an alias that leads nowhere.
+// Returns false for an alias whose target is missing.
 bool DfIsAliasFile(const QString& path);
 // Deletes a file, or a folder recursively. For an alias, only deletes the link, never its target.
 bool removeFromLibrary(const QString& path);
 
 // Makes a folder and all that is missing above it, each with these permissions. False when it is there already.
 bool DfCreateDirectoriesRecursively(const QString& path, int mode);
-// Whether one path lies within the folder, or is it. Both are taken as they stand, by their components.
+// Whether the path is the folder or inside it. Compares path components without resolving links.
 bool isPathInFolder(const QString& path, const QString& folder);
 
 // The volume that holds a path.
@@ -25,7 +25,7 @@ QString DfVolumeNameForPath(const QString& path);
 QString DfVolumeRootPathForPath(const QString& path);
 quint64 DfFreeBytesOnVolumeOfPath(const QString& path);
 
-// Where the program writes loops that it makes, before they are added. What is not wanted is deleted there.
+// The folder for loops that the program has created, before they are added to the library. Rejected loops are deleted.
 QString createdLoopsFolder();
 
 // Whether the file is a loop that the browser can show. Reads no more than its header.

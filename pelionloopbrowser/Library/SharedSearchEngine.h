@@ -10,7 +10,7 @@
 
 // The first call opens the index of loops.
 DfSearchEngineWrapper& sharedSEWrapper();
-// The next call makes it anew.
+// The next call of sharedSEWrapper() creates a new one.
 void deleteSharedSEWrapper();
 
 // Paths as the search interface has them: the bytes that the disk has.

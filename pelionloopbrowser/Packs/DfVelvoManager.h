@@ -59,7 +59,7 @@ public:
     void enableLibraries(VelvoSide side, const std::function<bool(const VelvoLibrary&)>& isWanted);
     void setAllLibrariesEnabled();
 
-    // ---- Settings of one library, whether it is switched on or not. None when there is no such library.
+    // ---- Settings of one library, enabled or not. nullopt if there is no such library.
 
     QList<VelvoLibrary> sortedInstrumentLibrariesForTrackType(const QString& trackType) const;
     std::optional<QStringList> categoryNamesForTrackTypeAndVelvoKeyName(
@@ -69,7 +69,7 @@ public:
         const QString& trackType, const QString& category, const QString& key) const;
     std::optional<QStringList> settingsForPlugInNameAndVelvoKeyName(const QString& plugIn, const QString& key) const;
 
-    // ---- Settings of all libraries that are switched on. Of two with one name, that of a library's own folder counts.
+    // ---- Settings of all enabled libraries. If two have the same name, the one in a library's own folder is used.
 
     QStringList enabledCategoryNamesForTrackType(const QString& trackType) const;
     QStringList enabledChannelStripsForTrackTypeAndCategory(const QString& trackType, const QString& category) const;

@@ -23,7 +23,7 @@ void addThirdParty(VelvoLibraries& libraries);
 // Each indexed folder of loops belongs to a library, or is one itself. Folders without a loop are no longer searched.
 void followLoopFolders(VelvoLibraries& libraries, LoopFolders& loops);
 
-// Drops the libraries that have gone from the disk, and completes the names of those that stay.
+// Removes libraries that no longer exist on disk, and completes the names of the others.
 void dropMissing(VelvoLibraries& libraries, const VelvoLibraries& factory, LoopFolders& loops);
 
 }  // namespace velvo

@@ -1,4 +1,4 @@
-// A user with an index of loops, which are silent files. Made anew for each test.
+// A test user with an index of loops, which are silent files. Created for each test.
 //
 //     LoopLibrary library;
 //     library.add("Funk Beat 01.wav", {"Drums", "Funk"}, {.tempo = 100});

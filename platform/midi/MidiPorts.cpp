@@ -258,7 +258,7 @@ private:
             return false;
         auto bytes = message.rest();
         const size_t room = cycle.library->midi_max_event_size(buffer);
-        // What is longer than an empty buffer leaves in pieces.
+        // Messages that are longer than an empty buffer are sent in parts.
         if (cycle.library->midi_get_event_count(buffer) == 0)
             bytes = bytes.first(std::min(bytes.size(), room));
         if (bytes.size() > room) {

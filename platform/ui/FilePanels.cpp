@@ -166,7 +166,7 @@ QString askWhereToSave(QWidget* parent, const QString& title, const QString& pat
     panel.selectFile(suggested.fileName());
     if (panel.exec() != QDialog::Accepted)
         return {};
-    // The panel leaves the screen, and what is below it is drawn, before a save that may keep this thread for long.
+    // Lets the dialog disappear and the window below be redrawn before saving, which may block this thread for long.
     QEventLoop loop;
     QTimer::singleShot(50, &loop, &QEventLoop::quit);
     loop.exec(QEventLoop::ExcludeUserInputEvents);

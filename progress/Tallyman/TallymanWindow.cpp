@@ -90,7 +90,7 @@ void TallymanWindow::showEvent(QShowEvent* event)
     QFrame::showEvent(event);
 }
 
-// It goes with its last bar.
+// The user cannot close the window; it closes with its last bar.
 void TallymanWindow::closeEvent(QCloseEvent* event) { event->ignore(); }
 
 void TallymanWindow::mousePressEvent(QMouseEvent*)

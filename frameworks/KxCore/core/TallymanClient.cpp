@@ -15,7 +15,7 @@ using namespace tallyman;
 
 namespace {
 
-// It stands beside this library.
+// The program is in the same folder as this library.
 std::filesystem::path programPath()
 {
     Dl_info library {};
@@ -123,7 +123,7 @@ bool TallymanClient::update(Shown& shown, const Bar& bar)
     };
     const bool hasNewRange = differs(&Bar::minimum) || differs(&Bar::maximum);
     if (hasNewRange) {
-        // In this order neither takes the other one along for good.
+        // The order matters, as setting one limit beyond the other moves both.
         write({.code = Command::SetMaxValue, .number = float(bar.maximum)});
         write({.code = Command::SetMinValue, .number = float(bar.minimum)});
     }

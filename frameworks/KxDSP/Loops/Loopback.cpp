@@ -222,7 +222,7 @@ void Loopback::Prime()
 {
     if (m_heads[Ending].hasRecorded)
         tapeChanged();
-    // No time passes for a plug-in that is bypassed. Record is still on, so that the wait begins anew.
+    // A bypassed plug-in does not advance. As Record is still on, the wait starts again.
     if (m_take == Take::Waiting) {
         forgetTake();
         m_recordWasOn = false;
@@ -366,7 +366,7 @@ void Loopback::beginTake()
     ++view()->bufferChanges;
 }
 
-// Nobody hits the bar exactly: a take ends at the nearest one, which may have passed.
+// Quantises the end of a take to the nearest bar, which may already have passed.
 void Loopback::wantEndOfTake(int32_t position)
 {
     const auto now = song(position);
@@ -405,7 +405,7 @@ void Loopback::wantEndOfTake(int32_t position)
     }
 }
 
-// What has been played past the end fades into the beginning, as what follows does.
+// Crossfades the sound that was recorded past the end into the beginning.
 void Loopback::endFirstTake(int64_t length)
 {
     m_endOfFirst.reset();

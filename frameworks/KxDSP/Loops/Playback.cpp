@@ -286,7 +286,7 @@ std::optional<int64_t> Playback::wantedFrame()
     return stream && frame && *frame < stream->length() ? frame : std::nullopt;
 }
 
-// The marker that has just been passed is not the previous one, or nobody would get past it.
+// Skips a marker that was passed very recently; otherwise repeated jumps back would always return to it.
 std::optional<int64_t> Playback::markerBeside(bool isNext) const
 {
     constexpr double justPassed = 0.5;

@@ -67,7 +67,7 @@ int32_t SoundStream::freeBlock(int64_t first, bool cycles)
         };
         if (isHeld() || (number != kNone && isAhead(number, first, cycles)))
             continue;
-        // Who plays says first what it holds, and then looks whether it is still there.
+        // Real-time threads first publish which block they use, then check that it is still valid.
         block.number = kNone;
         if (!isHeld())
             return m_lastTaken;

@@ -39,7 +39,7 @@ public:
         if (!best)
             return (current && current->rate == m_rate) || !canHaveAnyRate(device) || device.setRate(m_rate);
 
-        // Who hears in mono means it so.
+        // A mono input format is a deliberate choice of the user: keep it.
         const bool staysMono = side == AudioSide::Input && current && current->channels == 1;
         const AudioFormat wanted = staysMono ? *current : *best;
         return wanted == current || device.setFormat(side, wanted) || (likeNow && device.setFormat(side, *likeNow))

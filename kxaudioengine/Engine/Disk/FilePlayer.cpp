@@ -114,7 +114,7 @@ void FilePlayer::work()
     }
 }
 
-// True when the levels have come to the block before the disk: they leave it out, and it must stay as it is.
+// Returns true if the levels have reached the block before the disk thread: they skip it, and it must not be changed.
 bool FilePlayer::isLate(Position start) const
 {
     return !m_parts.state.scrubEnabled && start > 0 && m_parts.state.levelPos[0] > start;

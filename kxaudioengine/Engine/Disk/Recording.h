@@ -3,7 +3,7 @@
 //
 //     auto recording = std::make_shared<Recording>(Recording::Setup { ... });
 //     taps.add(recording)             from now on real-time threads call take()
-//     taps.remove(recording)          nobody does any more
+//     taps.remove(recording)          no thread calls take() any more
 //     recording->finish()             the rest is on the disk
 #pragma once
 

@@ -7,8 +7,9 @@ void LevelScheduler::schedule(size_t level)
     m_parts.state.levelTrigger[level].add(frames);
 }
 
-// A level without streams only moves on, and must do so at once: some levels have no lead, and level 7 waits for them
-// all. A thread that is still behind goes on by itself. Level 0 also has work while other machines play along.
+// A level without streams only advances its position. That must happen immediately, as some levels have no lead and
+// level 7 waits for all of them. If its thread is still behind, the thread continues on its own. Level 0 also has work
+// while streams are processed on other machines.
 bool LevelScheduler::runsHere(const RoutingPlan& plan, size_t level) const
 {
     const auto& state = m_parts.state;

@@ -89,7 +89,7 @@ private:
         const bool isAway = wanted == 0 && reached <= 0;
         const bool isFading = !isAway && reached >= 0 && (reached != 1 || wanted != 1);
 
-        // What goes past the plug-in takes as long as what goes through it.
+        // Delays the dry signal by the plug-in's latency.
         MDProcInfo dry = m_signal;
         if (node.bypassDelay || isFading) {
             dry.channels = m_block.scratch.dry.channels();

@@ -372,7 +372,7 @@ void deliverMidi(const ProcessBlock& block, MDStream& stream, MDPlug* plug)
         MDResetControllers(*plug, stream.timedEvents->usedChannels | stream.liveEvents->usedChannels);
 }
 
-// An instrument that nobody plays costs nothing after two seconds, in which a pitch wheel and the like come to rest.
+// Stops processing an idle instrument after two seconds, in which controllers such as the pitch wheel can settle.
 bool beginsToWait(const ProcessBlock& block, const PlannedStream& instrument)
 {
     MDStream& stream = *instrument.stream;

@@ -410,8 +410,8 @@ void StreamProcessor::skip(eProcessLevel level, PlanReader& reader)
     finish(nextBlock(level, pass.plan()));
 }
 
-// Level 0 comes first to each stretch of the time line, so it makes room there; all mixing only adds. It clears no
-// more than its own block at a time, as it runs on the device's thread while it has no streams.
+// Level 0 is the first to reach each part of the timeline, so it clears the mix buffers there; all mixing only adds to
+// them. It clears only its own block at a time, as it runs on the device thread while it has no streams.
 void StreamProcessor::clearAhead(const ProcessBlock& block)
 {
     for (const StreamKind kind : { kBusStream, kOutputStream }) {

@@ -134,8 +134,8 @@ private:
         }
     }
 
-    // Lets live streams join the signal of an output behind the plug-ins that are too slow for them. Answers the bus by
-    // which they get there, or null when there are no such plug-ins.
+    // Mixes live streams into an output after the plug-ins with too much latency. Returns the bus that carries them
+    // there, or null if there are no such plug-ins.
     RoutingNode* joinBehindPlugs(RoutingNode& target, Long& left)
     {
         const MDStream& stream = *target.stream;

@@ -96,7 +96,8 @@ void RoutingGraph::findWayPastTimeStretch()
         m_timeStretchBus = find(unused == buses.rend() ? buses.back().get() : unused->get());
 }
 
-// What somebody plays now must be neither stretched nor delayed. Answers the level of all that follows.
+// Routes live streams around time stretching, as they must be neither stretched nor delayed. Returns the level of all
+// following streams.
 Long RoutingGraph::leadPastTimeStretch(RoutingNode& node, Long level)
 {
     if (!m_timeStretchBus || level != kDeviceLevel)

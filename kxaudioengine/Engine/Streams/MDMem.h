@@ -41,7 +41,7 @@ struct MDMem {
 
 inline namespace kxaudioengine {
 
-// Owns the blocks. Streams that hear another stream's sound share its memory.
+// Owns the blocks. Streams whose input is another stream share its memory.
 class ChannelMemory {
 public:
     // Creates `numBlocks` blocks without channels.

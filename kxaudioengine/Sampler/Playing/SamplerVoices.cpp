@@ -532,8 +532,8 @@ void SamplerVoices::limit(const CSamplerVoice& newest, size_t numNewest)
         KillVoice(numNewest, group, { .time = time, .key = newest.key }, groupLimit, totalLimit);
 }
 
-// Cuts one of the voices from `first` on, with those that started together with it, and answers how many that were.
-// Voices of the key go before those that were let go, these before the others, and always those of the group first.
+// Cuts one of the voices from `first` on, together with those that started with it, and returns their number. Priority:
+// voices of the same key, then released ones, then others; within each, voices of the group first.
 int SamplerVoices::KillVoice(size_t first, const ZoneMatrix::Group* group, const Note& note, Long groupLimit,
                              Long totalLimit)
 {

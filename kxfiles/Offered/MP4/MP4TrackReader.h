@@ -22,7 +22,7 @@ public:
 
     // Times are those of the track, in units of its media.
     MP4Err getNextAccessUnit(MP4Handle& data, MP4Sample& sample);
-    // The same behind a header with the number of the packet and its time stamps.
+    // Like getNextAccessUnit(), but preceded by a header with packet number and time stamps.
     MP4Err getNextPacket(MP4Handle& packet);
 
 private:

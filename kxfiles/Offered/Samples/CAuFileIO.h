@@ -1,9 +1,9 @@
-// An audio file of linear PCM, read and written as interleaved floats with a plain set of operations. Compressed files
-// and files without a header are refused.
+// A simple interface for linear PCM files, read and written as interleaved floats. Rejects compressed files and files
+// without a header.
 //     CAuFileIO file;
 //     if (file.CreateAndOpen(reference, 2, 24, 48000, bytes::fourCC("WAVE")) == kFileOk)
 //         file.WriteFloat(samples, file.NumFrames(), frames);
-// Where nothing else is said, operations answer a FileStatus. One thread at a time; never a real-time thread.
+// Functions return a FileStatus, unless noted. Not real-time safe; use it from one thread at a time.
 #pragma once
 
 #include <optional>
@@ -47,16 +47,16 @@ public:
         return FileType() == bytes::fourCC("WAVE") ? ::ByteOrder::Little : ::ByteOrder::Big;
     }
 
-    // Reads frames from `start` on. At the file's end there may be fewer, whose number goes to `framesRead`; past it
-    // the answer is kFileEnd. The rest of the buffer holds silence.
+    // Reads frames from `start` on. At the end of the file there may be fewer; `framesRead` receives their number.
+    // Returns kFileEnd past the end. The rest of the buffer is silent.
     int32_t ReadFloat(float* samples, int32_t start, int32_t frames, int32_t* framesRead = nullptr);
     // Writes frames over those from `start` on. The file grows when they reach past its end; none may begin beyond
     // that. kFilePermission when the file is not open for writing.
     int32_t WriteFloat(const float* samples, int32_t start, int32_t frames);
-    // The same for samples that have the file's width and kind already. They are signed, in the machine's byte order.
+    // Writes samples that already have the file's sample type. They must be signed and in native byte order.
     int32_t WriteData(const void* samples, int32_t start, int32_t frames);
 
-    // Chunks in which programs keep what they like. Where there are several of a type, the first one counts.
+    // Custom chunks of programs. If there are several of one type, the first one is used.
 
     // 1 when it was found, -1 without an open file, -2 without such a chunk, -3 when it cannot be read. Of the record
     // only the data and the code are set.

@@ -1,11 +1,11 @@
-// Audio files in memory, each loaded once for all that use it.
+// Keeps audio files in memory; each is loaded only once for all of its clients.
 //     CFileServer server(100);
 //     const auto client = server.CreateNewClientId();
 //     if (server.Register(client, &file) > 0)
 //         play(server.GetFileInfo(&file).samples);  // until the client unregisters
 //     server.UnRegister(client);
-// Compressed files need XStreamInitialize(). One thread at a time; never a real-time thread, though such threads may
-// read the samples.
+// Compressed files need XStreamInitialize(). Use it from one thread at a time. Not real-time safe, except for reading
+// the samples.
 #pragma once
 
 #include <cstdint>
@@ -19,8 +19,7 @@ class CFileServer {
 public:
     using ClientIDs = std::vector<uint32_t>;  // in ascending order where the server keeps them
 
-    // What clients get to know of a file. The samples belong to the server, and stay where they are while the file has
-    // a client.
+    // A file as seen by its clients. The samples are owned by the server, and valid while the file has a client.
     struct TFileInfo {
         CFileRef fileRef;                // invalid for a file that is not registered
         const float* samples = nullptr;  // interleaved; null for settings files
@@ -42,16 +41,15 @@ public:
     CFileServer(const CFileServer&) = delete;
     CFileServer& operator=(const CFileServer&) = delete;
 
-    // Loads the file, unless it is here already, and adds the client to those who use it, whose number is the answer. 0
-    // for a file that cannot be loaded; -1 for the client 0, a missing file, and whenever the server is full, even if
-    // it has that file.
+    // Loads the file if necessary and adds the client. Returns the file's number of clients; 0 if it cannot be loaded;
+    // -1 for client 0, for a missing file, and if the server is full (even if the file is already loaded).
     int32_t Register(uint32_t client, const CFileRef* file);
     // Takes the client away from all its files, and frees those without another. Always returns 0.
     int32_t UnRegister(uint32_t client);
 
     // The smallest number that no client has. It is free until the client registers a file.
     uint32_t CreateNewClientId() const;
-    // Each of the two gets the files of the other.
+    // Exchanges the files of two clients.
     void SwapClients(uint32_t a, uint32_t b);
 
     TFileInfo GetFileInfo(const CFileRef* file) const;
@@ -59,16 +57,16 @@ public:
     // The name of the client's first file, or nothing.
     std::string GetFileNameFromFirstRef(uint32_t client, bool keepExtension) const;
 
-    // To be told where a file now is that was copied or moved: the first loaded one with its name and format goes on
-    // under the new reference. Returns its clients, and its former reference in `oldRef`; nothing when there is none.
+    // Call it after a file was copied or moved: the first loaded file with the same name and format is assigned the new
+    // reference. Returns its clients, and its old reference in `oldRef`; an empty list if there is none.
     ClientIDs UpdateAudioFileInfo(const CFileRef* newRef, CFileRef& oldRef);
 
-    // ---- what the above do with a single file
+    // ---- Implementation of the above for a single file
 
     // A settings file, of a drum synthesizer, needs to be readable, but has no samples.
     static bool Open(const CFileRef* file, TContainer& container, bool isSettingsFile);
     static void Close(TContainer& container) { container.samples.reset(); }
-    // Both answer the number of clients that it then has.
+    // Both return the resulting number of clients.
     static int32_t Retain(uint32_t client, TContainer& container);
     static int32_t Release(uint32_t client, TContainer& container);
     static uint32_t MaxClientId(const ClientIDs& clients);

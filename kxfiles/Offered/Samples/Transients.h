@@ -1,5 +1,5 @@
-// Where the attacks of an audio file are: its own markers, or those that a program has stored with it. Thread-safe, but
-// not real-time safe.
+// The transients of an audio file: its own markers, or those that a program has stored with it. Thread-safe, but not
+// real-time safe.
 #pragma once
 
 #include <cstdint>
@@ -9,7 +9,7 @@
 #pragma pack(push, 4)
 struct TransientRecord {
     int64_t position = 0;  // in frames
-    float value = 1;       // 1 for a marker of the file's own, else as it was stored
+    float value = 1;       // 1 for the file's own markers, otherwise as stored
     int32_t unused = 0;
     float one = 1;
     int32_t unusedToo[4] = {};

@@ -31,7 +31,7 @@ public:
 
     // A folder comes before its contents. Nothing at the end and after the deadline.
     std::optional<Item> next();
-    // Leaves out the contents of the folder that next() has just answered.
+    // Skips the contents of the folder that next() has just returned.
     void skipContents() { m_folderToEnter.clear(); }
 
 private:
@@ -43,5 +43,5 @@ private:
 
 }  // namespace kxfiles
 
-// The roots of the mounted volumes but that one.
+// The roots of all other mounted volumes.
 std::vector<std::string> otherVolumeRoots(const std::string& root);

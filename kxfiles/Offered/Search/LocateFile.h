@@ -1,6 +1,5 @@
-// Finds the files that a document refers to and that are no longer at their place: below the folders in which the
-// product family keeps its contents, or anywhere. Each search ends after ten seconds. Thread-safe, but not real-time
-// safe.
+// Finds missing files of a document: below the folders in which the product family keeps its contents, or anywhere.
+// Each search ends after ten seconds. Thread-safe, but not real-time safe.
 #pragma once
 
 #include <cstdint>
@@ -21,15 +20,14 @@ enum FolderType : uint32_t {
 
 }  // namespace kxfiles
 
-// The product family's folder of that name, which stands below "Korvan", "Pelion" or "Quillon" in the standard folder,
-// or, but for application support, directly in there. kFileNotFound when there is none.
+// Finds the product family's folder of that name: below "Korvan", "Pelion" or "Quillon" in the standard folder or
+// (except for application support) directly in it. Returns kFileNotFound if there is none.
 int32_t StandardFolder(Domain domain, const std::string& name, CFileRef* folder, uint32_t folderType);
 
 // Points the reference to a file of the same name: in the folder where the last one was found, else anywhere below
 // StandardFolder() for all users and then for this one. True when it names a file now, or did before; else it stays.
 bool ResolveFile(CFileRef* file, const std::string& folderName, uint32_t folderType);
 
-// The same with all places of the machine, for a file of that name (UTF-8) or, without one, of the reference's. Of
-// several files that one is taken whose folders are named most like the reference's, and one in the trash only when
-// there is no other.
+// Like ResolveFile(), but searches the whole machine for `name` (UTF-8; default: the reference's name). Of several
+// files, selects the one whose path is most similar to the reference's; files in the trash only if there are no others.
 bool TrySpotlight(CFileRef* file, const std::string& name = {}, double seconds = kFileSearchSeconds);

@@ -1,8 +1,8 @@
 // Finds files and folders on a volume or below a folder, one result with each call, and lists the mounted volumes.
 //     SearchEngine engine("UTF-8");
 //     for (auto* file = engine.SearchFileExt(0, "*.aif", &folder, 10); file; file = engine.SearchNext()) ...
-// Hidden items, symbolic links and what lies in the trash are never found. An audio file that is found gets the type
-// that its extension and its first bytes agree on. One thread at a time; never a real-time thread.
+// Ignores hidden items, symbolic links and the trash. The type of an audio file is set if its extension and its header
+// agree. Not real-time safe; use it from one thread at a time.
 #pragma once
 
 #include <cstdint>
@@ -21,9 +21,9 @@ public:
     // The encoding of the names that go in and out, as iconv calls it.
     explicit SearchEngine(const char* encoding) : m_encoding(encoding) {}
 
-    // Each begins a search below the folder or, where that is null or missing, on the volume, and answers the first
-    // result, which lives until the next call; null for none. The case of the letters A to Z does not count, and a null
-    // name matches all. The search ends after `seconds`, unless that is 0.
+    // These start a search below the folder or, if that is null or missing, on the volume. They return the first
+    // result, valid until the next call; null if there is none. Ignore the case of A to Z; a null name matches
+    // everything. The search stops after `seconds`; 0: no limit.
     const CFileRef* SearchFile(int16_t volume, const char* name, const CFileRef* folder, double seconds);
     const CFileRef* SearchFolder(int16_t volume, const char* name, const CFileRef* folder, double seconds);
     // Names that end so; a "*" before the extension is ignored.
@@ -37,7 +37,7 @@ public:
     uint32_t FileType() const { return m_resultType; }
     int64_t FileLen() const { return m_resultLength; }
 
-    // Each answers a volume's number, or 0. They do not disturb a search.
+    // These return a volume's number, or 0. They do not affect a running search.
     int16_t SearchFirstVol(int32_t kind);
     int16_t SearchNextVol();
     int16_t SearchVol(const char* name);
@@ -98,6 +98,6 @@ enum SearchSelector : uint32_t {
 extern "C" {
 SearchEngine* NewSearchEngine(const char* encoding);
 void DeleteSearchEngine(SearchEngine* engine);
-// The pointer or number that the operation answers; 0 without an engine and for other selectors.
+// Returns the function's result, a pointer or number; 0 without an engine and for unknown selectors.
 intptr_t CallSearchEngine(SearchEngine* engine, uint32_t selector, int16_t volume, const char* argument);
 }

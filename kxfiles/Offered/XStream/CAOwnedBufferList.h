@@ -16,7 +16,7 @@ public:
 
     AudioBufferList Buffers() { return m_buffers; }
 
-    // Gives each buffer at least so many bytes, and keeps what it holds.
+    // Enlarges each buffer to at least `bytes`, keeping its contents.
     void Allocate(uint32_t bytes);
     // Copies the source's buffers into these, of at least `bytes`, and points those of `view` at the copies. The
     // source, unless it is the view, is advanced past what was copied. All three lists must be equally long.
@@ -28,6 +28,6 @@ private:
     std::vector<AudioBuffer> m_buffers;
 };
 
-// Prints the buffers and their first frames to standard output. `wordFormat` is 0 for floats, else the bytes of a
-// sample, negative when their order is the other one.
+// Prints the buffers and their first frames to standard output. `wordFormat`: 0 for floats, otherwise bytes per sample;
+// negative: opposite byte order.
 void CAPrintBufferList(std::span<const AudioBuffer> buffers, uint32_t framesToPrint, int wordFormat);

@@ -59,7 +59,7 @@ public:
     // All that the record still has.
     void rest(MP4Handle& value, const char* label = nullptr) { data(value, m_stream ? left() : 0, label); }
 
-    // Up to 255 bytes behind their number.
+    // Up to 255 bytes, preceded by their number.
     void shortData(MP4Handle& value, const char* label = nullptr);
     // Reading: the rest of the record, up to the first zero. It is written with a zero at its end.
     void text(std::string& value, const char* label);
@@ -74,15 +74,15 @@ public:
     }
     template <Number T>
     void table(std::vector<T>& numbers, uint64_t count);
-    // `codeItem` codes one item, which takes so many bytes.
+    // `codeItem` codes one item, which has `itemSize` bytes.
     template <typename T>
     void list(std::vector<T>& items, uint64_t count, size_t itemSize, auto codeItem);
 
-    // A list of records behind their number, up to the end of this one. `parse` reads one from the stream.
+    // A list of records, preceded by their number, up to the end of this record. `parse` reads one from the stream.
     template <typename Record>
     void records(std::vector<std::unique_ptr<Record>>& list, auto parse);
 
-    // Writing and measuring: so many bytes, which `write` puts there.
+    // Writing and measuring: `size` bytes, which `write` produces.
     void produce(uint64_t size, auto write)
     {
         if (auto* to = take(size))
@@ -98,7 +98,7 @@ public:
     }
 
 private:
-    // Where to write so many bytes; null while measuring, and when there is no room.
+    // Returns room for `count` bytes; null while measuring, and if there is not enough room.
     uint8_t* take(uint64_t count)
     {
         const uint64_t start = m_position;
@@ -111,7 +111,7 @@ private:
         }
         return m_output.data() + start;
     }
-    // Whether the record has room for the items that it announces.
+    // Whether the record is large enough for the number of items that it declares.
     bool holds(uint64_t count, size_t itemSize)
     {
         if (count > left() / itemSize)
@@ -136,7 +136,7 @@ public:
     // With the header, as it was read or last computed.
     uint32_t size = 0;
 
-    // The fields behind the header, up to the end of the stream's section.
+    // Parses the fields after the header, up to the end of the stream's section.
     MP4Err parse(MP4InputStream& stream);
     MP4Err computeSize();
     // Writes exactly `size` bytes.

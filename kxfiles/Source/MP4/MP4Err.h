@@ -1,4 +1,4 @@
-// What the operations on MPEG-4 files return: 0, one of these, or the status of the data source that they read.
+// Results of functions for MPEG-4 files: 0, one of these, or the status of the data source.
 #pragma once
 
 #include <cstdint>

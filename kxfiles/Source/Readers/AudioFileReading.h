@@ -1,5 +1,5 @@
-// What the readers of the single audio-file formats share. Each of them fills an AudioFileInfo from the chunks of an
-// open file, and when samples were appended also corrects the file's header.
+// Shared by the readers of all audio file formats. A reader fills an AudioFileInfo from the chunks of an open file and,
+// after samples were appended, also corrects the file's header.
 #pragma once
 
 #include <algorithm>
@@ -66,7 +66,7 @@ struct AudioFileReading {
 
 }  // namespace kxfiles
 
-// The readers of the formats: they answer the number of frames, or why the file cannot be described.
+// The readers of the formats. They return the number of frames, or an error code.
 constexpr int32_t kNoAudioData = -1;
 constexpr int32_t kCompressedWAVE = -2;
 int32_t ReadAIFFInfo(AudioFileReading& reading);
@@ -74,9 +74,9 @@ int32_t ReadWAVEInfo(AudioFileReading& reading);
 int32_t ReadCAFInfo(AudioFileReading& reading);
 int32_t ReadSoundDesigner1Info(AudioFileReading& reading);
 
-// True when the resources say how wide the samples are.
+// Returns true if the resources state the sample width.
 bool describesSoundDesigner2(const ResourceFork& fork);
-// What the resources do not say stays as it is.
+// Values that are missing in the resources are not changed.
 void ReadSoundDesigner2Info(AudioFileReading& reading, const ResourceFork& fork);
 // Appends the regions in the resources to those found so far. Needs the number of frames.
 void ReadRegionResource(AudioFileReading& reading, const ResourceFork& fork);
@@ -100,15 +100,15 @@ enum class Walk {
 
 }  // namespace kxfiles
 
-// How many frames so many bytes hold in the described format; 0 when that has no channels or no bits.
+// Converts bytes to frames in the described format; 0 if that has no channels or no sample width.
 int32_t framesInBytes(const AudioFileInfo& info, int64_t numBytes);
 
 // Notes where data lie in the file that are handed out as they are, and copies them if they are wanted.
 void takeEmbeddedData(AudioFileReading& reading, eGetDataType type, int64_t offset, int64_t size, int64_t& infoOffset,
                       int32_t& infoSize);
 
-// Takes the pitch at which the sound was recorded, as a MIDI note with a fraction. A sampler plays it by as much lower as
-// it lies above the root key.
+// Sets root key and fine tuning from the recorded pitch, a fractional MIDI note. A sampler compensates for the
+// fraction.
 void takeRecordedPitch(AudioFileInfo& info, double note);
 
 inline namespace kxfiles {
@@ -158,7 +158,7 @@ bool removePrefix(std::string_view& text, std::string_view prefix);
 // The number at the start of a text, 0 when there is none.
 double decimalValue(std::string_view text);
 
-// The same when it is a tempo, from 5 to 999; else 0.
+// Like decimalValue(), but returns 0 unless it is a tempo from 5 to 999.
 double tempoValue(std::string_view text);
 // The digits at the start of a text as a number; 0 when there are none, or too many.
 int32_t leadingNumber(std::string_view text);

@@ -60,7 +60,7 @@ inline double largestDifference(std::span<const float> a, std::span<const float>
     return largest;
 }
 
-// An open stream, which is closed at the latest when this goes.
+// An open stream; closed by the destructor.
 class Stream {
 public:
     explicit Stream(const std::string& path, std::optional<Format> clientFormat = {},

@@ -1,5 +1,4 @@
-// Loops in CAF files. What they tell of their music and their search tags are texts in a chunk that is marked with a
-// UUID.
+// Loops in CAF files. Musical information and search tags are strings in a chunk with a certain UUID.
 #pragma once
 
 #include <array>
@@ -26,7 +25,7 @@ private:
     static const UUID kLoopMetadata;
     static const UUID kLoopTransients;
 
-    // The chunk's data behind the identifier.
+    // The chunk's data after the identifier.
     std::optional<Chunk> findUUIDChunk(const UUID& identifier) const;
     double secondsOf(const AudioStreamBasicDescription& format) const;
 

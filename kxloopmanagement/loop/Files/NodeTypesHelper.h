@@ -10,10 +10,10 @@ enum class NodeType : int16_t { None = -1, Directory = 1, AIFF = 4, WAVE = 5, Mo
 
 class NodeTypesHelper {
 public:
-    // None for a path that does not exist, and for what is neither a folder nor a file, such as a pipe.
+    // Returns None if the path does not exist or is neither a folder nor a file.
     static NodeType nodeTypeFromPath(const std::string& path);
 
-    // The same for a file that need not exist.
+    // Like nodeTypeFromPath(), but the file need not exist.
     static NodeType nodeTypeFromExtension(const std::string& path);
 };
 

@@ -19,7 +19,7 @@ public:
     uint32_t bytesPerFrame() const { return m_converter->outputFormat().bytesPerFrame; }
     uint32_t bytesPerSample() const { return bytesPerFrame() / channels(); }
 
-    // Fills whole frames, the first of which is `firstFrame`; behind the sound's end there is silence.
+    // Reads whole frames, starting with `firstFrame`; silence past the end.
     void read(int64_t firstFrame, std::span<uint8_t> frames);
 
 private:

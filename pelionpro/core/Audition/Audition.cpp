@@ -48,7 +48,8 @@ AuditionStream::~AuditionStream()
 {
     if (!m_node)
         return;
-    // They go after the lock, for which patches wait that are to be heard at once: their disks may take long.
+    // Destroyed after the lock is released: closing files on a slow disk can take long, and patch changes wait for this
+    // lock.
     const auto loops = m_node->loops();
     const MidiLock lock;
     m_engine.EnableStream(kAuxStream, m_stream, 0);

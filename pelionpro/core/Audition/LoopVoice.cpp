@@ -58,7 +58,7 @@ struct LoopVoice::Opening {
 std::shared_ptr<LoopVoice> LoopVoice::open(
     const std::string& path, int32_t key, double sampleRate, double bpm, bool& isTooSlow)
 {
-    constexpr uint64_t patience = 1'000'000;  // microseconds; the whole program stands still meanwhile
+    constexpr uint64_t patience = 1'000'000;  // in microseconds; blocks the main thread
     const auto opening = std::make_shared<Opening>();
     std::thread thread([=] { opening->run(path, sampleRate); });
     isTooSlow = !opening->hasEnded.waitFor(patience);

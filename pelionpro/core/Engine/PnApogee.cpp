@@ -56,7 +56,8 @@ namespace pelion {
 
 void apogeeDeviceFound(Model model) { interfaces().lastFound = model; }
 
-// The engine asks at each of its starts. What the user has set since the last one is not to be lost by that.
+// The engine requests the settings whenever it starts. This must not overwrite changes that the user has made since the
+// last start.
 void sendApogeeSettings()
 {
     auto& state = interfaces();

@@ -31,8 +31,8 @@ float dot(const float* a, const float* b, size_t count)
     return sum;
 }
 
-// How much the sound is like itself so many samples later, up to 1. Its ends count less, or the place where they
-// cut a period would shift what is found.
+// Normalised autocorrelation of the sound, up to 1. The ends are windowed, as a truncated period would otherwise shift
+// the result.
 class Likeness {
 public:
     Likeness(std::span<const float> samples, size_t longest) : m_samples(samples), m_longest(longest)

@@ -26,7 +26,7 @@ Tuner::Tuner(CDriver& engine, const TunerSettings& settings, std::atomic<float>&
     m_engine.SetStreamMode(kAuxStream, m_stream, channels > 1 ? kModeStereo : kModeMono);
     m_engine.SetStreamInput(kAuxStream, m_stream, &source);
     m_engine.InsertPlug(m_node, kAuxStream, m_stream, 0);
-    // It leads to the outputs, or it would not be played, and is not heard there.
+    // The stream must be routed to the outputs to be processed, but is muted.
     m_engine.SetStreamVolume(kAuxStream, m_stream, 0, 0);
     m_engine.SetStreamOutput(kAuxStream, m_stream, 0, 0);
     m_engine.EnableStream(kAuxStream, m_stream, 1);

@@ -43,8 +43,8 @@ public:
     // The path for each of PlugIn::files, or "".
     std::vector<std::string> playedFiles() const;
 
-    // Opens the plug-in's own window inside `parent`, an X window. Null when it has none or fails. To be closed before
-    // the node is destroyed.
+    // Opens the plug-in's own window inside `parent`, an X window. Returns null if it has none or opening fails. Close
+    // it before the node is destroyed.
     std::unique_ptr<lv2::OwnWindow> openWindow(uintptr_t parent, std::function<void(int width, int height)> resize);
 
     Long PlugName(short size, char* name) override;

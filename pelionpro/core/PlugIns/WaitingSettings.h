@@ -1,5 +1,6 @@
-// The presets and stored settings that an LV2 plug-in is given. While its worker is busy, as a sampler's that reads a
-// file, it keeps playing and gets them later; until then they are what is saved. Main thread only.
+// Loads presets and saved settings into an LV2 plug-in. While the plug-in's worker is busy (for instance, a sampler
+// loading a file), they are kept until it has finished; the plug-in keeps playing, and saving returns the pending
+// settings. Main thread only.
 #pragma once
 
 #include <chrono>
@@ -19,7 +20,7 @@ struct Lv2PlugIn;
 class WaitingSettings {
 public:
     using Instances = std::vector<std::unique_ptr<lv2::Instance>>;
-    // Calls `work` while nobody plays the plug-in. False, with nothing done, when that is impossible.
+    // Calls `work` while the plug-in is not being processed. Returns false, without calling it, if that is impossible.
     using RunAside = std::function<bool(const std::function<void()>& work)>;
 
     // The plug-in and its instances outlive this object.
@@ -37,7 +38,7 @@ public:
     void loadWaitingPreset();
     void dropWaiting();
 
-    // What is to be saved. A plug-in that hangs is not asked: its last known state is returned.
+    // What is to be saved. For a plug-in that hangs, returns its last known state without calling it.
     lv2::Settings current(const std::filesystem::path& concertFolder, bool isStuck) const;
 
 private:

@@ -664,7 +664,7 @@ void PnProject::engineWillStop()
     }
 }
 
-// What the player holds is to be told again.
+// Held notes and controllers must be sent again.
 void PnProject::engineDidReset()
 {
     for (const auto& [instance, strip] : m_strips)

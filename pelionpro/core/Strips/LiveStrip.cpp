@@ -21,8 +21,8 @@ MidiRegion message(int status, int data1, int data2)
     return { .status = uint8_t(status), .data1 = uint8_t(data1), .data2 = uint8_t(data2) };
 }
 
-// A note that is over sounds up to that late, in milliseconds: a listener takes it for a slow start. Later it would
-// fall into what is played next.
+// Maximum delay in milliseconds with which an already released note is still played: up to this, listeners perceive it
+// as a slow attack. Later it would disturb the next notes.
 constexpr uint32_t kLatestNote = 250;
 
 uint32_t millisecondsNow() { return uint32_t(microsecondsNow() / 1000); }

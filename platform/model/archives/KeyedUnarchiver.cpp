@@ -7,7 +7,7 @@
 
 namespace {
 
-// Lists that hold each other twice would otherwise keep whoever walks through them busy for ever.
+// Lists that repeatedly contain each other would otherwise take almost forever to traverse.
 constexpr quint64 maxValueSize = 1 << 24;
 
 [[noreturn]] void refuse(const QString& problem)

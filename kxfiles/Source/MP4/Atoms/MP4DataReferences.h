@@ -1,5 +1,5 @@
-// Where the bytes of samples are: in the movie's own file, in its 'mdat' atoms, or in a file that an entry names.
-// External files to which a file refers are never opened.
+// The location of sample data: in the movie's own file, in its 'mdat' atoms, or in an external file. External files to
+// which a file refers are never opened.
 #pragma once
 
 #include "kxfiles/Source/MP4/Atoms/MP4Atom.h"
@@ -23,7 +23,7 @@ public:
     MP4Err addData(std::span<const uint8_t> data);
     // Both must be from the same stream.
     void appendMediaData(const MP4MediaDataAtom& other);
-    // Refuses what is not there.
+    // Fails if the range does not exist.
     MP4Err read(uint64_t offset, std::span<uint8_t> data) const;
 
 private:
@@ -71,8 +71,9 @@ class MP4DataEntryAtom : public MP4FullAtom {
 public:
     static constexpr uint32_t kSelfContained = 1;  // a flag
 
-    // Whether its samples are read from the movie's file: that needs the flag alone. The flag among others only keeps
-    // the location out of the file and has chunk offsets move with the file's layout.
+    // True if its samples are read from the movie's file, which requires that no other flag is set. With other flags,
+    // kSelfContained only means that no location is written, and that chunk offsets are adjusted when the file's layout
+    // changes.
     bool isMovieFile() const { return flags == kSelfContained; }
     bool isSelfContained() const { return flags & kSelfContained; }
 
@@ -82,7 +83,7 @@ public:
     // The bytes that the entry has, which is where its next samples begin.
     uint64_t getDataSize() const { return mediaData ? mediaData->dataSize() : m_dataSize; }
     MP4Err addData(std::span<const uint8_t> data);
-    // Samples cannot be elsewhere when the entry has media data.
+    // Fails if the entry has its own media data, as samples cannot then be in another file.
     MP4Err checkSampleReference() const { return mediaData ? MP4ErrBadArgument : MP4ErrNone; }
 
 protected:
@@ -116,7 +117,7 @@ public:
     MP4DataReferenceAtom() : MP4FullAtom(bytes::fourCC("dref"), "data reference") {}
 
     uint32_t getEntryCount() const { return uint32_t(m_entries.size()); }
-    // Null for a number that is not there, and for an entry of an unknown kind.
+    // Returns null if the index is invalid or the kind of entry is unknown.
     MP4DataEntryAtom* getEntry(uint32_t index) const;
     void addAtom(std::unique_ptr<MP4Atom> entry) { m_entries.push_back(std::move(entry)); }
 

@@ -40,7 +40,7 @@ public:
         kHasSize = 0x10,
         kHasFlags = 0x20,
         kDurationIsEmpty = 0x010000,
-        kBaseIsFragment = 0x020000,  // without a base of its own, offsets count from the movie fragment
+        kBaseIsFragment = 0x020000,  // without an explicit base, offsets are relative to the movie fragment
     };
 
     MP4TrackFragmentHeaderAtom() : MP4FullAtom(bytes::fourCC("tfhd"), "track fragment header") {}
@@ -53,7 +53,7 @@ private:
     void codeFields(MP4Coder& coder) override;
 };
 
-// Samples that lie one behind the other.
+// A run of consecutive samples.
 class MP4TrackFragmentRunAtom final : public MP4FullAtom {
 public:
     // What the file has, as flags.
@@ -81,7 +81,7 @@ public:
 
     // Fills in those defaults that are still 0, the flags from a certain sample.
     void fillDefaults(mp4::SampleDefaults& defaults, size_t flagsFromSample) const;
-    // Decides what has to be written beside the defaults.
+    // Determines which values differ from the defaults and must be written.
     void computeFlags(const mp4::SampleDefaults& defaults);
     uint64_t getDataSize(const mp4::SampleDefaults& defaults) const;
 

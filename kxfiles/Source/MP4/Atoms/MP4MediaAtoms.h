@@ -36,7 +36,7 @@ public:
     uint32_t lx_componentFlagsMask = 0;
     std::string name;
 
-    // A counted name is written behind its length, with a type and a manufacturer.
+    // A counted name is written with its length in front, together with type and manufacturer.
     void setName(std::string newName, bool isCounted)
     {
         name = std::move(newName);

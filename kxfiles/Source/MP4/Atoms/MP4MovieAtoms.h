@@ -23,8 +23,8 @@ public:
     uint64_t modificationTime = 0;
     uint64_t duration = 0;
     uint32_t timeScale = 0;                  // units of time in a second
-    uint32_t lx_preferredRate = 0x00010000;  // 16 bits behind the point
-    uint16_t lx_preferredVolume = 0x0100;    // 8 bits behind the point
+    uint32_t lx_preferredRate = 0x00010000;  // 16.16 fixed-point
+    uint16_t lx_preferredVolume = 0x0100;    // 8.8 fixed-point
     std::array<uint8_t, 10> lx_reserved {};
     MP4Matrix lx_matrix = kUnityMatrix;
     uint32_t lx_previewTime = 0, lx_previewDuration = 0, lx_posterTime = 0;

@@ -1,4 +1,4 @@
-// What is stored for each sample: its size, whether decoding can begin with it, and its padding. Samples count from 1.
+// Properties of each sample: size, whether decoding can start at it, and padding. Samples count from 1.
 #pragma once
 
 #include <optional>
@@ -19,7 +19,7 @@ public:
     MP4Err getSampleSizeAndOffset(uint32_t sample, uint32_t firstInChunk, uint32_t& size, uint64_t& offset) const;
     // One size for all the new samples, or one for each.
     MP4Err addSizes(uint32_t count, std::span<const uint32_t> sizes);
-    // False when the file announces more samples than it can have. No table of them may be made.
+    // Returns false if the file declares more samples than it can contain; no table may then be allocated for them.
     bool canGrow() const { return m_canGrow; }
     // How many bits a size has in the file. They must suffice for all sizes.
     void setFieldSize(uint32_t bits);

@@ -1,4 +1,4 @@
-// When samples are decoded and shown. Samples count from 1.
+// Decoding and presentation times of samples. Samples count from 1.
 #pragma once
 
 #include <optional>
@@ -7,7 +7,7 @@
 
 class MP4TimeToSampleAtom final : public MP4FullAtom {
 public:
-    // So many samples that last equally long.
+    // A run of samples with the same duration.
     struct Run {
         uint32_t count = 0;
         uint32_t duration = 0;
@@ -21,7 +21,7 @@ public:
         uint64_t previous = kNoTime;
         uint64_t exact = kNoTime;  // only of the first sample of a run
         uint64_t next = kNoTime;
-        uint32_t sample = 0;  // the one that lasts at that time; 0 behind the end
+        uint32_t sample = 0;  // the sample at that time; 0: past the end
         uint32_t duration = 0;
 
         uint64_t decodeTime() const { return exact != kNoTime ? exact : previous != kNoTime ? previous : next; }
@@ -53,7 +53,7 @@ private:
     mutable Cache m_cache;
 };
 
-// How much later than it is decoded a sample is shown.
+// Offsets from the decoding time to the presentation time of samples.
 class MP4DecodingOffsetAtom final : public MP4FullAtom {
 public:
     struct Run {
@@ -65,7 +65,7 @@ public:
     MP4DecodingOffsetAtom() : MP4FullAtom(bytes::fourCC("ctts"), "decoding offset") {}
 
     const std::vector<Run>& runs() const { return m_runs; }
-    // Nothing behind the last run.
+    // Returns nullopt after the last run.
     std::optional<uint32_t> getDecodingOffset(uint32_t sample) const;
     // One offset for all the new samples, one for each, or without any 0. Samples that were left out get 0 too.
     MP4Err addDecodingOffsets(

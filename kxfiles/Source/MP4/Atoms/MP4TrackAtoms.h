@@ -7,10 +7,10 @@
 
 class MP4Movie;
 
-// A movie has no more: tracks are searched one by one, for each fragment.
+// Limit for the number of tracks, as they are searched linearly for each fragment.
 constexpr size_t kMostTracks = 1000;
 
-// How pictures are placed: a, b, u, c, d, v, x, y, w, where u, v and w have 30 bits behind the point, the others 16.
+// The transformation matrix of pictures: a, b, u, c, d, v, x, y, w; u, v and w are 2.30 fixed-point, the others 16.16.
 using MP4Matrix = std::array<uint32_t, 9>;
 constexpr MP4Matrix kUnityMatrix = {0x00010000, 0, 0, 0, 0x00010000, 0, 0, 0, 0x40000000};
 
@@ -34,10 +34,10 @@ public:
     std::array<uint8_t, 8> lx_reserved2 {};
     uint16_t lx_layer = 0;
     uint16_t lx_alternateGroup = 0;
-    uint16_t lx_volume = 0;  // 8 bits behind the point
+    uint16_t lx_volume = 0;  // 8.8 fixed-point
     uint16_t lx_reserved3 = 0;
     MP4Matrix lx_matrix = kUnityMatrix;
-    uint32_t lx_trackWidth = 0;  // 16 bits behind the point
+    uint32_t lx_trackWidth = 0;  // 16.16 fixed-point
     uint32_t lx_trackHeight = 0;
 
     bool isEnabled() const { return flags & kEnabled; }

@@ -73,6 +73,6 @@ MP4Err MP4ParseDescriptor(MP4InputStream& stream, std::unique_ptr<MP4Descriptor>
 MP4Err MP4ParseCommand(MP4InputStream& stream, std::unique_ptr<MP4Descriptor>& command);
 MP4Err MP4CopyDescriptor(MP4Descriptor& descriptor, std::unique_ptr<MP4Descriptor>& copy);
 
-// The size behind a tag: seven bits in each byte, the highest first, and the top bit set in all but the last one.
+// The size after a tag: seven bits per byte, most significant first; the top bit is set in all bytes except the last.
 uint32_t readDescriptorSize(MP4InputStream& stream);
 void writeDescriptorSize(MP4Coder& coder, uint32_t size);

@@ -97,7 +97,7 @@ private:
 
 MP4Err MP4ParseIPMPXData(MP4InputStream& stream, std::unique_ptr<MP4IPMPXDefaultData>& data);
 
-// ---- The same as bytes: each call fills the first handle, or adds to what it holds.
+// ---- The same in serialised form: each call fills the first handle or appends to it.
 
 // A tool descriptor's ID is given beside the descriptor ID 255, and only there.
 MP4Err MP4NewIPMPDescriptorPointer(MP4Handle& handle, uint8_t descriptorID, uint16_t toolDescriptorID);

@@ -31,10 +31,10 @@ constexpr std::string_view kExactDuration = "exact duration in frames";
 // The bytes before the first zero, or all of them.
 std::string_view untilZero(std::span<const uint8_t> data);
 
-// The same as UTF-8, from a field whose encoding the format does not state.
+// Like untilZero(), converted to UTF-8 from an unspecified encoding.
 std::string legacyText(std::span<const uint8_t> data);
 
-// The same for the name of a marker, of which many can share one text in the file: it is cut to 1024 bytes.
+// Like legacyText(), truncated to 1024 bytes, as many markers can refer to one long string in a damaged file.
 std::string markerName(std::span<const uint8_t> data);
 
 // Each does nothing for an empty text.

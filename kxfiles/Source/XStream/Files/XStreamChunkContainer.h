@@ -18,7 +18,7 @@ struct ChunkEntry {
 
 class XStreamChunkContainer : public XStreamFile {
 public:
-    // Writes the file anew beside the old one, so that a failure leaves that as it was.
+    // Writes a new file beside the old one, which therefore stays intact on failure.
     OSStatus Optimize() override;
 
     OSStatus GetPropertyInfo(uint32_t id, XStreamPropertyInfo& info) override;

@@ -1,5 +1,5 @@
-// A file format as a whole: what it is called, which sound it can hold, and whether a file is of it. There is one
-// object for each format, in the XStreamFormatRegistry; it never changes, and serves all threads.
+// Describes a file format: its names, supported data formats, and how to recognise its files. XStreamFormatRegistry has
+// one immutable, thread-safe object for each format.
 #pragma once
 
 #include <memory>

@@ -1,4 +1,4 @@
-// Where the packets of a file lie, and which frames they hold, when they differ in size.
+// Offsets and frames of the packets in a file whose packets differ in size.
 #pragma once
 
 #include <algorithm>

@@ -1,5 +1,6 @@
-// A file that is nothing but frames of compressed sound, one behind the other, without a table of where they are: MP3,
-// AAC in ADTS frames, and AC-3. Each frame is a packet. They are found by their headers, no further than a read needs.
+// Base class for files that consist only of consecutive compressed frames, without a table of their offsets: MP3, AAC
+// in ADTS frames, and AC-3. Each frame is a packet. Frames are found by their headers, only as far as needed for a
+// read.
 #pragma once
 
 #include "kxfiles/Source/XStream/Files/XStreamFile.h"
@@ -29,7 +30,7 @@ public:
     OSStatus Create(const std::string& path, const AudioStreamBasicDescription& format, uint32_t flags,
         uint32_t permissions) override;
 
-    // Returns kFileEnd behind the last packet.
+    // Returns kFileEnd after the last packet.
     OSStatus ReadPackets(XStreamAccess access, PacketRead& read) override;
     // Packets can only be appended, and need descriptions.
     OSStatus WritePackets(XStreamAccess access, PacketWrite& write) override;

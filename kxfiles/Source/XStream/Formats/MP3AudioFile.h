@@ -1,5 +1,5 @@
-// An open MP3 file. It opens only when its ID3 tag says how long it is to the frame, or when the caller accepts a length
-// with what the encoder has added (kXStreamAcceptsEstimates).
+// An open MP3 file. Opening fails unless its ID3 tag states the exact length in frames, or the caller accepts a length
+// that includes encoder padding (kXStreamAcceptsEstimates).
 #pragma once
 
 #include "kxfiles/Source/XStream/Formats/FramedAudioFile.h"
@@ -43,8 +43,8 @@ private:
     int m_version = MPEG1;  // of the first frame
     int64_t m_id3v2Length = 0;
     bool m_hasID3v1 = false;
-    bool m_hasXingHeader = false;   // the first frame has no sound, but tells about the others,
-    bool m_saysFrameCount = false;  // and truly how many there are
+    bool m_hasXingHeader = false;   // the first frame contains no sound, but information about the others
+    bool m_saysFrameCount = false;  // the first frame also states the correct number of frames
     uint32_t m_bitRate = 0;         // in kbit/s: of the first frame, or the average where the frames were counted
     uint32_t m_packetSizeUpperBound = 1448;
     int64_t m_estimatedPackets = 0;

@@ -11,8 +11,8 @@ class XStreamConverterPool {
 public:
     static constexpr uint64_t kIdleMicroseconds = 16'000'000;
 
-    // One stream's converter. Whoever touches the other fields holds `inUse`, and makes the converter anew if it is
-    // gone.
+    // One stream's converter. Lock `inUse` before accessing the other fields, and recreate the converter if it was
+    // freed.
     struct Entry {
         Entry();
         ~Entry();

@@ -19,7 +19,7 @@ public:
     virtual OSStatus WriteBytes(
         XStreamAccess access, int64_t offset, std::span<const uint8_t> data, uint32_t& actual) = 0;
 
-    // The same, and then the completion, whatever the result. No source defers the work.
+    // Like ReadBytes(), then calls the completion, whatever the result. Always synchronous.
     OSStatus ReadBytesAsync(XStreamAccess access, int64_t offset, XStreamCompletion completion,
         std::span<uint8_t> buffer, uint32_t& actual);
     OSStatus WriteBytesAsync(XStreamAccess access, int64_t offset, XStreamCompletion completion,
@@ -27,7 +27,7 @@ public:
 
     // For headers, counted from the start. kFileEnd unless all the bytes are there.
     OSStatus ReadExactly(int64_t offset, std::span<uint8_t> buffer);
-    // The same into new memory, which is not allocated unless the file is that long.
+    // Reads into newly allocated memory. Allocates nothing if the file is shorter than that.
     OSStatus ReadBlock(int64_t offset, int64_t size, std::vector<uint8_t>& block);
     OSStatus WriteExactly(int64_t offset, std::span<const uint8_t> data);
 

@@ -20,7 +20,7 @@ public:
 
     // So many unlabelled channels.
     static CAChannelLayout Create(uint32_t channels);
-    // Nothing when the bytes are fewer than the record says.
+    // Returns nullopt if there are fewer bytes than the record states.
     static std::optional<CAChannelLayout> FromBytes(std::span<const uint8_t> record);
 
     void SetWithTag(AudioChannelLayoutTag tag);
