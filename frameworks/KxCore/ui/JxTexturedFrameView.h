@@ -16,7 +16,8 @@ class JxTexturedFrameView : public QWidget {
 public:
     explicit JxTexturedFrameView(JxTexturedWindow& window);
 
-    // The frame's pictures, in the order of the delegate's list of names. clang-format off
+    // The frame's pictures, in the order of the delegate's list of names.
+    // clang-format off
     enum Slot { ResizeCorner, LeftBottom, RightBottom, LeftTop, RightTop,
         MiddleBottom, MiddleTop, LeftMiddle, RightMiddle, Middle, slotCount };
     // clang-format on
