@@ -47,7 +47,7 @@ bool RemotehostState::carryOut(Command command)
     case Command::GetProperty: m_page.setResult(fetch()); break;
     case Command::ReadReply: copyReply(); break;
     case Command::Quit: return false;
-    // A code that means nothing gets no answer, and keeps nobody alive.
+    // Unknown commands get no reply, and do not reset the idle time.
     default: m_idleTime += kTurn; return true;
     }
     m_idleTime = 0;
@@ -87,7 +87,7 @@ int16_t RemotehostState::open()
     return NoComponent;
 }
 
-// What the program never plays is only described.
+// Plug-ins that the program cannot play are only described.
 int16_t RemotehostState::play()
 {
     constexpr double rate = 48000;

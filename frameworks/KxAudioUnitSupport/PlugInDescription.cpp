@@ -23,7 +23,8 @@ constexpr const char* kOfferedFeatures[] = {
     "http://lv2plug.in/ns/lv2core#isLive",
 };
 
-// A number of items, each of which takes at least so many bytes: more than are there cannot be meant.
+// Reads the number of items in a list. Rejects numbers for which the remaining data are too short, as each item has at
+// least `leastSize` bytes.
 size_t readCount(ByteReader& from, size_t leastSize)
 {
     const size_t count = from.read<uint32_t>();

@@ -6,8 +6,8 @@ namespace lv2 {
 
 namespace {
 
-// A plug-in with symbols of its own would free with the C library what a preloaded allocator has allocated. Sanitizers
-// are such allocators, too, and refuse RTLD_DEEPBIND.
+// With a preloaded allocator, a plug-in that prefers its own symbols would free memory with the C library's allocator
+// instead. Sanitizers are such allocators, too, and reject RTLD_DEEPBIND.
 bool hasForeignAllocator()
 {
     void* library = dlopen("libc.so.6", RTLD_NOW | RTLD_NOLOAD);

@@ -55,7 +55,7 @@ struct Saturate {
 
 // ---- stages
 
-// How much of what a stage makes of the sound is heard.
+// The mix of a filter stage's outputs.
 struct CSamplerFilter::Mix {
     float low;
     float band;

@@ -184,7 +184,7 @@ void MD::beginTrackRecordings()
             const AREGION* region = feeder(start, end, value);
             return region ? std::optional(*region) : std::nullopt;
         };
-        // What comes in now was played to something that was heard a while ago.
+        // Compensates the latency: the input was played to sound that the engine had output earlier.
         setup.offset = m_location - m_parts.plan.get().totalDelay + (isBus ? 0 : state.recordLatency.get());
         auto recording = std::make_shared<Recording>(std::move(setup));
         auto& taps = isBus ? m_parts.takenOutputs : m_parts.takenInputs;
@@ -201,7 +201,7 @@ void MD::endTrackRecordings()
         m_parts.errors.write(endRecording(track->recording));
 }
 
-// Waits until what was heard is on the disk.
+// Waits until everything recorded is on disk.
 Long MD::endRecording(std::shared_ptr<Recording>& recording)
 {
     if (!recording)

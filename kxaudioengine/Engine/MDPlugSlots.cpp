@@ -147,7 +147,7 @@ Long MD::DisposePlug(CPlugIn* plugIn)
     return endDisposedPlugs();
 }
 
-// Ends plug-ins that nobody plays any more. While a real-time thread hangs, they wait.
+// Destroys plug-ins that are no longer processed. They are kept while a real-time thread hangs.
 Long MD::endDisposedPlugs()
 {
     if (m_parts.plan.isHanging())
@@ -261,7 +261,7 @@ void MD::disposePlugs(MDStream& stream)
     stream.bouncePlug.reset();
 }
 
-// After each change of the chain, an instrument that also plays on another machine begins anew on both.
+// After each change of the chain, resets an instrument and its counterpart on another machine.
 void MD::primeInstrumentAndTwin(MDStream& stream)
 {
     if (!m_parts.nodeMaster || stream.nodeStreamNumber == 0 || stream.chain.empty())

@@ -74,7 +74,7 @@ Long leadOf(Long level, const EngineSizes& sizes, const EngineState& state)
     return Long(std::clamp<int64_t>(frames, 0, sizes.memBlockLen - sizes.levelBlock[0]));
 }
 
-// Has a plug-in that stretches the time hear silence, until it is ready to play at once.
+// Feeds silence to a time-stretching plug-in until its buffers are filled.
 void preRoll(MDPlug& plug, Long block, Long sampleRate)
 {
     constexpr Long kAsItIs = 24000;

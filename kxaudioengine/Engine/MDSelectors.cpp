@@ -77,7 +77,7 @@ Long MD::DrvSetInfo(short selector, Long value)
     }
 }
 
-// All playing instruments get a controller reset once what is on its way has been heard.
+// Schedules a controller reset for all playing instruments, after the sound in their buffers has been played.
 void MD::resetControllersSoon()
 {
     if (const Long block = m_parts.sizes.levelBlock[size_t(m_parts.sizes.liveLevel())])
@@ -286,7 +286,7 @@ void MD::wake(MDStream& stream)
         const bool touch = settings::value("MD_TouchMemoryOnPatchChange").toBool();
         resetStream(stream, touch);
         if (stream.kind == kInstStream) {
-            // Of patches that follow each other quickly, only what the player does counts, not what is left over.
+            // After quick patch changes, only real player input counts, not leftovers of the previous patch.
             const Position now = m_parts.state.outputPos;
             const Long rate = m_parts.state.sampleRate;
             stream.tailStart = now - m_lastInstrumentWake <= rate ? rate : 0;

@@ -46,7 +46,7 @@ Long MD::SetStreamInput(short kind, short index, const StreamInputDescriptor* in
     return 0;
 }
 
-// Lets an aux hear a channel of an instrument beyond its first two.
+// Connects an aux to an extra output channel of an instrument.
 void MD::takeExtraOutput(MDStream& aux, const StreamInputDescriptor& input)
 {
     aux.input = nullptr;

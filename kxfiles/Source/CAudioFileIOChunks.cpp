@@ -263,10 +263,10 @@ int32_t CAudioFileIO::AddChunk(uint32_t id, std::span<const uint8_t> data, bool 
     return last ? appendChunk(*last, id, data) : kChunkBadHeader;
 }
 
-// What follows the last chunk in the file, such as a tag, moves behind the new one.
+// Data after the last chunk, such as a tag, are moved after the new chunk.
 int32_t CAudioFileIO::appendChunk(const Chunk& last, uint32_t id, std::span<const uint8_t> data)
 {
-    // The last chunk gets the size that it really has. Stray bytes behind it become part of it, but never of the sound.
+    // Corrects the size of the last chunk. Stray bytes after it become part of it, unless it contains the sound.
     const auto room = last.nextPosition - last.dataPosition;
     const bool keepsSize = last.fits() && (isCAF() || holdsSound(last.id));
     const auto lastSize = keepsSize ? last.size : room;

@@ -59,8 +59,7 @@ std::optional<Record> decode(const std::vector<uint8_t>& data)
     return reader.failed() || !record.path.starts_with('/') ? std::nullopt : std::optional(record);
 }
 
-// The number of a device changes when it is connected anew, so it does not count. Where the file system keeps no birth
-// times, its inodes tell nothing.
+// Ignores the device number, which changes when a device is reconnected. Without birth times, inodes are not reliable.
 bool isRecorded(const FSRef& item, const Record& record)
 {
     return record.birthTime != 0 && item.inode == record.inode && item.birthTime == record.birthTime;
@@ -136,7 +135,7 @@ std::optional<std::string> locate(const Record& record)
     const auto folder = filesystem::parentPath(record.path);
     if (!item)
         return record.birthTime == 0 ? std::nullopt : search.around(folder);
-    // Something else is there: the file was most likely saved anew.
+    // A different file is at the path: most likely the file was saved again.
     const auto renamed = search.in(folder);
     return renamed ? renamed : record.path;
 }

@@ -492,7 +492,7 @@ QString BasicLoopBrowserController::playablePath(int row)
     const auto& loop = m_view.results.loop(row);
     if (LoopResults::isFileThere(loop))
         return m_view.results.path(row);
-    // Later, as the answer can replace the rows of the very table that asks.
+    // Queued, as the result can replace the rows of the table that has sent this.
     QMetaObject::invokeMethod(
         this, [this, isWebLoop = loop.isWebLoop()] { showMissingLoopAlert(isWebLoop); }, Qt::QueuedConnection);
     return {};

@@ -52,7 +52,7 @@ bool isPackage(const QVariant& entry)
     return std::ranges::any_of(keys, [&](const char* key) { return contents.contains(key); });
 }
 
-// The installers know who owns a folder now; whoever else claims it has it from former times.
+// The installers' list determines who owns a folder; other claims are outdated.
 void leaveFoldersToTheirOwners(VelvoLibraries& libraries, VelvoLibraries& packages)
 {
     for (const auto path : {&VelvoLibrary::instrumentLibrary, &VelvoLibrary::loopsLibrary, &VelvoLibrary::receipt}) {

@@ -38,7 +38,7 @@ bool PlugInOwnView::open()
         takeSize({width, height});
     };
     const auto window = xcb_window_t(winId());
-    xcb_flush(xDisplay());  // the plug-in has a connection of its own, and must find the window there
+    xcb_flush(xDisplay());  // the plug-in uses another X connection, on which the window must already exist
     if (!PnPlugInOpenOwnWindow(m_place.document, m_place.instance, m_place.slot, window, resize))
         return false;
     xcb_map_subwindows(xDisplay(), window);

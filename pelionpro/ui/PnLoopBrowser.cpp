@@ -38,7 +38,7 @@ void showVolume(const QMouseEvent* event, double volume)
     QToolTip::showText(event->globalPosition().toPoint(), text);
 }
 
-// A tool tip goes when the mouse button is let go, so it waits for that.
+// Tool tips close when the mouse button is released, so show it afterwards.
 void showToolTip(const QString& text)
 {
     constexpr std::chrono::milliseconds pause(50);
@@ -48,7 +48,7 @@ void showToolTip(const QString& text)
         QTimer::singleShot(pause, qApp, [text] { showToolTip(text); });
 }
 
-// Tells what is wrong beside the loop, as an alert would stand in the way of the next one.
+// Shows errors in a tool tip beside the loop, as an alert would block the next click.
 bool startAudition(const QString& path, int key)
 {
     if (PnAuditionStart(QFile::encodeName(path).toStdString(), key))
@@ -97,7 +97,7 @@ void storeSettings()
         UserSettings::standard().setValue(settings, settingsKey);
 }
 
-// The browser goes with the concert's window, so its settings are stored before.
+// The browser is destroyed with the concert's window, so its settings are saved before.
 class SettingsKeeper : public QObject {
     using QObject::QObject;
     bool eventFilter(QObject*, QEvent* event) override

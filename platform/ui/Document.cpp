@@ -73,7 +73,8 @@ void Document::setAutosavingDelay(double seconds)
     startAutosaveTimer();
 }
 
-// The first change starts it, so that a copy is never older than the delay while the user goes on working.
+// Only the first change starts the timer, so that the autosaved copy is never older than the delay, even during
+// continuous work.
 void Document::startAutosaveTimer()
 {
     if (m_autosaveTimer.interval() > 0 && !m_autosaveTimer.isActive() && !m_isClosed && hasUnautosavedChanges())

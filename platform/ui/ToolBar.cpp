@@ -216,7 +216,7 @@ bool ToolBar::event(QEvent* event)
 {
     if (event->type() == QEvent::LayoutRequest || event->type() == QEvent::Resize || event->type() == QEvent::Show)
         centerItems();
-    // With a dialog that a menu has opened over a button, Qt forgets to tell that one that the pointer leaves it.
+    // If a menu opens a dialog over a button, Qt does not send a leave event to the button.
     if (event->type() == QEvent::WindowDeactivate)
         leaveButtons([](const auto&) { return true; });
     else if (event->type() == QEvent::WindowActivate)

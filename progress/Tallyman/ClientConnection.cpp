@@ -91,8 +91,8 @@ bool ClientConnection::executeNextCommand()
     return true;
 }
 
-// A dead process can still be signalled until its own parent has taken note. Of a client that has started this program, the
-// new parent tells.
+// kill() also succeeds for zombies, until their parent has collected them. If the client has started this program, a
+// changed parent process shows that it has exited.
 void ClientConnection::watchClient()
 {
     const bool hasLostParent = getppid() != m_parent;

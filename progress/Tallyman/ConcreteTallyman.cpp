@@ -35,7 +35,7 @@ ConcreteTallyman::ConcreteTallyman(key_t key, std::function<void()> end)
     };
     m_abortObservation = NotificationCenter::defaultCenter().addObserver(
         KxTkProgressAbortNotification, [this](const KxTkProgressAbort& abort) { handleAbortEvent(abort); });
-    // Who clicks on the client's window is still to see how far it has come.
+    // Keeps the progress window visible when the user clicks on the client's window.
     QObject::connect(qGuiApp, &QGuiApplication::applicationStateChanged, &m_progressWindow, [this](auto state) {
         if (state != Qt::ApplicationActive && m_progressWindow.isVisible()
             && frontmostProcess() == m_connection.clientProcess())

@@ -321,7 +321,7 @@ void DfBrowserControl::openSelectedRow(int column)
 
 void DfBrowserControl::tellClick()
 {
-    // Later, as the answer may be to close the very column that was clicked.
+    // Queued, as the receiver may close the column that was clicked.
     QMetaObject::invokeMethod(this, &DfBrowserControl::clicked, Qt::QueuedConnection);
 }
 

@@ -110,7 +110,7 @@ bool JxTexturedWindow::event(QEvent* event)
         emit resized();
         break;
     case QEvent::ParentChange:
-        // A window that is activated without a focus of its own makes its parent forget where the user works.
+        // If a window without a focus widget is activated, its parent forgets its own focus widget.
         if (!focusWidget())
             setFocus();
         break;

@@ -13,7 +13,7 @@
 using namespace std::chrono_literals;
 using Clock = std::chrono::steady_clock;
 
-// What is to be shown. A thread of its own tells it to Tallyman, as the main thread must not wait for that.
+// The bars to show. A background thread sends them to Tallyman, as the main thread must not block.
 struct ProgressBarManager::Bars {
     struct Entry {
         TallymanClient::Bar bar;

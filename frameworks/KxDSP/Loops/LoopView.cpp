@@ -30,7 +30,7 @@ void LoopView::tellNews()
         tell(KxDSPDataSourceType::Waveform, KxDSPWaveformDataSource::transportChangedNotification);
 }
 
-// The sources may go while they tell, so what they say is known before.
+// Sources may be destroyed while they post, so collect their data first.
 void LoopView::tell(KxDSPDataSourceType type, NotificationName<> name) const
 {
     std::vector<std::pair<NotificationCenter*, const KxDSPDataSource*>> listeners;

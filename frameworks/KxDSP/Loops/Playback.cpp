@@ -154,7 +154,7 @@ KxDSPDataSource* Playback::MakeViewDataSource(int kind)
 
 // ---- The real-time thread ------------------------------------------------------------------------------------------
 
-// What has been played is forgotten, so there is nothing left to fade out.
+// The last output is discarded, so there is nothing to fade out.
 void Playback::Prime()
 {
     endCountIn();  // no time passes for a plug-in that is bypassed; Play is still on, and begins another one
@@ -325,7 +325,7 @@ int32_t Playback::renderPiece(size_t number, float* left, float* right, int32_t 
     const auto sound = stream.frames(voice.frame, int(number));
     int32_t count = std::min(sound.count, frames);
 
-    // What comes behind this block: a gap is met with a fade, and so is an end that is not silent.
+    // Checks what follows this block: before missing data, and before an end that is not silent, fades out.
     const int64_t next = voice.frame + sound.count;
     const bool isLast = next == stream.length() && !cycles;
     const bool breaksOff =

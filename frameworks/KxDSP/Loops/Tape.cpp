@@ -42,7 +42,7 @@ void Tape::copy(int64_t start, int32_t channels, std::span<float> samples) const
     }
 }
 
-// Each frame is a sum of those around its place, weighted by a windowed sinc. The loop goes on beyond both its ends.
+// Resamples with a windowed sinc filter. The loop is treated as periodic at both ends.
 std::shared_ptr<Tape> Tape::atRate(double rate) const
 {
     constexpr int reach = 24;

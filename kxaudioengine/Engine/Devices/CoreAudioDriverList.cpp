@@ -129,7 +129,7 @@ private:
     {
         if (output.name == input.name)
             return true;
-        // The device without hardware goes with no other.
+        // The null device is never paired with another device.
         const AudioDeviceId none = AudioDevices::current()->nullDevice().id();
         const bool areBuiltIn = output.transport == kBuiltIn && input.transport == kBuiltIn
             && output.outputDevice != none && input.inputDevice != none;

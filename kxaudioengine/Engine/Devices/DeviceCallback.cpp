@@ -247,7 +247,7 @@ void DeviceCallback::write(const PlannedStream& output, bool isMuted, float* sam
     };
     const bool isSilent = isMuted || std::none_of(chunks.begin(), chunks.end(), soundOf);
 
-    // Silence goes through the converter too, which keeps them all in step.
+    // Also converts silence, to keep all converters in sync.
     float* to = isSilent ? m_scratch.data() : samples;
     for (const Chunk& chunk : chunks) {
         const float* from = soundOf(chunk);

@@ -93,7 +93,7 @@ Long MDCoreAudioDriver::chooseDevices()
             m_input.followsSystem = isSystemDefault(input);
         }
     }
-    // It may have gone since the scan.
+    // It may have been disconnected since the scan.
     if (!m_output.device)
         return kDeviceMissing;
     if (entry->apogeeModel != 0)
@@ -176,7 +176,7 @@ void MDCoreAudioDriver::play(const AudioBlock& block)
     const auto frames = Long(block.frames);
     IODriverAudioPB period;
     if (!block.inputs.empty()) {
-        // A mono device is heard on two streams.
+        // A mono device feeds two streams.
         for (size_t i = 0; i < m_inputChannels.size(); ++i)
             m_inputChannels[i] = block.inputs[i < block.inputs.size() ? i : 0];
         period.inputs = { m_inputChannels, frames, m_inputTime };

@@ -4,8 +4,8 @@
 
 #include "kxaudioengine/Engine/Playing/KxAEProfile.h"
 
-// They live as long as the program: work may come until the end. The first call makes the threads, with the caller's
-// priority, so whoever will post from a real-time thread calls once before, on the host's.
+// Never destroyed, as work can be posted until the program exits. The first call creates the threads with the caller's
+// priority, so it must be made on the host thread before real-time threads post work.
 DiskThread& DiskThread::forRecording()
 {
     static auto& instance = *new DiskThread("record to disk", 1);
@@ -36,7 +36,8 @@ void DiskThread::post(const std::shared_ptr<DiskWork>& work)
 {
     auto state = work->m_state.load();
     DiskWork::State next = DiskWork::Posted;
-    // A state that stays is written, too: so the thread that takes the work sees what has been left for it.
+    // Writes the state even if it is unchanged, so that the thread that takes the work sees all data written before
+    // (release and acquire).
     do
         next = state == DiskWork::Resting || state == DiskWork::Posted ? DiskWork::Posted : DiskWork::WorkingAndPosted;
     while (!work->m_state.compare_exchange_weak(state, next));
@@ -73,7 +74,7 @@ void DiskThread::run()
         auto state = DiskWork::Working;
         if (work->m_state.compare_exchange_strong(state, DiskWork::Resting))
             continue;
-        work->m_state.exchange(DiskWork::Posted);  // and sees what the last post has left
+        work->m_state.exchange(DiskWork::Posted);  // acquires the data of the last post
         m_work.add(std::move(work));
         m_wake.post();
     }

@@ -9,7 +9,7 @@ namespace {
 
 constexpr Long kCrossfade = 64;  // frames, between regions that ask for it
 
-// Which part of a region is heard while an armed track records between the punch positions.
+// Returns the audible part of a region while an armed track records between the punch positions.
 AREGION heardBesideRecording(AREGION region, Long punchIn, Long punchOut)
 {
     const int64_t end = int64_t(region.start) + region.length;
@@ -71,7 +71,8 @@ void FilePlayer::close()
 
 // ---- The device's thread -------------------------------------------------------------------------------------------
 
-// A block is free for the next one but one as soon as the device has left it; some streams hear a little of the past.
+// Once the device has left a block, its memory is refilled with the block after the next one. That starts one level
+// block late, as some streams still read slightly older data.
 void FilePlayer::playedTo(Position position)
 {
     const auto next = Long((position - m_parts.sizes.levelBlock[0]) / m_parts.sizes.memBlockLen + 1);
@@ -195,7 +196,7 @@ void FilePlayer::playRegion(const AREGION& region, Long windowStart, const AREGI
         file = m_parts.files.find(file->linkedFrom);
     if (!file || !file->isOpen())
         return;
-    // What comes before fades out into this one. It is read first: an elastic player goes on where it has read last.
+    // Crossfades with the previous region. That is read first, as an elastic player continues where it last read.
     const bool follows = before && int64_t(before->start) + before->length == region.start && region.start == first;
     const auto outgoing = follows && (region.flags & kRegionCrossfade) ? m_parts.files.find(before->file) : nullptr;
     const Long fade = outgoing && outgoing->isOpen() ? std::min(frames, kCrossfade) : 0;

@@ -78,7 +78,7 @@ void Recording::work()
     const std::lock_guard lock(m_writing);
     const Long channels = m_ring.channels();
     while (true) {
-        // Asked first: what comes afterwards wakes this thread again.
+        // Read this flag first; later changes wake this thread again.
         const bool isTooSlow = m_isTooSlow;
         const auto samples = m_ring.waiting();
         const Long frames = std::min(Long(samples.size()) / channels, kFramesToWake);
@@ -87,7 +87,7 @@ void Recording::work()
                 end(kFileBusy);
             return;
         }
-        // Time goes on without a disk, too.
+        // The position advances even after a disk error.
         if (m_error == 0)
             end(write(samples.first(size_t(frames * channels)), m_position, frames));
         m_position += frames;

@@ -5,8 +5,7 @@
 
 float peakOf(const float* samples, Long frames)
 {
-    // Without their sign, floats have the order of their bits, and whole numbers are what the compiler can compare in
-    // any order.
+    // Without their sign, floats sort like their bits as integers, whose maximum the compiler can vectorise.
     int32_t peak = 0;
     for (Long i = 0; i < frames; ++i)
         peak = std::max(peak, std::bit_cast<int32_t>(samples[i]) & INT32_MAX);

@@ -49,7 +49,7 @@ bool hasSound(const ProcessBlock& block, const PlannedStream* stream)
     return stream && stream->memory && stream->memory->blockAt(block.position).isWritten();
 }
 
-// A plug-in that works on its side chain also needs a signal of its own to do so.
+// A plug-in that uses its side chain must also receive a main signal, even if that is silent.
 void wakeBySideChain(const ProcessBlock& block, const PlannedStream& stream, MDProcInfo& signal)
 {
     if (signal.format != kBusUnknown || !hasSound(block, stream.sideChain))
@@ -237,7 +237,7 @@ void playInput(const ProcessBlock& block, const PlannedStream& input)
         runPlugInsAndMix(block, input, signal);
         return;
     }
-    // Others hear it where it lies.
+    // Other streams read it directly from this memory.
     PluginProcess(block, input, signal);
     takeDueLevels(block, input.stream->mainOutput().volume);
     measure(block, *input.stream, signal);

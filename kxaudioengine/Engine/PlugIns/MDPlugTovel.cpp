@@ -234,7 +234,8 @@ Long MDPlugTovel::GetSettings(void* settings)
 {
     if (m_plugIn && !stream)
         m_plugIn->Stop();
-    // Who asks for the size gets just these bytes then, whatever the plug-in does meanwhile.
+    // Keeps the measured settings, so that the second call returns exactly these bytes, even if the plug-in has changed
+    // meanwhile.
     if (!settings || m_measuredSettings.empty())
         m_measuredSettings = m_plugIn ? m_plugIn->GetSettings() : std::vector<uint8_t>();
     const auto size = Long(m_measuredSettings.size());

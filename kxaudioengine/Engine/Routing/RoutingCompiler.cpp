@@ -53,7 +53,8 @@ Long plugLatency(const EngineParts& parts, MDStream& stream)
     return sum;
 }
 
-// What an aux on an instrument's extra output hears comes before the instrument's own plug-ins have delayed the rest.
+// An instrument's extra output is not delayed by the instrument's effects, so an aux that it feeds is ahead by their
+// latency.
 Long headStart(const EngineParts& parts, MDStream& stream)
 {
     const auto source = stream.sourcePlug.lock();
@@ -162,7 +163,7 @@ void RoutingCompiler::makeSurroundOutputs()
     }
 }
 
-// A stream that feeds one before it is heard one live block later, and so on the live level.
+// A stream that feeds an earlier one is delayed by one live block, and so runs on the live level.
 void RoutingCompiler::breakFeedback(RoutingGraph& graph)
 {
     const auto& sizes = m_engine.parts().sizes;

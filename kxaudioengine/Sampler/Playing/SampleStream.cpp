@@ -60,7 +60,7 @@ void SampleStream::readAhead(Long played) const
         want(frame);
         frame += blockFrames - frame % blockFrames;
     }
-    // Behind the loop's end lies what fades out into its start.
+    // The frames after the loop's end are needed for the crossfade into its start.
     if (crossfadeLength > 0 && hasLoop() && played + blocksAhead * blockFrames >= loopEnd) {
         want(loopEnd);
         want(loopEnd + crossfadeLength);

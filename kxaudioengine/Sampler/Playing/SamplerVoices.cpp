@@ -223,8 +223,7 @@ void SamplerVoices::endNote(const Note& note)
         if (m_state.matrix->numChainGroups > 0)
             advanceChains();
     }
-    // A key that is pressed again plays its one-shot zones anew; in the mono modes the newest ones only count as let
-    // go.
+    // Pressing a key again restarts its one-shot zones; in mono modes the newest ones only count as released.
     const CSamplerVoice* newestOneShot = nullptr;
     for (auto* voice : active()) {
         if (voice->key != note.key)
@@ -373,7 +372,7 @@ void SamplerVoices::setUpStream(CSamplerVoice& voice) const
     stream.begin(stream.start);
 }
 
-// Sounds of a key that is let go die away by themselves.
+// Voices that are started by releasing a key decay on their own.
 void SamplerVoices::setUpReleaseEnvelopes(CSamplerVoice& voice)
 {
     const auto& group = voice.group()->data;
@@ -601,8 +600,8 @@ void SamplerVoices::endAll(int64_t time)
     }
 }
 
-// In the mono modes the list of voices is the stack of keys that are held: when the newest is let go, the one before
-// sounds again.
+// In mono modes, the list of voices is a stack of held keys: when the newest key is released, the previous one sounds
+// again.
 void SamplerVoices::returnToHeldNote(int64_t time, Long frames)
 {
     if (m_numActive == 0)

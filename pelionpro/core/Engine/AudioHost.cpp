@@ -89,7 +89,7 @@ void AudioHost::installAnswers()
     Host::SetGetProcessLookAHeadCB([] { return 0; });
     Host::SetGetVirtualInstrumentPrimeDeviceCB([] { return 1; });
     Host::SetGetAudioDeviceNameCB([this](int side) { return m_names[size_t(side & 1)]; });
-    // From here on come calls from within the engine's own operations: what they ask for has to wait.
+    // These callbacks are called from within the engine's functions, so their requests must be deferred.
     Host::SetLaunchAudioDeviceCB([this](int) {
         m_wantsRelaunch = true;
         return short(0);
@@ -190,7 +190,7 @@ void AudioHost::restart(const Choice& choice)
     notices::post(audioDriverWillChangeNotification);
     if (std::exchange(m_requestsBlock, false) && AudioDevices::current())
         requestBlockOf(choice);
-    // Alerts about plug-ins wait until nobody waits for them.
+    // Defers alerts about plug-ins, as the caller must not block.
     auto& isIdling = PnRuntime::shared().isIdling;
     const bool wasIdling = std::exchange(isIdling, true);
     {
@@ -236,7 +236,8 @@ void AudioHost::idle()
     }
     m_hasNews = m_hasNews || devicesCame;
     if (m_hasNews && isWanted(AudioSide::Output) && isWanted(AudioSide::Input)) {
-        // The program keeps what it finds as the user's choice: so not while others stand in.
+        // The program would save the active devices as the user's choice: do not notify it while replacements are in
+        // use.
         m_hasNews = false;
         m_client.devicesChanged();
     }

@@ -503,7 +503,7 @@ std::vector<uint8_t> writePlugInSetting(const PlugInData& plugIn)
 
 std::optional<PlugInData> readPlugInSetting(std::span<const uint8_t> data)
 {
-    // Any other number in them would be as good as the right one, and be heard.
+    // Without a checksum, damaged values would be accepted and change the sound.
     const size_t size = data.size() - std::min(data.size(), kChecksumChunkSize);
     return readWhole(data, [&](ChunkReader& whole) {
         const bool isChecked = whole.signature(kPlugInSetting) >= kCheckedVersion;

@@ -7,7 +7,7 @@ namespace pelion {
 Long TapNode::Load(Long blockSize, Long sampleRate, Long largestBlock)
 {
     m_rate = sampleRate;
-    // What is read is never what is just written: twice the second that can be asked for.
+    // Twice the maximum length of a read, so that reading never overlaps with writing.
     m_ring = std::vector<Relaxed<float>>(size_t(2 * std::max(sampleRate, 1)));
     m_numWritten = 0;
     return MDPlug::Load(blockSize, sampleRate, largestBlock);

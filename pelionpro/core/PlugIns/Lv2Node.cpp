@@ -311,7 +311,7 @@ Long Lv2Node::Prime()
 
 Long Lv2Node::Idle()
 {
-    // On the stage nobody reads messages.
+    // In live mode no alerts are shown.
     if (isStuck() && !PnRuntime::shared().isLive && !std::exchange(m_hasReportedStuck, true))
         showAlert("The plug-in \"%@\" does not respond. All else plays on without it.", {about().name});
     if (m_isBroken && microsecondsNow() - m_lastRepair > kRepairInterval) {

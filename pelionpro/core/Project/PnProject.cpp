@@ -389,7 +389,7 @@ void PnProject::wakeAhead(std::span<const int32_t> instances)
     const std::unique_lock lock(PnRuntime::shared().streamLock, std::chrono::milliseconds(20));
     if (!lock || !m_sound)
         return;
-    // It may be left again before the main thread hears of it.
+    // The patch may already be inactive again before the main thread is notified.
     constexpr uint64_t staysAwake = 60'000'000;
     for (const int32_t instance : instances) {
         if (Strip* strip = find(instance); strip && !strip->live.isActive) {

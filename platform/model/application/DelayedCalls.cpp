@@ -9,7 +9,7 @@ void DelayedCalls::perform(const QString& operation, double seconds, std::functi
     timer->setObjectName(operation);
     timer->setSingleShot(true);
     timer->setTimerType(Qt::PreciseTimer);
-    // The call may cancel all, or end the object that asked for it: the timer stands by itself then.
+    // The call may cancel all calls or destroy their owner, so the timer must not depend on it.
     QObject::connect(timer, &QTimer::timeout, timer, [timer, call = std::move(call)] {
         timer->setParent(nullptr);
         timer->deleteLater();

@@ -21,7 +21,7 @@ QString nameFor(const QString& purpose)
     return QStandardPaths::writableLocation(QStandardPaths::RuntimeLocation) + "/corvina-" + hash;
 }
 
-// As QStringList's own operator, which would make room at once for as many as the caller claims to send.
+// Replaces QStringList's operator, which would immediately allocate as many entries as the sender claims.
 QStringList readFiles(QDataStream& stream)
 {
     quint32 count = 0;
@@ -97,6 +97,6 @@ void SingleProgram::answer(QLocalSocket& caller)
         return;  // the rest is to come
     caller.putChar(taken);
     caller.flush();
-    // Files may raise questions, which must not wait within the caller's own signal.
+    // Queued, as opening files can show dialogs, which must not block within this signal handler.
     QMetaObject::invokeMethod(m_server.get(), [this, files] { m_take(files); }, Qt::QueuedConnection);
 }

@@ -140,7 +140,7 @@ quint32 KeyedArchiver::indexOfText(const QString& text)
 {
     if (const auto found = m_texts.constFind(text); found != m_texts.constEnd())
         return *found;
-    // The text that stands for none must not stand in the list as itself.
+    // The string "$null" stands for null in $objects, so a real string with this text needs another form.
     const auto index = text == archiveLayout::null
         ? writeFields(write({}), { .name = "NSString" }, [&] { encodePlainForKey(text, "NS.string"); })
         : write(text);

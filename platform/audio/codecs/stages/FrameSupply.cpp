@@ -132,7 +132,7 @@ int FrameSupply::convert(Samples& room)
     if (m_hasEnded)
         from = nullptr;  // asks for the filter's tail
     const uint32_t space = std::min(room.frames, 4 * kPieceFrames);
-    // The resampler keeps what it has no room for. New frames are only decoded when it has run dry.
+    // The resampler buffers frames that do not fit. New frames are only decoded when that buffer is empty.
     const uint32_t taken = changesRate() ? m_decoded.frames : std::min(m_decoded.frames, space);
     const int converted = swr_convert(m_context.get(), room.planes.data(), int(space), from, int(taken));
     m_decoded.dropFirst(taken);
