@@ -128,11 +128,12 @@ TEST_F(TravellingPatches, bringCopiedChannelsWithTheirMappingsToOtherPatches)
         const auto target = addPatch("Other");
         const auto organ = add(WsChannelType::Instrument, target);
         organ->setName("Organ");
-        target->setParameterMappingsForPluginIdentity({valueOf(organ, kPnVolume)}, "Knob");
+        target->setParameterMappingsForPluginIdentity(
+            {WsBypassParameterMapping::mappingWithChannelSlot(organ, 2)}, "Switch");
         target->addChannelInteractively(
             objectsIn<WsAbstractChannel>(WsKeyedUnarchiver::unarchivedObject(data, &reading)).at(0), true);
-        EXPECT_EQ(mappingsOf(*target), "Knob: Organ 7, Grand 7; Switch: Grand 58")
-            << "the knob goes on showing the organ";
+        EXPECT_EQ(mappingsOf(*target), "Knob: Grand 7; Switch: Organ 58, Grand 58")
+            << "the switch goes on showing the organ";
         EXPECT_EQ(target->channels().last()->originalChannel() == grand, type == Delegate::AliasChannels);
     }
 }
