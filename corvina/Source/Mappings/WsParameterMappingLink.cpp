@@ -12,8 +12,8 @@ WsParameterMappingLink::WsParameterMappingLink(const std::shared_ptr<WsNodeEngin
 
 QColor WsParameterMappingLink::objectColor() const
 {
-    const auto color = m_nodeEngine->dictForIdentity(m_pluginIdentity)->effectiveObjectForKey("objectColor");
-    return color.isValid() ? color.value<QColor>() : WsColorSource::defaultColorForType(0);
+    return WsColorSource::objectColorFrom(
+        m_nodeEngine->dictForIdentity(m_pluginIdentity)->effectiveObjectForKey("objectColor"));
 }
 
 QString WsParameterMappingLink::customLabel() const

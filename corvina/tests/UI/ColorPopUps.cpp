@@ -33,6 +33,8 @@ TEST(ColorMenus, haveADefaultColourWithoutAList)
 {
     const LogCapture log;
     EXPECT_TRUE(WsColorSource::defaultColorForType(3).isValid());
+    EXPECT_EQ(WsColorSource::objectColorFrom({}), WsColorSource::defaultColorForType(WsColorSource::objectColors));
+    EXPECT_EQ(WsColorSource::objectColorFrom(QColor(1, 2, 3)), QColor(1, 2, 3));
     EXPECT_EQ(lastTags(*WsColorSource::colorMenuForType(3), 4), QList({-1, -1, 511, 256}));
 }
 

@@ -10,6 +10,7 @@
 #include "corvina/Source/Mappings/WsParameterMapping.h"
 #include "corvina/Source/Mappings/WsSameAsInputMIDIParameterMapping.h"
 #include "corvina/Source/Patchlist/Models/WsReversingHierarchicalDictionary.h"
+#include "corvina/Source/UI/Foundation/WsColorSource.h"
 #include "platform/model/application/UserSettings.h"
 
 namespace mapping {
@@ -98,7 +99,8 @@ std::shared_ptr<const Control> TableBuilder::makeControl(
     if (m_setup && m_setup->globalSettingValueForKeyAndIdentity("outputEnabled", identity).toBool())
         control->outputController = m_setup->uncheckedOutputControllerForPluginIdentity(identity);
     if (control->outputController)
-        control->color = m_node.dictForIdentity(identity)->effectiveObjectForKey("objectColor").value<QColor>();
+        control->color =
+            WsColorSource::objectColorFrom(m_node.dictForIdentity(identity)->effectiveObjectForKey("objectColor"));
     return control;
 }
 

@@ -51,6 +51,13 @@ int WsColorSource::tagForColorWithType(const QColor& color, int type)
     return index < 0 ? customColorTag : int(index);
 }
 
+QColor WsColorSource::objectColorFrom(const QVariant& stored)
+{
+    static const auto byDefault = defaultColorForType(objectColors);
+    const auto color = stored.value<QColor>();
+    return color.isValid() ? color : byDefault;
+}
+
 QColor WsColorSource::defaultColorForType(int type)
 {
     const auto colors = menuColorsForType(type);

@@ -62,11 +62,7 @@ QColor WsPMixerItem::defaultLabelColor()
     return color;
 }
 
-QColor WsPMixerItem::defaultObjectColor()
-{
-    static const auto color = WsColorSource::defaultColorForType(WsColorSource::objectColors);
-    return color;
-}
+QColor WsPMixerItem::defaultObjectColor() { return WsColorSource::objectColorFrom({}); }
 
 std::shared_ptr<WsPMixerItem> WsPMixerItem::itemOfClass(const ClassInfo* itemClass)
 {
