@@ -181,6 +181,7 @@ private:
     Long nodePlugIndex(MDStream& stream) const;
     Long nodeStatus(MDStream& stream) const;
     Long setNodeStatus(MDStream& stream, bool on);
+    Long setInfo(MDStream& stream, short selector, Long value);
     Long freeze(MDStream& stream, FreezeState state);
     void putToSleep(MDStream& stream, Long milliseconds);
     void wake(MDStream& stream);

@@ -156,52 +156,58 @@ Long MD::StreamSetInfo(short kind, short index, short selector, Long value)
     MDStream* stream = GetStream(kind, index);
     if (!stream)
         return -1;
+    const Long result = setInfo(*stream, selector, value);
     stream->isWaiting = false;
+    return result;
+}
+
+Long MD::setInfo(MDStream& stream, short selector, Long value)
+{
     switch (selector) {
-    case kStreamHostValue: stream->hostValue = value; return 0;
-    case kStreamFreeze: return freeze(*stream, FreezeState(value));
+    case kStreamHostValue: stream.hostValue = value; return 0;
+    case kStreamFreeze: return freeze(stream, FreezeState(value));
     case kStreamMonitor:
-        if (kind != kAudioStream)
+        if (stream.kind != kAudioStream)
             return -1;
-        if ((value != 0) != (stream->monitor != 0)) {
-            stream->monitor = value;
+        if ((value != 0) != (stream.monitor != 0)) {
+            stream.monitor = value;
             CompileRouting(Compile::Later);
         }
         return 0;
-    case kStreamNodeStatus: return setNodeStatus(*stream, value != 0);
+    case kStreamNodeStatus: return setNodeStatus(stream, value != 0);
     case kStreamTimeOffset:
-        if (kind == kAudioStream || kind == kInstStream) {
-            stream->timeOffset = value;
-            if (stream->linked)
-                stream->linked->timeOffset = value;
+        if (stream.kind == kAudioStream || stream.kind == kInstStream) {
+            stream.timeOffset = value;
+            if (stream.linked)
+                stream.linked->timeOffset = value;
         }
         return 0;
     case kStreamLive:
-        if (kind == kInstStream && value != 0 && stream->kept <= 0) {
-            stream->kept = 1;
+        if (stream.kind == kInstStream && value != 0 && stream.kept <= 0) {
+            stream.kept = 1;
             CompileRouting(Compile::Later);
         }
         if (isReduced())
-            stream->silenceMode = value != 0;
+            stream.silenceMode = value != 0;
         return 0;
-    case kStreamReset: resetStream(*stream, true); return 0;
+    case kStreamReset: resetStream(stream, true); return 0;
     case kStreamSleep:
         if (!CMDConfiguration::IsFeatureEnabled(kFeatureStreamSleep))
             return 0;
-        if (kind != kAuxStream && kind != kInstStream)
+        if (stream.kind != kAuxStream && stream.kind != kInstStream)
             return -1;
         if (value == (isReduced() ? -1 : 0))
-            wake(*stream);
+            wake(stream);
         else
-            putToSleep(*stream, value);
+            putToSleep(stream, value);
         return 0;
-    case kStreamTakesTuning: stream->takesTuning = value; return 0;
+    case kStreamTakesTuning: stream.takesTuning = value; return 0;
     case kStreamElasticMode:
-        if (kind != kAudioStream)
+        if (stream.kind != kAudioStream)
             return -1;
-        if (value != stream->elasticMode) {
-            stream->elastic = std::make_shared<ElasticPlayer>(ElasticMode(value));
-            stream->elasticMode = stream->elastic->mode();
+        if (value != stream.elasticMode) {
+            stream.elastic = std::make_shared<ElasticPlayer>(ElasticMode(value));
+            stream.elasticMode = stream.elastic->mode();
             CompileRouting(Compile::Later);
         }
         return 0;

@@ -94,6 +94,7 @@ TEST(MidiEventQueue, putsTheEndsOfNotesInOrder)
     EXPECT_EQ(queue.keepOnlyNoteEnds(), 1U);
     ASSERT_NE(queue.first(), nullptr);
     EXPECT_EQ(queue.first()->data1, 64);
+    EXPECT_EQ(queue.first()->due, MidiEventQueue::kNow);
     queue.pop(false);
     EXPECT_EQ(queue.first(), nullptr);
     int room = 0;

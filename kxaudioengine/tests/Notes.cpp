@@ -70,17 +70,23 @@ TEST_F(Notes, arriveInOrderOfTime)
 
 TEST_F(Notes, endWithAResetWhenTheHostAsksForIt)
 {
-    start();
+    start(true);
     engine->StreamSetInfo(kInstStream, 0, kStreamLive, 1);
     play(64);
     send(0x93, 60, 100);
-    play(64);
-    plug->events.clear();
-    engine->DrvSetInfo(kDrvResetControllers, 0);
-    play(engine->DrvGetInfo(kDrvLookAhead) + 128);
-    ASSERT_EQ(plug->events.size(), 1U);
-    EXPECT_EQ(plug->events[0].status, 0xB3);
-    EXPECT_EQ(plug->events[0].data1, 123);
+    for (const bool waits : {false, true}) {
+        plug->waits = waits;
+        play(3 * 44100);
+        plug->events.clear();
+        engine->DrvSetInfo(kDrvResetControllers, 0);
+        play(engine->DrvGetInfo(kDrvLookAhead) + 128);
+        ASSERT_EQ(plug->events.size(), 1U) << waits;
+        EXPECT_EQ(plug->events[0].status, 0xB3);
+        EXPECT_EQ(plug->events[0].data1, 123);
+        const int before = plug->processed;
+        play(44100);
+        EXPECT_GT(plug->processed, before + 600) << "it needs time to move the bend back";
+    }
 }
 
 TEST_F(Notes, wakeTheLiveLevelOnlyOnce)

@@ -142,7 +142,7 @@ uint32_t MidiEventQueue::keepOnlyNoteEnds()
             continue;
         sounding &= uint16_t(~channelBit(event->region));
         channels |= channelBit(event->region);
-        event->region.due = 0;
+        event->region.due = kNow;
         ends.push_back(*event);
     }
     events.waiting.fetch_sub(Long(events.sorted.size()) - Long(events.first) - Long(ends.size()));

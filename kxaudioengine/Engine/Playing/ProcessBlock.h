@@ -44,6 +44,8 @@ struct ProcessBlock {
     double scrubFrom = 0;           // while scrubbing: the position in a track's file
     double scrubStep = 0;           // while scrubbing: position change per frame
     const float* tuning = nullptr;  // cents for each key; null: unchanged
+    // Whether instruments reset their controllers in this block.
+    bool resetsControllers = false;
 };
 
 }  // namespace kxaudioengine

@@ -368,8 +368,11 @@ void deliverMidi(const ProcessBlock& block, MDStream& stream, MDPlug* plug)
             plug->MidiEvent(&event, isLive);
         (isLive ? stream.liveEvents : stream.timedEvents)->pop(isPlayed);
     }
-    if (plug && !isOnThreadLevel(block) && block.parts.state.midiResetCountdown == 1)
+    if (plug && block.resetsControllers) {
+        stream.isWaiting = false;
+        stream.playing.eventsEnd = block.position + block.frames;
         MDResetControllers(*plug, stream.timedEvents->usedChannels | stream.liveEvents->usedChannels);
+    }
 }
 
 // Stops processing an idle instrument after two seconds, in which controllers such as the pitch wheel can settle.
@@ -377,7 +380,7 @@ bool beginsToWait(const ProcessBlock& block, const PlannedStream& instrument)
 {
     MDStream& stream = *instrument.stream;
     const Position end = std::max(stream.playing.soundEnd, stream.playing.eventsEnd);
-    if (end + 2 * block.parts.state.sampleRate >= block.position || !stream.silenceMode
+    if (block.resetsControllers || end + 2 * block.parts.state.sampleRate >= block.position || !stream.silenceMode
         || stream.activity.load().state != kAwake || instrument.chain.size() != 1 || instrument.bouncePlug
         || !instrument.chain.front().plug->WaitsForEvent())
         return false;

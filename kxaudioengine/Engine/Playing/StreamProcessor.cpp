@@ -300,6 +300,13 @@ void noteTime(MDStream& stream, uint64_t time)
     stream.processingTime = time > before ? time : (before * 63 + time) / 64;
 }
 
+// Returns true in the last block. The host thread may start the countdown anew at any time.
+bool countDown(std::atomic<Long>& blocksLeft)
+{
+    Long left = blocksLeft;
+    return left > 0 && blocksLeft.compare_exchange_strong(left, left - 1) && left == 1;
+}
+
 }  // namespace
 
 void StreamProcessor::StreamProcessing(const ProcessBlock& block)
@@ -312,10 +319,9 @@ void StreamProcessor::StreamProcessing(const ProcessBlock& block)
 
     LastSignal last;
     uint64_t start = nanosecondsNow();
-    const bool resetsControllers = m_parts.state.midiResetCountdown != 0;
     for (const PlannedStream* planned : block.plan.levels[size_t(block.level)]) {
         MDStream& stream = *planned->stream;
-        if (stream.isWaiting && !resetsControllers)
+        if (stream.isWaiting && !block.resetsControllers)
             continue;
         const Claim use(stream.isPlaying);
         // A stream that comes from a lower level may have sounded further ahead.
@@ -389,6 +395,7 @@ void StreamProcessor::Process(eProcessLevel level, PlanReader& reader)
         clearAhead(block);
     if (level == kDeviceLevel)
         clearTimeStretchBus(block);
+    block.resetsControllers = level == m_parts.sizes.liveLevel() && countDown(m_parts.state.midiResetCountdown);
     StreamProcessing(block);
     if (level == lastLevel(pass.plan()))
         feedMirrors(block);
@@ -397,9 +404,6 @@ void StreamProcessor::Process(eProcessLevel level, PlanReader& reader)
         m_scrubPos =
             isScrubbing(m_parts.state) ? m_scrubPos + block.frames * block.scrubStep : block.position + block.frames;
         m_parts.state.scrubPos = Position(std::floor(m_scrubPos));
-        Long countdown = m_parts.state.midiResetCountdown;
-        if (countdown > 0)
-            m_parts.state.midiResetCountdown.compare_exchange_strong(countdown, countdown - 1);
     }
     finish(block);
 }

@@ -43,7 +43,7 @@ void SamplerPlayer::addEvent(const MidiRegion& event)
         = event.isNoteOff() || event.kind() == midi::EngineCommand || event.isController(midi::AllNotesOff);
     if (m_numEvents >= kMostEvents - (endsNotes ? 0 : kRoomForNoteEnds))
         return;
-    const Position time = event.time == kAtOnce ? m_time : unwrapped(event.time, m_time);
+    const Position time = event.time == kAtOnce ? INT64_MIN : unwrapped(event.time, m_time);
     m_events[(m_firstEvent + m_numEvents++) % kMostEvents] = {
         time, event.status, uint8_t(event.data1 & 127), uint8_t(event.data2 & 127)};
 }

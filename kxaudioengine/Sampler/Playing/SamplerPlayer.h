@@ -51,7 +51,7 @@ public:
 
 private:
     struct Event {
-        Position time = 0;
+        Position time = 0;  // INT64_MIN: at once
         uint8_t status = 0;
         uint8_t data1 = 0;
         uint8_t data2 = 0;

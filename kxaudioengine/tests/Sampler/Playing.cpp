@@ -289,6 +289,20 @@ TEST(SamplerPlaying, keysAndPedalsCanBeHeldForHours)
     }
 }
 
+// After a restart the engine counts its frames from the beginning again.
+TEST(SamplerPlaying, playsAtOnceAfterARestart)
+{
+    PlayedSampler played;
+    played.play(1);
+    played.sampler.Prime();
+    played.position = 0;
+    const MidiRegion endNotes {.status = 0xB0, .data1 = midi::AllNotesOff};
+    played.sampler.MidiEvent(&endNotes, false);
+    played.press(69);
+    played.play(0.1);
+    EXPECT_GT(played.peak(), 0.1);
+}
+
 TEST(SamplerPlaying, followsVelocityExpressionAndVolume)
 {
     SineInstrument sine;
