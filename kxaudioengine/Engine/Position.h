@@ -12,4 +12,10 @@ using Position = int64_t;
 // Converts a position for MidiRegion::time. The position that equals kAtOnce is increased by 1.
 constexpr Long eventTime(Position position) { return wrapped(position) == kAtOnce ? kAtOnce + 1 : wrapped(position); }
 
+// Returns how many frames after `position` an event with this MidiRegion::time is due; negative if it is overdue.
+constexpr Long framesUntil(Long eventTime, Long position)
+{
+    return eventTime == kAtOnce ? 0 : framesBetween(position, eventTime);
+}
+
 }  // namespace kxaudioengine

@@ -531,7 +531,7 @@ void MDSampler::playExtension(const CSamplerInst* played, Long position, Long fr
             m_player->addEvent(event);
             return true;
         }
-        const Long wait = event.time == kAtOnce ? 0 : std::max(framesBetween(position, event.time), 0);
+        const Long wait = std::max(framesUntil(event.time, position), 0);
         const OVTMidiEvent due {advanced(position, wait), event.status, event.data1, event.data2};
         if (wait < frames)
             vsl->VSLEvent(handle, &due);

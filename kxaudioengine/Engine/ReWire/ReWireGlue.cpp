@@ -7,11 +7,11 @@
 
 #include "frameworks/KxCore/core/CMusicalContext.h"
 #include "kxaudioengine/Engine/Host/CMDPelionInterface.h"
+#include "kxaudioengine/Engine/Position.h"
 #include "kxaudioengine/Engine/ReWire/ReWireKit.h"
 #include "platform/base/Folders.h"
 #include "platform/base/GracePeriod.h"
 #include "platform/base/MainThread.h"
-#include "platform/base/WrappedPosition.h"
 #include "platform/base/plist/PropertyList.h"
 
 ReWireKit& ReWireKit::shared()
@@ -51,9 +51,7 @@ public:
                 std::swap(at(i), at(i - 1));
         }
         size_t count = 0;
-        const auto frameOf = [&](const Slot& slot) {
-            return slot.time == kAtOnce ? 0 : framesBetween(position, slot.time);
-        };
+        const auto frameOf = [&](const Slot& slot) { return framesUntil(slot.time, position); };
         for (Long frame = 0; next < end && frameOf(at(next)) <= frames; ++next) {
             const Slot& slot = at(next);
             frame = std::max(frame, frameOf(slot));

@@ -473,9 +473,7 @@ void Lv2Node::sendMidi(int32_t frame, const MidiRegion& event)
 void Lv2Node::sendEvents(Long begin, Long frames)
 {
     dropOldEvents();
-    const auto frameOf = [=](const MidiRegion& event) {
-        return event.time == kAtOnce ? 0 : framesBetween(begin, event.time);
-    };
+    const auto frameOf = [=](const MidiRegion& event) { return framesUntil(event.time, begin); };
     const auto end = std::ranges::find_if(m_events, [=](const auto& event) { return frameOf(event) >= frames; });
     Long last = 0;
     for (auto event = m_events.begin(); event != end; ++event) {
