@@ -53,6 +53,8 @@ enum Controller : uint8_t {
     SoftPedal = 67,
     Legato = 68,
     Hold2 = 69,
+    DataIncrement = 96,
+    DataDecrement = 97,
 
     // Channel mode messages. AllNotesOff and those with higher numbers also end all notes.
     AllSoundOff = 120,
@@ -80,6 +82,8 @@ constexpr int channelIndexOf(uint8_t status) { return status & 0x0F; }
 constexpr uint8_t statusOf(Kind kind, int channelIndex) { return uint8_t(kind | (channelIndex & 0x0F)); }
 
 constexpr bool isPedal(int32_t controller) { return controller >= Sustain && controller <= Hold2; }
+// Controllers without a value of their own: each message moves another parameter by one step.
+constexpr bool isStep(int32_t controller) { return controller == DataIncrement || controller == DataDecrement; }
 constexpr bool isModeMessage(int32_t controller) { return controller >= AllSoundOff; }
 
 }  // namespace midi

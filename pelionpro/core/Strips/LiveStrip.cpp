@@ -258,6 +258,7 @@ void LiveStrip::play(const MidiRegion& event, CDriver* engine)
 void LiveStrip::forgetEvents()
 {
     forgetControllers();
+    m_waitingProgram = Held(0);
     for (auto& note : m_waitingNotes)
         note = WaitingNote();
 }
@@ -284,13 +285,14 @@ void LiveStrip::remember(const MidiRegion& event)
         m_pedalDownAt = millisecondsNow();
     switch (event.kind()) {
     case midi::ControlChange:
-        if (!midi::isModeMessage(event.data1))
+        if (!midi::isModeMessage(event.data1) && !midi::isStep(event.data1))
             m_controllers[event.data1] = heldBy(event, event.data2);
         if (event.data1 == midi::ResetAllControllers)
             forgetControllers();
         break;
     case midi::PitchBend: m_pitchBend = uint32_t(event.status << 16 | event.data1 << 8 | event.data2); break;
     case midi::ChannelPressure: m_pressure = heldBy(event, event.data1); break;
+    case midi::ProgramChange: m_waitingProgram = heldBy(event, event.data1); break;
     default: break;
     }
 }
@@ -305,6 +307,8 @@ Long LiveStrip::send(const MidiRegion& event, CDriver& engine)
         keepNote(event);
     if (result == kQueueFullErr && event.isNoteOff())
         m_hasLostNoteEnd = true;
+    if (result == 0 && event.kind() == midi::ProgramChange)
+        m_waitingProgram = Held(0);
     return result;
 }
 
@@ -371,6 +375,8 @@ bool LiveStrip::resume(CDriver& engine)
         if (const Held held = m_controllers[controller])
             send(message(held >> 8, int(controller), held & 0x7F), engine);
     }
+    if (const Held held = m_waitingProgram)  // after the controllers that select its bank
+        send(message(held >> 8, held & 0x7F, 0), engine);
     if (const uint32_t bend = m_pitchBend)
         send(message(int(bend >> 16), int(bend >> 8 & 0x7F), int(bend & 0x7F)), engine);
     if (const Held held = m_pressure)

@@ -169,6 +169,7 @@ private:
     std::array<Relaxed<Held>, 128> m_controllers {};
     std::atomic<uint32_t> m_pitchBend = 0;  // status and both data bytes
     Relaxed<Held> m_pressure = Held(0);
+    Relaxed<Held> m_waitingProgram = Held(0);  // a program change that was not yet sent to the engine
     // A note that was not yet sent to the engine.
     struct WaitingNote {
         Held message = 0;

@@ -1,0 +1,47 @@
+// What a strip keeps for an instrument that cannot play yet.
+#include "pelionpro/core/Strips/LiveStrip.h"
+
+#include <gmock/gmock.h>
+
+#include "kxaudioengine/Engine/Host/CDriver.h"
+#include "platform/midi/Midi.h"
+
+namespace {
+
+using Message = std::array<int, 3>;
+
+struct Engine : CDriver {
+    Long MidiEvent(short, short, const MidiRegion* event, int) override
+    {
+        if (midi::isChannelStatus(event->status))
+            messages.push_back({event->status, event->data1, event->data2});
+        return 0;
+    }
+    std::vector<Message> take() { return std::exchange(messages, {}); }
+    std::vector<Message> messages;
+};
+
+}  // namespace
+
+TEST(LiveStrips, sendWhatCameWhileTheySleptInOrder)
+{
+    using testing::ElementsAre;
+    Engine engine;
+    pelion::LiveStrip strip(kPnInstStrip);
+    strip.setStream(kInstStream, 0);
+    const auto play = [&](int status, int data1, int data2) {
+        strip.play({.status = uint8_t(status), .data1 = uint8_t(data1), .data2 = uint8_t(data2)}, &engine);
+    };
+    play(0xC1, 7, 0);
+    play(0xC1, 8, 0);
+    play(0xB1, midi::BankSelectLSB, 3);
+    play(0xB1, midi::DataIncrement, 0);
+    EXPECT_THAT(engine.take(), ElementsAre());
+
+    const Message expression {0xB0, midi::Expression, 127}, bank {0xB1, midi::BankSelectLSB, 3}, program {0xC1, 8, 0};
+    strip.isAwake = true;
+    strip.resume(engine);
+    EXPECT_THAT(engine.take(), ElementsAre(expression, bank, program));
+    strip.resume(engine);
+    EXPECT_THAT(engine.take(), ElementsAre(expression, bank)) << "the user may have chosen another program since";
+}
