@@ -571,6 +571,8 @@ void Lv2Node::Process(const MDPlugInputBusList* inputs, const MDPlugOutputBusLis
         return;
     inPlace = 0;
     hasProcessed = 1;
+    if (std::exchange(m_playedTo, advanced(position, frames)) != position)
+        m_mustSendPosition = true;  // it has rested while the song went on
     // Called a few more times while the engine crossfades to the bypassed signal.
     if (isStuck())
         return silence(*outputs, 0, frames);

@@ -142,6 +142,7 @@ private:
     std::vector<MidiRegion> m_events;
     lv2::SongPosition m_sentPosition;
     uint32_t m_sentChange = 0;
+    Long m_playedTo = 0;  // on the engine's timeline
 };
 
 }  // namespace pelion

@@ -193,9 +193,12 @@ TEST_F(Lv2Nodes, tellTheMetronomeTheTempo)
     std::vector<size_t> clicks;
     Samples played;
     transport.start(true);
-    for (int block = 0; block < 400; ++block) {
+    for (int block = 0; block < 600; ++block) {
         transport.advance(256, kRate);
-        std::ranges::copy(play(*node, Samples(256), 256, size_t(block) * 256)[0], std::back_inserter(played));
+        const bool isResting = block > 200 && block < 240;
+        const Samples nothing(256);
+        const auto heard = isResting ? nothing : play(*node, nothing, 256, size_t(block) * 256)[0];
+        std::ranges::copy(heard, std::back_inserter(played));
     }
     // A click rises out of silence.
     size_t quiet = 0;
@@ -204,9 +207,9 @@ TEST_F(Lv2Nodes, tellTheMetronomeTheTempo)
             clicks.push_back(i);
         quiet = std::abs(played[i]) > 1e-4 ? 0 : quiet + 1;
     }
-    ASSERT_GE(clicks.size(), 4U);
-    for (size_t i = 1; i < clicks.size(); ++i)
-        EXPECT_NEAR(double(clicks[i] - clicks[i - 1]), 19200, 1);
+    ASSERT_GE(clicks.size(), 6U);
+    for (const size_t click : clicks)
+        EXPECT_NEAR(std::remainder(double(click) - double(clicks[0]), 19200), 0, 1) << click;
 }
 
 TEST_F(Lv2Nodes, findTheirFilesAgainAlsoInAConcertThatHasMoved)
