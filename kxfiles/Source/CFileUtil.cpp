@@ -280,7 +280,7 @@ int32_t CFileUtilCopyFolder(const CFileRef& destination, const CFileRef& source)
     const auto from = filesystem::realPath(std::string(source)), into = filesystem::realPath(std::string(destination));
     if (!from || !into || filesystem::join(*into, "").starts_with(filesystem::join(*from, "")))  // it would never end
         return kFileFailed;
-    return copyItem(*from, filesystem::join(*into, source.GetFileName())) ? kFileFailed : kFileOk;
+    return copyItem(*from, filesystem::join(*into, source.GetFileName()), {.unlocks = true}) ? kFileFailed : kFileOk;
 }
 
 int32_t moveItem(const std::string& from, const std::string& to)

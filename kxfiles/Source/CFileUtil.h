@@ -55,8 +55,8 @@ int32_t CFileUtilDeleteDirIfEmpty(const CFileRef& folder, bool withEmptyFolders)
 int32_t CFileUtilCopyFile(
     CFileRef* destination, const CFileRef& source, const std::function<void(int percent)>& progress = nullptr);
 
-// Copies a folder recursively into another. Returns kFileNoFolder unless both are folders; -1 on failure, without
-// leaving a partial copy.
+// Copies a folder recursively into another. The user may change the copy, even if the original is read-only. Returns
+// kFileNoFolder unless both are folders; -1 on failure, without leaving a partial copy.
 int32_t CFileUtilCopyFolder(const CFileRef& destination, const CFileRef& source);
 
 // Renames the item within its folder, unless the name is taken (kFileExists). The reference keeps the old name.

@@ -107,6 +107,23 @@ TEST_F(MovingAndFinding, itemsCrossVolumes)
     EXPECT_FALSE(fs::exists(other));
 }
 
+TEST_F(MovingAndFinding, copiesOfAReadOnlyFolderCanBeChanged)
+{
+    make({"set/deep/b.aif"});
+    CFileRef into = at("copy");
+    ASSERT_EQ(CFileUtilCreateDir(into, 0700), kFileOk);
+    for (const auto* item : {"set/deep/b.aif", "set/deep", "set"})
+        fs::permissions(folder.path() / item, fs::perms::owner_write, fs::perm_options::remove);
+    EXPECT_EQ(CFileUtilCopyFolder(into, at("set")), kFileOk);
+    for (const auto* item : {"set", "set/deep", "set/deep/b.aif"}) {
+        const auto has = [&](const fs::path& place) {
+            return (fs::status(place / item).permissions() & fs::perms::owner_write) != fs::perms::none;
+        };
+        EXPECT_TRUE(has(folder.path() / "copy")) << item;
+        EXPECT_FALSE(has(folder.path())) << item;
+    }
+}
+
 TEST_F(MovingAndFinding, theTrashKeepsAllAndTheirPlaces)
 {
     make({"one/a b.aif", "two/a b.aif"});

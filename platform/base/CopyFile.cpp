@@ -22,22 +22,6 @@ constexpr size_t block = 1 << 17;
 constexpr size_t blockWithinSystem = 1 << 22;
 constexpr int progressStep = 5;
 
-std::error_code lastError() { return {errno, std::generic_category()}; }
-
-bool writeAll(int descriptor, const char* data, size_t size)
-{
-    while (size > 0) {
-        const auto written = ::write(descriptor, data, size);
-        if (written < 0 && errno == EINTR)
-            continue;
-        if (written < 0)
-            return false;
-        data += written;
-        size -= size_t(written);
-    }
-    return true;
-}
-
 // Copies the next piece of a file, of at most `most` bytes: returns how many bytes that were, 0 at its end, or -1 with
 // `errno` set. The system copies by itself where it can.
 class Copying {
@@ -54,14 +38,14 @@ public:
             m_block.resize(block);
         }
         const auto count = ::read(m_from, m_block.data(), std::min(most, m_block.size()));
-        return count > 0 && !writeAll(m_to, m_block.data(), size_t(count)) ? -1 : count;
+        return count > 0 && writeAll(m_to, std::span(m_block).first(size_t(count))) ? -1 : count;
     }
 
 private:
     const int m_from;
     const int m_to;
     bool m_hasCopied = false;
-    std::vector<char> m_block;  // empty while the system copies
+    std::vector<uint8_t> m_block;  // empty while the system copies
 };
 
 // Moves both files on to the next data at or after `at`, and returns where it ends; `size` when there is none. A hole
@@ -124,8 +108,12 @@ public:
             return copyFolder(from, to, item);
         if (m_how.sharesContents && ::linkat(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), 0) == 0)
             return {};
-        if (S_ISREG(item.st_mode))
-            return fail(from, copyFile(from, to));
+        if (S_ISREG(item.st_mode)) {
+            const auto error = copyFile(from, to);
+            if (!error && m_how.unlocks)
+                ::chmod(to.c_str(), (item.st_mode | S_IRUSR | S_IWUSR) & 07777);
+            return fail(from, error);
+        }
         const auto error = copySpecialItem(from, to, item);
         const bool hasDiskNone = error == std::errc::operation_not_permitted || error == std::errc::not_supported;
         return hasDiskNone && m_how.leavesOutLinks ? std::error_code() : fail(from, error);
@@ -144,9 +132,9 @@ private:
         copyAttributes(from, to);
         if (error)
             return fail(from, error);
+        const mode_t mode = m_how.unlocks ? folder.st_mode | S_IRWXU : folder.st_mode;
         // File systems without permissions return EPERM.
-        return ::chmod(to.c_str(), folder.st_mode & 07777) == 0 || errno == EPERM ? std::error_code()
-                                                                                  : fail(from, lastError());
+        return ::chmod(to.c_str(), mode & 07777) == 0 || errno == EPERM ? std::error_code() : fail(from, lastError());
     }
 
     std::error_code fail(const fs::path& item, std::error_code error) const

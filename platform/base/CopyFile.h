@@ -18,6 +18,7 @@ struct ItemCopying {
     // use hard links where the disk supports them: instant, for an original that is about to be deleted
     bool sharesContents = false;
     bool leavesOutLinks = false;  // skip links and pipes if the target disk does not support them, as USB sticks
+    bool unlocks = false;         // let the owner change the copy, even if the original is read-only
 };
 
 // Copies a file, or a folder recursively, to a path that must not exist yet. Symbolic links are copied as links, never

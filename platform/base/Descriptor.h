@@ -1,10 +1,21 @@
-// Owns a file descriptor and closes it when destroyed.
+// File descriptors of the system. Not real-time safe.
 #pragma once
 
 #include <unistd.h>
 
+#include <cerrno>
+#include <cstdint>
+#include <span>
+#include <system_error>
 #include <utility>
 
+// The error of the system call that has just failed.
+inline std::error_code lastError() { return {errno, std::generic_category()}; }
+
+// Writes all of the data; one call of the system may write only a part of it.
+[[nodiscard]] std::error_code writeAll(int descriptor, std::span<const uint8_t> data);
+
+// Owns a file descriptor and closes it when destroyed.
 class Descriptor {
 public:
     explicit Descriptor(int descriptor) : m_descriptor(descriptor) {}

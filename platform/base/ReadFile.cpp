@@ -11,8 +11,6 @@
 
 namespace {
 
-std::error_code lastError() { return {errno, std::generic_category()}; }
-
 std::error_code readAll(int file, std::span<uint8_t> room)
 {
     while (!room.empty()) {

@@ -10,11 +10,11 @@
 #include <string>
 #include <utility>
 
+#include "platform/base/Descriptor.h"
+
 namespace fs = std::filesystem;
 
 namespace {
-
-std::error_code lastError() { return {errno, std::generic_category()}; }
 
 // Follows symbolic links to the final path, which need not exist.
 fs::path behindLinks(fs::path path, std::error_code& error)
@@ -102,17 +102,6 @@ void flushFolder(const fs::path& path)
         return;
     ::fsync(folder);
     ::close(folder);
-}
-
-std::error_code writeAll(int file, std::span<const uint8_t> data)
-{
-    while (!data.empty()) {
-        const auto written = ::write(file, data.data(), data.size());
-        if (written < 0 && errno != EINTR)
-            return lastError();
-        data = data.subspan(written < 0 ? 0 : static_cast<size_t>(written));
-    }
-    return {};
 }
 
 }  // namespace

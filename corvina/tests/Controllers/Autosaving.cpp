@@ -163,6 +163,9 @@ TEST_F(Autosaving, restsWhileTheConcertIsPerformed)
 TEST_F(Autosaving, offersWhatACrashHasLeft)
 {
     leaveCopy();
+    const auto piano = path + "/Nodes/1 Electric Piano/", pad = path + "/Nodes/2 Warm Pad/";
+    for (const auto& patch : {piano, pad})
+        ASSERT_TRUE(QFile::copy(path + "/concert.plist", patch + "lyrics.txt"));
     {
         const AlertAnswer answer("Not Now");
         documents.applicationDidFinishLaunching();
@@ -180,6 +183,9 @@ TEST_F(Autosaving, offersWhatACrashHasLeft)
     ASSERT_TRUE(concert.saveToURLForSaveOperation(path, SaveOperation::Save));
     EXPECT_TRUE(isGone());
     EXPECT_FALSE(QFile::exists(path + "/autosave.plist"));
+    EXPECT_TRUE(QFile::exists(piano + "lyrics.txt") && QFile::exists(pad + "lyrics.txt")) << "the user's files stay";
+    EXPECT_TRUE(!QFile::exists(piano + "base.plist") && QFile::exists(pad + "base.plist"))
+        << "the piano has a new name";
 }
 
 TEST_F(Autosaving, saysThatTheConcertIsNewerThanTheCopy)

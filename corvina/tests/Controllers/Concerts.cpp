@@ -6,6 +6,7 @@
 #include <QDir>
 #include <QFile>
 #include <QTest>
+#include <set>
 
 #include "corvina/Source/Controllers/Document/ConcertPackage.h"
 #include "corvina/Source/Controllers/Document/WsDocument.h"
@@ -16,6 +17,7 @@
 #include "corvina/Source/Patchlist/Models/WsKeyedArchiver.h"
 #include "corvina/Source/Patchlist/Models/WsLayoutProxy.h"
 #include "corvina/Source/Patchlist/Models/WsPatch.h"
+#include "corvina/Source/Patchlist/Models/WsSet.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsWorkspaceManager.h"
 #include "corvina/Source/registerClasses.h"
 #include "corvina/tests/Controllers/ChooseTemplate.h"
@@ -161,6 +163,93 @@ TEST_F(Concerts, keepWhatTheUserHasPutIntoThem)
     }
 }
 
+// The paths of the files with these contents, relative to the concert.
+std::set<std::string> placesOf(const char* contents, const fs::path& concert)
+{
+    std::set<std::string> places;
+    for (const auto& item : fs::recursive_directory_iterator(concert)) {
+        std::string first;
+        if (item.is_regular_file() && std::getline(std::ifstream(item.path()), first) && first == contents)
+            places.insert(item.path().lexically_relative(concert));
+    }
+    return places;
+}
+
+TEST_F(Concerts, keepTheUsersFilesInTheFoldersOfTheirPatches)
+{
+    using Places = std::set<std::string>;
+    auto& concert = savedConcert();
+    auto& tree = *concert.concert();
+    const auto piano = tree.getPatchAtIndex(0);
+    const auto pad = tree.getPatchAtIndex(1);
+    const auto nodes = path + "/Nodes/";
+    write(nodes + "notes.txt", "general");
+    write(nodes + "1 Electric Piano/lyrics.txt", "words");
+    write(nodes + "1 Electric Piano/Videos/Intro/film.mov", "film");
+    write(nodes + "2 Warm Pad/lyrics.txt", "la la");
+    write(nodes + "My presets/base.plist", "foreign");
+    fs::path saved = path.toStdString();
+    const auto save = [&] { ASSERT_TRUE(concert.saveToURLForSaveOperation(path, SaveOperation::Save)); };
+    const auto expectPlaces = [&](const char* where, const Places& words, const Places& film, const Places& pads) {
+        EXPECT_EQ(placesOf("general", saved), Places {"Nodes/notes.txt"}) << where;
+        EXPECT_EQ(placesOf("words", saved), words) << where;
+        EXPECT_EQ(placesOf("film", saved), film) << where;
+        EXPECT_EQ(placesOf("la la", saved), pads) << where;
+        EXPECT_EQ(placesOf("foreign", saved), Places {"Nodes/My presets/base.plist"}) << where;
+    };
+    save();
+    expectPlaces("saved", {"Nodes/1 Electric Piano/lyrics.txt"}, {"Nodes/1 Electric Piano/Videos/Intro/film.mov"},
+        {"Nodes/2 Warm Pad/lyrics.txt"});
+
+    // The pad gets the piano's former folder.
+    piano->setName("Grand");
+    pad->setName("Electric Piano");
+    tree.moveChildToFolderAtIndex(pad, tree, 0);
+    tree.resetCurrentPatchNumbers();
+    save();
+    expectPlaces("renamed and moved", {"Nodes/2 Grand/lyrics.txt"}, {"Nodes/2 Grand/Videos/Intro/film.mov"},
+        {"Nodes/1 Electric Piano/lyrics.txt"});
+
+    tree.removeChild(piano);
+    save();
+    expectPlaces("deleted", {"Nodes/2 Grand/lyrics.txt"}, {"Nodes/2 Grand/Videos/Intro/film.mov"},
+        {"Nodes/Electric Piano/lyrics.txt"});
+    EXPECT_FALSE(QFile::exists(nodes + "2 Grand/base.plist"));
+
+    const auto song = make<WsSet>(&concert);
+    song->setName("Song");
+    tree.addSet(song);
+    song->addPatch(piano);
+    saved = folder.path() / "Copy.concert";
+    ASSERT_TRUE(concert.saveToURLForSaveOperation(QString::fromStdString(saved), SaveOperation::SaveAs));
+    concert.close();
+    ASSERT_TRUE(documents.openDocumentWithContentsOfURLDisplay(QString::fromStdString(saved), false));
+    expectPlaces("undeleted and copied", {"Nodes/S2 Song/Grand/lyrics.txt"},
+        {"Nodes/S2 Song/Grand/Videos/Intro/film.mov"}, {"Nodes/1 Electric Piano/lyrics.txt"});
+}
+
+TEST_F(Concerts, canHoldFilesOfTheUserOfAnySizeAndName)
+{
+    savedConcert().close();
+    const fs::path package = path.toStdString();
+    constexpr auto size = uintmax_t(1) << 42;
+    const char* const folders[] = {"", "workspace.layout", "Nodes", "Nodes/1 Electric Piano", "Nodes/Sketches"};
+    fs::create_directory(package / "Nodes/Sketches");
+    for (const auto* place : folders) {
+        std::ofstream(package / place / "gr\xfc\xdf.mov").close();  // not UTF-8
+        fs::resize_file(package / place / "gr\xfc\xdf.mov", size);
+    }
+    DocumentError error;
+    auto* concert = open(&error);
+    ASSERT_TRUE(concert) << error.suggestion.toStdString();
+    for (const auto& saved : {package, folder.path() / "Copy.concert"}) {
+        ASSERT_TRUE(concert->saveToURLForSaveOperation(QString::fromStdString(saved), SaveOperation::SaveAs, &error))
+            << error.suggestion.toStdString();
+        for (const auto* place : folders)
+            EXPECT_EQ(fs::file_size(saved / place / "gr\xfc\xdf.mov"), size) << place;
+    }
+}
+
 // Who sends it back must not send what its links lead to.
 TEST_F(Concerts, ofStrangersTakeNoPrivateFilesAlong)
 {
@@ -272,6 +361,23 @@ TEST_F(Concerts, thatAreDamagedLeaveThePresentOnePlaying)
     ASSERT_FALSE(whole->write(path));
     EXPECT_TRUE(open());
     EXPECT_FALSE(playing.isActive());
+}
+
+// Patches inside each other, each listed a thousand times, would take hours.
+TEST_F(Concerts, thatListAPatchTwiceAreDamaged)
+{
+    auto& concert = savedConcert();
+    concert.concert()->getPatchAtIndex(0)->setName("AAAA");
+    concert.concert()->getPatchAtIndex(1)->setName("BBBB");
+    ASSERT_TRUE(concert.saveToURLForSaveOperation(path, SaveOperation::Save));
+    concert.close();
+    const auto base = path + "/Nodes/base.plist";
+    const auto list = contentsOf(base);
+    ASSERT_TRUE(list.contains("2 BBBB"));
+    write(base, QByteArray(list).replace("2 BBBB", "1 AAAA"));
+    EXPECT_FALSE(open());
+    write(base, list);
+    EXPECT_TRUE(open());
 }
 
 TEST_F(Concerts, areNotMistakenForOtherFiles)

@@ -4,6 +4,7 @@
 
 #include <QByteArray>
 #include <QString>
+#include <filesystem>
 #include <limits>
 #include <optional>
 #include <system_error>
@@ -12,3 +13,5 @@ constexpr qint64 anyFileSize = std::numeric_limits<qint64>::max();
 
 std::optional<QByteArray> contentsOfFile(
     const QString& path, qint64 mostBytes = anyFileSize, std::error_code* error = nullptr);
+std::optional<QByteArray> contentsOfFile(
+    const std::filesystem::path& path, qint64 mostBytes = anyFileSize, std::error_code* error = nullptr);

@@ -1,9 +1,11 @@
 #include "platform/model/files/FileWrapper.h"
 
 #include <fcntl.h>
+#include <sys/stat.h>
 
 #include <cerrno>
 #include <filesystem>
+#include <optional>
 
 #include "platform/base/CopyFile.h"
 #include "platform/base/Descriptor.h"
@@ -42,20 +44,14 @@ QString shortened(QString name, qsizetype length)
     return name;
 }
 
-std::error_code lastError() { return {errno, std::generic_category()}; }
-
 std::error_code writeFile(const QByteArray& contents, const fs::path& path)
 {
     Descriptor file(::open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666));
     if (!file.isOpen())
         return lastError();
-    qsizetype count = 0;
-    while (count < contents.size()) {
-        const auto written = ::write(file.get(), contents.data() + count, size_t(contents.size() - count));
-        if (written < 0 && errno != EINTR)
-            return lastError();
-        count += std::max<qsizetype>(written, 0);
-    }
+    if (const auto error =
+            writeAll(file.get(), {reinterpret_cast<const uint8_t*>(contents.data()), size_t(contents.size())}))
+        return error;
     return file.close() ? std::error_code() : lastError();  // some disks only say now that they are full
 }
 
@@ -80,14 +76,27 @@ std::shared_ptr<FileWrapper> FileWrapper::memberWithEquivalentName(const QString
 
 QString FileWrapper::add(const QString& preferredName, std::shared_ptr<FileWrapper> member)
 {
-    const auto wanted = fileName(preferredName);
+    const auto name = freeName(fileName(preferredName));
+    insert(name, std::move(member));
+    return name;
+}
+
+QString FileWrapper::freeName(const QString& wanted) const
+{
     auto name = wanted;
-    for (int number = 2; m_takenNames.contains(comparable(name)); ++number) {
+    for (int number = 2; m_takenNames.contains(comparable(name)) || m_members.contains(name); ++number) {
         const auto ending = QStringLiteral(" %1").arg(number);
         name = shortened(wanted, maxNameLength - ending.size()) + ending;
     }
-    insert(name, std::move(member));
     return name;
+}
+
+void FileWrapper::addFromDisk(const fs::path& item)
+{
+    auto member = std::make_shared<FileWrapper>(QByteArray());
+    member->m_source = item;
+    // Not taken: the user may have "Notes.txt" and "notes.txt".
+    m_members[freeName(QString::fromStdString(item.filename()))] = std::move(member);
 }
 
 void FileWrapper::insert(const QString& name, std::shared_ptr<FileWrapper> member)
@@ -146,7 +155,7 @@ public:
 private:
     std::shared_ptr<FileWrapper> readContents(const fs::path& path, std::error_code& error)
     {
-        auto contents = contentsOfFile(QString::fromStdString(path.string()), m_room, &error);
+        auto contents = contentsOfFile(path, m_room, &error);
         if (!contents)
             return nullptr;
         m_room -= contents->size();
@@ -170,38 +179,62 @@ std::shared_ptr<FileWrapper> FileWrapper::read(const QString& path, std::error_c
 
 // ---- Writing ----
 
-std::shared_ptr<FileWrapper> FileWrapper::onDisk(const QString& path)
+namespace {
+
+constexpr mode_t filePermissions = 0666;
+
+// The permissions of the file or folder at `path`; nullopt if there is none of that kind.
+std::optional<mode_t> permissionsOf(const fs::path& path, bool isFolder)
 {
-    auto item = std::make_shared<FileWrapper>(QByteArray());
-    item->m_source = path.toStdString();
-    return item;
+    struct stat item {};
+    if (::lstat(path.c_str(), &item) != 0 || !(isFolder ? S_ISDIR(item.st_mode) : S_ISREG(item.st_mode)))
+        return std::nullopt;
+    return item.st_mode & (isFolder ? 07777 : 0777);
 }
+
+}  // namespace
 
 class FileWrapper::Writing {
 public:
-    // `place` is what the new tree will replace.
-    explicit Writing(const fs::path& place) : m_place(place) {}
+    // `place` is what the new tree will replace. `unlocks`: its owner may change it, whatever the former one allows.
+    Writing(const fs::path& place, bool unlocks) : m_place(place), m_unlocks(unlocks) {}
 
-    std::error_code write(const FileWrapper& tree, const fs::path& path)
+    // The new item gets the permissions of `former`. If there is none, those may read and write it who may do so with
+    // its folder; `folderMode` has that folder's permissions unless they are the system's default.
+    std::error_code write(const FileWrapper& tree, const fs::path& path, const fs::path& former,
+        std::optional<mode_t> folderMode = std::nullopt)
     {
         if (!tree.m_source.empty())
             return copyItem(tree.m_source, path,
                 {.sharesContents = isReplaced(tree.m_source), .leavesOutLinks = true}, &m_failed);
-        if (!tree.isDirectory())
-            return writeFile(tree.contents(), path);
-        std::error_code error;
-        fs::create_directory(path, error);
-        for (const auto& [name, member] : tree.members()) {
-            if (error)
-                break;
-            error = write(*member, path / name.toStdString());
-        }
+        auto mode = permissionsOf(former, tree.isDirectory());
+        if (!mode && folderMode)
+            mode = tree.isDirectory() ? *folderMode : *folderMode & filePermissions;
+        const auto error =
+            tree.isDirectory() ? writeMembers(tree, path, former, mode) : writeFile(tree.contents(), path);
+        const mode_t ownersRights = tree.isDirectory() ? S_IRWXU : S_IRUSR | S_IWUSR;
+        if (!error && mode)
+            ::chmod(path.c_str(), m_unlocks ? *mode | ownersRights : *mode);  // some disks have no permissions
         return error;
     }
 
     const fs::path& failed() const { return m_failed; }
 
 private:
+    std::error_code writeMembers(
+        const FileWrapper& folder, const fs::path& path, const fs::path& former, std::optional<mode_t> mode)
+    {
+        std::error_code error;
+        fs::create_directory(path, error);
+        for (const auto& [name, member] : folder.members()) {
+            if (error)
+                break;
+            const auto nameOnDisk = member->nameOnDisk(name);
+            error = write(*member, path / nameOnDisk, former.empty() ? former : former / nameOnDisk, mode);
+        }
+        return error;
+    }
+
     // It lies in the folder that is replaced, and goes with that.
     bool isReplaced(const fs::path& source) const
     {
@@ -211,15 +244,26 @@ private:
     }
 
     const fs::path m_place;
+    const bool m_unlocks;
     fs::path m_failed;
 };
+
+// The user's own names need not be UTF-8.
+fs::path FileWrapper::nameOnDisk(const QString& name) const
+{
+    const auto source = m_source.filename();
+    return QString::fromStdString(source).toStdString() == source ? fs::path(name.toStdString()) : source;
+}
 
 std::error_code FileWrapper::write(const QString& path, QString* failed) const
 {
     std::error_code unknown;
-    Writing writing(fs::canonical(path.toStdString(), unknown));
-    const auto error
-        = replaceFolder(path.toStdString(), [&](const fs::path& place) { return writing.write(*this, place); });
+    const auto place = fs::canonical(path.toStdString(), unknown);
+    const bool isCopy = !m_permissionsFrom.empty();
+    const auto& former = isCopy ? m_permissionsFrom : place;
+    Writing writing(place, isCopy);
+    const auto error =
+        replaceFolder(path.toStdString(), [&](const fs::path& fresh) { return writing.write(*this, fresh, former); });
     if (failed)
         *failed = QString::fromStdString(writing.failed().string());
     return error;

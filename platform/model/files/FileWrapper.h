@@ -34,6 +34,10 @@ public:
     // Returns the member's actual name: the preferred one, made valid as a file name and unique, also on
     // case-insensitive file systems.
     QString add(const QString& preferredName, std::shared_ptr<FileWrapper> member);
+    // Adds a file or folder of the user without loading it, so it can be of any size and have any name, also one that
+    // is not UTF-8. It gets a new name only if another member has its own. write() copies it with permissions and
+    // dates; symbolic links stay links.
+    void addFromDisk(const std::filesystem::path& item);
     // Makes the name valid on all file systems, including those of USB sticks.
     static QString fileName(const QString& name);
     // Adds a member that was read from disk, without changing its name, which must be unique.
@@ -45,9 +49,9 @@ public:
     // on failure. Safe for untrusted folders: fails before reading if the contents would not fit into memory.
     static std::shared_ptr<FileWrapper> read(const QString& path, std::error_code& error, const Choice& isWanted = {});
 
-    // Refers to a file or folder on disk without loading it, so it can be of any size. write() copies it with
-    // permissions and dates; symbolic links stay links.
-    static std::shared_ptr<FileWrapper> onDisk(const QString& path);
+    // write() keeps the permissions of the package that it replaces. For a copy, name the original: its permissions are
+    // used instead, but the owner may always write.
+    void copyPermissionsOf(const std::filesystem::path& package) { m_permissionsFrom = package; }
 
     // Writes the tree to a temporary place beside `path`, flushes it to disk, then replaces what is at `path`,
     // including all files in an old folder. On failure nothing has changed; `failed` is the path that could not be
@@ -58,10 +62,13 @@ public:
 private:
     class Reading;
     class Writing;
+    QString freeName(const QString& wanted) const;
+    std::filesystem::path nameOnDisk(const QString& name) const;
 
     bool m_isDirectory = true;
     QByteArray m_contents;
-    std::filesystem::path m_source;  // set by onDisk()
     std::map<QString, std::shared_ptr<FileWrapper>> m_members;
-    QSet<QString> m_takenNames;     // normalised as case-insensitive file systems compare them
+    QSet<QString> m_takenNames;      // normalised as case-insensitive file systems compare them
+    std::filesystem::path m_source;  // on disk, of a member that was not loaded
+    std::filesystem::path m_permissionsFrom;
 };

@@ -13,11 +13,6 @@ namespace fs = std::filesystem;
 
 namespace {
 
-std::error_code lastError()
-{
-    return { errno, std::generic_category() };
-}
-
 void flushFolder(const fs::path& folder)
 {
     const Descriptor place(::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));

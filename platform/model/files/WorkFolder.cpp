@@ -14,14 +14,13 @@
 #include <vector>
 
 #include "platform/base/CopyFile.h"
+#include "platform/base/Descriptor.h"
 
 namespace fs = std::filesystem;
 
 namespace {
 
 constexpr const char* workPrefix = ".corvina-saving-";
-
-std::error_code lastError() { return {errno, std::generic_category()}; }
 
 // What lies in a folder, as far as the disk tells: a plain loop would throw when that fails half-way.
 std::vector<fs::path> membersOf(const fs::path& folder, std::error_code& error)

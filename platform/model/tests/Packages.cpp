@@ -262,7 +262,7 @@ TEST(Packages, takeAlongWhatStaysOnTheDiskAsItIs)
 
     FileWrapper next;
     next.add("new", file("1"));
-    next.insert("Videos", FileWrapper::onDisk(QString::fromStdString(package / "Videos")));
+    next.addFromDisk(package / "Videos");
     const auto former = itemAt(video).st_ino;
     for (const auto* name : {"Live.concert", "Copy.concert"}) {
         const auto path = folder.path() / name;
@@ -288,7 +288,7 @@ TEST(Packages, takeAlongWhatADiskWithoutLinksAndPermissionsCanHold)
     fs::permissions(folder.write("old/Videos/intro.mov", "film"), fs::perms::owner_read);
     fs::create_symlink("intro.mov", folder.path() / "old/Videos/link");
     FileWrapper next;
-    next.insert("Videos", FileWrapper::onDisk(QString::fromStdString(folder.path() / "old/Videos")));
+    next.addFromDisk(folder.path() / "old/Videos");
     std::thread([&] {
         EXPECT_TRUE(forbid({SYS_chmod, SYS_fchmod, SYS_fchmodat, SYS_utimensat, SYS_link, SYS_linkat, SYS_symlink,
                                SYS_symlinkat, SYS_mknod, SYS_mknodat},
@@ -301,17 +301,68 @@ TEST(Packages, takeAlongWhatADiskWithoutLinksAndPermissionsCanHold)
 }
 #endif
 
+TEST(Packages, takeFilesOfTheUserAlongUnderTheirOwnNames)
+{
+    const TemporaryFolder folder;
+    const std::set<std::string> names {"Notes.txt", "notes.txt", "why?.txt", "gr\xfc\xdf.txt", "gr\xe4\xdf.txt"};
+    FileWrapper next;
+    next.add("lead", file(""));
+    for (const auto& name : names)
+        next.addFromDisk(folder.write("old/" + name, name));
+    next.addFromDisk(folder.write("old/Lead", "the user's"));
+    ASSERT_FALSE(next.write(QString::fromStdString(folder.path() / "new")));
+    std::set<std::string> written;
+    for (const auto& item : fs::directory_iterator(folder.path() / "new"))
+        written.insert(item.path().filename());
+    auto expected = names;
+    expected.insert({"lead", "Lead 2"});
+    EXPECT_EQ(written, expected);
+    std::error_code error;
+    EXPECT_TRUE(FileWrapper::read(QString::fromStdString(folder.path() / "new"), error)) << error.message();
+}
+
+TEST(Packages, keepThePermissionsThatTheUserHasSet)
+{
+    umask(022);
+    const TemporaryFolder folder;
+    const auto package = folder.path() / "Live.concert";
+    const auto save = [](FileWrapper next, const fs::path& path) {
+        ASSERT_FALSE(next.write(QString::fromStdString(path)));
+    };
+    const auto expectModes = [](const fs::path& path, const std::vector<std::pair<const char*, unsigned>>& modes) {
+        for (const auto& [name, mode] : modes)
+            EXPECT_EQ(itemAt(path / name).st_mode & 07777, mode) << path / name;
+    };
+    save(numberedPackage(1), package);
+    expectModes(package, {{"", 0755}, {"folder/0", 0644}});
+    const std::pair<const char*, mode_t> modes[] = {
+        {"", 0750}, {"folder", 0500}, {"folder/0", 0440}, {"folder 2", 0770}};
+    for (const auto& [name, mode] : modes)
+        ASSERT_EQ(chmod((package / name).c_str(), mode), 0);
+
+    auto next = numberedPackage(2);
+    next.add("new", file(""));
+    next.member("folder 2")->add("new", file(""));
+    save(next, package);
+    expectModes(package,
+        {{"", 0750}, {"folder", 0500}, {"folder/0", 0440}, {"folder/1", 0644}, {"folder 2", 0770},
+            {"folder 2/new", 0660}, {"new", 0640}});
+    next.copyPermissionsOf(package);
+    save(next, folder.path() / "Copy.concert");
+    expectModes(folder.path() / "Copy.concert", {{"", 0750}, {"folder", 0700}, {"folder/0", 0640}, {"new", 0640}});
+}
+
 TEST(Packages, nameWhatCannotBeTakenAlong)
 {
     const TemporaryFolder folder;
     const auto path = QString::fromStdString(folder.path() / "Live.concert");
-    const auto gone = QString::fromStdString(folder.path() / "gone");
+    const auto gone = folder.path() / "gone";
     ASSERT_FALSE(numberedPackage(1).write(path));
     auto next = numberedPackage(2);
-    next.insert("gone", FileWrapper::onDisk(gone));
+    next.addFromDisk(gone);
     QString failed;
     EXPECT_EQ(next.write(path, &failed), std::errc::no_such_file_or_directory);
-    EXPECT_EQ(failed, gone);
+    EXPECT_EQ(failed.toStdString(), gone);
     EXPECT_EQ(numberOf(*readPackage(path.toStdString())), 1);
     EXPECT_EQ(numMembers(folder.path()), 1);
 }

@@ -59,6 +59,7 @@ void AutosavedConcert::write(std::shared_ptr<FileWrapper> package, const QString
         QDir().mkpath(m_path);  // reserves the name, so that no other concert uses it meanwhile
     }
     package->add(concertPackage::autosaveMember, std::make_shared<FileWrapper>(placeOf(concertPath)));
+    package->copyPermissionsOf(concertPath.toStdString());  // a private concert has a private copy
     ++g_pendingCopies;
     perform([package = std::move(package), path = m_path, end = std::move(end)] {
         const std::scoped_lock lock(g_writing);

@@ -2,16 +2,16 @@
 
 #include <QCoreApplication>
 #include <QDir>
+#include <QRegularExpression>
 #include <QStandardPaths>
 #include <algorithm>
-#include <filesystem>
 
 #include "corvina/Source/Models/WsPreferences.h"
+#include "corvina/Source/Patchlist/Models/CompressedData.h"
+#include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
+#include "corvina/Source/Patchlist/Models/WsKeyedUnarchiver.h"
 #include "frameworks/KxCore/core/Compression.h"
-#include "platform/model/archives/Coder.h"
 #include "platform/model/files/FileWrapper.h"
-
-namespace fs = std::filesystem;
 
 namespace {
 
@@ -23,46 +23,39 @@ constexpr int rareOldVersion = 25037;
 constexpr size_t longestProject = size_t(4) << 30;
 
 const QStringList programsMembers {concertPackage::autosaveMember, "base.plist", "base.plistZ", "concert.plist",
-    "concertDataZ", "documentData", "documentDataZ", "isProject", "mixer.plist", "mixer.plistZ", "Nodes", "pelionData", "pelionDataZ",
-    "windowProperties.plist", "windowProperties.plistZ"};
-constexpr const char* layoutMember = "workspace.layout";
+    "concertDataZ", "documentData", "documentDataZ", "isProject", "mixer.plist", "mixer.plistZ", "pelionData",
+    "pelionDataZ", "windowProperties.plist", "windowProperties.plistZ"};
 const QStringList layoutsMembers {"layoutPreview.jp2", "setup.layout", "setupZ.layout"};
+const QStringList archivesOfNode {"base.plist", "uidata.plist", "mappings.plist"};
 
-// Whether the program has written this member; `path` is relative to the concert's folder. All others belong to the
-// user.
-bool isPrograms(const QString& path)
+// The copies of its channels' strips have names such as "000 Piano.cst". Very long ones have lost their ends.
+bool isFileOfNode(const QString& name)
 {
-    const auto top = path.section('/', 0, 0);
-    return top == layoutMember ? path == top || layoutsMembers.contains(path.section('/', 1))
-                               : programsMembers.contains(top);
+    constexpr qsizetype longName = 250;
+    static const QRegularExpression strip("^[0-9]{3,}( .*)?$");
+    const auto stem = name.endsWith(".cst") ? name.chopped(4) : name.toUtf8().size() > longName ? name : QString();
+    return archivesOfNode.contains(name) || (name.endsWith('Z') && archivesOfNode.contains(name.chopped(1)))
+        || strip.match(stem).hasMatch();
 }
 
-// `folder` is the path inside the concert, with a slash at the end, or empty.
-void addUserMembersIn(const QString& folder, const QString& concertPath, FileWrapper& package)
+bool isFolderOfNode(const QString& path)
 {
-    std::error_code error;
-    const fs::path place = (concertPath + '/' + folder).toStdString();
-    for (fs::directory_iterator member(place, error); !error && member != end(member); member.increment(error)) {
-        const auto name = QString::fromStdString(member->path().filename().string());
-        if (!isPrograms(folder + name) && !package.member(name))
-            package.insert(name, FileWrapper::onDisk(QString::fromStdString(member->path().string())));
+    return std::ranges::any_of(archivesOfNode, [&](const QString& archive) {
+        return QFileInfo::exists(path + '/' + archive) || QFileInfo::exists(path + '/' + archive + 'Z');
+    });
+}
+
+// The first missing archive of the node's folder at `path`, or of a node inside it.
+QString missingArchiveOfNode(const FileWrapper& folder, const QString& path)
+{
+    for (const auto& name : archivesOfNode) {
+        if (!folder.member(name) && !folder.member(name + 'Z'))
+            return path + '/' + name;
     }
-    if (error && error != std::errc::no_such_file_or_directory)
-        throw ArchiveError(tr("\"%1\" cannot be read: %2")
-                               .arg(QString::fromStdString(place.string()), QString::fromStdString(error.message())));
-}
-
-// The first missing archive of the node's folder at `path`, or of a node inside it. A folder without any of the three
-// archives does not belong to a node, unless `mustBeNode`.
-QString missingArchiveOfNode(const FileWrapper& folder, const QString& path, bool mustBeNode)
-{
-    QStringList missing {"base.plist", "uidata.plist", "mappings.plist"};
-    const auto found =
-        missing.removeIf([&](const auto& name) { return folder.member(name) || folder.member(name + 'Z'); });
-    if (!missing.isEmpty())
-        return found > 0 || mustBeNode ? path + '/' + missing.first() : QString();
-    for (const auto& [name, member] : folder.members()) {
-        if (const auto inside = missingArchiveOfNode(*member, path + '/' + name, false); !inside.isEmpty())
+    for (const auto& name : concertPackage::foldersOfChildren(folder)) {
+        const auto child = folder.memberWithEquivalentName(name);
+        const auto inside = child ? missingArchiveOfNode(*child, path + '/' + name) : path + '/' + name;
+        if (!inside.isEmpty())
             return inside;
     }
     return {};
@@ -95,9 +88,35 @@ std::optional<QByteArray> concertPackage::pelionData(const FileWrapper& package)
     return std::nullopt;
 }
 
+bool concertPackage::isPrograms(const QString& path)
+{
+    const auto top = path.section('/', 0, 0);
+    if (top == nodesMember)
+        return path == top || isFileOfNode(path.section('/', -1));
+    return top == layoutMember ? path == top || layoutsMembers.contains(path.section('/', 1))
+                               : programsMembers.contains(top);
+}
+
+QStringList concertPackage::foldersOfChildren(const FileWrapper& node)
+{
+    const auto isFolder = [](const auto& member) { return member.second->isDirectory(); };
+    const auto base =
+        std::ranges::any_of(node.members(), isFolder) ? dataOfMember(node, "base.plistZ", "base.plist") : std::nullopt;
+    try {
+        if (!base)
+            return {};
+        WsKeyedUnarchiver archive(*base);
+        return WsAbstractNode::decodePackageNames(archive);
+    } catch (const ArchiveError&) {  // reading the node reports it
+        return {};
+    }
+}
+
 std::shared_ptr<FileWrapper> concertPackage::read(const QString& path, std::error_code& error)
 {
-    return FileWrapper::read(path, error, isPrograms);
+    return FileWrapper::read(path, error, [&](const QString& member) {
+        return isPrograms(member) || (member.startsWith("Nodes/") && isFolderOfNode(path + '/' + member));
+    });
 }
 
 std::optional<QByteArray> concertPackage::pelionDataOfConcert(const QString& path)
@@ -106,16 +125,6 @@ std::optional<QByteArray> concertPackage::pelionDataOfConcert(const QString& pat
     std::error_code error;
     const auto package = FileWrapper::read(path, error, [&](const QString& name) { return names.contains(name); });
     return package ? pelionData(*package) : std::nullopt;
-}
-
-void concertPackage::addUserMembers(const QString& path, FileWrapper& package)
-{
-    addUserMembersIn({}, path, package);
-    const auto layout = package.member(layoutMember);
-    std::error_code error;
-    const auto kind = fs::symlink_status((path + '/' + layoutMember).toStdString(), error);
-    if (layout && fs::is_directory(kind))  // files behind a symbolic link do not belong to the concert
-        addUserMembersIn(QString(layoutMember) + '/', path, *layout);
 }
 
 DocumentError concertPackage::isCorrupted()
@@ -138,8 +147,8 @@ QString concertPackage::missingMember(const FileWrapper& package)
             if (!has(name))
                 return name;
         }
-        const auto nodes = package.member("Nodes");
-        if (const auto name = nodes ? missingArchiveOfNode(*nodes, "Nodes", true) : "Nodes"; !name.isEmpty())
+        const auto nodes = package.member(nodesMember);
+        if (const auto name = nodes ? missingArchiveOfNode(*nodes, nodesMember) : nodesMember; !name.isEmpty())
             return name;
     } else if (has("Nodes") || !(has("concert.plist") || has("concertData"))) {
         return "base.plist";

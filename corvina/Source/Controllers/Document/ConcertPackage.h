@@ -13,7 +13,7 @@
 //     autosave.plist           only in copies that are kept in case of a crash: where the concert itself lies
 //
 // Compressed archives have the extension "plistZ", and "pelionData" becomes "pelionDataZ". All other files in the
-// folder belong to the user: scripts, pictures, the description of a template.
+// folder, and in the folders in it, belong to the user (UserFiles.h): scripts, pictures, the description of a template.
 #pragma once
 
 #include <QByteArray>
@@ -32,6 +32,8 @@ namespace concertPackage {
 
 constexpr int version = 26037;
 constexpr const char* autosaveMember = "autosave.plist";
+constexpr const char* nodesMember = "Nodes";
+constexpr const char* layoutMember = "workspace.layout";
 // Up to this version, some mappings have other names.
 constexpr int lastVersionWithFormerMappings = 20019;
 
@@ -44,8 +46,10 @@ std::optional<QByteArray> pelionDataOfConcert(const QString& path);
 
 // Reads the files that the program has written. The user's own files in the concert are not read, as they may be huge.
 std::shared_ptr<FileWrapper> read(const QString& path, std::error_code& error);
-// Adds the user's own files as they are on disk. Throws ArchiveError if they cannot be listed.
-void addUserMembers(const QString& path, FileWrapper& package);
+// Whether the program writes a file of that name; `path` is relative to the concert.
+bool isPrograms(const QString& path);
+// The names of the folders that a node's folder has for the node's children, in their order. Empty for a patch.
+QStringList foldersOfChildren(const FileWrapper& node);
 
 // The first required member that is missing at the top of the package; empty if the package is complete.
 QString missingMember(const FileWrapper& package);

@@ -9,6 +9,7 @@
 
 #include "corvina/Source/Controllers/Document/AutosavedConcerts.h"
 #include "corvina/Source/Controllers/Document/StripObjectType.h"
+#include "corvina/Source/Controllers/Document/UserFiles.h"
 #include "corvina/Source/Models/ConcertDocument.h"
 #include "corvina/Source/Models/DocumentError.h"
 #include "platform/base/NotificationName.h"
@@ -294,7 +295,7 @@ private:
 
     // Writing.
     std::shared_ptr<FileWrapper> fileWrapperForConcert() const;
-    bool write(const QString& path, DocumentError* error) const;
+    std::optional<UserFiles> write(const QString& path, DocumentError* error) const;
     int32_t copyProjectFiles(const QString& path, int saveKind, PnSaveToken& token);
     void rememberProjectFlags() const;
     void rememberDisk();
@@ -347,6 +348,7 @@ private:
     std::vector<Observation> m_observationsWhileActive;
     DelayedCalls m_delayed;
     AutosavedConcert m_autosavedConcert;
+    UserFiles m_userFiles;
     bool m_sequencerShouldStartOnSwitch = false;  // when leaving the layout
     bool m_isAutosaving = false;
     bool m_hasToldOfMissingCopy = false;

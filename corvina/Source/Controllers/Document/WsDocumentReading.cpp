@@ -157,6 +157,9 @@ bool WsDocument::readFromAutosavedConcert(const FoundConcert& found, DocumentErr
 {
     if (!readPackage(found.copy, found.concertPath, error))
         return false;
+    std::error_code ignored;
+    if (const auto original = concertPackage::read(found.concertPath, ignored))
+        m_userFiles.moveTo(*original);
     m_autosavedConcert.adopt(found.copy);
     setDirty(true);
     return true;
@@ -267,6 +270,7 @@ void WsDocument::readContents(Coder& coder, const FileWrapper& package)
         throw ArchiveError(QStringLiteral("The archive holds no concert."));
     setConcert(concert);
     coder.closePackage();
+    m_userFiles = UserFiles(concert, package);
 
     auto current = objectIn<WsAbstractNode>(coder.decodeExternalObjectForKey("currentNode"));
     if (!current || (current != concert && !current->parent())) {

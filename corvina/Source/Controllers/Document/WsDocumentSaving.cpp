@@ -109,17 +109,22 @@ std::shared_ptr<FileWrapper> WsDocument::fileWrapperForConcert() const
     return package;
 }
 
-bool WsDocument::write(const QString& path, DocumentError* error) const
+// Returns the user's files as they are in the new package; nullopt on failure.
+std::optional<UserFiles> WsDocument::write(const QString& path, DocumentError* error) const
 {
-    const auto problem = writePackage(path, [this] {
+    UserFiles written;
+    const auto problem = writePackage(path, [&] {
         const auto package = fileWrapperForConcert();
-        if (!filePath().isEmpty())
-            concertPackage::addUserMembers(filePath(), *package);
+        written = m_userFiles.addTo(*package, m_concert, filePath());
+        if (path != filePath())
+            package->copyPermissionsOf(filePath().toStdString());
         return package;
     });
-    if (problem && error)
+    if (!problem)
+        return written;
+    if (error)
         *error = {tr("The document \"%1\" could not be saved.").arg(QFileInfo(path).fileName()), *problem};
-    return !problem;
+    return std::nullopt;
 }
 
 // ---- Saving ----
@@ -154,12 +159,13 @@ bool WsDocument::saveToURLForSaveOperation(const QString& path, SaveOperation op
     };
     if (const auto status = copyProjectFiles(path, int(operation), token))
         return fails(status);
-    const bool wasWritten = write(path, error);
-    if (const auto status = PnDocumentConcludeSave(m_pelionDocument, wasWritten, token); status && wasWritten)
+    const auto written = write(path, error);
+    if (const auto status = PnDocumentConcludeSave(m_pelionDocument, written.has_value(), token); status && written)
         return fails(status);
-    if (!wasWritten || operation == SaveOperation::SaveTo)
-        return wasWritten;
+    if (!written || operation == SaveOperation::SaveTo)
+        return written.has_value();
 
+    m_userFiles = *written;
     if (path != filePath())
         setFilePath(path);
     rememberDisk();

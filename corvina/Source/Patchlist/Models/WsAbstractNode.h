@@ -349,6 +349,8 @@ public:
     static std::shared_ptr<WsAbstractNode> decodeNodeWithSplitCoder(Coder& coder);
     static void encodeNodesWithCoder(const WsNodes& nodes, Coder& coder);
     static WsNodes decodeNodesWithCoder(Coder& coder);
+    // The names of the packages that a folder's archive lists for its children, in their order.
+    static QStringList decodePackageNames(Coder& coder);
 
 protected:
     // A value that the twin stores, as the field of a change().

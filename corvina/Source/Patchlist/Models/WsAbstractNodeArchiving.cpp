@@ -127,13 +127,25 @@ void WsAbstractNode::encodeNodesWithCoder(const WsNodes& nodes, Coder& coder)
     coder.encodeObjectForKey(names, "patchesAndSetsExternalNames");
 }
 
+QStringList WsAbstractNode::decodePackageNames(Coder& coder)
+{
+    const auto names = coder.decodeObjectForKey("patchesAndSetsExternalNames").toStringList();
+    QStringList normalized;
+    for (const auto& name : names)
+        normalized.append(name.normalized(QString::NormalizationForm_C));
+    // A few small packages inside each other, listed many times, would take hours to read.
+    if (normalized.removeDuplicates() > 0)
+        throw ArchiveError(QStringLiteral("The archive lists a node twice."));
+    return names;
+}
+
 WsNodes WsAbstractNode::decodeNodesWithCoder(Coder& coder)
 {
     WsNodes nodes;
     if (coder.allowsSplitCoding()) {
-        const auto names = coder.decodeObjectForKey("patchesAndSetsExternalNames").toList();
+        const auto names = decodePackageNames(coder);
         for (const auto& name : names) {
-            coder.openPackageNamed(name.toString());
+            coder.openPackageNamed(name);
             nodes.append(decodeNodeWithSplitCoder(coder));
             coder.closePackage();
         }

@@ -1,0 +1,37 @@
+// The user's own files in a concert: scripts, pictures, and what lies in the folders of its nodes, such as texts and
+// videos. A save takes them along. They follow a patch whose folder gets another name or place, and stay in the concert
+// when the patch is deleted. Main thread only.
+#pragma once
+
+#include <QHash>
+#include <QString>
+#include <map>
+#include <memory>
+
+class FileWrapper;
+class WsAbstractNode;
+
+class UserFiles {
+public:
+    // For a concert without files on disk.
+    UserFiles() = default;
+    // For a concert that has been read from this package.
+    UserFiles(const std::shared_ptr<WsAbstractNode>& concert, const FileWrapper& package);
+
+    // For a backup copy that has been read, when the concert itself is this package.
+    void moveTo(const FileWrapper& package);
+
+    // Adds the user's files in the concert at `path` to the new package of the same concert, without loading them.
+    // Returns the object to use once that package is the concert's. Throws ArchiveError if they cannot be listed.
+    UserFiles addTo(FileWrapper& package, const std::shared_ptr<WsAbstractNode>& concert, const QString& path) const;
+
+private:
+    class Adding;
+    // The nodes that folders in a package belong to; null for a deleted one.
+    using Owners = std::map<FileWrapper*, std::shared_ptr<WsAbstractNode>>;
+
+    static Owners ownersOfFolders(const std::shared_ptr<WsAbstractNode>& concert, const FileWrapper& package);
+    void remember(const FileWrapper& folder, const QString& path, const Owners& owners);
+
+    QHash<QString, std::weak_ptr<WsAbstractNode>> m_nodes;  // by the paths of their folders in the concert
+};

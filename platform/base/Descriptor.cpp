@@ -1,0 +1,12 @@
+#include "platform/base/Descriptor.h"
+
+std::error_code writeAll(int descriptor, std::span<const uint8_t> data)
+{
+    while (!data.empty()) {
+        const auto written = ::write(descriptor, data.data(), data.size());
+        if (written < 0 && errno != EINTR)
+            return lastError();
+        data = data.subspan(written < 0 ? 0 : size_t(written));
+    }
+    return {};
+}
