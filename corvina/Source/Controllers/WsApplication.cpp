@@ -20,6 +20,7 @@
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
 #include "corvina/Source/Patchlist/WsPatchListController.h"
 #include "corvina/Source/Workspace/Standard/Window/WsLearnController.h"
+#include "corvina/Source/Workspace/Standard/Window/WsStandardWorkspaceController.h"
 #include "pelionpro/core/PnApplication.h"
 #include "pelionpro/ui/PnApogeeDialog.h"
 #include "pelionpro/ui/PnAudioUnitManager.h"
@@ -48,6 +49,8 @@ WsApplication::WsApplication(int& argc, char** argv) : QApplication(argc, argv)
 {
     returnKeyboardAfterDialogs(*this);
     Commands::setGate([](const QString& command, QObject* sender) {
+        if (const auto* window = mainWindowController())
+            window->standardWorkspaceController()->finishLayoutDrag();
         if (hasCommandInMode(command, currentWindowMode()))
             return !opensConcert(command)
                 || WsDocumentController::sharedDocumentController()->checkToCloseCurrentDocument();

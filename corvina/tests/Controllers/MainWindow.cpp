@@ -14,6 +14,7 @@
 #include "corvina/Source/Patchlist/WsPatchListController.h"
 #include "corvina/Source/UI/Transitions/WsTransitionWindow.h"
 #include "corvina/tests/Mixer/OpenConcert.h"
+#include "platform/testing/AlertAnswer.h"
 #include "platform/testing/Screen.h"
 #include "platform/ui/NumberField.h"
 
@@ -33,6 +34,24 @@ struct MainWindow : testing::Test {
         QAction item;
         item.setData(tag);
         EXPECT_TRUE(Commands::send(command, &item)) << command.toStdString();
+    }
+    // Returns the field in the concert's inspector, in which the text is not yet committed.
+    QWidget* typeTempo(const QString& text) const
+    {
+        auto* patchList = controller->outlineController();
+        patchList->takeFocus();
+        patchList->selectItemsByExtendingSelection({concert.document.concert()}, false);
+        settle();
+        for (auto* field : controller->window()->findChildren<NumberField*>()) {
+            if (!field->isVisible() || field->suffix() != " BPM")
+                continue;
+            field->setFocus();
+            field->selectAll();
+            QTest::keyClicks(field, text);
+            return field;
+        }
+        ADD_FAILURE() << "no tempo";
+        return nullptr;
     }
 
     OpenConcert concert;
@@ -96,21 +115,19 @@ TEST_F(MainWindow, givesItsFirstStripToTheNewPatchWhenAnotherIsPlayedMeanwhile)
 
 TEST_F(MainWindow, returnsTheKeyboardFromAFieldOfTheInspectorToThePatchList)
 {
-    auto* patchList = controller->outlineController();
-    patchList->takeFocus();
-    patchList->selectItemsByExtendingSelection({concert.document.concert()}, false);
-    settle();
-    const auto fields = controller->window()->findChildren<NumberField*>();
-    const auto tempo = std::ranges::find_if(
-        fields, [](const auto* field) { return field->isVisible() && field->suffix() == " BPM"; });
-    ASSERT_NE(tempo, fields.end());
-    (*tempo)->setFocus();
-    (*tempo)->selectAll();
-    QTest::keyClicks(*tempo, "90");
-    QTest::keyClick(*tempo, Qt::Key_Return);
+    QTest::keyClick(typeTempo("90"), Qt::Key_Return);
     EXPECT_EQ(concert.document.concert()->tempo(), 90);
     QTest::keyClick(QApplication::focusWidget(), Qt::Key_Down);
     EXPECT_EQ(playing(), "Piano");
+}
+
+TEST_F(MainWindow, asksWhetherToSaveWhatIsStillTypedWhenItIsClosed)
+{
+    concert.document.setDirty(false);
+    typeTempo("90");
+    const AlertAnswer answer("Cancel");
+    EXPECT_FALSE(concert.document.canClose());
+    EXPECT_EQ(concert.document.concert()->tempo(), 90);
 }
 
 TEST_F(MainWindow, saysInTheInspectorThatNothingIsSelectedAnyMore)

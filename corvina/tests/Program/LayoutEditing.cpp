@@ -215,6 +215,22 @@ TEST_F(KnobArranging, controlsComeFromThePaletteAndFromTheClipboard)
     EXPECT_TRUE(eventually([&] { return spot() == empty; })) << "the picture under the pointer goes, too";
 }
 
+TEST_F(KnobArranging, aCommandInTheMidstOfADragIsAStepAfterIt)
+{
+    for (const auto* keys : {"Delete", "ctrl+x", "ctrl+d"}) {
+        program.mouseDown(block(16, 60));
+        program.moveMouseBy(blocks(3, 4));
+        program.moveMouseBy(blocks(6, 8));
+        program.press(keys);
+        program.moveMouseBy(blocks(3, 4));
+        program.mouseUp();
+        program.press("ctrl+z");
+        ASSERT_TRUE(canUndo("Move Screen Controls")) << keys;
+        program.press("ctrl+z");
+        ASSERT_TRUE(savedLayoutHas({"{10, 50}"})) << keys;
+    }
+}
+
 TEST_F(KnobArranging, aKnobIsRemovedFromItsMenuWhenThatIsOpenedAgain)
 {
     const auto numKnobs = [&] { return program.find(stage::theStage()).findAll("round knob").size(); };

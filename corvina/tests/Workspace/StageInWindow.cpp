@@ -155,6 +155,37 @@ TEST_F(StageInWindow, layoutModeSelectsAndDoesNotPlay)
     EXPECT_FALSE(stage().isDrawingPaused());
 }
 
+TEST_F(StageInWindow, whatInterruptsADragLeavesItAsAStepOfUndo)
+{
+    setMode(Layout);
+    undo.removeAllActions();
+    const auto place = control->unitRect();
+    const std::pair<const char*, std::function<void()>> interruptions[] = {
+        {"an arrow key", [&] { QTest::keyClick(&view(), Qt::Key_Up); }},
+        {"the window's close button",
+            [&] {
+                const AlertAnswer answer("Cancel");
+                EXPECT_FALSE(document.canClose());
+            }},
+    };
+    for (const auto& [what, interrupt] : interruptions) {
+        const auto at = centreOf(*control);
+        Mouse mouse {view()};
+        mouse.press(at);
+        mouse.move(at + QPoint(20, 20));
+        mouse.move(at + QPoint(40, 40));
+        interrupt();
+        mouse.move(at + QPoint(60, 60));
+        release(at + QPoint(60, 60), {});
+        stage().calculate();
+        settle();
+        EXPECT_NE(control->unitRect(), place) << what;
+        while (undo.canUndo())
+            undo.undo();
+        EXPECT_EQ(control->unitRect(), place) << what;
+    }
+}
+
 TEST_F(StageInWindow, controlsKeepTheirProportionsInEveryMode)
 {
     stage().viewState()->setViewSize({1400, 700});  // the screen has others

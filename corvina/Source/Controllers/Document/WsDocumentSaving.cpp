@@ -24,6 +24,7 @@
 #include "corvina/Source/Patchlist/Models/WsConcert.h"
 #include "corvina/Source/Patchlist/Models/WsLayoutProxy.h"
 #include "corvina/Source/Patchlist/Models/WsSplitKeyedArchiver.h"
+#include "corvina/Source/Workspace/Standard/Window/WsStandardWorkspaceController.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsWorkspaceManager.h"
 #include "kxaudioengine/Engine/PlugIns/AutosavedSounds.h"
 #include "pelionpro/core/Files/PnProjectFiles.h"
@@ -33,6 +34,7 @@
 #include "platform/model/application/UserSettings.h"
 #include "platform/ui/Alert.h"
 #include "platform/ui/FilePanels.h"
+#include "platform/ui/TextField.h"
 
 namespace {
 
@@ -308,6 +310,10 @@ void WsDocument::revertDocumentToSaved(QObject*)
 
 bool WsDocument::canClose()
 {
+    // The window's close button ends neither typing nor a drag.
+    commitEditing();
+    if (m_mainWindowController)
+        m_mainWindowController->standardWorkspaceController()->finishLayoutDrag();
     if (!isDirty())
         return true;
     Alert question(Alert::Warning, tr("Do you want to save the changes you made in \"%1\"?").arg(displayName()),

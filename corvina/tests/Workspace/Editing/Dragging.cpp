@@ -205,6 +205,18 @@ TEST_F(Dragging, survivesWhatHappensMeanwhile)
     EXPECT_TRUE(isAt(control, {10, 10, 10, 10}));
 }
 
+TEST_F(Dragging, canBeUndoneBeforeTheNextTick)
+{
+    const auto control = place({10, 10, 10, 10});
+    send(WsEventType::LeftMouseDown, pixelOf({15, 15}));
+    stage().mouseEvent(eventAt(pixelOf({30, 30}), WsEventType::LeftMouseDragged));
+    stage().mouseEvent(eventAt(pixelOf({30, 30}), WsEventType::LeftMouseUp));
+    stage().finishMouseEvents();
+    EXPECT_TRUE(isAt(control, {25, 25, 10, 10}));
+    undoStep();
+    EXPECT_TRUE(isAt(control, {10, 10, 10, 10}));
+}
+
 TEST_F(Dragging, undoAndRedoRestoreAFaderAndItsLabel)
 {
     const auto fader = WsPMixerItem::pluginWithRectInShelfStandardWorkspace<WsPMSVeskFader>(

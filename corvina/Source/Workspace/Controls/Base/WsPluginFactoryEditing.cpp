@@ -11,7 +11,6 @@
 #include "corvina/Source/Workspace/Standard/Workspace/WsStandardWorkspace.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsViewState.h"
 #include "platform/base/Log.h"
-#include "platform/base/MainThread.h"
 
 // ---- Hit testing ----
 
@@ -103,7 +102,7 @@ void WsPluginFactory::finishDrag(const WsMouseEvent* release)
     if (const auto action = manipulateAction(); action && m_beganDrag) {
         action->finishWithEvent(release);
         // Posted on the main thread too, where this may be part of a tick.
-        callOnMainThread([action] { action->registerUndoName(); });
+        standardWorkspace()->postToMainThread([action](auto&) { action->registerUndoName(); });
     }
     endEvent();
 }

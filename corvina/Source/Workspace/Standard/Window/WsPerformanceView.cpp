@@ -267,6 +267,16 @@ void WsPerformanceView::endPress(const WsInputEvent& input)
     m_controller.setInMouseDrag(false);
 }
 
+void WsPerformanceView::finishLayoutDrag()
+{
+    if (!isInLayoutState())
+        return;
+    if (m_press && !m_press->playedControl)
+        endPress({.type = WsEventType::LeftMouseUp});
+    workspace()->finishMouseEvents();
+    m_controller.undoManager()->endAction();
+}
+
 void WsPerformanceView::wheelEvent(QWheelEvent* turn)
 {
     if (!m_controller.isFullScreen())
@@ -531,12 +541,14 @@ void WsPerformanceView::keyPressEvent(QKeyEvent* event)
 {
     flagsChanged(*event);
     // In the other modes arrow keys go on to the window, where they step through the patches.
-    if (const auto offset = offsetOfArrowKey(*event); offset && isInLayoutState())
+    if (const auto offset = offsetOfArrowKey(*event); offset && isInLayoutState()) {
+        finishLayoutDrag();
         workspace()->moveSelectedObject(*offset);
-    else if (event->key() == Qt::Key_Delete || event->key() == Qt::Key_Backspace)
+    } else if (event->key() == Qt::Key_Delete || event->key() == Qt::Key_Backspace) {
         Commands::send("delete_", this);
-    else
+    } else {
         WsStageView::keyPressEvent(event);
+    }
 }
 
 void WsPerformanceView::keyReleaseEvent(QKeyEvent* event)

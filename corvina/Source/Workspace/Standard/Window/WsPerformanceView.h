@@ -34,6 +34,10 @@ public:
     // Adds what a palette's creation dictionary describes in the middle of the view, as a step of undo.
     void createObject(const QVariantMap& creationDictionary);
 
+    // Ends a drag in layout mode as though the button had been released. Call this before whatever else edits the
+    // layout, so that each has its own step of undo.
+    void finishLayoutDrag();
+
 public slots:
     // In layout mode. What was cut is pasted once as the same controls, and from then on as copies.
     void cut(QObject* sender = nullptr);

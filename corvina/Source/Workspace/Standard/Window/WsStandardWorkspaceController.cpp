@@ -247,6 +247,12 @@ void WsStandardWorkspaceController::resetViewState()
         workspace->setViewSize(workspace->viewState()->viewSize());
 }
 
+void WsStandardWorkspaceController::finishLayoutDrag()
+{
+    if (m_insertView)
+        m_insertView->performanceView()->finishLayoutDrag();
+}
+
 QImage WsStandardWorkspaceController::snapshot() const
 {
     return standardWorkspace() ? standardWorkspace()->snapshot() : QImage();

@@ -72,6 +72,8 @@ public:
     void forceDraw();
     // Call this after the size of the layout has changed.
     void resetViewState();
+    // See WsPerformanceView.
+    void finishLayoutDrag();
     // Null when the stage cannot be drawn.
     QImage snapshot() const;
     QList<WsTypeAndPosition> objectsTypesAndPositions() const;

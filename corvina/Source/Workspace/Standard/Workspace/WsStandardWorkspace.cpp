@@ -19,7 +19,6 @@
 #include "corvina/Source/Workspace/Standard/Workspace/WsShelf.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsShelfManager.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsStandardWorkspaceParts.h"
-#include "platform/base/MainThread.h"
 #include "platform/model/application/UserSettings.h"
 #include "platform/ui/GLContext.h"
 
@@ -115,15 +114,6 @@ void WsStandardWorkspace::teardown()
 }
 
 UndoManager* WsStandardWorkspace::undoManager() const { return m_workspaceManager->document()->undoManager(); }
-
-void WsStandardWorkspace::postToMainThread(std::function<void(WsStandardWorkspace&)> call)
-{
-    callOnMainThread([stage = weak_from_this(), call = std::move(call)] {
-        const auto workspace = std::static_pointer_cast<WsStandardWorkspace>(stage.lock());
-        if (workspace && !workspace->m_didTeardown)
-            call(*workspace);
-    });
-}
 
 // ---- Preferences ---------------------------------------------------------------------------------------------------
 

@@ -328,6 +328,12 @@ public:
     // Runs the job with the context current, and waits until it is done. Does nothing without a context.
     void runOnDrawThread(const std::function<void()>& job);
 
+    // Runs the call later on the main thread, unless the stage has been torn down by then. Any thread.
+    void postToMainThread(std::function<void(WsStandardWorkspace&)> call);
+    // Does at once what the next tick would do with waiting mouse events, and runs the posted calls. Then the undo step
+    // of a drag that has just ended is registered.
+    void finishMouseEvents();
+
     // Any thread.
     WsThreadedNotificationObject& calculateThreadNotifier() const;
     WsEventQueue& eventQueue() const;
@@ -484,8 +490,7 @@ private:
         void (WsStandardWorkspace::*step)(const Models&), const Controls& controls, const QString& name);
     using Locations = std::vector<std::pair<Model, QPointF>>;
     void placeAt(const Locations& locations, const QString& name);
-    // Runs the call later on the main thread, unless the stage has been torn down by then.
-    void postToMainThread(std::function<void(WsStandardWorkspace&)> call);
+    void runPostedCalls();
 
     void _groupObjects(const Controls& controls);
     void _ungroupObjects(const Controls& controls);

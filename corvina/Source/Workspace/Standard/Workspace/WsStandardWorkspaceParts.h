@@ -7,6 +7,7 @@
 #include <mutex>
 #include <shared_mutex>
 
+#include "corvina/Source/UI/Containers/WsNonBlockingQueue.h"
 #include "corvina/Source/Workspace/Standard/Render/Overlays/WsFullScreenFade.h"
 #include "corvina/Source/Workspace/Standard/Render/Overlays/WsLDHUD.h"
 #include "corvina/Source/Workspace/Standard/Workspace/Drawing/FrameRateMeter.h"
@@ -25,6 +26,7 @@ struct WsStandardWorkspace::Threads {
     DrawThread drawThread;
     RenderQueue drawQueue {[this] { drawThread.wake(); }};
     WsEventQueue eventQueue;
+    WsNonBlockingQueue<std::function<void(WsStandardWorkspace&)>> callsToMainThread {16};
     WsThreadedNotificationObject calcThreadedNotifier;
     FrameRateMeter fpsMeter;
     WsLDHUD ldHUD;

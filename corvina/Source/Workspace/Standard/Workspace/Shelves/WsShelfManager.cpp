@@ -237,10 +237,9 @@ void WsShelfManager::setIsMovingShelf(bool isMoving)
 // Calls from the main thread are posted, too; otherwise they could overtake those of a tick.
 void WsShelfManager::post(std::function<void(WsShelfManager&)> call)
 {
-    callOnMainThread([weak = std::weak_ptr(self(this)), call = std::move(call)] {
-        if (const auto manager = weak.lock(); manager && manager->m_standardWorkspace)
-            call(*manager);
-    });
+    if (m_standardWorkspace)
+        m_standardWorkspace->postToMainThread(
+            [call = std::move(call)](const WsStandardWorkspace& stage) { call(*stage.shelfManager()); });
 }
 
 void WsShelfManager::setUndoGroupIsOpen(bool isOpen)

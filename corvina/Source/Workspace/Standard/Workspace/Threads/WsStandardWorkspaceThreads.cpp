@@ -8,6 +8,7 @@
 #include "corvina/Source/Workspace/Standard/Workspace/WsShelfManager.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsStandardWorkspaceParts.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsViewItem.h"
+#include "platform/base/MainThread.h"
 
 // ---- Starting, pausing and stopping --------------------------------------------------------------------------------
 
@@ -86,6 +87,33 @@ void WsStandardWorkspace::runOnDrawThread(const std::function<void()>& job)
 {
     if (m_openGLContext)
         m_threads->drawThread.run(*m_openGLContext, job).get();
+}
+
+// ---- Work for the main thread --------------------------------------------------------------------------------------
+
+void WsStandardWorkspace::postToMainThread(std::function<void(WsStandardWorkspace&)> call)
+{
+    m_threads->callsToMainThread.addObject(std::move(call));
+    callOnMainThread([stage = weak_from_this()] {
+        if (const auto workspace = std::static_pointer_cast<WsStandardWorkspace>(stage.lock()))
+            workspace->runPostedCalls();
+    });
+}
+
+void WsStandardWorkspace::runPostedCalls()
+{
+    while (const auto call = m_threads->callsToMainThread.dequeueObject())
+        if (!m_didTeardown)
+            (*call)(*this);
+}
+
+void WsStandardWorkspace::finishMouseEvents()
+{
+    {
+        const std::lock_guard betweenTicks(m_threads->calculateExclusiveLock);
+        m_threads->eventQueue.processEventsInStandardWorkspace(*this);
+    }
+    runPostedCalls();
 }
 
 WsThreadedNotificationObject& WsStandardWorkspace::calculateThreadNotifier() const
