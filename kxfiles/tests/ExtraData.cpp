@@ -103,6 +103,35 @@ TEST_F(ExtraData, ofTwoChunksTheLastCountsButInCAFTheFirst)
     EXPECT_EQ(contentsOf(file.GetPath()), caf(second));
 }
 
+TEST_F(ExtraData, chunksFollowEachOtherWithAndWithoutAPadByte)
+{
+    const auto aiff = [](const std::string& odd) {
+        return aiffFile(aiffCommon(1, 16, 44100) + "odd " + big(3U) + odd + aiffSound(20));
+    };
+    const auto tooLong = aiffFile(aiffCommon(1, 16, 44100) + "odd " + big(900U));
+    const struct {
+        std::string contents;
+        std::vector<std::pair<int64_t, uint32_t>> chunks;
+    } cases[] = {
+        {wave(waveChunk("odd ", "123")), {{12, fourCC("fmt ")}, {36, fourCC("odd ")}, {48, fourCC("data")}}},
+        {wave("odd " + little(3U) + "123"), {{12, fourCC("fmt ")}, {36, fourCC("odd ")}, {47, fourCC("data")}}},
+        {aiff("123" + zeros(1)), {{12, fourCC("COMM")}, {38, fourCC("odd ")}, {50, fourCC("SSND")}}},
+        {aiff("123"), {{12, fourCC("COMM")}, {38, fourCC("odd ")}, {49, fourCC("SSND")}}},
+        {tooLong, {{12, fourCC("COMM")}, {38, fourCC("odd ")}}},
+    };
+    for (const auto& c : cases) {
+        CAudioFileIO file(make("a", c.contents), CFileIO::kReadOnly);
+        std::vector<std::pair<int64_t, uint32_t>> chunks;
+        CAudioFileIO::ChkHeader header {};
+        int32_t error = 0;
+        int64_t position = file.NextChunkHeader(0, header, &header, &error);
+        for (; error == kFileOk; position = file.NextChunkHeader(position, header, &header, &error))
+            chunks.emplace_back(position, header.id);
+        EXPECT_EQ(chunks, c.chunks) << &c - cases;
+        EXPECT_EQ(position, std::ssize(c.contents)) << &c - cases;
+    }
+}
+
 TEST_F(ExtraData, addingAChunkLosesNothing)
 {
     const auto added = waveChunk("abcd", "\1\2\3");

@@ -99,7 +99,6 @@ public:
     size_t position() const { return m_position; }
     size_t left() const { return m_data.size() - m_position; }
     ByteOrder order() const { return m_order; }
-    void setOrder(ByteOrder order) { m_order = order; }
 
 private:
     const uint8_t* take(size_t count)

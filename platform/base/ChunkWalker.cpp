@@ -21,7 +21,7 @@ void ChunkWalker::passData()
 {
     m_isUncountedSound = lacksSound() && !isChunkAt(dataPosition() + size());
     m_next = dataPosition() + dataSize();
-    m_mayPad = !m_range.isCAF && size() % 2 != 0;
+    m_isPadded = padAfter(!m_range.isCAF && size() % 2 != 0);
 }
 
 // The size is the one that a recorder writes before the first frame.
@@ -45,16 +45,18 @@ bool ChunkWalker::isChunkAt(int64_t position) const
 }
 
 // No type begins with a control character or a blank.
-bool ChunkWalker::isPadded() const
+bool ChunkWalker::isPadded()
 {
     uint8_t byte = 0;
-    return m_mayPad && m_next < m_range.end && m_read(m_next, {&byte, 1}) && (byte <= ' ' || byte > '~');
+    if (!m_isPadded)
+        m_isPadded = m_next < m_range.end && m_read(m_next, {&byte, 1}) && (byte <= ' ' || byte > '~');
+    return *m_isPadded;
 }
 
 void ChunkWalker::enterContainer()
 {
     m_next = dataPosition() + 4;
-    m_mayPad = false;
+    m_isPadded = false;
 }
 
 int64_t ChunkWalker::size() const

@@ -13,6 +13,7 @@
 #include <array>
 #include <cstdint>
 #include <functional>
+#include <optional>
 #include <span>
 
 #include "platform/base/Bytes.h"
@@ -33,7 +34,7 @@ public:
     };
 
     ChunkWalker(Read read, const Range& range)
-        : m_read(std::move(read)), m_range(range), m_next(range.start), m_mayPad(range.followsOddData)
+        : m_read(std::move(read)), m_range(range), m_next(range.start), m_isPadded(padAfter(range.followsOddData))
     {
     }
 
@@ -56,7 +57,7 @@ public:
     // the file is sound.
     bool isUncountedSound() const { return m_isUncountedSound; }
     // True if a pad byte follows the data. Reads that byte from the file.
-    bool isPadded() const;
+    bool isPadded();
     // Offset of the end of the data, where a pad byte or the next chunk begins.
     int64_t nextPosition() const { return m_next; }
 
@@ -80,6 +81,7 @@ protected:
     void didChange(size_t offset, std::span<const uint8_t> bytes);
 
 private:
+    static std::optional<bool> padAfter(bool isOdd) { return isOdd ? std::nullopt : std::optional(false); }
     int64_t headerSize() const { return m_range.isCAF ? 12 : 8; }
     void passData();
     bool lacksSound() const;
@@ -89,7 +91,7 @@ private:
     Range m_range;
     int64_t m_position = 0;
     int64_t m_next = 0;
-    bool m_mayPad;  // the byte at m_next may be a pad byte
+    std::optional<bool> m_isPadded;  // by the byte at m_next; empty until that has been read
     bool m_isUncountedSound = false;
     int m_count = 0;
     size_t m_held = 0;  // number of data bytes in m_block

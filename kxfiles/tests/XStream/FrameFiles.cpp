@@ -116,6 +116,9 @@ TEST_F(FrameStreams, anMP3PlaysExactlyWhenItSaysItsLength)
     for (const auto* name : {"variable.mp3", "constant.mp3"}) {
         Stream said(path(name), floats(44100, 2), kXStreamRead, kAllReadings);
         EXPECT_EQ(said.get<int64_t>(kXStreamFrameCount), kFrames) << name;
+        const auto added =
+            said.get<uint32_t>(kXStreamEncodingDelay) + said.get<uint32_t>(XStreamProperty(kXStreamEncodingDrain));
+        EXPECT_EQ((kFrames + added) % 1152, 0) << name << " has whole packets";
         EXPECT_LT(largestDifference(said.read(0, kFrames, 2), original), 0.1) << name;
         EXPECT_LT(largestDifference(said.read(9000, 3000, 2), std::span(original).subspan(18000, 6000)), 0.1) << name;
     }

@@ -187,7 +187,8 @@ void MP3AudioFile::readEncoderDelay(std::span<const uint8_t> header, uint32_t fl
         return;
     const uint32_t delay = uint32_t(stored[0]) << 4 | stored[1] >> 4, padding = (stored[1] & 15U) << 8 | stored[2];
     if (m_estimatedFrames > delay + padding)
-        m_statedLength = {m_estimatedFrames - delay - padding, delay + kDecoderDelay, padding};
+        m_statedLength = {
+            m_estimatedFrames - delay - padding, delay + kDecoderDelay, padding - std::min(padding, kDecoderDelay)};
 }
 
 OSStatus MP3AudioFile::readLength(bool acceptsEstimate)
