@@ -8,6 +8,7 @@
 #include "kxaudioengine/Engine/Host/Selectors.h"
 #include "kxaudioengine/tests/EngineHost.h"
 #include "kxaudioengine/tests/TonePlugs.h"
+#include "platform/base/Clock.h"
 #include "platform/jack/JackClient.h"
 #include "platform/testing/Eventually.h"
 #include "platform/testing/JackServer.h"
@@ -113,6 +114,25 @@ TEST_F(Jack, aToneGoesOutAndComesBackIn)
         EXPECT_TRUE(eventually([&] { return server.areConnected("Corvina:in 1", "Corvina:out 1"); }, idle));
     }
     EXPECT_EQ(launches, 0) << "the engine has played on";
+}
+
+TEST_F(Jack, tellsWhenPlugInsAreTooSlow)
+{
+    struct SlowPlug : TonePlug {
+        void Process(const MDPlugInputBusList*, const MDPlugOutputBusList*, Long, Long, Long, const float*,
+            eProcessLevel) override
+        {
+            for (const uint64_t start = threadNanoseconds(); threadNanoseconds() - start < 30'000'000;) {}
+        }
+    };
+    int numOverloads = 0;
+    CMDPelionInterface::SetMDalmmessCB([&](EAlmMsgID message) { numOverloads += message == kAlmOverload; });
+    host.makePlug = [] { return new SlowPlug; };
+    insert(host.kTestPlug, kInstStream, 1);
+    play(kInstStream, 0);
+    engine.SetInputMonitoring(1);
+    EXPECT_TRUE(eventually([&] { return numOverloads == 3; }, idle));
+    CMDPelionInterface::SetMDalmmessCB(nullptr);
 }
 
 TEST_F(Jack, tellsTheLatenciesThatJackMeasures)

@@ -10,7 +10,6 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
-#include <ctime>
 #include <filesystem>
 #include <fstream>
 #include <numbers>
@@ -22,6 +21,7 @@
 #include "kxaudioengine/Sampler/MDSampler.h"
 #include "kxaudioengine/Sampler/MDSamplerPrefs.h"
 #include "kxfiles/Source/CAudioFileIO.h"
+#include "platform/base/Clock.h"
 #include "platform/base/RealTimeThread.h"
 
 namespace {
@@ -137,12 +137,7 @@ std::vector<uint8_t> makeSoundFont(const std::vector<float>& sound, int numSampl
 }
 
 // The time that this thread has had on its core, however busy the machine is.
-double coreSeconds()
-{
-    timespec time {};
-    clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
-    return double(time.tv_sec) + double(time.tv_nsec) * 1e-9;
-}
+double coreSeconds() { return double(threadNanoseconds()) * 1e-9; }
 
 // How long it takes to play `seconds`.
 template <typename Play>

@@ -72,6 +72,9 @@ public:
     // Blocks until the procedure has returned; it is not called afterwards. The ports stay connected. Never call it
     // from within the procedure.
     virtual void stop() = 0;
+
+    // True once after sound was lost because the procedure took too long. Call it on one thread.
+    virtual bool takeOverload() { return false; }
 };
 
 class AudioDevice {

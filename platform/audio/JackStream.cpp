@@ -93,6 +93,8 @@ void JackStream::stop()
     m_owner.m_jack.cycles().wait();
 }
 
+bool JackStream::takeOverload() { return m_owner.m_jack.takeOverload(); }
+
 void JackStream::updateClock(bool hasServer)
 {
     if (m_isStarted && !hasServer)

@@ -23,6 +23,7 @@ public:
 
     bool start() override;
     void stop() override;
+    bool takeOverload() override;
 
     const JackDevice& device() const { return *m_device; }
     // True if the stream has outputs and none is connected.

@@ -4,14 +4,19 @@
 #include <cstdint>
 #include <ctime>
 
-inline uint64_t nanosecondsNow()
+inline uint64_t nanosecondsOf(clockid_t clock)
 {
     timespec time {};
-    clock_gettime(CLOCK_MONOTONIC, &time);
+    clock_gettime(clock, &time);
     return uint64_t(time.tv_sec) * 1'000'000'000 + uint64_t(time.tv_nsec);
 }
 
+inline uint64_t nanosecondsNow() { return nanosecondsOf(CLOCK_MONOTONIC); }
+
 inline uint64_t microsecondsNow() { return nanosecondsNow() / 1000; }
+
+// CPU time of the calling thread: does not grow while the thread waits, or while others have its core.
+inline uint64_t threadNanoseconds() { return nanosecondsOf(CLOCK_THREAD_CPUTIME_ID); }
 
 // Total time that the machine has been suspended since boot. The monotonic clock stops during suspend.
 inline uint64_t microsecondsAsleep()

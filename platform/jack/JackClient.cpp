@@ -262,6 +262,13 @@ void JackClient::setCallbacks(_jack_client* client)
             return 0;
         },
         this);
+    m_library->set_xrun_callback(
+        client,
+        [](void* self) {
+            static_cast<JackClient*>(self)->m_lastLoss = microsecondsNow();
+            return 0;
+        },
+        this);
     m_notifier = 0;
     m_library->set_graph_order_callback(
         client,
@@ -331,9 +338,32 @@ void JackClient::runCycle(uint32_t frames)
 {
     m_reader->begin();
     m_lastCycle = microsecondsNow();
+    const uint64_t start = threadNanoseconds();
     if (!m_isClosing)
         process(frames);
+    if (takesTooLong(threadNanoseconds() - start, frames))
+        m_lastSlowCycle = microsecondsNow();
     m_reader->end();
+}
+
+// The rest of the period is for other programs and the device.
+bool JackClient::takesTooLong(uint64_t nanoseconds, uint32_t frames) const
+{
+    return nanoseconds * m_rate / 1'000'000'000 > frames * uint64_t(3) / 4;
+}
+
+bool JackClient::takeOverload()
+{
+    constexpr uint64_t sameMoment = 200'000, burst = 500'000;
+    const uint64_t slow = m_lastSlowCycle, loss = m_lastLoss;
+    if (slow == 0 || loss == 0 || std::max(slow, loss) - std::min(slow, loss) > sameMoment)
+        return false;
+    m_lastSlowCycle = m_lastLoss = 0;
+    const uint64_t now = microsecondsNow();
+    const bool isNew = now - m_lastOverload > burst;
+    if (isNew)
+        m_lastOverload = now;
+    return isNew;
 }
 
 void JackClient::process(uint32_t frames)

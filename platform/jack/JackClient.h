@@ -85,6 +85,9 @@ public:
     // Sample rate and period. Without a server: the last known values, or 0.
     uint32_t rate() const { return m_rate; }
     uint32_t period() const { return m_period; }
+    // True once after sound was lost because this program needed too much time for a cycle. Several losses within half
+    // a second count as one. False for losses that other programs or the hardware have caused.
+    bool takeOverload();
     // Changes the period for all programs on the server. Returns false if the server refuses.
     bool requestPeriod(uint32_t frames);
 
@@ -120,6 +123,7 @@ private:
     void updateConnections(JackPort& port, const std::set<std::string>& peers, const std::set<std::string>& newPeers);
     void remove(JackPort& port);
     void runCycle(uint32_t frames);
+    bool takesTooLong(uint64_t nanoseconds, uint32_t frames) const;
     void process(uint32_t frames);
 
     // The caller holds m_mutex.
@@ -144,6 +148,11 @@ private:
     Published<std::vector<JackPort*>> m_playingPorts {m_cycles};
     _jack_client* m_playingClient = nullptr;
     std::atomic<uint64_t> m_lastCycle = 0;  // its start time in microseconds
+    // When a cycle has last taken almost all of its period, and when the server has last reported a loss of sound, on
+    // separate threads.
+    std::atomic<uint64_t> m_lastSlowCycle = 0;
+    std::atomic<uint64_t> m_lastLoss = 0;
+    uint64_t m_lastOverload = 0;  // thread that calls takeOverload()
 
     // Held while callbacks of the parts run on the notification thread. Locked before m_mutex, and never by a part.
     std::mutex m_telling;

@@ -4,7 +4,6 @@
 #include <gtest/gtest.h>
 
 #include <QProcess>
-#include <ctime>
 
 #include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Controllers/Document/WsDocumentController.h"
@@ -12,6 +11,7 @@
 #include "corvina/Source/Patchlist/Models/WsConcert.h"
 #include "corvina/Source/Patchlist/Models/WsPatch.h"
 #include "corvina/Source/registerClasses.h"
+#include "platform/base/Clock.h"
 #include "platform/model/application/EngineServices.h"
 #include "platform/testing/AlertAnswer.h"
 #include "platform/testing/Benchmark.h"
@@ -29,14 +29,9 @@ struct Costs {
 
 double processorTimeOf(const auto& work)
 {
-    const auto now = [] {
-        timespec time {};
-        clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
-        return double(time.tv_sec) * 1e3 + double(time.tv_nsec) / 1e6;
-    };
-    const double start = now();
+    const uint64_t start = threadNanoseconds();
     work();
-    return now() - start;
+    return double(threadNanoseconds() - start) / 1e6;
 }
 
 struct LargerConcerts : testing::Test {

@@ -73,6 +73,8 @@ Long MDCoreAudioDriver::Idle()
 {
     Long error = 0;
     if (m_output.device && !m_parts.state.offlineBounce) {
+        if (m_outputStream && m_outputStream->takeOverload())
+            CMDPelionInterface::MDalmmess(kAlmOverload);
         error = actOnDeviceEvents();
         if (followSystem() || followDeviceList())
             return 0;

@@ -4,7 +4,6 @@
 #include <algorithm>
 #include <cstdio>
 #include <cstdlib>
-#include <ctime>
 #include <vector>
 
 #include "kxaudioengine/tests/EngineHost.h"
@@ -16,6 +15,7 @@
 #include "pelionpro/core/Time/PnTransport.h"
 #include "pelionpro/core/Tuning/PnTuning.h"
 #include "pelionpro/core/tests/Catalogue.h"
+#include "platform/base/Clock.h"
 #include "platform/midi/MidiMessage.h"
 
 using namespace pelion;
@@ -24,12 +24,7 @@ namespace {
 
 constexpr double kRate = 44100;
 
-double threadSeconds()
-{
-    timespec time {};
-    clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
-    return double(time.tv_sec) + double(time.tv_nsec) / 1e9;
-}
+double threadSeconds() { return double(threadNanoseconds()) / 1e9; }
 
 // Of a block, in microseconds: the middle one of many, which knows nothing of what else the machine does.
 double blockTime(AudioDevices& devices)

@@ -121,6 +121,37 @@ TEST(JackClient, playsACycleToItsEndWhenTheServerDies)
     client.remove(part);
 }
 
+// The server tells all its clients when one of them has cost sound.
+TEST(JackClient, isOverloadedOnlyByItsOwnWork)
+{
+    struct Work : CountingPart {
+        void play(const JackCycle& cycle) override
+        {
+            const uint64_t period = cycle.frames * uint64_t(1'000'000'000) / cycle.rate;
+            for (const uint64_t start = threadNanoseconds(); isTooMuch && threadNanoseconds() - start < 2 * period;) {}
+        }
+        std::atomic<bool> isTooMuch = false;
+    };
+    const JackServer server;
+    std::array<JackClient, 2> clients {JackClient("Corvina", server.name()), JackClient("Other", server.name())};
+    std::array<Work, 2> work;
+    for (size_t i = 0; i < work.size(); ++i)
+        clients[i].add(work[i]);
+    for (size_t i = 0; i < work.size(); ++i) {
+        work[i].isTooMuch = true;
+        int numOthers = 0;
+        const auto watchOther = [&] { numOthers += clients[1 - i].takeOverload(); };
+        for (int overload = 0; overload < 2; ++overload)
+            EXPECT_TRUE(eventually([&] { return clients[i].takeOverload(); }, watchOther));
+        EXPECT_EQ(numOthers, 0);
+        work[i].isTooMuch = false;
+        EXPECT_TRUE(eventually([&, cycles = work[i].cycles.load()] { return work[i].cycles > cycles + 40; }));
+        (void)clients[i].takeOverload();
+    }
+    for (size_t i = 0; i < work.size(); ++i)
+        clients[i].remove(work[i]);
+}
+
 TEST(JackClient, connectsPortsThatComeBack)
 {
     const JackServer server;
