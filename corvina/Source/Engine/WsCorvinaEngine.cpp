@@ -307,7 +307,7 @@ void WsCorvinaEngine::announceNewNode()
 std::shared_ptr<WsNodeEngine> WsCorvinaEngine::patchForProgramChange(int program) const
 {
     const auto hasProgram = [=](const std::shared_ptr<WsNodeEngine>& node) {
-        return node && node->hasProgramChangeNumber() && node->programChangeNumber() == program;
+        return node && node->answersProgramChange(program);
     };
     const auto chosen = chosenNode();
     const auto concert = concertNode();

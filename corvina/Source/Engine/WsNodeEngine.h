@@ -77,6 +77,10 @@ public:
     void setProgramChangeNumber(int number) { store(m_programChangeNumber, number); }
     bool hasProgramChangeNumber() const { return m_hasProgramChangeNumber; }
     void setHasProgramChangeNumber(bool hasNumber) { store(m_hasProgramChangeNumber, hasNumber); }
+    bool answersProgramChange(int program) const
+    {
+        return m_hasProgramChangeNumber && m_programChangeNumber == program;
+    }
     int patchNumber() const { return m_patchNumber; }  // as displayed; 0 for none
     void setPatchNumber(int number) { store(m_patchNumber, number); }
     // A change to another patch waits until notes and pedals are released.

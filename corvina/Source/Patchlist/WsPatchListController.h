@@ -195,6 +195,9 @@ private:
     // Creates a patch outside the concert. It has a program change number that no other patch has, or none if all are
     // taken.
     std::shared_ptr<WsPatch> newPatch(const QString& name = {}) const;
+    // Gives such a number to those patches whose number is taken, by the concert or by one before them. Call it before
+    // the nodes are added.
+    void keepProgramChangesApart(const WsNodes& newNodes) const;
     std::shared_ptr<WsPatch> insertNewPatch();
     std::shared_ptr<WsAbstractFolder> insertNewSet(qsizetype index);
     void setSelectionDisabled(bool disabled);

@@ -40,6 +40,23 @@ Dictionary mergedControlSettings(const WsNodes& nodes)
     return merged;
 }
 
+bool isTaken(int programChange, const WsNodes& patches)
+{
+    return std::ranges::any_of(
+        patches, [=](const auto& patch) { return patch->engineNode()->answersProgramChange(programChange); });
+}
+
+// The first number, from the count of the others on, that none of them has; no program change if there is none.
+void takeFreeProgramChange(const WsAbstractNode& patch, const WsNodes& others)
+{
+    auto number = int(others.size());
+    while (number < programChanges && isTaken(number, others))
+        ++number;
+    // None of this registers undo, or marks the concert as changed.
+    patch.engineNode()->setProgramChangeNumber(std::min(number, programChanges - 1));
+    patch.engineNode()->setHasProgramChangeNumber(number < programChanges);
+}
+
 }  // namespace
 
 // ---- Places --------------------------------------------------------------------------------------------------------
@@ -125,14 +142,21 @@ void WsPatchListController::selectWhenUndone(const WsNodes& nodes)
 std::shared_ptr<WsPatch> WsPatchListController::newPatch(const QString& name) const
 {
     const auto patch = WsPatch::patchWithNameAndDocument(name, m_document);
-    const auto& concert = m_document->concert();
-    int number = concert->patchCount();
-    while (number < programChanges && concert->programChangeCount(number) > 0)
-        ++number;
-    // None of this registers undo, or marks the concert as changed.
-    patch->engineNode()->setProgramChangeNumber(std::min(number, programChanges - 1));
-    patch->engineNode()->setHasProgramChangeNumber(number < programChanges);
+    takeFreeProgramChange(*patch, m_document->concert()->patches());
     return patch;
+}
+
+void WsPatchListController::keepProgramChangesApart(const WsNodes& newNodes) const
+{
+    auto others = m_document->concert()->patches();
+    for (const auto& node : newNodes) {
+        for (const auto& patch : node->patches()) {
+            const auto& twin = *patch->engineNode();
+            if (twin.hasProgramChangeNumber() && isTaken(twin.programChangeNumber(), others))
+                takeFreeProgramChange(*patch, others);
+            others.append(patch);
+        }
+    }
 }
 
 std::shared_ptr<WsPatch> WsPatchListController::insertNewPatch()

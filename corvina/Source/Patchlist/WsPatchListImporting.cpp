@@ -228,6 +228,8 @@ WsNodes WsPatchListController::decodePatchSetWithDecoder(
     Places places;
     while (places.size() < nodes.size())
         places.append({place.folder, place.index++});
+    if (!questions.replacedPatch || !ReadNodes::isOnePatch(nodes))
+        keepProgramChangesApart(nodes);
     addNodes(nodes, places, undoName);
     // Only nodes in a concert know its layout.
     if (coder.version() != 0 && coder.version() <= patchFile::lastVersionOfFormerProgram)

@@ -422,6 +422,29 @@ TEST_F(ArrangingPatches, newPatchesHaveProgramChangesOfTheirOwn)
     isAlone("for a channel strip");
 }
 
+TEST_F(ArrangingPatches, copiedAndImportedPatchesLeaveTheOthersTheirProgramChanges)
+{
+    const auto& concert = document.concert();
+    concert->reorderPatchChangeNumbers();
+    const auto before = concert->patches();
+    const auto files = exported("A") + exported("S");
+    choose("S");
+    run("duplicate");
+    EXPECT_TRUE(dropFiles(files, {node(""), 0}));
+    turn();
+    EXPECT_EQ(concert->patchCount(), 2 * 2 + 1 + before.size());
+    for (int number = 0; number < concert->patchCount(); ++number)
+        EXPECT_EQ(concert->programChangeCount(number), 1) << number;
+    for (int number = 0; number < before.size(); ++number)
+        EXPECT_TRUE(before[number]->engineNode()->answersProgramChange(number)) << number;
+
+    choose("D");
+    run("cut");
+    run("paste");
+    const auto pasted = std::dynamic_pointer_cast<WsPatch>(document.currentNode());
+    EXPECT_EQ(pasted->name() + QString::number(pasted->patchChangeNumber()), "D3") << "its number was free";
+}
+
 struct Unwritable : WsAbstractChannel {
     using WsAbstractChannel::WsAbstractChannel;
     void encodeWithCoder(Coder&) const override { throw ArchiveError("It cannot be written."); }

@@ -116,10 +116,8 @@ void WsConcert::resetCurrentPatchNumbers()
 
 int WsConcert::programChangeCount(int number)
 {
-    return int(std::ranges::count_if(patches(), [number](const auto& node) {
-        const auto& patch = static_cast<WsPatch&>(*node);
-        return patch.hasProgramChange() && patch.patchChangeNumber() == number;
-    }));
+    return int(std::ranges::count_if(
+        patches(), [number](const auto& patch) { return patch->engineNode()->answersProgramChange(number); }));
 }
 
 // ---- Channels ----
