@@ -120,8 +120,8 @@ void WsMainWindowController::setRecordingToStateFromMapping(
     DocumentError error;
     const bool isDone = isOn ? mixer.startRecordingOutErrorFromMapping(&error, mapping)
                              : mixer.stopRecordingOutErrorFromMapping(&error, mapping);
-    if (!isDone)
-        error.present();
+    if (!isDone && error)
+        mixer.showProblem(error);
 }
 
 void WsMainWindowController::tapTempo(QObject*)

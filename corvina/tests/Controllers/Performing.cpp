@@ -9,6 +9,7 @@
 #include "corvina/Source/Controllers/Window/Swipe.h"
 #include "corvina/Source/Controllers/Window/WsMeterView.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
+#include "corvina/Source/Models/WsPreferences.h"
 #include "corvina/tests/Mixer/OpenConcert.h"
 #include "pelionpro/core/Engine/PnAudio.h"
 #include "platform/base/Log.h"
@@ -104,6 +105,14 @@ TEST(Messages, leaveAPerformerTheKeyboard)
         isGone ? void(message->close()) : message->buttons().first()->click();
         ASSERT_TRUE(eventually([&] { return !controller->window()->findChild<QMessageBox*>(); }));
     }
+
+    WsPreferences::setAudioRecordingsFolder("/nowhere");
+    const AlertAnswer answer("OK");
+    controller->toggleRecording(nullptr);
+    EXPECT_TRUE(controller->window()->findChild<QMessageBox*>())
+        << "the foot that started the recording goes on playing";
+    ASSERT_TRUE(eventually([&] { return !controller->window()->findChild<QMessageBox*>(); }));
+    UserSettings::standard().remove("recordingsFolder");
 }
 
 TEST(Touchpad, stepsWithSwipesButNotWithPinches)

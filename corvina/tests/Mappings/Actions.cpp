@@ -247,22 +247,24 @@ TEST_F(Actions, thatAMusicianNeedsAtOnceComeBeforeAllOthers)
 {
     document.makeWindowControllers();
     constexpr auto button = WsController::ButtonMomentary;
-    assign(MasterTune, 20, WsController::Absolute);
+    assign(ResetCompare, 20, WsController::ButtonAlternate);
     assign(MasterMute, 21, WsController::ButtonAlternate);
     assign(Play, 22, button);
+    assign(MasterTune, 23, WsController::Absolute);
     configuration.setGlobalTuning(0);
-    turn(20, 127);
-    turn(21, 127);
-    turn(22, 127);
+    for (const int controller : {20, 21, 22, 23})
+        turn(controller, 127);
     engine->mainThreadDeliverUrgentActions(&document);
     EXPECT_TRUE(configuration.isMasterMuted());
     EXPECT_TRUE(document.sequencerIsPlaying());
-    EXPECT_EQ(configuration.globalTuning(), 0);
+    EXPECT_EQ(configuration.globalTuning(), 100);
+    EXPECT_FALSE(configuration.resetCompareActive());
     configuration.setIsMasterMutedFromMapping(false, nullptr);
     deliver();
-    EXPECT_EQ(configuration.globalTuning(), 100);
+    EXPECT_TRUE(configuration.resetCompareActive());
     EXPECT_FALSE(configuration.isMasterMuted()) << "each is done once";
     document.sequencerStop();
+    configuration.setGlobalTuning(0);
 }
 
 TEST_F(Actions, tapATempoOrSetItWithAFader)

@@ -80,6 +80,13 @@ struct StageActions : testing::Test, StageOnScreen {
         program.keyboard.play({0xB0, controller, 127});
         program.keyboard.play({0xB0, controller, 0});
     }
+    bool isRecording(bool isSo)
+    {
+        return program.showsThat([=](const auto& windows) {
+            const auto button = windows.find("Record");
+            return button && button->isChecked == isSo;
+        });
+    }
 
     RunningProgram program;
 };
@@ -115,12 +122,6 @@ TEST_F(StageActions, tapTheTempoAndStartTheTransport)
 
 TEST_F(StageActions, workTheClickTheMuteARecordingAndAPanic)
 {
-    const auto isRecording = [&](bool isSo) {
-        return program.showsThat([=](const auto& windows) {
-            const auto button = windows.find("Record");
-            return button && button->isChecked == isSo;
-        });
-    };
     press(metronomeController);
     EXPECT_TRUE(program.sounds());
     EXPECT_TRUE(shows(playPlace, "Playing"));
@@ -144,7 +145,7 @@ TEST_F(StageActions, workTheClickTheMuteARecordingAndAPanic)
     EXPECT_TRUE(eventually([&] { return redPixels() > ofAFullMeter; }));
 }
 
-TEST_F(StageActions, silenceTheMusicWhileTheMouseHoldsAControl)
+TEST_F(StageActions, silenceTheMusicAndRecordItWhileTheMouseHoldsAControl)
 {
     press(metronomeController);
     EXPECT_TRUE(program.sounds());
@@ -152,6 +153,8 @@ TEST_F(StageActions, silenceTheMusicWhileTheMouseHoldsAControl)
     press(muteController);
     const auto hasNoClick = [&] { return program.sound.record(1).peak() < silence; };
     EXPECT_TRUE(eventually(hasNoClick));
+    press(recordController);
+    EXPECT_TRUE(isRecording(true));
     program.mouseUp();
     press(muteController);
     EXPECT_TRUE(program.sounds());

@@ -4,6 +4,7 @@
 
 #include "corvina/Source/Controllers/Document/WsDocumentController.h"
 #include "corvina/Source/Controllers/Scripts/KorvanScript.h"
+#include "corvina/Source/Controllers/Window/StageMessage.h"
 #include "corvina/Source/Controllers/WsLoadInfo.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "corvina/Source/Engine/WsCorvinaController.h"
@@ -45,6 +46,9 @@ WsDocument::WsDocument()
     m_layoutProxyNode = make<WsLayoutProxy>(this);
     setMixerModel(make<WsMixerModel>());
     m_mixerModelController = std::make_unique<WsMixerModelController>(*this);
+    m_mixerModelController->showProblem = [](const DocumentError& problem) {
+        showStageMessage(Alert(Alert::Critical, problem.message, problem.suggestion), [](auto) {});
+    };
     setConcert(make<WsConcert>(this));
     m_controllerEventManager = make<WsControllerEventManager>(*this);
     observeNotifications();

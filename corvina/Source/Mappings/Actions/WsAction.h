@@ -44,10 +44,10 @@ constexpr bool isSwitch(WsAction action)
 }
 
 // Actions that a musician needs at once, even while a menu is open or the mouse holds something. None of them runs a
-// script or opens a window.
+// script or opens a window, unless a recording fails.
 constexpr bool isUrgent(WsAction action)
 {
     using enum WsAction;
     return action == Panic || action == MasterMute || action == PlayStop || action == Play || action == Stop
-        || action == Continue || action == Metronome;
+        || action == Continue || action == Metronome || action == Tuner || action == MasterTune || action == Record;
 }

@@ -7,6 +7,7 @@
 #include "corvina/Source/Mixer/Models/DfPlugIn.h"
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
 #include "corvina/Source/Models/ConcertDocument.h"
+#include "corvina/Source/Models/DocumentError.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
 #include "pelionpro/core/Strips/PnEvent.h"
 #include "pelionpro/core/Time/PnTransport.h"
@@ -39,7 +40,8 @@ QList<Source> sourcesOf(const WsAbstractChannel& channel)
 
 } // namespace
 
-WsMixerModelController::WsMixerModelController(ConcertDocument& document) : m_document(&document)
+WsMixerModelController::WsMixerModelController(ConcertDocument& document)
+    : showProblem(&DocumentError::present), m_document(&document)
 {
     m_currentNodeObservation =
         NotificationCenter::defaultCenter().addObserver(WsCorvinaEngine::currentNodeChangedNotification,

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <QPointer>
+#include <functional>
 #include <memory>
 #include <optional>
 #include <vector>
@@ -35,11 +36,13 @@ public:
     // Records the pair of outputs in the preference "recordingOutputIndex" into a new file in the user's folder for
     // recordings. On failure, returns false with an error to present. `mapping` is the screen control that has
     // requested it, or null. If a recording ends by itself, for example because the disk is full, "recording" changes
-    // and the user gets a message.
+    // and showProblem() is called.
     bool isRecording() const { return m_isRecording; }
     bool startRecordingOutErrorFromMapping(DocumentError* error, const std::shared_ptr<WsParameterMapping>& mapping);
     // On an error, the file contains what could be written.
     bool stopRecordingOutErrorFromMapping(DocumentError* error, const std::shared_ptr<WsParameterMapping>& mapping);
+    // Shows an error of a recording. By default in an alert, which takes the keyboard.
+    std::function<void(const DocumentError&)> showProblem;
 
 private:
     void updateMetronome() const;

@@ -116,7 +116,8 @@ bool WsMixerModelController::startRecordingOutErrorFromMapping(
         // with a new file.
         if (reason == PnRecordError::None)
             startRecordingOutErrorFromMapping(&error, nullptr);
-        error.present();
+        if (error)
+            showProblem(error);
     };
     const auto concert = QFileInfo(m_document->displayName()).completeBaseName();
     const auto result = PnRecordStart(newFile(folder, concert).toStdString(),
