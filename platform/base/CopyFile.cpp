@@ -9,6 +9,7 @@
 #include <cerrno>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 #include "platform/base/Descriptor.h"
@@ -21,6 +22,7 @@ namespace {
 constexpr size_t block = 1 << 17;
 constexpr size_t blockWithinSystem = 1 << 22;
 constexpr int progressStep = 5;
+constexpr int64_t largeFile = 1 << 24;
 
 // Copies the next piece of a file, of at most `most` bytes: returns how many bytes that were, 0 at its end, or -1 with
 // `errno` set. The system copies by itself where it can.
@@ -97,7 +99,7 @@ std::error_code copySpecialItem(const fs::path& from, const fs::path& to, const 
 
 class ItemCopy {
 public:
-    ItemCopy(ItemCopying how, fs::path* failed) : m_how(how), m_failed(failed) {}
+    ItemCopy(ItemCopying how, fs::path* failed) : m_how(std::move(how)), m_failed(failed) {}
 
     std::error_code copy(const fs::path& from, const fs::path& to)
     {
@@ -109,7 +111,9 @@ public:
         if (m_how.sharesContents && ::linkat(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), 0) == 0)
             return {};
         if (S_ISREG(item.st_mode)) {
-            const auto error = copyFile(from, to);
+            const auto report = [&](int percent) { m_how.progress(from, percent); };
+            const bool isReported = m_how.progress && item.st_size >= largeFile;
+            const auto error = copyFile(from, to, isReported ? report : std::function<void(int)>());
             if (!error && m_how.unlocks)
                 ::chmod(to.c_str(), (item.st_mode | S_IRUSR | S_IWUSR) & 07777);
             return fail(from, error);
@@ -197,7 +201,7 @@ std::error_code copyItem(const fs::path& from, const fs::path& to, ItemCopying h
     std::error_code ignored;
     if (fs::exists(fs::symlink_status(to, ignored)))
         return std::make_error_code(std::errc::file_exists);
-    const auto error = ItemCopy(how, failed).copy(from, to);
+    const auto error = ItemCopy(std::move(how), failed).copy(from, to);
     if (error)
         removeItem(to);
     return error;

@@ -19,6 +19,8 @@ struct ItemCopying {
     bool sharesContents = false;
     bool leavesOutLinks = false;  // skip links and pipes if the target disk does not support them, as USB sticks
     bool unlocks = false;         // let the owner change the copy, even if the original is read-only
+    // Receives the percentages of copyFile() for each file that is so large that the user may have to wait.
+    std::function<void(const std::filesystem::path& file, int percent)> progress = nullptr;
 };
 
 // Copies a file, or a folder recursively, to a path that must not exist yet. Symbolic links are copied as links, never

@@ -29,11 +29,12 @@ QString textForFileStatus(int status)
     }
 }
 
-std::optional<QString> writePackage(const QString& path, const std::function<std::shared_ptr<FileWrapper>()>& make)
+std::optional<QString> writePackage(const QString& path, const std::function<std::shared_ptr<FileWrapper>()>& make,
+    const std::function<void(const QString&, int)>& progress)
 {
     try {
         QString failed;
-        if (const auto problem = make()->write(path, &failed)) {
+        if (const auto problem = make()->write(path, &failed, progress)) {
             const auto reason = QString::fromStdString(problem.message());
             return failed.isEmpty()
                 ? reason

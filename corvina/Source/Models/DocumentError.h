@@ -21,5 +21,7 @@ struct DocumentError {
 // The text for a FileStatus: why an operation on files failed.
 QString textForFileStatus(int status);
 
-// Writes the package that `make` returns. Returns the reason for a failure, or nullopt on success.
-std::optional<QString> writePackage(const QString& path, const std::function<std::shared_ptr<FileWrapper>()>& make);
+// Writes the package that `make` returns. Returns the reason for a failure, or nullopt on success. `progress` is that
+// of FileWrapper::write().
+std::optional<QString> writePackage(const QString& path, const std::function<std::shared_ptr<FileWrapper>()>& make,
+    const std::function<void(const QString& file, int percent)>& progress = {});

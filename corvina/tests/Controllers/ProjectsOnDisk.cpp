@@ -202,7 +202,14 @@ TEST_F(ProjectsOnDisk, keepWhatConcertsElsewherePlayWhenTheyAreCleanedUp)
     EXPECT_TRUE(concert->cleanUpProject());
     EXPECT_EQ(numCopies(pathOf("Show")), numCopiesBefore);
 
-    ASSERT_TRUE(QDir(pathOf("Loose.concert")).removeRecursively());
+    // Without its place among the recent ones, in a folder of the project whose name is not UTF-8.
+    const std::filesystem::path gigs = folder.path() / "gigs", inner = gigs / "Show/M\xfcnchen";
+    std::filesystem::create_directory(inner);
+    std::filesystem::rename(gigs / "Loose.concert", inner / "Loose.concert");
+    EXPECT_TRUE(concert->cleanUpProject());
+    EXPECT_EQ(numCopies(pathOf("Show")), numCopiesBefore);
+
+    std::filesystem::remove_all(inner);
     EXPECT_TRUE(concert->cleanUpProject());
     EXPECT_EQ(numCopies(pathOf("Show")), 0);
 }

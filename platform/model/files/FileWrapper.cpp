@@ -166,10 +166,10 @@ private:
     qint64 m_room = std::max(largestUsual, qint64(availableMemory() / 2));  // for all files together
 };
 
-std::shared_ptr<FileWrapper> FileWrapper::read(const QString& path, std::error_code& error, const Choice& isWanted)
+std::shared_ptr<FileWrapper> FileWrapper::read(const fs::path& path, std::error_code& error, const Choice& isWanted)
 {
     error.clear();
-    const auto place = fs::absolute(path.toStdString(), error);
+    const auto place = fs::absolute(path, error);
     if (error)
         return nullptr;
     if (!fs::exists(place, error))
@@ -197,16 +197,25 @@ std::optional<mode_t> permissionsOf(const fs::path& path, bool isFolder)
 class FileWrapper::Writing {
 public:
     // `place` is what the new tree will replace. `unlocks`: its owner may change it, whatever the former one allows.
-    Writing(const fs::path& place, bool unlocks) : m_place(place), m_unlocks(unlocks) {}
+    Writing(const fs::path& place, bool unlocks, const Progress& progress) : m_place(place), m_unlocks(unlocks)
+    {
+        m_copying.leavesOutLinks = true;
+        if (progress) {
+            m_copying.progress = [progress](const fs::path& file, int percent) {
+                progress(QString::fromStdString(file.filename()), percent);
+            };
+        }
+    }
 
     // The new item gets the permissions of `former`. If there is none, those may read and write it who may do so with
     // its folder; `folderMode` has that folder's permissions unless they are the system's default.
     std::error_code write(const FileWrapper& tree, const fs::path& path, const fs::path& former,
         std::optional<mode_t> folderMode = std::nullopt)
     {
-        if (!tree.m_source.empty())
-            return copyItem(tree.m_source, path,
-                {.sharesContents = isReplaced(tree.m_source), .leavesOutLinks = true}, &m_failed);
+        if (!tree.m_source.empty()) {
+            m_copying.sharesContents = isReplaced(tree.m_source);
+            return copyItem(tree.m_source, path, m_copying, &m_failed);
+        }
         auto mode = permissionsOf(former, tree.isDirectory());
         if (!mode && folderMode)
             mode = tree.isDirectory() ? *folderMode : *folderMode & filePermissions;
@@ -245,6 +254,7 @@ private:
 
     const fs::path m_place;
     const bool m_unlocks;
+    ItemCopying m_copying;
     fs::path m_failed;
 };
 
@@ -255,13 +265,13 @@ fs::path FileWrapper::nameOnDisk(const QString& name) const
     return QString::fromStdString(source).toStdString() == source ? fs::path(name.toStdString()) : source;
 }
 
-std::error_code FileWrapper::write(const QString& path, QString* failed) const
+std::error_code FileWrapper::write(const QString& path, QString* failed, const Progress& progress) const
 {
     std::error_code unknown;
     const auto place = fs::canonical(path.toStdString(), unknown);
     const bool isCopy = !m_permissionsFrom.empty();
     const auto& former = isCopy ? m_permissionsFrom : place;
-    Writing writing(place, isCopy);
+    Writing writing(place, isCopy, progress);
     const auto error =
         replaceFolder(path.toStdString(), [&](const fs::path& fresh) { return writing.write(*this, fresh, former); });
     if (failed)

@@ -47,7 +47,12 @@ public:
     using Choice = std::function<bool(const QString& path)>;
     // Reads a file, or a folder recursively, skipping symbolic links, pipes and devices. Returns null and sets `error`
     // on failure. Safe for untrusted folders: fails before reading if the contents would not fit into memory.
-    static std::shared_ptr<FileWrapper> read(const QString& path, std::error_code& error, const Choice& isWanted = {});
+    static std::shared_ptr<FileWrapper> read(
+        const std::filesystem::path& path, std::error_code& error, const Choice& isWanted = {});
+    static std::shared_ptr<FileWrapper> read(const QString& path, std::error_code& error, const Choice& isWanted = {})
+    {
+        return read(std::filesystem::path(path.toStdString()), error, isWanted);
+    }
 
     // write() keeps the permissions of the package that it replaces. For a copy, name the original: its permissions are
     // used instead, but the owner may always write.
@@ -55,9 +60,12 @@ public:
 
     // Writes the tree to a temporary place beside `path`, flushes it to disk, then replaces what is at `path`,
     // including all files in an old folder. On failure nothing has changed; `failed` is the path that could not be
-    // copied, if that was the reason. If the program is killed meanwhile, the complete old or new tree remains; the
-    // next read or write there removes leftovers.
-    [[nodiscard]] std::error_code write(const QString& path, QString* failed = nullptr) const;
+    // copied, if that was the reason. `progress` receives the names of large files from disk, and percentages. If the
+    // program is killed meanwhile, the complete old or new tree remains; the next read or write there removes
+    // leftovers.
+    using Progress = std::function<void(const QString& file, int percent)>;
+    [[nodiscard]] std::error_code write(
+        const QString& path, QString* failed = nullptr, const Progress& progress = {}) const;
 
 private:
     class Reading;

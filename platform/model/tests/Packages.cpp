@@ -256,6 +256,7 @@ TEST(Packages, takeAlongWhatStaysOnTheDiskAsItIs)
     const auto video = folder.write("Live.concert/Videos/intro.mov", "film");
     fs::resize_file(video, int64_t(1) << 42);
     fs::permissions(video, fs::perms::owner_read);
+    folder.write("Live.concert/Videos/song.wav", std::string(size_t(1) << 24, 'x'));
     fs::create_symlink("../secret", package / "Videos" / "link");
     ASSERT_EQ(mkfifo((package / "Videos" / "pipe").c_str(), 0600), 0);
     fs::permissions(package / "Videos", fs::perms::owner_read | fs::perms::owner_exec);
@@ -266,7 +267,12 @@ TEST(Packages, takeAlongWhatStaysOnTheDiskAsItIs)
     const auto former = itemAt(video).st_ino;
     for (const auto* name : {"Live.concert", "Copy.concert"}) {
         const auto path = folder.path() / name;
-        ASSERT_FALSE(next.write(QString::fromStdString(path)));
+        QStringList copied;
+        ASSERT_FALSE(next.write(QString::fromStdString(path), nullptr,
+            [&](const QString& file, int percent) { copied.append(QString("%1 %2 %").arg(file).arg(percent)); }));
+        EXPECT_EQ(copied.isEmpty(), path == package);
+        EXPECT_EQ(copied.value(copied.size() - 1), path == package ? "" : "song.wav 100 %")
+            << "the user may have to wait";
         EXPECT_EQ(itemAt(path / "Videos").st_mode & 07777, 0500U);
         const auto copy = itemAt(path / "Videos/intro.mov");
         EXPECT_EQ(copy.st_ino == former, path == package) << "two concerts that stay do not share a file";

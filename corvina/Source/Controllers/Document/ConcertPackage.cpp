@@ -119,7 +119,7 @@ std::shared_ptr<FileWrapper> concertPackage::read(const QString& path, std::erro
     });
 }
 
-std::optional<QByteArray> concertPackage::pelionDataOfConcert(const QString& path)
+std::optional<QByteArray> concertPackage::pelionDataOfConcert(const std::filesystem::path& path)
 {
     const QStringList names {"pelionData", "pelionDataZ", "documentData", "documentDataZ"};
     std::error_code error;

@@ -18,6 +18,7 @@
 
 #include <QByteArray>
 #include <QString>
+#include <filesystem>
 #include <memory>
 #include <optional>
 #include <system_error>
@@ -42,7 +43,7 @@ FileFate fateOfVersion(int version);
 // The engine framework's project; empty if the package has none.
 std::optional<QByteArray> pelionData(const FileWrapper& package);
 // The same for a concert on disk. Reads nothing else of it.
-std::optional<QByteArray> pelionDataOfConcert(const QString& path);
+std::optional<QByteArray> pelionDataOfConcert(const std::filesystem::path& path);
 
 // Reads the files that the program has written. The user's own files in the concert are not read, as they may be huge.
 std::shared_ptr<FileWrapper> read(const QString& path, std::error_code& error);

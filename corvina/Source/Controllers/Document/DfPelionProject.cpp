@@ -1,14 +1,15 @@
 // The project's folder on disk: copies files into it, renames, consolidates and cleans it up.
-#include <QDirIterator>
+#include <QScopeGuard>
 #include <QStandardPaths>
 #include <algorithm>
+#include <filesystem>
 
 #include "corvina/Source/Controllers/Document/ConcertPackage.h"
+#include "corvina/Source/Controllers/Document/CopyingProgress.h"
 #include "corvina/Source/Controllers/Document/RecentConcerts.h"
 #include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Controllers/Document/WsDocumentController.h"
 #include "corvina/Source/Models/WsPreferences.h"
-#include "frameworks/KxCore/ui/ProgressBarManager.h"
 #include "kxfiles/Source/CFileUtilDesktop.h"
 #include "kxfiles/Source/FileStatus.h"
 #include "pelionpro/core/Files/PnProjectFiles.h"
@@ -16,42 +17,9 @@
 #include "pelionpro/core/Project/PnDocument.h"
 #include "platform/base/MovedFiles.h"
 
+namespace fs = std::filesystem;
+
 namespace {
-
-// Shows a progress bar if copying takes longer than a moment.
-class CopyingProgress {
-    Q_DECLARE_TR_FUNCTIONS(WsDocument)
-
-public:
-    explicit CopyingProgress(PNDOCUMENT project) : m_project(project)
-    {
-        PnApplicationRegisterProgressCallback(project, [this](const PnProgress& progress) { show(progress); });
-    }
-    ~CopyingProgress()
-    {
-        PnApplicationRegisterProgressCallback(m_project, nullptr);
-        ProgressBarManager::sharedManager().removeProgressBar(m_bar);
-    }
-    CopyingProgress(const CopyingProgress&) = delete;
-    CopyingProgress& operator=(const CopyingProgress&) = delete;
-
-private:
-    void show(const PnProgress& progress)
-    {
-        auto& bars = ProgressBarManager::sharedManager();
-        if (m_bar == 0) {
-            m_bar = bars.createProgressBar();
-            bars.setMaxValueForProgressBar(100, m_bar);
-            bars.setLabelForProgressBarUpdateWindow(tr("Copying Files into the Project..."), m_bar, false);
-        }
-        bars.setProgressInfoForProgressBarUpdateWindow(
-            QString::fromStdString(PnApplication_GetProgressText(progress)), m_bar, false);
-        bars.setProgressForProgressBarUpdateWindow(PnApplication_GetProgressValue(progress), m_bar, true);
-    }
-
-    const PNDOCUMENT m_project;
-    uint32_t m_bar = 0;
-};
 
 // General folders of the user, such as the home folder: these are never a project's own.
 bool isStandardFolder(const QString& folder)
@@ -65,15 +33,17 @@ bool isStandardFolder(const QString& folder)
         || is(Paths::DownloadLocation);
 }
 
-// The concerts in a folder and its subfolders.
-QStringList concertsIn(const QString& folder)
+// The concerts in a folder and its subfolders, whose names need not be UTF-8.
+std::vector<fs::path> concertsIn(const fs::path& folder, std::error_code& error)
 {
-    QStringList concerts;
-    for (const auto& entry : QDir(folder).entryInfoList(QDir::Dirs | QDir::NoDotAndDotDot | QDir::NoSymLinks)) {
-        if (entry.suffix().compare("concert", Qt::CaseInsensitive) == 0)
-            concerts += entry.filePath();
-        else
-            concerts += concertsIn(entry.filePath());
+    std::vector<fs::path> concerts;
+    for (fs::recursive_directory_iterator item(folder, error); !error && item != end(item); item.increment(error)) {
+        const auto name = QString::fromStdString(item->path().filename());
+        const bool isConcert = name.endsWith(".concert", Qt::CaseInsensitive);
+        if (name.startsWith('.') || isConcert)
+            item.disable_recursion_pending();
+        if (!name.startsWith('.') && isConcert)
+            concerts.push_back(item->path());
     }
     return concerts;
 }
@@ -82,7 +52,12 @@ QStringList concertsIn(const QString& folder)
 
 int32_t WsDocument::copyProjectFiles(const QString& path, int saveKind, PnSaveToken& token)
 {
-    const CopyingProgress progress(m_pelionDocument);
+    CopyingProgress bar(tr("Copying Files into the Project..."));
+    const auto ends = qScopeGuard([&] { PnApplicationRegisterProgressCallback(m_pelionDocument, nullptr); });
+    PnApplicationRegisterProgressCallback(m_pelionDocument, [&](const PnProgress& progress) {
+        bar.show(
+            QString::fromStdString(PnApplication_GetProgressText(progress)), PnApplication_GetProgressValue(progress));
+    });
     return PnDocumentPrepareSave(m_pelionDocument, PnSaveKind(saveKind), path.toStdString(), token);
 }
 
@@ -176,18 +151,19 @@ bool WsDocument::cleanUpProject(DocumentError* error)
     if (!pelionDocument() || filePath().isEmpty() || !isProject() || m_isLive)
         return false;
     std::vector<PnStoredProject> others;
-    const auto add = [&](const QString& package, const QString& path) {
+    const auto add = [&](const fs::path& package, const fs::path& path) {
         const auto data = concertPackage::pelionDataOfConcert(package).value_or(QByteArray());
-        others.push_back({{data.begin(), data.end()}, path.toStdString()});
+        others.push_back({{data.begin(), data.end()}, path});
     };
-    for (const auto& concert : concertsIn(projectFolder()))
+    std::error_code problem;
+    for (const auto& concert : concertsIn(projectFolder().toStdString(), problem))
         add(concert, concert);
     for (const auto& [copy, concert] : autosavedConcerts())
-        add(copy, concert);
+        add(copy.toStdString(), concert.toStdString());
     // Concerts that use the files can be anywhere. If one is overlooked, its files can be restored from the trash.
     for (const auto& concert : recentConcerts())
-        add(concert, concert);
-    const int32_t status = PnDocumentCleanUpProject(pelionDocument(), others);
+        add(concert.toStdString(), concert.toStdString());
+    const int32_t status = problem ? 0 : PnDocumentCleanUpProject(pelionDocument(), others);
     if (status > 0)
         return true;
     if (error) {

@@ -10,6 +10,7 @@
 #include <optional>
 
 #include "corvina/Source/Controllers/Document/ConcertPackage.h"
+#include "corvina/Source/Controllers/Document/CopyingProgress.h"
 #include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Controllers/Document/WsDocumentController.h"
 #include "corvina/Source/Controllers/Exchange/WsSaveAsOptionsController.h"
@@ -115,13 +116,15 @@ std::shared_ptr<FileWrapper> WsDocument::fileWrapperForConcert() const
 std::optional<UserFiles> WsDocument::write(const QString& path, DocumentError* error) const
 {
     UserFiles written;
-    const auto problem = writePackage(path, [&] {
+    const auto makePackage = [&] {
         const auto package = fileWrapperForConcert();
         written = m_userFiles.addTo(*package, m_concert, filePath());
         if (path != filePath())
             package->copyPermissionsOf(filePath().toStdString());
         return package;
-    });
+    };
+    CopyingProgress bar(tr("Copying Files into the Concert..."));
+    const auto problem = writePackage(path, makePackage, std::bind_front(&CopyingProgress::show, &bar));
     if (!problem)
         return written;
     if (error)
