@@ -11,6 +11,7 @@
 #include "corvina/Source/Controllers/Document/ConcertPackage.h"
 #include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Controllers/Document/WsDocumentController.h"
+#include "corvina/Source/Controllers/Scripts/KorvanScript.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
 #include "corvina/Source/Patchlist/Models/WsConcert.h"
@@ -21,6 +22,7 @@
 #include "corvina/Source/Workspace/Standard/Workspace/WsWorkspaceManager.h"
 #include "corvina/Source/registerClasses.h"
 #include "corvina/tests/Controllers/ChooseTemplate.h"
+#include "pelionpro/core/Files/PnProjectFiles.h"
 #include "platform/base/Log.h"
 #include "platform/model/application/UserSettings.h"
 #include "platform/model/files/FileWrapper.h"
@@ -248,6 +250,33 @@ TEST_F(Concerts, canHoldFilesOfTheUserOfAnySizeAndName)
         for (const auto* place : folders)
             EXPECT_EQ(fs::file_size(saved / place / "gr\xfc\xdf.mov"), size) << place;
     }
+}
+
+TEST_F(Concerts, keepTheUsersConsentToTheirScriptsWhenTheyMove)
+{
+    const auto script = path + "/Corvina Callbacks/close.scpt";
+    savedConcert().close();
+    write(script, "function action() error('has run') end");
+    auto* concert = [&] {
+        const AlertAnswer answer("Run");
+        return open();
+    }();
+    const auto hasRun = [&] {
+        const AlertAnswer answer("Stop");
+        runEventScript("close.scpt", *concert);
+        return answer.messages() == QStringList("KorvanScript error");
+    };
+    ASSERT_TRUE(hasRun());
+    ASSERT_TRUE(concert->saveToURLForSaveOperation(path.chopped(13) + "/Tour.concert", SaveOperation::SaveAs));
+    EXPECT_TRUE(hasRun()) << "saved elsewhere";
+    ASSERT_TRUE(concert->renameProjectMode("Gig", kPnRenameConcert));
+    EXPECT_TRUE(hasRun()) << "renamed";
+    ASSERT_TRUE(concert->consolidateProjectWithOVTModeHalvernModeDrumwellModeDeleteUnusedFolders(
+        kPnLeaveFiles, kPnLeaveFiles, kPnLeaveFiles, kPnLeaveFiles, false));
+    EXPECT_TRUE(hasRun()) << "consolidated";
+
+    write(concert->filePath() + "/Corvina Callbacks/close.scpt", "function action() error('foreign') end");
+    EXPECT_FALSE(hasRun());
 }
 
 // Who sends it back must not send what its links lead to.

@@ -81,7 +81,7 @@ void WsDocument::concertsDidMove()
         const auto path = QString::fromStdString(PnDocumentGetPath(document->pelionDocument()));
         if (path.isEmpty() || document->filePath().isEmpty() || path == document->filePath())
             continue;
-        document->setFilePath(path);
+        document->moveTo(path);
         document->m_autosavedConcert.concertDidMove(path);
     }
     if (!QFileInfo::exists(WsPreferences::currentOpenPanelDirectoryForType("concert")))

@@ -298,6 +298,7 @@ private:
     std::optional<UserFiles> write(const QString& path, DocumentError* error) const;
     int32_t copyProjectFiles(const QString& path, int saveKind, PnSaveToken& token);
     void rememberProjectFlags() const;
+    void moveTo(const QString& path);  // after it was saved or renamed there
     void rememberDisk();
     bool isDiskMissing() const;
     bool save();

@@ -14,6 +14,7 @@
 #include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Controllers/Document/WsDocumentController.h"
 #include "corvina/Source/Controllers/Exchange/WsSaveAsOptionsController.h"
+#include "corvina/Source/Controllers/Scripts/KorvanScript.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Mappings/SavedValues.h"
@@ -134,6 +135,12 @@ std::optional<UserFiles> WsDocument::write(const QString& path, DocumentError* e
 
 // ---- Saving ----
 
+void WsDocument::moveTo(const QString& path)
+{
+    korvanScript::concertDidMove(filePath(), path);
+    setFilePath(path);
+}
+
 void WsDocument::rememberDisk() { m_disk = diskOf(filePath()); }
 
 // If a disk is not mounted, its mount point may be an empty folder. Saving there would succeed, but lose the user's own
@@ -172,7 +179,7 @@ bool WsDocument::saveToURLForSaveOperation(const QString& path, SaveOperation op
 
     m_userFiles = *written;
     if (path != filePath())
-        setFilePath(path);
+        moveTo(path);
     rememberDisk();
     updateChangeCount(ChangeKind::Cleared);
     m_isHalfDirty = false;

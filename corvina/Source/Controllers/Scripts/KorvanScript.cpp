@@ -2,7 +2,6 @@
 
 #include <QCryptographicHash>
 #include <QFileInfo>
-#include <QSet>
 #include <algorithm>
 
 #include "corvina/Source/Controllers/Document/WsDocument.h"
@@ -24,6 +23,8 @@ namespace {
 constexpr const char* callbackFolder = "Corvina Callbacks";
 constexpr const char* allowedScriptsKey = "allowedScripts";
 constexpr qsizetype mostAllowedScripts = 500;
+
+QStringList g_refusedScripts;  // until the program ends
 
 QString tr(const char* text) { return QCoreApplication::translate("KorvanScript", text); }
 
@@ -54,16 +55,26 @@ QString pathOfEventScript(const QString& fileName, const WsDocument& document)
         : WsPreferences::getSupportFileInFolderWithDocument(fileName, callbackFolder, false);
 }
 
+QString hashOf(const QByteArray& data)
+{
+    return QString::fromLatin1(QCryptographicHash::hash(data, QCryptographicHash::Sha256).toHex());
+}
+
+// With this begin the fingerprints of all scripts of the concert at that path.
+QString fingerprintOfConcert(const QString& path) { return hashOf(path.toUtf8()) + ' '; }
+
 // Identifies the concert and the script's content; empty if the script cannot be read.
 QString fingerprint(const QString& path, const WsDocument* document)
 {
     const auto text = contentsOfFile(path, qint64(ScriptInterpreter::Limits().memory));
-    if (!text)
-        return {};
-    QCryptographicHash hash(QCryptographicHash::Sha256);
-    hash.addData((document ? document->filePath() : QString()).toUtf8() + '\0');
-    hash.addData(*text);
-    return QString::fromLatin1(hash.result().toHex());
+    return text ? fingerprintOfConcert(document ? document->filePath() : QString()) + hashOf(*text) : QString();
+}
+
+QStringList allowedScripts() { return UserSettings::standard().value(allowedScriptsKey).toStringList(); }
+
+void setAllowedScripts(const QStringList& prints)
+{
+    UserSettings::standard().setValue(prints.last(std::min(prints.size(), mostAllowedScripts)), allowedScriptsKey);
 }
 
 bool isAllowedAlready(const QString& path, const WsDocument* document)
@@ -72,7 +83,7 @@ bool isAllowedAlready(const QString& path, const WsDocument* document)
         return true;
     const auto print = fingerprint(path, document);
     // If the script cannot be read, running it reports the error.
-    return print.isEmpty() || UserSettings::standard().value(allowedScriptsKey).toStringList().contains(print);
+    return print.isEmpty() || allowedScripts().contains(print);
 }
 
 }  // namespace
@@ -97,15 +108,12 @@ korvanScript::Result korvanScript::run(const QString& path)
 
 bool korvanScript::isAllowed(const QString& path, const WsDocument* document)
 {
-    static QSet<QString> refused;
     if (isAllowedAlready(path, document))
         return true;
     const auto print = fingerprint(path, document);
-    auto& settings = UserSettings::standard();
-    auto allowed = settings.value(allowedScriptsKey).toStringList();
-    if (refused.contains(print))
+    if (g_refusedScripts.contains(print))
         return false;
-    refused.insert(print);  // also applies while the question is visible
+    g_refusedScripts.append(print);  // also applies while the question is visible
     const auto concert = document ? document->displayName() : QString();
     Alert question(Alert::Warning,
         tr("The concert \"%1\" wants to run the script \"%2\".").arg(concert, QFileInfo(path).fileName()),
@@ -113,10 +121,23 @@ bool korvanScript::isAllowed(const QString& path, const WsDocument* document)
     question.setButtons(tr("Don't Run"), {}, tr("Run"));  // Escape selects "Don't Run"
     if (question.runModal() != Alert::Other)
         return false;
-    refused.remove(print);
-    allowed.append(print);
-    settings.setValue(allowed.last(std::min(allowed.size(), mostAllowedScripts)), allowedScriptsKey);
+    g_refusedScripts.removeOne(print);
+    setAllowedScripts(allowedScripts() << print);
     return true;
+}
+
+void korvanScript::concertDidMove(const QString& from, const QString& to)
+{
+    const auto former = fingerprintOfConcert(from), present = fingerprintOfConcert(to);
+    const auto withPresent = [&](QStringList prints) {
+        for (const auto& print : QStringList(prints).filter(former))
+            prints.append(present + print.sliced(former.size()));
+        prints.removeDuplicates();
+        return prints;
+    };
+    g_refusedScripts = withPresent(g_refusedScripts);
+    if (const auto allowed = allowedScripts(), all = withPresent(allowed); all != allowed)
+        setAllowedScripts(all);
 }
 
 void korvanScript::askForEventScripts(const WsDocument& document)

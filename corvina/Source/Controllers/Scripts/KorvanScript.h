@@ -31,6 +31,8 @@ Result run(const QString& path);
 // Whether the script may run. Scripts inside a concert need the user's consent, which is asked for once per concert and
 // content. "Yes" is stored permanently, "No" until the program ends.
 bool isAllowed(const QString& path, const WsDocument* document);
+// Call when the concert was saved elsewhere or renamed: the same scripts need no new consent there.
+void concertDidMove(const QString& from, const QString& to);
 
 // Asks for consent to all event scripts of the concert. Call this when the concert has opened, so that no question
 // appears during a performance or at the end of the session.
