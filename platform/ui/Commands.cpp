@@ -2,11 +2,12 @@
 
 #include <QAction>
 #include <QApplication>
-#include <QEvent>
+#include <QKeyEvent>
 #include <QMenu>
 #include <QMenuBar>
 #include <QPointer>
 #include <QToolBar>
+#include <QWindow>
 #include <algorithm>
 
 #include "platform/ui/Document.h"
@@ -63,8 +64,6 @@ public:
 
     void keepValidated(QToolBar* toolBar)
     {
-        if (m_toolBars.isEmpty())
-            qApp->installEventFilter(this);
         m_toolBars.append(toolBar);
         validateSoon();
     }
@@ -78,9 +77,12 @@ public:
     }
 
 protected:
-    bool eventFilter(QObject*, QEvent* event) override
+    bool eventFilter(QObject* receiver, QEvent* event) override
     {
         switch (event->type()) {
+        case QEvent::ShortcutOverride:
+            return receiver->isWidgetType()
+                && isUndoKeyForProgram(*static_cast<QKeyEvent*>(event), static_cast<QWidget*>(receiver));
         case QEvent::MouseButtonRelease:
         case QEvent::KeyRelease:
         case QEvent::FocusIn:
@@ -103,6 +105,24 @@ private:
             endTypingByMouse(before);
             remember(now);
         });
+        qApp->installEventFilter(this);
+        connect(qGuiApp, &QGuiApplication::focusWindowChanged, this, &Watcher::shareKeys);
+    }
+
+    // Panic and the other shortcuts of the main window work in all windows that do not block it. What needs a selection
+    // is left to the lists of the window, and closing to the window itself.
+    void shareKeys()
+    {
+        auto* window = QApplication::activeWindow();
+        const auto* main = mainWindow();
+        if (!window || !main || window->isModal() || isMainWindow(window))
+            return;
+        for (auto* action : main->actions()) {
+            if (action->shortcut() != QKeySequence(QKeySequence::Close)
+                && !Commands::needsSelection(action->property(commandProperty).toString())
+                && !window->actions().contains(action))
+                window->addAction(action);
+        }
     }
 
     // A press elsewhere ends the typing before it does anything. What was typed is a step of undo by itself.

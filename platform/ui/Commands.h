@@ -67,7 +67,7 @@ public:
     static bool sendUnasked(const QString& command, QObject* sender = nullptr);
 
     // Creates a menu whose items are validated whenever it opens. Its shortcuts work in the whole window, even while
-    // the menu bar is hidden.
+    // the menu bar is hidden. Those of the main window also work in other windows, except modal ones.
     static QMenu* menu(const QString& title, const std::vector<MenuItem>& items, QWidget* window);
     // Makes a QAction send a command, if that is enabled when the action is triggered.
     static void connect(QAction* item, const QString& command);

@@ -1,10 +1,9 @@
 #include "platform/ui/NumberField.h"
 
+#include <QKeyEvent>
 #include <QLineEdit>
 #include <algorithm>
 #include <utility>
-
-#include "platform/ui/TextField.h"
 
 NumberField::NumberField(const NumberRange& range, QWidget* parent)
     : QDoubleSpinBox(parent), m_formatter(range.formatter), m_unit(range.unit)
@@ -24,26 +23,36 @@ NumberField::NumberField(const NumberRange& range, QWidget* parent)
         if (!std::exchange(m_isTyped, false) || m_isMultiple)
             return;
         lineEdit()->setText(lineEdit()->text());  // forgets what was typed, so that undo is the program's again
-        emit taken(value());
+        take();
     });
 }
 
-void NumberField::showNumber(double number) { show(number, false); }
+void NumberField::showNumber(double number) { show({number, false}); }
 
-void NumberField::showMultiple(double first) { show(first, true); }
+void NumberField::showMultiple(double first) { show({first, true}); }
 
-void NumberField::show(double number, bool isMultiple)
+void NumberField::show(const Shown& shown)
 {
+    m_shown = shown;
     if (m_isTyped)
         return;
-    m_isMultiple = isMultiple;
-    setValue(number);
-    setSuffix(isMultiple ? QString() : m_unit);  // also shows the text anew
+    m_isMultiple = shown.isMultiple;
+    setValue(shown.number);
+    setSuffix(shown.isMultiple ? QString() : m_unit);  // also shows the text anew
 }
 
-bool NumberField::event(QEvent* event)
+void NumberField::take()
 {
-    return isUndoKeyForProgram(*event, *lineEdit()) ? false : QDoubleSpinBox::event(event);
+    m_shown = {value(), false};
+    emit taken(value());
+}
+
+void NumberField::keyPressEvent(QKeyEvent* event)
+{
+    if (event->key() == Qt::Key_Escape && std::exchange(m_isTyped, false))
+        show(m_shown);
+    else
+        QDoubleSpinBox::keyPressEvent(event);
 }
 
 void NumberField::stepBy(int steps)
@@ -51,7 +60,7 @@ void NumberField::stepBy(int steps)
     m_isMultiple = false;
     QDoubleSpinBox::stepBy(steps);
     m_isTyped = false;
-    emit taken(value());
+    take();
 }
 
 QString NumberField::textFromValue(double value) const

@@ -1,4 +1,5 @@
-// A number field with arrow keys and mouse wheel. Typed numbers are clamped to the range. Main thread only.
+// A number field with arrow keys and mouse wheel. Typed numbers are clamped to the range. Escape restores the old one.
+// Main thread only.
 #pragma once
 
 #include <QDoubleSpinBox>
@@ -21,7 +22,7 @@ class NumberField : public QDoubleSpinBox {
 public:
     explicit NumberField(const NumberRange& range, QWidget* parent = nullptr);
 
-    // Sets the displayed number, unless the user is typing.
+    // Sets the displayed number. While the user is typing, only sets the number that Escape restores.
     void showNumber(double number);
     // Shows that several objects have different numbers. Stepping starts at `first`.
     void showMultiple(double first);
@@ -31,7 +32,7 @@ signals:
     void taken(double number);
 
 protected:
-    bool event(QEvent* event) override;
+    void keyPressEvent(QKeyEvent* event) override;
     void stepBy(int steps) override;
     QString textFromValue(double value) const override;
     double valueFromText(const QString& text) const override;
@@ -39,11 +40,18 @@ protected:
     void fixup(QString& text) const override;
 
 private:
+    struct Shown {
+        double number = 0;
+        bool isMultiple = false;
+    };
+
     std::optional<double> typedNumber(QString text) const;
-    void show(double number, bool isMultiple);
+    void show(const Shown& shown);
+    void take();
 
     const Formatter* m_formatter;
     const QString m_unit;
+    Shown m_shown;  // as set by the program or last committed
     bool m_isMultiple = false;
     bool m_isTyped = false;  // the user has typed something that is not yet committed
 };

@@ -3,6 +3,7 @@
 #include <QAbstractSpinBox>
 #include <QClipboard>
 #include <QGuiApplication>
+#include <QKeyEvent>
 #include <QLineEdit>
 #include <QMimeData>
 #include <QTextEdit>
@@ -29,6 +30,13 @@ bool takesTextCommand(const QWidget* widget, const QString& command)
         return line ? line->isRedoAvailable() : text->document()->isRedoAvailable();
     return command == "cut" || command == "copy" || command == "paste" || command == "delete_"
         || command == "selectAll";
+}
+
+bool isUndoKeyForProgram(const QKeyEvent& key, const QWidget* widget)
+{
+    const bool isUndo = key.matches(QKeySequence::Undo);
+    return (isUndo || key.matches(QKeySequence::Redo)) && takesTextCommand(widget, "selectAll")
+        && !takesTextCommand(widget, isUndo ? "undo" : "redo");
 }
 
 bool isTextCommandEnabled(const QWidget* widget, const QString& command)

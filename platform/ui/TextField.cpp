@@ -25,23 +25,12 @@ void TextField::showText(const QString& text)
         setText(text);
 }
 
-bool TextField::event(QEvent* event) { return isUndoKeyForProgram(*event, *this) ? false : QLineEdit::event(event); }
-
 void TextField::keyPressEvent(QKeyEvent* event)
 {
     if (event->key() == Qt::Key_Escape && isModified())
         setText(m_text);
     else
         QLineEdit::keyPressEvent(event);
-}
-
-bool isUndoKeyForProgram(const QEvent& event, const QLineEdit& field)
-{
-    if (event.type() != QEvent::ShortcutOverride)
-        return false;
-    const auto& key = static_cast<const QKeyEvent&>(event);
-    return (key.matches(QKeySequence::Undo) && !field.isUndoAvailable())
-        || (key.matches(QKeySequence::Redo) && !field.isRedoAvailable());
 }
 
 bool takesTyping(const QWidget* widget)

@@ -16,16 +16,11 @@ signals:
     void taken(const QString& text);
 
 protected:
-    bool event(QEvent* event) override;
     void keyPressEvent(QKeyEvent* event) override;
 
 private:
     QString m_text;
 };
-
-// For event() of text fields: true for the undo and redo shortcuts if the field has nothing to undo. The program should
-// then handle them, although Qt's fields would consume them.
-bool isUndoKeyForProgram(const QEvent& event, const QLineEdit& field);
 
 // Whether key presses in this widget are text input. `widget` may be null.
 bool takesTyping(const QWidget* widget);

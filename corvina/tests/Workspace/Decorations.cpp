@@ -5,7 +5,6 @@
 #include <QClipboard>
 #include <QMessageBox>
 #include <QMimeData>
-#include <QShortcut>
 
 #include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "corvina/Source/Patchlist/Models/WsMaskedDictionary.h"
@@ -349,7 +348,6 @@ TEST_F(Decorations, aBurstOfTypingIsOneStepOfUndoAndAnythingElseEndsIt)
         for (const auto letter : letters)
             QTest::keyClicks(&view, letter), endAction();
     };
-    const QShortcut menuItem(QKeySequence::Undo, pane.get(), [&] { undo.undo(); });
     const auto afterUndo = [&] {
         pane->activateWindow();
         EXPECT_TRUE(becomesActive(*pane));

@@ -155,6 +155,29 @@ TEST_F(CommandRouting, goesOnFromPanelsToTheMainWindow)
     EXPECT_EQ(take(), (QStringList {"document save", "document save"}));
 }
 
+TEST_F(CommandRouting, hasItsKeysInAllWindowsThatDoNotBlockTheMainWindow)
+{
+    for (const bool isModal : {false, true}) {
+        QWidget other;
+        QLineEdit field(&other);
+        Commands::setOwner(&other, &patches);
+        other.setWindowModality(isModal ? Qt::ApplicationModal : Qt::NonModal);
+        showOnScreen(other);
+        field.setFocus();
+        const auto press = [&](Qt::Key key) {
+            QTest::keyClick(other.windowHandle(), key, Qt::ControlModifier);
+            return take();
+        };
+        EXPECT_EQ(press(Qt::Key_N), isModal ? QStringList() : QStringList({"list addPatch", ""}));
+        EXPECT_EQ(press(Qt::Key_Z), isModal ? QStringList() : QStringList("list undo"))
+            << "the field has nothing to undo";
+        EXPECT_EQ(press(Qt::Key_D), QStringList()) << "what is selected in the other window is none of the program's";
+        QTest::keyClick(other.windowHandle(), Qt::Key_X);
+        EXPECT_EQ(press(Qt::Key_Z), QStringList());
+        EXPECT_EQ(field.text(), "");
+    }
+}
+
 TEST_F(CommandRouting, goesOnFromAnInspectorToThePaneThatItEdits)
 {
     QWidget inspector(window);

@@ -199,9 +199,31 @@ TEST_F(Forms, WriteTextsWhenTheyAreFinished)
     EXPECT_EQ(piano->name(), "Bright") << "typed for the object that was shown";
     EXPECT_EQ(organ->name(), "Organ");
     EXPECT_EQ(name->text(), "Organ");
-    QTest::keyClick(name, Qt::Key_Backspace);
-    QTest::keyClick(name, Qt::Key_Escape);
-    EXPECT_EQ(name->text(), "Organ");
+}
+
+TEST_F(Forms, RestoreWithEscapeWhatWasThereBeforeTyping)
+{
+    edit({piano});
+    const auto typeAndEscape = [&](QWidget* field) {
+        field->setFocus();
+        type("7");
+        piano->setValueForKey(90, "tempo");
+        wait();
+        QTest::keyClick(form.windowHandle(), Qt::Key_Escape);
+        piano->writes.clear();
+        muted->setFocus();
+        wait();
+        EXPECT_EQ(piano->writes, "");
+    };
+    typeAndEscape(name);
+    EXPECT_EQ(name->text(), "Piano");
+    typeAndEscape(tempo);
+    EXPECT_EQ(tempo->text(), "90.0") << "changed meanwhile";
+
+    organ->tempo = 60;
+    edit({piano, organ});
+    typeAndEscape(tempo);
+    EXPECT_EQ(tempo->text(), "") << "several numbers";
 }
 
 TEST_F(Forms, TakeTheNearestNumberInTheRangeForATypedOne)

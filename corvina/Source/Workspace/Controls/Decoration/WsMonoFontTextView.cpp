@@ -1,6 +1,5 @@
 #include "corvina/Source/Workspace/Controls/Decoration/WsMonoFontTextView.h"
 
-#include <QKeyEvent>
 #include <QMimeData>
 #include <QScopedValueRollback>
 #include <QTextBlock>
@@ -35,7 +34,7 @@ TextAlignment alignmentOf(const QTextBlock& block)
 WsMonoFontTextView::WsMonoFontTextView(QWidget* parent) : QTextEdit(parent)
 {
     setAccessibleName(tr("Text"));
-    setUndoRedoEnabled(false);
+    setUndoRedoEnabled(false);  // it is the program that undoes
     setAcceptRichText(false);
     connect(this, &QTextEdit::textChanged, this, [this] {
         if (m_isShowing)
@@ -134,19 +133,6 @@ void WsMonoFontTextView::applyAlignment(TextAlignment alignment)
 {
     const QScopedValueRollback showing(m_isShowing, true);
     restyledPart().mergeBlockFormat(blockFormatOf(alignment));
-}
-
-// Undo and redo are left to the menu.
-bool WsMonoFontTextView::event(QEvent* event)
-{
-    if (event->type() == QEvent::ShortcutOverride) {
-        const auto* key = static_cast<QKeyEvent*>(event);
-        if (key->matches(QKeySequence::Undo) || key->matches(QKeySequence::Redo)) {
-            event->ignore();
-            return false;
-        }
-    }
-    return QTextEdit::event(event);
 }
 
 void WsMonoFontTextView::insertFromMimeData(const QMimeData* source)

@@ -29,7 +29,6 @@ signals:
     void editingEnded();
 
 protected:
-    bool event(QEvent* event) override;
     void insertFromMimeData(const QMimeData* source) override;
     void focusInEvent(QFocusEvent* event) override;
     void focusOutEvent(QFocusEvent* event) override;
