@@ -1,5 +1,6 @@
 #include "platform/ui/Form.h"
 
+#include <QAbstractScrollArea>
 #include <QCheckBox>
 #include <QComboBox>
 #include <QEvent>
@@ -258,8 +259,14 @@ FormRow& Form::field(
     row.m_field = field;
     m_layout->addRow(label, field);
     row.m_label = qobject_cast<QLabel*>(m_layout->labelForField(field));
-    field->setFocusPolicy(field->focusPolicy() == Qt::WheelFocus ? Qt::StrongFocus : field->focusPolicy());
-    field->installEventFilter(this);
+    const bool isTextView = qobject_cast<QAbstractScrollArea*>(field);  // the wheel scrolls it
+    auto widgets = isTextView ? QList<QWidget*>() : field->findChildren<QWidget*>();
+    widgets.append(field);
+    for (auto* widget : widgets) {
+        if (widget->focusPolicy() == Qt::WheelFocus)
+            widget->setFocusPolicy(Qt::StrongFocus);
+        widget->installEventFilter(this);
+    }
     bind(key, std::move(show));
     return row;
 }

@@ -371,8 +371,14 @@ TEST_F(Forms, AreNotTurnedByScrollingPastThem)
         QWheelEvent event(at, field->mapToGlobal(at), {}, {0, -120}, {}, {}, Qt::NoScrollPhase, false);
         QCoreApplication::sendEvent(field, &event);
     };
-    scroll(tempo);
-    scroll(device);
+    auto* inRow = new QWidget;
+    auto* number = new NumberField({}, inRow);
+    number->showNumber(5);
+    QObject::connect(number, &NumberField::taken, [&](double value) { form.write("tempo", value); });
+    form.field("Tempo:", "tempo", inRow, [](const QVariant&) {});
+    edit({piano});
+    for (auto* field : std::initializer_list<QWidget*> {tempo, device, number})
+        scroll(field);
     EXPECT_EQ(piano->writes, "");
     tempo->setFocus();
     scroll(tempo);
