@@ -1,50 +1,144 @@
 #include "platform/ui/ColorPanel.h"
 
 #include <QColorDialog>
+#include <QEvent>
 #include <QPointer>
+#include <QPushButton>
 #include <QSignalBlocker>
+#include <QTimer>
+
+#include "platform/ui/closeByKey.h"
 
 namespace {
 
-QPointer<QColorDialog> panel;
-QPointer<QWidget> panelOwner;
-QString panelName;  // the owner's
-QMetaObject::Connection panelConnection;
+using Take = std::function<void(const QColor&)>;
 
-void setOwner(QWidget* owner, const QColor& color, std::function<void(const QColor&)> take)
-{
-    QObject::disconnect(panelConnection);
-    panelOwner = owner;
-    panelName = owner->accessibleName();
-    ColorPanel::showColor(owner, color);
-    panelConnection = QObject::connect(panel, &QColorDialog::currentColorChanged, owner, std::move(take));
-}
+class Panel : public QColorDialog {
+public:
+    explicit Panel(QWidget* window) : QColorDialog(window)
+    {
+        setOptions(NoButtons | ShowAlphaChannel | DontUseNativeDialog);
+        closeByKey(*this);
+        connect(this, &QColorDialog::currentColorChanged, this, [this] {
+            if (!isPicking())
+                giveToOwner();
+        });
+        for (auto* button : findChildren<QPushButton*>())
+            connect(button, &QPushButton::clicked, this, &Panel::watchPicking);
+    }
+
+    void setOwner(QWidget* owner, const QColor& color, Take take)
+    {
+        if (m_owner)
+            m_owner->removeEventFilter(this);
+        m_owner = owner;
+        m_ownerName = owner->accessibleName();
+        m_take = std::move(take);
+        owner->installEventFilter(this);
+        updateEnabled();
+        showColor(color);
+    }
+
+    void showColor(const QColor& color)
+    {
+        const QSignalBlocker blocker(this);
+        if (color != currentColor())
+            setCurrentColor(color);
+    }
+
+    const QWidget* owner() const { return m_owner; }
+    const QString& ownerName() const { return m_ownerName; }
+
+protected:
+    bool eventFilter(QObject* receiver, QEvent* event) override
+    {
+        switch (event->type()) {
+        case QEvent::Show:
+        case QEvent::Hide:
+        case QEvent::EnabledChange:
+            if (receiver == m_owner)
+                QTimer::singleShot(0, this, &Panel::updateEnabled);  // another owner may take over first
+            break;
+        case QEvent::MouseButtonRelease:
+        case QEvent::KeyPress:
+            if (isPicking())
+                QMetaObject::invokeMethod(this, &Panel::takePickedColor, Qt::QueuedConnection);
+            break;
+        default: break;
+        }
+        return QColorDialog::eventFilter(receiver, event);
+    }
+
+private:
+    void updateEnabled() { setEnabled(m_owner && m_owner->isVisible() && m_owner->isEnabled()); }
+
+    // "Pick Screen Color" changes the current color with each movement of the mouse, until the user clicks.
+    bool isPicking() const { return mouseGrabber() == this; }
+
+    void watchPicking()
+    {
+        if (!isPicking())
+            return;
+        m_colorBeforePicking = currentColor();
+        installEventFilter(this);  // after the dialog's own filter, which would not pass on the click
+    }
+
+    void takePickedColor()
+    {
+        if (isPicking())
+            return;
+        removeEventFilter(this);
+        if (m_colorBeforePicking != currentColor())
+            giveToOwner();
+    }
+
+    void giveToOwner()
+    {
+        if (m_owner)
+            m_take(currentColor());
+    }
+
+    QPointer<QWidget> m_owner;
+    QString m_ownerName;
+    Take m_take;
+    QColor m_colorBeforePicking;
+};
+
+QPointer<Panel> panel;
 
 }  // namespace
 
-void ColorPanel::open(QWidget* owner, const QColor& color, std::function<void(const QColor&)> take)
+void ColorPanel::open(QWidget* owner, const QColor& color, Take take)
 {
     if (!panel || panel->parentWidget() != owner->window()) {
         delete panel;
-        panel = new QColorDialog(owner->window());
-        panel->setOptions(QColorDialog::NoButtons | QColorDialog::ShowAlphaChannel | QColorDialog::DontUseNativeDialog);
+        panel = new Panel(owner->window());
     }
-    setOwner(owner, color, std::move(take));
+    panel->setOwner(owner, color, std::move(take));
     panel->show();
     panel->raise();
 }
 
-void ColorPanel::goOn(QWidget* owner, const QColor& color, std::function<void(const QColor&)> take)
+void ColorPanel::goOn(QWidget* owner, std::function<QColor()> color, Take take)
 {
-    const bool isFree = panel && panel->isVisible() && (!panelOwner || !panelOwner->isVisible());
-    if (isFree && panel->parentWidget() == owner->window() && panelName == owner->accessibleName())
-        setOwner(owner, color, std::move(take));
+    const auto goOnNow = [owner, color = std::move(color), take = std::move(take)] {
+        const bool isFree = panel && panel->isVisible() && (!panel->owner() || !panel->owner()->isVisible());
+        if (isFree && panel->parentWidget() == owner->window() && panel->ownerName() == owner->accessibleName())
+            panel->setOwner(owner, color(), take);
+    };
+    QMetaObject::invokeMethod(owner, goOnNow, Qt::QueuedConnection);
 }
 
 void ColorPanel::showColor(const QWidget* owner, const QColor& color)
 {
-    if (!panel || panelOwner != owner || panel->currentColor() == color)
-        return;
-    const QSignalBlocker blocker(panel);
-    panel->setCurrentColor(color);
+    if (panel && panel->owner() == owner)
+        panel->showColor(color);
 }
+
+void ColorPanel::close()
+{
+    if (panel)
+        panel->close();
+}
+
+bool ColorPanel::contains(const QWidget* widget) { return panel && widget && widget->window() == panel; }

@@ -8,7 +8,8 @@
 ColorWell::ColorWell(QWidget* parent) : QAbstractButton(parent)
 {
     setFocusPolicy(Qt::StrongFocus);
-    connect(this, &QAbstractButton::clicked, this, &ColorWell::openPanel);
+    connect(this, &QAbstractButton::clicked, this,
+        [this] { ColorPanel::open(this, m_color, [this](const QColor& color) { take(color); }); });
 }
 
 void ColorWell::showColor(const QColor& color)
@@ -20,13 +21,18 @@ void ColorWell::showColor(const QColor& color)
     ColorPanel::showColor(this, color);
 }
 
-void ColorWell::openPanel()
+void ColorWell::take(const QColor& color)
 {
-    ColorPanel::open(this, m_color, [this](const QColor& color) {
-        m_color = color;
-        update();
-        emit taken(color);
-    });
+    m_color = color;
+    update();
+    emit taken(color);
+}
+
+void ColorWell::showEvent(QShowEvent* event)
+{
+    QAbstractButton::showEvent(event);
+    ColorPanel::goOn(
+        this, [this] { return m_color; }, [this](const QColor& color) { take(color); });
 }
 
 void ColorWell::paintEvent(QPaintEvent*)

@@ -20,9 +20,10 @@ signals:
 
 protected:
     void paintEvent(QPaintEvent* event) override;
+    void showEvent(QShowEvent* event) override;
 
 private:
-    void openPanel();
+    void take(const QColor& color);
 
     QColor m_color;
 };

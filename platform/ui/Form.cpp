@@ -238,6 +238,7 @@ FormRow& Form::popUp(const QString& label, const QString& key, QComboBox* box)
 FormRow& Form::color(const QString& label, const QString& key)
 {
     auto* field = new ColorWell;
+    field->setAccessibleName(label);
     connect(field, &ColorWell::taken, this, [this, key](const QColor& color) { write(key, color); });
     return this->field(
         label, key, field, [field](const QVariant& value) { field->showColor(value.value<QColor>()); });

@@ -6,6 +6,7 @@
 #include <QColorDialog>
 #include <QComboBox>
 #include <QLabel>
+#include <QPushButton>
 #include <QSlider>
 
 #include "platform/model/undo/UndoManager.h"
@@ -360,6 +361,47 @@ TEST_F(Forms, ShareOneColorPanel)
     panel->setCurrentColor(Qt::white);
     EXPECT_EQ(taken, 1);
     EXPECT_EQ(piano->writes, "color ");
+}
+
+TEST_F(Forms, PassTheColorPanelOnToTheNextInspector)
+{
+    edit({piano});
+    color->click();
+    auto* panel = form.findChild<QColorDialog*>();
+    color->hide();
+    EXPECT_TRUE(eventually([&] { return !panel->isEnabled(); })) << "its changes would not be seen";
+    Form next(&form);
+    next.color("Color:", "color");
+    next.setObject(organ);
+    next.show();
+    EXPECT_TRUE(eventually([&] { return panel->isEnabled(); }));
+    panel->setCurrentColor(Qt::green);
+    EXPECT_EQ(organ->color, QColor(Qt::green));
+    EXPECT_EQ(piano->color, QColor(Qt::red));
+    next.setEnabled(false);
+    EXPECT_TRUE(eventually([&] { return !panel->isEnabled(); }));
+}
+
+TEST_F(Forms, TakeOnlyTheColorThatIsClickedOnTheScreen)
+{
+    edit({piano});
+    color->click();
+    auto* panel = form.findChild<QColorDialog*>();
+    for (auto* button : panel->findChildren<QPushButton*>()) {
+        if (button->text().contains("Pick"))
+            button->click();
+    }
+    ASSERT_EQ(QWidget::mouseGrabber(), panel);
+    Mouse mouse(*panel);
+    for (const int x : {40, 80, 5}) {
+        mouse.move({x, 40});
+        settle();
+    }
+    EXPECT_EQ(piano->writes, "");
+    mouse.click({5, 40});
+    settle();
+    EXPECT_EQ(piano->writes, "color ");
+    EXPECT_EQ(piano->color, panel->currentColor());
 }
 
 TEST_F(Forms, AreNotTurnedByScrollingPastThem)

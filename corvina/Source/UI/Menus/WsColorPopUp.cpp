@@ -69,12 +69,11 @@ void WsColorPopUp::takeMixed(const QColor& color)
     take(m_mixedColor);
 }
 
-// Another control has been selected. The inspector of the one before goes in the same moment.
 void WsColorPopUp::showEvent(QShowEvent* event)
 {
     WsPopUpButton::showEvent(event);
-    const auto goOn = [this] { ColorPanel::goOn(this, m_color, [this](const QColor& color) { takeMixed(color); }); };
-    QMetaObject::invokeMethod(this, goOn, Qt::QueuedConnection);
+    ColorPanel::goOn(
+        this, [this] { return m_color; }, [this](const QColor& color) { takeMixed(color); });
 }
 
 void WsColorPopUp::take(const QColor& color)
