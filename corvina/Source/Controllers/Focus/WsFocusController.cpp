@@ -6,7 +6,7 @@
 
 #include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Controllers/Focus/InspectorPane.h"
-#include "corvina/Source/Controllers/Focus/InterruptedTyping.h"
+#include "corvina/Source/Controllers/Focus/InterruptedEditing.h"
 #include "corvina/Source/Controllers/Focus/WsInspectorOwner.h"
 #include "corvina/Source/Controllers/Focus/WsPaneTabView.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
@@ -106,7 +106,7 @@ void WsFocusController::observe()
 {
     auto& center = NotificationCenter::defaultCenter();
     auto* document = WsDocument::of(m_windowController.document());
-    m_interruptedTyping = std::make_unique<InterruptedTyping>(document->corvinaEngine());
+    m_interruptedEditing = std::make_unique<InterruptedEditing>(document->corvinaEngine());
     m_observations.push_back(center.addObserver(WsDocument::selectionChangedNotification, document,
         [this](const auto& change) { selectionDidChange(change.sender); }));
     m_observations.push_back(center.addObserver(

@@ -16,7 +16,7 @@
 #include "platform/model/observing/Observation.h"
 
 class InspectorPane;
-class InterruptedTyping;
+class InterruptedEditing;
 class WsInspectorOwner;
 class WsMainWindowController;
 class WsPaneTabView;
@@ -72,7 +72,7 @@ private:
     QPointer<InspectorPane> m_inspectorPane;
     std::shared_ptr<WsTabbedViewObject> m_emptySelectionTab;
     std::vector<Observation> m_observations;
-    std::unique_ptr<InterruptedTyping> m_interruptedTyping;
+    std::unique_ptr<InterruptedEditing> m_interruptedEditing;
     bool m_isClosing = false;
     bool m_isReloading = false;
     bool m_waitsForDrag = false;

@@ -13,6 +13,7 @@
 #include "corvina/Source/Workspace/Standard/Window/WorkspacePane.h"
 #include "corvina/Source/Workspace/Standard/Window/WsStandardWorkspaceController.h"
 #include "platform/model/application/UserSettings.h"
+#include "platform/ui/ColorPanel.h"
 
 namespace {
 
@@ -96,6 +97,7 @@ void WsLayoutController::setWindowMode(WsWindowMode mode)
         m_workspace->updateWorkspaceTitleMenu(tr("Perform"));
         for (const auto region : {WsLayoutRegionRight, WsLayoutRegionBottomCenter, WsLayoutRegionLeft})
             m_layoutView->showRegion(region, false, true);
+        ColorPanel::close();
     }
     if (!isPerforming(mode))
         m_layoutView->recallSizesForWindowMode(mode);

@@ -1,0 +1,150 @@
+#include "corvina/Source/Controllers/Focus/InterruptedEditing.h"
+
+#include <QAbstractSlider>
+#include <QApplication>
+#include <QComboBox>
+#include <QKeyEvent>
+#include <QLineEdit>
+#include <QWindow>
+#include <chrono>
+#include <utility>
+
+#include "corvina/Source/Controllers/Focus/InspectorPane.h"
+#include "corvina/Source/Engine/WsCorvinaEngine.h"
+#include "platform/model/observing/NotificationCenter.h"
+#include "platform/ui/ColorPanel.h"
+#include "platform/ui/Form.h"
+#include "platform/ui/TextField.h"
+
+namespace {
+
+constexpr std::chrono::seconds longestPauseOfTyping(3);
+constexpr std::chrono::seconds longestPauseOfHeldKey(1);  // before it begins to repeat
+
+// Pedals send other keys, which continue to select patches.
+bool isForText(const QKeyEvent& key)
+{
+    switch (key.key()) {
+    case Qt::Key_Left:
+    case Qt::Key_Right:
+    case Qt::Key_Home:
+    case Qt::Key_End: return true;
+    default: return !key.text().isEmpty();
+    }
+}
+
+bool endsTyping(const QKeyEvent& key)
+{
+    switch (key.key()) {
+    case Qt::Key_Return:
+    case Qt::Key_Enter:
+    case Qt::Key_Escape:
+    case Qt::Key_Tab:
+    case Qt::Key_Backtab: return true;
+    default: return false;
+    }
+}
+
+template <typename T>
+bool isWithin(const QWidget* widget)
+{
+    while (widget && !dynamic_cast<const T*>(widget))
+        widget = widget->parentWidget();
+    return widget;
+}
+
+// Such a field stays when the patch changes, but then belongs to the new patch.
+bool editsCurrentPatch(const QWidget* field)
+{
+    return (isWithin<Form>(field) && isWithin<InspectorPane>(field)) || ColorPanel::contains(field);
+}
+
+// True also for arrow keys. Other widgets pass on the keys of pedals, which select patches.
+bool isEditedByKeys(const QWidget* field)
+{
+    return takesTyping(field) || qobject_cast<const QAbstractSlider*>(field) || qobject_cast<const QComboBox*>(field);
+}
+
+// False if a user command has taken over the text before changing the patch.
+bool hasTypedText(const QWidget* field)
+{
+    const auto* line = qobject_cast<const QLineEdit*>(field);
+    if (!line)
+        line = field->findChild<QLineEdit*>();
+    return line && line->isModified();
+}
+
+}  // namespace
+
+InterruptedEditing::InterruptedEditing(const std::shared_ptr<WsCorvinaEngine>& engine)
+    : m_observation(NotificationCenter::defaultCenter().addObserver(
+        WsCorvinaEngine::currentNodeChangingNotification, engine, [this] { interrupt(); }))
+{
+    qApp->installEventFilter(this);
+}
+
+// Commands and clicks by the user finish typing before they change the patch, so they need no filter.
+void InterruptedEditing::interrupt()
+{
+    endMousePress();
+    const auto* field = QApplication::focusWidget();
+    if (editsCurrentPatch(field) && !hasTypedText(field)) {
+        if (isEditedByKeys(field) && !m_lastKeyPress.hasExpired())
+            dropKeys(longestPauseOfHeldKey);
+    } else if (takesTyping(field)) {
+        if (editsCurrentPatch(field))
+            commitEditing();  // store the text in the patch for which it was typed
+        dropKeys(longestPauseOfTyping);
+    }
+}
+
+void InterruptedEditing::dropKeys(std::chrono::milliseconds longestPause)
+{
+    m_longestPause = longestPause;
+    m_pause.setRemainingTime(longestPause);
+}
+
+// Qt then ignores the mouse until the next press.
+void InterruptedEditing::endMousePress()
+{
+    const QPointer<QWidget> pressed = std::exchange(m_pressed, nullptr);
+    if (!editsCurrentPatch(pressed) || QApplication::activePopupWidget())
+        return;
+    constexpr QPointF outside(-10000, -10000);  // or else it would be the click of a button
+    QMouseEvent release(QEvent::MouseButtonRelease, outside, outside, Qt::LeftButton, Qt::NoButton, Qt::NoModifier);
+    QCoreApplication::sendEvent(pressed->window()->windowHandle(), &release);
+}
+
+bool InterruptedEditing::eventFilter(QObject* receiver, QEvent* event)
+{
+    switch (event->type()) {
+    case QEvent::MouseButtonPress:
+    case QEvent::MouseButtonDblClick:
+        m_pause = {};
+        // First comes the window, then the widget under the mouse, then perhaps its parents.
+        if (receiver->isWindowType())
+            m_pressed = nullptr;
+        else if (!m_pressed)
+            m_pressed = qobject_cast<QWidget*>(receiver);
+        return false;
+    case QEvent::MouseButtonRelease: m_pressed = nullptr; return false;
+    case QEvent::KeyPress: return receiver->isWindowType() && isMeantForOldPatch(*static_cast<QKeyEvent*>(event));
+    default: return false;
+    }
+}
+
+bool InterruptedEditing::isMeantForOldPatch(const QKeyEvent& key)
+{
+    const bool isCommand = key.modifiers() & (Qt::ControlModifier | Qt::AltModifier | Qt::MetaModifier);
+    m_lastKeyPress = isCommand ? QDeadlineTimer() : QDeadlineTimer(longestPauseOfHeldKey);
+    if (isCommand || m_pause.hasExpired())
+        return false;
+    const auto* field = QApplication::focusWidget();
+    const bool isOfNewPatch = editsCurrentPatch(field) && isEditedByKeys(field);
+    const bool isDropped = isOfNewPatch || (!takesTyping(field) && isForText(key));
+    if (endsTyping(key))
+        m_pause = {};
+    else if (isDropped)
+        m_pause.setRemainingTime(m_longestPause);
+    return isDropped;
+}

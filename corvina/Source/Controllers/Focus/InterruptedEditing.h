@@ -1,0 +1,38 @@
+// A patch change during a performance can interrupt the user's editing.
+//
+// The field in which the user is typing can close. The keyboard focus then moves to the surrounding pane, where letters
+// select other patches and Backspace deletes the current one. Or the field remains, but belongs to the new patch. So
+// this filter drops further key presses until the user finishes the entry, clicks, or pauses. A mouse button that is
+// held in such a field has no effect any more until it is pressed again.
+#pragma once
+
+#include <QDeadlineTimer>
+#include <QObject>
+#include <QPointer>
+#include <chrono>
+
+#include "platform/model/observing/Observation.h"
+
+class QKeyEvent;
+class QWidget;
+class WsCorvinaEngine;
+
+class InterruptedEditing : public QObject {
+public:
+    explicit InterruptedEditing(const std::shared_ptr<WsCorvinaEngine>& engine);
+
+protected:
+    bool eventFilter(QObject* receiver, QEvent* event) override;
+
+private:
+    void interrupt();
+    void endMousePress();
+    void dropKeys(std::chrono::milliseconds longestPause);
+    bool isMeantForOldPatch(const QKeyEvent& key);
+
+    const Observation m_observation;
+    QPointer<QWidget> m_pressed;    // the widget in which the mouse button is held
+    QDeadlineTimer m_lastKeyPress;  // has expired when no key can still be held
+    QDeadlineTimer m_pause;         // while it runs, keys are dropped
+    std::chrono::milliseconds m_longestPause {};
+};

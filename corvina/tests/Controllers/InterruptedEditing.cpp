@@ -1,0 +1,70 @@
+// What the user holds down in a field while the patch changes.
+#include <QAccessible>
+
+#include "corvina/Source/Controllers/Focus/InspectorPane.h"
+#include "corvina/Source/Controllers/Focus/WsPaneTabView.h"
+#include "corvina/Source/Controllers/WsMainWindowController.h"
+#include "corvina/Source/Patchlist/WsPatchListController.h"
+#include "corvina/tests/Mixer/OpenConcert.h"
+#include "platform/testing/Screen.h"
+#include "platform/ui/NumberField.h"
+
+namespace {
+
+struct InterruptedEditing : testing::Test, OpenConcert {
+    InterruptedEditing()
+    {
+        patch->setPatchChangeNumber(10);
+        next->setPatchChangeNumber(20);
+        document.showWindows();
+        auto* window = document.mainWindowController()->window();
+        EXPECT_TRUE(becomesActive(*window));
+        document.mainWindowController()->outlineController()->takeFocus();
+        document.mainWindowController()->focusController().inspectorView()->selectTabAtIndexPerformAction(1, true);
+        settle();
+        for (auto* field : window->findChildren<NumberField*>()) {
+            if (field->isVisible() && QAccessible::queryAccessibleInterface(field)->text(QAccessible::Name) == "Number:")
+                number = field;
+        }
+    }
+    void changePatch()
+    {
+        select(next);
+        settle();
+    }
+
+    std::shared_ptr<WsPatch> next = addPatch("Organ");
+    NumberField* number = nullptr;
+};
+
+TEST_F(InterruptedEditing, aKeyThatIsHeldHasNoEffectOnTheNextPatch)
+{
+    ASSERT_TRUE(number);
+    const auto pressUp = [&] { QTest::keyClick(number->window()->windowHandle(), Qt::Key_Up); };
+    number->setFocus();
+    pressUp();
+    EXPECT_EQ(patch->patchChangeNumber(), 11);
+    changePatch();
+    pressUp();
+    pressUp();
+    EXPECT_EQ(next->patchChangeNumber(), 20);
+    Mouse(*number).click({10, 10});
+    pressUp();
+    EXPECT_EQ(next->patchChangeNumber(), 21) << "the user has gone on";
+}
+
+TEST_F(InterruptedEditing, aMouseButtonThatIsHeldHasNoEffectOnTheNextPatch)
+{
+    ASSERT_TRUE(number);
+    const QPoint upperArrow(number->width() - 5, number->height() / 4);
+    Mouse mouse(*number);
+    mouse.press(upperArrow);
+    EXPECT_TRUE(eventually([&] { return patch->patchChangeNumber() > 12; })) << "it repeats";
+    changePatch();
+    EXPECT_TRUE(staysTrue([&] { return next->patchChangeNumber() == 20; }, std::chrono::milliseconds(300)));
+    mouse.release(upperArrow);
+    mouse.click(upperArrow);
+    EXPECT_EQ(next->patchChangeNumber(), 21);
+}
+
+}  // namespace
