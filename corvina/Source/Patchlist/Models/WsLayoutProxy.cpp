@@ -46,6 +46,10 @@ void WsLayoutProxy::willRestoreMappings()
         emit document()->layoutWillChange();
 }
 
+// Registration is only disabled while screen controls are created with their first mappings, which belong to the step
+// that adds the controls, and while devices are assigned, which is repeated whenever the concert is opened.
+UndoScope WsLayoutProxy::undoScope() const { return {document(), UndoRule::Register}; }
+
 void WsLayoutProxy::setPassThroughObjectForPluginIdentity(int type, const Key& identity)
 {
     const auto setup = document() ? document()->hardwareSetup() : nullptr;

@@ -31,4 +31,5 @@ public:
 protected:
     void didEnterDocument() override;
     void willRestoreMappings() override;
+    UndoScope undoScope() const override;
 };

@@ -83,6 +83,19 @@ TEST_F(Dropping, aControlIsUnderThePointerBeforeTheDropWhichIsOneStepOfUndo)
     EXPECT_EQ(stage().viewObjects().size(), 2);
 }
 
+TEST_F(Dropping, undoLeavesTheConcertUnchangedThoughTheControlHadMappingsOfItsOwn)
+{
+    for (const auto* className : {"WsPSSPlugin", "WsPMSDrumPads"}) {
+        document.updateChangeCount(Document::ChangeKind::Cleared);
+        stage().setDraggingPlist(item(className));
+        ASSERT_TRUE(dragTo({50, 40}));
+        drop({50, 40});
+        EXPECT_TRUE(document.isDocumentEdited());
+        undoStep();
+        EXPECT_FALSE(document.isDocumentEdited()) << className;
+    }
+}
+
 TEST_F(Dropping, aDragThatLeavesTakesBackOnlyWhatItHasMade)
 {
     const auto own = place({20, 20, 10, 10});
