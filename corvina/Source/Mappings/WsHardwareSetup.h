@@ -57,11 +57,12 @@ public:
     // The same as a table for the MIDI thread, valid until the current event has been processed; null if there is none.
     const WsAssignmentTable* playedAssignments() const { return m_assignments.get(); }
 
-    // An empty controller removes the assignment.
+    // An empty controller removes the assignment. The controller is used only while the control has this setting.
+    static constexpr char outputEnabledSetting[] = "outputEnabled";
     void setPluginIdentityForOutputController(const Key& identity, const std::optional<WsController>& controller);
     std::optional<WsController> uncheckedOutputControllerForPluginIdentity(const Key& identity) const;
 
-    // Settings that a screen control has on all nodes, such as "outputEnabled".
+    // Settings that a screen control has on all nodes.
     QVariant globalSettingValueForKeyAndIdentity(const QString& key, const Key& identity) const;
     void setGlobalSettingKeyWithValueAndIdentity(const QString& key, const QVariant& value, const Key& identity);
     void removeGlobalSettingForKeyAndIdentity(const QString& key, const Key& identity);

@@ -19,7 +19,6 @@
 #include "corvina/Source/Patchlist/Models/WsConcert.h"
 #include "corvina/Source/Patchlist/Models/WsLayoutProxy.h"
 #include "corvina/Source/Patchlist/Models/WsPatch.h"
-#include "corvina/Source/Workspace/Controls/Base/WsPluginObjectKeys.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsWorkspaceManager.h"
 #include "kxaudioengine/Engine/PlugIns/AutosavedSounds.h"
 #include "pelionpro/core/Files/PnProjectFiles.h"
@@ -202,7 +201,7 @@ QList<Key> WsDocument::screenControls() const
 {
     QList<Key> identities;
     for (const auto& control : m_workspaceManager->objectsTypesAndPositions())
-        identities.append(Key::fromVariant(control.type[WsPluginObjectIdentityKey]));
+        identities.append(control.identity());
     return identities;
 }
 

@@ -96,7 +96,8 @@ std::shared_ptr<const Control> TableBuilder::makeControl(
         const auto own = m_node.dictForIdentity(identity)->effectiveObjectForKey("controllerBehavior").toInt();
         control->behavior = own == int(ControllerBehavior::Preference) ? m_preferredBehavior : ControllerBehavior(own);
     }
-    if (m_setup && m_setup->globalSettingValueForKeyAndIdentity("outputEnabled", identity).toBool())
+    if (m_setup
+        && m_setup->globalSettingValueForKeyAndIdentity(WsHardwareSetup::outputEnabledSetting, identity).toBool())
         control->outputController = m_setup->uncheckedOutputControllerForPluginIdentity(identity);
     if (control->outputController)
         control->color =

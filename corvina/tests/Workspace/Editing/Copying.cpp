@@ -29,9 +29,22 @@ struct Copying : EditedStage {
     {
         return manager.hardwareSetup()->uncheckedControllerForPluginIdentity(control.identity());
     }
+    // The controller that the value is sent to.
+    std::optional<WsController> outputOf(const WsPluginFactory& control) const
+    {
+        const auto setup = manager.hardwareSetup();
+        const bool isEnabled =
+            setup->globalSettingValueForKeyAndIdentity(WsHardwareSetup::outputEnabledSetting, control.identity())
+                .toBool();
+        return isEnabled ? setup->uncheckedOutputControllerForPluginIdentity(control.identity()) : std::nullopt;
+    }
     void assignAndMap(const WsPluginFactory& control)
     {
         assign(control, Port(), 3);
+        const auto setup = manager.hardwareSetup();
+        setup->setPluginIdentityForOutputController(
+            control.identity(), WsController(Port(), 5, 7, WsController::Absolute));
+        setup->setGlobalSettingKeyWithValueAndIdentity(WsHardwareSetup::outputEnabledSetting, true, control.identity());
         manager.parameterMappingMap()->setObjectsForKey(
             {variantOf(WsSameAsInputMIDIParameterMapping::midiMappingWithIdentity(control.identity()))},
             control.identity());
@@ -51,6 +64,7 @@ TEST_F(Copying, eachPasteIsFurtherAwayAndHasItsOwnMappingsAndController)
         EXPECT_EQ(pasted[0]->renderLocation(), QPointF(20 + 2 * count, 40 - 2 * count));
         EXPECT_NE(pasted[0]->identity(), control->identity());
         EXPECT_EQ(controllerOf(*pasted[0]), controllerOf(*control));
+        EXPECT_TRUE(outputOf(*pasted[0]) && outputOf(*pasted[0]) == outputOf(*control));
         EXPECT_EQ(mappingsOf(*pasted[0]).size(), 1);
         EXPECT_TRUE(selectionIs(pasted));
         EXPECT_EQ(undo.undoActionName(), "Add Screen Control");
@@ -79,7 +93,7 @@ TEST_F(Copying, whatWasCutReturnsToItsPlaceAsTheSameControl)
         EXPECT_EQ(pasted[0]->identity(), identity);
         EXPECT_EQ(pasted[0]->unitRect(), rect);
         EXPECT_EQ(pasted[0]->shelf()->row(), row);
-        EXPECT_TRUE(controllerOf(*pasted[0]));
+        EXPECT_TRUE(controllerOf(*pasted[0]) && outputOf(*pasted[0]));
         EXPECT_EQ(mappingsOf(*pasted[0]).size(), 1);
     }
 }

@@ -259,6 +259,11 @@ TEST_F(Assignment, severalControlsAreEditedAsOne)
         document, QList<QVariantMap> {knob->extendedObjectType(), fader->extendedObjectType()});
     const auto shown = both->newView();
     EXPECT_TRUE(isMultiple(both->valueForKey("channelIndex")));
+    for (const auto port : {upper, lower}) {
+        for (const auto& control : {knob, fader})
+            assign(control, WsController(port, 3, 7));
+        EXPECT_EQ(both->valueForKey("isOutputAvailable"), inspector().isOutputAvailable()) << "as for each of them";
+    }
     both->setValueForKey(10, "channelIndex");
     EXPECT_EQ(inspector().midiChannel(), 9);
     EXPECT_EQ(inspectorOf(fader).midiChannel(), 9);
@@ -278,7 +283,7 @@ TEST_F(Assignment, severalControlsAreEditedAsOne)
     };
     EXPECT_TRUE(isMultiple(both->valueForKey("hardwareAssignNumber")));
     both->setValueForKey(61, "hardwareAssignNumber");
-    EXPECT_EQ(message(fader), 8);
+    EXPECT_EQ(message(fader), 7);
 
     const auto withKeyboard = make<WsMultipleSelectionLayoutController>(
         document, QList<QVariantMap> {knob->extendedObjectType(), board->extendedObjectType()});

@@ -60,10 +60,10 @@ Share shareOf(const QVariantMap& control)
     return {};
 }
 
-// Notes have another menu of numbers than all other messages.
-bool offersNotes(const WsPluginController& inspector)
+bool isOfNote(const WsPluginController& inspector)
 {
-    return !inspector.valueForKey("midiNumberList").toStringList().value(0).startsWith('!');
+    const auto* assigned = dynamic_cast<const WsPAssignmentController*>(&inspector);
+    return assigned && assigned->isAssignedToNote();
 }
 
 // The keys that stand in menus: of many controls, the first one's will do.
@@ -212,8 +212,8 @@ QVariant WsMultipleSelectionLayoutController::valueForKey(const QString& key) co
         return false;
     if (key == "hasMessageMenus" || key == "hasPluginType")
         return true;
-    if (key == "isOutputAvailable")
-        return !isMultiple(valueForKey("outputDeviceList"));
+    if (key == "isOutputAvailable" && isMultiple(valueForKey("outputDeviceList")))
+        return false;
     if (key == "channelList")
         return channelTitles(WsPAssignmentController::unassignedChannel, midiPort());
     if (key == "channelIndex") {
@@ -227,7 +227,7 @@ QVariant WsMultipleSelectionLayoutController::valueForKey(const QString& key) co
     const bool isCommon = isListOfTitles(key) || std::ranges::all_of(inspectors, [&](const auto& inspector) {
         return inspector == inspectors.front()
             || (inspector->valueForKey(key) == first
-                && (key != "hardwareAssignNumber" || offersNotes(*inspector) == offersNotes(*inspectors.front())));
+                && (key != "hardwareAssignNumber" || isOfNote(*inspector) == isOfNote(*inspectors.front())));
     });
     return isCommon ? first : QVariant::fromValue(Multiple {first});
 }
@@ -236,8 +236,8 @@ bool WsMultipleSelectionLayoutController::setValueForKey(const QVariant& value, 
 {
     auto inspectors = inspectorsWithKey(key);  // a change can clear them
     if (key == "hardwareAssignNumber" && !inspectors.empty()) {
-        const bool isNote = offersNotes(*inspectors.front());
-        std::erase_if(inspectors, [&](const auto& inspector) { return offersNotes(*inspector) != isNote; });
+        const bool isNote = isOfNote(*inspectors.front());
+        std::erase_if(inspectors, [&](const auto& inspector) { return isOfNote(*inspector) != isNote; });
     }
     for (const auto& inspector : inspectors) {
         const int channel = value.toInt() + WsPAssignmentController::unassignedChannel;

@@ -22,7 +22,6 @@
 
 namespace {
 
-constexpr char outputEnabledKey[] = "outputEnabled";
 constexpr int32_t noteOffset = 256;  // how far below the controller of its number a note is stored
 
 enum PassThrough { DoNotPass = 1, Automatic = 2, FirstKeyboard = 3 };
@@ -53,12 +52,13 @@ void assignController(WsDocument& document, const Key& identity, const WsControl
 void setFeedbackEnabled(WsDocument& document, const Key& identity, bool isEnabled)
 {
     const auto setup = document.hardwareSetup();
-    const bool wasEnabled = setup->globalSettingValueForKeyAndIdentity(outputEnabledKey, identity).toBool();
+    const bool wasEnabled =
+        setup->globalSettingValueForKeyAndIdentity(WsHardwareSetup::outputEnabledSetting, identity).toBool();
     if (wasEnabled == isEnabled)
         return;
     document.undoManager()->registerUndo(
         &document, [identity, wasEnabled](WsDocument& changed) { setFeedbackEnabled(changed, identity, wasEnabled); });
-    setup->setGlobalSettingKeyWithValueAndIdentity(outputEnabledKey, isEnabled, identity);
+    setup->setGlobalSettingKeyWithValueAndIdentity(WsHardwareSetup::outputEnabledSetting, isEnabled, identity);
 }
 
 }  // namespace
@@ -68,6 +68,8 @@ std::shared_ptr<WsLayoutProxy> WsPAssignmentController::layout() const { return 
 // ---- The message that moves the control ----
 
 WsController WsPAssignmentController::controllerToEdit() const { return controller().value_or(defaultController()); }
+
+bool WsPAssignmentController::isAssignedToNote() const { return controllerToEdit().type() == WsController::Note; }
 
 template <typename Edit>
 void WsPAssignmentController::editController(const Edit& edit)
@@ -314,7 +316,9 @@ void WsPAssignmentController::setOutputMidiChannel(int channel)
 
 bool WsPAssignmentController::isOutputEnabled() const
 {
-    return hardwareSetup()->globalSettingValueForKeyAndIdentity(outputEnabledKey, plugin()->identity()).toBool();
+    return hardwareSetup()
+        ->globalSettingValueForKeyAndIdentity(WsHardwareSetup::outputEnabledSetting, plugin()->identity())
+        .toBool();
 }
 
 void WsPAssignmentController::setOutputEnabled(bool isEnabled)

@@ -49,6 +49,8 @@ public:
     bool hasMessageMenus() const { return !isDisplayOnly() && !hasNoteField(); }
 
     bool isHardwareAssigned() const { return hasController(); }
+    // Notes have another menu of numbers than all other messages.
+    bool isAssignedToNote() const;
     QStringList deviceList() const;
     int deviceIndex() const;
     void setDeviceIndex(int index);

@@ -32,12 +32,11 @@ std::optional<AskingKeyboard> askingKeyboard(const WsDocument& document)
 {
     auto controls = document.workspaceManager()->objectsTypesAndPositions();
     sortInReadingOrder(controls);
-    for (const auto& [position, type] : std::as_const(controls)) {
-        const auto kind = type[WsPluginObjectNameKey].toString();
-        const auto identity = Key::fromVariant(type[WsPluginObjectIdentityKey]);
-        if ((kind == "Keyboard" || kind == "Activity") && type[WsPluginObjectKeyboardNameKey] == "ASSIGN"
-            && document.hardwareSetup()->uncheckedControllerForPluginIdentity(identity))
-            return AskingKeyboard {identity, kind == "Keyboard"};
+    for (const auto& control : std::as_const(controls)) {
+        const auto kind = control.kind();
+        if ((kind == "Keyboard" || kind == "Activity") && control.type[WsPluginObjectKeyboardNameKey] == "ASSIGN"
+            && document.hardwareSetup()->uncheckedControllerForPluginIdentity(control.identity()))
+            return AskingKeyboard {control.identity(), kind == "Keyboard"};
     }
     return {};
 }

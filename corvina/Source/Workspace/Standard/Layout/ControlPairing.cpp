@@ -3,15 +3,6 @@
 #include <algorithm>
 
 #include "corvina/Source/UI/Foundation/WsPluginIdentity.h"
-#include "corvina/Source/Workspace/Controls/Base/WsPluginObjectKeys.h"
-
-namespace {
-
-QString kindOf(const WsTypeAndPosition& control) { return control.type[WsPluginObjectNameKey].toString(); }
-
-Key identityOf(const WsTypeAndPosition& control) { return Key::fromVariant(control.type[WsPluginObjectIdentityKey]); }
-
-}  // namespace
 
 void sortInReadingOrder(QList<WsTypeAndPosition>& controls)
 {
@@ -35,21 +26,21 @@ QHash<Key, Key> transformDictionaryForTypesAndPositionsWithNewTypesAndPositions(
     QHash<Key, Key> identities;
     const auto pairWithOld = [&](auto isPartner) {
         for (const auto& control : std::as_const(newControls)) {
-            if (kindOf(control).isEmpty() || identities.contains(identityOf(control)))
+            if (control.kind().isEmpty() || identities.contains(control.identity()))
                 continue;
             const auto old = std::ranges::find_if(oldControls,
-                [&](const auto& other) { return kindOf(other) == kindOf(control) && isPartner(control, other); });
+                [&](const auto& other) { return other.kind() == control.kind() && isPartner(control, other); });
             if (old == oldControls.end())
                 continue;
-            identities.insert(identityOf(control), identityOf(*old));
+            identities.insert(control.identity(), old->identity());
             oldControls.erase(old);
         }
     };
-    pairWithOld([](const auto& control, const auto& old) { return identityOf(control) == identityOf(old); });
+    pairWithOld([](const auto& control, const auto& old) { return control.identity() == old.identity(); });
     pairWithOld([](const auto&, const auto&) { return true; });
     const KeySet taken(identities.begin(), identities.end());
     for (const auto& control : newControls)
-        if (const auto identity = identityOf(control); !identities.contains(identity) && taken.contains(identity))
+        if (const auto identity = control.identity(); !identities.contains(identity) && taken.contains(identity))
             identities.insert(identity, std::make_shared<WsPluginIdentity>());
     return identities;
 }

@@ -10,16 +10,12 @@
 #include "corvina/Source/Mappings/WsMapping.h"
 #include "corvina/Source/Patchlist/Models/WsLayoutProxy.h"
 #include "corvina/Source/UI/Foundation/WsPluginIdentity.h"
-#include "corvina/Source/Workspace/Controls/Base/WsPluginObjectKeys.h"
 #include "corvina/Source/Workspace/Standard/Layout/ControlPairing.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsStandardWorkspace.h"
 #include "platform/base/Log.h"
 #include "platform/midi/Midi.h"
 
 namespace {
-
-QString kindOf(const WsTypeAndPosition& control) { return control.type[WsPluginObjectNameKey].toString(); }
-Key identityOf(const WsTypeAndPosition& control) { return Key::fromVariant(control.type[WsPluginObjectIdentityKey]); }
 
 bool isKeyboard(const QString& kind) { return kind == "Keyboard" || kind == "Activity"; }
 
@@ -81,8 +77,8 @@ DeviceAssignment::DeviceAssignment(WsDocument& document, const QVariantMap& devi
 {
     sortInReadingOrder(m_free);
     for (const auto& control : std::as_const(m_free))
-        if (kindOf(control).isEmpty())
-            logMessage("Workspace object name not set (%s)", qPrintable(identityOf(control).description()));
+        if (control.kind().isEmpty())
+            logMessage("Workspace object name not set (%s)", qPrintable(control.identity().description()));
 }
 
 bool DeviceAssignment::assign()
@@ -110,15 +106,15 @@ bool DeviceAssignment::assignItem(const QVariantMap& item)
     const auto objectType = item["objectType"].toString();
     const auto label = item["label"].toString();
     const auto control = std::ranges::find_if(m_free, [&](const WsTypeAndPosition& each) {
-        if (!objectTypesByKind().contains(kindOf(each), objectType) || !isMeantFor(label, each))
+        if (!objectTypesByKind().contains(each.kind(), objectType) || !isMeantFor(label, each))
             return false;
-        const auto present = m_setup.uncheckedControllerForPluginIdentity(identityOf(each));
+        const auto present = m_setup.uncheckedControllerForPluginIdentity(each.identity());
         return objectType != "Volume" || (present && present->controllerID() == midi::Volume);
     });
     if (control == m_free.end())
         return false;
-    const auto identity = identityOf(*control);
-    const bool isOfKeyboard = isKeyboard(kindOf(*control));
+    const auto identity = control->identity();
+    const bool isOfKeyboard = isKeyboard(control->kind());
     m_free.erase(control);
     if (isOfKeyboard) {
         assignKeyboard(identity, *input, label);
@@ -133,9 +129,9 @@ bool DeviceAssignment::assignItem(const QVariantMap& item)
 bool DeviceAssignment::isMeantFor(const QString& label, const WsTypeAndPosition& control) const
 {
     const auto* buttons = buttonsForLabel(m_device, label);
-    if (!buttons || kindOf(control) != "Button")
+    if (!buttons || control.kind() != "Button")
         return true;
-    const auto identity = identityOf(control).identity<WsPluginIdentity>();
+    const auto identity = control.identity().identity<WsPluginIdentity>();
     return identity && buttons->contains(identity->uuidString());
 }
 
@@ -154,7 +150,8 @@ void DeviceAssignment::assignControl(
     const Key& identity, const WsController& input, const std::optional<WsController>& output)
 {
     enum { NoMapping = 1, AutomaticMapping = 2 };
-    m_setup.setGlobalSettingKeyWithValueAndIdentity("outputEnabled", output.has_value(), identity);
+    m_setup.setGlobalSettingKeyWithValueAndIdentity(
+        WsHardwareSetup::outputEnabledSetting, output.has_value(), identity);
     m_workspace.createAssignmentForPluginIdentityAndControllerOutputController(identity, input, output);
     const bool passesThrough = WsMIDIControllerPassesThrough(input.port(), input);
     m_document.layoutProxyNode()->setPassThroughObjectForPluginIdentity(
@@ -166,8 +163,8 @@ void DeviceAssignment::assignControl(
 
 void DeviceAssignment::releaseLeftover(const WsTypeAndPosition& control)
 {
-    const auto kind = kindOf(control);
-    const auto identity = identityOf(control);
+    const auto kind = control.kind();
+    const auto identity = control.identity();
     const auto controller = m_setup.uncheckedControllerForPluginIdentity(identity);
     if (!controller || !objectTypesByKind().contains(kind))
         return;

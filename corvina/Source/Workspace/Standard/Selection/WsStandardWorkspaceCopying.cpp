@@ -77,8 +77,13 @@ QByteArray WsStandardWorkspace::encodedArchiveForCopyingFromElementsTargetPlugin
         QVariantMap copy {{"Rect", textOfRect(place)}, {"PluginModel", variantOf(model)}};
         if (const auto settings = m_workspaceManager->dictForIdentity(identity))
             copy["Attributes"] = variantOf(settings->copy());
-        if (const auto controller = m_workspaceManager->hardwareSetup()->uncheckedControllerForPluginIdentity(identity))
+        const auto setup = m_workspaceManager->hardwareSetup();
+        if (const auto controller = setup->uncheckedControllerForPluginIdentity(identity))
             copy["WsController"] = QVariant::fromValue(*controller);
+        const bool sendsValue =
+            setup->globalSettingValueForKeyAndIdentity(WsHardwareSetup::outputEnabledSetting, identity).toBool();
+        if (const auto output = setup->uncheckedOutputControllerForPluginIdentity(identity); sendsValue && output)
+            copy["WsOutputController"] = QVariant::fromValue(*output);
         if (const auto mappings = m_workspaceManager->parameterMappingMap()->objectsForKey(identity);
             !mappings.isEmpty())
             copy["Mappings"] = mappings;
@@ -289,6 +294,10 @@ WsStandardWorkspace::Control WsStandardWorkspace::pasteControl(
         m_workspaceManager->parameterMappingMap()->setObjectsForKey(listOf(mappings), identity);
     if (const auto controller = element["WsController"]; !place.asMetaObject && controller.canConvert<WsController>())
         setup->setPluginIdentityForController(identity, controller.value<WsController>());
+    if (const auto output = element["WsOutputController"]; !place.asMetaObject && output.canConvert<WsController>()) {
+        setup->setGlobalSettingKeyWithValueAndIdentity(WsHardwareSetup::outputEnabledSetting, true, identity);
+        setup->setPluginIdentityForOutputController(identity, output.value<WsController>());
+    }
     if (const auto settings = objectIn<WsMaskedDictionary>(element["Attributes"])) {
         m_workspaceManager->setDictForIdentity(settings, identity);
         control->reloadAttributeDictionary();

@@ -31,6 +31,10 @@
 #include "platform/model/application/UserSettings.h"
 #include "platform/model/files/FileWrapper.h"
 
+QString WsTypeAndPosition::kind() const { return type[WsPluginObjectNameKey].toString(); }
+
+Key WsTypeAndPosition::identity() const { return Key::fromVariant(type[WsPluginObjectIdentityKey]); }
+
 namespace {
 
 QString tr(const char* text)

@@ -42,6 +42,9 @@ struct WsLayout;
 
 // The description of a screen control (WsPluginFactory::extendedObjectType()), and its upper left corner in blocks.
 struct WsTypeAndPosition {
+    QString kind() const;  // such as "Fader"; empty if the control has no name for it
+    Key identity() const;
+
     QPointF position;
     QVariantMap type;
 };
