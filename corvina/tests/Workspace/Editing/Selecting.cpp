@@ -44,6 +44,24 @@ TEST_F(Selecting, theRubberBandInvertsTheSelectionThatItBeganWith)
     EXPECT_TRUE(selectionIs({left})) << "the release in another mode has ended the band";
 }
 
+TEST_F(Selecting, theRubberBandBeginsAtItsPlaceOnTheStageWhenTheViewScrolls)
+{
+    const auto left = place({20, 20, 5, 5}), right = place({60, 20, 5, 5});
+    const auto scrollTo = [&](double x) {
+        stage().setPercentRect({x, 0, 0.5, 0.5});
+        settle();
+    };
+    scrollTo(0);
+    send(WsEventType::LeftMouseDown, pixelOf({10, 30}));
+    scrollTo(0.25);
+    stage().mouseDragSelection(*eventAt(pixelOf({40, 10}), WsEventType::LeftMouseDragged));
+    EXPECT_TRUE(selectionIs({left}));
+    scrollTo(0.5);  // under the pointer, which stays where it is
+    EXPECT_TRUE(selectionIs({left, right}));
+    stage().mouseDragSelection(*eventAt(pixelOf({40, 10}), WsEventType::LeftMouseUp));
+    EXPECT_TRUE(selectionIs({left}));
+}
+
 TEST_F(Selecting, handlesComeBeforeBodiesAndShelvesLastUnlessPreferred)
 {
     const auto selected = place({10, 30, 10, 10}), other = place({15, 35, 20, 20});

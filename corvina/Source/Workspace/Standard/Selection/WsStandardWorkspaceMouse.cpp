@@ -146,22 +146,34 @@ void WsStandardWorkspace::mouseDragSelection(WsMouseEvent& event)
     const bool ends = band.inSelectDrag && isRelease(event.type());
     if (selectableObjectsHidden() && !ends)
         return;
-    setAdjustLocationInEvent(event);
     if (event.type() == LeftMouseDown && isLayout && !band.inSelectDrag) {
+        setAdjustLocationInEvent(event);
         band.inSelectDrag = true;
-        band.dragRect = {event.location(), event.location()};
-        band.dragShowOrigin = event.adjustedLocation();
+        band.dragOrigin = event.adjustedLocation();
+        band.dragPixel = event.location();
         band.dragKeyPluginElements = keyPluginElementsSet();
     } else if (ends || (event.type() == LeftMouseDragged && isLayout && band.inSelectDrag)) {
-        band.dragRect.setBottomRight(event.location());
-        dragSelectPluginElements();
-        setDragShowRect(ends ? std::nullopt : std::optional(QRectF(band.dragShowOrigin, event.adjustedLocation())));
+        band.dragPixel = event.location();
+        followRubberBand();
     }
     if (ends) {
+        setDragShowRect(std::nullopt);
         band.dragKeyPluginElements.clear();
         band.inSelectDrag = false;
         selectionChanged();
     }
+}
+
+// The view can be scrolled and zoomed meanwhile: the band begins at a place on the stage, and ends at the pointer.
+void WsStandardWorkspace::followRubberBand()
+{
+    const auto& band = *m_dragging;
+    WsMouseEvent pointer({.type = LeftMouseDragged}, band.dragPixel);
+    setAdjustLocationInEvent(pointer);
+    const auto origin = projectPointToWindowWithMatrix(
+        {float(band.dragOrigin.x()), float(band.dragOrigin.y()), 0}, calcDisplayMatrix());
+    dragSelectPluginElements(QRectF(origin, band.dragPixel).normalized());
+    setDragShowRect(QRectF(band.dragOrigin, pointer.adjustedLocation()));
 }
 
 // ---- Tracking rectangles ----

@@ -185,14 +185,13 @@ void WsStandardWorkspace::deletePluginElements(const Controls& controls)
     selectionChanged();
 }
 
-void WsStandardWorkspace::dragSelectPluginElements()
+void WsStandardWorkspace::dragSelectPluginElements(const QRectF& band)
 {
     if (viewState()->isInEditState() && areKeyPluginElementsSelected())
         return;
     auto touched = selectableViewItems();
-    std::erase_if(touched, [band = m_dragging->dragRect.normalized()](const Control& control) {
-        return !control->acceptsFocus() || !control->isRectInBounds(band);
-    });
+    std::erase_if(
+        touched, [&](const Control& control) { return !control->acceptsFocus() || !control->isRectInBounds(band); });
     if (_smartSelectUnselectSet(touched))
         selectionChanged();
 }

@@ -504,7 +504,8 @@ private:
     void _removeKeyPluginElement(const Control& control);
     void _removeAllKeyPluginElements();
     bool _smartSelectUnselectSet(const Controls& controls);
-    void dragSelectPluginElements();
+    void followRubberBand();
+    void dragSelectPluginElements(const QRectF& band);
     bool collectsTrackingRects() const;
     std::vector<std::shared_ptr<LiveClickEventHandlerProtocol>> _mouseCandidates(const WsMouseEvent& event) const;
 

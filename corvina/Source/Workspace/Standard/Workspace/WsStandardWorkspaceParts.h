@@ -117,8 +117,8 @@ struct WsStandardWorkspace::Dragging {
     // A rubber band; used only by the main thread.
     std::atomic<bool> inSelectDrag = false;
     Controls dragKeyPluginElements;  // the selection when it began
-    QRectF dragRect;                 // in pixels, from where it began
-    QPointF dragShowOrigin;
+    QPointF dragOrigin;              // where it began, in units of the stage
+    QPointF dragPixel;               // where the pointer is, in the window
 
     std::atomic<bool> inAction = false;
     std::atomic<bool> mouseHitPrefersShelves = false;

@@ -104,11 +104,18 @@ WsMatrix WsStandardWorkspace::calculateProjectionMatrix(
 // In the tick that takes over new matrices, all view items regenerate, so that none of them uses the old ones.
 void WsStandardWorkspace::takeOverMatrices()
 {
-    const std::lock_guard lock(m_projection->updateDisplayMatrixLock);
-    if (!std::exchange(m_projection->state.updateMatrixCache, false))
-        return;
-    m_projection->state.calc = m_projection->state.live;
+    {
+        const std::lock_guard lock(m_projection->updateDisplayMatrixLock);
+        if (!std::exchange(m_projection->state.updateMatrixCache, false))
+            return;
+        m_projection->state.calc = m_projection->state.live;
+    }
     setUpdateMatrix();
+    if (m_dragging->inSelectDrag)
+        postToMainThread([](WsStandardWorkspace& workspace) {
+            if (workspace.m_dragging->inSelectDrag)
+                workspace.followRubberBand();
+        });
 }
 
 void WsStandardWorkspace::queueViewGeometry()
