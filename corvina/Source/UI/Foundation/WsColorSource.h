@@ -26,7 +26,7 @@ public:
     // Always a valid colour, whatever the file contains.
     static QColor defaultColorForType(int type);
     // The stored colour of a screen control, or the default if it has none. Any thread: reads no file after the first call.
-    static QColor objectColorFrom(const QVariant& stored);
+    static QColor objectColorFrom(const QVariant& stored = {});
     // Eight colours that new keyboard layers use in turn; empty if there are fewer presets.
     static QList<QColor> defaultLayerColors();
 

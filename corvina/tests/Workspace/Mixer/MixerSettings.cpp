@@ -1,5 +1,8 @@
 // The settings of mixer controls, their undo and their archives.
+#include "corvina/Source/Engine/Mapping/MappingEngine.h"
+#include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Mixer/Models/ChannelParameters.h"
+#include "corvina/Source/UI/Foundation/WsColorSource.h"
 #include "corvina/Source/Workspace/Controls/Base/WsPluginController.h"
 #include "corvina/Source/Workspace/Controls/Mixer/Items/WsPMSVeskFader.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsOpenGLStateDelegate.h"
@@ -64,7 +67,7 @@ TEST_F(MixerSettings, eachPatchBringsItsOwnColourAndLabel)
     int announcements = 0;
     const auto observation = NotificationCenter::defaultCenter().addObserver(
         WsPMixerModel::linkPropertyUpdatedNotification, &model, [&] { ++announcements; });
-    const auto usual = glColor::from(WsPMixerItem::defaultObjectColor());
+    const auto usual = glColor::from(WsColorSource::objectColorFrom());
 
     EXPECT_EQ(act([&] { knob->setObjectColor(Qt::red); }), "Set Object Color");
     tick(knob);
@@ -92,6 +95,26 @@ TEST_F(MixerSettings, eachPatchBringsItsOwnColourAndLabel)
     undo.redo();
     tick(knob);
     EXPECT_EQ(labelOf(knob), "Brightness\n0 %");
+}
+
+TEST_F(MixerSettings, aNewColourReachesTheDisplayOfItsController)
+{
+    mapToScript(knob);
+    const auto engine = document.corvinaEngine();
+    const auto waitForTable = [&](auto holds) {
+        return eventually([&] {
+            const auto control = engine->mappingEngine().controlOnScreen(knob->identity());
+            return control && holds(*control);
+        });
+    };
+    const auto setup = manager.hardwareSetup();
+    setup->setPluginIdentityForOutputController(knob->identity(), WsController(upper, 1, 7));
+    setup->setGlobalSettingKeyWithValueAndIdentity(WsHardwareSetup::outputEnabledSetting, true, knob->identity());
+    engine->beginProcessing();
+    ASSERT_TRUE(waitForTable([](const auto& control) { return control.outputController.has_value(); }));
+    knob->setObjectColor(Qt::red);
+    knob->setOverrideObjectColor(true);
+    EXPECT_TRUE(waitForTable([](const auto& control) { return control.color == QColor(Qt::red); }));
 }
 
 TEST_F(MixerSettings, theLabelCanShowTheInputInPlaceOfTheParameter)

@@ -5,8 +5,6 @@
 
 namespace nodeColor {
 
-QColor defaultColor() { return WsColorSource::objectColorFrom({}); }
-
 QColor ownColor(const std::shared_ptr<WsMaskedDictionary>& settings)
 {
     const auto own = settings ? settings->objectForKey(key) : QVariant();

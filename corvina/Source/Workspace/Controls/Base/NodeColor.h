@@ -11,7 +11,6 @@ namespace nodeColor {
 
 inline constexpr char key[] = "objectColor";
 
-QColor defaultColor();
 // The node's own colour, even if it is not shown; else the inherited colour; else the default.
 QColor ownColor(const std::shared_ptr<WsMaskedDictionary>& settings);
 // The colour that is shown.

@@ -1,6 +1,7 @@
 #include "corvina/Source/Workspace/Controls/MIDIChannel/WsPActivityPlugin.h"
 
 #include "corvina/Source/Patchlist/Models/WsMaskedDictionary.h"
+#include "corvina/Source/UI/Foundation/WsColorSource.h"
 #include "corvina/Source/Workspace/Controls/Base/NodeColor.h"
 #include "corvina/Source/Workspace/Controls/MIDIChannel/WsPActivityController.h"
 #include "corvina/Source/Workspace/Controls/MIDIChannel/WsPActivityModel.h"
@@ -43,7 +44,7 @@ WsPActivityModel& WsPActivityPlugin::model() const { return static_cast<WsPActiv
 void WsPActivityPlugin::initWithModel(const std::shared_ptr<WsPluginModel>& model)
 {
     WsPMIDIChannel::initWithModel(model);
-    m_newColor = nodeColor::defaultColor();
+    m_newColor = WsColorSource::objectColorFrom();
 }
 
 void WsPActivityPlugin::teardown()

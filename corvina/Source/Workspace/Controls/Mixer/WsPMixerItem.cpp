@@ -62,8 +62,6 @@ QColor WsPMixerItem::defaultLabelColor()
     return color;
 }
 
-QColor WsPMixerItem::defaultObjectColor() { return WsColorSource::objectColorFrom({}); }
-
 std::shared_ptr<WsPMixerItem> WsPMixerItem::itemOfClass(const ClassInfo* itemClass)
 {
     const auto* base = itemClass;
@@ -116,7 +114,7 @@ void WsPMixerItem::initWithMixerPlugin(WsPMixerPlugin& control)
 void WsPMixerItem::setDefaultsForMixerItem()
 {
     setLabelColor(defaultLabelColor());
-    setObjectColor(defaultObjectColor());
+    setObjectColor(WsColorSource::objectColorFrom());
 }
 
 void WsPMixerItem::teardown()
@@ -220,7 +218,7 @@ void WsPMixerItem::setTextAlignment(WsLabelAlignment alignment)
 
 void WsPMixerItem::setObjectColor(const QColor& color)
 {
-    setSetting(m_objectColor, color.isValid() ? color : defaultObjectColor());
+    setSetting(m_objectColor, WsColorSource::objectColorFrom(color));
 }
 
 void WsPMixerItem::setLabelColor(const QColor& color)

@@ -61,7 +61,6 @@ public:
     static QStringList localizedPluginTypes() { return localized(pluginTypes()); }
     static const QHash<QString, QString>& localizedPluginNameLookup();
     static QColor defaultLabelColor();
-    static QColor defaultObjectColor();
 
     // Creates an item without a control, which can only return its type and create controls. Null if the class is not
     // an item class.

@@ -217,6 +217,7 @@ private:
     void switchSetting(const char* key, bool isOn);
     void storeSetting(const char* key, const QVariant& value);
     void storeBehavior(const char* key, int behavior);
+    void objectColorDidChange();
 
     void observeEngine();
     void handleControllerChangedNotification(const WsCorvinaEngine::ControllerChange& change);

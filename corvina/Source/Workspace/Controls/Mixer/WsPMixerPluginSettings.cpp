@@ -1,8 +1,11 @@
 // How the settings of a mixer control reach its item: the model first, which registers undo.
+#include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
 #include "corvina/Source/Patchlist/Models/WsMaskedDictionary.h"
+#include "corvina/Source/UI/Foundation/WsColorSource.h"
 #include "corvina/Source/Workspace/Controls/Mixer/WsPMixerItem.h"
 #include "corvina/Source/Workspace/Controls/Mixer/WsPMixerPlugin.h"
+#include "corvina/Source/Workspace/Standard/Workspace/WsWorkspaceManager.h"
 
 namespace {
 
@@ -185,7 +188,7 @@ QColor WsPMixerPlugin::colorSetting(const char* key, const QColor& fallback) con
     return color.isValid() ? color : fallback;
 }
 
-QColor WsPMixerPlugin::objectColor() const { return colorSetting(objectColorKey, WsPMixerItem::defaultObjectColor()); }
+QColor WsPMixerPlugin::objectColor() const { return colorSetting(objectColorKey, WsColorSource::objectColorFrom()); }
 
 void WsPMixerPlugin::setObjectColor(const QColor& color)
 {
@@ -193,7 +196,7 @@ void WsPMixerPlugin::setObjectColor(const QColor& color)
         return;
     mixerModel().setObjectColor(color);
     storeSetting(objectColorKey, color);
-    mixerModel().postLinkPropertyUpdated();
+    objectColorDidChange();
 }
 
 bool WsPMixerPlugin::overrideObjectColor() const { return isSwitchedOn(objectColorKey); }
@@ -204,7 +207,13 @@ void WsPMixerPlugin::setOverrideObjectColor(bool overrides)
         return;
     mixerModel().setOverrideObjectColor(overrides);
     switchSetting(objectColorKey, overrides);
+    objectColorDidChange();
+}
+
+void WsPMixerPlugin::objectColorDidChange()
+{
     mixerModel().postLinkPropertyUpdated();
+    workspaceManager().corvinaEngine()->updatePelionConfiguration(WsCorvinaConfiguration::Ordinary);  // for displays
 }
 
 QColor WsPMixerPlugin::labelColor() const { return colorSetting(labelColorKey, WsPMixerItem::defaultLabelColor()); }
