@@ -16,6 +16,7 @@
 #include "corvina/Source/UI/Views/SegmentedProjectHeader.h"
 #include "corvina/Source/UI/Views/WsLearnButton.h"
 #include "corvina/Source/Workspace/Controls/Mixer/WsPMixerController.h"
+#include "corvina/Source/Workspace/Controls/Selector/WsPSSPlugin.h"
 #include "corvina/Source/Workspace/Palette/WsPaletteController.h"
 #include "corvina/Source/Workspace/Standard/Window/WsInsertView.h"
 #include "corvina/Source/Workspace/Standard/Window/WsLayoutToolbarView.h"
@@ -142,6 +143,17 @@ TEST_F(InspectorsInWindow, thePaneFollowsTheSelectionOfThePaneWithTheFocus)
     setMode(Perform);
     inspect(*knob);
     EXPECT_EQ(workspace().pluginController(), nullptr);
+}
+
+TEST_F(InspectorsInWindow, theTabSaysWhatAControlDoesByItself)
+{
+    const auto selector = addControl<WsPSSPlugin>({80, 50, 30, 20});
+    manager.createAssignmentForPluginIdentityAndControllerOutputController(
+        knob->identity(), WsController(Port::all(), 0, midi::Modulation, WsController::Absolute));
+    inspect(*selector);
+    EXPECT_EQ(tabs(), "Attributes, [Patch List]");
+    inspect(*knob);
+    EXPECT_EQ(tabs(), "Attributes, Mappings, [Same as Input]");
 }
 
 TEST_F(InspectorsInWindow, layoutModeEditsTheSelectedControl)

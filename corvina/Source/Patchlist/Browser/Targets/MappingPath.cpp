@@ -17,6 +17,14 @@ namespace {
 
 MappingPathStep step(const QString& text, const char* icon) { return {text, PelionImageFromName(icon)}; }
 
+// Whether the control does what the layout has for it: a selector lists the patches, a wheel sends what it receives.
+bool isByDefault(const WsAbstractNode& node, const Key& identity, WsMapping::Kind kind)
+{
+    const auto defaults = node.defaultsNode();
+    const auto mapping = defaults ? defaults->mappingForPluginIdentityAtIndex(identity, 0) : nullptr;
+    return mapping && mapping->kind() == kind && node.parameterMappingsForPluginIdentity(identity).isEmpty();
+}
+
 }  // namespace
 
 MappingPath WsMappingParentItem::browserPathForMappingPluginAtIndexDocument(
@@ -42,8 +50,14 @@ MappingPath WsMappingParentItem::browserPathForMappingPluginAtIndexDocument(
     case None: {
         const bool isInherited = node && node->isParentMappingInForceForIdentity(identity);
         const bool isBlocked = node && isMappingBlocked(*node, identity, index);
-        return {step(isBlocked ? tr("Block Parent Mapping") : isInherited ? tr("Existing Parent Mapping") : name,
-            "Icon_None")};
+        if (isBlocked || isInherited)
+            return {step(isBlocked ? tr("Block Parent Mapping") : tr("Existing Parent Mapping"), "Icon_None")};
+        if (node && index == 0 && isByDefault(*node, identity, ConcertList))
+            return {step(tr("Patch List"), "Icon_Folder")};
+        if (node && index == 0
+            && (isByDefault(*node, identity, AutoAssociate) || isByDefault(*node, identity, TranslatingMIDI)))
+            return {step(tr("Same as Input"), "Icon_MIDI_Event")};
+        return {step(name, "Icon_None")};
     }
     case DirectToChannelMIDI: {
         const auto controller = driving->controller();

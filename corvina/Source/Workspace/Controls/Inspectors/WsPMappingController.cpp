@@ -7,6 +7,7 @@
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Mappings/WsParameterMapping.h"
 #include "corvina/Source/Mixer/Graph/WsGraphPanelController.h"
+#include "corvina/Source/Patchlist/Browser/Targets/WsMappingParentItem.h"
 #include "corvina/Source/Patchlist/Browser/WsBrowserController.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
 #include "corvina/Source/Workspace/Controls/Base/WsPluginFactory.h"
@@ -89,12 +90,16 @@ void WsPMappingController::moveMappingAtIndexToIndex(int from, int to)
 
 QString WsPMappingController::mappingText() const
 {
+    const auto identity = plugin()->identity();
     auto mapping = parameterMappings().value(currentMappingIndex());
-    if (const auto current = node(); current && current->isParentMappingInForceForIdentity(plugin()->identity()))
-        mapping = current->effectiveParameterMappingsForPluginIdentity(plugin()->identity()).value(0);
+    if (const auto current = node(); current && current->isParentMappingInForceForIdentity(identity))
+        mapping = current->effectiveParameterMappingsForPluginIdentity(identity).value(0);
     const auto driving = mapping ? mapping->parameterMapping() : nullptr;
-    if (!driving || driving->kind() == WsMapping::Kind::None)
-        return tr("Not mapped");
+    if (!driving || driving->kind() == WsMapping::Kind::None) {
+        const auto path = WsMappingParentItem::browserPathForMappingPluginAtIndexDocument(
+            mapping, identity, currentMappingIndex(), *document());
+        return path.isEmpty() ? QString() : path.last().text;
+    }
     const auto target = driving->targetName();
     return target.isEmpty() || target == driving->name() ? driving->name() : target + ": " + driving->name();
 }
