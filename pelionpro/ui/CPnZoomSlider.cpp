@@ -9,11 +9,11 @@
 CPnZoomSlider::CPnZoomSlider(Qt::Orientation orientation, QWidget* parent) : QSlider(orientation, parent)
 {
     setRange(0, 1000);
+    setSingleStep(20);  // the wheel makes three of them
+    setPageStep(100);
     connect(this, &QSlider::valueChanged, this, [this] {
-        if (m_isSetByProgram)
-            return;
-        m_hitPart = Knob;
-        emit used();
+        if (!m_isSetByProgram)
+            emit used();
     });
 }
 
@@ -29,11 +29,8 @@ void CPnZoomSlider::mousePressEvent(QMouseEvent* event)
     initStyleOption(&option);
     const QRect knob = style()->subControlRect(QStyle::CC_Slider, &option, QStyle::SC_SliderHandle, this);
     const QPoint at = event->position().toPoint();
-    if (event->button() != Qt::LeftButton || knob.contains(at)) {
-        m_hitPart = Knob;
+    if (event->button() != Qt::LeftButton || knob.contains(at))
         return QSlider::mousePressEvent(event);
-    }
     const bool isBelow = orientation() == Qt::Vertical ? at.y() > knob.center().y() : at.x() < knob.center().x();
-    m_hitPart = isBelow ? Below : Above;
-    emit used();
+    triggerAction(isBelow ? SliderPageStepSub : SliderPageStepAdd);
 }

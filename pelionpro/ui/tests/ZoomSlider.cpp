@@ -7,7 +7,7 @@
 #include "pelionpro/ui/CPnZoomSlider.h"
 #include "platform/testing/Screen.h"
 
-TEST(ZoomSlider, tellsTheSideOfAPressAndFollowsADrag)
+TEST(ZoomSlider, makesAStepTowardsAPressAndFollowsDragsAndTheWheel)
 {
     CPnZoomSlider slider;
     slider.resize(30, 200);
@@ -17,16 +17,14 @@ TEST(ZoomSlider, tellsTheSideOfAPressAndFollowsADrag)
     const auto press = [&](int y) { QTest::mouseClick(slider.windowHandle(), Qt::LeftButton, {}, QPoint(15, y)); };
 
     press(190);
-    EXPECT_EQ(slider.hitPart(), CPnZoomSlider::Below);
+    EXPECT_EQ(slider.doubleValue(), 0.4);
     press(10);
-    EXPECT_EQ(slider.hitPart(), CPnZoomSlider::Above);
-    EXPECT_EQ(slider.doubleValue(), 0.5) << "the receiver takes the step";
+    EXPECT_EQ(slider.doubleValue(), 0.5);
     EXPECT_EQ(used.count(), 2);
 
     QTest::mousePress(slider.windowHandle(), Qt::LeftButton, {}, QPoint(15, 100));
     QTest::mouseMove(slider.windowHandle(), QPoint(15, 0));
     QTest::mouseRelease(slider.windowHandle(), Qt::LeftButton, {}, QPoint(15, 0));
-    EXPECT_EQ(slider.hitPart(), CPnZoomSlider::Knob);
     EXPECT_EQ(slider.doubleValue(), 1);
     EXPECT_GT(used.count(), 2);
 
@@ -36,10 +34,8 @@ TEST(ZoomSlider, tellsTheSideOfAPressAndFollowsADrag)
     slider.setDoubleValue(0.5);
     EXPECT_EQ(used.count(), 0) << "the program has moved it";
 
-    press(190);
     QWheelEvent turn({15, 100}, slider.mapToGlobal(QPointF(15, 100)), {}, {0, 120}, Qt::NoButton, {}, Qt::NoScrollPhase, false);
     QCoreApplication::sendEvent(&slider, &turn);
     EXPECT_GT(slider.doubleValue(), 0.5);
-    EXPECT_EQ(used.count(), 2);
-    EXPECT_EQ(slider.hitPart(), CPnZoomSlider::Knob) << "the receiver takes no step";
+    EXPECT_EQ(used.count(), 1);
 }

@@ -113,12 +113,6 @@ WsFanshowWindowController::WsFanshowWindowController()
     connect(m_categoryTable, &WsFanshowTableView::selectionDidChange, this, &WsFanshowWindowController::selectCategory);
     connect(m_modeSelector, &SegmentedControl::clicked, this, &WsFanshowWindowController::changeView);
     connect(m_zoomSlider, &QSlider::valueChanged, this, &WsFanshowWindowController::adjustZoom);
-    connect(m_zoomSlider, &CPnZoomSlider::used, this, [this] {
-        constexpr double step = 0.1;  // for a press beside the knob
-        const auto part = m_zoomSlider->hitPart();
-        if (part != CPnZoomSlider::Knob)
-            m_zoomSlider->setDoubleValue(m_zoomSlider->doubleValue() + (part == CPnZoomSlider::Above ? step : -step));
-    });
     connect(m_chooseButton, &QPushButton::clicked, this, &WsFanshowWindowController::chooseTemplate);
     connect(openButton, &QPushButton::clicked, this, &WsFanshowWindowController::openExistingConcert);
     for (WsTemplateDisplay* view :

@@ -19,7 +19,6 @@
 namespace {
 
 constexpr int scrollerSteps = 10'000;
-constexpr double sliderStep = 0.1;
 constexpr int sliderLength = 80;
 
 // Frames the lower left corner, where the horizontal scroll bar begins.
@@ -154,9 +153,7 @@ void WsInsertView::scrollerWasUsed(QScrollBar& scroller, int action)
 
 void WsInsertView::hitZoomSlider()
 {
-    const auto part = m_vertSlider->hitPart();
-    const double step = part == CPnZoomSlider::Below ? -sliderStep : part == CPnZoomSlider::Above ? sliderStep : 0;
-    m_zoom.setSliderValue(m_vertSlider->doubleValue() + step);
+    m_zoom.setSliderValue(m_vertSlider->doubleValue());
     performScrollSettings();
 }
 
