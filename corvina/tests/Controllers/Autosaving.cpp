@@ -82,7 +82,6 @@ struct Autosaving : testing::Test {
 TEST_F(Autosaving, keepsACopyUntilTheChangesAreSavedTakenBackOrGivenUp)
 {
     auto& concert = savedConcert();
-    documents.setAutosavingDelay(0.05);
     const std::pair<const char*, std::function<void()>> ends[] = {
         {"saved", [&] { concert.saveToURLForSaveOperation(path, SaveOperation::Save); }},
         {"undone", [&] { concert.updateChangeCount(Document::ChangeKind::Undone); }},
@@ -143,21 +142,29 @@ TEST_F(Autosaving, neverCompresses)
 TEST_F(Autosaving, restsWhileTheConcertIsPerformed)
 {
     auto& concert = savedConcert();
-    concert.setLiveMode(false);
-    EXPECT_EQ(documents.autosavingDelay(), 0.05);
     concert.setLiveMode(true);
     concert.setDirty(true);
     EXPECT_TRUE(staysTrue([] { return autosavedConcerts().isEmpty(); }, std::chrono::milliseconds(300)));
 
     concert.setLiveMode(false);
     concert.setLiveMode(true);
-    EXPECT_EQ(documents.autosavingDelay(), 0.05) << "other concerts are still copied";
     EXPECT_TRUE(isCopied()) << "once, at the beginning";
     EXPECT_FALSE(concert.hasUnautosavedChanges());
     concert.setDirty(true);
     EXPECT_TRUE(staysTrue([&] { return concert.hasUnautosavedChanges(); }, std::chrono::milliseconds(300)));
     concert.setLiveMode(false);
     EXPECT_TRUE(eventually([&] { return !concert.hasUnautosavedChanges(); }));
+}
+
+TEST_F(Autosaving, comesInTimeHoweverOftenTheModeChanges)
+{
+    UserSettings::standard().setValue(0.5, "autosavingDelay");
+    auto& concert = savedConcert();
+    concert.setDirty(true);
+    EXPECT_TRUE(eventually([&] {
+        concert.setLiveMode(false);  // between Edit and Layout
+        return !autosavedConcerts().isEmpty();
+    }));
 }
 
 TEST_F(Autosaving, offersWhatACrashHasLeft)

@@ -9,6 +9,7 @@
 #include "corvina/Source/Controllers/WsApplication.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "corvina/Source/Controllers/WsWindow.h"
+#include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Mixer/Commands/NewChannelSheet.h"
 #include "corvina/Source/Patchlist/Models/WsSet.h"
 #include "corvina/Source/Patchlist/WsPatchListController.h"
@@ -92,8 +93,14 @@ TEST_F(MainWindow, thePatchListIsTheSenderOfANewNodeAndReportsMultipleSelection)
     EXPECT_EQ(senders.value(0), patchList);
     EXPECT_FALSE(senders.contains(nullptr));
 
+    patchList->selectItemsByExtendingSelection({concert.patch}, false);
+    int patchChanges = 0;
+    const auto played =
+        NotificationCenter::defaultCenter().addObserver(WsCorvinaEngine::workspaceCurrentNodeChangedNotification,
+            concert.document.corvinaEngine(), [&] { ++patchChanges; });
     patchList->selectItemsByExtendingSelection({organ, concert.patch}, false);
     EXPECT_TRUE(concert.document.patchlistHasMultipleSelection());
+    EXPECT_EQ(patchChanges, 0) << "the same patch plays on";
     patchList->selectItemsByExtendingSelection({organ}, false);
     EXPECT_FALSE(concert.document.patchlistHasMultipleSelection());
 }

@@ -356,7 +356,6 @@ private:
     bool m_isLive = false;
     bool m_isLoadingPatchFactory = false;
     bool m_patchlistHasMultipleSelection = false;
-    bool m_patchlistHadMultipleSelection = false;  // when the current node was last set
     bool m_isActive = false;
     bool m_isHalfDirty = false;
     std::optional<quint64> m_disk;  // the volume from which the concert was read, or to which it was saved

@@ -16,6 +16,7 @@
 #include "corvina/Source/Models/WsPreferences.h"
 #include "corvina/Source/Patchlist/Templates/WsFanshowTemplateCatalog.h"
 #include "corvina/Source/Patchlist/Templates/WsFanshowWindowController.h"
+#include "platform/model/application/UserSettings.h"
 #include "platform/ui/Commands.h"
 #include "platform/ui/FilePanels.h"
 
@@ -82,7 +83,7 @@ WsDocument* WsDocumentController::add(std::unique_ptr<WsDocument> made, bool dis
     connect(document, &Document::closed, this, [this, document] { removeDocument(document); });
     connect(document, &Document::displayNameChanged, this, [document] { noteRecentConcert(document->filePath()); });
     noteRecentConcert(document->filePath());
-    document->setAutosavingDelay(m_autosavingDelay);
+    document->setAutosavingDelay(UserSettings::standard().doubleForKey("autosavingDelay"));
     if (display)
         show(*document, m_templatePicker.get());
     concertDidOpen();
@@ -195,13 +196,6 @@ void WsDocumentController::revertDocument(WsDocument* document)
         if (!openDocumentWithContentsOfURLDisplay(path, true, &error))
             error.present();
     });
-}
-
-void WsDocumentController::setAutosavingDelay(double seconds)
-{
-    m_autosavingDelay = seconds;
-    for (const auto& document : m_documents)
-        document->setAutosavingDelay(seconds);
 }
 
 bool WsDocumentController::closeAllDocuments()

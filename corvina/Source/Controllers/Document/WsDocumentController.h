@@ -55,10 +55,6 @@ public:
     // all stay open.
     bool closeAllDocuments();
 
-    // The delay in seconds between a change and the backup copy of an open concert. 0, the default, means never.
-    double autosavingDelay() const { return m_autosavingDelay; }
-    void setAutosavingDelay(double seconds);
-
     // The concert that is being read, or null. The current one continues to play until this is complete.
     WsDocument* documentBeingRead() const { return m_documentBeingRead; }
     void setDocumentBeingRead(WsDocument* document) { m_documentBeingRead = document; }
@@ -106,7 +102,6 @@ private:
     WsDocument* m_documentBeingRead = nullptr;
     QString m_templatePath;
     std::unique_ptr<WsFanshowWindowController> m_templatePicker;
-    double m_autosavingDelay = 0;
     bool m_isAskingToClose = false;
     bool m_insideSetCurrentDocument = false;
     bool m_recursionOccurred = false;

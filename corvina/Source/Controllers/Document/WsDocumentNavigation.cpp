@@ -29,10 +29,7 @@ std::shared_ptr<WsAbstractNode> WsDocument::lastPlayedNode() const
 
 void WsDocument::setCurrentNode(const std::shared_ptr<WsAbstractNode>& node)
 {
-    if (!m_concert || !node)
-        return;
-    const bool hadMultiple = std::exchange(m_patchlistHadMultipleSelection, m_patchlistHasMultipleSelection);
-    if (node->engineNode() != m_corvinaEngine->chosenNode() || hadMultiple != m_patchlistHasMultipleSelection)
+    if (m_concert && node && node->engineNode() != m_corvinaEngine->chosenNode())
         m_corvinaEngine->setCurrentNode(node->engineNode());
 }
 

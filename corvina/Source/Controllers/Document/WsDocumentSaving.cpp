@@ -241,12 +241,8 @@ void WsDocument::setLiveMode(bool isLive)
     m_isLive = isLive;
     if (m_isActive)
         PnApplicationSetLiveMode(isLive);
-    auto* documents = WsDocumentController::sharedDocumentController();
-    const double delay = UserSettings::standard().doubleForKey("autosavingDelay");
-    if (isLive && delay != 0 && hasUnautosavedChanges())
+    if (isLive && UserSettings::standard().doubleForKey("autosavingDelay") != 0 && hasUnautosavedChanges())
         m_delayed.perform("performAutosave", 0, [this] { performAutosave(); });
-    else if (!isLive && documents)
-        documents->setAutosavingDelay(delay);
 }
 
 // ---- Project flags ----
