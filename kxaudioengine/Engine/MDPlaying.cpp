@@ -45,6 +45,7 @@ Long MD::MidiEvent(short kind, short index, const MidiRegion* event, int mode)
     }
     const Long result = (isLive ? stream->liveEvents : stream->timedEvents)->push(*event, due);
     stream->isWaiting = false;
+    m_parts.state.noteChange();
 
     const Long kept = stream->kept;
     Long wanted = kept;

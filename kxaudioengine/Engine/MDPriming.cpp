@@ -172,6 +172,7 @@ void MDStreamPrime(MDStream& stream, bool primePlugIns)
         stream.activity = Activity { kAsleep, -1 };
     stream.playing = {};
     stream.isWaiting = false;
+    stream.engine->parts().state.noteChange();
     stream.playing.silenceCountdown = stream.engine->parts().sizes.silenceBlocks;
 
     if (primePlugIns) {

@@ -153,6 +153,7 @@ public:
     }
 
     Long deviceBlock = 64;
+    using MD::isAtRest;
     using MD::m_inputMonitoring;
     using MD::m_ownPreferences;
 

@@ -124,6 +124,66 @@ TEST_F(Notes, comeAtOnceToAnInstrumentThatHasNothingElseToDo)
     }
 }
 
+// While it rests, a device need not call it.
+TEST_F(Notes, andWhateverElseIsToBeHeardWakeAnEngineThatRests)
+{
+    start(true);
+    engine->StreamSetInfo(kInstStream, 0, kStreamLive, 1);
+    plug->waits = true;
+    struct Metronome : TestPlug {
+        Long PlugInfo(short selector) override
+        {
+            if (selector == kInfoStillSounds)
+                return isPlaying;
+            return selector == kInfoAlwaysRuns || selector == kInfoNeedsLiveLevel ? 1 : TestPlug::PlugInfo(selector);
+        }
+        std::atomic<bool> isPlaying = false;
+    };
+    auto& metronome = *new Metronome;
+    metronome.isGenerator = 1;
+    host.makePlug = [&] { return &metronome; };
+    CPlugIn* click = nullptr;
+    ASSERT_EQ(engine->NewPlug(&click, host.kTestPlug, 1, 1, -1), 0);
+    engine->InsertPlug(click, kAuxStream, 0, 0);
+    engine->SetStreamOutput(kAuxStream, 0, 0, 1);
+    engine->EnableStream(kAuxStream, 0, 1);
+    engine->StreamSetInfo(kAuxStream, 0, kStreamSleep, -1);
+    engine->StreamSetInfo(kAuxStream, 0, kStreamLive, 1);
+
+    const std::pair<const char*, std::function<void()>> causes[] {
+        {"a note", [&] { send(0x90, 60, 100); }},
+        {"a note that is due later", [&] { send(0x90, 60, 100, engine->DrvGetInfo(kDrvPosition) + 10'000); }},
+        {"a setting", [&] { engine->StreamSetInfo(kInstStream, 0, kStreamLive, 1); }},
+        {"a bypass", [&] { metronome.SwitchBypass(true); }},
+        {"a scheduled volume",
+            [&] {
+                host.automationPosition = 0;
+                engine->SetStreamVolume(kInstStream, 0, 80, 80);
+                host.automationPosition = -1;
+            }},
+        {"another route",
+            [&] {
+                engine->SetStreamOutput(kInstStream, 0, engine->DrvGetInfo(kDrvNumOutputs) > 2 ? 2 : 1, 1);
+                engine->GetActMeters(0);
+            }},
+        {"a plug-in that plays by itself", [&] { metronome.isPlaying = true; }},
+    };
+    for (const auto& [name, happens] : causes) {
+        metronome.isPlaying = false;
+        plug->events.clear();
+        play(5 * 44100);
+        const int before = plug->processed;
+        ASSERT_TRUE(engine->isAtRest()) << "before " << name;
+        happens();
+        EXPECT_FALSE(engine->isAtRest()) << name;
+        play(engine->deviceBlock);
+        if (name == std::string_view("a note")) {
+            EXPECT_EQ(plug->events.size(), 1U) << "in the same period";
+            EXPECT_GT(plug->processed, before);
+        }
+    }
+}
+
 TEST_F(Notes, areIgnoredWhileAnInstrumentSleeps)
 {
     start(true);

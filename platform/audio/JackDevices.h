@@ -27,6 +27,7 @@ public:
     ~JackDevices() override;
 
     void play(const JackCycle& cycle) override;
+    bool isAtRest(const JackCycle& cycle) override;
     void serverComes() override;
     void serverIsGone() override;
     void portsChanged() override;

@@ -77,6 +77,9 @@ public:
         return item;
     }
 
+    // Like take(), only for the thread that takes.
+    bool isEmpty() { return record(m_first).next.load().index == none; }
+
 private:
     // A record's index with a counter of changes (against the ABA problem): a thread that was suspended between reading
     // and replacing a link notices the change even if the index is the same again.

@@ -337,12 +337,8 @@ void JackClient::close()
 void JackClient::runCycle(uint32_t frames)
 {
     m_reader->begin();
-    m_lastCycle = microsecondsNow();
-    const uint64_t start = threadNanoseconds();
     if (!m_isClosing)
         process(frames);
-    if (takesTooLong(threadNanoseconds() - start, frames))
-        m_lastSlowCycle = microsecondsNow();
     m_reader->end();
 }
 
@@ -368,7 +364,6 @@ bool JackClient::takeOverload()
 
 void JackClient::process(uint32_t frames)
 {
-    const DenormalsOff denormalsOff;
     if (const auto* ports = m_playingPorts.get()) {
         for (auto* port : *ports) {
             port->m_buffer = m_library->port_get_buffer(port->m_port, frames);
@@ -380,21 +375,26 @@ void JackClient::process(uint32_t frames)
                 m_library->midi_clear_buffer(port->m_buffer);
         }
     }
-    const auto* parts = m_playingParts.get();
-    if (!parts)
-        return;
     jack_nframes_t firstFrame;
     jack_time_t start, next;
     float period;
     if (m_library->get_cycle_times(m_playingClient, &firstFrame, &start, &next, &period) != 0)
         start = m_library->get_time();
     const JackCycle cycle {frames, m_rate, start + static_cast<uint64_t>(m_clockOffset), m_library};
+    m_lastCycle = cycle.time;
+    const auto* parts = m_playingParts.get();
+    if (!parts || std::ranges::all_of(*parts, [&](JackPart* part) { return part->isAtRest(cycle); }))
+        return;
+    const DenormalsOff denormalsOff;
+    const uint64_t begin = threadNanoseconds();
     for (auto* part : *parts)
         part->hear(cycle);
     for (auto* part : *parts)
         part->play(cycle);
     for (auto* part : *parts)
         part->send(cycle);
+    if (takesTooLong(threadNanoseconds() - begin, frames))
+        m_lastSlowCycle = microsecondsNow();
 }
 
 bool JackClient::isServerNew() const { return m_isOnline && microsecondsNow() - m_onlineSince < 5'000'000; }

@@ -26,6 +26,7 @@ public:
     void* buffer() const { return m_buffer; }
 
     // True once after a connection has ended, even if it has been restored since. Real-time safe.
+    bool wasInterrupted() const { return m_wasInterrupted; }
     bool takeInterruption() { return m_wasInterrupted.load() && m_wasInterrupted.exchange(false); }
 
     // The full names of the ports that this port is connected to, or will be as soon as they exist.

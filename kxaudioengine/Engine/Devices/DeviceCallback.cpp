@@ -11,11 +11,13 @@
 
 DeviceCallback::DeviceCallback(EngineParts& parts, StreamProcessor& processor, ProcessThreads& threads)
     : m_parts(parts),
+      m_processor(processor),
       m_scheduler(parts,
-          { .process = [this, &processor](eProcessLevel level) { processor.Process(level, m_outputReader); },
+          {.process = [this, &processor](eProcessLevel level) { processor.Process(level, m_outputReader); },
               .wake = [&threads](eProcessLevel level) { return threads.TriggerProcessThread(level); },
-              .skip = [this, &processor](eProcessLevel level) { processor.skip(level, m_outputReader); } }),
-      m_inputReader(parts.plan), m_outputReader(parts.plan)
+              .skip = [this, &processor](eProcessLevel level) { processor.skip(level, m_outputReader); }}),
+      m_inputReader(parts.plan),
+      m_outputReader(parts.plan)
 {
 }
 
@@ -59,6 +61,13 @@ Long DeviceCallback::DriverCallback(const IODriverAudioPB& period)
         return giveOutput(pass.plan(), period.outputs);
     }
     return 0;
+}
+
+bool DeviceCallback::isAtRest()
+{
+    const PlanPass pass(m_outputReader);
+    return m_parts.state.runState < 0 && m_parts.takenInputs.isEmpty() && m_parts.takenOutputs.isEmpty()
+        && m_processor.isAtRest(pass.plan());
 }
 
 // ---- Input ---------------------------------------------------------------------------------------------------------

@@ -95,6 +95,9 @@ public:
     bool add(const std::shared_ptr<Recording>& recording);
     void remove(const Recording* recording);
 
+    // Thread-safe.
+    bool isEmpty() const { return m_count == 0; }
+
     // Real-time threads, inside a pass.
     template <typename Visit>
     void forEach(const Visit& visit) const
@@ -107,6 +110,7 @@ public:
 
 private:
     std::array<std::atomic<Recording*>, 32> m_places {};
+    std::atomic<int> m_count = 0;
 };
 
 }  // namespace kxaudioengine

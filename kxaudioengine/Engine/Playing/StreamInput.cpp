@@ -236,9 +236,7 @@ bool hearExtraOutput(const ProcessBlock& block, const PlannedStream& aux, MDProc
             stream.activity.compare_exchange_strong(activity, Activity { kAsleep, activity.tail });
     }
     if (!aux.memory) {
-        // A node that makes its own sound, and always runs, needs no source. It rests while it has nothing to play.
-        MDPlug* plug = aux.chain.empty() ? nullptr : aux.chain.front().plug;
-        if (stream.kept && plug && plug->isGenerator && plug->PlugInfo(kInfoStillSounds))
+        if (playsByItself(aux))
             hearSilence(block, signal, kBusMono);
         return true;
     }
@@ -328,6 +326,12 @@ bool hearSource(const ProcessBlock& block, const PlannedStream& aux, MDProcInfo&
 }
 
 }  // namespace
+
+bool playsByItself(const PlannedStream& aux)
+{
+    MDPlug* plug = aux.chain.empty() ? nullptr : aux.chain.front().plug;
+    return aux.stream->kept && plug && plug->isGenerator && plug->PlugInfo(kInfoStillSounds);
+}
 
 bool hearAux(const ProcessBlock& block, const PlannedStream& aux, MDProcInfo& signal)
 {

@@ -17,6 +17,8 @@ bool ringsOn(const ProcessBlock& block, MDStream& stream, const MDProcInfo& sign
 // otherwise it may be modified in place.
 bool hearTrack(const ProcessBlock& block, const PlannedStream& track, MDProcInfo& signal);
 bool hearAux(const ProcessBlock& block, const PlannedStream& aux, MDProcInfo& signal);
+// Whether an aux without a source has a plug-in that plays by itself, such as the metronome, and has something to play.
+bool playsByItself(const PlannedStream& aux);
 // Also sends queued notes to the instrument.
 bool hearInstrument(const ProcessBlock& block, const PlannedStream& instrument, MDProcInfo& signal);
 

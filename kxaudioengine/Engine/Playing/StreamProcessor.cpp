@@ -307,10 +307,38 @@ bool countDown(std::atomic<Long>& blocksLeft)
     return left > 0 && blocksLeft.compare_exchange_strong(left, left - 1) && left == 1;
 }
 
+// Whether the stream had a signal in this block, or is about to change by itself.
+bool isBusy(const ProcessBlock& block, const PlannedStream& planned)
+{
+    const MDStream& stream = *planned.stream;
+    return stream.playing.signalEnd > block.position || stream.activity.load().tail >= 0 || planned.bouncePlug
+        || planned.kind == kAudioStream || (planned.kind == kOutputStream && hasSound(block, &planned));
+}
+
 }  // namespace
+
+// Whether the streams of the level can be skipped. They are when they have been silent for two seconds, in which
+// controllers, fades and meters have settled.
+bool StreamProcessor::isAtRest(const RoutingPlan& plan, size_t level) const
+{
+    if (plan.levels[level].empty())
+        return !(level == 0 && m_parts.nodeMaster);
+    const Rest& rest = m_rests[level];
+    const auto& state = m_parts.state;
+    return state.levelPos[level] >= rest.begin && rest.plan == plan.number && rest.changes == state.numChanges
+        && std::ranges::none_of(plan.selfStarters[level], [](const auto* aux) { return playsByItself(*aux); });
+}
+
+bool StreamProcessor::isAtRest(const RoutingPlan& plan) const
+{
+    const auto runsAhead = std::span(plan.levels).first(kDeviceLevel);
+    return !m_parts.nodeMaster && isAtRest(plan, kDeviceLevel)
+        && std::ranges::all_of(runsAhead, [](const auto& streams) { return streams.empty(); });
+}
 
 void StreamProcessor::StreamProcessing(const ProcessBlock& block)
 {
+    const uint32_t changes = m_parts.state.numChanges;
     NodeMaster nodes = block.level == 0 ? m_parts.nodeMaster : nullptr;
     if (nodes) {
         const unsigned mode = m_parts.state.synchronous ? 2 : m_parts.state.runState > 0 ? 3 : 0;
@@ -319,21 +347,32 @@ void StreamProcessor::StreamProcessing(const ProcessBlock& block)
 
     LastSignal last;
     uint64_t start = nanosecondsNow();
+    bool isSilent = !nodes;
     for (const PlannedStream* planned : block.plan.levels[size_t(block.level)]) {
         MDStream& stream = *planned->stream;
         if (stream.isWaiting && !block.resetsControllers)
             continue;
         const Claim use(stream.isPlaying);
         // A stream that comes from a lower level may have sounded further ahead.
-        if (!use || stream.isHeld || stream.playing.soundEnd > block.position)
+        if (!use || stream.isHeld || stream.playing.soundEnd > block.position) {
+            isSilent = false;
             continue;
+        }
         play(block, *planned, last);
+        isSilent = isSilent && !isBusy(block, *planned);
         const uint64_t now = nanosecondsNow();
         noteTime(stream, now - std::exchange(start, now));
     }
 
     if (nodes)
         CMDNodeInterface::EndBlock(nodes);
+
+    Rest& rest = m_rests[size_t(block.level)];
+    if (!isSilent || rest.plan != block.plan.number || rest.changes != changes)
+        rest = {block.plan.number, changes, block.position + 2 * m_parts.state.sampleRate};
+    // Higher levels hear this one.
+    if (!isSilent && block.level < kDeviceLevel)
+        m_parts.state.noteChange();
 }
 
 // ---- Blocks and levels ---------------------------------------------------------------------------------------------
@@ -344,12 +383,15 @@ Long StreamProcessor::allocate()
         if (!m_scratch[level].allocate(m_parts.sizes.levelBlock[level]))
             return kMemFullErr;
     }
+    m_uncleared.reserve(size_t(m_parts.sizes.numBuses + m_parts.sizes.numOutputs));
     return 0;
 }
 
 void StreamProcessor::reset(Position start)
 {
     m_inputPos.fill(start);
+    m_rests.fill({});
+    m_planOfUncleared = 0;
     m_scrubPos = double(start);
     for (size_t level = 0; level < kNumLevels; ++level) {
         m_parts.state.levelPos[level] = start;
@@ -389,14 +431,16 @@ void StreamProcessor::Process(eProcessLevel level, PlanReader& reader)
 {
     const PlanPass pass(reader);
     ProcessBlock block = nextBlock(level, pass.plan());
-    if (CMDPelionInterface::GlobalCentOffsets_Changed(level))
-        block.tuning = CMDPelionInterface::GlobalCentOffsets();
     if (level == 0)
         clearAhead(block);
     if (level == kDeviceLevel)
         clearTimeStretchBus(block);
     block.resetsControllers = level == m_parts.sizes.liveLevel() && countDown(m_parts.state.midiResetCountdown);
-    StreamProcessing(block);
+    if (!isAtRest(pass.plan(), size_t(level))) {
+        if (CMDPelionInterface::GlobalCentOffsets_Changed(level))
+            block.tuning = CMDPelionInterface::GlobalCentOffsets();
+        StreamProcessing(block);
+    }
     if (level == lastLevel(pass.plan()))
         feedMirrors(block);
     if (level == m_parts.sizes.liveLevel()) {
@@ -418,17 +462,33 @@ void StreamProcessor::skip(eProcessLevel level, PlanReader& reader)
 // them. It clears only its own block at a time, as it runs on the device thread while it has no streams.
 void StreamProcessor::clearAhead(const ProcessBlock& block)
 {
+    const Position length = m_parts.sizes.memBlockLen;
+    const auto offset = Long((block.position % length + length) % length);
+    if (offset == 0 || m_planOfUncleared != block.plan.number)
+        findUncleared(block);
+    for (MDMem* memory : m_uncleared)
+        memory->clearUpTo(offset + block.frames);
+}
+
+void StreamProcessor::findUncleared(const ProcessBlock& block)
+{
+    m_uncleared.clear();
+    m_planOfUncleared = block.plan.number;
     for (const StreamKind kind : { kBusStream, kOutputStream }) {
         for (const PlannedStream* stream : block.plan.ofKind[size_t(kind)]) {
             if (!stream->memory || stream == block.plan.timeStretchBus)
                 continue;
             MDMem& memory = stream->memory->blockAt(block.position);
-            const Long offset = stream->memory->offsetOf(block.position);
-            if (offset == 0) {
+            if (stream->memory->offsetOf(block.position) == 0) {
                 memory.beginClearing();
                 memory.position = block.position;
             }
-            memory.clearUpTo(offset + block.frames);
+            if (memory.cleared >= memory.frames)
+                continue;
+            if (m_uncleared.size() < m_uncleared.capacity())
+                m_uncleared.push_back(&memory);
+            else
+                memory.clearUpTo(memory.frames);
         }
     }
 }

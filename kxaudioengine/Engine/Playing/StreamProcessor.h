@@ -19,12 +19,16 @@ public:
     void Process(eProcessLevel level, PlanReader& reader);
     // Skips the next block of a level.
     void skip(eProcessLevel level, PlanReader& reader);
+    // True if all streams are silent and only the live level has any. On its thread.
+    bool isAtRest(const RoutingPlan& plan) const;
 
 private:
     ProcessBlock nextBlock(eProcessLevel level, const RoutingPlan& plan);
     void finish(const ProcessBlock& block);
     void clearAhead(const ProcessBlock& block);
+    void findUncleared(const ProcessBlock& block);
     void clearTimeStretchBus(const ProcessBlock& block);
+    bool isAtRest(const RoutingPlan& plan, size_t level) const;
     void StreamProcessing(const ProcessBlock& block);
     void feedMirrors(const ProcessBlock& block);
 
@@ -32,6 +36,18 @@ private:
     std::array<LevelScratch, kNumLevels> m_scratch;
     std::array<Position, kNumLevels> m_inputPos {};  // position in the device's input, by level
     double m_scrubPos = 0;                       // scrub position of the live level
+
+    // From `begin` on a level has nothing to do, unless the plan or EngineState::numChanges is another one by then.
+    struct Rest {
+        uint64_t plan = 0;
+        uint32_t changes = 0;
+        Position begin = 0;
+    };
+    std::array<Rest, kNumLevels> m_rests;
+
+    // The blocks of channel memory that level 0 is clearing, as of that plan.
+    std::vector<MDMem*> m_uncleared;  // never grows beyond its capacity
+    uint64_t m_planOfUncleared = 0;
 };
 
 }  // namespace kxaudioengine

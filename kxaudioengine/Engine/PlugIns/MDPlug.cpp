@@ -136,6 +136,7 @@ Long MDPlug::SetControlValue(short control, Long value)
     if (!engine)
         return result;
 
+    engine->parts().state.noteChange();
     CMDNodeInterface::PerformanceChanged(engine->parts().nodeMaster, 0, this, value ? 2 : 4);
     if (flags != before)
         bypassDidChange(*engine);
@@ -165,8 +166,11 @@ void MDPlug::bypassDidChange(MD& engine)
 void MDPlug::SwitchBypass(bool bypasses)
 {
     const Long before = bypasses ? flags.fetch_or(kPlugBypassed) : flags.fetch_and(~kPlugBypassed);
-    if (((before & kPlugBypassed) != 0) != bypasses)
-        m_bypassWasSwitched = true;
+    if (((before & kPlugBypassed) != 0) == bypasses)
+        return;
+    m_bypassWasSwitched = true;
+    if (MD* engine = GetMD())
+        engine->parts().state.noteChange();
 }
 
 void MDPlug::SettleBypass()
@@ -197,6 +201,7 @@ Long MDPlug::SetControlValueAuto(short control, Long value, Long time)
     cell->first = control;
     cell->second = value;
     controlChanges.push(cell);
+    engine->parts().state.noteChange();
     return 0;
 }
 

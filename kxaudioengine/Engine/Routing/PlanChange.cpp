@@ -73,6 +73,7 @@ void changePlan(EngineParts& parts, std::unique_ptr<const RoutingPlan> next)
     // They may have got plug-ins that play by themselves.
     for (const auto& planned : parts.plan.get().streams)
         planned.stream->isWaiting = false;
+    parts.state.noteChange();
     for (const Path& path : lost)
         path.volume->isLeaving = false;
 }

@@ -42,6 +42,7 @@ public:
         m_plan->timeStretchBus = find(m_graph.timeStretchBus());
         linkFileReaders();
         linkMirrors();
+        findSelfStarters();
         return std::move(m_plan);
     }
 
@@ -150,6 +151,15 @@ private:
             RoutingNode* output = m_graph.find(m_parts.streams.find(kOutputStream, side));
             if (output)
                 planned(*output).mirror = find(m_graph.find(m_parts.streams.find(kOutputStream, 2 * pair + side)));
+        }
+    }
+
+    void findSelfStarters()
+    {
+        for (const PlannedStream* aux : m_plan->ofKind[kAuxStream]) {
+            const bool hasSource = aux && (aux->input || aux->memory);
+            if (aux && aux->active && !hasSource && !aux->chain.empty() && aux->chain.front().plug->isGenerator)
+                m_plan->selfStarters[size_t(aux->level)].push_back(aux);
         }
     }
 

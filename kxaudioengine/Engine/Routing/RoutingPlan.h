@@ -6,6 +6,7 @@
 #pragma once
 
 #include <array>
+#include <atomic>
 #include <memory>
 #include <vector>
 
@@ -80,12 +81,17 @@ struct PlannedStream {
 };
 
 struct RoutingPlan {
+    // Unlike its address, no other plan has this number.
+    const uint64_t number = ++s_lastNumber;
+
     // All streams of the engine, in processing order. Their addresses are valid as long as the plan.
     std::vector<PlannedStream> streams;
 
     std::array<std::vector<const PlannedStream*>, kNumLevels> levels;
     std::array<std::vector<const PlannedStream*>, kNumStreamKinds> ofKind;  // by index
     std::vector<const PlannedStream*> fileReaders;
+    // By level: auxes without a source, whose plug-in can start to play by itself.
+    std::array<std::vector<const PlannedStream*>, kNumLevels> selfStarters;
 
     // Streams of the surround channels; null: not assigned.
     std::array<const PlannedStream*, kNumChannelSlots> surroundOutputs {};
@@ -101,6 +107,9 @@ struct RoutingPlan {
 
     // Keeps everything alive that the plan points to.
     std::vector<std::shared_ptr<const void>> owned;
+
+private:
+    static inline std::atomic<uint64_t> s_lastNumber = 0;
 };
 
 // The last level that must be finished before the outputs can be played.
