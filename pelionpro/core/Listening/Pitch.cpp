@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <complex>
 #include <numbers>
 #include <numeric>
 #include <utility>
@@ -184,6 +185,31 @@ double periodOf(std::span<const float> samples, double rate)
     return period.lag;
 }
 
+// The part of the sound's power that a sine of this frequency has.
+double shareOf(double frequency, std::span<const float> samples, double rate)
+{
+    const double turn = 2 * std::numbers::pi;
+    const auto step = std::polar(1.0, -turn * frequency / rate);
+    const auto windowStep = std::polar(1.0, turn / double(samples.size()));
+    std::complex<double> phase = 1, window = 1, sum = 0;
+    double power = 0;
+    for (const float sample : samples) {
+        const double weighted = (1 - window.real()) * sample;
+        sum += weighted * phase;
+        power += weighted * sample;
+        phase *= step;
+        window *= windowStep;
+    }
+    return 2 * std::norm(sum) / (power * double(samples.size()));
+}
+
+// A chord repeats as a tone does that lies far below it. Of that tone it has neither the fundamental nor the octave.
+bool isChord(double frequency, std::span<const float> samples, double rate)
+{
+    constexpr double least = 1e-4;
+    return shareOf(frequency, samples, rate) < least && shareOf(2 * frequency, samples, rate) < least;
+}
+
 }  // namespace
 
 double pitchOf(std::span<const float> samples, double rate)
@@ -200,7 +226,9 @@ double pitchOf(std::span<const float> samples, double rate)
         return 0;
     const double period = periodOf(heard, rate / double(factor));
     const double frequency = period > 0 ? rate / double(factor) / period : 0;
-    return frequency >= kLowest && frequency <= kHighest ? frequency : 0;
+    const bool isTone =
+        frequency >= kLowest && frequency <= kHighest && !isChord(frequency, heard, rate / double(factor));
+    return isTone ? frequency : 0;
 }
 
 }  // namespace pelion

@@ -74,6 +74,19 @@ TEST(Pitch, isNoneForWhatIsNoTone)
         EXPECT_EQ(pelion::pitchOf(samples, rate), 0) << name;
     }
     EXPECT_EQ(pelion::pitchOf({}, rate), 0);
+
+    const std::vector<Overtone> string {{1, 1}, {2, 0.5}, {3, 0.33}, {4, 0.25}};
+    for (const auto& chord : {std::vector {0, 4, 7}, {0, 3, 7}, {0, 5, 9}, {0, 4, 7, 10}, {0, 5}, {0, 4}}) {
+        for (int lowest = 40; lowest < 76; ++lowest) {
+            std::vector<Overtone> all;
+            for (const int interval : chord) {
+                for (const auto& [number, level] : string)
+                    all.push_back({number * std::pow(2, interval / 12.0), level});
+            }
+            const double frequency = 440 * std::pow(2, (lowest - 69) / 12.0);
+            EXPECT_EQ(pelion::pitchOf(toneOf(frequency, all), rate), 0) << chord.size() << " notes over " << lowest;
+        }
+    }
 }
 
 // The second in which feedback is found, or 0.
