@@ -22,6 +22,7 @@
 #include "pelionpro/core/tests/Catalogue.h"
 #include "platform/audio/AudioDevices.h"
 #include "platform/model/application/UserSettings.h"
+#include "platform/testing/AlertAnswer.h"
 #include "platform/testing/Command.h"
 #include "platform/testing/Eventually.h"
 #include "platform/testing/FileSizeLimit.h"
@@ -155,6 +156,38 @@ TEST_F(ProjectsOnDisk, takeTheirBackingTracksWhenConsolidated)
     EXPECT_FALSE(copies());
     ASSERT_TRUE(consolidate(kPnCopyFiles));
     EXPECT_TRUE(copies());
+}
+
+TEST_F(ProjectsOnDisk, findABackingTrackInTheFolderOfAPatchThatHasANewName)
+{
+    AudioDevices devices(nullptr);  // only the engine knows which plug-ins there are
+    ASSERT_EQ(PnApplicationInit(PnStartup()), 0);
+    const auto ends = qScopeGuard([&] {
+        concert->close();
+        PnApplicationExit();
+    });
+    ASSERT_TRUE(save("Show.concert"));
+    const auto reopen = [&] {
+        concert->close();
+        const AlertAnswer answer("OK");
+        concert = documents.openDocumentWithContentsOfURLDisplay(pathOf("Show.concert"), false);
+        EXPECT_EQ(answer.messages(), QStringList());
+    };
+    reopen();
+    const auto nodes = std::filesystem::path(pathOf("Show.concert").toStdString()) / "Nodes";
+    const auto song = nodes / "1 Electric Piano/song.wav";
+    outputOf("sox -n -r 44100 -b 16 -c 2 '" + song.string() + "' synth 1 sine 440");
+    std::filesystem::copy(nodes / "base.plist", nodes / "1 Electric Piano/lyrics.txt");
+    const int32_t strip = PnStripCreate(concert->pelionDocument(), kPnInstStrip, 99);
+    ASSERT_TRUE(PnInsertSet(concert->pelionDocument(), strip, 0, plugInWithID(kPnPlayback)));
+    ASSERT_TRUE(PnPlugInSetFile(concert->pelionDocument(), strip, 0, 0, song));
+    for (const char* name : {"Grand", "Upright"}) {
+        concert->concert()->getPatchAtIndex(0)->setName(name);
+        ASSERT_TRUE(concert->saveToURLForSaveOperation(pathOf("Show.concert"), SaveOperation::Save));
+        reopen();
+        EXPECT_EQ(PnPlugInFiles(concert->pelionDocument(), strip, 0).at(0).path, song);
+        EXPECT_TRUE(std::filesystem::exists(nodes / (std::string("1 ") + name) / "lyrics.txt"));
+    }
 }
 
 TEST_F(ProjectsOnDisk, areNotMovedBeforeTheirFilesAreCopied)

@@ -334,6 +334,7 @@ public:
         return isRead;
     }
     bool contains(const fs::path& file) const { return m_files.contains(file); }
+    const std::set<fs::path>& files() const { return m_files; }
 
     void add(const std::string& path)
     {
@@ -364,6 +365,13 @@ std::vector<fs::path> unusedIn(const fs::path& folder, const KeptFiles& kept)
 }
 
 }  // namespace
+
+std::optional<std::set<fs::path>> PnDocumentUsedFiles(PNDOCUMENT document)
+{
+    KeptFiles used;
+    const bool isSure = document && used.add(filesOf(document->data()));
+    return isSure ? std::optional(used.files()) : std::nullopt;
+}
 
 int32_t PnDocumentCleanUpProject(PNDOCUMENT document, std::span<const PnStoredProject> others)
 {

@@ -2,7 +2,10 @@
 // failure, or 0 if there was nothing to do or it is not allowed now. Main thread only.
 #pragma once
 
+#include <filesystem>
 #include <functional>
+#include <optional>
+#include <set>
 #include <span>
 #include <string>
 #include <vector>
@@ -34,6 +37,9 @@ struct PnConsolidation {
 // program, to another project's folder or to other open concerts stay where they are.
 int32_t PnDocumentConsolidateProject(
     PNDOCUMENT document, const PnConsolidation& consolidation, const std::function<bool()>& save);
+
+// The files that the project uses, as the disk knows them. Empty if a plug-in cannot say which it uses.
+std::optional<std::set<std::filesystem::path>> PnDocumentUsedFiles(PNDOCUMENT document);
 
 // The stored data of another concert that may use files in this one's folder.
 struct PnStoredProject {

@@ -1,7 +1,7 @@
 #include "corvina/Source/Controllers/Document/UserFiles.h"
 
 #include <QCoreApplication>
-#include <filesystem>
+#include <algorithm>
 
 #include "corvina/Source/Controllers/Document/ConcertPackage.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractFolder.h"
@@ -27,18 +27,17 @@ UserFiles::UserFiles(const std::shared_ptr<WsAbstractNode>& concert, const FileW
 UserFiles::Owners UserFiles::ownersOfFolders(const std::shared_ptr<WsAbstractNode>& concert, const FileWrapper& package)
 {
     Owners owners;
-    const std::function<void(const std::shared_ptr<WsAbstractNode>&, FileWrapper&)> add = [&](const auto& node,
-                                                                                              FileWrapper& folder) {
-        owners[&folder] = node;
-        const auto* parent = dynamic_cast<const WsAbstractFolder*>(node.get());
-        const auto names = concertPackage::foldersOfChildren(folder);
-        for (qsizetype i = 0; i < names.size(); ++i) {
-            if (const auto child = folder.memberWithEquivalentName(names[i]))
-                add(parent ? parent->childAtIndex(i) : nullptr, *child);
-        }
-    };
-    if (const auto nodes = package.member(concertPackage::nodesMember))
-        add(concert, *nodes);
+    const std::function<void(const std::shared_ptr<WsAbstractNode>&, const std::shared_ptr<FileWrapper>&)> add =
+        [&](const auto& node, const auto& folder) {
+            if (!folder)
+                return;
+            owners[folder] = node;
+            const auto* parent = dynamic_cast<const WsAbstractFolder*>(node.get());
+            const auto names = concertPackage::foldersOfChildren(*folder);
+            for (qsizetype i = 0; i < names.size(); ++i)
+                add(parent ? parent->childAtIndex(i) : nullptr, folder->memberWithEquivalentName(names[i]));
+        };
+    add(concert, package.member(concertPackage::nodesMember));
     return owners;
 }
 
@@ -46,7 +45,7 @@ UserFiles::Owners UserFiles::ownersOfFolders(const std::shared_ptr<WsAbstractNod
 void UserFiles::remember(const FileWrapper& folder, const QString& path, const Owners& owners)
 {
     for (const auto& [name, member] : folder.members()) {
-        if (const auto owner = owners.find(member.get()); owner != owners.end()) {
+        if (const auto owner = owners.find(member); owner != owners.end()) {
             m_nodes.insert(comparable(path + name), owner->second);
             remember(*member, path + name + '/', owners);
         }
@@ -65,69 +64,138 @@ void UserFiles::moveTo(const FileWrapper& package)
 
 class UserFiles::Adding {
 public:
-    Adding(const UserFiles& files, const QString& concertPath, Owners& owners)
-        : m_files(files), m_concertPath(concertPath.toStdString()), m_owners(owners)
+    Adding(const UserFiles& files, std::shared_ptr<FileWrapper> package, Owners& owners, const QString& concertPath,
+        const Usage& findUsedFiles)
+        : m_files(files),
+          m_package(std::move(package)),
+          m_owners(owners),
+          m_concertPath(concertPath.toStdString()),
+          m_findUsedFiles(findUsedFiles)
     {
         for (const auto& [folder, node] : owners)
-            m_folders[node.get()] = folder;
+            m_newFolders[node] = folder;
     }
 
-    // `folder` is a path in the concert, with a slash at the end, or empty.
-    void add(const QString& folder, FileWrapper& to)
+    void run()
+    {
+        collect({}, nullptr, m_package);
+        // First those that stay, as the others may get new names.
+        for (const bool stay : {true, false}) {
+            for (const auto& item : m_items) {
+                if (item.stays == stay)
+                    add(item.path, stay ? *folderAt(item.folder, item.node) : *item.newFolder);
+            }
+        }
+    }
+
+private:
+    struct Item {
+        fs::path path;
+        QString folder;  // in the concert on disk, with a slash at the end, or empty
+        std::shared_ptr<WsAbstractNode> node;
+        std::shared_ptr<FileWrapper> newFolder;
+        bool stays = false;
+    };
+
+    // `folder` is that of the node, which now has `newFolder`, or null if it is deleted.
+    void collect(const QString& folder, const std::shared_ptr<WsAbstractNode>& node,
+        const std::shared_ptr<FileWrapper>& newFolder)
     {
         std::error_code error;
         const auto place = m_concertPath / folder.toStdString();
-        for (fs::directory_iterator item(place, error); !error && item != end(item); item.increment(error))
-            addItem(*item, folder, to);
+        const bool moves = newFolder != memberAt(folder);
+        for (fs::directory_iterator item(place, error); !error && item != end(item); item.increment(error)) {
+            std::error_code ignored;
+            const bool isFolder = fs::is_directory(item->symlink_status(ignored));  // not a link to one
+            const auto path = folder + QString::fromStdString(item->path().filename());
+            const auto owner = m_files.m_nodes.constFind(comparable(path));
+            if (isFolder && owner != m_files.m_nodes.constEnd())
+                collect(path + '/', owner->lock(), newFolderOf(owner->lock()));
+            else if (isFolder && path == concertPackage::layoutMember)
+                collect(path + '/', nullptr, memberAt(path + '/'));
+            else if (isFolder || !concertPackage::isPrograms(path))
+                m_items.push_back({*item, folder, node, newFolder, !newFolder || (moves && isUsed(*item))});
+        }
         if (error && error != std::errc::no_such_file_or_directory) {
             throw ArchiveError(QCoreApplication::translate("WsDocument", "\"%1\" cannot be read: %2")
                                    .arg(QString::fromStdString(place), QString::fromStdString(error.message())));
         }
     }
 
-private:
-    void addItem(const fs::directory_entry& item, const QString& folder, FileWrapper& to)
+    std::shared_ptr<FileWrapper> newFolderOf(const std::shared_ptr<WsAbstractNode>& node) const
     {
-        std::error_code ignored;
-        const bool isFolder = fs::is_directory(item.symlink_status(ignored));  // a link's target is not the concert's
-        const auto name = QString::fromStdString(item.path().filename());
-        const auto path = folder + name;
-        const auto owner = isFolder ? m_files.m_nodes.constFind(comparable(path)) : m_files.m_nodes.constEnd();
-        if (owner != m_files.m_nodes.constEnd())
-            addFilesOfNode(owner->lock(), path + '/', name, to);
-        else if (const auto layout = to.member(name); isFolder && layout && path == concertPackage::layoutMember)
-            add(path + '/', *layout);
-        else if (isFolder || !concertPackage::isPrograms(path))
-            to.addFromDisk(item);
+        const auto folder = m_newFolders.find(node);
+        return node && folder != m_newFolders.end() ? folder->second : nullptr;
     }
 
-    void addFilesOfNode(
-        const std::shared_ptr<WsAbstractNode>& node, const QString& path, const QString& name, FileWrapper& to)
+    // If the usage is unknown, the item might be used.
+    bool isUsed(const fs::path& item)
     {
-        if (const auto folder = m_folders.find(node.get()); node && folder != m_folders.end())
-            return add(path, *folder->second);
-        // The node is deleted, but its folder stays as long as there are files in it.
-        const auto folder = std::make_shared<FileWrapper>();
-        add(path, *folder);
-        if (folder->members().empty())
-            return;
-        to.add(name, folder);
-        m_owners[folder.get()] = node;  // the user may undo the deletion
+        if (!m_knowsUsage)
+            m_usedFiles = m_findUsedFiles();
+        m_knowsUsage = true;
+        std::error_code error;
+        const auto place = fs::canonical(item, error);
+        return !m_usedFiles || std::ranges::any_of(*m_usedFiles, [&](const fs::path& file) {
+            return std::ranges::mismatch(place, file).in1 == place.end();
+        });
+    }
+
+    // The folder of the new package at that path; null if there is none.
+    std::shared_ptr<FileWrapper> memberAt(const QString& path) const
+    {
+        auto folder = m_package;
+        for (const auto& name : path.split('/', Qt::SkipEmptyParts))
+            folder = folder ? folder->member(name) : nullptr;
+        return folder;
+    }
+
+    // The same, but creates what is missing. New folders belong to the node, as the user may undo its deletion.
+    std::shared_ptr<FileWrapper> folderAt(const QString& path, const std::shared_ptr<WsAbstractNode>& node)
+    {
+        auto folder = m_package;
+        for (const auto& name : path.split('/', Qt::SkipEmptyParts)) {
+            auto member = folder->member(name);
+            if (!member)
+                folder->insert(name, member = std::make_shared<FileWrapper>());
+            m_owners.try_emplace(folder = member);
+        }
+        if (auto& owner = m_owners[folder]; !owner)
+            owner = node;
+        return folder;
+    }
+
+    // Adds to a folder what the user has put into one of the same name.
+    static void add(const fs::path& item, FileWrapper& to)
+    {
+        std::error_code error;
+        const auto same = to.member(QString::fromStdString(item.filename()));
+        if (!same || !same->isDirectory() || !fs::is_directory(fs::symlink_status(item, error)))
+            return to.addFromDisk(item);
+        for (fs::directory_iterator inner(item, error); !error && inner != end(inner); inner.increment(error))
+            add(*inner, *same);
+        if (error)
+            throw ArchiveError(QString::fromStdString(item.string() + ": " + error.message()));
     }
 
     const UserFiles& m_files;
-    const fs::path m_concertPath;
-    std::map<const WsAbstractNode*, FileWrapper*> m_folders;  // in the new package
+    const std::shared_ptr<FileWrapper> m_package;
     Owners& m_owners;
+    const fs::path m_concertPath;
+    const Usage& m_findUsedFiles;
+    std::map<std::shared_ptr<WsAbstractNode>, std::shared_ptr<FileWrapper>> m_newFolders;
+    std::vector<Item> m_items;
+    bool m_knowsUsage = false;
+    std::optional<std::set<fs::path>> m_usedFiles;
 };
 
-UserFiles UserFiles::addTo(
-    FileWrapper& package, const std::shared_ptr<WsAbstractNode>& concert, const QString& path) const
+UserFiles UserFiles::addTo(const std::shared_ptr<FileWrapper>& package, const std::shared_ptr<WsAbstractNode>& concert,
+    const QString& path, const Usage& findUsedFiles) const
 {
-    auto owners = ownersOfFolders(concert, package);
+    auto owners = ownersOfFolders(concert, *package);
     if (!path.isEmpty())
-        Adding(*this, path, owners).add({}, package);
+        Adding(*this, package, owners, path, findUsedFiles).run();
     UserFiles next;
-    next.remember(package, {}, owners);
+    next.remember(*package, {}, owners);
     return next;
 }

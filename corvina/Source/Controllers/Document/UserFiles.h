@@ -1,12 +1,16 @@
 // The user's own files in a concert: scripts, pictures, and what lies in the folders of its nodes, such as texts and
-// videos. A save takes them along. They follow a patch whose folder gets another name or place, and stay in the concert
-// when the patch is deleted. Main thread only.
+// videos. A save takes them along. They follow a patch whose folder gets another name or place, except those that the
+// concert uses by their paths. The files of a deleted patch stay where they are. Main thread only.
 #pragma once
 
 #include <QHash>
 #include <QString>
+#include <filesystem>
+#include <functional>
 #include <map>
 #include <memory>
+#include <optional>
+#include <set>
 
 class FileWrapper;
 class WsAbstractNode;
@@ -21,14 +25,17 @@ public:
     // For a backup copy that has been read, when the concert itself is this package.
     void moveTo(const FileWrapper& package);
 
+    // Returns the paths that the concert uses, or nullopt if these cannot be determined.
+    using Usage = std::function<std::optional<std::set<std::filesystem::path>>()>;
     // Adds the user's files in the concert at `path` to the new package of the same concert, without loading them.
     // Returns the object to use once that package is the concert's. Throws ArchiveError if they cannot be listed.
-    UserFiles addTo(FileWrapper& package, const std::shared_ptr<WsAbstractNode>& concert, const QString& path) const;
+    UserFiles addTo(const std::shared_ptr<FileWrapper>& package, const std::shared_ptr<WsAbstractNode>& concert,
+        const QString& path, const Usage& findUsedFiles) const;
 
 private:
     class Adding;
     // The nodes that folders in a package belong to; null for a deleted one.
-    using Owners = std::map<FileWrapper*, std::shared_ptr<WsAbstractNode>>;
+    using Owners = std::map<std::shared_ptr<FileWrapper>, std::shared_ptr<WsAbstractNode>>;
 
     static Owners ownersOfFolders(const std::shared_ptr<WsAbstractNode>& concert, const FileWrapper& package);
     void remember(const FileWrapper& folder, const QString& path, const Owners& owners);

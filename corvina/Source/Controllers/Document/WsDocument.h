@@ -295,6 +295,7 @@ private:
 
     // Writing.
     std::shared_ptr<FileWrapper> fileWrapperForConcert() const;
+    std::optional<std::set<std::filesystem::path>> usedFiles() const;
     std::optional<UserFiles> write(const QString& path, DocumentError* error) const;
     int32_t copyProjectFiles(const QString& path, int saveKind, PnSaveToken& token);
     void rememberProjectFlags() const;

@@ -17,6 +17,7 @@
 #include "corvina/Source/Controllers/Scripts/KorvanScript.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
+#include "corvina/Source/Mappings/Actions/WsActionParameterMapping.h"
 #include "corvina/Source/Mappings/SavedValues.h"
 #include "corvina/Source/Mappings/WsParameterMapping.h"
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
@@ -25,6 +26,7 @@
 #include "corvina/Source/Patchlist/Models/WsArchiverDelegate.h"
 #include "corvina/Source/Patchlist/Models/WsConcert.h"
 #include "corvina/Source/Patchlist/Models/WsLayoutProxy.h"
+#include "corvina/Source/Patchlist/Models/WsReversingHierarchicalDictionary.h"
 #include "corvina/Source/Patchlist/Models/WsSplitKeyedArchiver.h"
 #include "corvina/Source/Workspace/Standard/Window/WsStandardWorkspaceController.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsWorkspaceManager.h"
@@ -113,13 +115,33 @@ std::shared_ptr<FileWrapper> WsDocument::fileWrapperForConcert() const
     return package;
 }
 
+// All files that the concert finds by their paths; nullopt if a plug-in cannot say which it uses.
+std::optional<std::set<std::filesystem::path>> WsDocument::usedFiles() const
+{
+    auto files = PnDocumentUsedFiles(m_pelionDocument);
+    const auto add = [&](const QString& path) {
+        std::error_code error;
+        if (auto file = std::filesystem::canonical(path.toStdString(), error); files && !error)
+            files->insert(std::move(file));
+    };
+    auto nodes = m_concert->allNodes();
+    nodes.append(m_layoutProxyNode);
+    for (const auto& node : std::as_const(nodes)) {
+        add(node->imagePath());
+        const auto mappings = node->engineNode()->parameterMappingMap()->objectEnumerator();
+        for (const auto& action : objectsIn<WsActionParameterMapping>(mappings))
+            add(action->stringReference());
+    }
+    return files;
+}
+
 // Returns the user's files as they are in the new package; nullopt on failure.
 std::optional<UserFiles> WsDocument::write(const QString& path, DocumentError* error) const
 {
     UserFiles written;
     const auto makePackage = [&] {
         const auto package = fileWrapperForConcert();
-        written = m_userFiles.addTo(*package, m_concert, filePath());
+        written = m_userFiles.addTo(package, m_concert, filePath(), [this] { return usedFiles(); });
         if (path != filePath())
             package->copyPermissionsOf(filePath().toStdString());
         return package;
