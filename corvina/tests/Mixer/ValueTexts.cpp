@@ -97,20 +97,21 @@ TEST_F(ValueTexts, areReadBack)
     const auto& parameter = WsVolumeParameterFormatter::sharedFormatter();
     const auto& pan = WsPanFormatter::sharedFormatter();
     const Case cases[] = {
-        { volume, "-12.5", "-12.5" },
-        { volume, " +3 loud", "+3.0" },
-        { volume, "-∞", "-∞" },
-        { volume, ".5", "+0.5" },
-        { volume, " -INF", "-∞" },
-        { volume, "1e999", "+6.0" },
-        { parameter, " -3 dB", "-3.0 dB" },
-        { parameter, "- 6dB", "-6.0 dB" },
-        { parameter, " -∞ dB", "-∞" },
-        { parameter, "-inf dB", "-∞" },
-        { pan, "100", "+63" },
-        { pan, "-70", "-64" },
-        { pan, "12.9", "+12" },
-        { pan, "99999999999999999999", "+63" },
+        {volume, "-12.5", "-12.5"},
+        {volume, " +3 loud", "+3.0"},
+        {volume, "-∞", "-∞"},
+        {volume, ".5", "+0.5"},
+        {volume, "-3,5", "-3.5"},
+        {volume, " -INF", "-∞"},
+        {volume, "1e999", "+6.0"},
+        {parameter, " -3 dB", "-3.0 dB"},
+        {parameter, "- 6dB", "-6.0 dB"},
+        {parameter, " -∞ dB", "-∞"},
+        {parameter, "-inf dB", "-∞"},
+        {pan, "100", "+63"},
+        {pan, "-70", "-64"},
+        {pan, "12.9", "+12"},
+        {pan, "99999999999999999999", "+63"},
     };
     for (const auto& [formatter, typed, shown] : cases) {
         const auto value = formatter.getObjectValueForString(typed);

@@ -8,14 +8,13 @@ namespace {
 
 const QRegularExpression& numberPattern()
 {
-    static const QRegularExpression pattern(R"(^\s*([+-]?(\d+\.?\d*|\.\d+)([eE][+-]?\d+)?))");
+    static const QRegularExpression pattern(R"(^\s*([+-]?(\d+[.,]?\d*|[.,]\d+)([eE][+-]?\d+)?))");
     return pattern;
 }
 
-// QString reads numbers with a point.
 double capturedNumber(const QRegularExpression& pattern, const QString& text)
 {
-    return pattern.match(text).captured(1).toDouble();
+    return pattern.match(text).captured(1).replace(',', '.').toDouble();
 }
 
 }  // namespace

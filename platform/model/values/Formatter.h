@@ -16,7 +16,8 @@ public:
     virtual QVariant getObjectValueForString(const QString& /*string*/) const { return {}; }
 };
 
-// Parses the number at the start of the text, after any spaces: -3.5 for " -3.5 dB". Returns 0 if there is none.
+// Parses the number at the start of the text, after any spaces: -3.5 for " -3.5 dB" and "-3,5". Returns 0 if there is
+// none.
 double leadingNumber(const QString& text);
 // Like leadingNumber(), but truncated to an integer and clamped to the range of int.
 int leadingInteger(const QString& text);
