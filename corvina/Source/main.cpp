@@ -3,6 +3,7 @@
 #include <QUrl>
 #include <cstdio>
 #include <cstdlib>
+#include <functional>
 #include <span>
 #include <string_view>
 
@@ -106,7 +107,8 @@ int main(int argc, char** argv)
 
     WsDocumentController documents;
     WsAppDelegate delegate(documents);
-    single.listen([&](const QStringList& more) { delegate.applicationWasStartedAgain(more); });
+    single.listen(std::bind_front(&WsAppDelegate::applicationWasStartedAgain, &delegate));
+    QObject::connect(&application, &WsApplication::willQuit, [&] { single.stopListening(); });
     QObject::connect(&application, &QCoreApplication::aboutToQuit, &delegate, &WsAppDelegate::applicationWillTerminate);
     QMetaObject::invokeMethod(&delegate, [&] { delegate.launch(files); }, Qt::QueuedConnection);
     const int result = application.exec();

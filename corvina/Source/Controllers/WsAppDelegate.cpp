@@ -256,10 +256,10 @@ void WsAppDelegate::applicationWillTerminate()
 
 // ---- Files ---------------------------------------------------------------------------------------------------------
 
-void WsAppDelegate::applicationOpenFiles(const QStringList& paths)
+void WsAppDelegate::applicationOpenFiles(const QStringList& paths, const std::shared_ptr<void>& waiting)
 {
     if (m_isLoaded && m_documents.isBusy())
-        return m_delayed.perform("retryOpenFiles", 0.5, [this, paths] { applicationOpenFiles(paths); });
+        return m_delayed.perform("retryOpenFiles", 0.5, [=, this] { applicationOpenFiles(paths, waiting); });
     const auto isConcert = [](const QString& path) { return typeOf(path) == "concert"; };
     const QEventLoopLocker keepsRunning;  // without a window, the program would quit
     if (m_isLoaded && std::ranges::any_of(paths, isConcert)) {
@@ -268,6 +268,7 @@ void WsAppDelegate::applicationOpenFiles(const QStringList& paths)
             return;
     }
     m_deferredFiles += paths;
+    m_waitingForFiles.push_back(waiting);
     if (!m_isLoaded || m_isOpeningFiles)
         return;
     openDeferredFiles(false);
@@ -291,6 +292,7 @@ void WsAppDelegate::openDeferredFiles(bool defersLayoutsAndPatches)
             openFile(path, kind != FileKind::Document || isOfKnownType(path) ? kind : FileKind::Unknown);
     }
     m_deferredFiles = kept;
+    m_waitingForFiles.clear();
     m_isOpeningFiles = false;
 }
 
@@ -308,11 +310,11 @@ void WsAppDelegate::openFile(const QString& path, FileKind kind)
         error.present();
 }
 
-void WsAppDelegate::applicationWasStartedAgain(const QStringList& paths)
+void WsAppDelegate::applicationWasStartedAgain(const QStringList& paths, const std::shared_ptr<void>& waiting)
 {
     if (auto* question = QApplication::activeModalWidget())
         question->activateWindow();  // this question has to be answered first
-    applicationOpenFiles(paths);
+    applicationOpenFiles(paths, waiting);
     if (!m_isLoaded || !paths.isEmpty() || m_documents.isLoading())
         return;
     if (auto* controller = WsApplication::mainWindowController())

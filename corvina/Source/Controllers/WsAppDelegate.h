@@ -46,12 +46,13 @@ public:
 
     // Opens concerts at once or, during start-up, as soon as the program can play. Layouts and patches are opened in
     // the current concert, and wait until there is one. The user gets a message about files that cannot be opened.
-    void applicationOpenFiles(const QStringList& paths);
+    // Holds `waiting` until then.
+    void applicationOpenFiles(const QStringList& paths, const std::shared_ptr<void>& waiting = nullptr);
     // Opens the waiting files; with `defersLayoutsAndPatches` only concerts.
     void openDeferredFiles(bool defersLayoutsAndPatches);
     // Called when the user has started the program again while it runs: opens the files, or shows the current concert.
-    // If there is none, offers templates.
-    void applicationWasStartedAgain(const QStringList& paths);
+    // If there is none, offers templates. For `waiting` see SingleProgram::Take.
+    void applicationWasStartedAgain(const QStringList& paths, const std::shared_ptr<void>& waiting = nullptr);
 
     // ---- The idle timer ----
     //
@@ -87,6 +88,7 @@ private:
     std::unique_ptr<AudioDevices> m_devices;
 
     QStringList m_deferredFiles;
+    std::vector<std::shared_ptr<void>> m_waitingForFiles;
     bool m_isLoaded = false;
     bool m_isOpeningFiles = false;
 

@@ -191,6 +191,7 @@ bool WsApplication::event(QEvent* event)
         }
         PnApplicationSavePreferences();
         PnLoopBrowserDelete();  // its pending work shows a panel, which would keep the program from quitting
+        emit willQuit();
     }
     return QApplication::event(event);
 }

@@ -50,6 +50,10 @@ public:
     void setFullScreen(bool isFullScreen);
     void korvanRemoteButtonPressedDown(int button, bool isPressed);
 
+signals:
+    // The program quits, and asks nothing more: it must not open anything now.
+    void willQuit();
+
 public slots:
     void fullScreenToggleMasterMute(QObject* sender);
     void fullScreenLeaveFullScreenMode(QObject* sender);

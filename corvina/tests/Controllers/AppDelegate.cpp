@@ -97,13 +97,16 @@ TEST_F(AppDelegate, opensNothingWhileADialogOrMenuIsOpen)
     QMenu menu;
     menu.addAction("Patch");
     panel.show();
-    delegate.applicationWasStartedAgain({"/Next.concert"});
+    auto waiting = std::make_shared<int>();
+    delegate.applicationWasStartedAgain({"/Next.concert"}, waiting);
     EXPECT_TRUE(staysTrue([&] { return delegate.opened.isEmpty() && answer.messages().isEmpty(); }, 700ms));
     menu.popup({});
     panel.close();
     EXPECT_TRUE(staysTrue([&] { return delegate.opened.isEmpty() && answer.messages().isEmpty(); }, 700ms));
+    EXPECT_GT(waiting.use_count(), 1) << "the later start would open it if this program quit now";
     menu.close();
     EXPECT_TRUE(eventually([&] { return delegate.opened == QStringList("/Next.concert"); }));
+    EXPECT_EQ(waiting.use_count(), 1);
 }
 
 TEST_F(AppDelegate, deliversWhenIdleUnlessAMenuIsOpen)

@@ -5,6 +5,7 @@
 #include <QDeadlineTimer>
 #include <QLocalServer>
 #include <QLocalSocket>
+#include <QPointer>
 #include <QStandardPaths>
 #include <QThread>
 
@@ -13,6 +14,8 @@
 namespace {
 
 constexpr qint64 mostBytes = 4 * 1024 * 1024;  // no command line is longer
+// Answers to a later instance.
+constexpr char received = '.';
 constexpr char taken = '!';
 
 QString nameFor(const QString& purpose)
@@ -32,6 +35,21 @@ QStringList readFiles(QDataStream& stream)
     return files;
 }
 
+// Once the other program has received the files, it may ask the user something before it opens them.
+bool waitUntilTaken(QLocalSocket& other, QDeadlineTimer& deadline, std::chrono::milliseconds patience)
+{
+    char answer = 0;
+    while (other.waitForReadyRead(answer == received ? -1 : int(deadline.remainingTime()))) {
+        while (other.getChar(&answer)) {
+            if (answer == taken)
+                return true;
+        }
+    }
+    if (answer == received)
+        deadline.setRemainingTime(patience);  // it is quitting
+    return false;
+}
+
 }  // namespace
 
 SingleProgram::SingleProgram(const QString& purpose) : m_name(nameFor(purpose)), m_lock(m_name + ".lock")
@@ -46,7 +64,7 @@ bool SingleProgram::handOver(const QStringList& files, std::chrono::milliseconds
     QByteArray message;
     QDataStream stream(&message, QIODevice::WriteOnly);
     stream << files;
-    const QDeadlineTimer deadline(patience);
+    QDeadlineTimer deadline(patience);
     while (!m_lock.tryLock() && m_lock.error() == QLockFile::LockFailedError) {
         if (deadline.hasExpired()) {
             logText("The program runs already, but does not respond.");
@@ -60,14 +78,13 @@ bool SingleProgram::handOver(const QStringList& files, std::chrono::milliseconds
             continue;
         }
         other.write(message);
-        char answer = 0;
-        if (other.waitForReadyRead(int(deadline.remainingTime())) && other.getChar(&answer) && answer == taken)
+        if (waitUntilTaken(other, deadline, patience))
             return true;
     }
     return false;
 }
 
-void SingleProgram::listen(std::function<void(const QStringList&)> take)
+void SingleProgram::listen(Take take)
 {
     if (!m_lock.isLocked())
         return;
@@ -86,6 +103,8 @@ void SingleProgram::listen(std::function<void(const QStringList&)> take)
         logMessage("Later starts cannot be heard: %s", qUtf8Printable(m_server->errorString()));
 }
 
+void SingleProgram::stopListening() { m_server.reset(); }
+
 void SingleProgram::answer(QLocalSocket& caller)
 {
     if (caller.bytesAvailable() > mostBytes)
@@ -95,8 +114,13 @@ void SingleProgram::answer(QLocalSocket& caller)
     const auto files = readFiles(stream);
     if (!stream.commitTransaction())
         return;  // the rest is to come
-    caller.putChar(taken);
+    caller.putChar(received);
     caller.flush();
+    const std::shared_ptr<void> waiting(nullptr, [caller = QPointer(&caller)](void*) {
+        if (caller && caller->putChar(taken))
+            caller->flush();
+    });
     // Queued, as opening files can show dialogs, which must not block within this signal handler.
-    QMetaObject::invokeMethod(m_server.get(), [this, files] { m_take(files); }, Qt::QueuedConnection);
+    QMetaObject::invokeMethod(
+        m_server.get(), [this, files, waiting] { m_take(files, waiting); }, Qt::QueuedConnection);
 }

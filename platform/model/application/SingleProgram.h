@@ -3,7 +3,7 @@
 //     SingleProgram single(settingsFile);
 //     if (single.handOver(files))
 //         return 0;
-//     single.listen([](const QStringList& files) { open(files); });
+//     single.listen([](const QStringList& files, auto) { open(files); });
 //
 // Main thread only.
 #pragma once
@@ -23,12 +23,17 @@ public:
     explicit SingleProgram(const QString& purpose);
     ~SingleProgram();
 
-    // Returns true if another instance is running and has accepted the files. If it does not respond within `patience`,
-    // returns false and doesAnotherHang() is true: ask the user whether to start anyway.
+    // Returns true if another instance is running and has opened the files. If it ends before, returns false, and this
+    // instance has to open them. If it does not respond within `patience`, returns false and doesAnotherHang() is true:
+    // ask the user whether to start anyway.
     bool handOver(const QStringList& files, std::chrono::milliseconds patience = std::chrono::seconds(10));
     bool doesAnotherHang() const { return m_doesAnotherHang; }
-    // Calls `take` with the files of each later instance; the list may be empty.
-    void listen(std::function<void(const QStringList& files)> take);
+    // Called with the files of each later instance; the list may be empty. That instance waits as long as a copy of
+    // `waiting` exists, in case that this program quits before it can open them.
+    using Take = std::function<void(const QStringList& files, std::shared_ptr<void> waiting)>;
+    void listen(Take take);
+    // Call when the program quits: later instances wait for its end, and then start.
+    void stopListening();
 
 private:
     void answer(QLocalSocket& caller);
@@ -37,5 +42,5 @@ private:
     QLockFile m_lock;
     bool m_doesAnotherHang = false;
     std::unique_ptr<QLocalServer> m_server;
-    std::function<void(const QStringList&)> m_take;
+    Take m_take;
 };

@@ -15,7 +15,7 @@ struct Running {
         qputenv("XDG_RUNTIME_DIR", folder.path().c_str());
         program = std::make_unique<SingleProgram>("fuzz");
         program->handOver({});
-        program->listen([](const QStringList& files) { files.join('\n'); });
+        program->listen([](const QStringList& files, auto) { files.join('\n'); });
         const QDir entries(QString::fromStdString(folder.path()));
         address = entries.filePath(entries.entryList(QDir::System).value(0));
     }

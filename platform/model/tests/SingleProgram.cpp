@@ -9,6 +9,7 @@
 #include <memory>
 #include <thread>
 
+#include "platform/testing/Eventually.h"
 #include "platform/testing/TemporaryFolder.h"
 
 namespace {
@@ -36,7 +37,7 @@ TEST_F(SinglePrograms, handTheirFilesToTheFirst)
 {
     auto first = std::make_unique<SingleProgram>("settings");
     EXPECT_FALSE(first->handOver({"/own.concert"}));
-    first->listen([&](const QStringList& files) { taken.append(files); });
+    first->listen([&](const QStringList& files, auto) { taken.append(files); });
     QStringList many;
     for (int i = 0; i < 5000; ++i)
         many.append(QString("/home/musician/Konzerte/Größe %1.concert").arg(i));
@@ -47,6 +48,27 @@ TEST_F(SinglePrograms, handTheirFilesToTheFirst)
 
     first.reset();
     EXPECT_FALSE(startAgain({"/next.concert"})) << "nobody runs any more";
+}
+
+TEST_F(SinglePrograms, openFilesThemselvesThatTheFirstHasNoTimeFor)
+{
+    auto first = std::make_unique<SingleProgram>("settings");
+    EXPECT_FALSE(first->handOver({}));
+    std::shared_ptr<void> busy;
+    first->listen([&](const QStringList& files, const std::shared_ptr<void>& waiting) {
+        taken.append(files);
+        busy = waiting;  // as while it asks the user whether to save
+    });
+    std::atomic<int> answer = -1;
+    std::thread other(
+        [&] { answer = SingleProgram("settings").handOver({"/a.concert"}, std::chrono::milliseconds(100)); });
+    EXPECT_TRUE(eventually([&] { return !taken.isEmpty(); }, [] { QCoreApplication::processEvents(); }));
+    EXPECT_TRUE(staysTrue([&] { return answer < 0; }, std::chrono::milliseconds(300))) << "however long it takes";
+    first->stopListening();
+    busy.reset();
+    first.reset();
+    other.join();
+    EXPECT_EQ(answer, 0);
 }
 
 TEST_F(SinglePrograms, noticeThatTheFirstHangs)
@@ -71,7 +93,7 @@ TEST_F(SinglePrograms, areNotStoppedByWhatAKilledOneLeft)
     wait(&status);
     SingleProgram next("settings");
     EXPECT_FALSE(next.handOver({}));
-    next.listen([&](const QStringList& files) { taken.append(files); });
+    next.listen([&](const QStringList& files, auto) { taken.append(files); });
     EXPECT_TRUE(startAgain({"/a.concert"}));
     EXPECT_EQ(taken.size(), 1);
 }
