@@ -182,11 +182,7 @@ TEST_F(MixerSettings, aConversionKeepsValueAndLabelAndCanBeUndone)
     show(knob, 0.4F);
     const auto inspector = knob->controller();
     knob->convertPluginToType("No Such Type");
-    EXPECT_EQ(act([&] {
-        knob->convertPluginToType("Vertical Fader");
-        knob->convertPluginToType("Button");
-    }),
-        "Screen Object Type Change");
+    EXPECT_EQ(act([&] { knob->convertPluginToType("Vertical Fader"); }), "Screen Object Type Change");
     tick(knob);
     EXPECT_EQ(knob->typeName(), "Vertical Fader");
     EXPECT_GT(drawn<WsRTFader>(knob).litLights.size(), 0);
@@ -198,6 +194,19 @@ TEST_F(MixerSettings, aConversionKeepsValueAndLabelAndCanBeUndone)
     undo.undo();
     tick(knob);
     EXPECT_EQ(knob->typeName(), "Round Knob");
+
+    for (const auto* type : {"Vertical Fader", "Button", "Organ Drawbar"})
+        act([&] { knob->convertPluginToType(type); });
+    tick(knob);
+    EXPECT_EQ(knob->typeName(), "Organ Drawbar");
+    for (int steps = 0; steps < 3; ++steps)
+        undo.undo();
+    tick(knob);
+    EXPECT_EQ(knob->typeName(), "Round Knob") << "all of them came between two ticks";
+    undo.redo();
+    undo.redo();
+    tick(knob);
+    EXPECT_EQ(knob->typeName(), "Button");
 }
 
 TEST_F(MixerSettings, rangesOfSeveralMappingsAreUndoneWhole)

@@ -196,7 +196,7 @@ void WsPMixerModel::convertPluginToType(const QString&)
     if (!control)
         return;
     performRegisterUndoWithInvocationAndName(
-        [old = control->typeName()](
+        [old = control->wantedTypeName()](
             WsPluginFactory& changed) { static_cast<WsPMixerPlugin&>(changed).convertPluginToType(old); },
         tr("Screen Object Type Change"));
 }

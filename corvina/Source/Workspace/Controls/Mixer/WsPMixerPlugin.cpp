@@ -181,7 +181,7 @@ void WsPMixerPlugin::learnedController(const WsController& controller)
 
 void WsPMixerPlugin::convertPluginToType(const QString& type)
 {
-    if (!m_convertToType.get().isEmpty() || !WsPMixerItem::itemOfClass(themeEngine().classInCurrentThemeForKey(type)))
+    if (!WsPMixerItem::itemOfClass(themeEngine().classInCurrentThemeForKey(type)))
         return;
     mixerModel().convertPluginToType(type);
     m_convertToType = type;
@@ -191,7 +191,13 @@ void WsPMixerPlugin::convertPluginToType(const QString& type)
 void WsPMixerPlugin::convertPluginToTheme(const QString& name)
 {
     m_themeName = name;
-    convertPluginToType(typeName());
+    convertPluginToType(wantedTypeName());
+}
+
+QString WsPMixerPlugin::wantedTypeName() const
+{
+    const QString wanted = m_convertToType;
+    return wanted.isEmpty() ? typeName() : wanted;
 }
 
 void WsPMixerPlugin::calculateDynamicsWithIntervalTransformMatrixRegenerate(
@@ -199,7 +205,10 @@ void WsPMixerPlugin::calculateDynamicsWithIntervalTransformMatrixRegenerate(
 {
     if (const QString type = m_convertToType; !type.isEmpty() && standardWorkspace()) {
         doConvertPluginToType(type);
-        m_convertToType = QString();
+        m_convertToType.update([&](QString& wanted) {
+            if (wanted == type)  // else the user has gone on
+                wanted.clear();
+        });
         callOnMainThread([control = std::weak_ptr(self(this))] {
             if (const auto alive = control.lock())
                 alive->recreatePluginController();

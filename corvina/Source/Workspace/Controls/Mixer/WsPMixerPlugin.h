@@ -61,9 +61,11 @@ public:
     // True for a button whose controller also reports the release.
     bool isButtonTypeSupportingMomentary() const;
 
-    // The item is replaced in the next tick, then the inspector on the main thread. Ignored while a conversion is
-    // pending, and for a type that the theme lacks.
+    // The item is replaced in the next tick, then the inspector on the main thread. Ignored for a type that the theme
+    // lacks.
     void convertPluginToType(const QString& type);
+    // The type that the control will have then.
+    QString wantedTypeName() const;
     void convertPluginToTheme(const QString& name);
 
     // The item may reject the controller.
