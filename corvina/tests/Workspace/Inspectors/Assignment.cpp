@@ -274,6 +274,13 @@ TEST_F(Assignment, severalControlsAreEditedAsOne)
     EXPECT_TRUE(knob->overrideObjectColor());
     undo.undo();
     EXPECT_FALSE(knob->overrideObjectColor() || fader->overrideObjectColor()) << "one step";
+    EXPECT_EQ(stage().selectedKeyPluginElementsCount(), 2) << "the next colour is for both again";
+    undo.redo();
+    EXPECT_EQ(stage().selectedKeyPluginElementsCount(), 2);
+    act([&] { fader->setObjectColor(Qt::blue); });
+    undo.undo();
+    EXPECT_EQ(stage().keyPluginElementsSet(), WsStandardWorkspace::Controls {fader});
+    undo.undo();
 
     // Notes have a menu of their own, in which the same place means another message.
     assign(knob, WsController::controllerWithNote(upper, 3, 60, 0));

@@ -240,7 +240,7 @@ void WsPluginModel::performLayoutModeAction()
         return;
     if (auto* window = m_plugin->workspaceManager().document()->mainWindowController())
         window->setWindowMode(WsWindowMode::Layout);
-    standardWorkspace()->setKeyPluginElement(self(m_plugin));
+    standardWorkspace()->selectForUndo(self(m_plugin));
 }
 
 void WsPluginModel::performBothModeAction(const std::shared_ptr<WsAbstractNode>& node)
@@ -248,7 +248,7 @@ void WsPluginModel::performBothModeAction(const std::shared_ptr<WsAbstractNode>&
     if (!standardWorkspace())
         return;
     m_plugin->workspaceManager().document()->showNode(node);
-    standardWorkspace()->setKeyPluginElement(self(m_plugin));
+    standardWorkspace()->selectForUndo(self(m_plugin));
 }
 
 void WsPluginModel::willReloadValues()

@@ -1,5 +1,6 @@
 // Which screen controls are selected: the key elements.
 #include <algorithm>
+#include <utility>
 
 #include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Mappings/Learning/WsControllerEventManager.h"
@@ -10,6 +11,7 @@
 #include "corvina/Source/Workspace/Standard/Workspace/WsStandardWorkspaceParts.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsViewState.h"
 #include "platform/model/application/RunOnMainThread.h"
+#include "platform/model/undo/UndoManager.h"
 
 WsStandardWorkspace::Controls WsStandardWorkspace::keyPluginElementsSet() const
 {
@@ -126,6 +128,13 @@ void WsStandardWorkspace::setKeyPluginElement(const Control& control)
         _selectPlugin(control);
     }
     selectionChanged();
+}
+
+void WsStandardWorkspace::selectForUndo(const Control& control)
+{
+    const auto state = undoManager()->state();
+    const bool isFirst = std::exchange(m_stateOfLastUndo, state) != state;
+    isFirst ? setKeyPluginElement(control) : addKeyPluginElement(control);
 }
 
 void WsStandardWorkspace::addKeyPluginElement(const Control& control)

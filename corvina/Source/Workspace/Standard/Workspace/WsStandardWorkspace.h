@@ -194,6 +194,9 @@ public:
 
     // Selects only this control; null selects none.
     void setKeyPluginElement(const Control& control);
+    // Call it for each control that is changed by undo or redo. Selects all those of the same step, so that the user's
+    // next edit is for all of them again. Main thread only.
+    void selectForUndo(const Control& control);
     // These three select only in layout mode. The second one deselects a control that is selected.
     void addKeyPluginElement(const Control& control);
     void smartAddRemoveKeyPluginElement(const Control& control);
@@ -522,6 +525,7 @@ private:
     std::shared_ptr<WsPluginGroups> m_pluginGroups;
     std::atomic<bool> m_learnModeEnabled = false;
     bool m_didTeardown = false;
+    qint64 m_stateOfLastUndo = 0;  // in which the undo manager was before it
 
     mutable ReentrantSharedMutex m_viewItemsRWLock;
     Controls m_viewItems;
