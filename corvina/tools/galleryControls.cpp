@@ -37,7 +37,7 @@ QWidget* iconPicker()
     auto* picker = new WsIconPicker;
     picker->popUp().dataSource = {
         .numberOfIcons = [] { return int(WsPreferences::icons().size()); },
-        .iconAtIndex = [](int index) { return WsPreferences::icons()[size_t(index)].image(); },
+        .iconAtIndex = &WsPreferences::iconAtIndex,
     };
     picker->reloadData();
     picker->selectIconAtIndex(1);

@@ -17,6 +17,7 @@
 #include "pelionpro/core/Strips/PnEvent.h"
 #include "platform/base/MainThread.h"
 #include "platform/base/RealTimeThread.h"
+#include "platform/model/application/RunOnMainThread.h"
 
 namespace {
 
@@ -31,11 +32,6 @@ void sendTo(PNDOCUMENT project, const PartDestination& destination, const CEv& e
         PnSendCorvinaEvent(project, destination.strip, event, slot);
     else
         WsMIDISendEvent(destination.port, event);
-}
-
-bool isMainThread()
-{
-    return QThread::currentThread() == QCoreApplication::instance()->thread();
 }
 
 bool isEnabledSet(const WsNodeEngine& node)

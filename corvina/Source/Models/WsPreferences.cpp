@@ -39,7 +39,7 @@ std::function<QString()> g_concertFolder;
 QStringList supportPlaces(bool withDocument)
 {
     QStringList places;
-    if (const auto concert = withDocument && g_concertFolder ? g_concertFolder() : QString(); !concert.isEmpty())
+    if (const auto concert = withDocument ? WsPreferences::concertFolder() : QString(); !concert.isEmpty())
         places.append(concert);
     return places << WsPreferences::userApplicationSupportFolder() << WsPreferences::localApplicationSupportFolder()
                   << resources();
@@ -107,6 +107,7 @@ QVariantMap WsPreferences::basePreferences(
 }
 
 void WsPreferences::setConcertFolder(std::function<QString()> folder) { g_concertFolder = std::move(folder); }
+QString WsPreferences::concertFolder() { return g_concertFolder ? g_concertFolder() : QString(); }
 
 QString WsPreferences::appDisplayName() { return QCoreApplication::applicationName(); }
 

@@ -70,6 +70,7 @@ public:
 
     // Sets the function that returns the folder of the open concert, or an empty path if there is none on disk.
     static void setConcertFolder(std::function<QString()> folder);
+    static QString concertFolder();
 
     // The subfolder with the sampler's instruments.
     static constexpr const char* samplerInstrumentFolderName = "Sampler/Sampler Instruments";
@@ -91,8 +92,8 @@ public:
 
     // ---- Icons of channels and nodes ----
     //
-    // Icon 12 is the file 12.png in a support folder "Images"; 0 means no icon. The list is read once per run. For a
-    // path from another machine, or to a missing file, the icon with the same file name is found.
+    // Icon 12 is the file 12.png in a support folder "Images"; 0 means no icon. The list is read once for each concert.
+    // For a path from another machine, or to a missing file, the icon with the same file name is found.
 
     static QString getImagePath(const QString& fileName);
     static QString getImagePathForIconID(int iconID);
@@ -100,11 +101,12 @@ public:
     struct Icon {
         QString path;
         QString menuTitle = {};  // shown instead of the picture; usually empty
-        Picture image() const { return Picture::file(path); }
     };
     static const std::vector<Icon>& icons();
     static QStringList iconPaths();
+    // Empty if there is no such icon, as when another concert has fewer.
     static QString iconPathAtIndex(qsizetype index);
+    static Picture iconAtIndex(qsizetype index);
     static int iconIDAtIndex(qsizetype index);
     static int iconIDForPath(const QString& path);
     // -1 if there is no such icon.

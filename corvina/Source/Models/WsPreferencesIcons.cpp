@@ -3,6 +3,7 @@
 #include <QFileInfo>
 #include <QImageReader>
 #include <algorithm>
+#include <utility>
 
 #include "corvina/Source/Models/WsPreferences.h"
 #include "corvina/Source/UI/Foundation/WsStringAdditions.h"
@@ -50,7 +51,8 @@ QString WsPreferences::getImagePathForIconID(int iconID)
 const std::vector<WsPreferences::Icon>& WsPreferences::icons()
 {
     static std::vector<Icon> icons;
-    if (icons.empty())
+    static QString concert;
+    if (const auto open = concertFolder(); std::exchange(concert, open) != open || icons.empty())
         icons = findIcons();
     return icons;
 }
@@ -66,6 +68,12 @@ QStringList WsPreferences::iconPaths()
 QString WsPreferences::iconPathAtIndex(qsizetype index)
 {
     return index >= 0 && index < qsizetype(icons().size()) ? icons()[size_t(index)].path : QString();
+}
+
+Picture WsPreferences::iconAtIndex(qsizetype index)
+{
+    const auto path = iconPathAtIndex(index);
+    return path.isEmpty() ? Picture() : Picture::file(path);
 }
 
 int WsPreferences::iconIDAtIndex(qsizetype index) { return iconIDForPath(iconPathAtIndex(index)); }
@@ -91,6 +99,5 @@ qsizetype WsPreferences::indexOfIconWithID(int iconID) { return indexOfIconWithP
 
 Picture WsPreferences::iconForPath(const QString& path)
 {
-    const auto index = indexOfIconWithPath(path);
-    return index >= 0 ? icons()[size_t(index)].image() : Picture();
+    return iconAtIndex(indexOfIconWithPath(path));
 }

@@ -1,8 +1,13 @@
 #include <gtest/gtest.h>
 
+#include <thread>
+
+#include "corvina/Source/Models/WsPreferences.h"
 #include "corvina/Source/UI/Drawing/WsThemeColor.h"
 #include "corvina/Source/UI/Foundation/WsColorSource.h"
 #include "platform/base/Log.h"
+#include "platform/model/archives/PropertyList.h"
+#include "platform/testing/TemporaryFolder.h"
 
 namespace {
 
@@ -26,6 +31,28 @@ TEST(Colors, comeInListsWithSeparators)
     LogCapture log;
     EXPECT_EQ(WsColorSource::menuColorsForType(3), QList {QColor()});
     EXPECT_EQ(log.take(), "Color plist not opened\n");
+}
+
+TEST(Colors, areThoseOfTheOpenConcert)
+{
+    const TemporaryFolder folder;
+    const auto concert = QString::fromStdString(folder.path());
+    const QVariantList red {1, 0, 0, 1};
+    folder.write("DefaultObjectColors.plist",
+        writePropertyList(QVariantList {QVariant(red)}, PropertyListFormat::Xml).toStdString());
+    const auto colorInThread = [] {
+        QColor color;
+        std::thread([&] { color = WsColorSource::objectColorFrom({}); }).join();
+        return color;
+    };
+    const auto usual = WsColorSource::objectColorFrom({});
+    EXPECT_NE(usual, QColor(Qt::red));
+    for (const auto& [open, expected] : {std::pair(concert, QColor(Qt::red)), std::pair(QString(), usual)}) {
+        WsPreferences::setConcertFolder([open = open] { return open; });
+        EXPECT_EQ(WsColorSource::objectColorFrom({}), expected);
+        EXPECT_EQ(colorInThread(), expected);
+    }
+    WsPreferences::setConcertFolder({});
 }
 
 TEST(Colors, haveLighterAndDarkerShades)

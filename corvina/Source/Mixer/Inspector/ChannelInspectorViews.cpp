@@ -29,7 +29,7 @@ void addIconRow(Form& form, Controller& controller)
     picker->setFixedSize(64, 64);
     picker->popUp().dataSource = {
         .numberOfIcons = [] { return int(WsPreferences::icons().size()); },
-        .iconAtIndex = [](int index) { return WsPreferences::icons().at(size_t(index)).image(); },
+        .iconAtIndex = &WsPreferences::iconAtIndex,
         .selectedIndex =
             [&controller] {
                 return int(std::max<qsizetype>(0, WsPreferences::indexOfIconWithID(controller.iconID())));

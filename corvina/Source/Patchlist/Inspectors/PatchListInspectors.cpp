@@ -81,7 +81,7 @@ void addIconRow(Form& form, const WsPatchListController& patchList)
     picker->setFixedSize(wellSize, wellSize);
     picker->popUp().dataSource = {
         .numberOfIcons = [] { return int(WsPreferences::icons().size()); },
-        .iconAtIndex = [](int index) { return WsPreferences::icons()[size_t(index)].image(); },
+        .iconAtIndex = &WsPreferences::iconAtIndex,
         .selectedIndex =
             [&patchList] {
                 const auto nodes = patchList.selectedNodes();

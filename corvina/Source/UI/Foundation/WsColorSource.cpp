@@ -2,18 +2,27 @@
 
 #include <algorithm>
 #include <array>
+#include <atomic>
+#include <utility>
 
 #include "corvina/Source/Models/WsPreferences.h"
 #include "platform/base/Log.h"
+#include "platform/model/application/RunOnMainThread.h"
 #include "platform/model/files/PropertyListFile.h"
 
 namespace {
 
 constexpr std::array presetFiles {"DefaultObjectColors.plist", "DefaultColors.plist", "DefaultObjectLabelColors.plist"};
 
+bool isType(int type) { return type >= 0 && type < int(presetFiles.size()); }
+
+// For other threads, which must not read the files of the open concert.
+constexpr quint64 grey = QRgba64::fromRgba(192, 192, 192, 255);
+std::array<std::atomic<quint64>, presetFiles.size()> defaultColors {grey, grey, grey};
+
 QVariantList presetsOfType(int type)
 {
-    if (type < 0 || type >= int(presetFiles.size()))
+    if (!isType(type))
         return {};
     return readPropertyListFile(WsPreferences::getSupportFileWithDocument(presetFiles[size_t(type)], true)).toList();
 }
@@ -31,7 +40,10 @@ QColor colorOf(const QVariant& preset)
 QList<QColor> WsColorSource::menuColorsForType(int type)
 {
     static std::array<QList<QColor>, presetFiles.size()> lists;
-    if (type >= 0 && type < int(lists.size()) && !lists[size_t(type)].isEmpty())
+    static QString concert;
+    if (const auto open = WsPreferences::concertFolder(); std::exchange(concert, open) != open)
+        lists = {};
+    if (isType(type) && !lists[size_t(type)].isEmpty())
         return lists[size_t(type)];
     QList<QColor> colors;
     for (const auto& preset : presetsOfType(type))
@@ -53,18 +65,21 @@ int WsColorSource::tagForColorWithType(const QColor& color, int type)
 
 QColor WsColorSource::objectColorFrom(const QVariant& stored)
 {
-    static const auto byDefault = defaultColorForType(objectColors);
     const auto color = stored.value<QColor>();
-    return color.isValid() ? color : byDefault;
+    return color.isValid() ? color : defaultColorForType(objectColors);
 }
 
 QColor WsColorSource::defaultColorForType(int type)
 {
+    if (isType(type) && !isMainThread())
+        return QColor::fromRgba64(QRgba64::fromRgba64(defaultColors[size_t(type)]));
     const auto colors = menuColorsForType(type);
-    if (const auto color = colors.value(type == labelColors ? 18 : 0); color.isValid())
-        return color;
-    const auto first = std::ranges::find_if(colors, &QColor::isValid);
-    return first != colors.end() ? *first : QColor(Qt::lightGray);
+    auto color = colors.value(type == labelColors ? 18 : 0);
+    if (const auto first = std::ranges::find_if(colors, &QColor::isValid); !color.isValid())
+        color = first != colors.end() ? *first : QColor(Qt::lightGray);
+    if (isType(type))
+        defaultColors[size_t(type)] = color.rgba64();
+    return color;
 }
 
 QList<QColor> WsColorSource::defaultLayerColors()

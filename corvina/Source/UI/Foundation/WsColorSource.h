@@ -1,4 +1,5 @@
-// The colours that the user can choose from, and the default colours. Main thread only.
+// The colours that the user can choose from, and the default colours. They are read from support files, and again for
+// each concert, which can have files of its own. Main thread only, except for the default colours.
 #pragma once
 
 #include <QColor>
@@ -19,13 +20,13 @@ public:
     // The tags of a colour menu. The tag of a preset is its index in the list.
     enum : int { customColorTag = 255, customizeTag = 256, defaultTag = 511 };
 
-    // The preset colours of a type, with an invalid colour for each separator. They are read once, from a support file.
+    // The preset colours of a type, with an invalid colour for each separator.
     static QList<QColor> menuColorsForType(int type);
     // The index of the colour in that list, the last one if it is there twice; or customColorTag.
     static int tagForColorWithType(const QColor& color, int type);
-    // Always a valid colour, whatever the file contains.
+    // Always a valid colour, whatever the file contains. Any thread: others get what the main thread has read last.
     static QColor defaultColorForType(int type);
-    // The stored colour of a screen control, or the default if it has none. Any thread: reads no file after the first call.
+    // The stored colour of a screen control, or the default if it has none. Any thread.
     static QColor objectColorFrom(const QVariant& stored = {});
     // Eight colours that new keyboard layers use in turn; empty if there are fewer presets.
     static QList<QColor> defaultLayerColors();

@@ -56,11 +56,7 @@ QStringList WsPMixerItem::localized(const QStringList& typeNames)
     return names;
 }
 
-QColor WsPMixerItem::defaultLabelColor()
-{
-    static const auto color = WsColorSource::defaultColorForType(WsColorSource::labelColors);
-    return color;
-}
+QColor WsPMixerItem::defaultLabelColor() { return WsColorSource::defaultColorForType(WsColorSource::labelColors); }
 
 std::shared_ptr<WsPMixerItem> WsPMixerItem::itemOfClass(const ClassInfo* itemClass)
 {

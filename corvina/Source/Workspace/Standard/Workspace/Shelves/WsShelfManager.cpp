@@ -223,8 +223,7 @@ void WsShelfManager::registerUndo(
 void WsShelfManager::postUndo(void (WsShelfManager::*create)(const WsShelfUndoRecord&), const WsShelfUndoRecord& record)
 {
     // A drag onto the stage registers no undo, but registration would be enabled again by the time a posted call runs.
-    const bool isMainThread = QThread::currentThread() == QCoreApplication::instance()->thread();
-    if (!isMainThread || m_standardWorkspace->undoManager()->isUndoRegistrationEnabled())
+    if (!isMainThread() || m_standardWorkspace->undoManager()->isUndoRegistrationEnabled())
         post([create, record](WsShelfManager& manager) { (manager.*create)(record); });
 }
 
