@@ -117,6 +117,12 @@ private:
         const auto* main = mainWindow();
         if (!window || !main || window->isModal() || isMainWindow(window))
             return;
+        for (const auto* other : QApplication::topLevelWidgets()) {
+            if (other != main && isMainWindow(other)) {
+                for (auto* action : other->actions())
+                    window->removeAction(action);  // if two actions have the same shortcut, neither works
+            }
+        }
         for (auto* action : main->actions()) {
             if (action->shortcut() != QKeySequence(QKeySequence::Close)
                 && !Commands::needsSelection(action->property(commandProperty).toString())

@@ -178,6 +178,26 @@ TEST_F(CommandRouting, hasItsKeysInAllWindowsThatDoNotBlockTheMainWindow)
     }
 }
 
+TEST_F(CommandRouting, hasTheKeysOfTheMainWindowThatWasUsedLast)
+{
+    Concert secondConcert;
+    auto* second = new QWidget;
+    secondConcert.addWindowController(std::make_unique<WindowController>(std::unique_ptr<QWidget>(second)));
+    Commands::menu("Edit", {{"Save", "save", QKeySequence("Ctrl+N")}}, second);
+    QWidget other;
+    const auto pressBeside = [&](QWidget& main) {
+        showOnScreen(main);
+        main.setFocus();
+        showOnScreen(other);
+        QTest::keyClick(other.windowHandle(), Qt::Key_N, Qt::ControlModifier);
+        return take();
+    };
+    EXPECT_EQ(pressBeside(*window), QStringList("document addPatch"));
+    EXPECT_EQ(pressBeside(*second), QStringList("document save"));
+    EXPECT_EQ(pressBeside(*window), QStringList("document addPatch"));
+    secondConcert.close();
+}
+
 TEST_F(CommandRouting, goesOnFromAnInspectorToThePaneThatItEdits)
 {
     QWidget inspector(window);
