@@ -17,6 +17,11 @@ namespace {
 constexpr size_t mostControlsAtOnce = 32;
 constexpr int groupsInARow = 3;
 
+QString nameOfFile(const std::string& path)
+{
+    return path.empty() ? PlugInForm::tr("No File") : QFileInfo(QString::fromStdString(path)).fileName();
+}
+
 }  // namespace
 
 PlugInForm::PlugInForm(const PlugInPlace& place, QWidget* parent) : QWidget(parent), m_place(place)
@@ -50,6 +55,10 @@ void PlugInForm::refresh()
         m_curve->setPoints(m_place.call(PnPlugInCurve, 0));
     if (m_instruments)
         showInstrument();
+    if (m_playedBack) {
+        const auto files = m_place.call(PnPlugInUsedFiles);
+        m_playedBack->setText(nameOfFile(files.empty() ? std::string() : files.front()));
+    }
 }
 
 // ---- Controls
@@ -125,15 +134,16 @@ QLayout* PlugInForm::makePages(std::vector<Group> groups)
 
 // ---- Files
 
-// Each button shows the name of its file.
+// Each button shows the name of its file. Playback can refuse a file, and gets others from settings: see refresh().
 QLayout* PlugInForm::makeFileChoosers(const std::vector<PnPlugInFile>& files)
 {
     auto* form = new QFormLayout;
-    const auto nameOf = [](const QString& path) { return path.isEmpty() ? tr("No File") : QFileInfo(path).fileName(); };
     for (int32_t index = 0; const auto& file : files) {
         const auto name = file.name.empty() ? tr("File") : QString::fromStdString(file.name);
-        auto* button = new QPushButton(nameOf(QString::fromStdString(file.path)));
+        auto* button = new QPushButton(nameOfFile(file.path));
         button->setAccessibleName(name);
+        if (file.isPlayedBack)
+            m_playedBack = button;
         form->addRow(name, button);
         connect(button, &QPushButton::clicked, this, [=, this] {
             auto* dialog = new QFileDialog(this, name, {}, file.isPlayedBack ? audioFileFilter() : QString());
@@ -141,7 +151,8 @@ QLayout* PlugInForm::makeFileChoosers(const std::vector<PnPlugInFile>& files)
             dialog->setFileMode(QFileDialog::ExistingFile);
             connect(dialog, &QFileDialog::fileSelected, button, [=, this](const QString& path) {
                 emit fileChosen(index, path);
-                button->setText(nameOf(path));
+                button->setText(nameOfFile(path.toStdString()));
+                refresh();
             });
             dialog->open();
         });

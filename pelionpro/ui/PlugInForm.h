@@ -9,6 +9,7 @@
 class PlugInControlRow;
 class PlugInCurveView;
 class QComboBox;
+class QPushButton;
 
 class PlugInForm : public QWidget {
     Q_OBJECT
@@ -48,5 +49,6 @@ private:
     std::vector<PlugInControlRow*> m_rows;
     PlugInCurveView* m_curve = nullptr;
     QComboBox* m_instruments = nullptr;
+    QPushButton* m_playedBack = nullptr;  // chooses the file of Playback
     std::optional<std::string> m_shownInstrument;
 };

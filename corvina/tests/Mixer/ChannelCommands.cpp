@@ -317,6 +317,20 @@ TEST_F(ChannelCommands, importedAudioFilesBecomeStripsOrTellWhatIsWrong)
     EXPECT_TRUE(audioFileProblem(at("gone.wav")).contains("read"));
 }
 
+TEST_F(ChannelCommands, anotherBackingTrackNamesItsStripUnlessTheUserHas)
+{
+    const TemporaryFolder folder;
+    outputOf("cd " + folder.path().string() + " && for i in Waltz Ballad Tango; do sox -n $i.wav synth 1 sine; done");
+    const auto at = [&](const char* name) { return QString::fromStdString(folder.path() / name); };
+    ASSERT_TRUE(pane.importAudioFilePathsAtIndex({at("Waltz.wav")}, 0));
+    const auto song = patch->channels().first();
+    ASSERT_TRUE(song->loadAudioFileAtPath(at("Ballad.wav")));
+    EXPECT_EQ(song->name(), "Waltz");
+    song->setNameIsCustom("Waltz", false);
+    ASSERT_TRUE(song->loadAudioFileAtPath(at("Tango.wav")));
+    EXPECT_EQ(song->name(), "Tango");
+}
+
 TEST_F(ChannelCommands, aSurroundFileIsImportedWithANoticeOfWhatDoesNotPlay)
 {
     const TemporaryFolder folder;

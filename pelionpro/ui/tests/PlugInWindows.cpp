@@ -6,6 +6,7 @@
 
 #include <QComboBox>
 #include <QFile>
+#include <QFileDialog>
 #include <QLabel>
 #include <QLineEdit>
 #include <QListWidget>
@@ -221,8 +222,11 @@ TEST_F(PlugInWindows, playbackNamesTheFileThatItCannotPlay)
     outputOf("sox -n -r 8000 -e a-law " + path + " synth 0.1 sine 400");
     ASSERT_TRUE(PnInsertSet(stage.document, strip, 0, plugInWithID(kPnPlayback)));
     open(0);
-    emit window->findChild<PlugInForm*>()->fileChosen(0, QString::fromStdString(path));
+    auto& button = control<QPushButton>("Audio File");
+    button.click();
+    emit window->findChild<QFileDialog*>()->fileSelected(QString::fromStdString(path));
     EXPECT_TRUE(message().contains("\"Phone.wav\". Its sound")) << message().toStdString();
+    EXPECT_EQ(button.text(), "No File");
 }
 
 TEST_F(PlugInWindows, aHybridSamplerIsOfferedOnceItHasInstruments)

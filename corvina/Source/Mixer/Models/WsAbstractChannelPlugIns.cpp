@@ -224,7 +224,12 @@ void WsAbstractChannel::followPlugInWithName()
     if (!isSoftware() || isNameCustom() || isNamedAfterSetting)
         return;
     const auto instrument = currentPlugInForSlot(0);
-    const auto setting = instrument ? QFileInfo(instrument->settingName()).completeBaseName() : QString();
+    auto setting = instrument ? instrument->settingName() : QString();
+    if (instrument && instrument->plugInID() == kPnPlayback) {
+        const auto songs = PnPlugInUsedFiles(pelionDocument(), instID(), 0);
+        setting = songs.empty() ? QString() : QString::fromStdString(songs.front());
+    }
+    setting = QFileInfo(setting).completeBaseName();
     // The name follows from the instrument, and undoing the instrument restores it.
     const UndoRegistrationDisabled disabled(m_document ? m_document->undoManager() : nullptr);
     setNameIsCustom(setting.isEmpty() ? labelAbbreviated(false) : setting, false);
