@@ -222,6 +222,17 @@ bool hearTrack(const ProcessBlock& block, const PlannedStream& track, MDProcInfo
 
 namespace {
 
+// Effects of an aux that is awake may sound after any silence: loopers and long echoes do.
+bool hasToRun(const PlannedStream& aux)
+{
+    const MDStream& stream = *aux.stream;
+    if (stream.kept)
+        return true;
+    return CMDConfiguration::IsFeatureEnabled(kFeatureReducedEngine) && stream.silenceMode
+        && stream.activity.load().state == kAwake
+        && std::ranges::any_of(aux.chain, [](const PlannedPlug& node) { return node.plug->flags == 0; });
+}
+
 // An aux on an extra output of an instrument, which writes one memory for each channel.
 bool hearExtraOutput(const ProcessBlock& block, const PlannedStream& aux, MDProcInfo& signal)
 {
@@ -255,7 +266,7 @@ bool hearExtraOutput(const ProcessBlock& block, const PlannedStream& aux, MDProc
         std::copy_n(place.channel(0), block.frames, signal.channels[size_t(side)]);
         peak = std::max(peak, peakOf(place.channel(0), block.frames));
     }
-    if (wasLoud || peak > 0) {
+    if (wasLoud || peak > 0 || hasToRun(aux)) {
         playing.holdCountdown = stream.holdTime;
     } else {
         playing.holdCountdown = std::max(playing.holdCountdown - block.frames, -1);
@@ -315,7 +326,7 @@ bool hearSource(const ProcessBlock& block, const PlannedStream& aux, MDProcInfo&
     if (!isDeaf)
         playing.auxGain.startAnew();
     const bool wasLoud = std::exchange(playing.loudness, 0.0F) >= kSilence;
-    if (wasLoud || stream.kept)
+    if (wasLoud || hasToRun(aux))
         playing.holdCountdown = stream.holdTime;
     else if (playing.holdCountdown >= block.frames)
         playing.holdCountdown -= block.frames;

@@ -1,6 +1,7 @@
 // A tone, measured at each point of its way through faders, sends, buses and outputs.
 #include <cmath>
 
+#include "frameworks/KxDSP/Loops/Loopback.h"
 #include "pelionpro/core/PnRuntime.h"
 #include "pelionpro/core/Time/PnSong.h"
 #include "pelionpro/core/tests/SquareInstrument.h"
@@ -45,6 +46,21 @@ protected:
         const int32_t aux = PnStripCreate(stage.document, kPnAuxStrip, index);
         EXPECT_TRUE(PnStripSetInput(stage.document, aux, { PnStripInput::Bus, bus }));
         return aux;
+    }
+
+    // Plays another instrument with the tone's strip, on its outputs 3 and 4.
+    void playOnFurtherOutput()
+    {
+        constexpr int32_t multiOutput = 2;
+        const auto path = writeSquareInstrument(stage.folder.path(), 1);
+        stage.release(tone, 69);
+        ASSERT_TRUE(PnInsertSet(stage.document, tone, 0, plugIn("SAM1"), multiOutput));
+        ASSERT_EQ(PnPlugInLoadFile(stage.document, tone, 0, path), 0);
+        do {
+            stage.play(0.1);
+        } while (PnRuntime::shared().instruments.progress().numWaiting > 0);
+        stage.press(tone, 69);
+        stage.play(0.1);
     }
 
     static constexpr double kSilent = -100;
@@ -224,18 +240,9 @@ TEST_F(Mixing, returnsOfOtherPatchesFallSilentAndComeBack)
 
 TEST_F(Mixing, anInstrumentsFurtherOutputsFeedStripsOfTheirOwn)
 {
-    constexpr int32_t multiOutput = 2;
-    const auto path = writeSquareInstrument(stage.folder.path(), 1);
-    stage.release(tone, 69);
-    ASSERT_TRUE(PnInsertSet(stage.document, tone, 0, plugIn("SAM1"), multiOutput));
+    playOnFurtherOutput();
     EXPECT_EQ(PnPlugInOutputBusCount(stage.document, tone, 0), 11);
     EXPECT_EQ(PnPlugInOutputBusName(stage.document, tone, 0, 1, false), "Output 3-4");
-    ASSERT_EQ(PnPlugInLoadFile(stage.document, tone, 0, path), 0);
-    do {
-        stage.play(0.1);
-    } while (PnRuntime::shared().instruments.progress().numWaiting > 0);
-    stage.press(tone, 69);
-    stage.play(0.1);
     original = decibels(1);
     EXPECT_GT(original, -30) << "with the rest, as nobody else hears it";
 
@@ -253,6 +260,39 @@ TEST_F(Mixing, anInstrumentsFurtherOutputsFeedStripsOfTheirOwn)
 
     ASSERT_TRUE(PnInsertSet(stage.document, tone, 0, -1));
     expectSides(kSilent, kSilent, "without the instrument");
+}
+
+TEST_F(Mixing, aLooperOnAReturnStartsAfterAnySilence)
+{
+    for (const auto& input : {PnStripInput {PnStripInput::Bus, 0}, PnStripInput {PnStripInput::Instrument, tone, 1}}) {
+        const bool hearsBus = input.kind == PnStripInput::Bus;
+        if (hearsBus)
+            PnStripSetOutput(stage.document, tone, {PnStripOutput::Bus, 0});
+        else
+            playOnFurtherOutput();
+        const int32_t aux = PnStripCreate(stage.document, kPnAuxStrip, 0);
+        ASSERT_TRUE(PnStripSetInput(stage.document, aux, input));
+        ASSERT_TRUE(PnInsertSet(stage.document, aux, 0, plugInWithID(kPnLoopback)));
+        const auto press = [&](int32_t control, int32_t value) {
+            EXPECT_TRUE(PnStripSetParam(stage.document, aux, 0, control, value));
+        };
+        press(LoopPlugIn::Sync, 0);
+        press(LoopPlugIn::CountIn, 0);
+        stage.press(tone, 69);
+        stage.play(0.2);
+        press(Loopback::Record, 1);
+        stage.play(0.5);
+        press(Loopback::Record, 0);
+        stage.release(tone, 69);
+        stage.play(0.5);
+        press(LoopPlugIn::Play, 0);
+        stage.play(6);
+        EXPECT_EQ(stage.measure(5).peak, 0);
+        press(LoopPlugIn::Play, 1);
+        stage.play(0.5);
+        EXPECT_GT(stage.measure(0.2).peak, 0.01) << (hearsBus ? "of a bus" : "of an instrument");
+        PnStripDelete(stage.document, aux);
+    }
 }
 
 TEST_F(Mixing, aLoopOfBusesComesBackABlockLater)
