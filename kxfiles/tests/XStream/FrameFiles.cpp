@@ -1,5 +1,6 @@
 // MP3, AAC in ADTS frames, AC-3 and DTS.
 #include <cinttypes>
+#include <random>
 
 #include "kxfiles/Source/CAudioFileIO.h"
 #include "kxfiles/Source/XStream/Files/XStreamFormatRegistry.h"
@@ -146,6 +147,44 @@ TEST_F(FrameStreams, anMP3PlaysExactlyWhenItSaysItsLength)
     }
     const auto low = gaplessTag(0, 0, 1000) + big(uint32_t(0xFFFB1004)) + zeros(2000);  // 32 kbit/s
     EXPECT_EQ(XStreamGetRefusal(folder.write("low.mp3", low)), XStreamRefusal::BitRate);
+}
+
+// Pictures contain bytes that look like the header of a frame. Played as one, they would be loud noise.
+TEST_F(FrameStreams, onlyFramesOfAnMP3ArePlayed)
+{
+    encodeWithFFmpeg({"-b:a 128k -write_xing 0 -id3v2_version 0 song.mp3"});
+    const auto song = contentsOf(path("song.mp3")), frame = song.substr(0, 417);
+    const auto packetsOf = [&](const std::string& contents) {
+        const auto file = fileObject("MPG3");
+        const OSStatus status = file->Open(folder.write("a.mp3", contents), kAllReadings, kXStreamRead);
+        EXPECT_EQ(file->DataFormat().sampleRate, 44100);
+        return status != 0 ? -1 : file->GetNumPackets();
+    };
+    const int64_t count = packetsOf(song);
+    ASSERT_GT(count, 10);
+
+    std::string picture(400000, '\0');
+    std::ranges::generate(picture, [random = std::minstd_rand()]() mutable { return char(random() >> 8); });
+    const auto emptyTag = std::string("ID3\3\0\0\0\0\0\0", 10);
+    const std::string farAway(20 << 20, '\0');
+    const struct {
+        const char* name;
+        std::string contents;
+        int64_t packets;
+    } cases[] = {{"behind the sound", song + picture, count},
+        {"in a second tag", emptyTag + "ID3" + picture + song, count},
+        {"between songs", song + picture + song, 2 * count}, {"a recorded stream", song.substr(100), count - 1},
+        {"a stream that begins with padding", "\xFF\xFF\xFF\xFB" + song.substr(100), count - 1},
+        {"one frame", frame, 1}, {"one frame and a picture", emptyTag + frame + picture, 1},
+        {"no endless search", song + farAway + song, count}};
+    for (const auto& c : cases)
+        EXPECT_EQ(packetsOf(c.contents), c.packets) << c.name;
+}
+
+TEST_F(FrameStreams, aFirstFrameWithoutSoundDoesNotTellTheBitRate)
+{
+    encodeWithFFmpeg({"-ar 16000 -q:a 0 variable.mp3"});
+    EXPECT_EQ(Stream(path("variable.mp3"), {}, kXStreamRead, kAllReadings).status, 0);
 }
 
 TEST_F(FrameStreams, writtenFilesPlayInOtherPrograms)

@@ -189,6 +189,15 @@ OSStatus ReadID3v1Tag(CADictionary& dictionary, XStreamDataSource& source)
     return 0;
 }
 
+int64_t ID3v2TagSize(XStreamDataSource& source)
+{
+    constexpr uint8_t kHasFooter = 0x10;
+    std::array<uint8_t, kTagHeaderSize> header {};
+    if (source.ReadExactly(0, header) != 0 || bytes::loadBig<uint32_t>(header.data()) >> 8 != fourCC("ID3 ") >> 8)
+        return 0;
+    return int64_t(kTagHeaderSize) * (header[5] & kHasFooter ? 2 : 1) + loadSyncSafe(&header[6]);
+}
+
 void ReadID3v2Tag(CADictionary& dictionary, int64_t tagOffset, XStreamDataSource& source, int64_t room)
 {
     std::array<uint8_t, kTagHeaderSize> header {};

@@ -14,6 +14,7 @@ namespace {
 
 constexpr int64_t kNone = -1;
 constexpr int64_t kID3v1Size = 128;
+constexpr size_t kHeaderSize = 4;
 constexpr uint32_t kFramesAddedByEncoders = 2443, kFramesAddedAtTheEnd = 1992;
 
 }  // namespace
@@ -22,11 +23,12 @@ constexpr uint32_t kFramesAddedByEncoders = 2443, kFramesAddedAtTheEnd = 1992;
 struct MP3AudioFile::Frame {
     explicit Frame(std::span<const uint8_t> bytes) : word(bytes.size() >= 4 ? loadBig<uint32_t>(bytes.data()) : 0) {}
 
-    bool isFrame() const { return word >> 21 == 0x7FF; }
-    bool isLayer3() const
+    // Of any layer.
+    bool isFrame() const
     {
-        return isFrame() && (word >> 17 & 3) == 1 && (word >> 12 & 15) != 15 && (word >> 10 & 3) != 3;
+        return word >> 21 == 0x7FF && layerBits() != 0 && (word >> 12 & 15) != 15 && (word >> 10 & 3) != 3;
     }
+    bool isLayer3() const { return isFrame() && layerBits() == 1; }
     int version() const { return !(word >> 20 & 1) ? MPEG25 : word >> 19 & 1 ? MPEG1 : MPEG2; }
     bool isMono() const { return (word >> 6 & 3) == 3; }
     uint32_t sampleRate(int version) const
@@ -50,8 +52,17 @@ struct MP3AudioFile::Frame {
     {
         return isLayer3() && bitRate(version) > 0 ? uint32_t(exactLength(version)) + (word >> 9 & 1) : 0;
     }
+    // Of the same version, layer and sample rate.
+    bool isLike(const Frame& other) const
+    {
+        constexpr uint32_t kSameInAllFrames = 0xFFFE0C00;
+        return ((word ^ other.word) & kSameInAllFrames) == 0;
+    }
 
     const uint32_t word;
+
+private:
+    uint32_t layerBits() const { return word >> 17 & 3; }
 };
 
 // ---- Opening
@@ -66,7 +77,7 @@ OSStatus MP3AudioFile::OpenFromDataSource(uint32_t flags, uint32_t permissions)
     ScanWindow window(*DataSource());
     const int64_t start = skipTags(), end = dataEnd();
     // A file of another layer must not be searched for what looks like a frame.
-    const bool beginsWithFrame = start == 0 && Frame(window.at(0, 4)).isFrame();
+    const bool beginsWithFrame = start == 0 && Frame(window.at(0, kHeaderSize)).isFrame();
     m_dataOffset = beginsWithFrame ? 0 : findFrame(window, start, end);
     if (m_dataOffset == kNone)
         return window.status() != 0 ? window.status() : OSStatus(kFileEnd);
@@ -74,13 +85,16 @@ OSStatus MP3AudioFile::OpenFromDataSource(uint32_t flags, uint32_t permissions)
         return status;
 
     if (m_hasXingHeader) {
-        const uint32_t length = Frame(window.at(m_dataOffset, 4)).length(m_version);
-        m_dataOffset = findFrame(window, m_dataOffset + std::max(length, 4U), end);
+        const uint32_t length = Frame(window.at(m_dataOffset, kHeaderSize)).length(m_version);
+        m_dataOffset = findFrame(window, m_dataOffset + length, end);
         if (m_dataOffset == kNone)
             return window.status() != 0 ? window.status() : OSStatus(kFileEnd);
     }
     if (const OSStatus status = readLength(flags & kXStreamAcceptsEstimates))
         return status;
+    // A first frame that only has the counts may be much shorter than the others.
+    if (m_saysFrameCount && m_estimatedFrames > 0)
+        m_bitRate = std::max(m_bitRate, averageBitRate(GetNumBytes()));
     const uint32_t lowestRate = m_dataFormat.channelsPerFrame == 1 ? kLowestMonoRate : kLowestStereoRate;
     if (m_exactLength && m_bitRate > lowestRate)
         return 0;
@@ -90,30 +104,36 @@ OSStatus MP3AudioFile::OpenFromDataSource(uint32_t flags, uint32_t permissions)
 
 int64_t MP3AudioFile::skipTags()
 {
-    constexpr uint8_t kHasFooter = 0x10;
-    constexpr size_t kHeaderSize = 10;
-    std::array<uint8_t, kHeaderSize> header {};
+    std::array<uint8_t, 4> start {};
     int64_t size = 0;
     m_hasID3v1 = DataSource()->GetSize(size) == 0 && size >= kID3v1Size
-        && DataSource()->ReadExactly(size - kID3v1Size, std::span(header).first(4)) == 0
-        && loadBig<uint32_t>(header.data()) >> 8 == fourCC("TAG ") >> 8;
-    if (DataSource()->ReadExactly(0, header) != 0 || loadBig<uint32_t>(header.data()) >> 8 != fourCC("ID3 ") >> 8)
-        return 0;
-    for (const uint8_t part : std::span(header).last(4))
-        m_id3v2Length = m_id3v2Length << 7 | (part & 0x7F);
-    m_id3v2Length += int64_t(kHeaderSize) * (header[5] & kHasFooter ? 2 : 1);
+        && DataSource()->ReadExactly(size - kID3v1Size, start) == 0
+        && loadBig<uint32_t>(start.data()) >> 8 == fourCC("TAG ") >> 8;
+    m_id3v2Length = ID3v2TagSize(*DataSource());
     return m_id3v2Length;
 }
 
-// The first header from `start` on; kNone when there is none.
+// The first frame from `start` on; kNone when there is none. Pictures in tags, and the sound itself, contain bytes that
+// look like a header. So behind `start`, a header only counts when another frame of its kind follows its own, or when
+// its frame ends with the file.
 int64_t MP3AudioFile::findFrame(ScanWindow& window, int64_t start, int64_t end)
 {
-    constexpr size_t kHeaderSize = 4;
-    for (int64_t position = start; position + int64_t(kHeaderSize) <= end; ++position) {
-        const auto header = window.at(position, kHeaderSize);
-        if (header.size() < kHeaderSize)
+    constexpr int64_t kLongestSearch = 1 << 24;  // more than the largest tags, and done in less than 0.1 s
+    const int64_t last = std::min(end - int64_t(kHeaderSize), start + kLongestSearch);
+    for (int64_t position = start; position <= last; ++position) {
+        const auto bytes = window.at(position, kHeaderSize);
+        if (bytes.size() < kHeaderSize)
             return kNone;
-        if (header[0] == 0xFF && Frame(header).isLayer3())
+        if (bytes[0] != 0xFF)
+            continue;
+        const Frame header(bytes);
+        const uint32_t length = header.length(header.version());
+        if (length == 0)
+            continue;
+        if (position == start || position + length == end)
+            return position;
+        const auto frame = window.at(position, length + kHeaderSize);
+        if (frame.size() > length && header.isLike(Frame(frame.subspan(length))))
             return position;
     }
     return kNone;
@@ -122,7 +142,7 @@ int64_t MP3AudioFile::findFrame(ScanWindow& window, int64_t start, int64_t end)
 OSStatus MP3AudioFile::readFirstFrame(ScanWindow& window)
 {
     constexpr uint32_t kLowestRateOfLongFrames = 24000;
-    const Frame header(window.at(m_dataOffset, 4));
+    const Frame header(window.at(m_dataOffset, kHeaderSize));
     m_version = header.version();
     m_bitRate = header.bitRate(m_version);
     const uint32_t length = header.length(m_version);
@@ -213,10 +233,14 @@ OSStatus MP3AudioFile::countFrames()
     if (const OSStatus status = findAllFrames())
         return status;
     m_estimatedFrames = m_packetTable->numFrames();
-    const double bits = 8 * double(m_packetTable->endOffset() - m_dataOffset);
     if (m_estimatedFrames > 0)
-        m_bitRate = uint32_t(std::lround(bits / 1000 * m_dataFormat.sampleRate / double(m_estimatedFrames)));
+        m_bitRate = averageBitRate(m_packetTable->endOffset() - m_dataOffset);
     return 0;
+}
+
+uint32_t MP3AudioFile::averageBitRate(int64_t numBytes) const
+{
+    return uint32_t(std::lround(8 * double(numBytes) / 1000 * m_dataFormat.sampleRate / double(m_estimatedFrames)));
 }
 
 // ---- Frames
@@ -231,16 +255,14 @@ OSStatus MP3AudioFile::findFrames(int64_t wanted)
     const int64_t end = dataEnd();
     while (!m_isScanned && m_packetTable->size() < wanted) {
         const int64_t position = m_packetTable->size() > 0 ? m_packetTable->endOffset() : m_dataOffset;
-        const uint32_t length = Frame(window.at(position, 4)).length(m_version);
+        const uint32_t length = Frame(window.at(position, kHeaderSize)).length(m_version);
         if (length == 0 || position + length > end) {
             m_isScanned = true;
             break;
         }
         // What lies between two frames belongs to the first. A frame that does not say how long it is lies there too.
-        int64_t next = findFrame(window, position + length, end);
-        while (next != kNone && Frame(window.at(next, 4)).length(m_version) == 0)
-            next = findFrame(window, next + 1, end);
-        m_isScanned = next == kNone || next - position > INT32_MAX;
+        const int64_t next = findFrame(window, position + length, end);
+        m_isScanned = next == kNone;
         const uint32_t size = m_isScanned ? length : uint32_t(next - position);
         m_packetTable->append({position, 0, size}, m_dataFormat.framesPerPacket);
         m_maxPacketSize = std::max(m_maxPacketSize, size);

@@ -39,6 +39,8 @@ private:
     void readEncoderDelay(std::span<const uint8_t> header, uint32_t flags);
     OSStatus readLength(bool acceptsEstimate);
     OSStatus countFrames();
+    // In kbit/s.
+    uint32_t averageBitRate(int64_t numBytes) const;
 
     int m_version = MPEG1;  // of the first frame
     int64_t m_id3v2Length = 0;
