@@ -25,11 +25,20 @@ MP4Err keepOne(std::unique_ptr<Atom>& place, std::unique_ptr<MP4Atom>& atom)
     return MP4ErrNone;
 }
 
+// Some programs append one to any file.
+bool isID3v1Tag(MP4InputStream& stream)
+{
+    constexpr uint64_t kSize = 128;
+    uint8_t start[3] {};
+    return stream.available() == kSize && stream.readAt(stream.tell(), start) == MP4ErrNone
+        && std::ranges::equal(start, std::string_view("TAG"));
+}
+
 MP4Err parseAtoms(MP4Movie& movie, MediaDataList& mediaData, FragmentList& fragments)
 {
     auto& stream = *movie.inputStream;
     // Some programs leave a few bytes behind the last atom.
-    while (stream.available() >= MP4Atom::kSmallest) {
+    while (stream.available() >= MP4Atom::kSmallest && !isID3v1Tag(stream)) {
         std::unique_ptr<MP4Atom> atom;
         MP4Err error = MP4ParseAtom(stream, atom);
         if (error != MP4ErrNone)

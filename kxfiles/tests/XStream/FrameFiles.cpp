@@ -187,6 +187,18 @@ TEST_F(FrameStreams, aFirstFrameWithoutSoundDoesNotTellTheBitRate)
     EXPECT_EQ(Stream(path("variable.mp3"), {}, kXStreamRead, kAllReadings).status, 0);
 }
 
+TEST_F(FrameStreams, tagsDoNotKeepAACFromPlaying)
+{
+    encodeWithFFmpeg({"-b:a 128k plain.aac", "-b:a 128k plain.m4a"});
+    folder.write("tagged.aac", gaplessTag(0, 0, 1) + contentsOf(path("plain.aac")));
+    folder.write("tagged.m4a", contentsOf(path("plain.m4a")) + "TAG" + std::string(125, 'x'));
+    for (const std::string extension : {".aac", ".m4a"}) {
+        const auto plain = Stream(path("plain" + extension), floats(44100, 2)).readAll(2);
+        EXPECT_GT(plain.size(), 40000U) << extension;
+        EXPECT_EQ(Stream(path("tagged" + extension), floats(44100, 2)).readAll(2), plain) << extension;
+    }
+}
+
 TEST_F(FrameStreams, writtenFilesPlayInOtherPrograms)
 {
     const auto samples = chirps(20000, 2);

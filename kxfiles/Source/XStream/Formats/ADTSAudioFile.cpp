@@ -3,6 +3,7 @@
 #include <numeric>
 
 #include "kxfiles/Source/MP4/Descriptors/MP4ESDescriptor.h"
+#include "kxfiles/Source/XStream/Files/ID3Tags.h"
 #include "kxfiles/Source/XStream/Utility/CAChannelLayout.h"
 #include "platform/audio/codecs/AudioConverter.h"
 #include "platform/audio/codecs/AudioFormats.h"
@@ -64,7 +65,8 @@ OSStatus ADTSAudioFile::OpenFromDataSource(uint32_t, uint32_t permissions)
     if (!(permissions & kXStreamRead))
         return 0;
     ScanWindow window(*DataSource());
-    const auto frame = window.at(0, kEnoughForChannels);
+    m_dataOffset = ID3v2TagSize(*DataSource());
+    const auto frame = window.at(m_dataOffset, kEnoughForChannels);
     if (FrameLength(frame) == 0)
         return window.status() != 0 ? window.status() : OSStatus(kXStreamInvalidFile);
 
@@ -148,7 +150,7 @@ uint32_t ADTSAudioFile::headerSizeOf(std::span<const uint8_t> startOfFrame) cons
 int64_t ADTSAudioFile::GetNumBytes()
 {
     int64_t size = 0;
-    return DataSource() && DataSource()->GetSize(size) == 0 ? size : 0;
+    return DataSource() && DataSource()->GetSize(size) == 0 ? std::max<int64_t>(size - m_dataOffset, 0) : 0;
 }
 
 // ---- Writing

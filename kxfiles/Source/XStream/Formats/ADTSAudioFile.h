@@ -14,7 +14,7 @@ public:
     // 0 for bytes that do not begin with a frame.
     static uint32_t FrameLength(std::span<const uint8_t> header);
 
-    // Those of the whole file.
+    // All but an ID3 tag in front.
     int64_t GetNumBytes() override;
     bool IsDataFormatSupported(const AudioStreamBasicDescription& format) const override
     {
