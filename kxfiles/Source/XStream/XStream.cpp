@@ -1,7 +1,6 @@
 #include "kxfiles/Source/XStream/XStream.h"
 
 #include <fcntl.h>
-#include <unistd.h>
 
 #include <cerrno>
 
@@ -12,6 +11,7 @@
 #include "kxfiles/Source/XStream/Utility/CAXException.h"
 #include "platform/audio/codecs/AudioFormats.h"
 #include "platform/base/Log.h"
+#include "platform/base/OpenFile.h"
 
 namespace {
 
@@ -57,10 +57,10 @@ std::span<uint8_t> bufferOf(const XStreamFrameRequest& request, uint32_t size)
 
 OSStatus findFormat(const char* path, uint32_t fileTypeHint, const XStreamFormat*& format)
 {
-    // Without O_NONBLOCK, a named pipe would be waited for.
-    const int descriptor = open(path, O_RDONLY | O_NONBLOCK | O_CLOEXEC);
+    struct stat status {};
+    const int descriptor = openFile(path, O_RDONLY, status);
     if (descriptor < 0)
-        return errno;
+        return errno == ENOTSUP ? OSStatus(kXStreamUnknownFileType) : errno;
     const XStreamFileSource closer(descriptor, kXStreamRead, true);
     format = XStreamFormatRegistry::Shared().FindForFile(path, fileTypeHint, descriptor);
     return format ? 0 : kXStreamUnknownFileType;

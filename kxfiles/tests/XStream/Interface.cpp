@@ -51,8 +51,10 @@ TEST(Streams, openingTellsWhyItFails)
     EXPECT_EQ(open(CFileRef(folder.write("a.txt").c_str()), &stream), kXStreamUnknownFileType);
     EXPECT_EQ(stream, nullptr);
     EXPECT_EQ(Stream("/nowhere/a.wav").status, ENOENT);
-    ASSERT_EQ(mkfifo((folder.path() / "pipe.wav").c_str(), 0600), 0);
-    EXPECT_EQ(Stream(folder.path() / "pipe.wav").status, kXStreamUnknownFileType);
+    for (const auto* name : {"pipe.wav", "pipe.mp3"}) {
+        ASSERT_EQ(mkfifo((folder.path() / name).c_str(), 0600), 0);
+        EXPECT_EQ(Stream(folder.path() / name).status, kXStreamUnknownFileType);
+    }
 }
 
 TEST(Streams, theFeederRangeIsASetting)

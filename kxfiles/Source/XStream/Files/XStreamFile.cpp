@@ -14,6 +14,7 @@
 #include "kxfiles/Source/XStream/Sources/XStreamFileSource.h"
 #include "kxfiles/Source/XStream/Utility/XStreamPreferences.h"
 #include "platform/audio/codecs/AudioFormats.h"
+#include "platform/base/OpenFile.h"
 
 using bytes::fourCC;
 
@@ -151,7 +152,8 @@ void XStreamFile::AttachDataSources(int descriptor)
 
 OSStatus XStreamFile::openDescriptor(const std::string& path, int openFlags, uint32_t permissions)
 {
-    const int descriptor = open(path.c_str(), openFlags | O_CLOEXEC, kModeOfNewFiles);
+    struct stat status {};
+    const int descriptor = openFile(path, openFlags, status, kModeOfNewFiles);
     if (descriptor < 0)
         return errno;
     m_permissions = permissions;
