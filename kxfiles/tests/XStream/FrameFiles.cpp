@@ -175,6 +175,7 @@ TEST_F(FrameStreams, onlyFramesOfAnMP3ArePlayed)
         {"in a second tag", emptyTag + "ID3" + picture + song, count},
         {"between songs", song + picture + song, 2 * count}, {"a recorded stream", song.substr(100), count - 1},
         {"a stream that begins with padding", "\xFF\xFF\xFF\xFB" + song.substr(100), count - 1},
+        {"a stream that begins like a frame", frame.substr(0, 4) + song.substr(100), count - 1},
         {"one frame", frame, 1}, {"one frame and a picture", emptyTag + frame + picture, 1},
         {"no endless search", song + farAway + song, count}};
     for (const auto& c : cases)

@@ -15,6 +15,7 @@ namespace {
 constexpr int64_t kNone = -1;
 constexpr int64_t kID3v1Size = 128;
 constexpr size_t kHeaderSize = 4;
+constexpr uint32_t kLongestFrame = 1441;
 constexpr uint32_t kFramesAddedByEncoders = 2443, kFramesAddedAtTheEnd = 1992;
 
 }  // namespace
@@ -76,9 +77,13 @@ OSStatus MP3AudioFile::OpenFromDataSource(uint32_t flags, uint32_t permissions)
         return kXStreamUnsupportedFormat;
     ScanWindow window(*DataSource());
     const int64_t start = skipTags(), end = dataEnd();
+    const Frame atStart(window.at(start, kHeaderSize));
+    const uint32_t length = atStart.length(atStart.version());
+    // A recorded stream may begin within a frame, with bytes that look like another one.
+    m_dataOffset = searchFrame(window, start, start + (length > 0 ? length : kLongestFrame), end);
     // A file of another layer must not be searched for what looks like a frame.
-    const bool beginsWithFrame = start == 0 && Frame(window.at(0, kHeaderSize)).isFrame();
-    m_dataOffset = beginsWithFrame ? 0 : findFrame(window, start, end);
+    if (m_dataOffset == kNone)
+        m_dataOffset = start == 0 && atStart.isFrame() ? 0 : findFrame(window, start, end);
     if (m_dataOffset == kNone)
         return window.status() != 0 ? window.status() : OSStatus(kFileEnd);
     if (const OSStatus status = readFirstFrame(window))
@@ -113,13 +118,20 @@ int64_t MP3AudioFile::skipTags()
     return m_id3v2Length;
 }
 
-// The first frame from `start` on; kNone when there is none. Pictures in tags, and the sound itself, contain bytes that
-// look like a header. So behind `start`, a header only counts when another frame of its kind follows its own, or when
-// its frame ends with the file.
+// The first frame from `start` on, where one is expected; kNone when there is none.
 int64_t MP3AudioFile::findFrame(ScanWindow& window, int64_t start, int64_t end)
 {
     constexpr int64_t kLongestSearch = 1 << 24;  // more than the largest tags, and done in less than 0.1 s
-    const int64_t last = std::min(end - int64_t(kHeaderSize), start + kLongestSearch);
+    const bool isThere =
+        start + int64_t(kHeaderSize) <= end && Frame(window.at(start, kHeaderSize)).length(m_version) > 0;
+    return isThere ? start : searchFrame(window, start, start + kLongestSearch, end);
+}
+
+// The first frame that begins from `start` to `last`; kNone when there is none. Pictures in tags, and the sound itself,
+// contain bytes that look like a header. So one only counts when another of its kind follows its frame, or the end.
+int64_t MP3AudioFile::searchFrame(ScanWindow& window, int64_t start, int64_t last, int64_t end)
+{
+    last = std::min(last, end - int64_t(kHeaderSize));
     for (int64_t position = start; position <= last; ++position) {
         const auto bytes = window.at(position, kHeaderSize);
         if (bytes.size() < kHeaderSize)
@@ -130,10 +142,8 @@ int64_t MP3AudioFile::findFrame(ScanWindow& window, int64_t start, int64_t end)
         const uint32_t length = header.length(header.version());
         if (length == 0)
             continue;
-        if (position == start || position + length == end)
-            return position;
         const auto frame = window.at(position, length + kHeaderSize);
-        if (frame.size() > length && header.isLike(Frame(frame.subspan(length))))
+        if (position + length == end || (frame.size() > length && header.isLike(Frame(frame.subspan(length)))))
             return position;
     }
     return kNone;

@@ -34,6 +34,7 @@ private:
     int64_t skipTags();
     int64_t dataEnd();
     int64_t findFrame(ScanWindow& window, int64_t start, int64_t end);
+    int64_t searchFrame(ScanWindow& window, int64_t start, int64_t last, int64_t end);
     OSStatus readFirstFrame(ScanWindow& window);
     void estimateLength(std::span<const uint8_t> firstFrame, const Frame& header);
     void readEncoderDelay(std::span<const uint8_t> header, uint32_t flags);
