@@ -109,6 +109,7 @@ bool describeHeaderless(AudioFileReading& reading, uint32_t openFlags)
         return true;
     }
     ReadSoundDesigner2Info(reading, fork);
+    reading.info.isRaw = !isSoundDesigner2;
     return isSoundDesigner2 || (!isStream && !isOfOtherFormat(reading.file));
 }
 

@@ -31,6 +31,7 @@ struct AudioFileInfo {
     int64_t fileSize = 0;      // in bytes; of a compressed file the size of its data decoded to 16 bits
     bool isCompressed = false;
     bool isRex = false;        // a loop cut into slices
+    bool isRaw = false;        // of no known format, described as raw samples: most likely noise
     TAudioBusFormat busFormat {};
     int32_t channelIDs[8] = {};  // speaker of each channel in file order; 11 is none, and past the channels 11 or 0
 

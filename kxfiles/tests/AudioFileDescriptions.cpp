@@ -91,6 +91,7 @@ TEST(AudioFileDescriptions, otherFiles)
         EXPECT_EQ(info.numChannels, 1);
         EXPECT_EQ(info.busFormat, kBusMono);
         EXPECT_EQ(info.isRex, c.fileType == fourCC("REX2"));
+        EXPECT_EQ(info.isRaw, c.fileType == fourCC("Sd2f"));
     }
 
     AudioFileInfo info;

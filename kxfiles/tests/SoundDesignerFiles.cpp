@@ -32,6 +32,7 @@ TEST(SoundDesignerFiles, libsndfileAndWeReadEachOthersPairs)
     const auto& info = file.info();
     EXPECT_EQ(std::tuple(info.sampleRate, info.bitDepth, info.numChannels, info.rootKey), std::tuple(48000, 24, 2, 64));
     ASSERT_EQ(info.numFrames, 500);
+    EXPECT_FALSE(info.isRaw);
     std::vector<float> read(samples.size());
     EXPECT_EQ(file.Read(read.data(), 0, 500), kFileOk);
     EXPECT_LT(largestDifference(read, samples), 1e-6);

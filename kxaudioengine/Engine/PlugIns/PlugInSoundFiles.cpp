@@ -27,9 +27,8 @@ public:
         : m_file(file, kAcceptsEstimatedLength | kAcceptsAnyMovie | kKeepsSampleRate), m_rate(int64_t(sampleRate))
     {
         const auto& info = m_file.info();
-        constexpr uint32_t anything = bytes::fourCC("Sd2f");  // what no format knows may be a file of bare samples
-        if (!m_file.isOpen() || info.readError != 0 || info.fileType == anything || info.numFrames <= 0
-            || info.numChannels <= 0 || info.sampleRate <= 0)
+        if (!m_file.isOpen() || info.readError != 0 || info.isRaw || info.numFrames <= 0 || info.numChannels <= 0
+            || info.sampleRate <= 0)
             return;
         m_fileRate = info.sampleRate;
         if (m_fileRate != m_rate

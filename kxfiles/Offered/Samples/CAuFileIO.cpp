@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "kxfiles/Source/Readers/AudioFileReading.h"
-#include "kxfiles/Source/ResourceFork.h"
 #include "platform/audio/codecs/AudioFormats.h"
 
 using bytes::fourCC;
@@ -15,10 +14,7 @@ constexpr int32_t kDone = 1, kFailed = -1, kNoSuchChunk = -2, kUnreadableChunk =
 bool isLinearPCM(const CAudioFileIO& file)
 {
     const auto& info = file.info();
-    // Any bytes can be described as samples: only the resources tell that they are.
-    const bool isDescribed =
-        info.fileType != fourCC("Sd2f") || describesSoundDesigner2(ResourceFork(std::string(file)));
-    return info.readError == 0 && isDescribed && !info.isCompressed && !info.isRex && info.numChannels > 0
+    return info.readError == 0 && !info.isRaw && !info.isCompressed && !info.isRex && info.numChannels > 0
         && info.bitDepth > 0;
 }
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <filesystem>
 
+#include "kxfiles/Source/AudioFileInfo.h"
 #include "pelionpro/core/PlugIns/Lv2Node.h"
 #include "pelionpro/core/PlugIns/SlotEditing.h"
 #include "pelionpro/core/PnRuntime.h"
@@ -213,9 +214,11 @@ PnNewInstrument PnSamplerMakeInstrument(int32_t plugIn, const std::vector<std::s
     std::vector<CSamplerZone*> zones;
     for (const auto& audioFile : audioFiles) {
         const CFileRef file(audioFile.c_str());
+        AudioFileInfo info;
+        const bool hasSound = GetAudioFileInfo(file, &info) == 0 && !info.isRaw && info.numFrames > 0;
         auto sample = std::make_unique<CSamplerFile>(&file);
         auto zone = std::make_unique<CSamplerZone>(instrument.GetNextIndex(kSamplerZone));
-        if (!sample->SearchInstrument(zone->data, false, false) || sample->data.length <= 0) {
+        if (!hasSound || !sample->SearchInstrument(zone->data, false, false)) {
             result.unreadableFiles.push_back(audioFile);
             continue;
         }

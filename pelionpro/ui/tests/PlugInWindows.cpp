@@ -229,6 +229,15 @@ TEST_F(PlugInWindows, playbackNamesTheFileThatItCannotPlay)
     EXPECT_EQ(button.text(), "No File");
 }
 
+// Read as samples, anything would play as loud noise.
+TEST_F(PlugInWindows, noInstrumentIsMadeOfAFileThatIsNoSound)
+{
+    const auto damaged = stage.folder.write("Damaged.wav", std::string(10000, 'x'));
+    const auto made = PnSamplerMakeInstrument(plugIn("SAX2"), {damaged});
+    EXPECT_EQ(made.path, "");
+    EXPECT_EQ(made.unreadableFiles, std::vector {damaged});
+}
+
 TEST_F(PlugInWindows, aHybridSamplerIsOfferedOnceItHasInstruments)
 {
     const int32_t hybrid = plugIn("SAX2");
