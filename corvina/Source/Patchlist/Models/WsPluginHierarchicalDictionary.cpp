@@ -58,7 +58,8 @@ void WsPluginHierarchicalDictionary::addMaskedDictionary(const WsPluginHierarchi
     for (auto entry = entries.begin(); entry != entries.end(); ++entry) {
         const auto& key = entry.key();
         const bool contains = other.containsForKey(key);
-        if (_containsConsideringMappingForKey(key) || (!contains && _objectForKey(key).isValid()))
+        if (_containsConsideringMappingForKey(key) || (_containsForKey(key) && _hasMappingsOfLayout())
+            || (!contains && _objectForKey(key).isValid()))
             continue;
         m_containsDictionary.insert(key, contains);
         m_storeDict.insert(key, entry.value());
@@ -105,8 +106,16 @@ bool WsPluginHierarchicalDictionary::_containsConsideringMappingForKey(const Key
     if (!_containsForKey(key))
         return false;
     const auto owner = m_owner.lock();
-    return !owner || !_containsBasedOnMappingForKey(key)
-        || owner->parameterMappingMap()->ownerForEffectiveObjectForKey(m_identity) == owner;
+    if (!owner || !_containsBasedOnMappingForKey(key))
+        return true;
+    return owner->parameterMappingMap()->ownerForEffectiveObjectForKey(m_identity) == owner;
+}
+
+bool WsPluginHierarchicalDictionary::_hasMappingsOfLayout() const
+{
+    const auto owner = m_owner.lock();
+    const auto layout = owner ? owner->defaultsNode() : nullptr;
+    return layout && owner->parameterMappingMap()->ownerForEffectiveObjectForKey(m_identity) == layout;
 }
 
 QVariant WsPluginHierarchicalDictionary::_activeObjectForKey(const Key& key) const
@@ -126,10 +135,23 @@ QVariant WsPluginHierarchicalDictionary::_effectiveObjectForKeyReturnedOwner(
     return _effectiveObject(_activeObjectForKey(key), key, owner);
 }
 
+QVariant WsPluginHierarchicalDictionary::_nearestObjectForKey(const Key& key) const
+{
+    if (_containsForKey(key) && _containsBasedOnMappingForKey(key) && _objectForKey(key).isValid())
+        return _objectForKey(key);
+    const auto parent = std::dynamic_pointer_cast<WsPluginHierarchicalDictionary>(_parentDictionary());
+    if (!parent)
+        return {};
+    const std::shared_lock lock(parent->m_rwlock);
+    return parent->_nearestObjectForKey(key);
+}
+
 // A node that overrides the control's mappings and does not count the key as its own has the layout's value, whatever
 // the nodes above say.
 QVariant WsPluginHierarchicalDictionary::_effectiveObjectForKey(const Key& key) const
 {
+    if (const auto nearest = _nearestObjectForKey(key); nearest.isValid() && _hasMappingsOfLayout())
+        return nearest;
     if (_overrideForKey(key) && !_containsConsideringMappingForKey(key))
         if (const auto defaults = _defaultsDictionary()) {
             std::shared_ptr<WsNodeEngine> owner;

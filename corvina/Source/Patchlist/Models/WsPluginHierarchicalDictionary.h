@@ -1,7 +1,8 @@
 // The settings that a screen control has on a node, such as its label and colours.
 //
 // All keys share one override flag: the node overrides them if it overrides the control's mappings. A value can depend
-// on the mappings, too, and then counts only on the node that the control's mappings come from.
+// on the mappings, too, and then counts only on the node that they come from. While a control does what the layout has
+// for it, such as "Same as Input", no node supplies mappings: then the nearest node that has a value counts.
 #pragma once
 
 #include "corvina/Source/Patchlist/Models/WsHierarchicalDictionary.h"
@@ -43,6 +44,10 @@ private:
     }
     void _setContainsBasedOnMappingForKey(bool basedOnMapping, const Key& key);
     bool _containsConsideringMappingForKey(const Key& key) const;
+    // The own value, or that of the nearest node above, of a key that depends on the mappings.
+    QVariant _nearestObjectForKey(const Key& key) const;
+    // True if no node, but the layout has mappings for the control.
+    bool _hasMappingsOfLayout() const;
 
     Dictionary m_containsBasedOnMappingExistence;
 };

@@ -259,6 +259,27 @@ TEST_F(InheritedSettings, settingsOfAControlFollowItsMappings)
     EXPECT_EQ(settingsOf(patch)->ownerForEffectiveObjectForKey("label"), set);
 }
 
+TEST_F(InheritedSettings, settingsOfAControlThatDoesWhatTheLayoutSaysCountOnEachNode)
+{
+    const auto label = [&](const auto& node) { return settingsOf(node)->effectiveObjectForKey("label").toString(); };
+    add(layout, fader, "same as input");
+    for (const auto& [node, text] :
+        {std::pair<std::shared_ptr<WsNodeEngine>, const char*> {concert, "concert"}, {patch, "patch"}}) {
+        settingsOf(node)->setObjectForKey(text, "label");
+        settingsOf(node)->setContainsForKey(true, "label");
+    }
+    EXPECT_EQ(label(set), "concert");
+    EXPECT_EQ(label(patch), "patch");
+    settingsOf(patch)->setContainsForKey(false, "label");
+    EXPECT_EQ(label(patch), "concert");
+
+    settingsOf(patch)->setContainsForKey(true, "label");
+    add(patch, fader, "volume");
+    EXPECT_EQ(label(patch), "patch");
+    settingsOf(patch)->setContainsForKey(false, "label");
+    EXPECT_EQ(label(patch), "") << "the concert's label is none for the patch's mapping";
+}
+
 TEST_F(InheritedSettings, mergingKeepsWhatIsThere)
 {
     const auto settings = settingsOf(patch);
