@@ -1,5 +1,6 @@
 #include <thread>
 
+#include "corvina/Source/Workspace/Controls/Decoration/WsMonoFontTextView.h"
 #include "corvina/Source/Workspace/Standard/Render/GL/WsGraphicsLevel.h"
 #include "corvina/Source/Workspace/Standard/Render/Renderers/Drawing.h"
 #include "corvina/Source/Workspace/Standard/Render/Text/WsTextAutoFit.h"
@@ -242,6 +243,28 @@ TEST_F(Texts, sharpStandsSmallerBesideItsNoteInTheMiddle)
     EXPECT_EQ(both.bottom(), alone.bottom());
     EXPECT_NEAR(second.height(), alone.height() * 2 / 3, 2);
     EXPECT_LT(second.top(), alone.top());
+}
+
+TEST_F(Texts, blockPutsEachWordWhereTheEditorHasIt)
+{
+    auto& block = make<WsTextBlockRenderer>({400, 400});
+    QFont font = stageFont();
+    font.setPointSize(16);
+    WsMonoFontTextView editor;
+    editor.resize(600, 200);
+    editor.show();
+    const QString shalom = QStringLiteral("\u05E9\u05DC\u05D5\u05DD");
+    for (const auto& [before, word] :
+        {std::pair<QString, QString> {"\t", "I"}, {"Am7\t", "I"}, {"F\tC\t", "I"}, {"", shalom}}) {
+        const AttributedString string {{before, font, Qt::black}, {word, font, Qt::white}};
+        block.setAttributedString(string);
+        editor.showText(string, {font, Qt::white});
+        auto cursor = editor.textCursor();
+        cursor.setPosition(int(before.size() + (word == shalom ? word.size() : 0)));  // its left end
+        const double points =
+            (editor.cursorRect(cursor).center().x() - editor.document()->documentMargin()) * 72 / editor.logicalDpiX();
+        EXPECT_NEAR(inkOf(draw(block)).left(), 1.5 * points, 5) << before.toStdString() << word.toStdString();
+    }
 }
 
 TEST_F(Texts, blockWrapsStyledParagraphsFromTheTopAndGrowsWithTheZoom)

@@ -4,6 +4,8 @@
 #include <QScopedValueRollback>
 #include <QTextBlock>
 
+#include "corvina/Source/Workspace/Standard/Render/Text/WsTextBlockRenderer.h"
+
 namespace {
 
 QTextCharFormat charFormatOf(const TextAttributes& attributes)
@@ -17,7 +19,7 @@ QTextCharFormat charFormatOf(const TextAttributes& attributes)
 QTextBlockFormat blockFormatOf(TextAlignment alignment)
 {
     QTextBlockFormat format;
-    format.setAlignment(qtAlignment(alignment));
+    format.setAlignment(qtAlignment(alignment) | Qt::AlignAbsolute);  // as on the stage, also for Hebrew and Arabic
     return format;
 }
 
@@ -36,6 +38,8 @@ WsMonoFontTextView::WsMonoFontTextView(QWidget* parent) : QTextEdit(parent)
     setAccessibleName(tr("Text"));
     setUndoRedoEnabled(false);  // it is the program that undoes
     setAcceptRichText(false);
+    constexpr int pointsPerInch = 72;
+    setTabStopDistance(WsTextBlockRenderer::tabStopPoints * logicalDpiX() / pointsPerInch);
     connect(this, &QTextEdit::textChanged, this, [this] {
         if (m_isShowing)
             return;

@@ -56,6 +56,7 @@ double draw(QPainter& painter, const Paragraph& paragraph, double width, double 
     QTextOption option(qtAlignment(paragraph.alignment));
     option.setWrapMode(QTextOption::WrapAtWordBoundaryOrAnywhere);
     option.setUseDesignMetrics(true);
+    option.setTabStopDistance(WsTextBlockRenderer::tabStopPoints * layoutPixelsPerPoint);
     QTextLayout layout(paragraph.text, paragraph.font);
     layout.setTextOption(option);
     layout.setFormats(paragraph.formats);

@@ -8,6 +8,9 @@ class WsTextBlockRenderer : public WsCoreTextRenderer {
 public:
     using WsCoreTextRenderer::WsCoreTextRenderer;
 
+    // The distance between tab stops, also where the text is edited: chords that are lined up there stay so.
+    static constexpr double tabStopPoints = 60;
+
     void setAttributedString(const AttributedString& string);
     // viewScaling is the view state's: stage units for each unit of the rectangle.
     void setTargetRectTextureSizeScalingFactor(const QRectF& rect, QSizeF textureSize, double viewScaling);
