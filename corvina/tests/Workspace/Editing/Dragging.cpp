@@ -51,6 +51,10 @@ TEST_F(Dragging, aMoveFollowsThePointerWithinTheStage)
         undoStep();
         EXPECT_TRUE(manager.saveData() == saved) << what;
         EXPECT_TRUE(selectionIs({control, other}));
+        redoStep();
+        EXPECT_TRUE(selectionIs({control, other})) << what;
+        undoStep();
+        EXPECT_TRUE(selectionIs({control, other})) << what;
     }
 }
 

@@ -226,12 +226,13 @@ void WsPluginModel::revertPluginsToPointsAndSizes(const WsPluginPlaces& places, 
 
 void WsPluginModel::performRevertPluginsToPointsAndSizes(const WsPluginPlaces& places, const QString& actionName)
 {
-    performLayoutModeAction();
     WsPluginFactory::Controls controls;
     for (const auto& place : places)
         if (satisfied(place.model->plugin() != nullptr, "[anObject plugin]"))
             controls.push_back(self(place.model->plugin()));
-    registerSizeAndShapeUndo(m_plugin->undoDictionaryForSet(controls).places, actionName);
+    const auto before = m_plugin->undoDictionaryForSet(controls).places;
+    performLayoutModeAction();  // selects this control alone
+    registerSizeAndShapeUndo(before, actionName);
 }
 
 void WsPluginModel::performLayoutModeAction()
