@@ -18,6 +18,7 @@ const WsPMixerItemType& WsPMSTextParam::type() const
         .typeClass = WsRenderClass::of<WsPMSTextParam>(),
         .unitSize = {12, 5},
         .textUnitSize = {0, 0},
+        .canHaveColor = false,
         .isDisplayOnly = true,
         .selectionBoxClass = WsSelectionBoxClass::Plain,
     };
