@@ -83,7 +83,7 @@ TEST_F(MixerValues, theLabelHasALineForEachThingThatIsSwitchedOn)
     knob->setShowPluginName(true);
     show(knob, 0.5F);
     EXPECT_EQ(labelOf(knob), " \nLead\nFilter\nCutoff\n50 %");
-    knob->setObjectName("K1");
+    knob->setObjectName("K1\n");
     knob->setCustomLabel("Tone");
     knob->setShowPluginName(false);
     tick(knob);

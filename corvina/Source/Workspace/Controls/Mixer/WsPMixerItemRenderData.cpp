@@ -3,6 +3,7 @@
 #include <cmath>
 #include <numbers>
 
+#include "corvina/Source/UI/Foundation/WsStringAdditions.h"
 #include "corvina/Source/Workspace/Controls/Mixer/WsPMixerItem.h"
 #include "corvina/Source/Workspace/Controls/Mixer/WsPMixerPlugin.h"
 #include "corvina/Source/Workspace/Standard/Render/Items/StageMeasures.h"
@@ -154,8 +155,10 @@ void WsPMixerItem::calcDisplayLights(int count)
 void WsPMixerItem::calculateDisplayValue()
 {
     QStringList lines;
-    // An empty line keeps its place.
-    const auto appendDisplay = [&](const QString& text) { lines.append(text.isEmpty() ? QStringLiteral(" ") : text); };
+    // An empty line keeps its place. A pasted name can have line breaks.
+    const auto appendDisplay = [&](const QString& text) {
+        lines.append(text.isEmpty() ? QStringLiteral(" ") : nameInOneLine(text));
+    };
     const bool combines = m_combineParameterAndValue;
     const bool showsName = combines ? !m_changingShowingValue : m_showParameterName.load();
     const bool showsValue = combines ? m_changingShowingValue : m_showParameterValue.load();
