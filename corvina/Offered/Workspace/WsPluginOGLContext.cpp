@@ -81,8 +81,7 @@ void WsPluginOGLContext::calculateWithIntervalTransformMatrixRegenerate(double, 
     m_pbufferItem.pbuffer = buffer;
     m_pbufferItem.textureName = buffer->texture;
     m_pbufferItem.isSelected = isSelectedPlugin();
-    standardWorkspace()->addRenderDrawItemOfClassParentClassInBoundsRect(
-        m_pbufferItem, WsRenderClass::of<WsPluginOGLContext>(), {}, viewBoundsRect());
+    queueRenderItem(m_pbufferItem, WsRenderClass::of<WsPluginOGLContext>());
 }
 
 void WsPluginOGLContext::teardown()

@@ -7,6 +7,7 @@
 #include <QMimeData>
 
 #include "corvina/Source/Controllers/WsMainWindowController.h"
+#include "corvina/Source/Engine/WsLayoutProxyEngine.h"
 #include "corvina/Source/Patchlist/Models/WsMaskedDictionary.h"
 #include "corvina/Source/Workspace/Controls/Decoration/PlateCatalog.h"
 #include "corvina/Source/Workspace/Controls/Decoration/TextDefaults.h"
@@ -17,6 +18,7 @@
 #include "corvina/Source/Workspace/Controls/Decoration/WsPImagePlugin.h"
 #include "corvina/Source/Workspace/Controls/Decoration/WsPTextController.h"
 #include "corvina/Source/Workspace/Controls/Decoration/WsPTextPlugin.h"
+#include "corvina/Source/Workspace/Controls/Selector/WsPSSPlugin.h"
 #include "corvina/Source/Workspace/Standard/Layout/LayoutPreview.h"
 #include "corvina/Source/Workspace/Standard/Render/Texture/DecodePicture.h"
 #include "corvina/tests/Workspace/ConcertWithLayout.h"
@@ -205,6 +207,40 @@ TEST_F(Decorations, anInheritedPictureIsStretchedAsItsOwnerSays)
     control->setStretchToFit(true);
     control->setStretchToFit(false);
     EXPECT_TRUE(shows({40, 55}, Qt::green));
+}
+
+TEST_F(Decorations, whatLiesOnAPictureShowsAlsoWhenItCameFirstOrTheConcertIsOpenedAgain)
+{
+    setMode(WsWindowMode::Layout);
+    const auto addPicture = [&](const QRectF& place, Qt::GlobalColor color) {
+        const auto picture = addControl<WsPImagePlugin>(place);
+        QImage plain(20, 20, QImage::Format_RGB32);
+        plain.fill(color);
+        picture->setImageData(fileOf(plain));
+        return picture;
+    };
+    const auto text = addControl<WsPTextPlugin>({22, 22, 20, 10});
+    text->setText(AttributedString::styled("Verse", textDefaults::attributes()));
+    text->setBackgroundColor(Qt::darkBlue);
+    const auto selector = addControl<WsPSSPlugin>({62, 22, 14, 12});
+    addPicture({62, 40, 10, 10}, Qt::green);
+    const auto large = addPicture({20, 20, 60, 60}, Qt::red);
+    const auto checkAll = [&] {
+        EXPECT_TRUE(shows({30, 60}, Qt::red));
+        EXPECT_TRUE(shows({67, 45}, Qt::green));
+        EXPECT_TRUE(shows({40, 24}, Qt::darkBlue));
+        EXPECT_TRUE(shows({75, 23}, dark)) << "the selector's ground";
+    };
+    checkAll();
+    endAction();
+    stage().removeViewItems({large});
+    endAction();
+    undo.undo();
+    checkAll();
+    ASSERT_TRUE(manager.loadData(manager.saveData()));
+    document.corvinaEngine()->setCurrentNode(manager.proxyEngineNode());
+    settle();
+    checkAll();
 }
 
 TEST_F(Decorations, aPlateKeepsItsBordersAndCarriesItsControls)

@@ -1,3 +1,5 @@
+#include "corvina/Source/Workspace/Controls/Decoration/WsPImagePlugin.h"
+#include "corvina/Source/Workspace/Controls/Decoration/WsPTextPlugin.h"
 #include "corvina/Source/Workspace/Standard/Render/Items/WsRTDrawbar.h"
 #include "corvina/Source/Workspace/Standard/Selection/WsPMixerSelectionBox.h"
 #include "corvina/tests/Workspace/Editing/EditedStage.h"
@@ -80,6 +82,30 @@ TEST_F(Selecting, handlesComeBeforeBodiesAndShelvesLastUnlessPreferred)
     setMode(WsWindowMode::Edit);
     EXPECT_EQ(targetAt({80, 40}), nullptr);
     EXPECT_EQ(targetAt({50, 50}), nullptr);
+}
+
+TEST_F(Selecting, theMouseFindsWhatIsInFrontWhateverCameFirst)
+{
+    const auto smallPlate = place<PlainPlate>({62, 12, 10, 10}), plate = place<PlainPlate>({60, 10, 40, 40});
+    const auto above = place({5, 40, 10, 20});
+    const auto smallPicture = place<WsPImagePlugin>({30, 30, 10, 10}),
+               picture = place<WsPImagePlugin>({10, 10, 40, 40});
+    const auto text = place<WsPTextPlugin>({12, 12, 20, 10});
+    const auto on = place({14, 14, 5, 5});
+    const auto targetAt = [&](const QPointF& blocks) {
+        return stage().targetObjectForEvent(*eventAt(pixelOf(blocks)));
+    };
+    const auto checkAll = [&] {
+        const std::pair<QPointF, Key> cases[] = {{{12, 45}, above->identity()}, {{45, 45}, picture->identity()},
+            {{35, 35}, smallPicture->identity()}, {{30, 20}, text->identity()}, {{16, 16}, on->identity()},
+            {{65, 15}, smallPlate->identity()}, {{90, 40}, plate->identity()}};
+        for (const auto& [blocks, identity] : cases)
+            EXPECT_EQ(targetAt(blocks), stage().pluginForIdentity(identity)) << blocks.x() << ", " << blocks.y();
+    };
+    checkAll();
+    ASSERT_TRUE(manager.loadData(manager.saveData()));
+    setMode(WsWindowMode::Layout);
+    checkAll();
 }
 
 TEST_F(Selecting, eachHandleIsHitAndTracked)

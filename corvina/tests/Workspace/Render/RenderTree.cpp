@@ -52,6 +52,7 @@ struct Recorder : WsRenderNode {
     }
     explicit Recorder(WsRenderHost& workspace) : WsRenderNode(workspace)
     {
+        m_layer = letter == 'T' ? WsStageLayer::Texts : WsStageLayer::Controls;
         m_outlineLayer = outlineLayer;
         m_drawsGlow = letter == 'G';
     }
@@ -71,6 +72,7 @@ struct Recorder : WsRenderNode {
 const auto classA = WsRenderClass::of<Recorder<'A'>>();
 const auto classG = WsRenderClass::of<Recorder<'G'>>();
 const auto classP = WsRenderClass::of<Recorder<'P'>>();
+const auto classOfTexts = WsRenderClass::of<Recorder<'T'>>();
 const auto classOfUpperOutline = WsRenderClass::of<Recorder<'U', 1>>();
 
 struct KnobItem : WsRTItem {
@@ -118,7 +120,7 @@ protected:
 
 }  // namespace
 
-TEST_F(RenderTree, drawsChildrenBeforeParentsAndItemsInTheOrderTheyCame)
+TEST_F(RenderTree, drawsChildrenBeforeParentsAndEqualItemsInTheOrderTheyCame)
 {
     NamedItem z("z"), y("y"), x("x");
     stage.add(x, classG, classP);
@@ -129,7 +131,7 @@ TEST_F(RenderTree, drawsChildrenBeforeParentsAndItemsInTheOrderTheyCame)
     x.name = "not queued";
 
     stage.draw();
-    EXPECT_THAT(takeCalls(), ElementsAre("update P", "draw G: changed y", "draw A: z", "draw P: changed z y"));
+    EXPECT_THAT(takeCalls(), ElementsAre("update P", "draw A: z", "draw G: changed y", "draw P: changed z y"));
     stage.drawGlow();
     EXPECT_THAT(takeCalls(), ElementsAre("glow G: changed y"));
 
@@ -137,6 +139,28 @@ TEST_F(RenderTree, drawsChildrenBeforeParentsAndItemsInTheOrderTheyCame)
     stage.delete_(x);
     stage.draw();
     EXPECT_THAT(takeCalls(), ElementsAre("update P", "draw G: y", "draw P: y"));
+}
+
+TEST_F(RenderTree, whatIsInFrontDoesNotDependOnWhatCameFirst)
+{
+    NamedItem upper("upper"), lower("lower"), right("right"), text("text");
+    upper.order = {.fromTop = 1};
+    lower.order = {.fromTop = 2};
+    right.order = {.fromTop = 2, .fromLeft = 1};
+    for (auto* item : {&right, &upper, &lower})
+        stage.add(*item, classG);
+    stage.add(right, classA);
+    stage.add(text, classOfTexts);
+    stage.draw();
+    EXPECT_THAT(takeCalls(),
+        ElementsAre("update T", "update A", "update G", "draw T: text", "draw A: right", "draw G: upper lower"));
+
+    upper.order.fromTop = 3;
+    stage.add(upper, classG);
+    stage.remove(lower);
+    stage.add(lower, classG);
+    stage.draw();
+    EXPECT_EQ(takeCalls().back(), "draw G: lower upper") << "it was moved";
 }
 
 TEST_F(RenderTree, removedItemKeepsItsBufferForTheNextTimeUntilItIsDeleted)

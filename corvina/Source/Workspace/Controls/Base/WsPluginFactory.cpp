@@ -255,6 +255,12 @@ int WsPluginFactory::sortByRenderLocation(const WsPluginFactory& other) const
     return here.x() == there.x() ? 0 : here.x() < there.x() ? -1 : 1;
 }
 
+WsDrawingOrder WsPluginFactory::drawingOrder() const
+{
+    const auto rect = unitRect();
+    return {layer(), -rect.bottom(), rect.x(), -rect.width() * rect.height(), identity()};
+}
+
 // ---- Settings, ticks, selection ----
 
 void WsPluginFactory::reloadAttributeDictionary()

@@ -20,6 +20,7 @@
 #include "corvina/Source/Workspace/Controls/Base/WsPluginModel.h"
 #include "corvina/Source/Workspace/Controls/Base/WsPluginObjectKeys.h"
 #include "corvina/Source/Workspace/Controls/Themes/ThemeTarget.h"
+#include "corvina/Source/Workspace/Standard/Render/Tree/WsDrawingOrder.h"
 #include "corvina/Source/Workspace/Standard/Selection/WsSelectionHandle.h"
 #include "corvina/Source/Workspace/Standard/Window/WsTrackingRects.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsViewItem.h"
@@ -166,6 +167,8 @@ public:
     int renderOrder() const override;
     // Compares in reading order: top to bottom, then left to right. Negative if this control comes first.
     int sortByRenderLocation(const WsPluginFactory& other) const;
+    virtual WsStageLayer layer() const { return WsStageLayer::Controls; }
+    WsDrawingOrder drawingOrder() const;
 
     // ---- Settings of the current node ------------------------------------------------------------------------------
 

@@ -96,6 +96,14 @@ void WsPluginOpenGL::calculateDynamicsWithIntervalTransformMatrixRegenerate(
         setGlowNeedsRender();
 }
 
+void WsPluginOpenGL::queueRenderItem(
+    WsRTItem& item, const WsRenderClass& nodeClass, const WsRenderClass& parentClass) const
+{
+    item.order = drawingOrder();
+    standardWorkspace()->addRenderDrawItemOfClassParentClassInBoundsRect(
+        item, nodeClass, parentClass, viewBoundsRect());
+}
+
 void WsPluginOpenGL::rebuildMatrices(const WsMatrix& transform)
 {
     if (const auto size = unitSize(); std::exchange(m_lastUnitSize, size) != size)

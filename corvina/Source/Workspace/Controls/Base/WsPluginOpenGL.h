@@ -5,8 +5,7 @@
 //     {
 //         if (regenerate)
 //             m_item.displayMatrix = matrix * WsMatrix::scale(scalingFactor());
-//         standardWorkspace()->addRenderDrawItemOfClassParentClassInBoundsRect(
-//             m_item, WsRenderClass::of<WsPLamp>(), {}, viewBoundsRect());
+//         queueRenderItem(m_item, WsRenderClass::of<WsPLamp>());
 //     }
 //
 // The control's own points run from (0, 0) at its lower left corner to size(). The calculate thread writes the
@@ -15,6 +14,8 @@
 
 #include "corvina/Source/Workspace/Controls/Base/WsPluginFactory.h"
 #include "corvina/Source/Workspace/Standard/Render/Geometry/WsMatrix.h"
+#include "corvina/Source/Workspace/Standard/Render/Tree/WsRTItem.h"
+#include "corvina/Source/Workspace/Standard/Render/Tree/WsRenderClass.h"
 
 class WsPluginOpenGL : public WsPluginFactory {
 public:
@@ -48,6 +49,8 @@ public:
 
     void calculateDynamicsWithIntervalTransformMatrixRegenerate(
         double interval, const WsMatrix& transform, bool regenerate) override;
+    // Has an item drawn at the control's place in the drawing order.
+    void queueRenderItem(WsRTItem& item, const WsRenderClass& nodeClass, const WsRenderClass& parentClass = {}) const;
 
 protected:
     // `regenerate`: the draw matrix, the selection or the stage's projection has changed.

@@ -78,7 +78,6 @@ void WsPDebugPlugin::calculateWithIntervalTransformMatrixRegenerate(
         m_item.isSelected = isSelectedPlugin();
         m_item.display->text->setTargetRectTextureSize({{-size.width() / 2, -size.height() / 2}, size}, textureSize);
     }
-    standardWorkspace()->addRenderDrawItemOfClassParentClassInBoundsRect(
-        m_item, WsRenderClass::of<WsPDebugPlugin>(), {}, viewBoundsRect());
+    queueRenderItem(m_item, WsRenderClass::of<WsPDebugPlugin>());
     setNeedsCalculate();
 }

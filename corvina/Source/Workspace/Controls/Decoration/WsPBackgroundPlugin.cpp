@@ -240,8 +240,7 @@ void WsPBackgroundPlugin::calculateWithIntervalTransformMatrixRegenerate(double,
     m_bgItem.onBackgroundShelf = !sitsOnShelf();
     m_bgItem.isSelected = isSelectedPlugin();
     m_bgItem.forceRerenderSelection = m_bgItem.isSelected;
-    standardWorkspace()->addRenderDrawItemOfClassParentClassInBoundsRect(
-        m_bgItem, WsRenderClass::shelf(), {}, viewBoundsRect());
+    queueRenderItem(m_bgItem, WsRenderClass::shelf());
 }
 
 // An image of the wrong kind shows nothing.

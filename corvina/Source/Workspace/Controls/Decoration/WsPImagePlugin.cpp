@@ -29,6 +29,8 @@ void WsPImagePlugin::teardown()
     WsPSDPlugin::teardown();
 }
 
+WsStageLayer WsPImagePlugin::layer() const { return WsRenderImage::layer; }
+
 QVariantMap WsPImagePlugin::objectType() const
 {
     auto type = WsPSDPlugin::objectType();
@@ -82,6 +84,5 @@ void WsPImagePlugin::calculateWithIntervalTransformMatrixRegenerate(double, cons
     m_imageItem.vertArray = {pictureQuad(room, m_imageItem.tex.get(), m_isStretched), crossOver(room)};
     m_imageItem.updateVBO = true;
     m_imageItem.isInLayoutMode = viewState()->isInLayoutState();
-    standardWorkspace()->addRenderDrawItemOfClassParentClassInBoundsRect(
-        m_imageItem, WsRenderClass::of<WsPImagePlugin>(), {}, viewBoundsRect());
+    queueRenderItem(m_imageItem, WsRenderClass::of<WsPImagePlugin>());
 }

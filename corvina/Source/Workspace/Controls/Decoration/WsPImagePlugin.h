@@ -21,6 +21,7 @@ public:
 
     QSizeF prototypeUnitSize() const override { return {12, 12}; }
     QVariantMap objectType() const override;
+    WsStageLayer layer() const override;
     void teardown() override;
 
     // State after the last tick. Read it on the calculate thread, or while that thread is paused.

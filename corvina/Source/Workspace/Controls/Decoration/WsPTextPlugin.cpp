@@ -23,6 +23,8 @@ std::shared_ptr<WsPluginController> WsPTextPlugin::newController() { return make
 
 WsPTextModel& WsPTextPlugin::model() const { return static_cast<WsPTextModel&>(*pluginModel()); }
 
+WsStageLayer WsPTextPlugin::layer() const { return WsRenderText::layer; }
+
 QVariantMap WsPTextPlugin::objectType() const
 {
     auto type = WsPSDPlugin::objectType();
@@ -147,6 +149,5 @@ void WsPTextPlugin::calculateWithIntervalTransformMatrixRegenerate(double, const
         room, workspace.projectSizeToWindowWithSizeWithMatrix(room.size(), drawMatrix), viewState()->scaling());
     renderer.setBackgroundColor(hideBackground() ? Qt::transparent : inheritedBackgroundColor());
     renderer.setAttributedString(shownText());
-    workspace.addRenderDrawItemOfClassParentClassInBoundsRect(
-        m_textItem, WsRenderClass::of<WsPTextPlugin>(), {}, viewBoundsRect());
+    queueRenderItem(m_textItem, WsRenderClass::of<WsPTextPlugin>());
 }

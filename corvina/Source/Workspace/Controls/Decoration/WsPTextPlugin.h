@@ -33,6 +33,7 @@ public:
 
     QSizeF prototypeUnitSize() const override { return {24, 6}; }
     QVariantMap objectType() const override;
+    WsStageLayer layer() const override;
     QVariantMap extendedObjectType() const override;
 
 protected:

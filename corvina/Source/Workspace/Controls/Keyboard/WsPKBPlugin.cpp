@@ -217,11 +217,7 @@ void WsPKBPlugin::calculateWithIntervalTransformMatrixRegenerate(
     m_exportedViewBounds = m_keyboard->viewBoundsRect();
 }
 
-void WsPKBPlugin::addRenderItem(WsRTItem& item)
-{
-    standardWorkspace()->addRenderDrawItemOfClassParentClassInBoundsRect(
-        item, WsRenderClass::of<WsPKBPlugin>(), {}, viewBoundsRect());
-}
+void WsPKBPlugin::addRenderItem(WsRTItem& item) { queueRenderItem(item, WsRenderClass::of<WsPKBPlugin>()); }
 
 void WsPKBPlugin::deleteRenderItem(const WsRTItem& item)
 {

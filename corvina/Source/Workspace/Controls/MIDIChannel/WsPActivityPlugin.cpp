@@ -118,6 +118,5 @@ void WsPActivityPlugin::calculateWithIntervalTransformMatrixRegenerate(
         m_activityItem.isSelected = isSelectedPlugin();
     }
     if (regenerate || m_activityItem.activityColor != oldColor)
-        standardWorkspace()->addRenderDrawItemOfClassParentClassInBoundsRect(
-            m_activityItem, WsRenderClass::of<WsPActivityPlugin>(), {}, viewBoundsRect());
+        queueRenderItem(m_activityItem, WsRenderClass::of<WsPActivityPlugin>());
 }

@@ -42,8 +42,7 @@ void WsPMixerItem::calculateWithIntervalTransformMatrixRegenerate(
 
 void WsPMixerItem::queueRenderItem()
 {
-    control().standardWorkspace()->addRenderDrawItemOfClassParentClassInBoundsRect(
-        renderItem(), type().typeClass, WsRenderClass::of<WsPMixerItem>(), control().viewBoundsRect());
+    control().queueRenderItem(renderItem(), type().typeClass, WsRenderClass::of<WsPMixerItem>());
     // The glow is a separate picture, which would otherwise stay where the lights were.
     if (type().canHaveColor && !type().isDisplayOnly)
         control().setGlowNeedsRender();

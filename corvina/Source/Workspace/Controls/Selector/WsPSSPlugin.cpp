@@ -201,11 +201,7 @@ void WsPSSPlugin::mouseDown(const WsMouseEvent& event)
 
 QSizeF WsPSSPlugin::sizeInMesh() const { return size() / viewState()->scaling(); }
 
-void WsPSSPlugin::addRenderItem(WsRTItem& item)
-{
-    standardWorkspace()->addRenderDrawItemOfClassParentClassInBoundsRect(
-        item, WsRenderClass::of<WsPSSPlugin>(), {}, viewBoundsRect());
-}
+void WsPSSPlugin::addRenderItem(WsRTItem& item) { queueRenderItem(item, WsRenderClass::of<WsPSSPlugin>()); }
 
 void WsPSSPlugin::calculateWithIntervalTransformMatrixRegenerate(
     double interval, const WsMatrix& drawMatrix, bool /*regenerate*/)

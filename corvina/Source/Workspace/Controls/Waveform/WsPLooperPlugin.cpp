@@ -47,6 +47,8 @@ std::shared_ptr<WsPluginModel> WsPLooperPlugin::newModel() const { return make<W
 std::shared_ptr<WsPluginController> WsPLooperPlugin::newController() { return make<WsPLooperController>(*this); }
 WsPLooperModel& WsPLooperPlugin::model() const { return static_cast<WsPLooperModel&>(*pluginModel()); }
 
+WsStageLayer WsPLooperPlugin::layer() const { return WsRenderLooper::layer; }
+
 QVariantMap WsPLooperPlugin::objectType() const
 {
     auto type = WsPluginOpenGL::objectType();
@@ -256,8 +258,7 @@ void WsPLooperPlugin::calculateWithIntervalTransformMatrixRegenerate(
         return;
     layOut(drawMatrix);
     m_looperItem.isSelected = isSelectedPlugin();
-    standardWorkspace()->addRenderDrawItemOfClassParentClassInBoundsRect(
-        m_looperItem, WsRenderClass::of<WsPLooperPlugin>(), {}, viewBoundsRect());
+    queueRenderItem(m_looperItem, WsRenderClass::of<WsPLooperPlugin>());
 }
 
 void WsPLooperPlugin::layOut(const WsMatrix& drawMatrix)

@@ -33,6 +33,7 @@ public:
     QSizeF prototypeUnitSize() const override { return {48, 12}; }
     QSizeF minSize() const override { return {6, 2}; }
     QVariantMap objectType() const override;
+    WsStageLayer layer() const override;
 
     // State after the last tick. Read it on the calculate thread, or while that thread is paused.
     const WsRLooperItem& looperItem() const { return m_looperItem; }

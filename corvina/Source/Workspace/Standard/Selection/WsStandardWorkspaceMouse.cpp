@@ -48,12 +48,17 @@ auto handOver(void (WsStandardWorkspaceController::*set)(const WsTrackingRects&)
 Targets WsStandardWorkspace::_mouseCandidates(const WsMouseEvent& event) const
 {
     const auto state = viewState();
-    const auto plates = m_pluginGroups->backgroundObjectsSet();
+    const auto isInFront = [](const Control& a, const Control& b) {
+        const int rows = a->sortByRenderOrder(*b);
+        return rows == 0 ? b->drawingOrder() < a->drawingOrder() : rows < 0;
+    };
+    auto plates = m_pluginGroups->backgroundObjectsSet();
+    std::ranges::stable_sort(plates, isInFront);
     if (state->isInEditState() && event.modifierFlags() & Qt::AltModifier)
         return {plates.begin(), plates.end()};
 
     auto controls = m_viewItems;
-    std::ranges::stable_sort(controls, [](const auto& a, const auto& b) { return a->sortByRenderOrder(*b) < 0; });
+    std::ranges::stable_sort(controls, isInFront);
     if (!state->isPerforming())
         std::ranges::stable_partition(controls, &WsPluginFactory::isSelectedPlugin);
     Targets candidates(controls.begin(), controls.end());

@@ -167,7 +167,7 @@ std::shared_ptr<Object> WsStandardWorkspace::initWithCoder(Coder& coder)
     if (!m_pluginGroups)
         m_pluginGroups = make<WsPluginGroups>();
     m_shelfManager->unpackShelfObjects();
-    // They are stored in no particular order, but are drawn in the order of this list.
+    // They are stored in no particular order.
     m_viewItems = viewObjectsInReadingOrder();
     lockedRegroupBackgroundObjects();
     damage.dismiss();

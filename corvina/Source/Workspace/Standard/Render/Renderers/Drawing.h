@@ -116,6 +116,14 @@ public:
     ~DepthFunction() { m_gl.glDepthFunc(GL_LEQUAL); }
 };
 
+// For what lies flat on the panel. Like the panel itself, it hides nothing that is drawn later, such as frames and
+// dials, which are a little lower.
+class Ground : Guard {
+public:
+    explicit Ground(GLContext& gl) : Guard(gl) { gl.glDepthMask(GL_FALSE); }
+    ~Ground() { m_gl.glDepthMask(GL_TRUE); }
+};
+
 // Writes only to the depth buffer. If the same objects are then drawn with blending, only their front surfaces show.
 class DepthOnly : Guard {
 public:

@@ -44,6 +44,7 @@ WsRenderLooper::WsRenderLooper(WsRenderHost& workspace)
       m_looperTexture(picture(workspace, "Looper.png", {256, 128})),
       m_gradientTexture(picture(workspace, "LooperGradient.png", {256, 8}))
 {
+    m_layer = layer;
     m_gradientTexture->setSClampInCGLContextObj(GL_CLAMP_TO_EDGE, workspace.cgl_ctx());
 }
 
@@ -74,6 +75,7 @@ void WsRenderLooper::update(GLContext& gl)
 
 void WsRenderLooper::drawItems(GLContext& gl, WsGLRenderer& renderer)
 {
+    const Ground ground(gl);
     gl.glLoadIdentity();
     useProgram(gl, renderer.shaders.PureColor);
     setPureColor(gl, renderer, grey(0));

@@ -7,6 +7,7 @@ class WsGLTextureMipmap;
 
 class WsRenderLooper : public WsRenderNode {
 public:
+    static constexpr auto layer = WsStageLayer::Waveforms;
     explicit WsRenderLooper(WsRenderHost& workspace);
     ~WsRenderLooper() override;
 

@@ -9,14 +9,16 @@
 
 using namespace drawing;
 
-WsRenderSimple::WsRenderSimple(WsRenderHost& workspace)
+WsRenderSimple::WsRenderSimple(WsRenderHost& workspace, WsStageLayer layer)
     : WsMeshRenderer(workspace, themeMesh(workspace, "Parameter Text"))
 {
+    m_layer = layer;
     createObjects(frameNames);
 }
 
 void WsRenderSimple::drawPass1(GLContext& gl, WsGLRenderer& renderer)
 {
+    const Ground ground(gl);
     WsMeshRenderer::drawPass1(gl, renderer);
     if (!glItems().empty())
         drawContents(gl, renderer);

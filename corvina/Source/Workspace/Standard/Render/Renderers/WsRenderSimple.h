@@ -5,7 +5,7 @@
 
 class WsRenderSimple : public WsMeshRenderer {
 public:
-    explicit WsRenderSimple(WsRenderHost& workspace);
+    WsRenderSimple(WsRenderHost& workspace, WsStageLayer layer);
 
     void drawPass1(GLContext& gl, WsGLRenderer& renderer) override;
 
@@ -18,7 +18,8 @@ protected:
 // Draws WsRTImageItems. In layout mode a cross replaces a missing picture.
 class WsRenderImage : public WsRenderSimple {
 public:
-    using WsRenderSimple::WsRenderSimple;
+    static constexpr auto layer = WsStageLayer::Pictures;
+    explicit WsRenderImage(WsRenderHost& workspace) : WsRenderSimple(workspace, layer) {}
 
     void addGLItem(const std::shared_ptr<WsGLItem>& item) override;
     void update(GLContext& gl) override;
@@ -30,7 +31,8 @@ protected:
 // Draws WsRTTextItems.
 class WsRenderText : public WsRenderSimple {
 public:
-    using WsRenderSimple::WsRenderSimple;
+    static constexpr auto layer = WsStageLayer::Texts;
+    explicit WsRenderText(WsRenderHost& workspace) : WsRenderSimple(workspace, layer) {}
 
     void update(GLContext& gl) override;
 

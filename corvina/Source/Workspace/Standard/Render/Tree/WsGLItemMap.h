@@ -1,11 +1,11 @@
-// GL items by their creators. They are iterated in the order in which they were added, so that blended controls that
-// overlap look the same in every run:
+// GL items by their creators. They are iterated in their drawing order:
 //
 //     for (WsGLItem& item : glItems())
 //     for (auto& item : glItems().as<WsGLMixerItem>())
 //     for (auto& knob : glItems().rtItems<WsRTCHKnob>())
 #pragma once
 
+#include <algorithm>
 #include <type_traits>
 #include <unordered_map>
 #include <vector>
@@ -38,11 +38,15 @@ class WsGLItemMap {
     };
 
 public:
-    // Does nothing if the creator already has an item here.
+    // Call this again when the item has got another clone, with which it may have moved in the order.
     void add(const std::shared_ptr<WsGLItem>& item)
     {
-        if (m_items.emplace(item->creatorPtr(), item).second)
-            m_order.push_back(item.get());
+        const bool isNew = m_items.emplace(item->creatorPtr(), item).second;
+        auto place = isNew ? m_order.insert(m_order.end(), item.get()) : std::ranges::find(m_order, item.get());
+        for (; place != m_order.begin() && isBefore(*place, place[-1]); --place)
+            std::iter_swap(place, place - 1);
+        for (; place + 1 != m_order.end() && isBefore(place[1], *place); ++place)
+            std::iter_swap(place, place + 1);
     }
     // Both return null when the creator has none.
     std::shared_ptr<WsGLItem> find(WsCreator creator) const
@@ -75,6 +79,8 @@ public:
     }
 
 private:
+    static bool isBefore(const WsGLItem* a, const WsGLItem* b) { return a->rtItem().order < b->rtItem().order; }
+
     std::unordered_map<WsCreator, std::shared_ptr<WsGLItem>> m_items;
     Order m_order;
 };

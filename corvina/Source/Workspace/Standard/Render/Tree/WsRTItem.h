@@ -12,6 +12,8 @@
 #include <cstdint>
 #include <memory>
 
+#include "corvina/Source/Workspace/Standard/Render/Tree/WsDrawingOrder.h"
+
 class WsGLItem;
 
 // Identifies the owner of an item on the draw thread. A running number, because a later control could get the same
@@ -32,6 +34,8 @@ public:
     virtual void clearChangeFlags() { forceRerenderSelection = false; }
 
     WsCreator creatorPtr;
+    // Its place among the items of its node. Equal ones are drawn in the order in which they came.
+    WsDrawingOrder order;
     bool isSelected = false;
     // The selection halo must be redrawn although `isSelected` has not changed.
     bool forceRerenderSelection = false;

@@ -7,6 +7,7 @@
 //         item, WsRenderClass::of<WsPMCHKnob>(), WsRenderClass::of<WsPMixerItem>(), bounds);
 #pragma once
 
+#include <cstring>
 #include <memory>
 #include <typeinfo>
 
@@ -28,6 +29,11 @@ public:
 
     explicit operator bool() const { return *m_type != typeid(void); }
     friend bool operator==(const WsRenderClass& a, const WsRenderClass& b) { return *a.m_type == *b.m_type; }
+    // By name, the same in every run.
+    friend bool operator<(const WsRenderClass& a, const WsRenderClass& b)
+    {
+        return std::strcmp(a.m_type->name(), b.m_type->name()) < 0;
+    }
 
     using NewNode = std::unique_ptr<WsRenderNode> (*)(WsRenderHost&);
     NewNode newRenderNodeInWorkspace() const { return m_newNode; }

@@ -1,5 +1,7 @@
 #include "corvina/Source/Workspace/Standard/Render/Tree/WsRenderTree.h"
 
+#include <algorithm>
+
 #include "corvina/Source/Workspace/Standard/Render/Tree/WsGLRenderer.h"
 #include "corvina/Source/Workspace/Standard/Render/Tree/WsRenderHost.h"
 #include "corvina/Source/Workspace/Standard/Render/Tree/WsRenderNode.h"
@@ -18,8 +20,12 @@ WsRenderNode* WsRenderTree::childForKey(const WsRenderClass& key) const
 
 void WsRenderTree::addChild(const WsRenderClass& key, std::unique_ptr<WsRenderNode> child)
 {
-    if (!childForKey(key))
-        m_children.emplace_back(key, std::move(child));
+    if (childForKey(key))
+        return;
+    const auto next = std::ranges::find_if(m_children, [&](const auto& other) {
+        return std::pair(child->m_layer, key) < std::pair(other.second->m_layer, other.first);
+    });
+    m_children.emplace(next, key, std::move(child));
 }
 
 void WsRenderTree::updateAll(GLContext& gl)

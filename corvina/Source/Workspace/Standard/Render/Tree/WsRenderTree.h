@@ -1,5 +1,6 @@
 // Base class of the root and the nodes of the render tree: children, GL items, and the drawing passes through the tree.
-// Children are drawn before their parent, in the order in which they were added. On the thread that has the context.
+// Children are drawn before their parent: by layer, and within a
+// layer in an order that is the same in every run. On the thread that has the context.
 #pragma once
 
 #include <memory>
@@ -44,6 +45,7 @@ protected:
     WsGLDeallocHelper& deallocHelper() const { return *m_deallocHelper; }
 
     WsGLItemMap m_glItems;
+    WsStageLayer m_layer = WsStageLayer::Controls;
     // Outlines of layer 1 are drawn over those of layer 0.
     int m_outlineLayer = 0;
 
