@@ -292,7 +292,7 @@ TEST_F(OutsideSound, theTunerNamesWhatIsPlayedWhileNobodyHearsIt)
     EXPECT_FALSE(document().corvinaEngine()->corvinaConfiguration().isTunerActive());
 }
 
-TEST_F(OutsideSound, aWhistleThatGrowsIsReportedOnAProtectedChannel)
+TEST_F(OutsideSound, aWhistleIsReportedOnAProtectedChannel)
 {
     Player player(server.name());
     auto& voice = add(Audio);
@@ -305,14 +305,20 @@ TEST_F(OutsideSound, aWhistleThatGrowsIsReportedOnAProtectedChannel)
     int numReports = 0;
     const auto observation = NotificationCenter::defaultCenter().addObserver(
         WsDocument::audioDidFeedBackNotification, &document(), [&] { ++numReports; });
-    player.play("synth 3 sine 1200 fade l 3 vol 0.7");
-    EXPECT_TRUE(eventually([&] { return numReports > 0; }));
-    EXPECT_TRUE(voice.isFeedbackDetected());
-    EXPECT_TRUE(voice.inputChannels().value(0)->isFeedbackDetected());
-    player.play("synth 2 sawtooth 220 vol 0.3");
-    voice.setFeedbackDetected(false);
-    EXPECT_FALSE(voice.isFeedbackDetected());
-    EXPECT_TRUE(staysTrue([&] { return !voice.isFeedbackDetected(); }));
+    for (const int numChannels : {1, 2}) {  // with two, the other one is silent
+        voice.setNumChannels(numChannels);
+        for (const char* whistle : {"synth 3 sine 1200 fade l 3 vol 0.7", "synth 3 sine 1200 vol 3"}) {
+            numReports = 0;
+            player.play(whistle);
+            EXPECT_TRUE(eventually([&] { return numReports > 0; })) << whistle << ", " << numChannels << " channels";
+            EXPECT_TRUE(voice.isFeedbackDetected());
+            EXPECT_TRUE(voice.inputChannels().value(0)->isFeedbackDetected());
+            player.play("synth 2 sawtooth 220 vol 0.3");
+            voice.setFeedbackDetected(false);
+            EXPECT_FALSE(voice.isFeedbackDetected());
+            EXPECT_TRUE(staysTrue([&] { return !voice.isFeedbackDetected(); }));
+        }
+    }
 }
 
 }  // namespace

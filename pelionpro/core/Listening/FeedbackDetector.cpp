@@ -10,13 +10,22 @@ namespace pelion {
 
 namespace {
 
-constexpr size_t kNumTones = 16;  // half a second
 constexpr double kSilence = -200;
 constexpr double kLoud = -20;
-constexpr double kAlone = 25;    // decibels above all else
-constexpr double kGrowth = 3;    // decibels in that time
-constexpr double kSteady = 0.5;  // by which it may fall for a moment
-constexpr size_t kWidth = 4;     // bins to each side that belong to a tone
+constexpr double kAlone = 25;  // decibels above all else
+constexpr size_t kWidth = 4;   // bins to each side that belong to a tone
+
+// Feedback grows by the same number of decibels in each block. The louder the loop, the sooner it reaches the limit.
+constexpr struct {
+    size_t numBlocks;
+    double decibels;
+} kGrowths[] {{16, 3}, {8, 10}, {4, 20}};
+constexpr double kEvenness = 0.35;   // least part of the growth in each half of the blocks
+constexpr double kTenCents = 0.006;  // no player holds a tone as steadily
+
+constexpr size_t kNumLimited = 30;  // one second
+constexpr float kLimit = 0.98F;
+constexpr double kAloneWithOvertones = 15;  // decibels
 
 constexpr size_t kSize = FeedbackDetector::kNumSamples;
 using Spectrum = std::array<std::complex<float>, kSize>;
@@ -54,7 +63,7 @@ void transform(Spectrum& values)
 
 }  // namespace
 
-FeedbackDetector::Tone FeedbackDetector::strongestTone(std::span<const float> samples) const
+FeedbackDetector::Tone FeedbackDetector::strongestTone(std::span<const float> samples)
 {
     Spectrum spectrum;
     for (size_t i = 0; i < kSize; ++i) {
@@ -66,33 +75,78 @@ FeedbackDetector::Tone FeedbackDetector::strongestTone(std::span<const float> sa
     for (size_t bin = 2; bin < power.size(); ++bin)  // without what never changes
         power[bin] = double(std::norm(spectrum[bin]));
     const auto strongest = size_t(std::ranges::max_element(power) - power.begin());
+    if (strongest < 2 || strongest + 1 == power.size())
+        return {0, kSilence, false, false};
+
+    const double below = std::sqrt(power[strongest - 1]);
+    const double above = std::sqrt(power[strongest + 1]);
+    const double ratio = std::max(below, above) / std::sqrt(power[strongest]);
+    const double offset = (2 * ratio - 1) / (ratio + 1);  // for this window
+    const double bin = double(strongest) + (above > below ? offset : -offset);
+
     double own = 0;
+    double overtones = 0;  // the odd ones, which clipping adds
     double rest = 1e-12;
-    for (size_t bin = 2; bin < power.size(); ++bin)
-        (bin + kWidth >= strongest && bin <= strongest + kWidth ? own : rest) += power[bin];
-    if (!std::isfinite(own) || !std::isfinite(rest) || 10 * std::log10(own / rest) < kAlone)
-        return {strongest, kSilence};
-    // A sine at full scale has 3/32 of the size's square.
-    return {strongest, 10 * std::log10(own / (double(kSize) * double(kSize) * 3 / 32))};
+    for (size_t i = 2; i < power.size(); ++i) {
+        const double nearestOdd = 2 * std::round((double(i) / bin - 1) / 2) + 1;
+        if (i + kWidth >= strongest && i <= strongest + kWidth)
+            own += power[i];
+        else if (std::abs(double(i) - nearestOdd * bin) < 2.5)
+            overtones += power[i];
+        else
+            rest += power[i];
+    }
+    if (!std::isfinite(own + overtones + rest))
+        return {0, kSilence, false, false};
+    const auto decibels = [](double ratio) { return 10 * std::log10(ratio); };
+    const bool isLimited = std::ranges::any_of(samples, [](float sample) { return std::abs(sample) > kLimit; });
+    return {
+        .bin = bin,
+        .decibels = decibels(own / (double(kSize) * double(kSize) * 3 / 32)),  // relative to a sine at full scale
+        .isPure = decibels(own / (overtones + rest)) >= kAlone,
+        .isLimited = isLimited && decibels((own + overtones) / rest) >= kAloneWithOvertones,
+    };
+}
+
+bool FeedbackDetector::isSteady(size_t numTones) const
+{
+    const auto [lowest, highest] = std::minmax_element(
+        m_last.end() - ptrdiff_t(numTones), m_last.end(), [](const Tone& a, const Tone& b) { return a.bin < b.bin; });
+    constexpr double accuracy = 0.03;
+    return highest->bin - lowest->bin < kTenCents * highest->bin + accuracy;
+}
+
+bool FeedbackDetector::hasGrown(size_t numBlocks, double decibels) const
+{
+    if (m_last.size() <= numBlocks || m_last.back().decibels < kLoud)
+        return false;
+    const auto first = m_last.end() - ptrdiff_t(numBlocks) - 1;
+    const double growth = m_last.back().decibels - first->decibels;
+    const double firstHalf = first[ptrdiff_t(numBlocks) / 2].decibels - first->decibels;
+    return growth >= decibels && firstHalf >= kEvenness * growth && firstHalf <= (1 - kEvenness) * growth
+        && isSteady(numBlocks + 1) && std::all_of(first, m_last.end(), [](const Tone& tone) { return tone.isPure; });
+}
+
+// A loop that is far too loud reaches the limit within a few blocks, and stays there.
+bool FeedbackDetector::isStuckAtLimit() const
+{
+    return m_last.size() == kNumLimited && isSteady(kNumLimited)
+        && std::ranges::all_of(m_last, [](const Tone& tone) { return tone.isLimited; });
 }
 
 bool FeedbackDetector::hear(std::span<const float> samples)
 {
     if (samples.size() != kSize)
         return false;
-    const auto tone = strongestTone(samples);
-    const bool goesOn = !m_last.empty() && tone.decibels > kSilence && tone.bin + 1 >= m_last.back().bin
-        && tone.bin <= m_last.back().bin + 1 && tone.decibels > m_last.back().decibels - kSteady;
-    if (!goesOn)
+    m_last.push_back(strongestTone(samples));
+    if (m_last.size() > kNumLimited)
+        m_last.pop_front();
+    const bool isFeedback = isStuckAtLimit() || std::ranges::any_of(kGrowths, [this](const auto& growth) {
+        return hasGrown(growth.numBlocks, growth.decibels);
+    });
+    if (isFeedback)
         m_last.clear();
-    m_last.push_back(tone);
-    if (m_last.size() <= kNumTones)
-        return false;
-    m_last.pop_front();
-    if (tone.decibels < kLoud || tone.decibels < m_last.front().decibels + kGrowth)
-        return false;
-    m_last.clear();
-    return true;
+    return isFeedback;
 }
 
 }  // namespace pelion

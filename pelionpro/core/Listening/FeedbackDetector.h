@@ -1,4 +1,5 @@
-// Distinguishes acoustic feedback from music: a single tone without others that grows steadily.
+// Distinguishes acoustic feedback from music: a single steady tone that grows evenly, or that stays at the limit of the
+// input for a second.
 #pragma once
 
 #include <deque>
@@ -12,17 +13,22 @@ public:
     // Length of the blocks for hear(), which is called about 30 times a second. Blocks may overlap.
     static constexpr size_t kNumSamples = 2048;
 
-    // Analyses a block. Returns true if the last half second was feedback; then the detector resets.
+    // Analyses a block. Returns true if there is feedback; then the detector resets.
     bool hear(std::span<const float> samples);
 
 private:
     struct Tone {
-        size_t bin = 0;       // spectrum bin of the loudest tone
-        double decibels = 0;  // its level in dBFS; very low if there are other tones
+        double bin = 0;          // place in the spectrum, also between two bins
+        double decibels = 0;     // in dBFS
+        bool isPure = false;     // there is nothing else
+        bool isLimited = false;  // at full scale, with nothing but the overtones of clipping
     };
-    Tone strongestTone(std::span<const float> samples) const;
+    static Tone strongestTone(std::span<const float> samples);
+    bool isSteady(size_t numTones) const;
+    bool hasGrown(size_t numBlocks, double decibels) const;
+    bool isStuckAtLimit() const;
 
-    std::deque<Tone> m_last;
+    std::deque<Tone> m_last;  // at most one second
 };
 
 }  // namespace pelion

@@ -10,6 +10,7 @@ FeedbackWatch::FeedbackWatch(CDriver& engine, short stream, int32_t numChannels)
     : m_engine(engine),
       m_stream(stream),
       m_node(static_cast<TapNode*>(OwnNode::make(engine, OwnNode::Tap, numChannels))),
+      m_detectors(size_t(numChannels)),
       m_samples(FeedbackDetector::kNumSamples)
 {
     if (!m_node)
@@ -17,8 +18,10 @@ FeedbackWatch::FeedbackWatch(CDriver& engine, short stream, int32_t numChannels)
     constexpr short last = 255;  // behind the plug-ins of the input
     m_engine.InsertPlug(m_node, kInputStream, m_stream, last);
     ListeningThread::shared().add(this, [this] {
-        if (m_node->copyLatest(m_samples) && m_detector.hear(m_samples))
-            m_hasFeedback = true;
+        for (size_t channel = 0; channel < m_detectors.size(); ++channel) {
+            if (m_node->copyLatest(m_samples, channel) && m_detectors[channel].hear(m_samples))
+                m_hasFeedback = true;
+        }
     });
 }
 

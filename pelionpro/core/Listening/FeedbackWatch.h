@@ -14,7 +14,7 @@ class TapNode;
 
 class FeedbackWatch {
 public:
-    // Watches an input stream with `numChannels` channels. The engine must outlive this object.
+    // Watches an input stream with `numChannels` (1 or 2) channels. The engine must outlive this object.
     FeedbackWatch(CDriver& engine, short stream, int32_t numChannels);
     ~FeedbackWatch();
     FeedbackWatch(const FeedbackWatch&) = delete;
@@ -27,7 +27,8 @@ private:
     CDriver& m_engine;
     const short m_stream;
     TapNode* const m_node;
-    FeedbackDetector m_detector;  // only used on the listening thread
+    // Only used on the listening thread. Each channel can be the microphone of another singer.
+    std::vector<FeedbackDetector> m_detectors;
     std::vector<float> m_samples;
     std::atomic<bool> m_hasFeedback = false;
 };

@@ -8,7 +8,8 @@ Long TapNode::Load(Long blockSize, Long sampleRate, Long largestBlock)
 {
     m_rate = sampleRate;
     // Twice the maximum length of a read, so that reading never overlaps with writing.
-    m_ring = std::vector<Relaxed<float>>(size_t(2 * std::max(sampleRate, 1)));
+    for (auto& ring : m_rings)
+        ring = std::vector<Relaxed<float>>(size_t(2 * std::max(sampleRate, 1)));
     m_numWritten = 0;
     return MDPlug::Load(blockSize, sampleRate, largestBlock);
 }
@@ -24,23 +25,25 @@ void TapNode::Process(const MDPlugInputBusList* inputs, const MDPlugOutputBusLis
     passOn(*inputs, *outputs, frames);
     const auto& output = outputs->buses[0];
     const uint64_t start = m_numWritten.load(std::memory_order_relaxed);
-    const float share = 1.0F / float(numChannels(output));
-    for (Long i = 0; i < frames; ++i) {
-        float sum = 0;
-        for (size_t channel = 0; channel < numChannels(output); ++channel)
-            sum += output.channels[channel][i];
-        m_ring[size_t((start + uint64_t(i)) % m_ring.size())] = sum * share;
+    for (size_t channel = 0; channel < m_rings.size(); ++channel) {
+        auto& ring = m_rings[channel];
+        const float* samples = output.channels[std::min(channel, numChannels(output) - 1)];
+        for (Long i = 0; i < frames; ++i)
+            ring[size_t((start + uint64_t(i)) % ring.size())] = samples[i];
     }
     m_numWritten.store(start + uint64_t(frames), std::memory_order_release);
 }
 
-bool TapNode::copyLatest(std::span<float> samples) const
+bool TapNode::copyLatest(std::span<float> samples, std::optional<size_t> channel) const
 {
     const uint64_t end = m_numWritten.load(std::memory_order_acquire);
-    if (end < samples.size() || samples.size() > m_ring.size() / 2)
+    const size_t length = m_rings[0].size();
+    if (end < samples.size() || samples.size() > length / 2)
         return false;
-    for (size_t i = 0; i < samples.size(); ++i)
-        samples[i] = m_ring[size_t((end - samples.size() + i) % m_ring.size())];
+    for (size_t i = 0; i < samples.size(); ++i) {
+        const size_t place = (end - samples.size() + i) % length;
+        samples[i] = (m_rings[channel.value_or(0)][place] + m_rings[channel.value_or(1)][place]) / 2;
+    }
     return true;
 }
 

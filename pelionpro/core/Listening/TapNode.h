@@ -1,7 +1,9 @@
 // Lets another thread read the sound of a stream. Passes the signal through unchanged and without delay.
 #pragma once
 
+#include <array>
 #include <atomic>
+#include <optional>
 #include <span>
 #include <vector>
 
@@ -12,9 +14,9 @@ namespace pelion {
 
 class TapNode final : public OwnNode {
 public:
-    // Copies the latest samples (at most one second), with all channels mixed. Returns false if there are not enough
-    // samples yet. Thread-safe.
-    bool copyLatest(std::span<float> samples) const;
+    // Copies the latest samples (at most one second) of one channel (0 or 1), or by default of both, mixed. Returns
+    // false if there are not enough samples yet. Thread-safe.
+    bool copyLatest(std::span<float> samples, std::optional<size_t> channel = {}) const;
     double rate() const { return m_rate; }
 
     Long Load(Long blockSize, Long sampleRate, Long largestBlock) override;
@@ -24,7 +26,7 @@ public:
 
 private:
     double m_rate = 44100;
-    std::vector<Relaxed<float>> m_ring;
+    std::array<std::vector<Relaxed<float>>, 2> m_rings;  // one for each channel; both hold the sound of a mono stream
     std::atomic<uint64_t> m_numWritten = 0;
 };
 

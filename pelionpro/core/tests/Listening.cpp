@@ -1,10 +1,12 @@
 // What the framework hears in a sound: its pitch, and feedback.
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
 #include <functional>
 #include <numbers>
 #include <random>
+#include <utility>
 #include <vector>
 
 #include "pelionpro/core/Listening/FeedbackDetector.h"
@@ -90,17 +92,23 @@ TEST(Pitch, isNoneForWhatIsNoTone)
 }
 
 // The second in which feedback is found, or 0.
-double feedbackIn(const std::function<double(double)>& sound)
+double feedbackIn(const std::vector<float>& sound)
 {
+    constexpr size_t length = pelion::FeedbackDetector::kNumSamples;
     pelion::FeedbackDetector detector;
-    std::vector<float> samples(pelion::FeedbackDetector::kNumSamples);
-    for (double end = 0.1; end < 8; end += 1.0 / 30) {
-        for (size_t i = 0; i < samples.size(); ++i)
-            samples[i] = float(sound(end - double(samples.size() - i) / rate));
-        if (detector.hear(samples))
-            return end;
+    for (size_t end = length; end <= sound.size(); end += size_t(rate) / 30) {
+        if (detector.hear({sound.data() + end - length, length}))
+            return double(end) / rate;
     }
     return 0;
+}
+
+double feedbackIn(const std::function<double(double)>& soundAt)
+{
+    std::vector<float> sound(size_t(8 * rate));
+    for (size_t i = 0; i < sound.size(); ++i)
+        sound[i] = float(soundAt(double(i) / rate));
+    return feedbackIn(sound);
 }
 
 TEST(Feedback, isAWhistleThatGrowsAndNoMusic)
@@ -146,6 +154,104 @@ TEST(Feedback, isAWhistleThatGrowsAndNoMusic)
     };
     for (const auto& [name, sound] : music)
         EXPECT_EQ(feedbackIn(sound), 0) << name;
+}
+
+// A microphone that hears its own loudspeaker. Returns the seconds from the moment when it is loud until feedback is
+// found.
+double delayOfAlarm(double decibelsAboveUnity, double frequency, double secondsOfRoundTrip)
+{
+    std::minstd_rand random(1);
+    std::normal_distribution<double> noise(0, 0.00015);
+    std::vector<double> room(size_t(secondsOfRoundTrip * rate));
+    const double gain = std::pow(10, decibelsAboveUnity / 20);
+    const double angle = turn * frequency / rate;  // the room is a band pass
+    const double width = std::sin(angle) / 20;
+    double in[2] {};
+    double out[2] {};
+    std::vector<float> heard;
+    size_t loudFrom = 0;
+    for (size_t i = 0; i < size_t(7 * rate); ++i) {
+        auto& echo = room[i % room.size()];
+        const double sum = (width * (echo - in[1]) + 2 * std::cos(angle) * out[0] - (1 - width) * out[1]) / (1 + width);
+        in[1] = std::exchange(in[0], echo);
+        out[1] = std::exchange(out[0], sum);
+        echo = std::clamp(gain * sum + noise(random), -1.0, 1.0);
+        heard.push_back(float(echo));
+        if (!loudFrom && echo > 0.15)
+            loudFrom = i;
+    }
+    const double found = feedbackIn(heard);
+    return found > 0 && loudFrom > 0 ? found - double(loudFrom) / rate : 100;
+}
+
+TEST(Feedback, isFoundHoweverQuicklyItGetsLoud)
+{
+    for (const double decibels : {0.5, 1.0, 2.0, 3.0, 6.0, 12.0}) {
+        for (const double frequency : {400.0, 1000.0, 2200.0}) {
+            for (const double roundTrip : {0.005, 0.01})
+                EXPECT_LT(delayOfAlarm(decibels, frequency, roundTrip), 1.5)
+                    << decibels << " dB, " << frequency << " Hz, " << roundTrip << " s";
+        }
+    }
+}
+
+struct Instrument {
+    const char* name;
+    std::vector<double> overtones;
+    double attack = 0.05;  // seconds
+    double vibrato = 0;    // cents
+    double wobble = 0;     // cents by which the player misses the pitch
+    double crescendo = 0;  // decibels
+    double decay = 0;      // decibels a second
+    double distortion = 0;
+};
+
+std::vector<float> noteOf(const Instrument& instrument, double frequency)
+{
+    constexpr double length = 3;
+    std::minstd_rand random(1);
+    std::normal_distribution<double> noise;
+    std::vector<float> heard;
+    double phase = 0;
+    double offPitch = 0;
+    for (size_t i = 0; i < size_t(length * rate); ++i) {
+        const double time = double(i) / rate - 0.3;
+        offPitch += 0.0005 * (noise(random) - offPitch);  // slower than 4 Hz
+        const double cents = instrument.vibrato * std::sin(turn * 5.5 * time) + instrument.wobble * offPitch / 0.0158;
+        phase += turn * frequency * std::pow(2, cents / 1200) / rate;
+        double sum = 0;
+        for (size_t overtone = 0; overtone < instrument.overtones.size(); ++overtone)
+            sum += instrument.overtones[overtone] * std::sin(double(overtone + 1) * phase);
+        sum *= std::clamp(time / instrument.attack, 0.0, 1.0);
+        sum *= std::pow(10, (instrument.crescendo * (time / length - 1) - instrument.decay * time) / 20);
+        if (instrument.distortion > 0)
+            sum = std::tanh(instrument.distortion * sum);
+        heard.push_back(float(0.9 * sum + 0.0003 * noise(random)));
+    }
+    return heard;
+}
+
+TEST(Feedback, isNoNoteThatSomebodyPlays)
+{
+    const std::vector<double> voice {1, 0.4, 0.24, 0.16, 0.12, 0.1, 0.08};
+    const std::vector<double> saw {1, 0.5, 0.33, 0.25, 0.2, 0.17, 0.14};
+    const Instrument instruments[] {
+        {.name = "a singer", .overtones = voice, .vibrato = 40, .wobble = 8, .crescendo = 12},
+        {.name = "a long steady vowel", .overtones = voice, .wobble = 5},
+        {.name = "a soft high voice", .overtones = {1, 0.08, 0.02}, .attack = 0.1, .wobble = 6, .crescendo = 6},
+        {.name = "a flute", .overtones = {1, 0.2, 0.08, 0.03}, .vibrato = 8, .wobble = 4, .crescendo = 12},
+        {.name = "whistling", .overtones = {1, 0.01}, .attack = 0.1, .wobble = 10},
+        {.name = "whistling that swells", .overtones = {1, 0.01}, .attack = 0.1, .wobble = 10, .crescendo = 12},
+        {.name = "an organ", .overtones = {1, 0.7, 0.5, 0.3, 0, 0.2}, .attack = 0.01},
+        {.name = "an organ's flute", .overtones = {1}},
+        {.name = "a distorted guitar", .overtones = saw, .attack = 0.002, .wobble = 2, .decay = 8, .distortion = 20},
+        {.name = "a synthesiser's sine", .overtones = {1}, .attack = 0.3},
+        {.name = "a synthesiser's square", .overtones = {1, 0, 0.33, 0, 0.2, 0, 0.14}, .attack = 0.002},
+    };
+    for (const auto& instrument : instruments) {
+        for (const double frequency : {220.0, 880.0, 1500.0})
+            EXPECT_EQ(feedbackIn(noteOf(instrument, frequency)), 0) << instrument.name << " at " << frequency << " Hz";
+    }
 }
 
 // Each is to take less than a hundredth of a processor.
