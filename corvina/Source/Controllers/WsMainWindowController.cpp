@@ -446,6 +446,10 @@ bool WsMainWindowController::eventFilter(QObject* receiver, QEvent* event)
             QMetaObject::invokeMethod(this, &WsMainWindowController::returnFocus, Qt::QueuedConnection);
             break;
         case QEvent::Close: {
+            if (m_windowMode == FullScreen && event->spontaneous()) {  // such as Alt+F4, which must not end a show
+                event->ignore();
+                return true;
+            }
             // Plug-in windows would cover the question whether to save. While performing, they stay hidden afterwards.
             showPlugins(false);
             const bool goesOn = WindowController::eventFilter(receiver, event);

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <QAction>
+#include <QCloseEvent>
 #include <QLabel>
 #include <QMainWindow>
 #include <QMenuBar>
@@ -135,6 +136,21 @@ TEST_F(MainWindow, asksWhetherToSaveWhatIsStillTypedWhenItIsClosed)
     const AlertAnswer answer("Cancel");
     EXPECT_FALSE(concert.document.canClose());
     EXPECT_EQ(concert.document.concert()->tempo(), 90);
+}
+
+TEST_F(MainWindow, isNotClosedByTheWindowManagerInFullScreen)
+{
+    const auto questionsWhenClosedIn = [&](WsWindowMode mode) {
+        controller->setWindowMode(mode);
+        const AlertAnswer answer("Cancel");
+        QCloseEvent event;
+        QSpontaneKeyEvent::setSpontaneous(&event);
+        qApp->notify(controller->window(), &event);  // sendEvent() would reset that
+        EXPECT_FALSE(event.isAccepted());
+        return answer.messages().size();
+    };
+    EXPECT_EQ(questionsWhenClosedIn(WsWindowMode::FullScreen), 0) << "such as by Alt+F4";
+    EXPECT_EQ(questionsWhenClosedIn(WsWindowMode::Edit), 1);
 }
 
 TEST_F(MainWindow, saysInTheInspectorThatNothingIsSelectedAnyMore)
