@@ -26,10 +26,17 @@ void TileView::setTiles(const QList<QWidget*>& tiles)
     for (auto* tile : m_tiles) {
         if (tile->parentWidget() != this)
             tile->setParent(this);
-        tile->raise();  // screen readers follow this order
     }
+    raiseTilesInOrder();
     updateSize();
     select(selected);
+}
+
+// Screen readers follow this order.
+void TileView::raiseTilesInOrder()
+{
+    for (auto* tile : std::as_const(m_tiles))
+        tile->raise();
 }
 
 QSize TileView::sizeHint() const
@@ -222,6 +229,7 @@ void TileView::endDrag(bool isDropped)
     const int index = int(m_tiles.indexOf(tile));
     if (!isDropped)
         m_tiles.move(index, m_heldIndex);
+    raiseTilesInOrder();
     layoutTiles();
     if (isDropped && index != m_heldIndex)
         didMoveTileFromIndexToIndex(tile, m_heldIndex, index);

@@ -65,6 +65,7 @@ protected:
     void mouseReleaseEvent(QMouseEvent* event) override;
 
 private:
+    void raiseTilesInOrder();
     void layoutTiles();
     void select(const QList<QWidget*>& tiles);
     int indexBeside(int direction) const;

@@ -107,6 +107,11 @@ TEST_F(TileViews, moveWithTheMouseWhereTheyMay)
     EXPECT_EQ(drag(0, 1, false), "acbd") << "what is not dropped goes back";
     EXPECT_EQ(view.moves, QStringList({"a 0>2", "a 2>1", "b 0>2"}));
     EXPECT_EQ(view.tiles().first()->x(), 0);
+    Mouse mouse {view};
+    mouse.press({20, 30});
+    mouse.move({40, 30});
+    mouse.release({40, 30});
+    EXPECT_EQ(view.findChildren<QWidget*>(Qt::FindDirectChildrenOnly), view.tiles()) << "as screen readers read them";
 }
 
 }  // namespace
