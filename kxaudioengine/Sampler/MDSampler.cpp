@@ -7,6 +7,7 @@
 #include "kxaudioengine/Engine/Host/CMDConfiguration.h"
 #include "kxaudioengine/Engine/Host/CMDPelionInterface.h"
 #include "kxaudioengine/Engine/Host/HostText.h"
+#include "kxaudioengine/Engine/PlugIns/WorkAside.h"
 #include "kxaudioengine/Sampler/Controls/TextEntry.h"
 #include "kxaudioengine/Sampler/Instrument/CSamplerInst.h"
 #include "kxaudioengine/Sampler/Instrument/MDSamplerInstManager.h"
@@ -547,30 +548,38 @@ void MDSampler::changeInstrument(CSamplerInst* next)
 {
     auto* before = instrument();
     if (next != before) {
-        s_isChangingInstrument = next != nullptr;
-        m_instrument = nullptr;
-        m_mustReset = true;
-        m_firstExpression = 1.0F;
-        m_hasNewInstrument = true;
-        if (before)
-            releaseInstrument(*before);
-        if (next && next->IncRefCount(true)) {
-            const bool isReloaded = m_reloadIndex > 0;
-            m_missingName.clear();
-            attachToExtension(*next);
-            m_instrument = next;
-            if (!isReloaded)
-                RecallParamFromInstrument(next);
-            if (hasSoftExpression()) {
-                m_firstExpression = kSoftExpression;
-                m_hasNewInstrument = true;
-            }
-        }
-        s_isChangingInstrument = false;
+        const auto change = [&] { replaceInstrument(before, next); };
+        if (!workAside(*this, change))
+            change();
+        needsControllers = true;
         if (instruments())
             instruments()->InstrumentSwitched(before, instrument(), this);
     }
     m_reloadIndex = 0;
+}
+
+void MDSampler::replaceInstrument(CSamplerInst* before, CSamplerInst* next)
+{
+    s_isChangingInstrument = next != nullptr;
+    m_instrument = nullptr;
+    m_mustReset = true;
+    m_firstExpression = 1.0F;
+    m_hasNewInstrument = true;
+    if (before)
+        releaseInstrument(*before);
+    if (next && next->IncRefCount(true)) {
+        const bool isReloaded = m_reloadIndex > 0;
+        m_missingName.clear();
+        attachToExtension(*next);
+        m_instrument = next;
+        if (!isReloaded)
+            RecallParamFromInstrument(next);
+        if (hasSoftExpression()) {
+            m_firstExpression = kSoftExpression;
+            m_hasNewInstrument = true;
+        }
+    }
+    s_isChangingInstrument = false;
 }
 
 Long MDSampler::Idle()

@@ -141,6 +141,7 @@ private:
     void updateVelocityCurve();
 
     void changeInstrument(CSamplerInst* next);
+    void replaceInstrument(CSamplerInst* before, CSamplerInst* next);
     bool hasSoftExpression() const;
 
     // Defined in SamplerSettings.cpp.

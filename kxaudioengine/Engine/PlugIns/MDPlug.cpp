@@ -26,7 +26,7 @@ void MDPlug::MidiEvent(const MidiRegion*, bool) {}
 Long MDPlug::Idle() { return 0; }
 MDStream* const* MDPlug::GetUsedIOStreams() { return nullptr; }
 void MDPlug::SetFreezeBypass() { flags |= kPlugFreezeBypassed; }
-void MDPlug::DelFreezeBypass() { flags &= ~kPlugFreezeBypassed; }
+void MDPlug::DelFreezeBypass() { endBypass(kPlugFreezeBypassed); }
 void MDPlug::WillProcessBlock() {}
 void MDPlug::BusPlacementChanged() {}
 void MDPlug::SetLatencyPosition(Long position) { latencyPosition = position; }
@@ -131,7 +131,7 @@ Long MDPlug::SetControlValue(short control, Long value)
                 waitForFade(engine->parts(), [this] { return wet.now() <= 0 || !stream->isHeard(); });
             result = forgetSound(engine);
         }
-        flags &= ~kPlugBypassed;
+        endBypass(kPlugBypassed);
     }
     if (!engine)
         return result;
@@ -141,6 +141,15 @@ Long MDPlug::SetControlValue(short control, Long value)
     if (flags != before)
         bypassDidChange(*engine);
     return result;
+}
+
+// Events do not reach a bypassed node. Returns the flags before.
+Long MDPlug::endBypass(Long flag)
+{
+    const Long before = flags.fetch_and(~flag);
+    if (before & flag)
+        needsControllers = true;
+    return before;
 }
 
 Long MDPlug::forgetSound(MD* engine)
@@ -165,7 +174,7 @@ void MDPlug::bypassDidChange(MD& engine)
 
 void MDPlug::SwitchBypass(bool bypasses)
 {
-    const Long before = bypasses ? flags.fetch_or(kPlugBypassed) : flags.fetch_and(~kPlugBypassed);
+    const Long before = bypasses ? flags.fetch_or(kPlugBypassed) : endBypass(kPlugBypassed);
     if (((before & kPlugBypassed) != 0) == bypasses)
         return;
     m_bypassWasSwitched = true;

@@ -149,8 +149,12 @@ public:
     Relaxed<bool> isLeaving = false;  // fading out before it is removed
     std::atomic<bool> isHeld = false;  // in use by the host thread: real-time threads bypass it immediately
     EventCellQueue controlChanges;   // scheduled by SetControlValueAuto
+    // Set when the node has forgotten its MIDI controllers or missed changes of them. The host clears it and sends them
+    // again.
+    std::atomic<bool> needsControllers = false;
 
 private:
+    Long endBypass(Long flag);
     Long forgetSound(MD* engine);
     void bypassDidChange(MD& engine);
 

@@ -340,13 +340,17 @@ void ProjectSound::idle()
             sleep(strip);
         if (strip.live.isAwake && strip.isSource() && m_engine.StreamGetInfo(place->kind, place->index, kStreamSleep))
             wake(strip);
+        for (const auto& slot : strip.slots) {
+            MDPlug* plug = slot && slot->live() ? slot->live()->plug : nullptr;
+            if (!plug)
+                continue;
+            plug->SettleBypass();
+            if (plug->isGenerator && strip.live.isAwake && plug->needsControllers.exchange(false))
+                strip.mustResume = strip.isInstrument();
+        }
         if (strip.mustResume)
             strip.mustResume = !strip.live.resume(m_engine);
         strip.live.endLostNotes(m_engine);
-        for (const auto& slot : strip.slots) {
-            if (MDPlug* plug = slot && slot->live() ? slot->live()->plug : nullptr)
-                plug->SettleBypass();
-        }
         readMeters(strip);
     }
 }

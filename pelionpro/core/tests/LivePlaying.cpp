@@ -3,6 +3,7 @@
 #include "pelionpro/core/Engine/PnAudio.h"
 #include "pelionpro/core/PnCallbacks.h"
 #include "pelionpro/core/PnRuntime.h"
+#include "pelionpro/core/tests/SquareInstrument.h"
 #include "pelionpro/core/tests/Stage.h"
 #include "platform/testing/Eventually.h"
 
@@ -125,6 +126,64 @@ TEST(LivePlaying, thePedalStaysDownWhateverTheEngineForgets)
         stage.play(0.5);
         EXPECT_EQ(stage.measure(0.4).peak, 0);
     }
+}
+
+TEST(LivePlaying, expressionAndPedalStayThroughABypassAndAnotherInstrument)
+{
+    Stage stage;
+    const auto square = writeSquareInstrument(stage.folder.path());
+    const int32_t piano = stage.addSampler(0);
+    const auto set = [&](int32_t index, int32_t value) {
+        EXPECT_TRUE(PnStripSetParam(stage.document, piano, -1, index, value));
+        stage.play(0.3);
+    };
+    const std::pair<const char*, std::function<void()>> changes[] = {
+        {"bypassed on the screen",
+            [&] {
+                set(kPnBypass, 1);
+                set(kPnExpression, 20);
+                set(kPnBypass, 0);
+            }},
+        {"another instrument",
+            [&] {
+                EXPECT_EQ(PnPlugInLoadFile(stage.document, piano, 0, square), 0);
+                do {
+                    stage.play(0.3);
+                } while (PnRuntime::shared().instruments.progress().numWaiting > 0);
+            }},
+    };
+    for (const auto& [name, change] : changes) {
+        set(kPnExpression, 20);
+        stage.send(piano, 0xB0, 64, 127);
+        stage.play(0.1);
+        change();
+        stage.press(piano, 69);
+        stage.play(0.1);
+        stage.release(piano, 69);
+        stage.play(0.5);
+        EXPECT_GT(stage.measure(0.4).peak, 1e-4) << name << ": the pedal is down";
+        EXPECT_LT(stage.measure(0.4).peak, 0.05) << name << ": the expression is low";
+        stage.send(piano, 0xB0, 64, 0);
+        stage.play(0.5);
+    }
+}
+
+TEST(LivePlaying, aNoteSoundsOutBeforeAnotherInstrumentComes)
+{
+    Stage stage;
+    const auto square = writeSquareInstrument(stage.folder.path());
+    auto& instruments = PnRuntime::shared().instruments;
+    const auto kept = instruments.keep({square});
+    instruments.open(square);
+    const int32_t piano = stage.addSampler(0);
+    do {
+        stage.play(0.1);
+    } while (instruments.progress().numWaiting > 0);
+    stage.press(piano, 69);
+    stage.play(0.3);
+    stage.play(0.4, [&] { EXPECT_EQ(PnPlugInLoadFile(stage.document, piano, 0, square), 0); });
+    EXPECT_LT(stage.click(), 0.01);
+    EXPECT_EQ(stage.measure(0.35).peak, 0);
 }
 
 TEST(LivePlaying, aNoteForABrandNewStripSoundsHoweverLateTheMainThreadIs)
