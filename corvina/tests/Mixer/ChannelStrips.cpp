@@ -81,7 +81,7 @@ TEST_F(ChannelStrips, takeTypedValues)
     piano->setLongVolume(PnEvent_AutomationDbToVolume(-12.3F));
     const auto volume = piano->longVolume();
     undo.removeAllActions();
-    EXPECT_FALSE(part("Volume")->accessibleValue().startsWith('-')) << "the fader's knob has no room for the sign";
+    EXPECT_EQ(part("Volume")->accessibleValue(), "-12.3") << "though the fader's knob has no room for the sign";
     type("Volume", {});
     EXPECT_EQ(piano->longVolume(), volume) << "the text was left as it was";
     type("Volume", "");

@@ -142,7 +142,7 @@ TEST_F(MixerControlsOnStage, hardwareAndMouseMoveTheFaderAndTheVolume)
     program.press("ctrl+2");  // to edit
     EXPECT_TRUE(program.showsValue({"mixer", "Volume"}, "0.0"));
     moveHardwareFader(45);
-    EXPECT_TRUE(program.showsValue({"mixer", "Volume"}, "12.0")) << "below the original level";
+    EXPECT_TRUE(program.showsValue({"mixer", "Volume"}, "-12.0"));
     program.drag(Control {"mixer", "Volume"}.at(0.5, 0.6), {0, 400});
     EXPECT_TRUE(showsFader(0, secondColor)) << "it follows the mixer";
 }

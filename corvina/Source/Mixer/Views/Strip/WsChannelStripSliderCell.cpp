@@ -39,7 +39,11 @@ QSize WsChannelStripSliderCell::size() const
 
 QString WsChannelStripSliderCell::accessibleValue() const
 {
-    return m_formatter ? m_formatter->stringForObjectValue(m_value) : QString::number(m_value, 'g', 3);
+    if (!m_formatter)
+        return QString::number(m_value, 'g', 3);
+    // The picture of a fader has no room for some signs.
+    return m_kind == Fader ? m_formatter->editingStringForObjectValue(m_value)
+                           : m_formatter->stringForObjectValue(m_value);
 }
 
 // ---- Values ----
@@ -161,7 +165,7 @@ void WsChannelStripSliderCell::draw(QPainter& painter)
 void WsChannelStripSliderCell::drawText(QPainter& painter) const
 {
     painter.setFont(theme::font(9, true));
-    const auto text = accessibleValue();
+    const auto text = m_formatter->stringForObjectValue(m_value);
     if (m_kind == Fader) {
         painter.setPen(color(MixerColor::FaderTextShadow));
         painter.drawText(textRect().translated(0, 1), Qt::AlignCenter, text);
