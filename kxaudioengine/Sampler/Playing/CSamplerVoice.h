@@ -76,6 +76,9 @@ struct CSamplerVoice {
     }
 
     const ZoneMatrix::Group* group() const { return entry.zone->group; }
+    // What sounds when a key is released. Its `offTime` says nothing about the key.
+    bool isReleaseSound() const { return group() && group()->data.trigger == kTriggerKeyRelease; }
+    bool isKeyDown(int64_t time) const { return offTime > time && !isReleaseSound(); }
     bool isOneShot() const { return entry.zone->data.flags & kZoneOneShot; }
     // False if the voice was cut.
     bool isSounding() const { return amplitude.isSounding(); }

@@ -268,7 +268,7 @@ uint64_t SamplerPlayer::process(const Block& block, const CSamplerInst* instrume
     m_time = unwrapped(block.position, m_time);
     takeInstrument(instrument);
     const Long transpose = m_state.values[kControlTranspose];
-    const auto isHeld = [&](const CSamplerVoice* voice) { return voice->offTime > m_time; };
+    const auto isHeld = [&](const CSamplerVoice* voice) { return voice->isKeyDown(m_time); };
     if (transpose != m_transpose && std::ranges::none_of(m_voices.active(), isHeld))
         m_transpose = transpose;
     if (block.tuning) {

@@ -97,7 +97,7 @@ void SamplerVoices::update(int64_t time, Long frames)
     for (size_t place = m_numActive; place-- > 0;) {
         auto& voice = *m_active[place];
         voice.stayHeld();
-        if (voice.isOver() && (!isMono || voice.offTime <= time))
+        if (voice.isOver() && !(isMono && voice.isKeyDown(time)))
             remove(place);
     }
 }
@@ -170,7 +170,7 @@ void SamplerVoices::startUnison(const ZoneMatrix::Entry& entry, const Start& sta
         one.legatoSource = nullptr;
         if (m_state.isLegato()) {
             const auto held = std::ranges::find_if(active(), [&](const CSamplerVoice* voice) {
-                return voice->key != start.note.key && voice->offTime > start.note.time;
+                return voice->key != start.note.key && voice->isKeyDown(start.note.time);
             });
             one.legatoSource = held != active().end() ? *held : nullptr;
         }
@@ -386,9 +386,16 @@ void SamplerVoices::setUpReleaseEnvelopes(CSamplerVoice& voice)
         if (sustained != active().end())
             position = (*sustained)->stream.played();
     }
-    voice.filter.SetParam({ .sustain = m_state.controls.env1.sustain, .releaseStart = voice.endTime });
-    voice.amplitude.SetParam({ .decay = std::max(m_state.framesOf(group.releaseDecayTime), m_state.killFadeLength),
-                               .sustain = 0, .releaseStart = voice.endTime, .isExponential = true }, position);
+    // The next release of the key ends it.
+    const Long release = m_state.killFadeLength;
+    voice.filter.SetParam(
+        {.sustain = m_state.controls.env1.sustain, .release = release, .releaseStart = voice.endTime});
+    voice.amplitude.SetParam({.decay = std::max(m_state.framesOf(group.releaseDecayTime), m_state.killFadeLength),
+                                 .sustain = 0,
+                                 .release = release,
+                                 .releaseStart = voice.endTime,
+                                 .isExponential = true},
+        position);
     voice.lastRelease1 = 0;
     voice.lastRelease2 = 0;
 }
@@ -509,7 +516,9 @@ void SamplerVoices::limit(const CSamplerVoice& newest, size_t numNewest)
     if (m_state.isMono()) {
         for (auto* voice : active()) {
             const bool isPartner = voice->key == newest.key && voice->startTime == time;
-            if (voice != &newest && !isPartner)
+            // What sounds when a key is released does not end the note of another one.
+            const bool soundsOn = newest.isReleaseSound() && voice->isKeyDown(time);
+            if (voice != &newest && !isPartner && !soundsOn)
                 cut(*voice, time);
         }
         return;
@@ -583,6 +592,8 @@ void SamplerVoices::cut(CSamplerVoice& voice, int64_t time) const
 
 void SamplerVoices::kill(Long count, const Note& note)
 {
+    if (count >= kAll)
+        m_heldKeys = 0;
     const Long limit = m_state.values[kControlVoices];
     for (Long killed = 0; killed < count || count >= kAll;) {
         const int cutNow = KillVoice(0, nullptr, note, limit, limit);
@@ -594,6 +605,7 @@ void SamplerVoices::kill(Long count, const Note& note)
 
 void SamplerVoices::endAll(int64_t time)
 {
+    m_heldKeys = 0;
     for (auto* voice : active()) {
         voice->framesRendered = voice->endTime;
         voice->offTime = time;
@@ -604,26 +616,28 @@ void SamplerVoices::endAll(int64_t time)
 // again.
 void SamplerVoices::returnToHeldNote(int64_t time, Long frames)
 {
-    if (m_numActive == 0)
+    const auto found = std::ranges::find_if_not(active(), [](const auto* voice) { return voice->isReleaseSound(); });
+    if (found == active().end())
         return;
-    auto* newest = m_active.front();
+    auto* newest = *found;
     const int64_t end = newest->offTime;
     if (end < time || end >= time + frames)
         return;
     std::array<CSamplerVoice*, kNumVoices> held;
     size_t numHeld = 0;
     for (auto* voice : active()) {
-        if (voice->offTime > end && (numHeld == 0 || voice->key == held[0]->key))
+        if (voice->isKeyDown(end) && (numHeld == 0 || voice->key == held[0]->key))
             held[numHeld++] = voice;
     }
     if (numHeld == 0)
         return;
     for (auto* voice : std::span(held).first(numHeld)) {
-        Start start { .note = { .time = end, .key = voice->key, .velocity = voice->velocity },
-                      .length = Long(std::min<int64_t>(voice->offTime - end, kHeldLength)),
-                      .pan = voice->pan,
-                      .legatoSource = m_state.isLegato() ? newest : nullptr,
-                      .firstChannel = voice->stream.firstChannel };
+        const bool isReleasedNow = voice->offTime < voice->startTime + kHeldLength;
+        Start start {.note = {.time = end, .key = voice->key, .velocity = voice->velocity},
+            .length = isReleasedNow ? Long(voice->offTime - end) : 0,
+            .pan = voice->pan,
+            .legatoSource = m_state.isLegato() ? newest : nullptr,
+            .firstChannel = voice->stream.firstChannel};
         m_state.modulation.set(ModulationMatrix::kInputKeyOfNote, voice->key);
         m_state.modulation.set(ModulationMatrix::kInputVelocityOfNote, voice->velocity);
         if (auto* again = startVoice(voice->entry, start)) {

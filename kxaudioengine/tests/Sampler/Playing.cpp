@@ -489,6 +489,73 @@ TEST(SamplerPlaying, returnsToHeldKeysInMonoMode)
     }
 }
 
+// Adds a group that sounds when a key is released.
+void addReleaseSound(SineInstrument& sine, int16_t decay)
+{
+    auto& group = sine.addGroup();
+    group.data.trigger = kTriggerKeyRelease;
+    group.data.releaseDecayTime = decay;
+    group.data.flags |= kGroupReleaseDecay;
+    sine.addZone(&group);
+}
+
+TEST(SamplerPlaying, soundsOfReleasedKeysHoldNoneInMonoMode)
+{
+    for (const Long mode : {kMono, kLegato}) {
+        SineInstrument sine;
+        addReleaseSound(sine, 50);
+        auto& played = sine.played;
+        sine.begin();
+        played.set(kControlMonoMode, mode);
+        const auto expectTone = [&](double cents, const char* why) {
+            played.play(0.6);
+            EXPECT_NEAR(played.frequency(0.4), 441 * ratio(cents), 0.5) << why;
+            EXPECT_GT(played.peak(0.4), 0.4) << why;
+        };
+        for (const int key : {60, 64, 67}) {
+            played.press(key);
+            played.play(0.2);
+        }
+        played.release(64);
+        expectTone(700, "the newest key is still down");
+        played.release(67);
+        expectTone(0, "the first key is still down");
+        played.release(60);
+        played.play(1);
+        EXPECT_LT(played.peak(0.9), 1e-4);
+        EXPECT_EQ(played.numVoices(), 0);
+        played.set(kControlTranspose, 12);
+        played.press(60);
+        played.play(0.3);
+        EXPECT_NEAR(played.frequency(0.1), 882, 1) << "no key was down";
+    }
+}
+
+TEST(SamplerPlaying, soundsOfReleasedKeysEndWithoutAClick)
+{
+    for (const bool hasPedal : {false, true}) {
+        double largest = 0;
+        for (int i = 0; i < 4; ++i) {  // at different places of the wave
+            SineInstrument sine;
+            addReleaseSound(sine, 3000);
+            auto& played = sine.played;
+            sine.begin();
+            played.control(64, hasPedal ? 127 : 0);
+            played.press(60);
+            played.play(0.1);
+            played.release(60);
+            played.play(0.1);
+            played.press(60);
+            played.play(0.2 + i * 0.0004);
+            played.release(60, 0.05);
+            played.send(0xB0, 64, 0, 0.1);
+            played.play(0.3);
+            largest = std::max(largest, played.largestStep());
+        }
+        EXPECT_LT(largest, 0.15) << (hasPedal ? "when the pedal goes up" : "when the key is released again");
+    }
+}
+
 TEST(SamplerPlaying, keepsToItsNumberOfVoices)
 {
     SineInstrument sine;
@@ -594,6 +661,9 @@ TEST(SamplerPlaying, takesTurnsThroughChains)
     groups[0]->linked = groups[1];
     groups[1]->linked = groups[2];
     sine.begin();
+    played.press(72);  // its end gets lost
+    played.send(0, 126, 127);
+    played.play(0.1);
     std::vector<double> octaves;
     for (int i = 0; i < 6; ++i) {
         played.press(60);
