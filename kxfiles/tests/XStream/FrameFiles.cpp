@@ -124,6 +124,14 @@ TEST_F(FrameStreams, anMP3PlaysExactlyWhenItSaysItsLength)
         EXPECT_LT(largestDifference(said.read(9000, 3000, 2), std::span(original).subspan(18000, 6000)), 0.1) << name;
     }
 
+    // A file cannot have more frames than bytes.
+    auto damaged = contentsOf(path("constant.mp3"));
+    damaged[damaged.find("Info") + 8] = 'V';
+    AudioFileInfo counted;
+    folder.write("damaged.mp3", damaged);
+    EXPECT_EQ(GetAudioFileInfo(CFileRef(path("damaged.mp3").c_str()), kAcceptsEstimatedLength, &counted), 0);
+    EXPECT_LE(counted.numFrames, int32_t(kFrames) + 4 * 1152);
+
     // Of two files that were joined, the first one's header tells its own length only.
     folder.write("joined.mp3", contentsOf(path("constant.mp3")) + frames);
     AudioFileInfo joined;

@@ -15,7 +15,7 @@ namespace {
 constexpr int64_t kNone = -1;
 constexpr int64_t kID3v1Size = 128;
 constexpr size_t kHeaderSize = 4;
-constexpr uint32_t kLongestFrame = 1441;
+constexpr uint32_t kShortestFrame = 24, kLongestFrame = 1441;
 constexpr uint32_t kFramesAddedByEncoders = 2443, kFramesAddedAtTheEnd = 1992;
 
 }  // namespace
@@ -187,7 +187,7 @@ void MP3AudioFile::estimateLength(std::span<const uint8_t> firstFrame, const Fra
     if (m_hasXingHeader && flags & kHasFrameCount && !reader.failed()) {
         // Files that were cut or joined still have the header from before. Tags at the end make little difference.
         const int64_t size = GetNumBytes(), sizeBefore = flags & kHasByteCount ? reader.read<uint32_t>() : size;
-        m_saysFrameCount = std::abs(size - sizeBefore) <= size / 64;
+        m_saysFrameCount = std::abs(size - sizeBefore) <= size / 64 && count <= size / kShortestFrame;
         m_estimatedPackets = count;
         m_estimatedFrames = int64_t(count) * samplesInFrame;
         if (m_saysFrameCount)
