@@ -7,13 +7,16 @@
 #include "corvina/Source/Patchlist/WsPatchListController.h"
 #include "corvina/tests/Mixer/OpenConcert.h"
 #include "platform/testing/Screen.h"
+#include "platform/ui/CellView.h"
 #include "platform/ui/NumberField.h"
+#include "platform/ui/TextField.h"
 
 namespace {
 
 struct InterruptedEditing : testing::Test, OpenConcert {
     InterruptedEditing()
     {
+        add(WsChannelType::Audio, patch);
         patch->setPatchChangeNumber(10);
         next->setPatchChangeNumber(20);
         document.showWindows();
@@ -65,6 +68,18 @@ TEST_F(InterruptedEditing, aMouseButtonThatIsHeldHasNoEffectOnTheNextPatch)
     mouse.release(upperArrow);
     mouse.click(upperArrow);
     EXPECT_EQ(next->patchChangeNumber(), 21);
+}
+
+TEST_F(InterruptedEditing, whatIsTypedIntoAChannelStripIsTakenBeforeThePatchChanges)
+{
+    auto* strip = document.mainWindowController()->window()->findChild<CellView*>();
+    ASSERT_TRUE(strip);
+    std::shared_ptr<WsAbstractNode> playing;
+    auto* field = strip->editText({0, 0, 50, 20}, "0", [&](const QString&) { playing = document.currentNode(); });
+    field->setFocus();
+    QTest::keyClicks(field, "3");
+    changePatch();
+    EXPECT_EQ(playing, patch);
 }
 
 }  // namespace

@@ -11,7 +11,9 @@
 
 #include "corvina/Source/Controllers/Focus/InspectorPane.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
+#include "pelionpro/ui/PlugInControlRow.h"
 #include "platform/model/observing/NotificationCenter.h"
+#include "platform/ui/CellView.h"
 #include "platform/ui/ColorPanel.h"
 #include "platform/ui/Form.h"
 #include "platform/ui/TextField.h"
@@ -59,6 +61,9 @@ bool editsCurrentPatch(const QWidget* field)
     return (isWithin<Form>(field) && isWithin<InspectorPane>(field)) || ColorPanel::contains(field);
 }
 
+// Such a field usually closes when the patch changes.
+bool editsChannelStrip(const QWidget* field) { return isWithin<CellView>(field) || isWithin<PlugInControlRow>(field); }
+
 // True also for arrow keys. Other widgets pass on the keys of pedals, which select patches.
 bool isEditedByKeys(const QWidget* field)
 {
@@ -92,7 +97,7 @@ void InterruptedEditing::interrupt()
         if (isEditedByKeys(field) && !m_lastKeyPress.hasExpired())
             dropKeys(longestPauseOfHeldKey);
     } else if (takesTyping(field)) {
-        if (editsCurrentPatch(field))
+        if (editsCurrentPatch(field) || editsChannelStrip(field))
             commitEditing();  // store the text in the patch for which it was typed
         dropKeys(longestPauseOfTyping);
     }
