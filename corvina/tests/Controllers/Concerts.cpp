@@ -5,6 +5,7 @@
 
 #include <QDir>
 #include <QFile>
+#include <QScopeGuard>
 #include <QTest>
 #include <set>
 
@@ -23,6 +24,8 @@
 #include "corvina/Source/registerClasses.h"
 #include "corvina/tests/Controllers/ChooseTemplate.h"
 #include "pelionpro/core/Files/PnProjectFiles.h"
+#include "pelionpro/core/PnApplication.h"
+#include "platform/audio/AudioDevices.h"
 #include "platform/base/Log.h"
 #include "platform/model/application/UserSettings.h"
 #include "platform/model/files/FileWrapper.h"
@@ -180,6 +183,13 @@ std::set<std::string> placesOf(const char* contents, const fs::path& concert)
 TEST_F(Concerts, keepTheUsersFilesInTheFoldersOfTheirPatches)
 {
     using Places = std::set<std::string>;
+    AudioDevices devices(nullptr);  // only the engine knows which files the instruments use
+    ASSERT_EQ(PnApplicationInit(PnStartup()), 0);
+    const auto ends = qScopeGuard([&] {
+        for (auto* document : documents.documents())
+            document->close();
+        PnApplicationExit();
+    });
     auto& concert = savedConcert();
     auto& tree = *concert.concert();
     const auto piano = tree.getPatchAtIndex(0);
