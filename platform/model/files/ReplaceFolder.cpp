@@ -6,6 +6,7 @@
 #include <cerrno>
 #include <utility>
 
+#include "platform/base/CopyFile.h"
 #include "platform/base/Descriptor.h"
 #include "platform/model/files/WorkFolder.h"
 
@@ -36,8 +37,10 @@ std::error_code replaceFolder(const fs::path& path, const std::function<std::err
         return error;
     struct stat old {};
     const bool isReplaced = ::stat(place.c_str(), &old) == 0;
-    if (isReplaced)
+    if (isReplaced) {
+        copyAttributes(place, fresh);  // such as tags of the file manager
         ::chmod(fresh.c_str(), old.st_mode & 07777);
+    }
     if (!work.flushDisk())
         return lastError();
     error = work.putInPlace(place.filename());

@@ -5,6 +5,7 @@
 #include <sys/stat.h>
 #include <sys/syscall.h>
 #include <sys/wait.h>
+#include <sys/xattr.h>
 #include <unistd.h>
 
 #include <QThreadPool>
@@ -356,6 +357,19 @@ TEST(Packages, keepThePermissionsThatTheUserHasSet)
     next.copyPermissionsOf(package);
     save(next, folder.path() / "Copy.concert");
     expectModes(folder.path() / "Copy.concert", {{"", 0750}, {"folder", 0700}, {"folder/0", 0640}, {"new", 0640}});
+}
+
+TEST(Packages, keepTheTagsThatTheUserHasGivenThem)
+{
+    const TemporaryFolder folder;
+    const auto package = folder.path() / "Live.concert";
+    ASSERT_FALSE(numberedPackage(1).write(QString::fromStdString(package)));
+    if (setxattr(package.c_str(), "user.xdg.tags", "tour", 4, 0) != 0)
+        GTEST_SKIP() << "This disk has no tags.";
+    ASSERT_FALSE(numberedPackage(2).write(QString::fromStdString(package)));
+    char tags[8] = "";
+    EXPECT_EQ(getxattr(package.c_str(), "user.xdg.tags", tags, sizeof tags), 4);
+    EXPECT_STREQ(tags, "tour");
 }
 
 TEST(Packages, nameWhatCannotBeTakenAlong)
