@@ -9,6 +9,9 @@ inline namespace kxaudioengine {
 // In frames since the start of the engine. 64 bits, so it never wraps around.
 using Position = int64_t;
 
+// Returns the offset of a position, which may be negative, in its block, if all blocks have this length.
+constexpr Long offsetInBlock(Position position, Position length) { return Long((position % length + length) % length); }
+
 // Converts a position for MidiRegion::time. The position that equals kAtOnce is increased by 1.
 constexpr Long eventTime(Position position) { return wrapped(position) == kAtOnce ? kAtOnce + 1 : wrapped(position); }
 

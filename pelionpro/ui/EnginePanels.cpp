@@ -2,11 +2,11 @@
 
 #include <QFileDialog>
 #include <QGuiApplication>
-#include <QThread>
 
 #include "kxaudioengine/Engine/Host/CMDPelionInterface.h"
 #include "kxfiles/Source/CFileRef.h"
 #include "pelionpro/ui/PnApogeeDialog.h"
+#include "platform/model/application/RunOnMainThread.h"
 
 namespace {
 
@@ -34,9 +34,6 @@ bool saveFile(Long, const char* prompt, CFileRef* chosen)
     return chosen && take(QFileDialog::getSaveFileName(nullptr, QString::fromUtf8(prompt)), chosen);
 }
 
-// Other threads hold up nobody.
-bool isMainThread() { return qGuiApp && QThread::currentThread() == qGuiApp->thread(); }
-
 }  // namespace
 
 void installEnginePanels()
@@ -44,6 +41,7 @@ void installEnginePanels()
     installApogeeKeeper();
     Host::SetDSPFileOpenDialogCB(openFile);
     Host::SetFileSaveDialogCB(saveFile);
+    // The user only waits for the main thread.
     Host::SetMDbusyInitCB([] {
         if (isMainThread())
             QGuiApplication::setOverrideCursor(Qt::BusyCursor);

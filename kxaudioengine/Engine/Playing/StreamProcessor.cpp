@@ -462,8 +462,7 @@ void StreamProcessor::skip(eProcessLevel level, PlanReader& reader)
 // them. It clears only its own block at a time, as it runs on the device thread while it has no streams.
 void StreamProcessor::clearAhead(const ProcessBlock& block)
 {
-    const Position length = m_parts.sizes.memBlockLen;
-    const auto offset = Long((block.position % length + length) % length);
+    const Long offset = offsetInBlock(block.position, m_parts.sizes.memBlockLen);
     if (offset == 0 || m_planOfUncleared != block.plan.number)
         findUncleared(block);
     for (MDMem* memory : m_uncleared)

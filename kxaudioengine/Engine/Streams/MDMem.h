@@ -62,7 +62,7 @@ public:
         return m_blocks[size_t((index % count + count) % count)];
     }
     // The offset of `position` in its block.
-    Long offsetOf(Position position) const { return Long((position % m_frames + m_frames) % m_frames); }
+    Long offsetOf(Position position) const { return offsetInBlock(position, m_frames); }
     // A track's block for `position`; null if the disk thread has not filled it yet.
     const MDMem* readAt(Position position)
     {

@@ -1,12 +1,11 @@
 #include "platform/model/application/EngineServices.h"
 
 #include <QCoreApplication>
-#include <QThread>
 #include <QTimer>
 
-#include "platform/base/MainThread.h"
 #include "platform/base/Notices.h"
 #include "platform/base/Settings.h"
+#include "platform/model/application/RunOnMainThread.h"
 #include "platform/model/application/SettingVariant.h"
 #include "platform/model/application/UserSettings.h"
 #include "platform/model/observing/NotificationCenter.h"
@@ -41,7 +40,7 @@ public:
         const auto start = [application, time, call = std::move(call)] {
             QTimer::singleShot(time, Qt::PreciseTimer, application, call);
         };
-        if (QThread::currentThread() == application->thread())
+        if (isMainThread())
             start();
         else
             QMetaObject::invokeMethod(application, start, Qt::QueuedConnection);
@@ -54,10 +53,9 @@ void postOnMainThread(const Notice& notice)
         NotificationCenter::defaultCenter().passOn(
             {notice.name, NotificationSender::engineObject(notice.sender), notice.details});
     };
-    auto* application = QCoreApplication::instance();
-    if (application && QThread::currentThread() == application->thread())
+    if (isMainThread())
         post();
-    else if (application)
+    else if (auto* application = QCoreApplication::instance())
         QMetaObject::invokeMethod(application, post, Qt::QueuedConnection);
 }
 

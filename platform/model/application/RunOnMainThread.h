@@ -5,7 +5,12 @@
 
 #include "platform/base/MainThread.h"
 
-inline bool isMainThread() { return QThread::currentThread() == QCoreApplication::instance()->thread(); }
+// False on all threads while there is no application object.
+inline bool isMainThread()
+{
+    const auto* application = QCoreApplication::instance();
+    return application && QThread::currentThread() == application->thread();
+}
 
 // Runs `call` immediately if called on the main thread; otherwise queues it for the main thread and returns at once.
 inline void runOnMainThread(std::function<void()> call)
