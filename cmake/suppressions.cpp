@@ -145,7 +145,7 @@ extern "C" const char* __tsan_default_options() { return "report_destroy_locked=
 
 // What Qt's connection to the session bus keeps until the end, what fontconfig loses as it starts, the ports that Lilv
 // loses when a plug-in is found again in another folder, and one buffer of Mesa's software driver. What we get from
-// Lilv is freed by LilvPointers.h. A plug-in that throws an exception while it stores its settings leaves a text of Serd's.
+// Lilv is freed by LilvPointers.h. Serd leaks a string if a plug-in throws an exception while it saves its settings.
 extern "C" const char* __lsan_default_suppressions()
 {
     return "leak:libdbus-1\nleak:libfontconfig\nleak:liblilv-0\nleak:libserd-0\nleak:swrast_dri\n";

@@ -77,7 +77,7 @@ public:
         return item;
     }
 
-    // Like take(), only for the thread that takes.
+    // Real-time safe, but only for the thread that calls take().
     bool isEmpty() { return record(m_first).next.load().index == none; }
 
 private:

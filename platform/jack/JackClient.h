@@ -151,10 +151,9 @@ private:
     Published<std::vector<JackPort*>> m_playingPorts {m_cycles};
     _jack_client* m_playingClient = nullptr;
     std::atomic<uint64_t> m_lastCycle = 0;  // its start time in microseconds
-    // When a cycle has last taken almost all of its period, and when the server has last reported a loss of sound, on
-    // separate threads.
-    std::atomic<uint64_t> m_lastSlowCycle = 0;
-    std::atomic<uint64_t> m_lastLoss = 0;
+    // Times in microseconds; 0: not since the last overload.
+    std::atomic<uint64_t> m_lastSlowCycle = 0;  // a cycle took almost all of its period
+    std::atomic<uint64_t> m_lastLoss = 0;       // the server reported lost sound
     uint64_t m_lastOverload = 0;  // thread that calls takeOverload()
 
     // Held while callbacks of the parts run on the notification thread. Locked before m_mutex, and never by a part.

@@ -25,7 +25,8 @@ public:
     // of a new port. Only call it within a cycle.
     void* buffer() const { return m_buffer; }
 
-    // True once after a connection has ended, even if it has been restored since. Real-time safe.
+    // True after a connection has ended, even if it has been restored since, until takeInterruption() has returned it.
+    // Real-time safe.
     bool wasInterrupted() const { return m_wasInterrupted; }
     bool takeInterruption() { return m_wasInterrupted.load() && m_wasInterrupted.exchange(false); }
 

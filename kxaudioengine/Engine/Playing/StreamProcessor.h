@@ -37,9 +37,9 @@ private:
     std::array<Position, kNumLevels> m_inputPos {};  // position in the device's input, by level
     double m_scrubPos = 0;                       // scrub position of the live level
 
-    // From `begin` on a level has nothing to do, unless the plan or EngineState::numChanges is another one by then.
+    // A level is skipped from `begin` on, as long as neither the plan nor EngineState::numChanges has changed.
     struct Rest {
-        uint64_t plan = 0;
+        uint64_t plan = 0;  // RoutingPlan::number
         uint32_t changes = 0;
         Position begin = 0;
     };

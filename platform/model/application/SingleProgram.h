@@ -29,7 +29,7 @@ public:
     bool handOver(const QStringList& files, std::chrono::milliseconds patience = std::chrono::seconds(10));
     bool doesAnotherHang() const { return m_doesAnotherHang; }
     // Called with the files of each later instance; the list may be empty. That instance waits as long as a copy of
-    // `waiting` exists, in case that this program quits before it can open them.
+    // `waiting` exists. If this program quits before, that instance opens the files itself.
     using Take = std::function<void(const QStringList& files, std::shared_ptr<void> waiting)>;
     void listen(Take take);
     // Call when the program quits: later instances wait for its end, and then start.

@@ -196,7 +196,7 @@ std::optional<mode_t> permissionsOf(const fs::path& path, bool isFolder)
 
 class FileWrapper::Writing {
 public:
-    // `place` is what the new tree will replace. `unlocks`: its owner may change it, whatever the former one allows.
+    // `place` is what the new tree will replace. `unlocks`: the owner may always write.
     Writing(const fs::path& place, bool unlocks, const Progress& progress) : m_place(place), m_unlocks(unlocks)
     {
         m_copying.leavesOutLinks = true;
@@ -207,8 +207,8 @@ public:
         }
     }
 
-    // The new item gets the permissions of `former`. If there is none, those may read and write it who may do so with
-    // its folder; `folderMode` has that folder's permissions unless they are the system's default.
+    // The new item gets the permissions of `former`. If that does not exist, it gets those of its new folder, which are
+    // `folderMode`, or nullopt for the system's default.
     std::error_code write(const FileWrapper& tree, const fs::path& path, const fs::path& former,
         std::optional<mode_t> folderMode = std::nullopt)
     {
