@@ -67,6 +67,8 @@ struct Concerts : testing::Test {
     {
         for (auto* document : documents.documents())
             document->close();
+        for (const auto& key : UserSettings::standard().keysWithPrefix("project_"))
+            UserSettings::standard().remove(key);
     }
 
     WsDocument& newConcert()
