@@ -1,7 +1,16 @@
 #include "pelionpro/ui/NoteFormatter.h"
 
+#include <QRegularExpression>
+
+#include "platform/midi/Midi.h"
 #include "platform/midi/NoteNames.h"
 #include "platform/model/application/UserSettings.h"
+
+namespace {
+
+int lowestOctave() { return UserSettings::standard().boolForKey("MiddleC") ? -1 : -2; }
+
+}  // namespace
 
 const NoteFormatter& NoteFormatter::sharedNoteFormatter()
 {
@@ -11,7 +20,7 @@ const NoteFormatter& NoteFormatter::sharedNoteFormatter()
 
 QString NoteFormatter::noteName(int note)
 {
-    const int octave = note / 12 - (UserSettings::standard().boolForKey("MiddleC") ? 1 : 2);
+    const int octave = note / 12 + lowestOctave();
     return midi::noteNames[static_cast<unsigned>(note) % midi::noteNames.size()] + QString::number(octave);
 }
 
@@ -25,10 +34,17 @@ const SegmentedNoteFormatter& SegmentedNoteFormatter::sharedSegmentedNoteFormatt
 
 QVariant SegmentedNoteFormatter::getObjectValueForString(const QString& string) const
 {
+    static const QRegularExpression name(R"(^([A-G])([#♯b♭]?)(-?\d)$)", QRegularExpression::CaseInsensitiveOption);
     const QString typed = string.trimmed();
-    for (int note = 0; note < 128; ++note) {
-        if (typed == QString::number(note) || typed.compare(noteName(note), Qt::CaseInsensitive) == 0)
-            return note;
+    bool isNote = false;
+    int note = typed.toInt(&isNote);
+    if (const auto parts = name.match(typed); parts.hasMatch()) {
+        constexpr int semitones[] {9, 11, 0, 2, 4, 5, 7};  // from A
+        const auto accidental = parts.captured(2);
+        note = 12 * (parts.captured(3).toInt() - lowestOctave())
+            + semitones[parts.captured(1).toUpper()[0].unicode() - 'A'];
+        note += accidental.isEmpty() ? 0 : accidental == "#" || accidental == "♯" ? 1 : -1;
+        isNote = true;
     }
-    return {};
+    return isNote && note >= 0 && note <= midi::highestValue ? note : QVariant();
 }

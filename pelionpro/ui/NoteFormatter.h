@@ -15,7 +15,7 @@ public:
     QString stringForObjectValue(const QVariant& note) const override;
 };
 
-// For editable fields: also parses a note's name, ignoring case, or its number.
+// For editable fields: also parses a note's name, with a sharp or a flat, or its number.
 class SegmentedNoteFormatter : public NoteFormatter {
 public:
     static const SegmentedNoteFormatter& sharedSegmentedNoteFormatter();

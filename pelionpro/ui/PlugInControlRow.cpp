@@ -3,9 +3,10 @@
 #include <QCheckBox>
 #include <QComboBox>
 #include <QHBoxLayout>
-#include <QLineEdit>
 #include <QPushButton>
 #include <QSlider>
+
+#include "platform/ui/TextField.h"
 
 namespace {
 
@@ -80,16 +81,13 @@ QWidget* PlugInControlRow::makeSlider(QHBoxLayout& row, const QString& name, int
     slider->setMinimumWidth(90);
     connect(slider, &QSlider::valueChanged, this, &PlugInControlRow::moveTo);
 
-    auto* field = new QLineEdit;
+    auto* field = new TextField;
     field->setAccessibleName(tr("%1 value").arg(name));
     field->setAlignment(Qt::AlignRight);
     field->setFixedWidth(field->fontMetrics().horizontalAdvance("-00000.0 cent"));
     field->setFocusPolicy(Qt::ClickFocus);
-    connect(field, &QLineEdit::editingFinished, this, [this, field] {
-        if (!field->isModified())
-            return;
-        field->setModified(false);
-        enter(field->text());
+    connect(field, &TextField::taken, this, [this, field](const QString& text) {
+        enter(text);
         field->clearFocus();
     });
     row.addWidget(field);
@@ -104,8 +102,7 @@ QWidget* PlugInControlRow::makeSlider(QHBoxLayout& row, const QString& name, int
         text.toDouble(&isNumber);
         if (isNumber && record && !record->unit.empty())
             text += ' ' + QString::fromStdString(record->unit);
-        if (!field->isModified())
-            field->setText(text);
+        field->showText(text);
     };
     return slider;
 }

@@ -50,7 +50,14 @@ public:
         return *watcher;
     }
 
-    QWidget* focus() const { return m_focus && m_focus->isVisible() ? m_focus.data() : nullptr; }
+    // Null if its window or the one above which that stands has closed: an alert can outlive its concert for a moment.
+    QWidget* focus() const
+    {
+        const QWidget* widget = m_focus;
+        while (widget && widget->isVisible() && widget->window()->parentWidget())
+            widget = widget->window()->parentWidget();
+        return widget && widget->isVisible() ? m_focus.data() : nullptr;
+    }
 
     QWidget* mainWindow() const
     {

@@ -83,6 +83,13 @@ TEST_F(BrowserTest, opensEqualFoldersOfSeveralPlacesTogether)
     EXPECT_TRUE(isUpToDate(browser));
 }
 
+TEST_F(BrowserTest, listsNamesAsFileManagersDo)
+{
+    write({"factory/Track 2.cst", "factory/track 10.cst", "factory/Zoo.cst", "user/bass.cst", "user/Track 1.cst"});
+    controller->reload("all");
+    EXPECT_EQ(titlesIn(browser, 0), "bass Track 1 Track 2 track 10 Zoo");
+}
+
 TEST_F(BrowserTest, findsASettingInWhicheverFolderItLies)
 {
     write({"factory/Keys/Grand.cst", "elsewhere/Soft/Felt.cst", "user/Keys/Mine.cst"});

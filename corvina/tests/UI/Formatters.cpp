@@ -34,6 +34,7 @@ double taken(const NumberRange& range, const QString& text)
     double number = qQNaN();
     QObject::connect(&field, &NumberField::taken, [&](double value) { number = value; });
     field.selectAll();
+    QTest::keyClick(&field, Qt::Key_Backspace);
     QTest::keyClicks(&field, text);
     QTest::keyClick(&field, Qt::Key_Return);
     return number;
@@ -43,7 +44,8 @@ TEST(Formatters, letFieldsTakeOnlySensibleValues)
 {
     for (const auto& [text, number] : {std::pair {"0", 1}, {"250", 99}, {"abc", 1}, {"7.9", 7}})
         EXPECT_EQ(taken(WsTimeSigFormatter::range(), text), number) << text;
-    for (const auto& [text, number] : {std::pair {"---", -1}, {"5", 5}, {"abc", 0}, {"99999999999", 127}, {"-7", -1}})
+    for (const auto& [text, number] :
+        {std::pair {"---", -1}, {"", -1}, {"5", 5}, {"abc", 0}, {"99999999999", 127}, {"-7", -1}})
         EXPECT_EQ(taken(WsExtProgramChangeFormatter::range(), text), number) << text;
 }
 

@@ -109,7 +109,11 @@ TEST_F(PlugInWindows, reportsTheUsersMovesButNotTheProgramsAlsoAfterThePlugInIsM
     PnStripSetParam(stage.document, strip, 1, peakGain, 300);
     auto& slider = control<QSlider>("Low Peak Gain");
     EXPECT_TRUE(eventually([&] { return slider.value() == 300; }));
-    EXPECT_EQ(control<QLineEdit>("Low Peak Gain value").text(), "+6.0 dB");
+    auto& field = control<QLineEdit>("Low Peak Gain value");
+    EXPECT_EQ(field.text(), "+6.0 dB");
+    for (const auto key : {Qt::Key_9, Qt::Key_Escape, Qt::Key_Return})
+        QTest::keyClick(&field, key);
+    EXPECT_EQ(field.text(), "+6.0 dB");
 
     PnInsertSetData(stage.document, strip, 1, PnInsertGetData(stage.document, strip, 1));
     slider.setValue(100);

@@ -155,6 +155,17 @@ TEST_F(CommandRouting, goesOnFromPanelsToTheMainWindow)
     EXPECT_EQ(take(), (QStringList {"document save", "document save"}));
 }
 
+TEST_F(CommandRouting, leavesOutAClosedMainWindowWhoseAlertIsStillOpen)
+{
+    QWidget alert(window, Qt::Dialog);
+    alert.setFocusPolicy(Qt::StrongFocus);
+    showOnScreen(alert);
+    alert.setFocus();
+    EXPECT_TRUE(Commands::receiverOf("save"));
+    window->hide();
+    EXPECT_FALSE(Commands::receiverOf("save"));
+}
+
 TEST_F(CommandRouting, hasItsKeysInAllWindowsThatDoNotBlockTheMainWindow)
 {
     for (const bool isModal : {false, true}) {

@@ -1,6 +1,5 @@
 #include "corvina/Source/Controllers/Scripts/ScriptsMenu.h"
 
-#include <QCollator>
 #include <QDesktopServices>
 #include <QDir>
 #include <QDirIterator>
@@ -11,6 +10,7 @@
 #include "corvina/Source/Controllers/Scripts/KorvanScript.h"
 #include "corvina/Source/Models/WsPreferences.h"
 #include "corvina/Source/UI/Menus/MenuItems.h"
+#include "platform/model/values/NameCollator.h"
 #include "platform/ui/Alert.h"
 
 namespace {
@@ -40,12 +40,7 @@ QStringList ScriptsMenu::scripts()
         while (files.hasNext())
             paths.append(files.next());
     }
-    QCollator order;
-    order.setNumericMode(true);
-    order.setCaseSensitivity(Qt::CaseInsensitive);
-    std::ranges::stable_sort(paths, [&](const QString& a, const QString& b) {
-        return order.compare(QFileInfo(a).fileName(), QFileInfo(b).fileName()) < 0;
-    });
+    std::ranges::stable_sort(paths, nameCollator(), [](const QString& path) { return QFileInfo(path).fileName(); });
     return paths;
 }
 

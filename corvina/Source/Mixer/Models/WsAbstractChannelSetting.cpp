@@ -12,6 +12,7 @@
 #include "platform/base/Log.h"
 #include "platform/base/ReadFile.h"
 #include "platform/base/ReplaceFile.h"
+#include "platform/model/values/NameCollator.h"
 
 namespace {
 
@@ -34,10 +35,11 @@ QStringList neighbourPaths(const WsAbstractChannel& channel)
 {
     const auto settingsIn = [](const QString& folder) {
         QStringList paths;
-        const auto files = QDir(folder).entryInfoList({"*.cst"}, QDir::Files, QDir::Name | QDir::IgnoreCase);
+        auto files = QDir(folder).entryList({"*.cst"}, QDir::Files);
+        std::ranges::sort(files, nameCollator());
         for (const auto& file : files) {
-            if (!file.fileName().startsWith('#'))
-                paths.append(file.filePath());
+            if (!file.startsWith('#'))
+                paths.append(folder + '/' + file);
         }
         return paths;
     };

@@ -10,6 +10,7 @@
 #include "corvina/Source/UI/Foundation/WsStringAdditions.h"
 #include "corvina/Source/UI/Menus/MenuItems.h"
 #include "corvina/Source/UI/Menus/WsRadioMenu.h"
+#include "platform/model/values/NameCollator.h"
 #include "platform/ui/Alert.h"
 #include "platform/ui/FilePanels.h"
 
@@ -29,8 +30,9 @@ void addSettings(
     WsRadioMenu& menu, const QString& folder, WsChannelType type, const Choose& choose, int depth = 0)
 {
     constexpr int deepest = 8;  // limits the recursion, as links can be circular
-    const auto entries = QDir(folder).entryInfoList(
-        QDir::Files | QDir::Dirs | QDir::NoDotAndDotDot, QDir::DirsFirst | QDir::Name | QDir::IgnoreCase);
+    auto entries = QDir(folder).entryInfoList(QDir::Files | QDir::Dirs | QDir::NoDotAndDotDot);
+    std::ranges::sort(entries, nameCollator(), &QFileInfo::fileName);
+    std::ranges::stable_partition(entries, &QFileInfo::isDir);
     for (const auto& entry : entries) {
         if (entry.isDir() && depth < deepest) {
             auto* submenu = new WsRadioMenu({}, &menu);

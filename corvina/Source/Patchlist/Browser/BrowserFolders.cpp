@@ -3,7 +3,6 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
-#include <QCollator>
 #include <QDateTime>
 #include <QDir>
 #include <QFile>
@@ -14,6 +13,7 @@
 
 #include "corvina/Source/UI/Foundation/WsFSEventController.h"
 #include "corvina/Source/UI/Foundation/WsStringAdditions.h"
+#include "platform/model/values/NameCollator.h"
 
 namespace {
 
@@ -71,7 +71,7 @@ void listFolder(const QString& folder, const QStringList& extensions, QSet<QStri
 
 void sortByName(QList<BrowserFolders::Entry>& entries)
 {
-    const QCollator collator;  // compares as lastPathcomponentLocalizedCompare() does
+    const auto collator = nameCollator();
     std::vector<std::pair<QCollatorSortKey, qsizetype>> order;
     order.reserve(size_t(entries.size()));
     for (qsizetype i = 0; i < entries.size(); ++i)

@@ -21,10 +21,11 @@ public:
         return value.toInt() == noProgramChange ? none : ScrubbableNumberFormatter::stringForObjectValue(value);
     }
 
-    // Any other text without digits is read as 0.
+    // An emptied field means none, too. Any other text without digits is read as 0.
     QVariant getObjectValueForString(const QString& string) const override
     {
-        return string.trimmed() == none ? noProgramChange : leadingInteger(string);
+        const auto typed = string.trimmed();
+        return typed.isEmpty() || typed == none ? noProgramChange : leadingInteger(typed);
     }
 
     Range substringRangeForSegmentWithTag(int tag, const QVariant& value) const override

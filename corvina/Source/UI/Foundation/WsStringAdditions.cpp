@@ -47,7 +47,7 @@ bool isDirectory(const QString& path)
 int lastPathcomponentLocalizedCompare(const QString& path, const QString& otherPath)
 {
     const auto displayName = [](const QString& file) { return QFileInfo(QDir::cleanPath(file)).fileName(); };
-    return displayName(path).localeAwareCompare(displayName(otherPath));
+    return finderCompare(displayName(path), displayName(otherPath));
 }
 
 int numericCompare(const QString& text, const QString& other)

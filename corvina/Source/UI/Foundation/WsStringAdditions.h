@@ -10,13 +10,13 @@ bool isInvisible(const QString& path);
 // files.
 bool isDirectory(const QString& path);
 
-// Compares the names that a file manager shows, in the order of the user's language.
-int lastPathcomponentLocalizedCompare(const QString& path, const QString& otherPath);
 // Ignores case and compares numbers by their value: a9 comes before a10. The result does not depend on the user's
 // language.
 int numericCompare(const QString& text, const QString& other);
 // The same in the order of the user's language, as file managers list names.
 int finderCompare(const QString& name, const QString& other);
+// The same for the names of two files.
+int lastPathcomponentLocalizedCompare(const QString& path, const QString& otherPath);
 
 // The text without line feeds, for use as a name. Line feeds often come with a song's title that was pasted from a
 // list.

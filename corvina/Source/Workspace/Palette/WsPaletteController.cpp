@@ -1,6 +1,5 @@
 #include "corvina/Source/Workspace/Palette/WsPaletteController.h"
 
-#include <QCollator>
 #include <QDir>
 #include <QFileDialog>
 #include <QMenu>
@@ -29,6 +28,7 @@
 #include "platform/model/archives/ClassRegistry.h"
 #include "platform/model/files/PropertyListFile.h"
 #include "platform/model/observing/NotificationCenter.h"
+#include "platform/model/values/NameCollator.h"
 #include "platform/ui/Alert.h"
 #include "platform/ui/Form.h"
 #include "platform/ui/TextField.h"
@@ -41,15 +41,9 @@ constexpr int userGroupedControlsTab = 3;  // while there are any
 
 QString pictureFolder() { return QString::fromStdString(resourceFolder() / "Palette"); }
 
-// Numbers in names count by their value.
 bool comesBefore(const WsPaletteController::Item& a, const WsPaletteController::Item& b)
 {
-    static const auto collator = [] {
-        QCollator order;
-        order.setNumericMode(true);
-        order.setCaseSensitivity(Qt::CaseInsensitive);
-        return order;
-    }();
+    static const auto collator = nameCollator();
     const int labels = collator.compare(a->label(), b->label());
     return labels < 0 || (labels == 0 && collator.compare(a->displayName(), b->displayName()) < 0);
 }
