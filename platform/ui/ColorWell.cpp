@@ -4,10 +4,12 @@
 #include <QStyleOptionButton>
 
 #include "platform/ui/ColorPanel.h"
+#include "platform/ui/accessibleValue.h"
 
 ColorWell::ColorWell(QWidget* parent) : QAbstractButton(parent)
 {
     setFocusPolicy(Qt::StrongFocus);
+    setAccessibleValue(*this, {});
     connect(this, &QAbstractButton::clicked, this,
         [this] { ColorPanel::open(this, m_color, [this](const QColor& color) { take(color); }); });
 }
@@ -16,15 +18,20 @@ void ColorWell::showColor(const QColor& color)
 {
     if (color == m_color)
         return;
-    m_color = color;
-    update();
+    setColor(color);
     ColorPanel::showColor(this, color);
+}
+
+void ColorWell::setColor(const QColor& color)
+{
+    m_color = color;
+    setAccessibleValue(*this, color.isValid() ? colorName(color) : tr("Multiple Selected"));
+    update();
 }
 
 void ColorWell::take(const QColor& color)
 {
-    m_color = color;
-    update();
+    setColor(color);
     emit taken(color);
 }
 

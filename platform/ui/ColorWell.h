@@ -23,6 +23,7 @@ protected:
     void showEvent(QShowEvent* event) override;
 
 private:
+    void setColor(const QColor& color);
     void take(const QColor& color);
 
     QColor m_color;

@@ -91,6 +91,9 @@ TEST_F(MixerContents, tellScreenReadersTheStripsFromLeftToRightAndWhatIsMuted)
     EXPECT_EQ(strips[0]->dataSource()->name(), organ->name());
     EXPECT_EQ(part("Mute", 0)->accessibleValue(), "Off");
     EXPECT_EQ(part("Mute", 1)->accessibleValue(), "On");
+    add(WsChannelType::Audio, patch);
+    settle();
+    EXPECT_EQ(part("Channels", 2)->accessibleValue(), "Stereo");
 }
 
 TEST_F(MixerContents, equalSectionsOfAllStripsStandSideBySide)

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <QAccessible>
 #include <QColorDialog>
 #include <QSignalSpy>
 
@@ -8,6 +9,7 @@
 #include "corvina/Source/UI/Menus/WsColorPopUp.h"
 #include "platform/base/Log.h"
 #include "platform/testing/Screen.h"
+#include "platform/ui/accessibleValue.h"
 
 namespace {
 
@@ -36,6 +38,15 @@ TEST(ColorMenus, haveADefaultColourWithoutAList)
     EXPECT_EQ(WsColorSource::objectColorFrom({}), WsColorSource::defaultColorForType(WsColorSource::objectColors));
     EXPECT_EQ(WsColorSource::objectColorFrom(QColor(1, 2, 3)), QColor(1, 2, 3));
     EXPECT_EQ(lastTags(*WsColorSource::colorMenuForType(3), 4), QList({-1, -1, 511, 256}));
+}
+
+TEST(ColorMenus, tellScreenReadersTheNamesOfColours)
+{
+    const std::pair<QColor, const char*> cases[] {{QColor(95, 180, 238), "blue"}, {QColor(30, 60, 110), "dark blue"},
+        {QColor(255, 200, 210), "light pink"}, {Qt::red, "red"}, {QColor(255, 0, 20), "red"}, {Qt::black, "black"},
+        {QColor(110, 112, 116), "grey"}};
+    for (const auto& [color, name] : cases)
+        EXPECT_EQ(colorName(color), name);
 }
 
 TEST(ColorMenus, shadeOnlyTheChipsOfChannels)
@@ -68,6 +79,12 @@ TEST(ColorPopUps, takePresetsTheDefaultAndColoursOfThePanel)
     choose(WsColorSource::defaultTag);
     EXPECT_EQ(popUp.selectedItem()->data(), 18);
     EXPECT_TRUE(isUpToDate(window));
+
+    const auto value = [&] { return QAccessible::queryAccessibleInterface(&popUp)->text(QAccessible::Value); };
+    EXPECT_EQ(value(), "white") << "for screen readers";
+    popUp.showColor({});
+    EXPECT_EQ(value(), "Multiple Selected");
+    popUp.showColor(WsColorSource::defaultColorForType(WsColorSource::labelColors));
 
     choose(WsColorSource::customizeTag);
     EXPECT_EQ(popUp.selectedItem()->data(), 18);

@@ -10,6 +10,7 @@
 #include "corvina/Source/Controllers/WsApplication.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "frameworks/Tessel/theme.h"
+#include "platform/ui/closeByKey.h"
 #include "platform/ui/stayAbove.h"
 
 namespace {
@@ -95,6 +96,8 @@ DebugWindowController::DebugWindowController()
     column->setContentsMargins({});
     column->addWidget(view);
     window()->resize(800, 400);
+    closeByKey(*window());
+    closeByEscape(*window());
 }
 
 void DebugWindowController::setTableInfoAndCellsAndContent(

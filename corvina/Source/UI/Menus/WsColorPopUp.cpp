@@ -8,6 +8,7 @@
 #include "corvina/Source/UI/Menus/MenuItems.h"
 #include "platform/ui/ColorPanel.h"
 #include "platform/ui/Form.h"
+#include "platform/ui/accessibleValue.h"
 
 WsColorPopUp::WsColorPopUp(int colorType, QWidget* parent) : WsPopUpButton(parent), m_colorType(colorType)
 {
@@ -45,6 +46,8 @@ void WsColorPopUp::rebuildMenu()
 void WsColorPopUp::selectItemOfColor()
 {
     selectItem(menuItemWithTag(*menu(), WsColorSource::tagForColorWithType(m_color, m_colorType)));
+    if (!m_color.isValid())
+        setAccessibleValue(*this, tr("Multiple Selected"));
 }
 
 void WsColorPopUp::choose(const QAction* item)

@@ -8,12 +8,13 @@
 #include "corvina/Source/UI/Drawing/WsBoxStyles.h"
 #include "corvina/Source/UI/Foundation/WsColorSource.h"
 #include "corvina/Source/UI/Menus/MenuItems.h"
+#include "platform/ui/accessibleValue.h"
 
 namespace {
 
 constexpr QSize chipSize(41, 9);
 
-// Menus make their pictures square, and each row as high as that.
+// Menus make their pictures square, and each row as high as that. The names of colours are only for screen readers.
 class ChipMenuStyle : public QProxyStyle {
 public:
     int pixelMetric(PixelMetric metric, const QStyleOption* option, const QWidget* widget) const override
@@ -24,10 +25,23 @@ public:
     QSize sizeFromContents(
         ContentsType type, const QStyleOption* option, const QSize& size, const QWidget* widget) const override
     {
-        auto result = QProxyStyle::sizeFromContents(type, option, size, widget);
+        const auto* item = qstyleoption_cast<const QStyleOptionMenuItem*>(option);
+        const bool isColor = item && !item->icon.isNull();
+        auto result = QProxyStyle::sizeFromContents(type, option, isColor ? QSize(0, size.height()) : size, widget);
         if (type == CT_MenuItem)
             result.setHeight(std::min(result.height(), option->fontMetrics.height() + 5));
         return result;
+    }
+
+    void drawControl(
+        ControlElement element, const QStyleOption* option, QPainter* painter, const QWidget* widget) const override
+    {
+        const auto* item = qstyleoption_cast<const QStyleOptionMenuItem*>(option);
+        if (!item || item->icon.isNull())
+            return QProxyStyle::drawControl(element, option, painter, widget);
+        auto withoutText = *item;
+        withoutText.text.clear();
+        QProxyStyle::drawControl(element, &withoutText, painter, widget);
     }
 };
 
@@ -52,7 +66,7 @@ void drawChip(QPainter& painter, const QColor& color, int type)
 
 QAction* addColorItem(QMenu& menu, const QColor& color, int type, int tag, QAction* before = nullptr)
 {
-    auto* item = addMenuItem(menu, {}, tag, {}, before);
+    auto* item = addMenuItem(menu, colorName(color), tag, {}, before);
     item->setIcon(WsColorSource::colorChipWithColorForType(color, type).icon());
     item->setProperty("color", color);
     return item;

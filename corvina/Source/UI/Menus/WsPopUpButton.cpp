@@ -7,9 +7,11 @@
 
 #include "corvina/Source/UI/Menus/MenuItems.h"
 #include "corvina/Source/UI/Menus/WsRadioMenu.h"
+#include "platform/ui/accessibleValue.h"
 
 WsPopUpButton::WsPopUpButton(QWidget* parent) : QPushButton(parent)
 {
+    setAccessibleValue(*this, {});
     connect(this, &QPushButton::pressed, this, &WsPopUpButton::openMenu);
 }
 
@@ -49,6 +51,7 @@ void WsPopUpButton::selectItem(QAction* item)
     }
     m_selectedItem = item;
     setText(item ? item->text() : QString());
+    setAccessibleValue(*this, text().replace("&&", "&"));
 }
 
 void WsPopUpButton::initStyleOption(QStyleOptionButton* option) const

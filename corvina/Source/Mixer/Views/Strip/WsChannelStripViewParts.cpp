@@ -277,13 +277,14 @@ void WsChannelStripView::addSwitches()
         return button;
     };
     m_mute = add(tr("Mute"), MixerImage::MuteButton, {1, 0, 2});
-    m_mute->isSwitch = true;
+    m_mute->stateNames = {tr("Off"), tr("On")};
     m_mute->action = [this](Click) { editor().setMuted(!m_dataSource->isMuted()); };
     m_solo = add(tr("Solo"), MixerImage::SoloButton, {1, 0, 2, 3});
-    m_solo->isSwitch = true;
+    m_solo->stateNames = m_mute->stateNames;
     m_solo->action = [this](Click) { editor().setSoloedExclusively(!m_dataSource->isSoloed(), false); };
     m_solo->alternateAction = [this] { editor().setSoloedExclusively(!m_dataSource->isSoloed(), true); };
     m_format = add(tr("Channels"), MixerImage::FormatButton, {1, 0, 2, 3, 4});
+    m_format->stateNames = {tr("Mono"), tr("Stereo")};
     m_format->action = [this](Click) { editor().setNumChannels(m_dataSource->numChannels() == 2 ? 1 : 2); };
     m_removeAux = add(tr("Remove multi-output Aux"), MixerImage::MinusButton, {0, 1});
     m_removeAux->isMomentary = true;

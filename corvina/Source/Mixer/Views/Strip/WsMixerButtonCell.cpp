@@ -45,10 +45,7 @@ void WsMixerButtonCell::setPluginLoaded(bool isLoaded)
 
 QString WsMixerButtonCell::accessibleValue() const
 {
-    if (!isSwitch)
-        return m_title;
-    return m_state == 1 ? QCoreApplication::translate("WsMixerButtonCell", "On")
-                        : QCoreApplication::translate("WsMixerButtonCell", "Off");
+    return stateNames.isEmpty() ? m_title : stateNames.value(m_state, stateNames.first());
 }
 
 // ---- Clicks ----

@@ -32,8 +32,8 @@ public:
     std::function<void()> shortClickAction;
     // Shows state 1 while it is pressed.
     bool isMomentary = false;
-    // Screen readers announce it as a switch that is on in state 1.
-    bool isSwitch = false;
+    // Names of its states for screen readers, which otherwise announce its title.
+    QStringList stateNames;
 
     QSize size() const;
 

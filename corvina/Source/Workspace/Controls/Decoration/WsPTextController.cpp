@@ -15,6 +15,9 @@ namespace {
 
 constexpr double longestTypingPause = 15;  // seconds
 
+// A placeholder has alignment and background of its own.
+constexpr const char* notPlaceholder = "!usingDefaultString";
+
 struct AlignmentSegment {
     TextAlignment alignment;
     const char* picture;
@@ -39,7 +42,9 @@ void addAlignmentRow(Form& form)
         control->segment(i).toolTip = WsPTextController::tr(alignmentSegments[i].actionName);
     }
     const auto show = [control](const QVariant& segment) { control->setSelectedSegment(segment.toInt()); };
-    form.field(WsPTextController::tr("Alignment:"), "alignmentSegment", control, show).enabled("parametersActive");
+    form.field(WsPTextController::tr("Alignment:"), "alignmentSegment", control, show)
+        .enabled("parametersActive")
+        .enabled(notPlaceholder);
     QObject::connect(control, &SegmentedControl::clicked, &form, [&form](int i) { form.write("alignmentSegment", i); });
 }
 
@@ -256,7 +261,7 @@ void WsPTextController::addStyleRows(Form& form)
 {
     addFontRow(form);
     form.color(tr("Text Color:"), "textColor").enabled("parametersActive");
-    form.color(tr("Background Color:"), "backgroundColor").enabled("parametersActive");
+    form.color(tr("Background Color:"), "backgroundColor").enabled("parametersActive").enabled(notPlaceholder);
 }
 
 std::unique_ptr<QWidget> WsPTextController::newLayoutView()

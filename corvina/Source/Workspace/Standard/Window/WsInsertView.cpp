@@ -50,7 +50,6 @@ WsInsertView::WsInsertView(WsStandardWorkspaceController& controller, QWidget* p
     m_vertSlider->setAccessibleName(tr("Zoom level"));
     m_vertSlider->setFocusPolicy(Qt::NoFocus);
     m_vertSlider->setFixedHeight(sliderLength);
-    m_zoomButton->setAccessibleName(tr("zoom"));
     m_zoomButton->setFocusPolicy(Qt::NoFocus);
     for (auto* widget : std::initializer_list<QWidget*> {m_zoomButton, m_performanceView}) {
         auto policy = widget->sizePolicy();
