@@ -51,7 +51,7 @@ void MidiLayer::start()
     followPorts(m_knownPorts);
     const auto scripts = std::make_shared<ControllerScripts>(ControllerScripts::Outputs {
         .setRoute = [this](auto port, ScriptRoute* route) { setRoute(port, route); },
-        .hasResults = [this] { wake(); },
+        .hasResults = [this] { m_wake.post(); },
         .isUpToDate = [this](bool haveChanged) { scriptsAreUpToDate(haveChanged); },
     });
     m_scripts = scripts;
@@ -69,19 +69,17 @@ void MidiLayer::start()
 void MidiLayer::setHandler(WsMIDIInputActivityHandler handler)
 {
     m_handler.publish(handler ? std::make_unique<WsMIDIInputActivityHandler>(std::move(handler)) : nullptr);
-    wake();
 }
 
 void MidiLayer::setEngine(const std::shared_ptr<WsCorvinaEngine>& engine)
 {
     m_engine.publish(engine ? std::make_unique<std::shared_ptr<WsCorvinaEngine>>(engine) : nullptr);
-    wake();
 }
 
 void MidiLayer::inject(const InjectedEvent& event)
 {
     m_injected.add(event);
-    wake();
+    m_wake.post();
 }
 
 void MidiLayer::endScripts()
@@ -103,22 +101,7 @@ void MidiLayer::suspend(int32_t slot, bool isSuspended)
 void MidiLayer::end(MidiInput& source)
 {
     source.hasEnded = true;
-    wake();
-}
-
-void MidiLayer::wake()
-{
-    ++m_numWakes;
     m_wake.post();
-}
-
-// Goes on for some time, as events may wait for a patch or a script.
-bool MidiLayer::isAtRest(const JackCycle& cycle)
-{
-    constexpr uint64_t settlingTime = 2'000'000;
-    if (const uint32_t wakes = m_numWakes; std::exchange(m_numHeardWakes, wakes) != wakes)
-        m_lastWork = cycle.time;
-    return !m_filePlayer.isPlaying() && cycle.time > m_lastWork + settlingTime;
 }
 
 void MidiLayer::hear(const JackCycle& cycle)
@@ -231,7 +214,6 @@ MidiMessageQueue::Label MidiLayer::labelNow() const { return {.time = timeOfEven
 void MidiLayer::receive(const MidiPacket& packet)
 {
     const Pass pass(*m_reader);
-    m_lastWork = packet.time;
     const int32_t slot = packet.port + 1;
     auto* source = m_inputs.played(slot);
     if (!source || source->isSuspended)

@@ -53,7 +53,7 @@ public:
     void suspend(int32_t slot, bool isSuspended);
     void liftSuspensions() { m_inputs.liftSuspensions(); }
     // Wakes the MIDI thread. Any thread.
-    void wake();
+    void wake() { m_wake.post(); }
     // The time of the event that the calling thread is processing; 0 if there is none. Any thread.
     static uint64_t timeOfRunningEvent();
 
@@ -72,7 +72,6 @@ private:
 
     private:
         void send(const JackCycle& cycle) override { m_send(cycle); }
-        bool isAtRest(const JackCycle&) override { return true; }
 
         JackClient& m_jack;
         const std::function<void(const JackCycle&)> m_send;
@@ -80,7 +79,6 @@ private:
 
     // ---- MIDI thread. `cycle` is null while no JACK server runs
 
-    bool isAtRest(const JackCycle& cycle) override;
     void hear(const JackCycle& cycle) override;
     void sendClockOf(const JackCycle& cycle);
     WsCorvinaEngine* playedEngine() const;
@@ -149,10 +147,7 @@ private:
     Semaphore m_areScriptsReady;
 
     std::optional<Reader> m_reader;
-    Semaphore m_wake;  // post it with wake()
-    std::atomic<uint32_t> m_numWakes = 0;
-    uint32_t m_numHeardWakes = 0;  // this and the next: MIDI thread only
-    uint64_t m_lastWork = 0;       // when it was woken, or has received a message
+    Semaphore m_wake;
     std::atomic<bool> m_endsStandIn = false;
     std::optional<RealTimeThread> m_standIn;
 };
