@@ -134,7 +134,8 @@ void WsStandardWorkspace::selectForUndo(const Control& control)
 {
     const auto state = undoManager()->state();
     const bool isFirst = std::exchange(m_stateOfLastUndo, state) != state;
-    isFirst ? setKeyPluginElement(control) : addKeyPluginElement(control);
+    // In the other modes one control can be selected.
+    isFirst || !viewState()->isInLayoutState() ? setKeyPluginElement(control) : addKeyPluginElement(control);
 }
 
 void WsStandardWorkspace::addKeyPluginElement(const Control& control)

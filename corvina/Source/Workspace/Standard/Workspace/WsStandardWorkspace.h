@@ -525,7 +525,7 @@ private:
     std::shared_ptr<WsPluginGroups> m_pluginGroups;
     std::atomic<bool> m_learnModeEnabled = false;
     bool m_didTeardown = false;
-    qint64 m_stateOfLastUndo = 0;  // in which the undo manager was before it
+    qint64 m_stateOfLastUndo = -1;  // in which the undo manager was before it
 
     mutable ReentrantSharedMutex m_viewItemsRWLock;
     Controls m_viewItems;
