@@ -60,7 +60,7 @@ TEST(ChannelStripsOnDesktop, carryASoundFromAnInputToTheOutput)
     };
     const double unity = levelAfter("0", "0.0");
     ASSERT_GT(unity, 0.1);
-    EXPECT_NEAR(20 * std::log10(levelAfter("-10", "10.0") / unity), -10, 0.2);
+    EXPECT_NEAR(20 * std::log10(levelAfter("-10", "-10.0") / unity), -10, 0.2);
     program.click(last("Mute"));
     EXPECT_TRUE(program.isSilent());
 }

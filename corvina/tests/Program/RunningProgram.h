@@ -159,12 +159,18 @@ public:
         press("ctrl+l");
     }
 
-    // What the selected screen control is to drive, row after row of its inspector. Returns when it does.
+    // What the selected screen control is to drive, row after row of its inspector. Returns when it does: until then a
+    // tab says that it has no mapping, or what it does without one.
     void mapTo(const QStringList& rows)
     {
+        const auto countUnmapped = [this] {
+            const auto shown = QString::fromStdString(look().outline());
+            return shown.count("Unmapped") + shown.count("Same as Input");
+        };
+        const auto before = countUnmapped();
         for (const auto& row : rows)
             click({"Screen Control Inspector", row});
-        EXPECT_TRUE(showsNo({"Screen Control Inspector", "Unmapped"}));
+        EXPECT_TRUE(eventually([&] { return countUnmapped() < std::max<qsizetype>(before, 1); }));
     }
 
     // Plays a note and returns so many seconds of it. Waits for silence first.

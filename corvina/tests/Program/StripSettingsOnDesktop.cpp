@@ -85,10 +85,10 @@ struct StripSettingsOnDesktop : testing::Test {
 TEST_F(StripSettingsOnDesktop, travelToOtherConcerts)
 {
     program.openConcert();
-    setVolume("-10", "10.0");
+    setVolume("-10", "-10.0");
     saveSetting("Pad 2.5");
     const auto saved = program.playNote(69, 1);
-    setVolume("-20", "20.0");
+    setVolume("-20", "-20.0");
     EXPECT_TRUE(showsSetting("Manual"));
     saveSetting("Soft");
     program.press("ctrl+s");
@@ -101,14 +101,14 @@ TEST_F(StripSettingsOnDesktop, travelToOtherConcerts)
     program.openConcert();
     chooseSetting("Pad 2.5");
     EXPECT_TRUE(showsSetting("Pad 2.5"));
-    EXPECT_TRUE(showsVolume("10.0"));
+    EXPECT_TRUE(showsVolume("-10.0"));
     const auto loaded = program.playNote(69, 1);
     EXPECT_NEAR(loaded.peak() / saved.peak(), 1, 0.01);
     EXPECT_NEAR(loaded.levelOf(440) / saved.levelOf(440), 1, 0.01);
 
     chooseSetting("Next Channel Strip Setting");
     EXPECT_TRUE(showsSetting("Soft"));
-    EXPECT_TRUE(showsVolume("20.0"));
+    EXPECT_TRUE(showsVolume("-20.0"));
     chooseSetting("Previous Channel Strip Setting");
     EXPECT_TRUE(showsSetting("Pad 2.5"));
     chooseSetting("Reset Channel Strip");
@@ -130,11 +130,11 @@ TEST_F(StripSettingsOnDesktop, areComparedFromAButtonAndCopiedWithTheirControls)
         program.keyboard.play({0xB0, compareController, 127});
         program.keyboard.play({0xB0, compareController, 0});
     };
-    setVolume("-20", "20.0");
+    setVolume("-20", "-20.0");
     pressCompare();
     EXPECT_TRUE(showsVolume("0.0"));
     pressCompare();
-    EXPECT_TRUE(showsVolume("20.0"));
+    EXPECT_TRUE(showsVolume("-20.0"));
 
     program.click({"Patch List", "Piano"});
     program.press("ctrl+c ctrl+v");
@@ -143,7 +143,7 @@ TEST_F(StripSettingsOnDesktop, areComparedFromAButtonAndCopiedWithTheirControls)
     }));
     program.click(Control({"Patch List", "Piano"}).number(1));
     program.keyboard.play({0xB0, faderController, 45});
-    EXPECT_TRUE(showsVolume("12.0"));
+    EXPECT_TRUE(showsVolume("-12.0"));
     program.click({"Patch List", "Piano"});
     EXPECT_TRUE(showsVolume("0.0")) << "the copy has a strip of its own, and the fader brings its saved value back";
 }
