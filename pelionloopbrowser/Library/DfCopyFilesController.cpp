@@ -15,6 +15,7 @@
 #include "kxfiles/Source/FileStatus.h"
 #include "pelionloopbrowser/LBResourceProvider.h"
 #include "pelionloopbrowser/Library/LoopFiles.h"
+#include "platform/model/files/FileNameLength.h"
 #include "platform/ui/Alert.h"
 
 namespace {
@@ -24,9 +25,6 @@ const auto localized = &LBResourceProvider::localizedString;
 constexpr qint64 roomToLeave = 128 << 20;  // on the library's disk
 constexpr int folderModeForAll = 0777;
 constexpr int fileModeForAll = 0666;
-constexpr int longestName = 29;
-constexpr int longestBaseName = 23;
-constexpr int shortBaseName = 24;
 
 // Ends the copy of a long file.
 struct Canceled {};
@@ -150,11 +148,14 @@ struct DfCopyFilesController::Item {
 
 QString DfCopyFilesController::getShortName(const QString& path)
 {
+    constexpr qsizetype roomForCounter = 4;  // such as " 999"
+    constexpr auto longest = longestFileName - roomForCounter;
     const QFileInfo name(path);
-    if (name.fileName().size() <= longestName || name.completeBaseName().size() <= longestBaseName)
+    if (name.fileName().toUtf8().size() <= longest)
         return path;
     const auto extension = name.suffix().isEmpty() ? QString() : '.' + name.suffix();
-    return inFolder(name.path(), name.completeBaseName().left(shortBaseName) + extension);
+    const auto room = std::max<qsizetype>(longest - extension.toUtf8().size(), 0);
+    return inFolder(name.path(), shortened(name.completeBaseName(), room) + extension);
 }
 
 QString DfCopyFilesController::getNonDuplicateNameFromName(const QString& path) { return freeName(path, isThere); }

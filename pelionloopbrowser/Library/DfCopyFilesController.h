@@ -56,7 +56,8 @@ public:
     static Question noLoops(const QStringList& files = {});
     // Whether the file's name alone says that it may be a loop.
     static bool hasLoopExtension(const QString& path);
-    // A name of at most 29 characters, and one that is free beside it: "Kick 2.aif".
+    // The name, cut if a counter would make it too long for the disk; and one that is free beside it: "Kick 2.aif".
+    // Names are kept otherwise, as they tell what a loop without tags is.
     static QString getShortName(const QString& path);
     static QString getNonDuplicateNameFromName(const QString& path);
 

@@ -217,14 +217,16 @@ TEST_F(Copying, LeavesWhatAMovedLinkLeadsTo)
     EXPECT_TRUE(QFile::exists(loop));
 }
 
-TEST(LoopNames, AreCutAndCounted)
+TEST(LoopNames, AreCutOnlyToWhatADiskTakes)
 {
     const auto shortName = [](const QString& name) {
         return DfCopyFilesController::getShortName("/loops/" + name).mid(7);
     };
-    EXPECT_EQ(shortName("123456789 123456789 123456789 .aif"), "123456789 123456789 1234.aif");
-    EXPECT_EQ(shortName("123456789 123456789 12345.aif"), "123456789 123456789 12345.aif");
-    EXPECT_EQ(shortName("short.extension that is far too long"), "short.extension that is far too long");
+    const QString telling = "CYM_120_Am_Slow_Evening_Electric_Guitar_02.wav";
+    EXPECT_EQ(shortName(telling), telling);
+    const QString accents(125, QChar(0xE9));  // of two bytes each
+    EXPECT_EQ(shortName('a' + accents + ".wav"), 'a' + accents.chopped(2) + ".wav");
+    EXPECT_EQ(shortName(accents.chopped(2) + ".wav"), accents.chopped(2) + ".wav");
 }
 
 // ---- With the jobs and their questions -----------------------------------------------------------------------------

@@ -11,6 +11,7 @@
 #include "platform/base/Descriptor.h"
 #include "platform/base/Machine.h"
 #include "platform/model/files/FileContents.h"
+#include "platform/model/files/FileNameLength.h"
 #include "platform/model/files/ReplaceFolder.h"
 
 namespace fs = std::filesystem;
@@ -23,25 +24,12 @@ constexpr int maxDepth = 64;
 // Bytes in all files of a document. More is read only if there is memory for it.
 constexpr qint64 largestUsual = qint64(1) << 30;
 
-constexpr qsizetype maxNameLength = 255;    // in UTF-8
-
 // By the file systems of USB sticks, which refuse a space at the end, too.
 const auto refusedSigns = QStringLiteral("/\\:*?\"<>|");
 
 QString comparable(const QString& name)
 {
     return name.normalized(QString::NormalizationForm_C).toCaseFolded();
-}
-
-// `length` is in UTF-8, which has at least one byte for each character.
-QString shortened(QString name, qsizetype length)
-{
-    name.truncate(length);
-    if (!name.isEmpty() && name.back().isHighSurrogate())
-        name.chop(1);
-    while (name.toUtf8().size() > length)
-        name.chop(name.back().isLowSurrogate() ? 2 : 1);
-    return name;
 }
 
 std::error_code writeFile(const QByteArray& contents, const fs::path& path)
@@ -86,7 +74,7 @@ QString FileWrapper::freeName(const QString& wanted) const
     auto name = wanted;
     for (int number = 2; m_takenNames.contains(comparable(name)) || m_members.contains(name); ++number) {
         const auto ending = QStringLiteral(" %1").arg(number);
-        name = shortened(wanted, maxNameLength - ending.size()) + ending;
+        name = shortened(wanted, longestFileName - ending.size()) + ending;
     }
     return name;
 }
@@ -112,7 +100,7 @@ QString FileWrapper::fileName(const QString& name)
     for (auto& sign : result)
         if (sign < ' ' || refusedSigns.contains(sign))
             sign = '_';
-    result = shortened(result, maxNameLength);
+    result = shortened(result, longestFileName);
     while (result.endsWith(' ') || result.endsWith('.'))
         result.chop(1);
     return result.isEmpty() ? QStringLiteral("_") : result;
