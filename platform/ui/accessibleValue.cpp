@@ -18,9 +18,11 @@ public:
 
     QString text(QAccessible::Text kind) const override
     {
-        if (kind == QAccessible::Value)
-            return button()->property(valueProperty).toString();
-        return QAccessibleWidget::text(kind);
+        // As Qt's combo boxes do on Linux: a button without a name of its own has its value for a name, and screen
+        // readers find its label by the relation between both.
+        const bool isNameless = kind == QAccessible::Name && button()->accessibleName().isEmpty();
+        return kind == QAccessible::Value || isNameless ? button()->property(valueProperty).toString()
+                                                        : QAccessibleWidget::text(kind);
     }
     QStringList actionNames() const override { return {pressAction()}; }
     void doAction(const QString& name) override
