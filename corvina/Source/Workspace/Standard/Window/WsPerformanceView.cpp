@@ -497,7 +497,7 @@ void WsPerformanceView::duplicate(QObject* sender)
 {
     if (!isInLayoutState() || !copySelection())
         return;
-    if (!m_startedCopy)
+    if (!m_startedCopy || m_startedCopy->startedCopyOffset.isNull())  // null also when that drag was cancelled
         return paste(sender);
     pasteWith([this](const QByteArray& data, QString& error) {
         const auto offset = m_startedCopy->startedCopyOffset;
