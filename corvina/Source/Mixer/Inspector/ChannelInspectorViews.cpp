@@ -1,7 +1,6 @@
 #include "corvina/Source/Mixer/Inspector/ChannelInspectorViews.h"
 
 #include <QHBoxLayout>
-#include <QHideEvent>
 #include <QPushButton>
 
 #include "corvina/Source/Mixer/Graph/WsGraphOpenButton.h"
@@ -44,27 +43,11 @@ void addIconRow(Form& form, Controller& controller)
     form.field(tr("Icon:"), "iconID", picker, [picker](const QVariant&) { picker->reloadData(); });
 }
 
-// Learning ends when its button is out of sight, as each key that is played would go on to change the range.
-class KeyRow : public QWidget {
-public:
-    explicit KeyRow(Controller& controller) : m_controller(controller) {}
-
-protected:
-    void hideEvent(QHideEvent* event) override
-    {
-        if (!event->spontaneous())  // as when the desktop minimizes the window
-            m_controller.setLearnedKey(Controller::LearnedKey::None);
-    }
-
-private:
-    Controller& m_controller;
-};
-
 // A row for a note, which can be typed, dragged or learned.
 void addKeyRow(
     Form& form, Controller& controller, const QString& label, const QString& key, Controller::LearnedKey learned)
 {
-    auto* field = new KeyRow(controller);
+    auto* field = new QWidget;
     auto* note = new Scrubber({.maximum = 127, .formatter = &SegmentedNoteFormatter::sharedSegmentedNoteFormatter()});
     auto* learn = new WsLearnButton;
     note->setAccessibleName(label.chopped(1));
