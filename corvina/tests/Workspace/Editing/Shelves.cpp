@@ -243,8 +243,6 @@ TEST_F(Shelves, controlsAreMadeFromListsWhereTheyFit)
     const auto over = pixelOf({70, 5}, existing);
     EXPECT_EQ(shelves().shelfForDragLocationAndSize(over, {4, 2}), shelves().backingShelf());
     stage().setDraggingPlist({{"SitsOnShelf", true}});
-    stage().setNeedsCalculate();
-    settle();
     EXPECT_EQ(shelves().shelfForDragLocationAndSize(over, {4, 2}), existing);
     EXPECT_FALSE(shelves().shelfExistsForDragLocationAndSizeIgnoring(over, {4, 2}, existing));
     EXPECT_EQ(shelves().shelfForDragLocationAndSize({-500, -500}, {4, 2}), nullptr);

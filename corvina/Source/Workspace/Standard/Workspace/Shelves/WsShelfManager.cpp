@@ -66,10 +66,14 @@ std::shared_ptr<WsShelf> WsShelfManager::shelfWithUUID(const QString& uuid) cons
 std::shared_ptr<WsShelf> WsShelfManager::shelfForDragLocationAndSize(
     const QPointF& windowPoint, const QSizeF& size, const Shelves& ignored) const
 {
+    const auto item = m_standardWorkspace->draggingPlist();
+    const auto shows = [&](const Shelf& shelf) {  // a quick drop comes before the tick that shows the shelves
+        return shelf->isBackgroundShelf() || shelf->displayShelf() || shelf->shouldDisplayShelfWithDragPlist(item);
+    };
     auto candidates = shelves();
     std::ranges::rotate(candidates, candidates.begin() + 1);
     for (const auto& shelf : candidates) {
-        if ((!shelf->displayShelf() && !shelf->isBackgroundShelf()) || std::ranges::count(ignored, shelf) > 0)
+        if (!shows(shelf) || std::ranges::count(ignored, shelf) > 0)
             continue;
         const auto middle = shelf->blockLocationConvertingPoint(windowPoint);
         const QPointF origin(std::rint(middle.x() - size.width() / 2), std::rint(middle.y() - size.height() / 2));
