@@ -567,14 +567,10 @@ void BasicLoopBrowserController::searchEngineViewSwitched(LoopSearchView formerV
     m_view.searchField->clear();
     if (selectedSEView() != formerView) {
         searchEngineClosed();
-        if (selectedSEView() == LoopSearchView::Buttons) {
-            m_view.matrix->reset().setOn(true);
-            sEngineSearchAction();
-        } else {
-            m_view.browser->loadColumnZero();
-            m_view.results.setSearchResults({});
-            updateSEInterface();
-        }
+        m_view.browser->loadColumnZero();
+        // Also when the buttons are hidden now: those that are on would restrict later searches.
+        m_view.matrix->reset().setOn(true);
+        sEngineSearchAction();
     }
     if (selectedButtonLayout() != formerLayout) {
         resetKeywordButtons();
@@ -601,6 +597,12 @@ void BasicLoopBrowserController::loopLibraryWillChange()
     m_hadFavoritesOn = matrix.favorites().isOn();
     m_hadAllOn = matrix.all().isOn();
     m_formerSearchText = m_view.searchField->text();
+    const auto& browser = *m_view.browser;
+    for (int column = 0; column < DfProBrowser::columns; ++column) {
+        m_formerRows[column].clear();
+        for (const auto& row : column < browser.columnCount() ? browser.selectedRows(column) : DfBrowserControl::Rows())
+            m_formerRows[column].append(row->representedObject);
+    }
     reloadLibrary();
 }
 
@@ -624,8 +626,15 @@ void BasicLoopBrowserController::loopLibraryChanged()
         button->setOn(button->isEnabled() && m_formerKeywords.contains(button->representedObject.toString()));
     matrix.favorites().setOn(m_hadFavoritesOn && matrix.favorites().isEnabled());
     matrix.all().setOn(m_hadAllOn);
-    if (!m_formerSearchText.isEmpty()) {
-        m_view.searchField->setText(m_formerSearchText);
+    m_view.searchField->setText(m_formerSearchText);
+    {
+        const QScopedValueRollback guard(m_clearsSearchField, false);
+        for (int column = 0; column < DfProBrowser::columns; ++column)
+            m_view.browser->selectObjects(m_formerRows[column], column);
+    }
+    if (m_view.browser->columnCount() > 2) {
+        sEngineBrowserClicked();
+    } else if (!m_formerSearchText.isEmpty()) {
         searchTextFieldAction();
     } else {
         sEngineSearchAction(m_hadAllOn ? &matrix.all() : nullptr);

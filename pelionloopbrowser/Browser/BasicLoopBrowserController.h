@@ -126,4 +126,5 @@ private:
     bool m_hadFavoritesOn = false;
     bool m_hadAllOn = false;
     QString m_formerSearchText;
+    QVariantList m_formerRows[3];  // represented objects of the rows selected in each column
 };

@@ -55,6 +55,15 @@ struct Browser {
         Mouse {*view.table->viewport()}.click(view.table->visualRect(view.results.index(rowOf(loop), column)).center());
         settle();
     }
+    void showColumns() const { Mouse {*view.modes}.click(view.modes->rectForSegment(2).center().toPoint()); }
+    void clickKeyword(const QString& title, int column, Qt::KeyboardModifiers modifiers = {}) const
+    {
+        auto& rows = *view.browser->matrixInColumn(column);
+        const auto found = rows.model()->match(rows.model()->index(0, 0), Qt::DisplayRole, title, 1, Qt::MatchExactly);
+        ASSERT_FALSE(found.isEmpty()) << title.toStdString();
+        Mouse {*rows.viewport()}.click(rows.visualRect(found.first()).center(), modifiers);
+        settle();
+    }
     void type(Qt::Key key) const
     {
         QTest::keyClick(controller->window()->windowHandle(), key);
@@ -504,29 +513,20 @@ TEST_F(Browsing, ListsInAMenuTheKeywordsThatFindNoRoom)
 TEST_F(Browsing, SearchesInColumns)
 {
     const Browser browser(host);
-    Mouse mouse {*browser.view.modes};
-    mouse.click(browser.view.modes->rectForSegment(2).center().toPoint());
+    browser.showColumns();
     EXPECT_EQ(LBPreferences::sharedPreferences().loopBrowserSelectedView(), 0);
-    auto& columns = *browser.view.browser;
-    const auto click = [&](const QString& title, int column, Qt::KeyboardModifiers modifiers = {}) {
-        auto& view = *columns.matrixInColumn(column);
-        const auto found = view.model()->match(view.model()->index(0, 0), Qt::DisplayRole, title, 1, Qt::MatchExactly);
-        ASSERT_FALSE(found.isEmpty()) << title.toStdString();
-        Mouse {*view.viewport()}.click(view.visualRect(found.first()).center(), modifiers);
-        settle();
-    };
-    click("By Instruments", 0);
-    click("Drums", 1);
+    browser.clickKeyword("By Instruments", 0);
+    browser.clickKeyword("Drums", 1);
     EXPECT_EQ(browser.loops(), "");
-    EXPECT_EQ(columns.matrixInColumn(2)->model()->index(0, 0).data(), "Drums (2)");
+    EXPECT_EQ(browser.view.browser->matrixInColumn(2)->model()->index(0, 0).data(), "Drums (2)");
     {
         const Browser other(host);
         other.controller->setSettingsWithDict({{"LBSelectedView", 1}});
         other.press("Bass");
     }
-    click("Clean (1)", 2);
+    browser.clickKeyword("Clean (1)", 2);
     EXPECT_EQ(browser.loops(), "Funk");
-    click("Single (1)", 2, Qt::ControlModifier);
+    browser.clickKeyword("Single (1)", 2, Qt::ControlModifier);
     EXPECT_EQ(browser.loops(), "Funk, Kick");
 }
 
@@ -578,6 +578,32 @@ TEST_F(Browsing, KeepsWhatIsChosenWhenTheLibraryChanges)
     center.post(loopbrowser::loopLibraryChanged);
     EXPECT_TRUE(browser.button("Drums").isOn());
     EXPECT_EQ(browser.loops(), "Funk, Kick, New");
+}
+
+TEST_F(Browsing, KeepsWhatIsChosenInColumnsWhenTheLibraryChanges)
+{
+    const Browser browser(host);
+    browser.press("Bass");
+    browser.showColumns();
+    auto& center = NotificationCenter::defaultCenter();
+    const auto changeLibrary = [&](const QString& newLoop) {
+        center.post(loopbrowser::loopLibraryWillChange);
+        library.add(newLoop, {"Drums", "Single"});
+        center.post(loopbrowser::loopLibraryChanged);
+    };
+    changeLibrary("New.wav");
+    EXPECT_EQ(browser.loops(), "") << "a button that is out of sight chooses nothing";
+
+    browser.clickKeyword("By Instruments", 0);
+    browser.clickKeyword("Drums", 1);
+    browser.clickKeyword("Clean (1)", 2);
+    browser.clickKeyword("Single (2)", 2, Qt::ControlModifier);
+    changeLibrary("Newer.wav");
+    EXPECT_EQ(browser.loops(), "Funk, Kick, New, Newer");
+    browser.search("new");
+    changeLibrary("Newest.wav");
+    EXPECT_EQ(browser.loops(), "New, Newer, Newest");
+    EXPECT_EQ(browser.view.searchField->text(), "new");
 }
 
 TEST_F(Browsing, StoresItsColumnsOnceTheUserHasLetGo)

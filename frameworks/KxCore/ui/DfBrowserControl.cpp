@@ -358,6 +358,24 @@ void DfBrowserControl::selectRow(int row, int column)
     view->setCurrentIndex(view->model()->index(row, 0));
 }
 
+void DfBrowserControl::selectObjects(const QVariantList& objects, int column)
+{
+    if (column >= m_loadedColumns)
+        return;
+    auto* view = matrixInColumn(column);
+    QItemSelection rows;
+    for (int row = 0; row < view->model()->rowCount(); ++row) {
+        const auto index = view->model()->index(row, 0);
+        if (objects.contains(objectIn<JxBrowserCell>(index.data(rowObjectRole))->representedObject))
+            rows.select(index, index);
+    }
+    if (rows.isEmpty())
+        return;
+    const QScopedValueRollback guard(m_isSelectedByProgram, true);
+    view->selectionModel()->setCurrentIndex(rows.indexes().first(), QItemSelectionModel::NoUpdate);
+    view->selectionModel()->select(rows, QItemSelectionModel::ClearAndSelect);
+}
+
 void DfBrowserControl::takeFocus()
 {
     if (!m_columns.empty())

@@ -71,6 +71,8 @@ public:
     int selectedRow(int column) const;
     // Does nothing if the row does not exist.
     void selectRow(int row, int column);
+    // Selects the rows with these represented objects, as far as they exist.
+    void selectObjects(const QVariantList& objects, int column);
     // Gives the focus to the last column with a selection.
     void takeFocus();
     // The view of a visible column.
