@@ -191,7 +191,8 @@ CIndexFileHeader CIndexFile::header() const
 bool CIndexFile::isSearched() const
 {
     const std::lock_guard lock(m_mutex);
-    return m_header.enabled && (m_header.state == IndexState::Complete || m_header.state == IndexState::Incomplete);
+    return m_header.enabled && !m_isMissing
+        && (m_header.state == IndexState::Complete || m_header.state == IndexState::Incomplete);
 }
 
 const CIndexFile::Record& CIndexFile::recordWithID(int32_t fileID) const

@@ -12,6 +12,7 @@
 // change, the file is Damaged when it is opened again.
 #pragma once
 
+#include <atomic>
 #include <map>
 #include <memory>
 #include <mutex>
@@ -48,6 +49,9 @@ public:
     IndexState state() const { return header().state; }
     bool isEnabled() const { return header().enabled; }
     bool isSearched() const;
+    // Whether the folder is there, which a disk can prevent. This is not stored, and leaves isEnabled() as it is.
+    bool isMissing() const { return m_isMissing; }
+    void setMissing(bool isMissing) { m_isMissing = isMissing; }
     bool isWebContent() const { return m_isWebContent; }  // lists loops that may not be downloaded yet
     void setWebContent(bool isWebContent) { m_isWebContent = isWebContent; }  // call it before sharing the object
     // True for read-only files: changes are only kept in memory.
@@ -109,6 +113,7 @@ private:
     int m_descriptor = -1;
     bool m_readOnly = false;
     bool m_isWebContent = false;
+    std::atomic<bool> m_isMissing = false;
 
     std::mutex m_disk;            // held while changing the index, including disk access
     bool m_recordsDirty = false;  // under m_disk

@@ -199,7 +199,7 @@ std::vector<SearchKeyInfo> CSearchEngine::knownKeywords() const
     KeywordSet known;
     const auto& dictionary = KeywordDictionary::shared();
     for (const auto& [root, file] : m_indexFiles) {
-        if (!file->isEnabled())
+        if (!file->isEnabled() || file->isMissing())
             continue;
         const CIndexFile::Reading index(*file);
         for (const auto& [keyword, files] : index.keywords())

@@ -148,6 +148,8 @@ public:
     long numberOfIndexFilesForDirectory(const std::string& path) const;  // number of records
     bool isDirectoryEnabled(const std::string& path) const;
     void setDirectoryEnabled(const std::string& path, bool enabled);  // whether searches include its loops
+    // Searches pass over a missing folder. It stays enabled, and is searched again when it is back.
+    void setDirectoryMissing(const std::string& path, bool isMissing);
     bool isWebContent(const std::string& path) const;
     // Whether indexing deletes files that are not loops. Default: off.
     void setDeleteNotIndexableFiles(bool delete_);

@@ -142,6 +142,12 @@ void DfSearchEngineWrapper::setDirectoryEnabled(const std::string& path, bool en
     });
 }
 
+void DfSearchEngineWrapper::setDirectoryMissing(const std::string& path, bool isMissing)
+{
+    if (const auto index = engine().findIndexFile(path))
+        index->setMissing(isMissing);
+}
+
 bool DfSearchEngineWrapper::isWebContent(const std::string& path) const
 {
     const auto index = engine().findIndexFile(path);

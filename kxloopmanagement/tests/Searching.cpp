@@ -161,12 +161,21 @@ TEST_F(Searching, GoesByTheKeywordWhenTheListHasChanged)
     EXPECT_EQ(namesOf(wrapper.doSearch().loops), "Bass Line 01, Slap Bass");
 }
 
-TEST_F(Searching, LeavesOutFoldersThatAreSwitchedOff)
+TEST_F(Searching, LeavesOutFoldersThatAreSwitchedOffOrMissing)
 {
+    const auto expectNothing = [&] {
+        EXPECT_EQ(search({"Bass"}), "");
+        EXPECT_TRUE(wrapper.infoForNoFilters().empty());
+        EXPECT_FALSE(wrapper.isFileIndexed(loops.root() + "/bone.aif"));
+    };
     index->setEnabled(false);
-    EXPECT_EQ(search({"Bass"}), "");
-    EXPECT_TRUE(wrapper.infoForNoFilters().empty());
-    EXPECT_FALSE(wrapper.isFileIndexed(loops.root() + "/bone.aif"));
+    expectNothing();
+    index->setEnabled(true);
+    index->setMissing(true);
+    expectNothing();
+    EXPECT_TRUE(index->isEnabled());
+    index->setMissing(false);
+    EXPECT_NE(search({"Bass"}), "");
 }
 
 TEST_F(Searching, FindsALoopOnceThoughTwoFoldersHaveIt)

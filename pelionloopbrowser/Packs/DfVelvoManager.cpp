@@ -43,7 +43,7 @@ DfVelvoManager::DfVelvoManager(std::unique_ptr<LoopFolders> loops) : m_loops(std
         QDir().mkpath(folder);
     updateLibraries();
     // No notification here: observers would call the singleton during its construction.
-    if (!hasValidSelection())
+    if (!isStoredVersionCurrent() || !hasValidSelection())
         setAllLibraries(withAllEnabled());
     userSettings().setValue(currentVersion, versionKey);
 
@@ -165,7 +165,17 @@ void DfVelvoManager::enableLibraries(VelvoSide side, const std::function<bool(co
     for (const auto& library : side == VelvoSide::Instruments ? instrumentLibraries() : loopLibraries())
         setEnabled(libraries[library.key], side, isWanted(library));
     setAllLibraries(libraries);
+    if (side == VelvoSide::Loops)
+        setMissingLoopsEnabled(enabledLoopLibraries().size() == loopLibraries().size());
     announce(side);
+}
+
+// Loops on a disk that is gone belong to no library, but follow the choice, for when the disk is back.
+void DfVelvoManager::setMissingLoopsEnabled(bool enabled)
+{
+    for (const auto& folder : m_loops->folders())
+        if (!isFolder(folder))
+            m_loops->setEnabled(folder, enabled);
 }
 
 VelvoLibraries DfVelvoManager::withAllEnabled()
@@ -176,6 +186,7 @@ VelvoLibraries DfVelvoManager::withAllEnabled()
         if (!library.loopFolders.isEmpty() || !library.loopsLibrary.isEmpty())
             setEnabled(library, VelvoSide::Loops, true);
     }
+    setMissingLoopsEnabled(true);
     return libraries;
 }
 

@@ -119,6 +119,7 @@ private:
     void updateLibraries();
     void setAllLibraries(const VelvoLibraries& libraries);
     void setEnabled(VelvoLibrary& library, VelvoSide side, bool enabled);
+    void setMissingLoopsEnabled(bool enabled);
     VelvoLibraries withAllEnabled();
     bool hasValidSelection() const;
     void announce(VelvoSide side);

@@ -260,7 +260,9 @@ void velvo::followLoopFolders(VelvoLibraries& libraries, LoopFolders& loops)
 {
     QMap<QString, QString> searched;  // by their places
     for (const auto& folder : loops.folders()) {
-        if (isFolder(folder) && loops.isEmpty(folder) && !loops.isIndexing())
+        const bool isMissing = !isFolder(folder);
+        loops.setMissing(folder, isMissing);
+        if (!isMissing && loops.isEmpty(folder) && !loops.isUnfinished(folder))
             loops.forget(folder);
         else
             searched[resolvedPath(folder)] = folder;
@@ -289,10 +291,7 @@ void velvo::followLoopFolders(VelvoLibraries& libraries, LoopFolders& loops)
 void velvo::dropMissing(VelvoLibraries& libraries, const VelvoLibraries& factory, LoopFolders& loops)
 {
     libraries.removeIf([&](const VelvoLibraries::iterator& entry) {
-        if (isInstalled(*entry) || loops.isOnTheWeb(entry->loopsLibrary))
-            return false;
-        loops.setEnabled(entry->loopsLibrary, false);
-        return true;
+        return !isInstalled(*entry) && !loops.isOnTheWeb(entry->loopsLibrary);
     });
     for (auto& library : libraries) {
         if (library.manufacturer.isEmpty())

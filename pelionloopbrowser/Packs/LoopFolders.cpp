@@ -1,5 +1,7 @@
 #include "pelionloopbrowser/Packs/LoopFolders.h"
 
+#include <algorithm>
+
 #include "pelionloopbrowser/Library/SharedSearchEngine.h"
 
 namespace {
@@ -17,12 +19,20 @@ public:
     {
         return sharedSEWrapper().numberOfIndexFilesForDirectory(enginePath(folder)) == 0;
     }
-    bool isIndexing() override { return sharedSEWrapper().isBackgroundIndexingRunning(); }
+    bool isUnfinished(const QString& folder) override
+    {
+        const auto unfinished = sharedSEWrapper().interruptedDirectories();
+        return std::ranges::find(unfinished, enginePath(folder)) != unfinished.end();
+    }
     bool isOnTheWeb(const QString& folder) override { return sharedSEWrapper().isWebContent(enginePath(folder)); }
     bool isEnabled(const QString& folder) override { return sharedSEWrapper().isDirectoryEnabled(enginePath(folder)); }
     void setEnabled(const QString& folder, bool enabled) override
     {
         sharedSEWrapper().setDirectoryEnabled(enginePath(folder), enabled);
+    }
+    void setMissing(const QString& folder, bool isMissing) override
+    {
+        sharedSEWrapper().setDirectoryMissing(enginePath(folder), isMissing);
     }
     void forget(const QString& folder) override { sharedSEWrapper().deleteDirectory(enginePath(folder)); }
 };

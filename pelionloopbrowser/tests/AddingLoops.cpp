@@ -391,6 +391,7 @@ TEST_F(AddingLoops, GoesOnWhereTheProgramsEndHasInterruptedIt)
     interrupt(known);
     const auto next = QDir(library.home.user()).relativeFilePath(loops + "/Next");
     writeLoop(next + "/Drums Funk 03.wav");
+    DfVelvoManager::sharedVelvoManager();  // which the browser creates first
     looplibrary::indexUnfinished();
     LibraryJobs::shared().waitForEnd();
     for (const auto& path : {library.home.user() + "/Added/Drums Funk 01.wav", loops + "/Known/Drums Funk 02.wav",

@@ -22,9 +22,10 @@ struct IndexForTests {
     struct Folder {
         int count = 1;
         bool isEnabled = true;
+        bool isMissing = false;
+        bool isUnfinished = false;
     };
     std::map<QString, Folder> folders;
-    bool isIndexing = false;
 };
 
 class LoopFoldersForTests : public LoopFolders {
@@ -38,7 +39,7 @@ public:
         return paths;
     }
     bool isEmpty(const QString& folder) override { return m_index.folders[folder].count == 0; }
-    bool isIndexing() override { return m_index.isIndexing; }
+    bool isUnfinished(const QString& folder) override { return m_index.folders[folder].isUnfinished; }
     bool isOnTheWeb(const QString&) override { return false; }
     bool isEnabled(const QString& folder) override { return m_index.folders[folder].isEnabled; }
     void setEnabled(const QString& folder, bool enabled) override
@@ -46,6 +47,7 @@ public:
         if (const auto found = m_index.folders.find(folder); found != m_index.folders.end())
             found->second.isEnabled = enabled;
     }
+    void setMissing(const QString& folder, bool isMissing) override { m_index.folders[folder].isMissing = isMissing; }
     void forget(const QString& folder) override { m_index.folders.erase(folder); }
 
 private:
@@ -291,8 +293,13 @@ TEST_F(ContentPacks, areAllSwitchedOnUnlessItIsOneAlone)
     EXPECT_EQ(startWith(""), "Brimble, A, B, C");
 
     startWith("B");
+    const auto funk = loops("Velden/Funk");
+    loops("Velden/Soul");
+    start().enableLibraries(VelvoSide::Loops, [&](const VelvoLibrary& library) { return library.key == funk; });
+    EXPECT_EQ(names(start().enabledLoopLibraries()), "Funk");
     home.settings().setValue("9.2", "QVDVersion9");
     EXPECT_EQ(names(start().enabledInstrLibraries()), "Brimble, A, B, C") << "what an older version stored is void";
+    EXPECT_EQ(names(manager->enabledLoopLibraries()), "Funk, Soul");
     EXPECT_EQ(home.settings().stringForKey("QVDVersion9"), "9.3");
 }
 
@@ -327,16 +334,44 @@ TEST_F(ContentPacks, followTheFoldersOfLoops)
     EXPECT_EQ(packs.loopLibraries()[funk].manufacturer, "Velden");
     EXPECT_EQ(packs.availableLoopPaths(), QStringList({funk, brimble}));
     EXPECT_FALSE(index.folders.contains(empty));
-    EXPECT_FALSE(index.folders[gone].isEnabled);
+    EXPECT_TRUE(index.folders[gone].isMissing);
     EXPECT_EQ(packs.defaultLoopLibraryPathForRelocatedPath(brimble + "/loop.caf"), brimble);
     EXPECT_EQ(packs.defaultLoopLibraryPathForRelocatedPath(brimble + " 2/loop.caf"), "");
 
-    const auto fresh = loops("Velden/Fresh");  // its first loops are being indexed
-    index.folders[fresh].count = 0;
-    index.isIndexing = true;
+    const auto fresh = loops("Velden/Fresh");  // its first loops are being indexed, or were when the program was killed
+    index.folders[fresh] = {.count = 0, .isUnfinished = true};
     NotificationCenter::defaultCenter().post(loopbrowser::loopLibraryWillChange);
     EXPECT_TRUE(index.folders.contains(fresh));
     EXPECT_EQ(names(packs.sortedLoopLibraries()), "Brimble, Fresh, Funk");
+}
+
+TEST_F(ContentPacks, areAsTheOthersWhenTheirDiskIsBack)
+{
+    const auto funk = loops("Velden/Funk");
+    const auto disk = loops("Velden/Disk");
+    const auto away = disk + " is away";
+    const auto found = [&] {
+        QStringList names;
+        for (const auto& [path, folder] : index.folders)
+            if (folder.isEnabled && !folder.isMissing)
+                names.append(QFileInfo(path).fileName());
+        return names.join(", ").toStdString();
+    };
+    start();
+    ASSERT_TRUE(QFile::rename(disk, away));
+    start();
+    EXPECT_EQ(found(), "Funk");
+    ASSERT_TRUE(QFile::rename(away, disk));
+    start();
+    EXPECT_EQ(found(), "Disk, Funk");
+
+    loops("Velden/Soul");
+    start();
+    ASSERT_TRUE(QFile::rename(disk, away));
+    start().enableLibraries(VelvoSide::Loops, [&](const VelvoLibrary& library) { return library.key == funk; });
+    ASSERT_TRUE(QFile::rename(away, disk));
+    start();
+    EXPECT_EQ(found(), "Funk") << "which was chosen alone";
 }
 
 TEST_F(ContentPacks, areChosenInAPopUp)
