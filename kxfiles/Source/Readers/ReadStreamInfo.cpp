@@ -45,12 +45,16 @@ double framesOf(const OpenStream& stream, uint32_t fileType, uint32_t framesPerP
     return hasPackets ? double(count) * framesPerPacket : 0;
 }
 
-// Slow AAC often has spectral band replication, with which it decodes to twice the rate that its file states.
-double fullRateOf(const AudioStreamBasicDescription& format)
+// Slow AAC often has spectral band replication, with which it decodes to twice the rate that its file states, and one
+// channel can become two. Only the decoder finds out.
+AudioStreamBasicDescription fullFormatOf(AudioStreamBasicDescription format)
 {
     constexpr double kFastestWithReplication = 24000;
-    const bool mayBeReplicated = format.formatID == kFormatAAC && format.sampleRate <= kFastestWithReplication;
-    return std::round(mayBeReplicated ? 2 * format.sampleRate : format.sampleRate);
+    if (format.formatID == kFormatAAC && format.sampleRate <= kFastestWithReplication) {
+        format.sampleRate *= 2;
+        format.channelsPerFrame += format.channelsPerFrame == 1 ? 1 : 0;
+    }
+    return format;
 }
 
 }  // namespace
@@ -75,8 +79,11 @@ bool ReadStreamInfo(const CFileRef& file, uint32_t openFlags, AudioFileInfo& inf
     if (!getProperty(stream, kXStreamDataFormat, format) || format.formatID == kLinearPCM
         || !audioformat::isDecodable(format.formatID))
         return false;
-    const double rate = openFlags & kKeepsSampleRate ? fullRateOf(format) : kDecodedRate;
-    const double frames = framesOf(stream, info.fileType, format.framesPerPacket) * rate / format.sampleRate;
+    const double statedRate = format.sampleRate;
+    if (openFlags & kKeepsSampleRate)
+        format = fullFormatOf(format);
+    const double rate = openFlags & kKeepsSampleRate ? std::round(format.sampleRate) : kDecodedRate;
+    const double frames = framesOf(stream, info.fileType, format.framesPerPacket) * rate / statedRate;
     const bool isUsable = frames >= 1 && std::isfinite(frames) && rate <= std::numeric_limits<int32_t>::max() && format.channelsPerFrame >= 1
         && format.channelsPerFrame <= uint32_t(std::numeric_limits<int8_t>::max());
     if (!isUsable)

@@ -190,6 +190,30 @@ TEST_F(FrameStreams, onlyFramesOfAnMP3ArePlayed)
         EXPECT_EQ(packetsOf(c.contents), c.packets) << c.name;
 }
 
+TEST_F(FrameStreams, joinedMP3sOfTwoRatesPlayAsTheirParts)
+{
+    encodeWithFFmpeg({"-b:a 128k -write_xing 0 -id3v2_version 0 one.mp3",
+        "-b:a 128k -ar 48000 -write_xing 0 -id3v2_version 0 other.mp3"});
+    folder.write("joined.mp3", contentsOf(path("one.mp3")) + contentsOf(path("other.mp3")));
+    const auto open = [&](const char* name) {
+        return Stream(path(name), floats(44100, 2), kXStreamRead, kAllReadings);
+    };
+    auto parts = open("one.mp3").readAll(2);
+    const auto second = parts.size();
+    const auto other = open("other.mp3").readAll(2);
+    parts.insert(parts.end(), other.begin(), other.end());
+    Stream joined = open("joined.mp3");
+    EXPECT_NEAR(double(joined.get<int64_t>(kXStreamFrameCount)), double(parts.size()) / 2, 1);
+    const auto whole = joined.readAll(2);
+    EXPECT_NEAR(double(whole.size()) / 2, double(parts.size()) / 2, 1);
+    const auto length = std::min(whole.size(), parts.size());
+    EXPECT_LT(largestDifference(std::span(whole).first(length), std::span(parts).first(length)), 0.01);
+    for (const size_t from : {second / 4, second * 3 / 4})
+        EXPECT_LT(
+            largestDifference(joined.read(int64_t(from), 3000, 2), std::span(whole).subspan(2 * from, 6000)), 0.03)
+            << "a seek is right to a frame";
+}
+
 TEST_F(FrameStreams, aFirstFrameWithoutSoundDoesNotTellTheBitRate)
 {
     encodeWithFFmpeg({"-ar 16000 -q:a 0 variable.mp3"});

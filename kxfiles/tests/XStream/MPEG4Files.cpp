@@ -178,6 +178,22 @@ TEST_F(MPEG4Streams, soundOfAnyMovieIsReadWhereItIsAccepted)
     EXPECT_EQ(withoutEdits.get<int64_t>(kXStreamFrameCount), std::ssize(withoutEdits.readAll(2)) / 2);
 }
 
+// Its two channels may be stored as one and a description of the other, which only the decoder finds.
+TEST_F(MPEG4Streams, slowSoundOfOneChannelIsReadAsStereo)
+{
+    encodeWithFFmpeg({"-b:a 32k -ar 22050 -ac 1 slow.m4a", "-b:a 64k -ac 1 fast.m4a"});
+    constexpr uint32_t kAsForPlayback = kAcceptsAnyMovie | kKeepsSampleRate;
+    CAudioFileIO slow(CFileRef(path("slow.m4a").c_str()), kAsForPlayback);
+    ASSERT_EQ(slow.info().numChannels, 2);
+    std::vector<float> frames(2 * 1000);
+    EXPECT_EQ(slow.Read(frames.data(), 5000, 1000), 0);
+    EXPECT_GT(std::ranges::max(frames), 0.1);
+    for (size_t i = 0; i < frames.size(); i += 2)
+        ASSERT_EQ(frames[i], frames[i + 1]);
+    EXPECT_EQ(CAudioFileIO(CFileRef(path("slow.m4a").c_str()), kAcceptsAnyMovie).info().numChannels, 1);
+    EXPECT_EQ(CAudioFileIO(CFileRef(path("fast.m4a").c_str()), kAsForPlayback).info().numChannels, 1);
+}
+
 TEST_F(MPEG4Streams, losslessPacketsKeepTheirConfiguration)
 {
     const auto config = big(4096, uint8_t(0), uint8_t(16), zeros(3), uint8_t(2), zeros(10), 44100);

@@ -261,11 +261,13 @@ OSStatus MP3AudioFile::findFrames(int64_t wanted)
     if (!m_packetTable) {
         m_packetTable.emplace();
         m_maxPacketSize = 0;
+        m_exactEnd = 0;
     }
     const int64_t end = dataEnd();
     while (!m_isScanned && m_packetTable->size() < wanted) {
         const int64_t position = m_packetTable->size() > 0 ? m_packetTable->endOffset() : m_dataOffset;
-        const uint32_t length = Frame(window.at(position, kHeaderSize)).length(m_version);
+        const Frame header(window.at(position, kHeaderSize));
+        const uint32_t length = header.length(m_version);
         if (length == 0 || position + length > end) {
             m_isScanned = true;
             break;
@@ -273,15 +275,46 @@ OSStatus MP3AudioFile::findFrames(int64_t wanted)
         // What lies between two frames belongs to the first. A frame that does not say how long it is lies there too.
         const int64_t next = findFrame(window, position + length, end);
         m_isScanned = next == kNone;
-        const uint32_t size = m_isScanned ? length : uint32_t(next - position);
-        m_packetTable->append({position, 0, size}, m_dataFormat.framesPerPacket);
-        m_maxPacketSize = std::max(m_maxPacketSize, size);
+        appendPacket(position, m_isScanned ? length : uint32_t(next - position), header.sampleRate(m_version));
     }
     if (window.status() == 0)
         return 0;
     m_packetTable.reset();
     m_isScanned = false;
     return window.status();
+}
+
+void MP3AudioFile::appendPacket(int64_t position, uint32_t size, uint32_t sampleRate)
+{
+    m_exactEnd += m_dataFormat.framesPerPacket * m_dataFormat.sampleRate / sampleRate;
+    const auto frames = uint32_t(std::llround(m_exactEnd) - m_packetTable->numFrames());
+    m_packetTable->append({position, frames, size}, 0);
+    m_maxPacketSize = std::max(m_maxPacketSize, size);
+}
+
+OSStatus MP3AudioFile::PacketToFrame(int64_t packet, int64_t& frame)
+{
+    if (const OSStatus status = findFrames(packet + 1))
+        return status;
+    const auto first = m_packetTable->firstFrameOf(packet);
+    frame = first.value_or(0);
+    return first ? 0 : XStreamFile::PacketToFrame(packet, frame);
+}
+
+OSStatus MP3AudioFile::FrameToPacket(int64_t frame, int64_t& packet, uint32_t& frameOffset)
+{
+    const auto missingFrames = [&] { return frame + 1 - (m_packetTable ? m_packetTable->numFrames() : 0); };
+    while (!m_isScanned && missingFrames() > 0) {
+        const int64_t known = m_packetTable ? m_packetTable->size() : 0;
+        if (const OSStatus status = findFrames(known + missingFrames() / m_dataFormat.framesPerPacket + 1))
+            return status;
+    }
+    const auto found = m_packetTable ? m_packetTable->packetAt(frame) : std::nullopt;
+    if (!found)
+        return XStreamFile::FrameToPacket(frame, packet, frameOffset);
+    packet = *found;
+    frameOffset = uint32_t(frame - *m_packetTable->firstFrameOf(packet));
+    return 0;
 }
 
 int64_t MP3AudioFile::dataEnd()

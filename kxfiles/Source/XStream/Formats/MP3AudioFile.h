@@ -17,6 +17,10 @@ public:
     int64_t GetNumBytes() override;
     bool IsDataFormatSupported(const AudioStreamBasicDescription& format) const override;
     OSStatus GetProperty(uint32_t id, XStreamPropertyCell cell) override;
+    // Frames are counted at the rate of the first packet. In joined files others can have another rate, and so last
+    // longer or shorter.
+    OSStatus PacketToFrame(int64_t packet, int64_t& frame) override;
+    OSStatus FrameToPacket(int64_t frame, int64_t& packet, uint32_t& frameOffset) override;
 
 private:
     enum Version { MPEG1 = 1, MPEG2 = 2, MPEG25 = 3 };
@@ -40,6 +44,7 @@ private:
     void readEncoderDelay(std::span<const uint8_t> header, uint32_t flags);
     OSStatus readLength(bool acceptsEstimate);
     OSStatus countFrames();
+    void appendPacket(int64_t position, uint32_t size, uint32_t sampleRate);
     // In kbit/s.
     uint32_t averageBitRate(int64_t numBytes) const;
 
@@ -52,6 +57,7 @@ private:
     uint32_t m_packetSizeUpperBound = 1448;
     int64_t m_estimatedPackets = 0;
     int64_t m_estimatedFrames = 0;
+    double m_exactEnd = 0;  // of the packet table, in frames
 
     struct ExactLength {
         int64_t frames = 0;

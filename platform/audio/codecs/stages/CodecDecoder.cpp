@@ -94,8 +94,9 @@ private:
     bool receive(Samples& samples)
     {
         while (avcodec_receive_frame(m_context.get(), m_frame.get()) == 0) {
+            // Where the rate of an MP3 changes, the first frame itself still states the old one.
             const SampleFormat format {
-                AVSampleFormat(m_frame->format), m_frame->ch_layout.nb_channels, m_frame->sample_rate};
+                AVSampleFormat(m_frame->format), m_frame->ch_layout.nb_channels, m_context->sample_rate};
             if (!isWithinReason(format.rate, format.channels))
                 continue;
             samples.format = format;

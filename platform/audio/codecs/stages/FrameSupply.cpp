@@ -59,7 +59,8 @@ OSStatus FrameSupply::read(
 void FrameSupply::reset(AudioConverter::Range range)
 {
     m_decoder->reset();
-    m_range = range;
+    m_framesToSkip = double(range.skip);
+    m_framesLeft = double(range.length);
     m_decoded.frames = 0;
     m_hasEnded = false;
     // Only the filter of a rate conversion has a past. Initialising it again keeps its coefficients.
@@ -73,7 +74,7 @@ void FrameSupply::setOutputSpeakers(audioformat::Speakers speakers) { m_outputSp
 
 OSStatus FrameSupply::decodeMore(const AudioConverter::Input& input, uint32_t packetsWanted)
 {
-    while (m_range.length > 0) {
+    while (m_framesLeft > 0) {
         if (m_decoder->next(m_decoded)) {
             cutToRange();
             return 0;
@@ -92,14 +93,17 @@ OSStatus FrameSupply::decodeMore(const AudioConverter::Input& input, uint32_t pa
 
 void FrameSupply::cutToRange()
 {
-    // AAC with spectral band replication decodes to twice the rate, and twice the frames, that its file states.
-    const uint32_t scale = m_decoded.format.rate == 2 * wholeRateOf(m_source) ? 2 : 1;
-    const auto skipped = uint32_t(std::min<int64_t>(m_range.skip, m_decoded.frames / scale));
-    m_decoded.dropFirst(skipped * scale);
-    const auto kept = uint32_t(std::min<int64_t>(m_range.length, m_decoded.frames / scale));
-    m_decoded.frames = kept * scale;
-    m_range.skip -= skipped;
-    m_range.length -= kept;
+    // The range counts frames at the rate that the file states. AAC with spectral band replication decodes to twice
+    // this rate, and joined MP3 files change their rate.
+    const double scale = double(m_decoded.format.rate) / wholeRateOf(m_source);
+    const auto take = [&](double& left) {
+        const double wanted = std::round(left * scale);
+        const auto taken = uint32_t(std::min<double>(wanted, m_decoded.frames));
+        left = taken == wanted ? 0 : left - taken / scale;
+        return taken;
+    };
+    m_decoded.dropFirst(take(m_framesToSkip));
+    m_decoded.frames = take(m_framesLeft);
 }
 
 OSStatus FrameSupply::prepareContext(const SampleFormat& output)

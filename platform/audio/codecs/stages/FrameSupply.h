@@ -36,7 +36,8 @@ private:
     const AudioStreamBasicDescription m_source;
     audioformat::Speakers m_inputSpeakers;
     audioformat::Speakers m_outputSpeakers;
-    AudioConverter::Range m_range;  // the rest still to be converted
+    double m_framesToSkip = 0;  // at the rate that the source states, like the next one
+    double m_framesLeft = double(AudioConverter::Range().length);
     Samples m_decoded;              // decoded but not yet converted
     bool m_hasEnded = false;
 
