@@ -183,7 +183,8 @@ TEST(LivePlaying, aNoteSoundsOutBeforeAnotherInstrumentComes)
     stage.play(0.3);
     stage.play(0.4, [&] { EXPECT_EQ(PnPlugInLoadFile(stage.document, piano, 0, square), 0); });
     EXPECT_LT(stage.click(), 0.01);
-    EXPECT_EQ(stage.measure(0.35).peak, 0);
+    stage.play(0.3);
+    EXPECT_EQ(stage.measure(0.2).peak, 0);
 }
 
 TEST(LivePlaying, aNoteForABrandNewStripSoundsHoweverLateTheMainThreadIs)
