@@ -64,6 +64,7 @@ TEST_F(SettingBrowsers, loadTheSettingsOfAPlugIn)
     const AlertAnswer answer("OK");
     clickRow(browser, "Soft", 0);
     EXPECT_TRUE(eventually([&] { return answer.messages() == QStringList("“Soft.pst” could not be loaded."); }));
+    EXPECT_TRUE(eventually([&] { return selectionIn(browser).isEmpty(); })) << "it is not what plays";
 }
 
 TEST_F(SettingBrowsers, followTheMarkedSlotToAnotherPlugIn)
@@ -156,6 +157,13 @@ TEST_F(SettingBrowsers, selectThePatchThatWasLoadedOrItsFolder)
     patch->setPatchPath(lead);
     EXPECT_EQ(selected(), "Live/Lead");
     EXPECT_EQ(titlesIn(browser, 1), "Lead") << "a package is no folder";
+    {
+        const AlertAnswer answer("OK");
+        clickRow(browser, "Studio", 0);
+        clickRow(browser, "Pad", 1);
+        EXPECT_TRUE(eventually([&] { return !answer.messages().isEmpty(); }));
+        EXPECT_TRUE(eventually([&] { return selectionIn(browser) == "Live/Lead"; })) << "the other one was not loaded";
+    }
     patch->setPatchPath(setting);
     EXPECT_EQ(selected(), "Instrument Channel Strips/Bright");
 }
@@ -203,6 +211,7 @@ TEST_F(SettingBrowsers, loadTheSettingsOfAChannelStrip)
     const AlertAnswer answer("OK");
     clickRow(browser, "Loud", 0);
     EXPECT_TRUE(eventually([&] { return answer.messages() == QStringList("“Loud.cst” could not be loaded."); }));
+    EXPECT_TRUE(eventually([&] { return selectionIn(browser) != "Loud"; }));
 }
 
 }  // namespace

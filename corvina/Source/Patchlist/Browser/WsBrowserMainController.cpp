@@ -79,6 +79,12 @@ void WsBrowserMainController::reloadMaintainSelectionNeedsFullReload(
         m_browser.takeFocus();
 }
 
+void WsBrowserMainController::returnSelection()
+{
+    m_reloadBlocked = false;
+    reload(m_rootInfo);
+}
+
 std::shared_ptr<WsBrowserItem> WsBrowserMainController::setSelectionWithTagAndReference(
     int tag, const QVariant& reference)
 {

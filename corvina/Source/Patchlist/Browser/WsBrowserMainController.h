@@ -47,6 +47,8 @@ public:
     // stay as they are. `maintainSelection` keeps the row that the last search has found.
     void reload(const QVariant& rootInfo) { reloadMaintainSelectionNeedsFullReload(rootInfo, false, true); }
     void reloadMaintainSelectionNeedsFullReload(const QVariant& rootInfo, bool maintainSelection, bool needsFullReload);
+    // For actions that have loaded nothing: selects what the object has, in place of the row that was chosen.
+    void returnSelection();
     // Recreates all columns, if the browser shows this controller. Open folders stay open, even if the user has not
     // chosen anything in them.
     void reloadWhatIsOpen();

@@ -56,8 +56,9 @@ WsBrowserItems WsBrowserPatchList::childrenAtIndex(int)
 bool WsBrowserPatchList::action(const WsBrowserRow& row)
 {
     const auto path = row.reference.toString();
-    if (m_patchSelectorController && QFileInfo::exists(path) && !isDirectory(path))
-        m_patchSelectorController->loadPatch(path);
+    const bool isFile = QFileInfo::exists(path) && !isDirectory(path);
+    if (m_patchSelectorController && isFile && !m_patchSelectorController->loadPatch(path))
+        parent()->returnSelection();
     return true;
 }
 

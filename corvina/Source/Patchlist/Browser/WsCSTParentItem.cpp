@@ -68,10 +68,12 @@ bool WsCSTParentItem::action(const WsBrowserRow& row)
     const auto path = row.reference.toString();
     if (path.isEmpty() || isDirectory(path))
         return true;
-    if (channel->loadChannelStripWithContentsOfFileRestoreInputMonitoring(path, false))
+    if (channel->loadChannelStripWithContentsOfFileRestoreInputMonitoring(path, false)) {
         WsPreferences::addRecentChannelStripSettingForChannelType(path, m_channelType);
-    else
+    } else {
         settingFolders::tellNotLoaded(QFileInfo(path).fileName(), channelStripFileProblem(path, m_channelType));
+        parent()->returnSelection();
+    }
     return true;
 }
 

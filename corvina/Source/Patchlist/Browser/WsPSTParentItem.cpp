@@ -103,8 +103,10 @@ bool WsPSTParentItem::action(const WsBrowserRow& row)
         name = plugIn->factoryPresetName(row.reference.toInt());
         isLoaded = plugIn->setFactoryPreset(row.reference.toInt()) == 0;
     }
-    if (!isLoaded)
+    if (!isLoaded) {
         settingFolders::tellNotLoaded(name);
+        parent()->returnSelection();
+    }
     return true;
 }
 
