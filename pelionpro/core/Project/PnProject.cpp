@@ -714,12 +714,15 @@ void PnProject::reportChanges()
         if (const int32_t delay = PnStripGetDelay(this, instance); std::exchange(strip->reportedDelay, delay) != delay)
             changes.push_back({instance, -1, kPnDelayChanged});
         strip->live.takeChanges([&](int32_t slot, int32_t index) {
-            changes.push_back({ instance, slot, index });
-            if (slot < 0)
-                return;
-            auto& wanted = strip->live.plugIns[size_t(slot)].load()->wanted[size_t(index)];
-            if (const int32_t value = wanted.exchange(LivePlugIn::kNothingWanted); value != LivePlugIn::kNothingWanted)
-                setParam(*strip, slot, index, value);
+            if (slot >= 0) {
+                LivePlugIn& plugIn = *strip->live.plugIns[size_t(slot)].load();
+                const int32_t value = plugIn.wanted[size_t(index)].exchange(LivePlugIn::kNothingWanted);
+                const Long before = plugIn.node.GetControlValue(short(index));
+                if (value != LivePlugIn::kNothingWanted
+                    && (!setParam(*strip, slot, index, value) || plugIn.node.GetControlValue(short(index)) == before))
+                    return;
+            }
+            changes.push_back({instance, slot, index});
         });
     }
     if (!changes.empty() && callbacks.stripChange)

@@ -34,11 +34,15 @@ void setParam(PnProject& project, LiveStrip& strip, CDriver* engine, const PnStr
     LivePlugIn* plugIn = where.slot < kPnNumSlots ? strip.plugIns[size_t(where.slot)].load() : nullptr;
     if (!plugIn || where.index <= 0 || size_t(where.index) >= plugIn->isLive.size())
         return;
-    if (!plugIn->isLive[size_t(where.index)])
+    if (!plugIn->isLive[size_t(where.index)]) {
         plugIn->wanted[size_t(where.index)] = value;
-    else if (plugIn->node.SetControlValue(short(where.index), value) != 0)
+        strip.notePlugInChange(*plugIn, where.index);
         return;
-    strip.notePlugInChange(*plugIn, where.index);
+    }
+    const auto control = short(where.index);
+    const Long before = plugIn->node.GetControlValue(control);
+    if (plugIn->node.SetControlValue(control, value) == 0 && plugIn->node.GetControlValue(control) != before)
+        strip.notePlugInChange(*plugIn, where.index);
 }
 
 }  // namespace

@@ -388,6 +388,12 @@ TEST(LivePlaying, theProgramHearsWhatEventsChanged)
         { piano, -1, kPnBypass }, { piano, 0, cutoff }, { aux, -1, kPnVolume } };
     EXPECT_EQ(heard, expected);
     EXPECT_EQ(PnStripGetParam(stage.document, piano, 0, 0), 0);
+    heard.clear();
+    for (const auto& [strip, slot, index] : expected)
+        PnSendCorvinaEvent(stage.document, strip,
+            {.status = 0x50, .data1 = index, .value = PnStripGetParam(stage.document, strip, slot, index)}, slot);
+    stage.play(0.1);
+    EXPECT_EQ(heard, std::vector<PnStripChange>()) << "they had these values already";
     stage.press(piano, 69);
     stage.play(0.2);
     EXPECT_EQ(stage.measure().peak, 0) << "it is bypassed";
