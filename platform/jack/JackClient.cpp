@@ -7,6 +7,7 @@
 #include <array>
 #include <cctype>
 #include <cerrno>
+#include <chrono>
 #include <cstdlib>
 #include <cstring>
 #include <set>
@@ -26,6 +27,7 @@ constexpr uint64_t settlingTime = 50'000;
 
 constexpr uint64_t longestGoodbye = 5'000'000;
 constexpr uint64_t longestCycle = 10'000'000;  // longer only when a plug-in hangs
+constexpr uint64_t longestNotification = 100'000;
 constexpr size_t longestPortName = 200;  // leaves room for the client's name
 
 bool isOutput(JackPortKind kind) { return kind == JackPortKind::AudioOutput || kind == JackPortKind::MidiOutput; }
@@ -296,7 +298,12 @@ void JackClient::setCallbacks(_jack_client* client)
         },
         this);
     m_library->set_port_rename_callback(
-        client, [](jack_port_id_t, const char*, const char*, void* self) { wake(self); }, this);
+        client,
+        [](jack_port_id_t, const char*, const char*, void* self) {
+            static_cast<JackClient*>(self)->waitWhileUnregistering();
+            wake(self);
+        },
+        this);
 }
 
 void JackClient::close()
@@ -472,7 +479,7 @@ void JackClient::remove(JackPort& port)
     std::erase(m_ports, &port);
     publishPorts();
     if (m_client && port.m_port)
-        m_library->port_unregister(m_client, port.m_port);
+        unregisterPort(port);
 }
 
 void JackClient::lookAtPorts()
@@ -548,6 +555,30 @@ void JackClient::registerPort(JackPort& port)
     port.m_port = m_library->port_register(m_client, port.m_name.c_str(),
         isMidi(port.m_kind) ? JACK_DEFAULT_MIDI_TYPE : JACK_DEFAULT_AUDIO_TYPE,
         isOutput(port.m_kind) ? JackPortIsOutput : JackPortIsInput, 0);
+}
+
+// Whenever any program changes the graph, JACK's notification thread walks through the client's list of ports. It takes
+// no lock, and crashes if a port leaves the list meanwhile. So that thread is kept in a callback until the port has
+// gone. Renaming a port causes one, even to the name that it already has.
+void JackClient::unregisterPort(const JackPort& port)
+{
+    std::unique_lock unregistering(m_unregistering, std::defer_lock);
+    if (m_library->isJack2) {
+        unregistering.lock();
+        while (m_notifierWaits.tryWait()) {}
+        if (m_library->port_rename(m_client, port.m_port, port.m_name.c_str()) == 0)
+            (void)m_notifierWaits.waitFor(longestNotification);
+    }
+    m_library->port_unregister(m_client, port.m_port);
+}
+
+// Called on JACK's notification thread. The port leaves the list as soon as port_unregister() begins. Later the server
+// may need this thread before it can answer, so there is a timeout.
+void JackClient::waitWhileUnregistering()
+{
+    m_notifierWaits.post();
+    if (m_unregistering.try_lock_for(std::chrono::milliseconds(3)))
+        m_unregistering.unlock();
 }
 
 bool JackClient::connect(const JackPort& port, const std::string& other)

@@ -119,6 +119,7 @@ private:
     bool hasOnlyStandIn() const;
     bool open();
     void setCallbacks(_jack_client* client);
+    void waitWhileUnregistering();
     void close();
     void lookAtPorts();
     void noteInterruptions();
@@ -131,6 +132,7 @@ private:
 
     // The caller holds m_mutex.
     void registerPort(JackPort& port);
+    void unregisterPort(const JackPort& port);
     bool connect(const JackPort& port, const std::string& other);
     void disconnect(const JackPort& port, const std::string& other);
     void publishPorts();
@@ -173,5 +175,7 @@ private:
     std::atomic<bool> m_isServerGone = false;
     std::atomic<bool> m_isClosing = false;  // set when parts must no longer process
     std::atomic<pid_t> m_notifier = 0;  // thread id of JACK's notification thread; 0 until its first callback
+    std::timed_mutex m_unregistering;   // keeps the notification thread in a callback: see unregisterPort()
+    Semaphore m_notifierWaits;
     std::thread m_watcher;
 };

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "platform/base/Clock.h"
+#include "platform/jack/JackLibrary.h"
 #include "platform/testing/Eventually.h"
 #include "platform/testing/JackServer.h"
 
@@ -293,4 +294,27 @@ TEST(JackClient, severalInOneProgramPlayOnWhenTheirServerIsReplaced)
     }
     quick.remove(quickPart);
     slow.remove(slowPart);
+}
+
+// JACK's library walks through a client's ports on a thread of its own whenever any program changes the graph.
+TEST(JackClient, removesPortsWhileTheGraphChanges)
+{
+    const JackServer server(48000, 64);
+    JackClient client("Corvina", server.name());
+    ASSERT_TRUE(client.isOnline());
+    const auto* library = JackLibrary::forRunningServer(server.name());
+    auto* other = library->client_open(
+        "Other", jack_options_t(JackNoStartServer | JackServerName), nullptr, server.name().c_str());
+    ASSERT_TRUE(other);
+    std::atomic<bool> ends = false;
+    std::thread changes([&] {
+        while (!ends)
+            library->recompute_total_latencies(other);  // what the server does after each change
+    });
+    for (int round = 0; round < 800; ++round)
+        (void)client.addPort("from Keys", JackPortKind::MidiInput);
+    ends = true;
+    changes.join();
+    library->client_close(other);
+    EXPECT_TRUE(client.isOnline());
 }
