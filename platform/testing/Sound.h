@@ -6,6 +6,7 @@
 #include <cstdio>
 #include <filesystem>
 #include <numbers>
+#include <span>
 #include <string>
 
 #include "platform/testing/Command.h"
@@ -37,6 +38,20 @@ inline Sound measureSound(const std::filesystem::path& file, int channel = 1, co
     if (output)
         pclose(output);
     return sound;
+}
+
+// The frequency of a simple wave, measured by its zero crossings.
+inline double frequencyOf(std::span<const float> samples, double sampleRate = 44100)
+{
+    double first = 0, last = 0;
+    int count = 0;
+    for (size_t i = 1; i < samples.size(); ++i) {
+        if (samples[i - 1] >= 0 || samples[i] < 0)
+            continue;
+        last = double(i) - samples[i] / (samples[i] - samples[i - 1]);
+        first = count++ == 0 ? last : first;
+    }
+    return count < 2 ? 0 : (count - 1) * sampleRate / (last - first);
 }
 
 // The largest click in the first channel of a file with a sine of `frequency` at 44100 Hz: the maximum error when each

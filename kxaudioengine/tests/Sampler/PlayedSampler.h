@@ -9,6 +9,7 @@
 
 #include "kxaudioengine/Sampler/MDSampler.h"
 #include "kxaudioengine/tests/Sampler/SamplerHost.h"
+#include "platform/testing/Sound.h"
 
 inline namespace engine_tests {
 
@@ -75,15 +76,7 @@ public:
     // The frequency of a simple wave, measured by zero crossings.
     double frequency(double from = 0, double to = 1e6, size_t channel = 0) const
     {
-        const auto samples = part(from, to, channel);
-        std::vector<double> crossings;
-        for (size_t i = 1; i < samples.size(); ++i) {
-            if (samples[i - 1] < 0 && samples[i] >= 0)
-                crossings.push_back(double(i) - samples[i] / (samples[i] - samples[i - 1]));
-        }
-        if (crossings.size() < 2)
-            return 0;
-        return double(crossings.size() - 1) * m_rate / (crossings.back() - crossings.front());
+        return frequencyOf(part(from, to, channel), m_rate);
     }
     // The largest difference between two consecutive samples, to detect clicks.
     double largestStep(double from = 0, double to = 1e6, size_t channel = 0) const
