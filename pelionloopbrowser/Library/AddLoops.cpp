@@ -164,20 +164,9 @@ QString folderInLibrary(const QString& path, const QString& library)
     return {};
 }
 
-// Indexes the folder and links it into the library, if there are loops in it and it is not there yet. The user is told
-// of those that are none.
-void useFolder(LibraryJob& job, const QString& path, const Destination& destination)
+// False when the user does not want the folder, or it cannot be linked.
+bool linkFolder(LibraryJob& job, const QString& folder, const Destination& destination)
 {
-    const auto folder = DfResolveAliasPath(path);
-    const auto known = folderInLibrary(folder, destination.folder);
-    const auto indexed = job.indexFolder(known.isEmpty() ? folder : known, destination.isUsersOwn);
-    if (indexed == LibraryJob::Indexed::Failed || job.isCanceled())
-        return;
-    const auto leftOut = loopsLeftOut(job, {folder});
-    if (indexed == LibraryJob::Indexed::NoLoops || !leftOut.isEmpty())
-        job.ask(DfCopyFilesController::noLoops(leftOut));
-    if (indexed == LibraryJob::Indexed::NoLoops || !known.isEmpty())
-        return;
     const auto place = QDir(destination.folder).filePath(QFileInfo(folder).fileName());
     const bool isLibrarysOwn = place == destination.singleLoopsFolder();
     if (isLibrarysOwn)
@@ -189,14 +178,32 @@ void useFolder(LibraryJob& job, const QString& path, const Destination& destinat
         forgetFolders(job, {folder});
         if (answer != Alert::Alternate)
             job.ask({.title = localized("The loops could not be added"), .message = folder});
-        return;
+        return false;
     }
     if (answer != Alert::Default)
-        return;
+        return true;
     if (const auto former = DfResolveAliasPath(place); !former.isEmpty())
         forgetFolders(job, {former});
     if (removeFromLibrary(place))
         QFile::rename(alias, place);
+    return true;
+}
+
+// Indexes the folder and links it into the library, if there are loops in it and it is not there yet. Then the user is
+// told of those that are none; the program may end before he has read it.
+void useFolder(LibraryJob& job, const QString& path, const Destination& destination)
+{
+    const auto folder = DfResolveAliasPath(path);
+    const auto known = folderInLibrary(folder, destination.folder);
+    const auto indexed = job.indexFolder(known.isEmpty() ? folder : known, destination.isUsersOwn);
+    if (indexed == LibraryJob::Indexed::Failed || job.isCanceled())
+        return;
+    const bool hasLoops = indexed != LibraryJob::Indexed::NoLoops;
+    if (hasLoops && known.isEmpty() && !linkFolder(job, folder, destination))
+        return;
+    const auto leftOut = loopsLeftOut(job, {folder});
+    if (!hasLoops || !leftOut.isEmpty())
+        job.ask(DfCopyFilesController::noLoops(leftOut));
 }
 
 void useInPlace(LibraryJob& job, const QStringList& paths, const Destination& destination)

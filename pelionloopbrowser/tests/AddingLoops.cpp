@@ -407,11 +407,14 @@ TEST_F(AddingLoops, NamesTheFilesThatAreNotShown)
         using AlertAnswer::AlertAnswer;
         bool eventFilter(QObject* receiver, QEvent* event) override
         {
-            if (const auto* box = qobject_cast<QMessageBox*>(receiver); box && event->type() == QEvent::Show)
+            if (const auto* box = qobject_cast<QMessageBox*>(receiver); box && event->type() == QEvent::Show) {
                 details += box->informativeText();
+                isLinked = DfIsAliasFile(LBPreferences::sharedPreferences().userLoopLibraryFolder() + "/Mine");
+            }
             return AlertAnswer::eventFilter(receiver, event);
         }
         QString details;
+        bool isLinked = false;
     } answer("OK");
     writeLoop("Mine/Drums Funk 01.wav");
     write("Mine/Drums Funk 02.wav",
@@ -419,6 +422,7 @@ TEST_F(AddingLoops, NamesTheFilesThatAreNotShown)
     add(library.home.user() + "/Mine");
     EXPECT_TRUE(answer.details.contains("Drums Funk 02.wav")) << answer.details.toStdString();
     EXPECT_FALSE(answer.details.contains("Drums Funk 01.wav"));
+    EXPECT_TRUE(answer.isLinked) << "the program may be closed while this is on the screen";
     EXPECT_EQ(indexed(), QStringList("Mine"));
 
     answer.details.clear();
