@@ -1,6 +1,7 @@
 #include "corvina/Source/Mixer/Inspector/ChannelInspectorViews.h"
 
 #include <QHBoxLayout>
+#include <QHideEvent>
 #include <QPushButton>
 
 #include "corvina/Source/Mixer/Graph/WsGraphOpenButton.h"
@@ -43,11 +44,27 @@ void addIconRow(Form& form, Controller& controller)
     form.field(tr("Icon:"), "iconID", picker, [picker](const QVariant&) { picker->reloadData(); });
 }
 
+// Learning ends when its button is out of sight, as each key that is played would go on to change the range.
+class KeyRow : public QWidget {
+public:
+    explicit KeyRow(Controller& controller) : m_controller(&controller) {}
+
+protected:
+    void hideEvent(QHideEvent* event) override
+    {
+        if (m_controller && !event->spontaneous())  // not when the desktop minimizes the window
+            m_controller->setLearnedKey(Controller::LearnedKey::None);
+    }
+
+private:
+    const QPointer<Controller> m_controller;
+};
+
 // A row for a note, which can be typed, dragged or learned.
 void addKeyRow(
     Form& form, Controller& controller, const QString& label, const QString& key, Controller::LearnedKey learned)
 {
-    auto* field = new QWidget;
+    auto* field = new KeyRow(controller);
     auto* note = new Scrubber({.maximum = 127, .formatter = &SegmentedNoteFormatter::sharedSegmentedNoteFormatter()});
     auto* learn = new WsLearnButton;
     note->setAccessibleName(label.chopped(1));
@@ -63,8 +80,6 @@ void addKeyRow(
     });
     QObject::connect(&controller, &Controller::learnedKeyChanged, learn,
         [&controller, learn, learned] { learn->cell().setPulsating(controller.learnedKey() == learned); });
-    QObject::connect(&form, &QObject::destroyed, &controller,
-        [&controller] { controller.setLearnedKey(Controller::LearnedKey::None); });
     form.field(label, key, field, [note](const QVariant& value) { note->showNumber(value.toInt()); })
         .enabled("hasKeyRange");
 }

@@ -15,6 +15,7 @@
 #include "corvina/Source/Mixer/Models/DfPlugIn.h"
 #include "corvina/Source/Mixer/Models/WsConcreteChannel.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractFolder.h"
+#include "corvina/Source/UI/Views/EscapeKey.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsWorkspaceManager.h"
 #include "pelionpro/ui/NoteFormatter.h"
 #include "platform/model/observing/NotificationCenter.h"
@@ -359,7 +360,9 @@ void WsChannelController::setLearnedKey(LearnedKey key)
         return;
     m_learnedKey = key;
     m_activityObservation = {};
+    m_escapeKey.reset();
     if (key != LearnedKey::None) {
+        m_escapeKey = std::make_unique<EscapeKey>([this] { setLearnedKey(LearnedKey::None); });
         m_activityObservation = NotificationCenter::defaultCenter().addObserver(
             WsCorvinaEngine::MIDIActivityNotification, [this](const MIDIActivity& activity) {
                 const auto layer = keyboardLayer();

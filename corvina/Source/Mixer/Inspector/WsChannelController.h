@@ -10,12 +10,14 @@
 
 #include <QObject>
 #include <QPointer>
+#include <memory>
 #include <vector>
 
 #include "corvina/Source/Mixer/Graph/WsEditableGraph.h"
 #include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
 #include "platform/model/observing/Observable.h"
 
+class EscapeKey;
 class MultitimbralPanel;
 class WsDocument;
 
@@ -101,7 +103,8 @@ public:
     // ---- The key range ----
 
     enum class LearnedKey { None, Low, High };
-    // While learning, each key that is played sets this end of the range, until learning is switched off.
+    // While learning, each key that is played sets this end of the range, until learning is switched off or the user
+    // presses Escape.
     LearnedKey learnedKey() const { return m_learnedKey; }
     void setLearnedKey(LearnedKey key);
     // Whether the set or the concert has layers for the same keyboard.
@@ -177,6 +180,7 @@ private:
     mutable QList<WsMultitimbralSetting> m_multitimbralSettings;  // the rows, once requested
     QPointer<MultitimbralPanel> m_multitimbralPanel;              // owned, but also deleted with the main window
     LearnedKey m_learnedKey = LearnedKey::None;
+    std::unique_ptr<EscapeKey> m_escapeKey;  // while learning
     GraphMode m_graphMode = TransformGraphMode;
     std::vector<Observation> m_observations;
     std::vector<Observation> m_channelObservations;

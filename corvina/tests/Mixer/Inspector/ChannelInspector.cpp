@@ -136,6 +136,21 @@ TEST_F(ChannelInspector, learnsTheKeysThatArePressedAndNotThoseThatAreReleased)
     EXPECT_EQ(strings->keyboardLayer()->highNote(), 127) << "learning ends with the selection";
 }
 
+TEST_F(ChannelInspector, learnsNoMoreKeysAfterEscapeOrWhenTheButtonIsOutOfSight)
+{
+    const auto view = newMIDIInputView(controller);
+    const std::pair<const char*, std::function<void()>> cases[] {
+        {"Escape", [&] { QTest::keyClick(view->windowHandle(), Qt::Key_Escape); }}, {"hidden", [&] { view->hide(); }}};
+    for (const auto& [name, end] : cases) {
+        showOnScreen(*view);
+        controller->setLearnedKey(Controller::LearnedKey::Low);
+        play(0x90, 40, 100);
+        end();
+        play(0x90, 30, 100);
+        EXPECT_EQ(piano->keyboardLayer()->lowNote(), 40) << name;
+    }
+}
+
 TEST_F(ChannelInspector, aLayerIsPlayedByTheVelocitiesThatTheUserEnters)
 {
     const auto view = newMIDIInputView(controller);

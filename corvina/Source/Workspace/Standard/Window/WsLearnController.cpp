@@ -1,7 +1,5 @@
 #include "corvina/Source/Workspace/Standard/Window/WsLearnController.h"
 
-#include <QApplication>
-#include <QKeyEvent>
 #include <algorithm>
 #include <utility>
 
@@ -13,6 +11,7 @@
 #include "corvina/Source/Mappings/WsHardwareSetup.h"
 #include "corvina/Source/Mappings/WsParameterMapping.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
+#include "corvina/Source/UI/Views/EscapeKey.h"
 #include "corvina/Source/Workspace/Controls/Base/WsPluginController.h"
 #include "corvina/Source/Workspace/Controls/Base/WsPluginObjectKeys.h"
 #include "corvina/Source/Workspace/Controls/Inspectors/WsLearnableObject.h"
@@ -42,6 +41,10 @@ std::shared_ptr<WsMapping> mappingAtNode(const std::shared_ptr<WsMapping>& mappi
 
 }  // namespace
 
+WsLearnController::WsLearnController(WsMainWindowController& windowController) : m_windowController(windowController) {}
+
+WsLearnController::~WsLearnController() = default;
+
 WsDocument& WsLearnController::document() const { return *WsDocument::of(m_windowController.document()); }
 
 WsStandardWorkspaceController& WsLearnController::workspaceController() const
@@ -62,7 +65,7 @@ void WsLearnController::setLearnModeEnabled(bool isEnabled)
     m_learnModeEnabled = support != WsLearnSupport::None;
     m_learnedSteps.clear();
     m_learnWarningShown = false;
-    m_learnModeEnabled ? qApp->installEventFilter(this) : qApp->removeEventFilter(this);
+    m_escapeKey = m_learnModeEnabled ? std::make_unique<EscapeKey>([this] { abortLearnMode(); }) : nullptr;
     stopListening();
     if (support == WsLearnSupport::ControllerLearns)
         startListening();
@@ -145,19 +148,6 @@ void WsLearnController::learn(const std::function<void()>& change, const std::op
     change();
     if (!(ties() == before))
         m_learnedSteps.push_back({document().undoManager()->state(), controller});
-}
-
-// Also in a plug-in's window. A menu closes while a key is still asked whether it is a shortcut.
-bool WsLearnController::eventFilter(QObject* receiver, QEvent* event)
-{
-    if (event->type() == QEvent::ShortcutOverride && QApplication::activePopupWidget())
-        m_keyIsForMenu = true;
-    if (event->type() != QEvent::KeyPress || !receiver->isWindowType() || std::exchange(m_keyIsForMenu, false)
-        || QApplication::activeModalWidget() || QApplication::activePopupWidget()
-        || static_cast<QKeyEvent*>(event)->key() != Qt::Key_Escape)
-        return false;
-    abortLearnMode();
-    return true;
 }
 
 void WsLearnController::abortLearnMode()

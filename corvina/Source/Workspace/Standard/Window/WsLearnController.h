@@ -10,6 +10,7 @@
 #include <QList>
 #include <QObject>
 #include <functional>
+#include <memory>
 #include <optional>
 #include <vector>
 
@@ -17,6 +18,7 @@
 #include "platform/model/observing/Observation.h"
 #include "platform/model/values/Key.h"
 
+class EscapeKey;
 class WsDocument;
 class WsMainWindowController;
 class WsMapping;
@@ -24,7 +26,8 @@ class WsStandardWorkspaceController;
 
 class WsLearnController : public QObject {
 public:
-    explicit WsLearnController(WsMainWindowController& windowController) : m_windowController(windowController) {}
+    explicit WsLearnController(WsMainWindowController& windowController);
+    ~WsLearnController() override;
 
     bool learnModeEnabled() const { return m_learnModeEnabled; }
     // Stays off unless exactly one control is selected, and it can learn.
@@ -37,9 +40,6 @@ public:
     // Runs a change that was learned, and remembers its undo step. A controller is reported several times until its
     // kind is known; the undo steps for the same controller belong together.
     void learn(const std::function<void()>& change, const std::optional<WsController>& controller = {});
-
-protected:
-    bool eventFilter(QObject* receiver, QEvent* event) override;
 
 private:
     struct LearnedStep {
@@ -67,5 +67,5 @@ private:
     std::function<void()> m_stopListening;  // stops what was started, even if the window's mode has changed since
     Observation m_touchObservation;
     std::vector<LearnedStep> m_learnedSteps;
-    bool m_keyIsForMenu = false;
+    std::unique_ptr<EscapeKey> m_escapeKey;  // while learning
 };

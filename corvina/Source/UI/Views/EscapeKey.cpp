@@ -1,0 +1,21 @@
+#include "corvina/Source/UI/Views/EscapeKey.h"
+
+#include <QApplication>
+#include <QKeyEvent>
+#include <utility>
+
+EscapeKey::EscapeKey(std::function<void()> pressed) : m_pressed(std::move(pressed)) { qApp->installEventFilter(this); }
+
+// Also in a plug-in's window. A menu closes while a key is still asked whether it is a shortcut.
+bool EscapeKey::eventFilter(QObject* receiver, QEvent* event)
+{
+    if (event->type() == QEvent::ShortcutOverride && QApplication::activePopupWidget())
+        m_keyIsForMenu = true;
+    if (event->type() != QEvent::KeyPress || !receiver->isWindowType() || std::exchange(m_keyIsForMenu, false)
+        || QApplication::activeModalWidget() || QApplication::activePopupWidget()
+        || static_cast<QKeyEvent*>(event)->key() != Qt::Key_Escape)
+        return false;
+    const auto pressed = m_pressed;
+    pressed();
+    return true;
+}
