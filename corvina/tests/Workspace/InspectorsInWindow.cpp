@@ -176,6 +176,25 @@ TEST_F(InspectorsInWindow, layoutModeEditsTheSelectedControl)
     EXPECT_EQ(pane().findChild<QLabel*>()->text(), "2 Screen Controls");
 }
 
+TEST_F(InspectorsInWindow, theDeleteKeyDeletesTheControlAfterATickButNotWhileATextIsTyped)
+{
+    setMode(Layout);
+    inspect(*keyboard);
+    auto* name = pane().findChild<QLineEdit*>();
+    ASSERT_TRUE(name);
+    name->setFocus();
+    name->clear();
+    for (const auto key : {Qt::Key_Delete, Qt::Key_Backspace})
+        QTest::keyClick(name, key);
+    EXPECT_TRUE(keyboard->isSelectedPlugin());
+
+    auto* box = pane().findChild<QCheckBox*>();
+    ASSERT_TRUE(box);
+    QTest::mouseClick(box, Qt::LeftButton);
+    QTest::keyClick(QApplication::focusWidget(), Qt::Key_Delete);
+    EXPECT_EQ(tabs(), "[Nothing Selected]");
+}
+
 TEST_F(InspectorsInWindow, overlappingControlsThatAreShownCanBeArrangedAtOnce)
 {
     setMode(Layout);
@@ -286,6 +305,9 @@ TEST_F(InspectorsInWindow, commandsWorkTheTabs)
     EXPECT_FALSE(send("removeTab"));
     EXPECT_TRUE(send("selectNextTab") && send("selectNextTab") && send("removeTab"));
     EXPECT_EQ(tabs(), "Attributes, Mappings, [Unmapped]");
+    document.setPatchlistHasMultipleSelection(true);
+    EXPECT_FALSE(send("createTab")) << "no mapping is shown";
+    EXPECT_EQ(header().segmentCount(), 1);
 }
 
 TEST_F(InspectorsInWindow, anInheritedMappingCanOnlyBeOverridden)

@@ -1,10 +1,15 @@
 #include "corvina/Source/Controllers/Focus/InspectorPane.h"
 
+#include <QAbstractItemView>
+#include <QAction>
+#include <QApplication>
+#include <QKeyEvent>
 #include <QMenu>
 #include <QVBoxLayout>
 
 #include "corvina/Source/Controllers/Focus/WsPaneTabView.h"
 #include "corvina/Source/UI/Views/SegmentedProjectHeader.h"
+#include "platform/ui/Commands.h"
 
 InspectorPane::InspectorPane(QWidget* parent)
     : QWidget(parent), m_header(new SegmentedProjectHeader), m_tabView(new WsPaneTabView)
@@ -36,4 +41,21 @@ void InspectorPane::setInspectorHeader(const QString& title, bool hasPlusButton,
         actions.toolTip = tr("Inspector actions");
         actions.setMenu(gearMenu);
     }
+}
+
+bool InspectorPane::listHasKeyboard() const
+{
+    const auto* widget = QApplication::focusWidget();
+    while (widget && !qobject_cast<const QAbstractItemView*>(widget))
+        widget = widget->parentWidget();
+    return isAncestorOf(widget);
+}
+
+void InspectorPane::keyPressEvent(QKeyEvent* event)
+{
+    if ((event->key() != Qt::Key_Delete && event->key() != Qt::Key_Backspace) || listHasKeyboard())
+        return QWidget::keyPressEvent(event);
+    QAction item;
+    Commands::connect(&item, "delete_");
+    item.trigger();
 }

@@ -19,6 +19,13 @@ public:
     // The caller keeps ownership of the menu.
     void setInspectorHeader(const QString& title, bool hasPlusButton, QMenu* gearMenu);
 
+    // True while the user works in a list, such as the library, which takes all keys. What other fields do not take is
+    // for the pane that the inspectors edit.
+    bool listHasKeyboard() const;
+
+protected:
+    void keyPressEvent(QKeyEvent* event) override;
+
 private:
     SegmentedProjectHeader* m_header;
     WsPaneTabView* m_tabView;

@@ -244,7 +244,7 @@ bool WsStandardWorkspaceController::canAddTabs() const
 {
     const auto* controller = mappingController();
     return controller && controller->supportsMultimappings() && controller->parametersActive()
-        && windowMode() == WsWindowMode::Edit;
+        && m_currentInspectorViews.mapping && windowMode() == WsWindowMode::Edit;
 }
 
 bool WsStandardWorkspaceController::hasGraph() const
