@@ -129,6 +129,25 @@ TEST_F(MainWindow, returnsTheKeyboardFromAFieldOfTheInspectorToThePatchList)
     EXPECT_EQ(playing(), "Piano");
 }
 
+TEST_F(MainWindow, showsTheFocusWhereTheUserWorksByKeys)
+{
+    const auto framed = [this] {
+        settle();
+        QStringList panes;
+        for (const auto* box : controller->window()->findChildren<WsFocussingBox*>()) {
+            if (box->showsFocus())
+                panes.append(box->pane()->metaObject()->className());
+        }
+        return panes.join(", ");
+    };
+    send("addPatch");
+    EXPECT_EQ(framed(), "InspectorPane") << "where a sound is chosen from the library";
+    controller->outlineController()->takeFocus();
+    EXPECT_EQ(framed(), "PatchListPane");
+    typeTempo("90");
+    EXPECT_EQ(framed(), "PatchListPane") << "whose selection is edited";
+}
+
 TEST_F(MainWindow, asksWhetherToSaveWhatIsStillTypedWhenItIsClosed)
 {
     concert.document.setDirty(false);

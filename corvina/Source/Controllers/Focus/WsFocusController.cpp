@@ -39,8 +39,11 @@ void WsFocusController::focusDidChange(QWidget* now)
     if (m_isClosing)
         return;
     const auto found = std::ranges::find_if(m_boxes, [&](const auto& box) { return box && box->isAncestorOf(now); });
-    if (!now || found == m_boxes.end() || *found == m_currentBox)
+    if (!now || found == m_boxes.end())
         return;
+    const bool isInInspectors = (*found)->pane() == m_inspectorPane;
+    if (isInInspectors || *found == m_currentBox)
+        return showFocusOf(isInInspectors && m_inspectorPane->listHasKeyboard() ? *found : m_currentBox);
     // In learn mode, the user moves the parameter for a screen control: keep showing the screen control.
     const bool isLearned = m_currentBox && m_windowController.learnController().learnModeEnabled()
         && (*found)->pane() == m_windowController.mixerViewController();
@@ -54,14 +57,11 @@ void WsFocusController::setCurrentBox(WsFocussingBox* box)
 {
     if (!box->isAncestorOf(QApplication::focusWidget()))
         box->takeFocus();
+    showFocusOf(box);
     if (box == m_currentBox)
         return;
     auto* former = currentController();
     m_currentBox = box;
-    for (const auto& other : m_boxes) {
-        if (other)
-            other->setShowsFocus(other == box);
-    }
     if (m_inspectorPane) {
         m_inspectorPane->tabView().setFocusProxy(box->pane());
         Commands::setEditedPane(m_inspectorPane, box->pane());
@@ -70,6 +70,14 @@ void WsFocusController::setCurrentBox(WsFocussingBox* box)
         former->inspectorWillLoseFocus();
     emit focusUpdated();
     reloadData();
+}
+
+void WsFocusController::showFocusOf(const WsFocussingBox* box)
+{
+    for (const auto& other : m_boxes) {
+        if (other)
+            other->setShowsFocus(other == box);
+    }
 }
 
 void WsFocusController::setCurrentController(const WsInspectorOwner* owner)

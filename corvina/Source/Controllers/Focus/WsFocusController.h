@@ -33,7 +33,8 @@ public:
     // The tabs of the inspector pane; null before it is created.
     WsPaneTabView* inspectorView() const;
 
-    // Starts to observe the pane in this box.
+    // Starts to observe the pane in this box. Also for the inspector pane, which shows the focus while the user works
+    // in one of its lists, but never becomes the current one.
     void addBox(WsFocussingBox* box) { m_boxes.append(box); }
 
     // Null until a pane has had the focus.
@@ -62,6 +63,7 @@ signals:
 
 private:
     void focusDidChange(QWidget* now);
+    void showFocusOf(const WsFocussingBox* box);
     void observe();
     void selectionDidChange(const QObject* sender);
     void setInspectors(WsInspectorOwner* owner);

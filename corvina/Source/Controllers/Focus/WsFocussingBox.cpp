@@ -35,7 +35,7 @@ void WsFocussingBox::setShowsFocus(bool showsFocus)
     if (auto* header = m_pane->findChild<SegmentedProjectHeader*>())
         header->setShowsFocus(showsFocus);
     if (auto* region = qobject_cast<WsLayoutSubview*>(parentWidget()))
-        region->setShowsFocus(showsFocus);
+        region->parentWidget()->update();
     update();
 }
 

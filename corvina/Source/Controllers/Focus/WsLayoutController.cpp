@@ -39,6 +39,7 @@ WsLayoutController::WsLayoutController(
       m_inspectorBox(new WsFocussingBox(windowController->focusController().newInspectorPane(), nullptr, m_layoutView))
 {
     m_inspectorBox->hide();
+    windowController->focusController().addBox(m_inspectorBox);
     m_focusState[WsWindowMode::Edit] = m_patchlistBox;
     m_layoutView->setContentForView(m_layoutView->topCenterView(), m_workspaceBox, {610, 281});
     connect(m_layoutView, &WsLayoutView::dividerMoved, this,

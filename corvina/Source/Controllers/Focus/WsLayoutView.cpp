@@ -8,6 +8,7 @@
 #include <cmath>
 
 #include "corvina/Source/Controllers/Document/WsDocument.h"
+#include "corvina/Source/Controllers/Focus/WsFocussingBox.h"
 #include "corvina/Source/UI/Drawing/WsThemeColor.h"
 #include "platform/model/application/UserSettings.h"
 
@@ -54,10 +55,10 @@ WsLayoutSubview::WsLayoutSubview(QWidget* parent) : QWidget(parent)
     show();
 }
 
-void WsLayoutSubview::setShowsFocus(bool showsFocus)
+bool WsLayoutSubview::showsFocus() const
 {
-    m_showsFocus = showsFocus;
-    parentWidget()->update();
+    return std::ranges::any_of(findChildren<WsFocussingBox*>(Qt::FindDirectChildrenOnly),
+        [](const auto* box) { return !box->isHidden() && box->showsFocus(); });
 }
 
 // ---- WsLayoutView --------------------------------------------------------------------------------------------------

@@ -29,9 +29,8 @@ public:
     bool locked() const { return m_locked; }
     void setLocked(bool locked) { m_locked = locked; }
 
-    // Whether the region has the keyboard focus, which is indicated by the gap around it.
-    bool showsFocus() const { return m_showsFocus; }
-    void setShowsFocus(bool showsFocus);
+    // Whether the pane in this region shows the keyboard focus, which is indicated by the gap around it.
+    bool showsFocus() const;
 
     // Zero means no minimum. Applied by the next WsLayoutView::correctViewFrames().
     int minWidth() const { return m_minSize.width(); }
@@ -40,7 +39,6 @@ public:
 
 private:
     bool m_locked = false;
-    bool m_showsFocus = false;
     QSize m_minSize{0, 0};
 };
 
