@@ -1,7 +1,6 @@
 #include "platform/model/files/ReplaceFolder.h"
 
 #include <fcntl.h>
-#include <sys/stat.h>
 
 #include <cerrno>
 #include <utility>
@@ -35,12 +34,9 @@ std::error_code replaceFolder(const fs::path& path, const std::function<std::err
     const auto fresh = work.newPath(place.filename());
     if ((error = write(fresh)))
         return error;
-    struct stat old {};
-    const bool isReplaced = ::stat(place.c_str(), &old) == 0;
-    if (isReplaced) {
+    const bool isReplaced = fs::exists(place, error);
+    if (isReplaced)
         copyAttributes(place, fresh);  // such as tags of the file manager
-        ::chmod(fresh.c_str(), old.st_mode & 07777);
-    }
     if (!work.flushDisk())
         return lastError();
     error = work.putInPlace(place.filename());

@@ -355,8 +355,11 @@ TEST(Packages, keepThePermissionsThatTheUserHasSet)
         {{"", 0750}, {"folder", 0500}, {"folder/0", 0440}, {"folder/1", 0644}, {"folder 2", 0770},
             {"folder 2/new", 0660}, {"new", 0640}});
     next.copyPermissionsOf(package);
-    save(next, folder.path() / "Copy.concert");
-    expectModes(folder.path() / "Copy.concert", {{"", 0750}, {"folder", 0700}, {"folder/0", 0640}, {"new", 0640}});
+    fs::create_directory(folder.path() / "Reserved.concert");
+    for (const auto* copy : {"Copy.concert", "Reserved.concert"}) {
+        save(next, folder.path() / copy);
+        expectModes(folder.path() / copy, {{"", 0750}, {"folder", 0700}, {"folder/0", 0640}, {"new", 0640}});
+    }
 }
 
 TEST(Packages, keepTheTagsThatTheUserHasGivenThem)
