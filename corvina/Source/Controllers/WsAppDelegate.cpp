@@ -299,6 +299,11 @@ void WsAppDelegate::openDeferredFiles(bool defersLayoutsAndPatches)
 void WsAppDelegate::openFile(const QString& path, FileKind kind)
 {
     DocumentError error {tr("The document \"%1\" could not be opened.").arg(QFileInfo(path).fileName()), {}};
+    // Qt replaces bytes that are not UTF-8 by this character.
+    if (path.contains(QChar::ReplacementCharacter) && !QFileInfo::exists(path)) {
+        error.suggestion = tr("Its name or that of a folder above it is not UTF-8. Please rename it.");
+        return error.present();
+    }
     auto* exchange = ExchangeCommands::current();
     if (kind == FileKind::Patch && exchange)
         return exchange->addPatchSetWithURL(path);

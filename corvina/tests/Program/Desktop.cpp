@@ -30,8 +30,11 @@ TEST(Desktop, opensAConcertAsTheShellCompletesItAndReportsOtherArguments)
     ASSERT_EQ(program.quit(), 0);
 
     program.home().write("README");
-    program.start({"README", "Songs.concert/"});
+    // Qt reads a name in an older encoding like this.
+    program.start({"README", "Gr\uFFFD\uFFFDe.concert", "Songs.concert/"});
     EXPECT_TRUE(program.shows("The document \"README\" could not be opened."));
+    program.click("OK");
+    EXPECT_TRUE(program.shows("Its name or that of a folder above it is not UTF-8. Please rename it."));
     program.click("OK");
     EXPECT_TRUE(program.showsTitle("Songs.concert"));
 }
