@@ -3,7 +3,6 @@
 
 #include <QApplication>
 #include <QDir>
-#include <QScopeGuard>
 #include <QTest>
 
 #include "corvina/Source/Controllers/Document/AutosavedConcerts.h"
@@ -21,6 +20,7 @@
 #include "platform/audio/AudioDevices.h"
 #include "platform/base/Folders.h"
 #include "platform/model/application/UserSettings.h"
+#include "platform/model/files/FileContents.h"
 #include "platform/testing/AlertAnswer.h"
 #include "platform/testing/Eventually.h"
 #include "platform/testing/FileSizeLimit.h"
@@ -61,13 +61,41 @@ struct Autosaving : testing::Test {
         return eventually([] { return autosavedConcerts().isEmpty(); });
     }
 
+    // For tests in which the concert has to know its files.
+    struct RunningEngine {
+        explicit RunningEngine(WsDocumentController& open) : documents(open)
+        {
+            EXPECT_EQ(PnApplicationInit(PnStartup()), 0);
+        }
+        ~RunningEngine()
+        {
+            for (auto* document : documents.documents())
+                document->close();
+            PnApplicationExit();
+        }
+        RunningEngine(const RunningEngine&) = delete;
+        RunningEngine& operator=(const RunningEngine&) = delete;
+
+        AudioDevices devices {nullptr};
+        WsDocumentController& documents;
+    };
+
     // What the program finds after a crash: a copy whose concert is not open.
     void leaveCopy()
     {
         auto& concert = savedConcert();
         concert.concert()->getPatchAtIndex(0)->setName("Lead");
+        crash(concert);
+    }
+    // Closes the concert, but keeps the copy of its changes.
+    static void crash(WsDocument& concert)
+    {
+        const auto timeOfCopy = [] {
+            return QFileInfo(autosavedConcerts().value(0).copy + "/concert.plist").lastModified();
+        };
+        const auto former = timeOfCopy();
         concert.performAutosave();
-        ASSERT_TRUE(isCopied());
+        ASSERT_TRUE(eventually([&] { return timeOfCopy().isValid() && timeOfCopy() != former; }));
         const auto copy = autosavedConcerts().first().copy;
         ASSERT_TRUE(QDir().rename(copy, copy + ".kept"));
         concert.close();
@@ -195,6 +223,66 @@ TEST_F(Autosaving, offersWhatACrashHasLeft)
         << "the piano has a new name";
 }
 
+TEST_F(Autosaving, bringsTheUsersFilesBackToTheirPatches)
+{
+    const RunningEngine engine(documents);
+    UserSettings::standard().setValue(0, "autosavingDelay");  // crash() makes the copies
+    using Change = std::function<void(WsConcert&)>;
+    const auto rename = [](int patch, const char* name) -> Change {
+        return [=](WsConcert& tree) { tree.getPatchAtIndex(patch)->setName(name); };
+    };
+    const auto remove = [](int patch) -> Change {
+        return [=](WsConcert& tree) { tree.removeChild(tree.getPatchAtIndex(patch)); };
+    };
+    const auto moveToTop = [](int patch) -> Change {
+        return [=](WsConcert& tree) { tree.moveChildToFolderAtIndex(tree.getPatchAtIndex(patch), tree, 0); };
+    };
+    const auto addOnTop = [](const char* name) -> Change {
+        return
+            [=](WsConcert& tree) { tree.addPatchAtIndex(WsPatch::patchWithNameAndDocument(name, tree.document()), 0); };
+    };
+    const struct {
+        const char* what;
+        QStringList names;
+        std::vector<Change> changes;  // a crash follows each
+        QStringList folders;          // of the same patches at the end
+    } cases[] = {
+        {"renamed", {"A", "B", "C"}, {rename(0, "Grand")}, {"1 Grand", "2 B", "3 C"}},
+        {"moved above others", {"A", "B", "C"}, {moveToTop(2)}, {"2 A", "3 B", "1 C"}},
+        {"one added before", {"A", "B", "C"}, {addOnTop("New")}, {"2 A", "3 B", "4 C"}},
+        {"deleted", {"A", "B", "C"}, {remove(0)}, {"1 A", "1 B", "2 C"}},
+        {"equal names", {"A", "A", "A"}, {moveToTop(2)}, {"2 A", "3 A", "1 A"}},
+        {"two crashes", {"A", "A", "A"}, {moveToTop(2), addOnTop("A")}, {"3 A", "4 A", "2 A"}},
+    };
+    for (const auto& each : cases) {
+        SCOPED_TRACE(each.what);
+        auto* concert = &savedConcert();
+        addOnTop("")(*concert->concert());
+        concert->concert()->resetCurrentPatchNumbers();
+        for (int i = 0; i < 3; ++i)
+            rename(i, qUtf8Printable(each.names[i]))(*concert->concert());
+        ASSERT_TRUE(concert->saveToURLForSaveOperation(path, SaveOperation::Save));
+        for (int i = 0; i < 3; ++i)
+            folder.write(QString("Live.concert/Nodes/%1 %2/lyrics.txt").arg(i + 1).arg(each.names[i]).toStdString(),
+                std::to_string(i));
+
+        for (const auto& change : each.changes) {
+            change(*concert->concert());
+            concert->concert()->resetCurrentPatchNumbers();
+            crash(*concert);
+            const AlertAnswer answer("Reopen");
+            documents.applicationDidFinishLaunching();
+            ASSERT_EQ(documents.documents().size(), 1u);
+            concert = documents.currentDocument();
+        }
+        ASSERT_TRUE(concert->saveToURLForSaveOperation(path, SaveOperation::Save));
+        for (int i = 0; i < 3; ++i)
+            EXPECT_EQ(contentsOfFile(path + "/Nodes/" + each.folders[i] + "/lyrics.txt"), QByteArray::number(i));
+        concert->close();
+        QDir(path).removeRecursively();
+    }
+}
+
 TEST_F(Autosaving, saysThatTheConcertIsNewerThanTheCopy)
 {
     leaveCopy();
@@ -207,13 +295,8 @@ TEST_F(Autosaving, saysThatTheConcertIsNewerThanTheCopy)
 
 TEST_F(Autosaving, takesItsLoopsAlongWhenItGoes)
 {
-    AudioDevices devices(nullptr);
-    ASSERT_EQ(PnApplicationInit(PnStartup()), 0);
+    const RunningEngine engine(documents);
     auto& concert = savedConcert();
-    const auto ends = qScopeGuard([&] {
-        concert.close();
-        PnApplicationExit();
-    });
     const auto project = concert.pelionDocument();
     PnDocumentSetActiveDocument(project);
     const int32_t strip = PnStripCreate(project, kPnInstStrip, 99);

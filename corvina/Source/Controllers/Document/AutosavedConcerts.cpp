@@ -18,6 +18,7 @@
 namespace {
 
 constexpr const char* pathKey = "path";
+constexpr const char* foldersKey = "folders";
 
 // One writer at a time: each deletes leftovers, and must not delete another's new files.
 std::mutex g_writing;
@@ -34,9 +35,10 @@ QString pathForCopyOf(const QString& concertPath)
     return WsDocument::makeUniquePath(folder() + "/" + name + ".concert");
 }
 
-QByteArray placeOf(const QString& concertPath)
+// Binary, as XML cannot hold all names of files.
+FileWrapper fileOf(const QVariantMap& origin)
 {
-    return writePropertyList(QVariantMap {{pathKey, concertPath}}, PropertyListFormat::Xml);
+    return FileWrapper(writePropertyList(origin, PropertyListFormat::Binary));
 }
 
 }  // namespace
@@ -52,13 +54,14 @@ void AutosavedConcert::perform(std::function<void()> work)
 }
 
 void AutosavedConcert::write(std::shared_ptr<FileWrapper> package, const QString& concertPath,
-    std::function<void(std::error_code problem)> end)
+    const QVariantMap& folders, std::function<void(std::error_code problem)> end)
 {
     if (m_path.isEmpty()) {
         m_path = pathForCopyOf(concertPath);
         QDir().mkpath(m_path);  // reserves the name, so that no other concert uses it meanwhile
     }
-    package->add(concertPackage::autosaveMember, std::make_shared<FileWrapper>(placeOf(concertPath)));
+    package->add(concertPackage::autosaveMember,
+        std::make_shared<FileWrapper>(fileOf({{pathKey, concertPath}, {foldersKey, folders}})));
     package->copyPermissionsOf(concertPath.toStdString());  // a private concert has a private copy
     ++g_pendingCopies;
     perform([package = std::move(package), path = m_path, end = std::move(end)] {
@@ -79,8 +82,11 @@ void AutosavedConcert::concertDidMove(const QString& concertPath)
     if (m_path.isEmpty())
         return;
     perform([member = m_path + "/" + concertPackage::autosaveMember, concertPath] {
-        if (QFile::exists(member))  // an incomplete copy gets it with the next write
-            (void)FileWrapper(placeOf(concertPath)).write(member);
+        auto origin = readPropertyListFile(member).toMap();
+        if (origin.isEmpty())
+            return;  // an incomplete copy gets it with the next write
+        origin[pathKey] = concertPath;
+        (void)fileOf(origin).write(member);
     });
 }
 
@@ -124,8 +130,16 @@ QList<FoundConcert> autosavedConcerts()
     QList<FoundConcert> found;
     for (const auto& copy : QDir(folder()).entryInfoList({"*.concert"}, QDir::Dirs, QDir::Time)) {
         const QString member = copy.filePath() + "/" + concertPackage::autosaveMember;
-        if (QFile::exists(member))
-            found.append({copy.filePath(), readPropertyListFile(member).toMap()[pathKey].toString()});
+        if (!QFile::exists(member))
+            continue;
+        const auto origin = readPropertyListFile(member).toMap();
+        found.append({copy.filePath(), origin[pathKey].toString(), origin[foldersKey].toMap()});
     }
     return found;
+}
+
+bool wasSavedSince(const FoundConcert& found)
+{
+    const auto time = [](const QString& package) { return QFileInfo(package + "/concert.plist").lastModified(); };
+    return !found.concertPath.isEmpty() && time(found.concertPath) > time(found.copy);
 }

@@ -4,6 +4,7 @@
 
 #include <QList>
 #include <QString>
+#include <QVariantMap>
 #include <functional>
 #include <future>
 #include <memory>
@@ -14,9 +15,9 @@ class FileWrapper;
 // The backup copy of an open concert. It stays on disk until remove().
 class AutosavedConcert {
 public:
-    // Replaces the previous copy. `concertPath` is the file of the concert itself, empty for an untitled one. Returns
-    // at once; `end` is called with the result on another thread.
-    void write(std::shared_ptr<FileWrapper> package, const QString& concertPath,
+    // Replaces the previous copy. `concertPath` is the file of the concert itself, empty for an untitled one, and
+    // `folders` come from UserFiles::foldersIn(). Returns at once; `end` is called with the result on another thread.
+    void write(std::shared_ptr<FileWrapper> package, const QString& concertPath, const QVariantMap& folders,
         std::function<void(std::error_code problem)> end);
     void remove();
     // Call when the concert itself was saved to another path.
@@ -36,7 +37,10 @@ private:
 struct FoundConcert {
     QString copy;
     QString concertPath;  // empty for an untitled one
+    QVariantMap folders;  // see UserFiles::foldersIn(); empty in copies of older programs
 };
 // Newest first.
 QList<FoundConcert> autosavedConcerts();
 void removeAutosavedConcert(const QString& copy);
+// True if the concert was saved after its copy was written, for example if the program ended before removing the copy.
+bool wasSavedSince(const FoundConcert& found);

@@ -10,7 +10,8 @@
 //     mixer.plist              the channels
 //     pelionData               the engine framework's project
 //     isProject                there when the concert is a project
-//     autosave.plist           only in copies that are kept in case of a crash: where the concert itself lies
+//     autosave.plist           only in copies that are kept in case of a crash: where the concert itself lies, and
+//                              which of its folders belong to which in the copy
 //
 // Compressed archives have the extension "plistZ", and "pelionData" becomes "pelionDataZ". All other files in the
 // folder, and in the folders in it, belong to the user (UserFiles.h): scripts, pictures, the description of a template.

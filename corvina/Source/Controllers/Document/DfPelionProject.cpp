@@ -158,8 +158,8 @@ bool WsDocument::cleanUpProject(DocumentError* error)
     std::error_code problem;
     for (const auto& concert : concertsIn(projectFolder().toStdString(), problem))
         add(concert, concert);
-    for (const auto& [copy, concert] : autosavedConcerts())
-        add(copy.toStdString(), concert.toStdString());
+    for (const auto& found : autosavedConcerts())
+        add(found.copy.toStdString(), found.concertPath.toStdString());
     // Concerts that use the files can be anywhere. If one is overlooked, its files can be restored from the trash.
     for (const auto& concert : recentConcerts())
         add(concert.toStdString(), concert.toStdString());

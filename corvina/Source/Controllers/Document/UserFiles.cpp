@@ -2,6 +2,7 @@
 
 #include <QCoreApplication>
 #include <algorithm>
+#include <utility>
 
 #include "corvina/Source/Controllers/Document/ConcertPackage.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractFolder.h"
@@ -52,12 +53,32 @@ void UserFiles::remember(const FileWrapper& folder, const QString& path, const O
     }
 }
 
+QVariantMap UserFiles::foldersIn(const FileWrapper& copy, const std::shared_ptr<WsAbstractNode>& concert) const
+{
+    const UserFiles inCopy(concert, copy);
+    QHash<std::shared_ptr<WsAbstractNode>, QString> places;
+    for (const auto& [path, node] : inCopy.m_nodes.asKeyValueRange())
+        places.insert(node.lock(), path);
+    QVariantMap folders;
+    for (const auto& [path, node] : m_nodes.asKeyValueRange())
+        folders.insert(path, places.value(node.lock()));
+    return folders;
+}
+
+void UserFiles::moveTo(const QVariantMap& folders)
+{
+    const auto nodes = std::exchange(m_nodes, {});
+    for (const auto& [path, place] : folders.asKeyValueRange())
+        m_nodes.insert(path, nodes.value(place.toString()));
+}
+
 void UserFiles::moveTo(const FileWrapper& package)
 {
-    UserFiles files(nullptr, package);
-    for (auto [path, node] : files.m_nodes.asKeyValueRange())
-        node = m_nodes.value(path);
-    *this = files;
+    QVariantMap folders;
+    const auto paths = UserFiles(nullptr, package).m_nodes.keys();
+    for (const auto& path : paths)
+        folders.insert(path, path);
+    moveTo(folders);
 }
 
 // ---- Saving ----

@@ -5,6 +5,7 @@
 
 #include <QHash>
 #include <QString>
+#include <QVariantMap>
 #include <filesystem>
 #include <functional>
 #include <map>
@@ -22,7 +23,13 @@ public:
     // For a concert that has been read from this package.
     UserFiles(const std::shared_ptr<WsAbstractNode>& concert, const FileWrapper& package);
 
-    // For a backup copy that has been read, when the concert itself is this package.
+    // For a backup copy of the concert: where the node of each folder on disk has its folder in the copy. Empty for
+    // nodes that are deleted.
+    QVariantMap foldersIn(const FileWrapper& copy, const std::shared_ptr<WsAbstractNode>& concert) const;
+    // When that copy has been read: makes this the object for the concert itself.
+    void moveTo(const QVariantMap& folders);
+    // The same if these folders are unknown. Those with equal paths in the concert, which is this package, and in the
+    // copy are taken for one.
     void moveTo(const FileWrapper& package);
 
     // Returns the paths that the concert uses, or nullopt if these cannot be determined.

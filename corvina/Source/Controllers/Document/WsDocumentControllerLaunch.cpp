@@ -39,14 +39,6 @@ void showInStartupMode(WsDocument& document)
             action == ReopenFullScreen ? WsWindowMode::FullScreen : WsWindowMode::Perform);
 }
 
-// True if the concert was saved after its backup copy was written, for example if the program ended before removing the
-// copy.
-bool wasSavedSince(const FoundConcert& found)
-{
-    const auto time = [](const QString& package) { return QFileInfo(package + "/concert.plist").lastModified(); };
-    return !found.concertPath.isEmpty() && time(found.concertPath) > time(found.copy);
-}
-
 }  // namespace
 
 // ---- Start ---------------------------------------------------------------------------------------------------------

@@ -158,7 +158,9 @@ bool WsDocument::readFromAutosavedConcert(const FoundConcert& found, DocumentErr
     if (!readPackage(found.copy, found.concertPath, error))
         return false;
     std::error_code ignored;
-    if (const auto original = concertPackage::read(found.concertPath, ignored))
+    if (!found.folders.isEmpty() && !wasSavedSince(found))
+        m_userFiles.moveTo(found.folders);
+    else if (const auto original = concertPackage::read(found.concertPath, ignored))
         m_userFiles.moveTo(*original);
     m_autosavedConcert.adopt(found.copy);
     setDirty(true);

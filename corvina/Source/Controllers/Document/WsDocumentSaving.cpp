@@ -226,7 +226,9 @@ void WsDocument::writeAutosavedCopy()
         didEndAutosaving(QString::fromStdString(problem ? problem.message() : std::string()));
     };
     try {
-        m_autosavedConcert.write(fileWrapperForConcert(), filePath(), [this, end](std::error_code problem) {
+        const auto package = fileWrapperForConcert();
+        const auto folders = m_userFiles.foldersIn(*package, m_concert);
+        m_autosavedConcert.write(package, filePath(), folders, [this, end](std::error_code problem) {
             QMetaObject::invokeMethod(this, [=] { end(problem); }, Qt::QueuedConnection);
         });
     } catch (const ArchiveError& damage) {
