@@ -82,15 +82,16 @@ QPalette palette()
         if (disabled.isValid())
             palette.setColor(QPalette::Disabled, role, disabled);
     };
-    const QColor faint(0x7b8085);
+    const QColor faint(0xa2a7ac);  // still legible: disabled controls, too, show what is set
     set(QPalette::WindowText, 0xdfe1e4, faint);
     set(QPalette::Base, 0x1f2123, 0x292b2e);
     set(QPalette::AlternateBase, 0x25272a);
     set(QPalette::Text, 0xe6e8ea, faint);
-    set(QPalette::PlaceholderText, 0x8b9095);
+    set(QPalette::PlaceholderText, faint);
+    set(QPalette::Button, 0x46494e, 0x25272a);
     set(QPalette::ButtonText, 0xe9ebec, faint);
     set(QPalette::BrightText, 0xffb347);
-    set(QPalette::Highlight, theme::color("solidSelectionColor"), 0x46494e);
+    set(QPalette::Highlight, theme::color("solidSelectionColor"), 0x36393d);
     set(QPalette::HighlightedText, 0xffffff, faint);
     palette.setColor(QPalette::Disabled, QPalette::Light, Qt::transparent);  // the relief of disabled texts
     set(QPalette::Link, 0x6fc3f5);

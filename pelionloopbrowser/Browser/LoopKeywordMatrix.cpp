@@ -15,7 +15,7 @@ void setUp(JxButtonCell& button)
     setUpJxButtonCell(button, JxButtonStyle::Toggle, LBImage::KeywordButton);
     button.titleFont = theme::font(9, true);
     button.leftTitleInset = button.rightTitleInset = 5;
-    button.disabledAlpha = 0.6;
+    button.disabledAlpha = 0.25;
 }
 
 }  // namespace

@@ -109,16 +109,17 @@ void JxButtonCell::draw(QPainter& painter)
     const auto content = image(contentImageID, state);
     drawAt(painter, content, frame().topLeft() + centering(content, frame()) + contentOffset, alpha);
     if (showsTitle)
-        drawTitle(painter, state, alpha);
+        drawTitle(painter, state);
 }
 
-void JxButtonCell::drawTitle(QPainter& painter, JxState state, double alpha) const
+void JxButtonCell::drawTitle(QPainter& painter, JxState state) const
 {
     const auto& text = state == JxState::OnPressed && !alternateTitle.isEmpty() ? alternateTitle : m_title;
     const auto area = frame().adjusted(leftTitleInset, verticalTitleInset, -rightTitleInset, -verticalTitleInset);
     painter.setFont(font());
-    painter.setPen(isDisabled(state) ? QColor(132, 132, 132, qRound(255 * alpha))
-                                     : titleForegroundColor.value_or(view()->palette().color(QPalette::ButtonText)));
+    const auto& palette = view()->palette();
+    painter.setPen(isDisabled(state) ? palette.color(QPalette::Disabled, QPalette::ButtonText)
+                                     : titleForegroundColor.value_or(palette.color(QPalette::ButtonText)));
     painter.drawText(area, int(titleAlignment | Qt::AlignVCenter),
         painter.fontMetrics().elidedText(text, Qt::ElideMiddle, int(area.width())));
 

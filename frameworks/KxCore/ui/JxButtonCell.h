@@ -80,7 +80,7 @@ protected:
 private:
     bool isWindowActive() const;
     QFont font() const;
-    void drawTitle(QPainter& painter, JxState state, double alpha) const;
+    void drawTitle(QPainter& painter, JxState state) const;
 
     static inline bool s_ignoresOwnWindows = false;
     QString m_title;

@@ -38,8 +38,11 @@ TEST(Theme, isDarkAndCanBeRead)
         {QPalette::Link, QPalette::Base},
         {QPalette::ToolTipText, QPalette::ToolTipBase},
     };
-    for (const auto& [text, ground] : pairs)
-        EXPECT_GE(contrast(palette.color(text), palette.color(ground)), 4.5) << text << " on " << ground;
+    for (const auto group : {QPalette::Active, QPalette::Disabled}) {
+        for (const auto& [text, ground] : pairs)
+            EXPECT_GE(contrast(palette.color(group, text), palette.color(group, ground)), 4.5)
+                << text << " on " << ground << " in group " << group;
+    }
     for (const auto* ground : {"paneHeaderColor", "paneHeaderFocusColor"})
         EXPECT_GE(contrast(theme::color("paneHeaderTextColor"), theme::color(ground)), 4.5);
     const QColor rows[] {palette.color(QPalette::Base), theme::color("solidSelectionColor"),
