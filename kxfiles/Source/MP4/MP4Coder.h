@@ -22,14 +22,14 @@ class MP4Coder {
 public:
     explicit MP4Coder(MP4InputStream& stream) : m_stream(&stream) {}
     explicit MP4Coder(std::span<uint8_t> output) : m_output(output), m_isWriting(true) {}
-    // Only measures.
+    // A coder that only measures.
     MP4Coder() = default;
 
     bool isReading() const { return m_stream != nullptr; }
     MP4InputStream& stream() const { return *m_stream; }
-    // Reading: the bytes that the record still has.
+    // Reading: the number of bytes left in the record.
     uint64_t left() const { return m_stream->available(); }
-    // Writing and measuring: the bytes so far.
+    // Writing and measuring: the number of bytes so far.
     uint64_t position() const { return m_position; }
 
     MP4Err status() const { return m_stream ? m_stream->status() : m_status; }
@@ -51,20 +51,20 @@ public:
     }
     // The low 24 bits.
     void field24(uint32_t& value, const char* label = nullptr);
-    // 64 bits, or the low 32 of them.
+    // Stored with 64 bits if `isWide`, else with 32.
     void field(uint64_t& value, bool isWide, const char* label);
     void data(std::span<uint8_t> value, const char* label = nullptr);
-    // As many bytes as the file says, or as there are.
+    // Reading: `size` bytes; fails if there are fewer. Writing: the whole value.
     void data(MP4Handle& value, uint64_t size, const char* label = nullptr);
-    // All that the record still has.
+    // The rest of the record.
     void rest(MP4Handle& value, const char* label = nullptr) { data(value, m_stream ? left() : 0, label); }
 
-    // Up to 255 bytes, preceded by their number.
+    // Up to 255 bytes, preceded by a byte with their number.
     void shortData(MP4Handle& value, const char* label = nullptr);
     // Reading: the rest of the record, up to the first zero. It is written with a zero at its end.
     void text(std::string& value, const char* label);
 
-    // The number of a list's items, as a field of 32 bits. Returns what the file says.
+    // A 32-bit field with the number of items in a list. Returns the number in the file.
     template <typename T>
     uint32_t count(const std::vector<T>& list, const char* label = "entryCount")
     {
@@ -78,7 +78,7 @@ public:
     template <typename T>
     void list(std::vector<T>& items, uint64_t count, size_t itemSize, auto codeItem);
 
-    // A list of records, preceded by their number, up to the end of this record. `parse` reads one from the stream.
+    // A list of records up to the end of this one, preceded by their number. `parse` reads one from the stream.
     template <typename Record>
     void records(std::vector<std::unique_ptr<Record>>& list, auto parse);
 
@@ -90,7 +90,7 @@ public:
     }
     // Writing and measuring: a record within this one.
     void record(MP4Record& record);
-    // Reading: fails when bytes are left that the record cannot have, unless the stream is forgiving.
+    // Reading: fails if there are unexpected bytes at the end of the record, unless the stream is forgiving.
     void expectEnd()
     {
         if (m_stream && left() > 0 && !m_stream->isForgiving())
@@ -126,14 +126,14 @@ private:
     bool m_isWriting = false;
 };
 
-// What a file holds as a block of bytes: an atom or a descriptor.
+// A block of bytes in a file: an atom or a descriptor.
 class MP4Record {
 public:
     MP4Record() = default;
     virtual ~MP4Record() = default;
     MP4Record(const MP4Record&) = delete;
 
-    // With the header, as it was read or last computed.
+    // Includes the header. As read, or as last computed.
     uint32_t size = 0;
 
     // Parses the fields after the header, up to the end of the stream's section.
@@ -141,15 +141,15 @@ public:
     MP4Err computeSize();
     // Writes exactly `size` bytes.
     MP4Err serialise(std::span<uint8_t> buffer);
-    // Computes the size too.
+    // Also computes the size.
     MP4Err serialise(MP4Handle& handle);
 
 protected:
-    virtual void codeHeader(MP4Coder& coder) = 0;  // never while reading
+    virtual void codeHeader(MP4Coder& coder) = 0;  // only for writing and measuring
     virtual void code(MP4Coder& coder) = 0;
-    // Comes before measuring.
+    // Called before measuring.
     virtual void prepare() {}
-    // A record that is not written has the size 0.
+    // False for records that are left out; their size is 0.
     virtual bool isWritten() const { return true; }
 };
 

@@ -8,15 +8,15 @@ using MP4Err = int32_t;
 
 enum : MP4Err {
     MP4ErrNone = 0,
-    MP4ErrFailed = -1,  // a file cannot be opened, or its data lie in another one
+    MP4ErrFailed = -1,  // a file cannot be opened, or its data are in another file
     MP4ErrBadArgument = -2,
     MP4ErrNoMemory = -3,
-    MP4ErrShortData = -4,  // fewer bytes are there than a read needs, or than a record takes
+    MP4ErrShortData = -4,  // there are fewer bytes than a read or a record needs
     MP4ErrSizeTooLarge = -5,
     MP4ErrMalformed = -6,
     MP4ErrNotFound = -8,  // a required atom, entry or media is missing
     MP4ErrUnsupported = -1000,
 };
 
-// Bytes that are handed over or taken back: samples, and atoms and descriptors as a file has them.
+// Bytes of a file: samples, serialised atoms and descriptors.
 using MP4Handle = std::vector<uint8_t>;

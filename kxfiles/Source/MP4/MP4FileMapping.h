@@ -1,4 +1,4 @@
-// A file that a movie is read from: its path and its size. Its bytes come from a data source.
+// The path and the size of the file from which a movie is read. Its bytes come from a data source.
 #pragma once
 
 #include <string>
@@ -7,13 +7,13 @@
 
 struct MP4FileMapping {
     std::string path;
-    std::string folder;  // up to the last separator, followed by '/'; empty when there is none
+    std::string folder;  // with '/' at its end; empty for a plain file name
     uint64_t size = 0;
 
     bool isSamePath(const std::string& other) const { return other == path; }
 };
 
-// The path without "file://" or "file|//" in front of it.
+// Removes "file://" or "file|//" from the start of a path.
 std::string MP4PathFromURL(const std::string& pathOrURL);
 
 MP4Err MP4OpenFileMapping(const std::string& path, MP4FileMapping& mapping);

@@ -75,7 +75,7 @@ private:
 
     XStreamDataSource* const m_source = nullptr;
     const uint64_t m_size;
-    // What is in memory: all of the data, or a piece of the file.
+    // The part of the data that is in memory.
     std::span<const uint8_t> m_window;
     uint64_t m_windowStart = 0;
     std::vector<uint8_t> m_buffer;

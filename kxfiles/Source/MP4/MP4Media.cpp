@@ -34,7 +34,7 @@ uint32_t compositionOffsetOf(const MP4SampleTableAtom& table, uint32_t sample)
     return table.decodingOffsetAtom ? table.decodingOffsetAtom->getDecodingOffset(sample).value_or(0) : 0;
 }
 
-// Opens the file that has the sample.
+// Opens the file that contains the sample.
 MP4Err openDataOf(MP4MediaAtom& media, const MP4Sample& sample)
 {
     MP4SampleEntryAtom* entry = nullptr;

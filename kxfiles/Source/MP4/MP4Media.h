@@ -1,4 +1,4 @@
-// The samples of a media: adding them to a movie that is written, and finding and reading those of one that was opened.
+// Adds samples to the media of a new movie, and finds and reads those of an opened one.
 // Samples and sample descriptions count from 1. Times are in units of the media.
 #pragma once
 
@@ -6,11 +6,11 @@
 
 // ---- Writing
 
-// Each call makes one chunk. The first one needs a description (MP4TrackNewSampleDescription).
+// Each call creates a chunk. The first one needs a description (MP4TrackNewSampleDescription).
 MP4Err MP4MediaAddSamples(MP4MediaAtom& media, const MP4SampleBatch& batch, std::span<const uint8_t> data);
-// For samples that lie in the file already.
+// For samples that are already in the file.
 MP4Err MP4MediaAddSampleReferences(MP4MediaAtom& media, const MP4SampleBatch& batch, uint64_t offset);
-// Brings the media's duration up to date.
+// Updates the media's duration.
 MP4Err MP4MediaEndEdits(MP4MediaAtom& media);
 
 // ---- The media as a whole
@@ -20,12 +20,12 @@ MP4Err MP4MediaGetDuration(MP4MediaAtom& media, uint64_t& duration);
 // The sum of the samples' durations.
 MP4Err MP4MediaGetDecodeDuration(const MP4MediaAtom& media, uint32_t& duration);
 MP4Err MP4MediaGetSampleCount(const MP4MediaAtom& media, uint32_t& count);
-// The kind of media, such as 'soun', and its name.
+// The type of media, such as 'soun', and its name.
 MP4Err MP4MediaGetHandlerDescription(const MP4MediaAtom& media, uint32_t& handlerType, std::string* name = nullptr);
 
 // ---- Sample descriptions
 
-// How a decoder is set up.
+// The configuration of a decoder.
 struct MP4DecoderSettings {
     uint8_t objectType = 0;
     uint8_t streamType = 0;
@@ -36,7 +36,7 @@ struct MP4DecoderSettings {
     MP4Handle decoderSpecificInfo;  // without its tag and size
 };
 
-// The sample entry as a file has it.
+// The serialised sample entry.
 MP4Err MP4MediaGetSampleDescription(
     const MP4MediaAtom& media, uint32_t index, MP4Handle& description, uint32_t* dataReferenceIndex = nullptr);
 // Its 'esds' atom.
@@ -44,7 +44,7 @@ MP4Err MP4MediaGetSampleDescriptionESD(const MP4MediaAtom& media, uint32_t index
 MP4Err MP4MediaGetESDescriptor(const MP4MediaAtom& media, uint32_t index, MP4ES_Descriptor*& descriptor);
 // Empty when there is none.
 MP4Err MP4MediaGetDecoderConfigDescriptor(const MP4MediaAtom& media, uint32_t index, MP4Handle& descriptor);
-// Changes nothing when there are none.
+// Changes nothing if there are none.
 MP4Err MP4MediaGetDecoderConfig(const MP4MediaAtom& media, uint32_t index, MP4DecoderSettings& settings);
 MP4Err MP4MediaGetSampleDescriptionIndexAtTime(const MP4MediaAtom& media, int64_t time, uint32_t& index);
 
@@ -56,7 +56,7 @@ struct MP4Sample {
     uint32_t size = 0;
     uint64_t offset = 0;  // from the start of the movie's samples
     uint64_t decodeTime = 0;
-    uint32_t compositionOffset = 0;  // how much later it is shown
+    uint32_t compositionOffset = 0;  // from the decoding time to the presentation time
     uint32_t duration = 0;
     uint32_t flags = 0;
     uint32_t sampleDescriptionIndex = 0;
@@ -66,12 +66,12 @@ struct MP4Sample {
 };
 
 MP4Err MP4MediaGetSampleReference(const MP4MediaAtom& media, uint32_t number, MP4Sample& sample);
-// Refuses a buffer that is too small.
+// Fails if the buffer is too small.
 MP4Err MP4MediaGetSample(MP4MediaAtom& media, uint32_t number, std::span<uint8_t> buffer, MP4Sample& sample);
 MP4Err MP4MediaGetSample(MP4MediaAtom& media, uint32_t number, MP4Handle& data, MP4Sample& sample);
 MP4Err MP4MediaGetSampleAtTime(MP4MediaAtom& media, int64_t time, MP4Handle& data, MP4Sample& sample);
 
-// Where samples lie in time.
+// The time of a sample.
 struct MP4SampleTime {
     uint64_t decodeTime = 0;
     uint64_t compositionTime = 0;
@@ -95,7 +95,7 @@ struct MP4DataReference {
 };
 uint32_t MP4MediaGetDataReferenceCount(const MP4MediaAtom& media);
 MP4Err MP4MediaGetDataReference(const MP4MediaAtom& media, uint32_t index, MP4DataReference& reference);
-// Whether the files that they name are there.
+// Fails if one of the referenced files does not exist.
 MP4Err MP4MediaCheckDataReferences(const MP4MediaAtom& media);
 // Without a location, the samples are in the movie's file.
 MP4Err MP4MediaAddDataReference(

@@ -20,7 +20,7 @@
 
 class MP4Movie {
 public:
-    // How it was made. The last two are no MPEG-4 movies, and cannot be fragmented.
+    // How the movie was created. The last two cannot be written in fragments.
     enum class Mode { Opened = 0, Created = 1, JPEG2000 = 3, LX = 4, Mobile = 5 };
 
     MP4Movie() = default;
@@ -36,11 +36,11 @@ public:
     std::unique_ptr<MP4FileTypeAtom> fileType;
     std::unique_ptr<MP4JPEG2000SignatureAtom> jp2Signature;
     std::unique_ptr<MP4JPEG2000HeaderAtom> jp2Header;
-    std::shared_ptr<MP4MediaDataAtom> mediaData;       // null when the file has no samples
-    std::shared_ptr<MP4MediaDataHandler> dataHandler;  // of a movie that is written
+    std::shared_ptr<MP4MediaDataAtom> mediaData;       // null if the file has no samples
+    std::shared_ptr<MP4MediaDataHandler> dataHandler;  // for a new movie
 
     std::unique_ptr<MP4MovieAtom> movieAtom;
-    // The fragment that is being written. What comes before it is in `output`.
+    // The fragment that is being written. Everything before it is in `output`.
     std::unique_ptr<MP4MovieFragmentAtom> currentFragment;
     MP4Handle output;
 
@@ -51,8 +51,8 @@ public:
 
 enum MP4OpenFlags : uint32_t {
     kMP4Debug = 1,        // prints what is parsed
-    kMP4NoMediaData = 2,  // only the tables are wanted
-    kMP4AnyContent = 4,   // the movie may have chapters, pictures and atoms that are not known
+    kMP4NoMediaData = 2,  // reads only the tables
+    kMP4AnyContent = 4,   // accepts movies with chapters, pictures and unknown atoms
 };
 
 // The data source must outlive the movie.
@@ -82,8 +82,8 @@ MP4Err MP4MovieCreate3GPP(std::unique_ptr<MP4Movie>& movie, int release);
 
 MP4Err MP4MovieWriteToHandle(MP4Movie& movie, MP4Handle& file);
 MP4Err MP4MovieWriteToDataSource(MP4Movie& movie, XStreamDataSource& source);
-// Ends the part of the movie that is written at once. The samples from now on come in a fragment of their own. Each
-// track needs its defaults before (MP4TrackSetFragmentDefaults).
+// Completes the current part of the movie; all further samples belong to a new fragment. First set the defaults of each
+// track (MP4TrackSetFragmentDefaults).
 MP4Err MP4MovieStartFragment(MP4Movie& movie);
 
 // ---- Tracks, which count from 1
@@ -100,7 +100,7 @@ MP4Err MP4MovieGetTimeScale(const MP4Movie& movie, uint32_t& timeScale);
 MP4Err MP4MovieGetDuration(MP4Movie& movie, uint64_t& duration);
 MP4Err MP4MovieSetMatrix(MP4Movie& movie, const MP4Matrix& matrix = kUnityMatrix);
 MP4Err MP4MovieAddTrackToIOD(MP4Movie& movie, const MP4TrackAtom& track);
-// Refuses descriptors of the kinds that an object descriptor has by itself.
+// Fails for types of descriptors that an object descriptor always contains.
 MP4Err MP4MovieAddDescriptorToIOD(MP4Movie& movie, const MP4Handle& descriptor);
 
 // ---- User data. Items of a type count from 1.

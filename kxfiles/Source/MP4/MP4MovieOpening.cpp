@@ -25,7 +25,7 @@ MP4Err keepOne(std::unique_ptr<Atom>& place, std::unique_ptr<MP4Atom>& atom)
     return MP4ErrNone;
 }
 
-// Some programs append one to any file.
+// Some programs append such a tag to any file.
 bool isID3v1Tag(MP4InputStream& stream)
 {
     constexpr uint64_t kSize = 128;
@@ -37,7 +37,7 @@ bool isID3v1Tag(MP4InputStream& stream)
 MP4Err parseAtoms(MP4Movie& movie, MediaDataList& mediaData, FragmentList& fragments)
 {
     auto& stream = *movie.inputStream;
-    // Some programs leave a few bytes behind the last atom.
+    // Some programs leave a few bytes after the last atom.
     while (stream.available() >= MP4Atom::kSmallest && !isID3v1Tag(stream)) {
         std::unique_ptr<MP4Atom> atom;
         MP4Err error = MP4ParseAtom(stream, atom);
@@ -69,7 +69,7 @@ MP4Err mergeFragments(MP4MovieAtom& movie, const FragmentList& fragments, bool a
     return movie.updateDuration();
 }
 
-// Has the chunk offsets count from the start of all samples.
+// Makes chunk offsets relative to the start of all samples.
 MP4Err joinMediaData(MP4Movie& movie, const MediaDataList& mediaData)
 {
     const auto joined = std::make_shared<MP4MediaDataAtom>();

@@ -1,4 +1,4 @@
-// New movies, and how a movie becomes a file: its type, its tables and then its samples.
+// Creates new movies, and writes movies to files: first the type, then the tables, then the samples.
 #include "kxfiles/Source/MP4/Descriptors/MP4ObjectDescriptor.h"
 #include "kxfiles/Source/MP4/MP4Movie.h"
 #include "kxfiles/Source/XStream/Sources/XStreamDataSource.h"
@@ -53,7 +53,7 @@ MP4Err create(std::unique_ptr<MP4Movie>& result, const MP4Profiles& profiles, st
     return MP4ErrNone;
 }
 
-// Whether the movie's object descriptor, if it has one, is of the kind that a file can have.
+// Whether the movie has no object descriptor, or one of a type that files can contain.
 bool hasValidObjectDescriptor(const MP4Movie& movie)
 {
     const auto* atom = movie.movieAtom->initialObjectDescriptor;
@@ -61,7 +61,7 @@ bool hasValidObjectDescriptor(const MP4Movie& movie)
         || dynamic_cast<MP4ObjectDescriptor*>(atom->descriptor().get()) != nullptr;
 }
 
-// Appends the part of the movie that is being written, or nothing when it fails.
+// Appends the part of the movie that is being written. On failure, appends nothing.
 MP4Err appendRoot(MP4Movie& movie, MP4Handle& file)
 {
     auto& root = movie.root();
@@ -181,7 +181,7 @@ MP4Err MP4MovieStartFragment(MP4Movie& movie)
     auto fragment = std::make_unique<MP4MovieFragmentAtom>();
     fragment->addAtom(std::make_unique<MP4MovieFragmentHeaderAtom>(number));
     movie.mediaData = std::make_shared<MP4MediaDataAtom>();
-    // The tracks' samples go into the new fragment before the old one ends.
+    // Redirect the tracks' samples to the new fragment before the old one is destroyed.
     const MP4Err error = extends->createTrackFragments(*fragment, *movie.movieAtom, movie.mediaData);
     movie.currentFragment = std::move(fragment);
     return error;

@@ -57,7 +57,7 @@ template <typename Owner>
 void listStreams(Owner& owner, MP4TrackReferenceTypeAtom& reference)
 {
     for (const auto& descriptor : owner.esDescriptors) {
-        const auto& stream = static_cast<const MP4ES_Descriptor&>(*descriptor);  // as its tag says
+        const auto& stream = static_cast<const MP4ES_Descriptor&>(*descriptor);  // as its tag states
         const uint32_t place = reference.addTrackID(stream.ESID);
         listPointers(stream, reference);
         owner.addDescriptor(std::make_unique<MP4ES_ID_RefDescriptor>(uint16_t(place)));
@@ -82,7 +82,7 @@ MP4Err resolveStreams(Owner& owner, const MP4TrackAtom& track, int64_t mediaTime
     const MP4TrackReferenceTypeAtom& reference, const MP4SLConfig* slTemplate)
 {
     for (const auto& descriptor : std::exchange(owner.esIdRefs, {})) {
-        const uint32_t place = static_cast<const MP4ES_ID_RefDescriptor&>(*descriptor).refIndex;  // as its tag says
+        const uint32_t place = static_cast<const MP4ES_ID_RefDescriptor&>(*descriptor).refIndex;  // as its tag states
         if (place == 0 || place > reference.trackIDs.size())
             return MP4ErrBadArgument;
         std::unique_ptr<MP4ES_Descriptor> stream;

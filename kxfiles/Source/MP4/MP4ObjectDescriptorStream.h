@@ -7,12 +7,12 @@
 class MP4TrackAtom;
 class MP4TrackReferenceTypeAtom;
 
-// For a file. Changes nothing when it fails.
+// Converts samples for a file. Changes nothing on failure.
 MP4Err MP4ReplaceESDescriptors(MP4TrackAtom& track, MP4Handle& accessUnit);
 
 // For a player, with the descriptors that hold at a time of the media. The configuration of the packets is that of the
 // template, or else one for files with explicit values.
 MP4Err MP4RewriteODCommands(const MP4TrackAtom& track, MP4Handle& accessUnit, int64_t mediaTime,
     const MP4TrackReferenceTypeAtom& reference, const MP4SLConfig* slTemplate);
-// Gives the pointers of an ES or object descriptor track IDs in place of places in the reference.
+// Replaces positions in the reference by track IDs in the pointers of an ES or object descriptor.
 MP4Err MP4ResolveIPMPPointerESIDs(MP4Descriptor& descriptor, const MP4TrackReferenceTypeAtom& reference);

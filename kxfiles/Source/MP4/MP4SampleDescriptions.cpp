@@ -1,4 +1,4 @@
-// New sample descriptions, and changes to those that are held as bytes.
+// Creates new sample descriptions, and changes serialised ones.
 #include "kxfiles/Source/MP4/MP4Track.h"
 
 using bytes::fourCC;
@@ -14,7 +14,7 @@ MP4Err makeEntry(const MP4TrackAtom& track, std::unique_ptr<MP4SampleEntryAtom>&
         if (!track.mediaAtom || MP4MediaGetTimeScale(*track.mediaAtom, timeScale) != MP4ErrNone)
             return MP4ErrNotFound;
         auto audio = std::make_unique<MP4AudioSampleEntryAtom>();
-        audio->timeScale = timeScale <= UINT16_MAX ? uint16_t(timeScale) : 0;  // the media header has it anyway
+        audio->timeScale = timeScale <= UINT16_MAX ? uint16_t(timeScale) : 0;  // the media header also has it
         entry = std::move(audio);
     } else {
         entry = std::make_unique<MP4MPEGSampleEntryAtom>();
@@ -40,7 +40,7 @@ MP4Err makeStream(const MP4DecoderSettings& settings, std::unique_ptr<MP4ES_Desc
     return MP4ParseDescriptor(info, config.decoderSpecificInfo);
 }
 
-// Has `change` edit the entry that the bytes are.
+// Applies `change` to a serialised entry.
 MP4Err edit(MP4Handle& description, auto change)
 {
     MP4InputStream stream(description);

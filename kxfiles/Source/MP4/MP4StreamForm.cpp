@@ -84,7 +84,7 @@ MP4Err MP4MovieGetInitialObjectDescriptor(const MP4Movie& movie, const MP4SLConf
         return MP4ErrMalformed;
     for (const auto& included : std::exchange(object->esIdIncs, {})) {
         std::unique_ptr<MP4ES_Descriptor> stream;
-        const uint32_t trackID = static_cast<const MP4ES_ID_IncDescriptor&>(*included).trackID;  // as its tag says
+        const uint32_t trackID = static_cast<const MP4ES_ID_IncDescriptor&>(*included).trackID;  // as its tag states
         if (const MP4Err error = MP4MovieMakeTrackESDescriptor(movie, trackID, 0, slTemplate, stream))
             return error;
         object->addDescriptor(std::move(stream));

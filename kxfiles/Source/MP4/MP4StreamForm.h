@@ -1,5 +1,5 @@
-// A movie in the form in which a player of MPEG-4 systems receives it: descriptors with all their streams, and samples
-// as packets with time stamps.
+// Converts a movie to the form in which players of MPEG-4 systems receive it: descriptors with all their streams, and
+// samples as packets with time stamps.
 #pragma once
 
 #include "kxfiles/Source/MP4/Descriptors/MP4ESDescriptor.h"

@@ -1,24 +1,24 @@
-// What can be done with a track of a movie: its media, its edits, its references to other tracks, and new sample
-// descriptions for it.
+// Operations on a track of a movie: its media, its edits, its references to other tracks, and new sample descriptions
+// for it.
 #pragma once
 
 #include "kxfiles/Source/MP4/Atoms/MP4TrackAtoms.h"
 #include "kxfiles/Source/MP4/MP4Media.h"
 
-// 0 when the track has no header.
+// 0 if the track has no header.
 uint32_t MP4TrackGetID(const MP4TrackAtom& track);
 
 // ---- The media
 
 MP4Err MP4TrackGetMedia(const MP4TrackAtom& track, MP4MediaAtom*& media);
-// With a location, the samples are in another file.
+// If there is a location, the samples are in that other file.
 MP4Err MP4TrackNewMedia(MP4TrackAtom& track, MP4MediaAtom*& media, uint32_t handlerType, uint32_t timeScale,
     const std::string& location = {});
 // Has a stretch of the media play. It begins at `trackStart` in the track, which can be anywhere only in a track
 // without edits, and else is -1 for the end. A track that plays all its media from the start on needs no edit. The
 // duration is in units of the media; the rate is 0 or 1.
 MP4Err MP4TrackInsertMedia(MP4TrackAtom& track, int32_t trackStart, int32_t mediaTime, uint64_t duration, int32_t rate);
-// Makes the track part of the presentation.
+// Adds the track to the movie's object descriptor.
 MP4Err MP4TrackAddToMovieIOD(const MP4TrackAtom& track);
 
 // ---- Time
@@ -26,16 +26,16 @@ MP4Err MP4TrackAddToMovieIOD(const MP4TrackAtom& track);
 MP4Err MP4TrackGetDuration(MP4TrackAtom& track, uint64_t& duration);
 // Silence before the track begins, in units of the movie.
 MP4Err MP4TrackSetStartOffset(MP4TrackAtom& track, uint32_t offset);
-// Fails with MP4ErrFailed when the track has no edits.
+// Fails with MP4ErrFailed if the track has no edits.
 MP4Err MP4TrackGetEditDurations(const MP4TrackAtom& track, uint32_t& total, uint32_t& initialEmpty);
 MP4Err MP4TrackGetEditRate(const MP4TrackAtom& track, uint64_t movieTime, uint32_t& rate);
-// -1 where no media plays. Time is converted in whole seconds.
+// `mediaTime` is -1 if no media plays then. Time is converted in whole seconds.
 MP4Err MP4TrackMovieTimeToMediaTime(const MP4TrackAtom& track, uint64_t movieTime, int64_t& mediaTime);
 
 // ---- References, which count from 1
 
 MP4Err MP4TrackAddReference(MP4TrackAtom& track, uint32_t trackID, uint32_t referenceType, uint32_t& index);
-// Null when there is none of that type.
+// Null if there is none of that type.
 MP4TrackReferenceTypeAtom* MP4TrackGetReferenceAtom(const MP4TrackAtom& track, uint32_t referenceType);
 uint32_t MP4TrackGetReferenceCount(const MP4TrackAtom& track, uint32_t referenceType);
 MP4Err MP4TrackGetReferencedTrack(
@@ -45,7 +45,7 @@ MP4Err MP4TrackGetReferencedTrack(
 
 MP4UserDataAtom& MP4TrackGetUserData(MP4TrackAtom& track);
 MP4Err MP4TrackSetMatrix(MP4TrackAtom& track, const MP4Matrix& matrix = kUnityMatrix);
-// What most samples in the track's fragments have.
+// The values of most samples in the track's fragments.
 MP4Err MP4TrackSetFragmentDefaults(
     MP4TrackAtom& track, uint32_t duration, uint32_t size, bool isSync, uint32_t paddingBits);
 
@@ -57,5 +57,5 @@ MP4Err MP4TrackNewSampleDescription(MP4TrackAtom& track, MP4Handle& description,
 MP4Err MP4SetSampleDescriptionPriority(MP4Handle& description, uint8_t priority);
 MP4Err MP4AddDescriptorToSampleDescription(MP4Handle& description, const MP4Handle& descriptor);
 MP4Err MP4SetVisualSampleDescriptionSize(MP4Handle& description, uint16_t width, uint16_t height);
-// Without its 'esds' atom when the type is no MPEG-4 one.
+// Removes the 'esds' atom unless it is an MPEG-4 type.
 MP4Err MP4SetSampleDescriptionType(MP4Handle& description, uint32_t type);

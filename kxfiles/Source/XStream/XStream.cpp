@@ -15,7 +15,7 @@
 
 namespace {
 
-// The status of an operation; 'wht?' when it throws. The log then tells the step that failed.
+// Returns the status of an operation; 'wht?' if it throws, and logs the failed step.
 OSStatus guarded(auto operation)
 try {
     return operation();
@@ -38,7 +38,7 @@ OSStatus withFile(XStreamRef stream, auto operation)
         [&](XStreamHandle& handle) { return handle.File().Gate().pass([&] { return operation(handle.File()); }); });
 }
 
-// The completion routine is called outside the gate, so that it can go on with the file.
+// Call the completion routine outside the gate, so that it can use the file.
 OSStatus transfer(XStreamFile* file, XStreamFrameRequest* request, auto operation)
 {
     if (!file || !request)
@@ -148,7 +148,7 @@ XStreamRefusal XStreamGetRefusal(const std::string& path, uint32_t flags)
         const OSStatus status = file->Open(path, flags, kXStreamRead);
         if (status != 0)
             refusal = file->Refusal();
-        else  // some formats hold any codec
+        else  // some formats support any codec
             refusal =
                 audioformat::isDecodable(file->DataFormat().formatID) ? XStreamRefusal::None : XStreamRefusal::Codec;
         return status;
@@ -265,7 +265,7 @@ OSStatus XStreamGetProperty(XStreamRef stream, uint32_t property, uint32_t* size
     if (property != kXStreamAudioConverter)
         return withFile(stream, [&](XStreamFile& file) { return file.GetProperty(property, cell); });
     return withHandle(stream, [&](XStreamHandle& handle) {
-        cell.put(handle.Asynchronous()->PlatformConverter());  // another size is no failure
+        cell.put(handle.Asynchronous()->PlatformConverter());  // ignores a wrong size
         return 0;
     });
 }
@@ -277,7 +277,7 @@ OSStatus XStreamSetProperty(XStreamRef stream, uint32_t property, uint32_t size,
     const std::span data(static_cast<const uint8_t*>(value), size);
     if (property != kXStreamClientFormat && property != kXStreamBitRate && property != kXStreamBitRateMode)
         return withFile(stream, [&](XStreamFile& file) { return file.SetProperty(property, data); });
-    // The layer that writes comes first: when it refuses, the other one must not change the file either.
+    // Start with the converter that writes: if it fails, the other one must not change the file.
     return withHandle(stream, [&](XStreamHandle& handle) {
         const OSStatus status = setConverterProperty(*handle.Synchronous(), property, data);
         return status != 0 ? status : setConverterProperty(*handle.Asynchronous(), property, data);

@@ -22,7 +22,7 @@ using XStreamRef = struct XStreamNumber*;
 
 // ---- The thread that serves queued reads. Streams may stay open while it is stopped and started.
 
-// Frees the converters of streams that are idle. Once on, it stays on.
+// Frees the converters of idle streams. Cannot be switched off again.
 constexpr uint32_t kXStreamUseConverterPool = 1;
 
 OSStatus XStreamInitialize(uint32_t flags);
@@ -32,7 +32,7 @@ OSStatus XStreamReInitialize(uint32_t flags);
 
 // Tells the data sources of all open files that playing is about to start.
 OSStatus XStreamPreroll();
-// These two have no effect.
+// The next two have no effect.
 inline void XStreamCatchCrash() {}
 inline void XStreamFlushFSBuffers() {}
 
@@ -42,11 +42,11 @@ inline void XStreamFlushFSBuffers() {}
 // format. Returns 'typ?' for a file of no known format, and 'fmt?' or 'wht?' when its sound cannot be converted.
 OSStatus XStreamOpen(const char* path, uint32_t flags, uint32_t permissions, uint32_t fileTypeHint,
     const AudioStreamBasicDescription* clientFormat, const AudioChannelLayout* clientLayout, XStreamRef* stream);
-// Returns -1 when the file does not exist.
+// Returns -1 if the file does not exist.
 OSStatus XStreamOpenWithFileRef(const CFileRef& file, uint32_t flags, uint32_t permissions, uint32_t fileTypeHint,
     const AudioStreamBasicDescription* clientFormat, const AudioChannelLayout* clientLayout, XStreamRef* stream);
 
-// Makes a new file, with the permissions kXStreamWrite. Set kXStreamClientFormat to write frames of another format.
+// Creates a file; the permissions must be kXStreamWrite. Set kXStreamClientFormat to write other formats.
 OSStatus XStreamCreate(const char* path, uint32_t flags, uint32_t permissions, uint32_t fileType,
     const AudioStreamBasicDescription* dataFormat, const AudioChannelLayout* channelLayout, XStreamRef* stream);
 // The same in a folder. `file` may be null.
@@ -70,9 +70,9 @@ OSStatus XStreamWriteFrames(XStreamRef stream, XStreamFrameRequest* request);
 
 // ---- Properties (XStreamProperty)
 
-// Either result may be null.
+// `size` and `isWritable` may be null.
 OSStatus XStreamGetPropertyInfo(XStreamRef stream, uint32_t property, uint32_t* size, uint32_t* isWritable);
-// `size` holds the room of `value` first, then what was written.
+// `size` is the capacity of `value` on entry, and the size of the result on return.
 OSStatus XStreamGetProperty(XStreamRef stream, uint32_t property, uint32_t* size, void* value);
 OSStatus XStreamSetProperty(XStreamRef stream, uint32_t property, uint32_t size, const void* value);
 
@@ -89,7 +89,7 @@ OSStatus XStreamSetProperty(XStreamRef stream, uint32_t property, const T& value
     return XStreamSetProperty(stream, property, sizeof value, &value);
 }
 
-// What is known of the file formats, and settings for all streams (XStreamGlobalProperty).
+// Information about file formats, and settings for all streams (XStreamGlobalProperty).
 OSStatus XStreamGetGlobalInfoSize(uint32_t property, uint32_t specifierSize, const void* specifier, uint32_t* size);
 OSStatus XStreamGetGlobalInfo(
     uint32_t property, uint32_t specifierSize, const void* specifier, uint32_t* size, void* value);
@@ -100,7 +100,7 @@ OSStatus XStreamSetGlobalInfo(
 
 OSStatus XStreamGetBlobCount(XStreamRef stream, uint32_t type, uint32_t* count);
 OSStatus XStreamGetBlobTypeCount(XStreamRef stream, uint32_t* count);
-// With the chunk's header, which XStreamReadBlob() leaves out.
+// Includes the chunk's header, which XStreamReadBlob() does not return.
 OSStatus XStreamGetBlobSize(XStreamRef stream, uint32_t type, uint32_t index, uint32_t* size);
 OSStatus XStreamReadBlob(XStreamRef stream, uint32_t type, uint32_t index, uint32_t* size, void* data);
 OSStatus XStreamWriteBlob(XStreamRef stream, uint32_t type, uint32_t index, uint32_t size, const void* data);

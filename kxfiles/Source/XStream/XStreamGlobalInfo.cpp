@@ -1,4 +1,4 @@
-// What is known of the file formats, and the settings for all streams.
+// Information about file formats, and settings for all streams.
 #include "kxfiles/Source/XStream/XStream.h"
 
 #include "kxfiles/Source/XStream/Files/XStreamFormatRegistry.h"
@@ -9,7 +9,7 @@ namespace preferences = xstream::preferences;
 
 namespace {
 
-// Takes a value into the caller's place, or only its size when there is no place.
+// Stores a value in the caller's memory, or only its size if there is no memory.
 class Answer {
 public:
     Answer(uint32_t& size, void* value) : m_cell {size, value} {}
@@ -20,7 +20,7 @@ public:
         return m_cell.data ? m_cell.putObject(std::move(value)) : sizeIs(sizeof(void*));
     }
 
-    // Each gives as many items as fit. The first reports their size, the second that of all.
+    // These copy as many items as fit. The first returns their size, the second the size of all items.
     template <typename T>
     OSStatus someOf(const std::vector<T>& items) const
     {
@@ -57,7 +57,7 @@ std::vector<uint32_t> keysOfFormatsThat(bool (XStreamFormat::*can)() const)
     return keys;
 }
 
-// The lists of all formats as one, with each item only where it first occurs.
+// Combines the lists of all formats, without duplicates.
 template <typename T>
 std::vector<T> ofAllFormats(const std::vector<T>& (XStreamFormat::*list)() const)
 {
@@ -94,7 +94,7 @@ OSStatus answerForFormat(uint32_t property, std::span<const uint8_t> specifier, 
     }
 }
 
-// Nothing for a property that is not known.
+// Returns nullopt for an unknown property.
 std::optional<OSStatus> answerFor(
     uint32_t property, uint32_t specifierSize, const void* specifier, const Answer& answer)
 try {

@@ -4,17 +4,17 @@
 #include <string>
 
 enum XStreamOpenFlags : uint32_t {
-    // A file that does not say how long its sound is may open with the length of all its frames.
+    // Accept files that do not state the exact length, and use the length of all frames.
     kXStreamAcceptsEstimates = 1,
-    // An MPEG-4 file may have sound of any rate and bit rate, and chapters and pictures beside it.
+    // Accept MPEG-4 files with any sample rate and bit rate, and with chapters and pictures.
     kXStreamAcceptsAnyMovie = 2,
 };
 
 enum class XStreamRefusal {
-    None,           // it opens
-    Unknown,        // it is damaged, or of a kind that streams do not know
-    NoSound,        // a movie of pictures alone
-    Codec,          // its kind of compression is not known
+    None,           // the file can be opened
+    Unknown,        // damaged, or of an unknown type
+    NoSound,        // a movie without sound
+    Codec,          // the compression is not supported
     OtherContent,   // a movie that also has chapters or pictures
     SampleRate,     // a file that must have 44100 Hz has another rate
     BitRate,        // the bit rate is too low

@@ -10,9 +10,9 @@
 #include "platform/audio/codecs/AudioTypes.h"
 #include "platform/base/AudioChannelLayout.h"
 
-// Beside these, operations return kFileEnd, kFileBadParameter, kFileNoMemory, or an `errno` of the system (above 0).
+// Operations also return kFileEnd, kFileBadParameter, kFileNoMemory, or an `errno` (above 0).
 enum XStreamStatus : OSStatus {
-    kXStreamNotRunning = -1,  // no thread reads: before XStreamInitialize, or while it is being stopped
+    kXStreamNotRunning = -1,  // before XStreamInitialize(), or while the reading thread is being stopped
     kXStreamClosing = -38,
     kXStreamNonPCMClientFormat = -66563,
     kXStreamInvalidChannelMap = -66564,
@@ -33,15 +33,15 @@ enum XStreamStatus : OSStatus {
     kXStreamUnspecified = bytes::fourCC("wht?"),
 };
 
-// Files that exist are opened for reading; new ones are created for writing alone.
+// Existing files can only be opened for reading, new ones only for writing.
 enum XStreamPermissions : uint32_t { kXStreamRead = 1, kXStreamWrite = 2, kXStreamReadWrite = 3 };
 
 enum XStreamPositionMode : uint16_t { kXStreamFromStart = 1, kXStreamFromEnd = 2 };
 
-// A flag of requests: read straight into the caller's buffer, not in whole blocks through a shared one.
+// A flag for requests: read directly into the caller's buffer, not in whole blocks through a shared one.
 constexpr uint16_t kXStreamReadDirectly = 1;
 
-// The words of a request that are handed down to the file's data source.
+// The fields of a request that are passed on to the file's data source.
 struct XStreamAccess {
     uint16_t flags = 0;
     uint16_t positionMode = kXStreamFromStart;
@@ -66,7 +66,7 @@ struct XStreamFrameRequest {
     uint16_t flags = 0;
     uint16_t positionMode = kXStreamFromStart;  // only writes use it
     uint16_t passThrough = 0;
-    int64_t position = 0;  // the first frame, counted in the client format; or packet, or byte
+    int64_t position = 0;  // of the first frame in the client format, or of the first packet or byte
     uint32_t requestCount = 0;
     uint32_t actualCount = 0;                    // out
     void (*completion)(void* refCon) = nullptr;  // called on the reading thread; null: the call waits for the frames
@@ -102,7 +102,7 @@ enum XStreamProperty : uint32_t {
     kXStreamRegionList = bytes::fourCC("rgls"),            // object: XStreamRegionList
     kXStreamInfoDictionary = bytes::fourCC("info"),        // object: CADictionary
 
-    // Of the data source; they can only be got.
+    // Read-only properties of the data source.
     kXStreamReadOrder = bytes::fourCC("iord"),            // uint32_t
     kXStreamTransactionGroup = bytes::fourCC("tgrp"),     // uint32_t
     kXStreamTransactionSubgroup = bytes::fourCC("tsgp"),  // uint32_t
@@ -112,14 +112,14 @@ enum XStreamProperty : uint32_t {
     // A pointer to an XStreamDeviceRecord. To get one, pass a pointer to its uint16_t index in the same place.
     kXStreamDeviceRecord = bytes::fourCC("iost"),
 
-    // Of the conversion.
+    // Properties of the conversion.
     kXStreamClientFormat = bytes::fourCC("cfmt"),    // set: AudioStreamBasicDescription, linear PCM
     kXStreamBitRate = bytes::fourCC("xebr"),         // set: uint32_t, after the client format
     kXStreamBitRateMode = bytes::fourCC("xebf"),     // set: AudioConverter::BitRateMode, likewise
     kXStreamAudioConverter = bytes::fourCC("acnv"),  // get: AudioConverter*, null when there is none or it is pooled
 };
 
-// What XStreamGetGlobalInfo() is asked. Where a format is meant, the specifier is its key (uint32_t).
+// For XStreamGetGlobalInfo(). If the property refers to a file format, the specifier is its key (uint32_t).
 enum XStreamGlobalProperty : uint32_t {
     kXStreamReadableTypes = bytes::fourCC("afrf"),        // uint32_t[]
     kXStreamWritableTypes = bytes::fourCC("afwf"),        // uint32_t[]

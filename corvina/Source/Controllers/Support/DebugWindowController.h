@@ -20,11 +20,11 @@ public:
 
     DebugWindowController();
 
-    // Takes the place of what the table showed. A column is described by its title and up to three letters behind "|":
+    // Replaces the contents. A column is described by its title and up to three letters after "|":
     //     "Offline|cb"
-    // The first aligns it: c in the middle, l on the left, any other on the right, as without letters. The second tells
-    // how numbers look: b as yes or no, h hexadecimal, n as the third one says: "." with groups of thousands, "$" as
-    // money, "%" as percent, "e" with an exponent.
+    // The first is its alignment: c centre, l left, any other right, which is also the default. The second is the
+    // format of numbers: b yes or no, h hexadecimal, n as the third one says: "." with groups of thousands, "$" money,
+    // "%" per cent, "e" with an exponent.
     void setTableInfoAndCellsAndContent(
         const QString& title, const QStringList& cells, const QList<QVariantList>& content);
 

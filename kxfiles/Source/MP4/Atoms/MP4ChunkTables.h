@@ -7,7 +7,7 @@
 class MP4DataReferenceAtom;
 class MP4SampleDescriptionAtom;
 
-// Offsets within [min, max) become larger by delta.
+// Offsets within [min, max) are increased by delta.
 struct MP4OffsetShift {
     uint64_t min = 0;
     uint64_t max = 0;
@@ -16,14 +16,14 @@ struct MP4OffsetShift {
 // Several ranges, sorted and without overlap.
 using MP4OffsetShifts = std::span<const MP4OffsetShift>;
 
-// 'stco', and 'co64' with wider offsets.
+// 'stco', or 'co64' with 64-bit offsets.
 class MP4ChunkOffsetAtom : public MP4FullAtom {
 public:
     uint32_t getEntryCount() const { return uint32_t(m_offsets.size()); }
     MP4Err getOffset(uint32_t chunk, uint64_t& offset) const;
     // Refuses an offset that is too large for the file.
     MP4Err addOffset(uint64_t offset);
-    // Of the chunks from the first to the last.
+    // Shifts the offsets of the chunks from `first` to `last`.
     MP4Err shiftOffsets(uint32_t first, uint32_t last, MP4OffsetShifts shifts);
 
     MP4ChunkOffsetAtom() : MP4ChunkOffsetAtom(bytes::fourCC("stco"), "chunk offset", false) {}
@@ -48,7 +48,7 @@ public:
 
 class MP4SampleToChunkAtom final : public MP4FullAtom {
 public:
-    // The chunks from the first to that of the next entry.
+    // Applies to all chunks from its first one up to the first chunk of the next entry.
     struct Entry {
         uint32_t firstChunk = 0;
         uint32_t samplesPerChunk = 0;
@@ -65,9 +65,9 @@ public:
     MP4SampleToChunkAtom() : MP4FullAtom(bytes::fourCC("stsc"), "sample to chunk") {}
 
     const std::vector<Entry>& entries() const { return m_entries; }
-    // The chunk 0 in an empty table.
+    // Returns chunk 0 if the table is empty.
     MP4Err findChunk(uint32_t sample, Place& place) const;
-    // Adds nothing when the last entry says the same of its chunks.
+    // Adds nothing if the last entry already has these values.
     void addEntry(const Entry& entry);
     // Shifts the offsets of the chunks that lie in the movie's own file.
     MP4Err shiftSelfContainedChunkOffsets(MP4OffsetShifts shifts, const MP4SampleDescriptionAtom& descriptions,
@@ -81,5 +81,5 @@ private:
         size_t entry = 0;
         uint64_t firstSample = 1;
     };
-    mutable Cache m_cache;  // where the last lookup stopped
+    mutable Cache m_cache;  // the position of the last lookup
 };

@@ -66,7 +66,7 @@ private:
     MP4InputStream& m_stream;
 };
 
-// One place where samples can be. The movie's own file is that of the entries without a location.
+// A file with samples. An entry without a location stands for the movie's own file.
 class MP4DataEntryAtom : public MP4FullAtom {
 public:
     static constexpr uint32_t kSelfContained = 1;  // a flag
@@ -77,10 +77,10 @@ public:
     bool isMovieFile() const { return flags == kSelfContained; }
     bool isSelfContained() const { return flags & kSelfContained; }
 
-    std::shared_ptr<MP4MediaDataAtom> mediaData;  // that gets the entry's samples; null: they are elsewhere
+    std::shared_ptr<MP4MediaDataAtom> mediaData;  // receives the entry's new samples; null if they are in another file
     std::string location;
 
-    // The bytes that the entry has, which is where its next samples begin.
+    // The size of the entry's samples, which is also the offset of the next one.
     uint64_t getDataSize() const { return mediaData ? mediaData->dataSize() : m_dataSize; }
     MP4Err addData(std::span<const uint8_t> data);
     // Fails if the entry has its own media data, as samples cannot then be in another file.
@@ -137,7 +137,7 @@ private:
     MP4Err adopt(MP4Atom& child) override;
 };
 
-// The path that an entry names, relative to the folder of the movie's file. Fails for the movie's own file.
+// Resolves an entry's location relative to the folder of the movie's file. Fails for the movie's own file.
 MP4Err MP4ResolveDataEntryPath(const MP4FileMapping* movieFile, const MP4DataEntryAtom& entry, std::string& path);
-// Only looks whether there is such a file.
+// Only checks whether the file exists.
 MP4Err MP4DataEntryExists(const MP4FileMapping* movieFile, const MP4DataEntryAtom& entry);

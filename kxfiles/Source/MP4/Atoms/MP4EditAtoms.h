@@ -16,7 +16,7 @@ public:
         friend bool operator==(const Edit&, const Edit&) = default;
     };
 
-    // Where a time of the movie falls.
+    // What plays at a time of the movie.
     struct Place {
         int64_t mediaTime = kNoMedia;
         uint32_t rate = 0x10000;
@@ -26,16 +26,16 @@ public:
 
     const std::vector<Edit>& edits() const { return m_edits; }
     uint32_t getTotalDuration() const;
-    // 0 when the list does not begin with silence.
+    // The silence at the start; 0 if there is none.
     uint32_t getInitialEmptyDuration() const;
-    // Null for a number that is not there. `start` is in units of the movie.
+    // Null if there is no such edit. `start` is in units of the movie.
     const Edit* getEdit(uint32_t index, uint64_t& start) const;
     // Time is converted in whole seconds.
     MP4Err mapMovieTime(uint64_t time, uint32_t movieTimeScale, uint32_t mediaTimeScale, Place& place) const;
 
-    // Sets how long the silence at the start is. An empty list then gets an edit of the total duration too.
+    // Sets the duration of the silence at the start. An empty list also gets an edit with the total duration.
     void setInitialEmptyEdit(uint32_t duration, uint64_t totalDuration);
-    // Only the first edit can have a start; silence is put before it. The others are appended with the start -1.
+    // Only the first edit can have a start time, which inserts silence before it. Pass -1 for all others.
     MP4Err insertSegment(int32_t movieStart, const Edit& edit);
 
 private:

@@ -1,4 +1,4 @@
-// What kind of file it is, and the header of JPEG 2000 files.
+// The type of the file, and the header of JPEG 2000 files.
 #pragma once
 
 #include "kxfiles/Source/MP4/Atoms/MP4Atom.h"
@@ -6,7 +6,7 @@
 class MP4FileTypeAtom final : public MP4Atom {
 public:
     MP4FileTypeAtom() : MP4FileTypeAtom({bytes::fourCC("isom"), bytes::fourCC("isom")}) {}
-    // The major brand is the first.
+    // The first brand is the major one.
     explicit MP4FileTypeAtom(std::vector<uint32_t> brands)
         : MP4Atom(bytes::fourCC("ftyp"), "file type atom"), m_brand(brands.front()), m_compatible(std::move(brands))
     {

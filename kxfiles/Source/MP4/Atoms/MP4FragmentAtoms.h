@@ -6,7 +6,7 @@
 
 namespace mp4 {
 
-// Bits in the flags of a sample. The padding has the three bits above the first.
+// Bits in the flags of a sample. The three bits from kPaddingShift on hold the padding.
 constexpr uint32_t kIsNoSyncSample = 0x10000;
 constexpr int kPaddingShift = 17;
 
@@ -32,7 +32,7 @@ private:
 
 class MP4TrackFragmentHeaderAtom final : public MP4FullAtom {
 public:
-    // What the file has, as flags.
+    // Flags for the optional fields that are stored.
     enum Flags : uint32_t {
         kHasBaseDataOffset = 0x01,
         kHasDescriptionIndex = 0x02,
@@ -56,7 +56,7 @@ private:
 // A run of consecutive samples.
 class MP4TrackFragmentRunAtom final : public MP4FullAtom {
 public:
-    // What the file has, as flags.
+    // Flags for the optional fields that are stored.
     enum Flags : uint32_t {
         kHasDataOffset = 0x001,
         kHasFirstFlags = 0x004,
@@ -79,7 +79,7 @@ public:
     uint32_t first_sample_flags = 0;
     std::vector<Sample> samples;
 
-    // Fills in those defaults that are still 0, the flags from a certain sample.
+    // Sets defaults that are still 0 to the values of the first sample; flags to that of `flagsFromSample`.
     void fillDefaults(mp4::SampleDefaults& defaults, size_t flagsFromSample) const;
     // Determines which values differ from the defaults and must be written.
     void computeFlags(const mp4::SampleDefaults& defaults);
@@ -97,13 +97,13 @@ public:
     mp4::SampleDefaults trackDefaults;  // those of the movie's 'trex' atom
     std::shared_ptr<MP4MediaDataAtom> mediaData;
 
-    // A fragment takes samples in one of these ways, and no description.
+    // All samples of a fragment must be added in the same way, and without a description.
     MP4Err addSamples(const MP4SampleBatch& batch, std::span<const uint8_t> data) override;
     MP4Err addSampleReferences(const MP4SampleBatch& batch, uint64_t offset) override;
-    // Takes the place of the media data in the file.
+    // Sets the offset of the fragment's data in the file.
     MP4Err shiftChunkOffsets(MP4OffsetShifts shifts) override;
 
-    // Adds the samples of a fragment that was read to the tables of its media.
+    // Adds the samples of a parsed fragment to the tables of its media.
     MP4Err mergeIntoMedia(MP4MediaAtom& media);
     uint64_t getDataSize() const;
 

@@ -1,4 +1,4 @@
-// A track's media: its header, its handler, and the media information, with which samples are added and read.
+// A track's media: its header, its handler, and the media information, which adds and reads samples.
 #pragma once
 
 #include "kxfiles/Source/MP4/Atoms/MP4DataReferences.h"
@@ -13,11 +13,11 @@ class MP4MediaHeaderAtom final : public MP4FullAtom {
 public:
     MP4MediaHeaderAtom() : MP4FullAtom(bytes::fourCC("mdhd"), "media header") {}
 
-    // These three have 64 bits in a file of version 1, else 32.
+    // The next three fields are stored with 64 bits in version 1, else with 32.
     uint64_t creationTime = 0;
     uint64_t modificationTime = 0;
     uint64_t duration = 0;
-    uint32_t timeScale = 0;  // units of time in a second
+    uint32_t timeScale = 0;  // units per second
     uint16_t packedLanguage = 0;
     uint16_t lx_quality = 0;
 
@@ -30,13 +30,13 @@ public:
     MP4HandlerReferenceAtom() : MP4FullAtom(bytes::fourCC("hdlr"), "handler reference") {}
 
     uint32_t lx_componentType = 0;
-    uint32_t handlerType = 0;  // what kind of media it is
+    uint32_t handlerType = 0;  // the type of media, such as 'soun'
     uint32_t lx_componentManufacturer = 0;
     uint32_t lx_componentFlags = 0;
     uint32_t lx_componentFlagsMask = 0;
     std::string name;
 
-    // A counted name is written with its length in front, together with type and manufacturer.
+    // A counted name is stored with its length before it, and together with type and manufacturer.
     void setName(std::string newName, bool isCounted)
     {
         name = std::move(newName);
@@ -51,13 +51,13 @@ private:
     bool m_hasCountedName = false;
 };
 
-// What takes new samples: the media information, or a track fragment while a movie is written in fragments.
+// Receives new samples: the media information, or a track fragment if the movie is written in fragments.
 class MP4SampleReceiver {
 public:
     virtual ~MP4SampleReceiver() = default;
 
     virtual MP4Err addSamples(const MP4SampleBatch& batch, std::span<const uint8_t> data) = 0;
-    // Samples that lie in the file already.
+    // For samples that are already in the file.
     virtual MP4Err addSampleReferences(const MP4SampleBatch& batch, uint64_t offset) = 0;
     virtual MP4Err shiftChunkOffsets(MP4OffsetShifts shifts) = 0;
 };
@@ -70,11 +70,11 @@ public:
     MP4SampleTableAtom* sampleTable = nullptr;
     MP4Atom* mediaTypeHeader = nullptr;
 
-    // The open one, and the number of its data reference, or 0.
+    // The open data handler, and the index of its data reference; null and 0 if none is open.
     std::shared_ptr<MP4DataHandler> dataHandler;
     uint32_t dataReferenceIndex = 0;
 
-    // Makes the children for a new media. Without a location, samples go into the media data.
+    // Creates the children for a new media. Without a location, samples are stored in the media data.
     MP4Err createForHandler(
         uint32_t handlerType, const std::string& location, std::shared_ptr<MP4MediaDataAtom> mediaData);
 
@@ -83,7 +83,7 @@ public:
     MP4Err shiftChunkOffsets(MP4OffsetShifts shifts) override;
     MP4Err getDuration(uint32_t& duration) const;
 
-    // Opens the data handler, unless it is open. Refuses samples that lie in another file.
+    // Opens the data handler, unless it is open. Fails if the samples are in another file.
     MP4Err openDataReference(uint32_t index);
     void closeDataHandler();
     // Whether the file is there.
@@ -98,7 +98,7 @@ private:
     MP4Err addDescription(std::span<const uint8_t> description);
     MP4Err findDataEntry(uint32_t index, MP4DataEntryAtom*& entry) const;
 
-    MP4InputStream* m_inputStream = nullptr;  // that the atom was parsed from
+    MP4InputStream* m_inputStream = nullptr;  // from which the atom was parsed
 };
 
 class MP4MediaAtom final : public MP4ContainerAtom {
@@ -110,14 +110,14 @@ public:
     MP4HandlerReferenceAtom* handlerReference = nullptr;
     MP4MediaInformationAtom* mediaInformation = nullptr;
 
-    // Makes the children for a new media of the track.
+    // Creates the children for a new media of the track.
     MP4Err setupMedia(MP4TrackAtom& owner, uint32_t handlerType, uint32_t timeScale, const std::string& location);
-    // Samples of an object descriptor stream come one at a time: the descriptors in them are replaced by references.
+    // Add samples of an object descriptor stream one at a time: their descriptors are replaced by references.
     MP4Err addSamples(const MP4SampleBatch& batch, std::span<const uint8_t> data);
     MP4Err addSampleReferences(const MP4SampleBatch& batch, uint64_t offset);
     MP4Err shiftChunkOffsets(MP4OffsetShifts shifts);
     MP4Err updateDuration();
-    // Has a fragment take the samples from now on.
+    // Redirects all further samples to a fragment; null ends that.
     void setSampleReceiver(MP4SampleReceiver* receiver) { m_receiver = receiver; }
 
 private:

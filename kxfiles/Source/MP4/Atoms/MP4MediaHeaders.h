@@ -1,9 +1,9 @@
-// What a media says of its kind, with the free space and the notices that may stand anywhere.
+// The headers for each type of media, and atoms for free space and copyright notices.
 #pragma once
 
 #include "kxfiles/Source/MP4/Atoms/MP4Atom.h"
 
-// Of streams of MPEG-4 systems.
+// For streams of MPEG-4 systems.
 class MP4MpegMediaHeaderAtom final : public MP4FullAtom {
 public:
     MP4MpegMediaHeaderAtom() : MP4FullAtom(bytes::fourCC("nmhd"), "mpeg media header") {}
@@ -35,7 +35,7 @@ private:
     void codeFields(MP4Coder& coder) override;
 };
 
-// Written for a new video media; no file that has one is read.
+// Only written for new video media: files that contain it are rejected.
 class MP4VideoMediaHeaderAtom final : public MP4FullAtom {
 public:
     MP4VideoMediaHeaderAtom() : MP4FullAtom(bytes::fourCC("vmhd"), "video media header") { flags = 1; }

@@ -5,7 +5,7 @@
 
 class MP4MovieExtendsAtom;
 
-// The top of what is written: the whole movie, or one fragment of it.
+// The root of what is written at once: the whole movie, or a fragment.
 class MP4RootAtom : public MP4ContainerAtom {
 public:
     using MP4ContainerAtom::MP4ContainerAtom;
@@ -18,11 +18,11 @@ class MP4MovieHeaderAtom final : public MP4FullAtom {
 public:
     MP4MovieHeaderAtom() : MP4FullAtom(bytes::fourCC("mvhd"), "movie header") {}
 
-    // These three have 64 bits in a file of version 1, else 32.
+    // The next three fields are stored with 64 bits in version 1, else with 32.
     uint64_t creationTime = 0;
     uint64_t modificationTime = 0;
     uint64_t duration = 0;
-    uint32_t timeScale = 0;                  // units of time in a second
+    uint32_t timeScale = 0;                  // units per second
     uint32_t lx_preferredRate = 0x00010000;  // 16.16 fixed-point
     uint16_t lx_preferredVolume = 0x0100;    // 8.8 fixed-point
     std::array<uint8_t, 10> lx_reserved {};
@@ -45,9 +45,9 @@ public:
     MP4MovieExtendsAtom* movieExtends = nullptr;
 
     const std::vector<MP4TrackAtom*>& tracks() const { return m_tracks; }
-    // Null when no track has that ID.
+    // Null if no track has that ID.
     MP4TrackAtom* findTrack(uint32_t trackID) const;
-    // With the next free ID, or with one that no track has.
+    // These create a track with the next unused ID, or with the given one.
     MP4Err newTrackWithNextID(uint32_t flags, MP4TrackAtom*& track);
     MP4Err newTrack(uint32_t flags, uint32_t trackID, MP4TrackAtom*& track);
 
@@ -55,7 +55,7 @@ public:
     MP4Err setMediaDataAtom(const std::shared_ptr<MP4MediaDataAtom>& mediaData);
 
     MP4Err shiftChunkOffsets(MP4OffsetShifts shifts) override;
-    // Of all tracks, and then of the movie: the longest of them.
+    // Updates all tracks, then the movie, which lasts as long as the longest track.
     MP4Err updateDuration() override;
 
 private:

@@ -66,7 +66,7 @@ MP4Err MP4MovieFragmentAtom::shiftChunkOffsets(MP4OffsetShifts shifts)
     return MP4ErrNone;
 }
 
-// What the header does not have comes from the track's 'trex' atom, and from where the last fragment's data ended.
+// Values that are missing in the header come from the track's 'trex' atom, or follow from the end of the last fragment.
 MP4Err MP4MovieFragmentAtom::mergeIntoMovie(MP4MovieAtom& movie)
 {
     using Header = MP4TrackFragmentHeaderAtom;

@@ -1,4 +1,4 @@
-// The atoms around the fragments of the tracks.
+// Movie fragments: the atoms that contain the fragments of the tracks.
 #pragma once
 
 #include "kxfiles/Source/MP4/Atoms/MP4FragmentAtoms.h"
@@ -10,11 +10,11 @@ class MP4MovieExtendsAtom final : public MP4ContainerAtom {
 public:
     MP4MovieExtendsAtom() : MP4ContainerAtom(bytes::fourCC("mvex"), "movie extends") {}
 
-    // Null when there is none for the track.
+    // Null if there is none for the track.
     MP4TrackExtendsAtom* findTrackExtends(uint32_t trackID) const;
     // Makes each track's current sample description its default.
     MP4Err refreshDefaults(const MP4MovieAtom& movie);
-    // Fills a new fragment with one for each track, which takes the track's samples from now on.
+    // Adds a track fragment for each track to a new movie fragment. It receives the track's samples from now on.
     MP4Err createTrackFragments(
         MP4MovieFragmentAtom& fragment, const MP4MovieAtom& movie, const std::shared_ptr<MP4MediaDataAtom>& mediaData);
 
@@ -45,7 +45,7 @@ public:
 
     MP4Err shiftChunkOffsets(MP4OffsetShifts shifts) override;
     MP4Err updateDuration() override { return MP4ErrNone; }
-    // Adds the samples of a fragment that was read to the movie's tracks.
+    // Adds the samples of a parsed fragment to the movie's tracks.
     MP4Err mergeIntoMovie(MP4MovieAtom& movie);
 
 private:

@@ -10,20 +10,20 @@ public:
 
     std::unique_ptr<MP4Descriptor> descriptor;
 
-    // Null when the descriptor is missing or of another kind.
+    // Null if the descriptor is missing or has another type.
     MP4ES_Descriptor* ESDescriptor() const { return dynamic_cast<MP4ES_Descriptor*>(descriptor.get()); }
 
 private:
     void codeFields(MP4Coder& coder) override;
 };
 
-// What all kinds of entries have. The MPEG-4 ones then have an atom, normally an 'esds'.
+// The fields that all types of entries have. In MPEG-4 entries an atom follows, normally an 'esds'.
 class MP4SampleEntryAtom : public MP4Atom {
 public:
     std::array<uint8_t, 6> reserved {};
     uint16_t dataReferenceIndex = 0;  // counts from 1
     std::unique_ptr<MP4Atom> child;
-    MP4Handle data;  // all that follows, as it is
+    MP4Handle data;  // everything that follows, unparsed
 
     MP4ESDAtom* ESDAtom() const { return dynamic_cast<MP4ESDAtom*>(child.get()); }
 
@@ -40,7 +40,7 @@ private:
     const bool m_hasChild;
 };
 
-// An entry of any other kind. It keeps its type.
+// An entry of any other type, which it keeps.
 class MP4GenericSampleEntryAtom final : public MP4SampleEntryAtom {
 public:
     MP4GenericSampleEntryAtom() : MP4SampleEntryAtom(bytes::fourCC("!gnr"), "generic sample entry", false) {}
@@ -92,7 +92,7 @@ public:
     MP4SampleDescriptionAtom() : MP4FullAtom(bytes::fourCC("stsd"), "sample description") {}
 
     uint32_t getEntryCount() const { return uint32_t(m_entries.size()); }
-    // Null for a number that is not there.
+    // Null if there is no such entry.
     MP4SampleEntryAtom* getEntry(uint32_t index) const
     {
         return index >= 1 && index <= m_entries.size() ? m_entries[index - 1].get() : nullptr;
@@ -105,7 +105,7 @@ private:
     std::vector<std::unique_ptr<MP4SampleEntryAtom>> m_entries;
 };
 
-// Reads an entry of any kind.
+// Reads an entry of any type.
 MP4Err MP4ParseSampleEntry(MP4InputStream& stream, std::unique_ptr<MP4SampleEntryAtom>& entry);
 
 // The movie's initial object descriptor.
@@ -114,7 +114,7 @@ public:
     MP4ObjectDescriptorAtom() : MP4FullAtom(bytes::fourCC("iods"), "object descriptor") {}
 
     const std::unique_ptr<MP4Descriptor>& descriptor() const { return m_descriptor; }
-    // Refuses a second one.
+    // Fails if there already is one.
     MP4Err setDescriptor(std::unique_ptr<MP4Descriptor> descriptor);
 
 private:

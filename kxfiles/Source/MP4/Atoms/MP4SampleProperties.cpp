@@ -6,7 +6,7 @@ namespace {
 
 constexpr uint32_t kFullFieldSize = 32;
 
-// Two values in each byte: the first `highShift` bits up, the second in the low bits.
+// Packs two values into each byte: the first shifted up by `highShift` bits, the second in the low bits.
 template <typename T>
 void codePairs(MP4Coder& coder, std::vector<T>& values, uint64_t count, int highShift, uint8_t mask)
 {

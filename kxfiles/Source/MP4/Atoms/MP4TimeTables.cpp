@@ -66,7 +66,7 @@ MP4TimeToSampleAtom::Place MP4TimeToSampleAtom::findSampleAtTime(int64_t time) c
         if (end < wanted) {
             place.previous = end;
         } else if (end == wanted) {
-            // The next run, when there is one, knows the sample better.
+            // If there is a next run, it determines this more precisely.
             place.previous = wanted - run.duration;
             place.exact = wanted;
             place.sample = uint32_t(firstSample + run.count);

@@ -16,7 +16,7 @@ public:
 
     static constexpr uint64_t kNoTime = UINT64_MAX;
 
-    // What findSampleAtTime() has found: the starts of the samples around a time, or kNoTime.
+    // The result of findSampleAtTime(): the starts of the samples around a time, or kNoTime.
     struct Place {
         uint64_t previous = kNoTime;
         uint64_t exact = kNoTime;  // only of the first sample of a run
@@ -30,11 +30,11 @@ public:
     MP4TimeToSampleAtom() : MP4FullAtom(bytes::fourCC("stts"), "time to sample") {}
 
     const std::vector<Run>& runs() const { return m_runs; }
-    // Behind the last sample, kNoTime and the duration 0.
+    // After the last sample, returns kNoTime and the duration 0.
     void getDecodeTime(uint32_t sample, uint64_t& time, uint32_t& duration) const;
     Place findSampleAtTime(int64_t time) const;
     uint32_t getTotalDuration() const { return m_totalDuration; }
-    // One duration for all the new samples, or one for each.
+    // Pass a single duration for all new samples, or one for each.
     MP4Err addDurations(uint32_t count, std::span<const uint32_t> durations);
 
 private:
@@ -43,8 +43,8 @@ private:
     void append(const Run& run);
 
     std::vector<Run> m_runs;
-    uint32_t m_totalDuration = 0;  // kept, because it is asked for after each fragment
-    // Where the last lookup stopped, so that reading samples in order does not begin at the start each time.
+    uint32_t m_totalDuration = 0;  // cached, as it is requested after each fragment
+    // The position of the last lookup, so that reading samples in order does not search from the start each time.
     struct Cache {
         size_t run = 0;
         uint64_t firstSample = 1;
@@ -67,7 +67,7 @@ public:
     const std::vector<Run>& runs() const { return m_runs; }
     // Returns nullopt after the last run.
     std::optional<uint32_t> getDecodingOffset(uint32_t sample) const;
-    // One offset for all the new samples, one for each, or without any 0. Samples that were left out get 0 too.
+    // Pass a single offset for all new samples, one for each, or none for 0. Samples without one also get 0.
     MP4Err addDecodingOffsets(
         uint32_t firstSample, uint32_t count, const std::optional<std::span<const uint32_t>>& offsets);
 
@@ -76,7 +76,7 @@ private:
     void append(uint32_t count, uint32_t offset);
 
     std::vector<Run> m_runs;
-    uint64_t m_samplesCovered = 0;  // by the runs
+    uint64_t m_samplesCovered = 0;  // number of samples in all runs
 };
 
 class MP4DegradationPriorityAtom final : public MP4FullAtom {

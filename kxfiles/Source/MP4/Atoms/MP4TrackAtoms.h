@@ -25,7 +25,7 @@ public:
         flags = kEnabled | kInMovie | kInPreview;
     }
 
-    // These three have 64 bits in a file of version 1, else 32.
+    // The next three fields are stored with 64 bits in version 1, else with 32.
     uint64_t creationTime = 0;
     uint64_t modificationTime = 0;
     uint64_t duration = 0;
@@ -47,14 +47,14 @@ private:
     void codeFields(MP4Coder& coder) override;
 };
 
-// The tracks that a track refers to in one way, such as 'sync'.
+// References to other tracks of one type, such as 'sync'.
 class MP4TrackReferenceTypeAtom final : public MP4Atom {
 public:
     explicit MP4TrackReferenceTypeAtom(uint32_t referenceType = 0) : MP4Atom(referenceType, "track reference type") {}
 
     std::vector<uint32_t> trackIDs;
 
-    // Its place in the list, from 1 on. No ID is listed twice; 0 is none, and gets the place 0.
+    // Returns the position of the ID in the list, counted from 1. Adds it only once. ID 0 means no track and returns 0.
     uint32_t addTrackID(uint32_t trackID);
 
 private:
@@ -65,21 +65,21 @@ class MP4TrackReferenceAtom final : public MP4ContainerAtom {
 public:
     MP4TrackReferenceAtom() : MP4ContainerAtom(bytes::fourCC("tref"), "track reference") {}
 
-    // Null when there is none of that type.
+    // Null if there is none of that type.
     MP4TrackReferenceTypeAtom* findReference(uint32_t referenceType) const;
     MP4TrackReferenceTypeAtom& requireReference(uint32_t referenceType);
 };
 
 class MP4TrackAtom final : public MP4ContainerAtom {
 public:
-    // What kind of media a new track is for.
+    // The type of media of a new track.
     enum Flags : uint32_t { kVisual = 2, kAudio = 4 };
 
     MP4TrackAtom() : MP4ContainerAtom(bytes::fourCC("trak"), "track") {}
 
     uint32_t newTrackFlags = 0;
     MP4Movie* movie = nullptr;
-    std::shared_ptr<MP4MediaDataAtom> mediaData;  // that gets the samples of a new movie
+    std::shared_ptr<MP4MediaDataAtom> mediaData;  // receives the samples of a new movie
 
     MP4UserDataAtom* userDataAtom = nullptr;
     MP4TrackHeaderAtom* trackHeaderAtom = nullptr;
@@ -87,12 +87,12 @@ public:
     MP4EditAtom* editAtom = nullptr;
     MP4TrackReferenceAtom* trackReferenceAtom = nullptr;
 
-    // A track has one media.
+    // Fails if the track already has a media.
     MP4Err newMedia(uint32_t handlerType, uint32_t timeScale, const std::string& location, MP4MediaAtom*& media);
-    // Takes the header's duration from the edits, or from the media where there are none.
+    // Sets the header's duration to that of the edits or, without edits, of the media.
     MP4Err updateDuration(uint32_t movieTimeScale);
 
-    // Null when the track has no edits.
+    // Null if the track has no edits.
     const MP4EditListAtom* editList() const
     {
         return editAtom && editAtom->editList && !editAtom->editList->edits().empty() ? editAtom->editList : nullptr;

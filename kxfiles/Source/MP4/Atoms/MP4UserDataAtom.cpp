@@ -2,7 +2,7 @@
 
 #include <unordered_map>
 
-// In the order in which they first came.
+// In the order of their first occurrence.
 std::vector<uint32_t> MP4UserDataAtom::types() const
 {
     std::vector<uint32_t> inOrder;

@@ -1,4 +1,4 @@
-// Items that a file keeps for other programs, such as its title. They stand in the file by type.
+// Items that a file stores for other programs, such as its title. They are sorted by type.
 #pragma once
 
 #include "kxfiles/Source/MP4/Atoms/MP4Atom.h"
@@ -9,10 +9,10 @@ public:
 
     void addItem(uint32_t itemType, std::span<const uint8_t> data);
     uint32_t getItemCount(uint32_t itemType) const;
-    // Types count from 1, in the order in which they first came.
+    // Types count from 1, in the order of their first occurrence.
     uint32_t getTypeCount() const { return uint32_t(types().size()); }
     MP4Err getItemType(uint32_t index, uint32_t& itemType) const;
-    // The index counts from 0 among the items of the type. Without the item's header.
+    // `index` counts from 0 among the items of that type. The result does not include the item's header.
     MP4Err getItem(uint32_t itemType, uint32_t index, MP4Handle& data) const;
 
 private:

@@ -16,7 +16,7 @@ private:
     void code(MP4Coder& coder) override;
 };
 
-// New streams of one object, or references to their tracks.
+// Describes new streams of an object, or refers to their tracks.
 class MP4ESDescriptorUpdate final : public MP4Descriptor {
 public:
     MP4ESDescriptorUpdate() : MP4Descriptor(mp4::kESDescriptorUpdateTag) {}
@@ -39,7 +39,7 @@ public:
 
     MP4Descriptors toolDescriptors;
 
-    // Refuses all but tool descriptors.
+    // Accepts only tool descriptors.
     MP4Err addDescriptor(std::unique_ptr<MP4Descriptor> descriptor) override;
 
 private:

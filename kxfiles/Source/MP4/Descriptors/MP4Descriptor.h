@@ -44,21 +44,21 @@ public:
 
     uint8_t tag;
 
-    // Takes a descriptor within this one. Most have no place for any.
+    // Adds a descriptor inside this one. Most types cannot contain any.
     virtual MP4Err addDescriptor(std::unique_ptr<MP4Descriptor>) { return MP4ErrBadArgument; }
 
 protected:
     void codeHeader(MP4Coder& coder) override;
-    // Reading: adds all descriptors that follow. Writing: writes those of the list.
+    // Reads all descriptors that follow.
     void readDescriptors(MP4Coder& coder);
 };
 
 using MP4Descriptors = std::vector<std::unique_ptr<MP4Descriptor>>;
 
-// Writes each of the lists. Not while reading.
+// Only for writing and measuring.
 void codeDescriptors(MP4Coder& coder, std::initializer_list<const MP4Descriptors*> lists);
 
-// A descriptor or command of a kind that is not modelled.
+// A descriptor or command of an unsupported type.
 class MP4DefaultDescriptor final : public MP4Descriptor {
 public:
     using MP4Descriptor::MP4Descriptor;

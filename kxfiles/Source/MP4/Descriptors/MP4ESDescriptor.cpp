@@ -67,7 +67,7 @@ void MP4SLConfigDescriptor::code(MP4Coder& coder)
         coder.field(c.AUDuration, "AUDuration");
         coder.field(c.CUDuration, "CUDuration");
     }
-    // The start time stamps that a stream without others has are passed over when they are read.
+    // Start time stamps, which only streams without other time stamps have, are skipped when reading.
     if (!coder.isReading() && !c.useTimestampsFlag)
         coder.fail(MP4ErrUnsupported);
 }

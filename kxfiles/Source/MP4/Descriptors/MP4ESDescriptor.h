@@ -9,7 +9,7 @@ public:
 
     uint8_t objectTypeIndication = 0;
     uint8_t streamType = 0;  // 6 bits
-    uint8_t upstream = 0;    // the bit in its place: 0 or 2
+    uint8_t upstream = 0;    // as stored: 0 or 2
     uint32_t bufferSizeDB = 0;
     uint32_t maxBitrate = 0;
     uint32_t avgBitrate = 0;
@@ -41,13 +41,13 @@ struct MP4SLConfig {
     uint32_t timeScale = 0;
     uint16_t AUDuration = 0;
     uint16_t CUDuration = 0;
-    // No file has these.
+    // Never stored in files.
     uint64_t startDecodingTimeStamp = 0;
     uint64_t startCompositionTimeStamp = 0;
 };
 
-// How a stream is cut into packets. Files have the predefined configuration 2. One without time stamps cannot be
-// written.
+// How a stream is divided into packets. Files use the predefined configuration 2. A configuration without time stamps
+// cannot be written.
 class MP4SLConfigDescriptor final : public MP4Descriptor {
 public:
     static constexpr uint8_t kPredefinedForFiles = 2;
@@ -81,7 +81,7 @@ public:
     MP4Descriptors ipmpPointers;
     MP4Descriptors otherDescriptors;
 
-    // Refuses a second one of the first four.
+    // Fails for a second descriptor of the first four types.
     MP4Err addDescriptor(std::unique_ptr<MP4Descriptor> descriptor) override;
 
 private:

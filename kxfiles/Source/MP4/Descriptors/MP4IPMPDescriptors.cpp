@@ -12,7 +12,7 @@ void codeBlock(MP4Coder& coder, MP4Handle& block, const char* label)
     coder.data(block, size, label);
 }
 
-// The number of items in a byte.
+// The number of items, stored in one byte.
 template <typename T>
 uint8_t codeShortCount(MP4Coder& coder, const std::vector<T>& list, const char* label)
 {
@@ -38,7 +38,7 @@ void codeIPMPXData(MP4Coder& coder, MP4IPMPXDataList& list)
     }
 }
 
-// Has `change` edit the record that the handle holds.
+// Applies `change` to the record in the handle.
 template <typename Record>
 MP4Err edit(MP4Handle& handle, auto parse, auto change)
 {

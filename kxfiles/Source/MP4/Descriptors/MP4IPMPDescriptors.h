@@ -13,7 +13,7 @@ public:
     explicit MP4IPMPDescriptorPointer(uint8_t descriptorTag = mp4::kIPMPPointerTag) : MP4Descriptor(descriptorTag) {}
 
     uint8_t ipmpDescriptorId = 0;
-    // A file has these only beside kExtendedID.
+    // These are only stored if the descriptor's ID is kExtendedID.
     uint16_t ipmpToolDescriptorId = 0;
     uint16_t ipmpEsId = 0;
 
@@ -48,14 +48,14 @@ public:
 
     MP4Descriptors tools;
 
-    // Refuses all but tools.
+    // Accepts only tools.
     MP4Err addDescriptor(std::unique_ptr<MP4Descriptor> descriptor) override;
 
 private:
     void code(MP4Coder& coder) override;
 };
 
-// Data of a tool, of any kind.
+// Any other data for a tool.
 class MP4IPMPXDefaultData final : public MP4Record {
 public:
     uint8_t tag = 0;
@@ -69,7 +69,7 @@ private:
 };
 using MP4IPMPXDataList = std::vector<std::unique_ptr<MP4IPMPXDefaultData>>;
 
-// How a tool begins its work.
+// Initialises a tool.
 class MP4IPMPInitialize final : public MP4Record {
 public:
     uint8_t controlPointCode = 0;
@@ -87,7 +87,7 @@ public:
 
     uint16_t ipmpToolDescriptorId = 0;
     MP4IPMPToolID ipmpToolId;
-    MP4Handle url;  // of a tool without an ID, which has nothing else
+    MP4Handle url;  // for a tool without an ID; it has no other fields
     std::unique_ptr<MP4IPMPInitialize> initialize;
     MP4IPMPXDataList ipmpxData;
 
@@ -99,7 +99,7 @@ MP4Err MP4ParseIPMPXData(MP4InputStream& stream, std::unique_ptr<MP4IPMPXDefault
 
 // ---- The same in serialised form: each call fills the first handle or appends to it.
 
-// A tool descriptor's ID is given beside the descriptor ID 255, and only there.
+// Pass a tool descriptor's ID if and only if the descriptor ID is 255.
 MP4Err MP4NewIPMPDescriptorPointer(MP4Handle& handle, uint8_t descriptorID, uint16_t toolDescriptorID);
 MP4Err MP4NewIPMPToolList(MP4Handle& handle);
 MP4Err MP4NewIPMPTool(MP4Handle& handle, MP4IPMPToolID toolID, std::span<const MP4IPMPToolID> alternates = {},

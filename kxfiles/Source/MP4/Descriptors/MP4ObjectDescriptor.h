@@ -56,6 +56,6 @@ public:
     uint8_t graphics_profileAndLevel = 0;
 
 private:
-    // With a URL, only that and `otherDescriptors` are written.
+    // If there is a URL, only the URL and `otherDescriptors` are stored.
     void code(MP4Coder& coder) override;
 };

@@ -1,4 +1,4 @@
-// Reads ID3 tags into an info dictionary. What cannot be read is left out; nothing here writes tags.
+// Reads ID3 tags into an info dictionary. Skips what cannot be read, and never writes tags.
 #pragma once
 
 #include "kxfiles/Source/XStream/Files/InfoDictionary.h"
@@ -16,7 +16,7 @@ void ReadID3v2Tag(CADictionary& dictionary, int64_t tagOffset, XStreamDataSource
 
 inline namespace kxfiles {
 
-// What an encoder says of the frames that it added, in a comment of four hexadecimal fields.
+// The number of frames that an encoder has added, from a comment of four hexadecimal fields.
 struct GaplessInfo {
     uint32_t field0 = 0;
     uint32_t encodingDelay = 0;
@@ -26,5 +26,5 @@ struct GaplessInfo {
 
 }  // namespace kxfiles
 
-// kFileBadParameter when the text has no duration.
+// Returns kFileBadParameter if the text contains no duration.
 OSStatus ParseGaplessInfo(std::string_view text, GaplessInfo& info);

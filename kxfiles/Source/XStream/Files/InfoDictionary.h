@@ -1,4 +1,4 @@
-// The keys of a file's info dictionary, and helpers with which formats fill it.
+// The keys of a file's info dictionary, and helpers for filling it.
 #pragma once
 
 #include <span>
@@ -37,11 +37,11 @@ std::string legacyText(std::span<const uint8_t> data);
 // Like legacyText(), truncated to 1024 bytes, as many markers can refer to one long string in a damaged file.
 std::string markerName(std::span<const uint8_t> data);
 
-// Each does nothing for an empty text.
+// These do nothing for an empty text.
 void SetText(CADictionary& dictionary, std::string_view key, std::string text);
 void AppendComment(CADictionary& dictionary, std::string text);
 
-// With at most three decimals, as the user's locale writes numbers.
+// Formats the number with at most three decimals, according to the user's locale.
 std::string formatDecimal(double number);
 
 }  // namespace xstream::info

@@ -18,7 +18,7 @@ namespace {
 
 constexpr int64_t kMoveBufferSize = 1 << 20;
 
-// Within one source the bytes may only move towards the start.
+// Within the same source, bytes can only be moved towards the start.
 OSStatus MoveBytes(XStreamDataSource& source, int64_t from, XStreamDataSource& destination, int64_t to, int64_t length)
 {
     std::vector<uint8_t> buffer(size_t(std::min(length, kMoveBufferSize)));
@@ -32,7 +32,7 @@ OSStatus MoveBytes(XStreamDataSource& source, int64_t from, XStreamDataSource& d
     return 0;
 }
 
-// Only a file that was opened for writing, and is still where it was, may be replaced.
+// Only a file that was opened for writing and still has the same path can be replaced.
 OSStatus checkReplaceable(int descriptor, const std::string& path)
 {
     struct stat opened {
@@ -46,7 +46,7 @@ OSStatus checkReplaceable(int descriptor, const std::string& path)
 
 }  // namespace
 
-// A file with the sound last: its chunks, and its bytes up to the content of the chunk with the sound.
+// The layout of an optimized file: its chunks, and all bytes before the sound.
 struct XStreamChunkContainer::Arrangement {
     std::vector<ChunkEntry> chunks;
     std::vector<uint8_t> start;
@@ -250,7 +250,7 @@ OSStatus XStreamChunkContainer::WriteChunkData(const ChunkEntry& chunk, std::spa
     return status != 0 ? status : writePadByte(chunk);
 }
 
-// Only after data of odd length.
+// Only needed if the data have an odd length.
 OSStatus XStreamChunkContainer::writePadByte(const ChunkEntry& chunk)
 {
     const uint8_t pad[1] = {};
@@ -263,14 +263,14 @@ OSStatus XStreamChunkContainer::writeChunk(const ChunkEntry& chunk, std::span<co
     return status != 0 ? status : WriteChunkHeader(chunk);
 }
 
-// Up to the next chunk. Other writers leave pad bytes out.
+// The distance to the next chunk. Some writers omit pad bytes.
 int64_t XStreamChunkContainer::spaceOf(const ChunkEntry& chunk) const
 {
     const auto* next = &chunk + 1;
     return next != m_chunks.data() + m_chunks.size() ? next->offset - chunk.offset : padded(chunk.size);
 }
 
-// The filler that leaves the least: nothing, or enough for a filler with content.
+// Finds the smallest filler that fits exactly, or leaves enough room for another filler.
 std::vector<ChunkEntry>::iterator XStreamChunkContainer::FindFillerChunk(int64_t needed)
 {
     auto best = m_chunks.end();
@@ -335,7 +335,7 @@ OSStatus XStreamChunkContainer::ReplaceChunk(uint32_t type, uint32_t index, std:
     return AddChunk(type, content);
 }
 
-// Only in the list: on the disk the fillers stay apart until their space is used.
+// Only changes the list: in the file, the fillers stay separate until their space is used.
 void XStreamChunkContainer::CoalesceFreeChunks()
 {
     std::vector<ChunkEntry> chunks;
@@ -466,7 +466,7 @@ OSStatus XStreamChunkContainer::rewriteFile(const Arrangement& arrangement, cons
     if (const OSStatus status = checkReplaceable(oldDescriptor, m_path))
         return status;
 
-    // The new file's descriptor is taken before the swap, after which nothing can fail any more.
+    // Open the new file before the swap, as nothing may fail afterwards.
     std::optional<XStreamFileSource> newFile;
     const auto write = [&](int descriptor) -> OSStatus {
         const int duplicate = fcntl(descriptor, F_DUPFD_CLOEXEC, 0);

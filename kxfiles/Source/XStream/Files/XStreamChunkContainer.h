@@ -10,7 +10,7 @@ inline namespace kxfiles {
 
 struct ChunkEntry {
     uint32_t id = 0;
-    int64_t size = 0;    // with the header, without a pad byte; never beyond the end of the file
+    int64_t size = 0;    // includes the header but no pad byte; never extends beyond the end of the file
     int64_t offset = 0;  // of the header
 };
 
@@ -18,7 +18,7 @@ struct ChunkEntry {
 
 class XStreamChunkContainer : public XStreamFile {
 public:
-    // Writes a new file beside the old one, which therefore stays intact on failure.
+    // Writes a new file beside the old one, which stays intact on failure.
     OSStatus Optimize() override;
 
     OSStatus GetPropertyInfo(uint32_t id, XStreamPropertyInfo& info) override;
@@ -31,7 +31,7 @@ public:
         return GetChunkSize(type, index, size);
     }
     OSStatus ReadBlob(uint32_t type, uint32_t index, XStreamPropertyCell cell) override;
-    // Replaces the chunk, or adds one when there is no such chunk. That with the sound is refused.
+    // Replaces the chunk, or adds one if it does not exist. Fails for the chunk with the sound.
     OSStatus WriteBlob(uint32_t type, uint32_t index, std::span<const uint8_t> data) override;
 
     std::span<const ChunkEntry> Chunks() const { return m_chunks; }
@@ -44,8 +44,8 @@ protected:
         bool padsToEven;
         uint32_t fillerID;
         uint32_t dataChunkID;
-        int64_t dataChunkHeaderSize;  // all that comes before the sound in its chunk
-        uint32_t cookieChunkID;       // 0 where the file has no such chunk
+        int64_t dataChunkHeaderSize;  // size of everything before the sound in its chunk
+        uint32_t cookieChunkID;       // 0 if the format has no such chunk
         uint32_t channelLayoutChunkID;
     };
 
@@ -56,44 +56,44 @@ protected:
 
     XStreamChunkContainer(uint32_t fileType, const Layout& layout) : XStreamFile(fileType), m_layout(layout) {}
 
-    // What comes before the first chunk in a file of this size.
+    // The bytes before the first chunk in a file of this size.
     virtual std::vector<uint8_t> FileHeader(int64_t fileSize) const = 0;
-    // A chunk found no free space, and now follows the sound.
+    // Called when a chunk did not fit into free space, and was added after the sound.
     virtual OSStatus ChunkWasAppended() { return 0; }
 
-    // Fills the list with the chunks that start before `end`, and all up to the sound: an unfinished recording can have a
-    // container of size 0. kFileEnd when the file ends inside a header; the chunks before it count.
+    // Fills the list with the chunks that start before `end`, and all up to the sound: an unfinished recording can have
+    // a container of size 0. kFileEnd when the file ends inside a header; the chunks before it count.
     OSStatus ScanChunks(int64_t end, int64_t fileSize);
-    // The chunks as they stand in the file. `status` gets the result of each read, and must outlive the walker.
+    // Walks over the chunks in the file. `status` receives the result of each read, and must outlive the walker.
     ChunkWalker ChunksOnDisk(int64_t start, int64_t fileSize, OSStatus& status);
-    // Writes a file of these chunks, a filler, and no sound.
+    // Writes a file with these chunks, a filler and an empty sound.
     OSStatus WriteEmptyFile(std::span<const NewChunk> chunks);
     // Gives the chunk with the sound the size of the byte count, moves the later ones up, and ends the file after them.
     OSStatus UpdateDataChunk();
 
-    // Null when there are fewer chunks of the type. Changing any chunk invalidates the entry.
+    // Null if there are fewer chunks of this type. Changing any chunk invalidates the entry.
     const ChunkEntry* FindChunk(uint32_t type, uint32_t index = 0) const;
     int64_t ContentOffset(const ChunkEntry& chunk) const { return chunk.offset + m_layout.headerSize; }
     int64_t ContentSize(const ChunkEntry& chunk) const { return chunk.size - m_layout.headerSize; }
-    // These return 'chk?' when there is no such chunk.
+    // These return 'chk?' if the chunk does not exist.
     OSStatus GetChunkSize(uint32_t type, uint32_t index, uint32_t& size) const;
     OSStatus ReadChunk(uint32_t type, uint32_t index, std::vector<uint8_t>& content);
-    // The content of the first chunk of the type; empty when there is none.
+    // The content of the first chunk of this type; empty if there is none.
     OSStatus ReadOptionalChunk(uint32_t type, std::vector<uint8_t>& content);
 
     OSStatus AddChunk(uint32_t type, std::span<const uint8_t> content);
-    // Each adds the chunk when there is no such one.
+    // These add the chunk if it does not exist.
     OSStatus ReplaceChunk(uint32_t type, uint32_t index, std::span<const uint8_t> content);
     OSStatus SetChunk(uint32_t type, std::span<const uint8_t> content) { return ReplaceChunk(type, 0, content); }
 
-    // Properties that are kept in the first chunk of a type. Their size is 0 without one.
+    // For properties that are stored in the first chunk of a type. Their size is 0 if there is none.
     XStreamPropertyInfo InfoOfChunk(uint32_t type) const;
     XStreamPropertyInfo InfoOfListChunk(uint32_t type) const;
 
-    // From and to the chunks for them.
+    // These read and write the property's chunk.
     OSStatus GetMagicCookieDataInfo(XStreamPropertyInfo& info) override;
     OSStatus GetMagicCookieData(std::vector<uint8_t>& cookie) override;
-    // Also completes the data format with what the cookie says.
+    // Also completes the data format with information from the cookie.
     OSStatus SetMagicCookieData(std::span<const uint8_t> cookie) override;
     OSStatus GetChannelLayoutInfo(XStreamPropertyInfo& info) override;
     OSStatus GetChannelLayout(std::vector<uint8_t>& layout) override;

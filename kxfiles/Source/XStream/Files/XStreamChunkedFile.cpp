@@ -45,7 +45,7 @@ OSStatus XStreamChunkedFile::OpenFromDataSource(uint32_t, uint32_t permissions)
     return permissions & kXStreamRead ? ParseChunks() : 0;
 }
 
-// The container's size, which counts all other chunks too, must fit its 32 bits.
+// The size of the container, which includes all other chunks, must fit into 32 bits.
 OSStatus XStreamChunkedFile::ValidateDataSize(int64_t dataEnd) const
 {
     return m_dataOffset + dataEnd - kChunkHeaderSize < UINT32_MAX ? 0 : kXStreamTooLarge;

@@ -6,7 +6,7 @@
 
 class XStreamChunkedFile : public XStreamChunkContainer {
 public:
-    // The container itself is no blob.
+    // The container itself does not count as a blob.
     OSStatus GetBlobCount(uint32_t type, uint32_t& count) override;
     OSStatus ReadBlob(uint32_t type, uint32_t index, XStreamPropertyCell cell) override;
     OSStatus WriteBlob(uint32_t type, uint32_t index, std::span<const uint8_t> data) override;
@@ -25,7 +25,7 @@ protected:
         uint32_t container, data;
         uint32_t cookie = 0, channelLayout = 0;
     };
-    // The file type is the form type.
+    // `fileType` is also the form type.
     XStreamChunkedFile(uint32_t fileType, const ChunkIDs& ids, int64_t dataChunkHeaderSize, ByteOrder order);
 
     virtual OSStatus ParseChunks() = 0;
@@ -34,10 +34,10 @@ protected:
 
     struct Container {
         uint32_t formType = 0;
-        int64_t end = 0;  // as its header says
+        int64_t end = 0;  // as stated in its header
         int64_t fileSize = 0;
     };
-    // 'dta?' when the file does not start with the container chunk.
+    // Returns 'dta?' if the file does not start with the container chunk.
     OSStatus ReadContainer(Container& container);
 
 private:

@@ -21,17 +21,17 @@ public:
     // A request to read packets. Returns fewer packets if `buffer` is too small.
     struct PacketRead {
         int64_t startPacket = 0;
-        uint32_t numPackets = 0;  // wanted, then delivered
+        uint32_t numPackets = 0;  // in: requested; out: read
         std::span<uint8_t> buffer;
-        AudioStreamPacketDescription* descriptions = nullptr;  // room for those wanted, or null
+        AudioStreamPacketDescription* descriptions = nullptr;  // with room for all requested packets, or null
         uint32_t numBytes = 0;                                 // out
     };
 
     struct PacketWrite {
         int64_t startPacket = 0;
-        uint32_t numPackets = 0;  // given, then written
+        uint32_t numPackets = 0;  // in: supplied; out: written
         std::span<const uint8_t> data;
-        const AudioStreamPacketDescription* descriptions = nullptr;  // needed when the packets differ in size
+        const AudioStreamPacketDescription* descriptions = nullptr;  // required if the packets differ in size
     };
 
     virtual ~XStreamFile();
@@ -58,13 +58,13 @@ public:
     // Empties a file that exists, and gives it a new header.
     virtual OSStatus Initialize(
         const std::string& path, const AudioStreamBasicDescription& format, uint32_t flags, uint32_t permissions);
-    // Writes the sizes that were deferred, and returns that status. The file is closed either way.
+    // Writes deferred sizes and returns the status. The file is closed in any case.
     virtual OSStatus Close();
 
-    // Writes the sizes that were deferred, and optimizes the file when it is not.
+    // Writes deferred sizes, and optimizes the file if necessary.
     OSStatus Flush();
     OSStatus UpdateSizeIfDirty();
-    // Puts the sound at the end of the file, where it can grow.
+    // Moves the sound to the end of the file, where it can grow.
     virtual OSStatus Optimize();
     bool IsOptimized() const { return m_optimized; }
 
@@ -74,7 +74,7 @@ public:
     virtual OSStatus ReadBytes(XStreamAccess access, int64_t startByte, std::span<uint8_t> buffer, uint32_t& numBytes);
     virtual OSStatus WriteBytes(
         XStreamAccess access, int64_t startByte, std::span<const uint8_t> data, uint32_t& numBytes);
-    // These serve packets of one size.
+    // The default implementations are for packets of equal size.
     virtual OSStatus ReadPackets(XStreamAccess access, PacketRead& read);
     virtual OSStatus WritePackets(XStreamAccess access, PacketWrite& write);
 
@@ -84,7 +84,7 @@ public:
     virtual bool IsDataFormatSupported(const AudioStreamBasicDescription& format) const = 0;
     virtual bool IsDataFormatValid(const AudioStreamBasicDescription& format) const;
 
-    // Not const: some formats count only when they are asked.
+    // Not const, as some formats count on first use.
     virtual int64_t GetNumBytes() { return m_numBytes; }
     virtual int64_t GetNumPackets() { return m_numPackets; }
     virtual OSStatus PacketToFrame(int64_t packet, int64_t& frame);
@@ -156,7 +156,7 @@ protected:
     virtual OSStatus GetInfoDictionary(CADictionary& dictionary);
     virtual OSStatus SetInfoDictionary(const CADictionary&) { return kXStreamUnsupportedProperty; }
 
-    // Notes the reason, and returns 'fmt?'.
+    // Stores the reason, and returns 'fmt?'.
     OSStatus refuse(XStreamRefusal reason)
     {
         m_refusal = reason;

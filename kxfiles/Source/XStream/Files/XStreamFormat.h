@@ -23,15 +23,14 @@ public:
     const std::vector<std::string>& GetExtensions() const { return m_traits.extensions; }
     const std::vector<uint32_t>& GetHFSCodes() const { return m_traits.finderTypes; }
     virtual std::vector<uint32_t> GetAvailableFormatIDs() const { return m_traits.formatIDs; }
-    // The variants of a data format that a file can hold, without rate and channels; none for an ID that is not
-    // available.
+    // The variants of a data format that files support, without rate and channels; empty for an unsupported ID.
     virtual std::vector<AudioStreamBasicDescription> GetAvailableStreamDescriptions(uint32_t formatID) const;
     virtual bool CanRead() const { return true; }
     virtual bool CanWrite() const { return true; }
 
-    // Without regard to case.
+    // Case-insensitive.
     bool ExtensionIsThisFormat(std::string_view extension) const;
-    // Leaves the descriptor open.
+    // Does not close the descriptor.
     virtual Probe FileIsThisFormat(int descriptor) const;
     virtual bool FileRefIsThisFormat(const FSRef&) const { return false; }
     virtual Probe DataSourceIsThisFormat(XStreamDataSource& source) const = 0;
@@ -39,7 +38,7 @@ public:
     virtual std::unique_ptr<XStreamFile> NewFileObject() const = 0;
 
 protected:
-    // Kinds of packed linear PCM: the same flags with each of the widths.
+    // Variants of packed linear PCM: these flags with each of the widths.
     struct PCMKinds {
         uint32_t flags;
         std::vector<uint32_t> bits;
@@ -56,7 +55,7 @@ protected:
 
     explicit XStreamFormat(Traits traits) : m_traits(std::move(traits)) {}
 
-    // Whether the file has this four-character code at the offset.
+    // Whether there is this four-character code at the offset.
     static bool HasCodeAt(XStreamDataSource& source, int64_t offset, uint32_t code);
 
 private:

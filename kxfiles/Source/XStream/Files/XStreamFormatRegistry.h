@@ -1,4 +1,4 @@
-// The file formats that streams know, in the order of their keys. It never changes, and serves all threads.
+// The supported file formats, sorted by key. Immutable and thread-safe.
 #pragma once
 
 #include "kxfiles/Source/XStream/Files/XStreamFormat.h"

@@ -12,10 +12,10 @@ public:
     struct Entry : AudioStreamPacketDescription {
         int64_t endOffset() const { return startOffset + dataByteSize; }
 
-        int64_t frame = 0;  // the frames up to and including this packet
+        int64_t frame = 0;  // number of frames up to and including this packet
     };
 
-    // `framesPerPacket` is that of the format: with 0 the packet's own number counts.
+    // `framesPerPacket` is that of the format; if it is 0, the packet's own number is used.
     void append(const AudioStreamPacketDescription& packet, uint32_t framesPerPacket)
     {
         m_entries.push_back({packet, numFrames() + (framesPerPacket > 0 ? framesPerPacket : packet.variableFrames)});
@@ -27,7 +27,7 @@ public:
     int64_t numFrames() const { return m_entries.empty() ? 0 : m_entries.back().frame; }
     int64_t endOffset() const { return m_entries.empty() ? 0 : m_entries.back().endOffset(); }
 
-    // Each returns nothing outside the table.
+    // These return nullopt outside the table.
     std::optional<int64_t> firstFrameOf(int64_t packet) const
     {
         if (packet < 0 || packet >= size())

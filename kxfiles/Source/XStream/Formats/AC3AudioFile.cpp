@@ -8,7 +8,7 @@ constexpr uint32_t kSampleRates[] = {48000, 44100, 32000};
 
 bool isFrame(std::span<const uint8_t> start) { return start.size() >= 2 && start[0] == 0x0B && start[1] == 0x77; }
 
-// 0 when the header is damaged.
+// Returns 0 if the header is damaged.
 uint32_t frameSize(std::span<const uint8_t> header)
 {
     constexpr uint32_t kBitRates[] = {
@@ -19,7 +19,7 @@ uint32_t frameSize(std::span<const uint8_t> header)
     const uint32_t rate = header[4] >> 6, code = header[4] & 0x3F;
     if (rate >= std::size(kSampleRates) || code / 2 >= std::size(kBitRates))
         return 0;
-    // At 44100 Hz frames do not come out whole: each bit rate has two sizes.
+    // At 44100 Hz the size is no whole number of words, so each bit rate has two sizes.
     const uint32_t words = kBitRates[code / 2] * kSamplesInWord / kSampleRates[rate];
     return 2 * (words + (kSampleRates[rate] == 44100 ? code % 2 : 0));
 }
@@ -66,7 +66,7 @@ OSStatus AC3AudioFile::OpenFromDataSource(uint32_t, uint32_t permissions)
     return findAllFrames();
 }
 
-// What lies between two frames belongs to none.
+// Bytes between two frames belong to neither.
 OSStatus AC3AudioFile::findFrames(int64_t)
 {
     ScanWindow window(*DataSource());

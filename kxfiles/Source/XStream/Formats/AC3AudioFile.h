@@ -1,4 +1,4 @@
-// An open AC-3 file, which is nothing but frames. All are found when it is opened.
+// An open AC-3 file, which consists only of frames. Opening it finds all of them.
 #pragma once
 
 #include "kxfiles/Source/XStream/Formats/FramedAudioFile.h"

@@ -19,7 +19,7 @@ struct Channels {
     uint32_t count = 0;
     uint32_t layoutTag = 0;
 };
-// By the number in the frame's header. With 0, they are described in the packet.
+// By the configuration number in the frame's header. For 0, the packet describes the channels.
 constexpr Channels kConfigurations[] = {{}, {1, 100 << 16 | 1}, {2, 101 << 16 | 2}, {3, 114 << 16 | 3},
     {4, 116 << 16 | 4}, {5, 120 << 16 | 5}, {6, 124 << 16 | 6}, {8, 127 << 16 | 8}};
 
@@ -31,7 +31,7 @@ constexpr struct {
     {3, 2, 1, 0, 141 << 16 | 6}, {3, 2, 1, 1, 142 << 16 | 7}, {3, 2, 2, 0, 143 << 16 | 7}, {3, 2, 2, 1, 127 << 16 | 8},
     {3, 2, 3, 0, 144 << 16 | 8}};
 
-// Encoders make only the simplest kind of AAC.
+// Encoders only produce the simplest type of AAC.
 void setObjectType(std::vector<uint8_t>& cookie, uint8_t objectType)
 {
     constexpr int kTypeShift = 3;
@@ -127,7 +127,7 @@ OSStatus ADTSAudioFile::findFrames(int64_t wanted)
         if (window.status() != 0)
             return window.status();
         const uint32_t length = FrameLength(header);
-        // What is no whole frame ends the sound.
+        // The sound ends at the first incomplete frame.
         if (length == 0 || length <= headerSizeOf(header) || position + length > fileSize) {
             m_isScanned = true;
             break;
@@ -173,7 +173,7 @@ OSStatus ADTSAudioFile::makeHeader(std::span<const uint8_t> packet, std::vector<
         m_describesChannels = isDescribed;
     }
     if (!m_describesChannels && (configuration == std::end(kConfigurations) || configuration->count == 0))
-        return kXStreamUnsupportedFormat;  // nobody could tell the channels
+        return kXStreamUnsupportedFormat;  // the channels could not be stored
 
     const uint64_t fields[][2] = {{12, 0xFFF}, {1, 1}, {2, 0}, {1, 1}, {2, 1}, {4, uint64_t(rate - kSampleRates)},
         {1, 0}, {3, m_describesChannels ? 0 : uint64_t(configuration - kConfigurations)}, {4, 0}, {13, frameSize},
@@ -196,7 +196,7 @@ OSStatus ADTSAudioFile::GetMagicCookieDataInfo(XStreamPropertyInfo& info)
     return status;
 }
 
-// That of an encoder for the same sound.
+// Returns the cookie that an encoder would create for the same sound.
 OSStatus ADTSAudioFile::GetMagicCookieData(std::vector<uint8_t>& cookie)
 {
     if (m_magicCookie.empty()) {

@@ -11,10 +11,10 @@ class ADTSAudioFile final : public FramedAudioFile {
 public:
     ADTSAudioFile() : FramedAudioFile(bytes::fourCC("adts")) {}
 
-    // 0 for bytes that do not begin with a frame.
+    // Returns 0 if the bytes do not start with a frame.
     static uint32_t FrameLength(std::span<const uint8_t> header);
 
-    // All but an ID3 tag in front.
+    // Everything after an ID3 tag at the start.
     int64_t GetNumBytes() override;
     bool IsDataFormatSupported(const AudioStreamBasicDescription& format) const override
     {
@@ -29,18 +29,18 @@ private:
     void SetNumBytes(int64_t) override {}
     void SetNumPackets(int64_t) override {}
 
-    // Nothing in the file is one, so it is made.
+    // The file contains no cookie, so one is created.
     OSStatus GetMagicCookieDataInfo(XStreamPropertyInfo& info) override;
     OSStatus GetMagicCookieData(std::vector<uint8_t>& cookie) override;
     OSStatus GetChannelLayoutInfo(XStreamPropertyInfo& info) override;
     OSStatus GetChannelLayout(std::vector<uint8_t>& layout) override;
 
-    // Channels that have none of the usual configurations are described in the packet. Returns their number.
+    // Reads the description of unusual channel configurations from the packet. Returns the number of channels.
     uint32_t readProgramConfig(CABitReader& reader);
 
-    uint8_t m_objectType = 2;  // the kind of AAC, as decoders number them
+    uint8_t m_objectType = 2;  // the type of AAC, as numbered in the standard
     uint32_t m_channelLayoutTag = 0;
-    bool m_describesChannels = false;  // of a new file: in its packets
+    bool m_describesChannels = false;  // for a new file: in its packets
     std::vector<uint8_t> m_magicCookie;
 };
 

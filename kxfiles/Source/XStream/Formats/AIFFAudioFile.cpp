@@ -49,7 +49,7 @@ bool saysLittleEndian(std::span<const uint8_t> cookie)
     return reader.read<int16_t>() != 0;
 }
 
-// Readers take a sample's width from this number, so it must reach into the sample's last byte.
+// Readers derive the number of bytes per sample from this, so it must not round down to fewer bytes.
 uint32_t sampleSizeOf(const AudioStreamBasicDescription& format)
 {
     if (format.formatID != kLinearPCM || format.channelsPerFrame == 0)
@@ -94,7 +94,7 @@ AIFFAudioFile::AIFFAudioFile(uint32_t fileType)
 
 bool AIFFAudioFile::IsDataFormatSupported(const AudioStreamBasicDescription& format) const
 {
-    // Without a compression type, every reader takes the samples for signed whole numbers.
+    // Without a compression type, readers assume signed integers.
     if (!isAIFC()
         && (format.formatID != kLinearPCM || (format.formatFlags & (kPCMIsFloat | kPCMIsSigned)) != kPCMIsSigned))
         return false;
@@ -126,7 +126,7 @@ OSStatus AIFFAudioFile::ParseChunks()
         return status;
     m_maxPacketSize = format.bytesPerPacket;
     UpdateDataFormat(format);
-    // A recorder that lost power has not counted them.
+    // A recorder that lost power has not stored the count.
     const bool isUncounted = common.numSampleFrames == 0 && format.formatID == kLinearPCM;
     const int64_t packets = GetNumBytes() / std::max(format.bytesPerPacket, 1U);
     SetNumPackets(isUncounted ? packets : std::min<int64_t>(common.numSampleFrames, packets));

@@ -8,7 +8,7 @@ inline namespace kxfiles {
 
 class AIFFAudioFile final : public XStreamChunkedFile {
 public:
-    // 'AIFF' or 'AIFC'. An opened file takes the type that it has.
+    // 'AIFF' or 'AIFC' for a new file. An opened file determines its type itself.
     explicit AIFFAudioFile(uint32_t fileType);
 
     OSStatus Create(const std::string& path, const AudioStreamBasicDescription& format, uint32_t flags,
@@ -34,7 +34,7 @@ private:
     OSStatus StreamDescriptionFromCommon(const Common& common, AudioStreamBasicDescription& format);
     std::vector<uint8_t> makeCommonChunk(const AudioStreamBasicDescription& format);
     OSStatus WriteHeader();
-    // A length byte, at most 255 bytes of text, and a pad byte when these are an odd number.
+    // Writes a length byte, at most 255 bytes of text, and a pad byte if necessary.
     static void writePascalString(ByteWriter& writer, std::string_view text);
 };
 

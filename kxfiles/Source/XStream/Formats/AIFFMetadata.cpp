@@ -17,7 +17,7 @@ std::string firstComment(std::span<const uint8_t> chunk)
 {
     ByteReader reader(chunk);
     const auto numComments = reader.read<uint16_t>();
-    reader.skip(sizeof(uint32_t));  // its time
+    reader.skip(sizeof(uint32_t));  // time
     const auto markerID = reader.read<uint16_t>();
     const auto text = reader.readBytes(reader.read<uint16_t>());
     return numComments > 0 && markerID == 0 ? info::legacyText(text) : "";

@@ -9,7 +9,7 @@ constexpr uint32_t kDataChunk = fourCC("data");
 constexpr uint16_t kFileVersion = 1;
 constexpr int64_t kDescriptionSize = 32;
 
-// The flags of linear PCM as the file has them.
+// The flags of linear PCM in the file.
 enum CAFFlags : uint32_t { kCAFIsFloat = 1, kCAFIsLittleEndian = 2 };
 
 AudioStreamBasicDescription parseDescription(std::span<const uint8_t> content)

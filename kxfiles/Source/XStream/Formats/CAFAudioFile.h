@@ -15,10 +15,10 @@ public:
     OSStatus Create(const std::string& path, const AudioStreamBasicDescription& format, uint32_t flags,
         uint32_t permissions) override;
     OSStatus SetDataFormat(const AudioStreamBasicDescription& format) override;
-    // All but unsigned samples, which the file cannot state.
+    // Everything except unsigned samples, which the format lacks.
     bool IsDataFormatSupported(const AudioStreamBasicDescription& format) const override;
 
-    // Without a buffer, packets of varying size are only described, by their offsets in the sound.
+    // Without a buffer, only returns the descriptions of packets of varying size.
     OSStatus ReadPackets(XStreamAccess access, PacketRead& read) override;
     // Packets of varying size can only be appended.
     OSStatus WritePackets(XStreamAccess access, PacketWrite& write) override;
@@ -66,13 +66,13 @@ private:
     OSStatus GetInfoDictionary(CADictionary& dictionary) override;
     OSStatus SetInfoDictionary(const CADictionary& dictionary) override;
     OSStatus LoadStringTable(CAFStringTable& table);
-    // The markers or regions in the first chunk of the type, and the names of them all.
+    // Loads the markers or regions in the first chunk of this type, and the table of names.
     OSStatus LoadList(
         uint32_t type, uint32_t& smpteTimeType, const std::function<void(ByteReader&, const CAFStringTable&)>& load);
     OSStatus StoreList(
         uint32_t type, uint32_t smpteTimeType, const std::function<void(ByteWriter&, CAFStringTable&)>& store);
 
-    uint32_t m_editCount = 0;  // as it was read
+    uint32_t m_editCount = 0;  // as read from the file
     bool m_edited = false;
     int64_t m_validFrames = -1;  // -1: all but the priming and remainder frames
     int32_t m_primingFrames = 0;

@@ -7,7 +7,7 @@ class CAFFormat final : public XStreamFormat {
 public:
     CAFFormat();
 
-    // All that can be decoded.
+    // All formats that can be decoded.
     std::vector<uint32_t> GetAvailableFormatIDs() const override;
     Probe DataSourceIsThisFormat(XStreamDataSource& source) const override;
     std::unique_ptr<XStreamFile> NewFileObject() const override;

@@ -1,4 +1,4 @@
-// What a CAF file holds beside its sound. Every count in a chunk is believed only as far as the chunk reaches.
+// The metadata of a CAF file. Counts in a chunk are limited to what the chunk can contain.
 #include "kxfiles/Source/XStream/Formats/CAFAudioFile.h"
 
 #include "kxfiles/Source/XStream/Files/InfoDictionary.h"
@@ -17,7 +17,7 @@ constexpr uint32_t kInfoChunk = fourCC("info");
 constexpr size_t kMarkerSize = 28;
 constexpr size_t kRegionHeaderSize = 12;
 
-// A count, and so many markers.
+// Reads a count, then that many markers.
 std::vector<XStreamMarker> GetMarkers(ByteReader& reader, const CAFStringTable& names)
 {
     std::vector<XStreamMarker> markers;
@@ -91,7 +91,7 @@ OSStatus CAFAudioFile::LoadStringTable(CAFStringTable& table)
     return status;
 }
 
-// Both lists begin with the kind of their times.
+// Both lists start with the type of their times.
 OSStatus CAFAudioFile::LoadList(
     uint32_t type, uint32_t& smpteTimeType, const std::function<void(ByteReader&, const CAFStringTable&)>& load)
 {
@@ -178,7 +178,7 @@ OSStatus CAFAudioFile::GetInfoDictionary(CADictionary& dictionary)
     return 0;
 }
 
-// Values that are no texts are left out.
+// Skips values that are not text.
 OSStatus CAFAudioFile::SetInfoDictionary(const CADictionary& dictionary)
 {
     ByteWriter content;

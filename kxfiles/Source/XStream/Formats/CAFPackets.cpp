@@ -39,7 +39,7 @@ int64_t CAFAudioFile::framesInAllPackets()
     return PacketToFrame(GetNumPackets(), frames) == 0 ? frames : 0;
 }
 
-// Never more than are there: the file may have been cut.
+// Limited to the existing frames, as the file may be truncated.
 int64_t CAFAudioFile::validFrameCount()
 {
     const int64_t available = std::max<int64_t>(framesInAllPackets() - m_primingFrames, 0);
@@ -72,7 +72,7 @@ OSStatus CAFAudioFile::ParsePacketTable()
     const auto primingFrames = reader.read<int32_t>(), remainderFrames = reader.read<int32_t>();
     if (reader.failed())
         return 0;
-    // Writers of packets of one size often leave the whole header at 0.
+    // Many writers of packets of equal size set the whole header to 0.
     if (m_packetTable || numPackets > 0)
         m_validFrames = validFrames;
     m_primingFrames = std::max(primingFrames, 0);
@@ -172,7 +172,7 @@ OSStatus CAFAudioFile::WritePackets(XStreamAccess access, PacketWrite& write)
     return status;
 }
 
-// Stops at the first packet that cannot be written; those before it count.
+// Stops at the first packet that cannot be written; earlier ones stay in the file.
 OSStatus CAFAudioFile::AppendPackets(XStreamAccess access, PacketWrite& write)
 {
     const uint32_t count = std::exchange(write.numPackets, 0);

@@ -10,12 +10,12 @@
 
 class CAFStringTable {
 public:
-    // Entries that point outside the chunk are left out.
+    // Skips entries that point outside the chunk.
     void Load(std::span<const uint8_t> content);
     std::vector<uint8_t> Build() const;
 
     std::optional<std::string> GetString(uint32_t id) const;
-    // Without a text, nothing changes.
+    // Changes nothing if there is no text.
     void SetString(uint32_t id, const std::optional<std::string>& text);
 
 private:

@@ -45,7 +45,7 @@ OSStatus DTSAudioFile::OpenFromDataSource(uint32_t, uint32_t permissions)
     return findFrames();
 }
 
-// Up to the first that is missing or of another size.
+// Stops at the first frame that is missing or has another size.
 OSStatus DTSAudioFile::findFrames()
 {
     ScanWindow window(*DataSource());

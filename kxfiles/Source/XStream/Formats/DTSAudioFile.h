@@ -1,4 +1,4 @@
-// An open DTS file, whose frames all have one size. All are found when it is opened.
+// An open DTS file. All frames have the same size, and are found when the file is opened.
 #pragma once
 
 #include "kxfiles/Source/XStream/Files/XStreamFile.h"

@@ -1,4 +1,4 @@
-// The formats of files that are nothing but frames of compressed sound.
+// The formats of files that consist only of compressed frames.
 #pragma once
 
 #include "kxfiles/Source/XStream/Files/XStreamFormat.h"
@@ -9,7 +9,7 @@ class MP3Format final : public XStreamFormat {
 public:
     MP3Format();
 
-    // Only the tags can tell.
+    // Only recognises files with tags.
     Probe DataSourceIsThisFormat(XStreamDataSource& source) const override;
     std::unique_ptr<XStreamFile> NewFileObject() const override;
 };
@@ -18,7 +18,7 @@ class ADTSFormat final : public XStreamFormat {
 public:
     ADTSFormat();
 
-    // Two frames can hardly be there by chance.
+    // Requires two consecutive frames, as one could be a coincidence.
     Probe DataSourceIsThisFormat(XStreamDataSource& source) const override;
     std::unique_ptr<XStreamFile> NewFileObject() const override;
 };

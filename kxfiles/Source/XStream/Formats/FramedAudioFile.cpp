@@ -57,7 +57,7 @@ OSStatus FramedAudioFile::GetProperty(uint32_t id, XStreamPropertyCell cell)
 
 OSStatus FramedAudioFile::ReadPackets(XStreamAccess access, PacketRead& read)
 {
-    constexpr int64_t kFoundAtOnce = 128;  // so that a block of the file serves many small reads
+    constexpr int64_t kFoundAtOnce = 128;  // so that one block of the file is enough for many small reads
     const uint32_t wanted = std::exchange(read.numPackets, 0);
     read.numBytes = 0;
     if (wanted == 0)
@@ -76,7 +76,7 @@ OSStatus FramedAudioFile::ReadPackets(XStreamAccess access, PacketRead& read)
     return read.buffer.data() ? readFrames(access, frames, read) : describe(frames, read);
 }
 
-// Where the packets lie in the sound.
+// Returns the offsets of the packets in the sound.
 OSStatus FramedAudioFile::describe(Entries frames, PacketRead& read)
 {
     ScanWindow window(*DataSource());
@@ -95,7 +95,7 @@ OSStatus FramedAudioFile::readFrames(XStreamAccess access, Entries frames, Packe
 {
     access.positionMode = kXStreamFromStart;
     while (!frames.empty()) {
-        // Frames without anything between them come in one read.
+        // Adjacent frames are read at once.
         const auto room = read.buffer.subspan(read.numBytes);
         const int64_t start = frames.front().startOffset;
         size_t count = 0, size = 0;
@@ -105,7 +105,7 @@ OSStatus FramedAudioFile::readFrames(XStreamAccess access, Entries frames, Packe
         if (count == 0) {
             if (read.numPackets > 0)
                 return 0;
-            // Much that is no sound follows the frame.
+            // Many bytes that are not sound follow this frame.
             count = 1;
             size = room.size();
         }
@@ -114,7 +114,7 @@ OSStatus FramedAudioFile::readFrames(XStreamAccess access, Entries frames, Packe
         if (status != 0 && status != kFileEnd)
             return status;
         if (actual < size)
-            return kFileEnd;  // the file has been cut
+            return kFileEnd;  // the file is truncated
         for (const auto& frame : frames.first(count)) {
             const auto frameSize = uint32_t(std::min<size_t>(frame.dataByteSize, size));
             const uint32_t headerSize = headerSizeOf(read.buffer.subspan(read.numBytes, frameSize));

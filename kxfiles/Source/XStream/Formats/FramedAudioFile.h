@@ -12,10 +12,10 @@ class ScanWindow {
 public:
     explicit ScanWindow(XStreamDataSource& source) : m_source(source) {}
 
-    // So many bytes from that offset on; fewer at the end of the file, and after a failure none. They last until the
-    // next call.
+    // Returns `count` bytes from that offset on; fewer at the end of the file, and none after a failure. Valid until
+    // the next call.
     std::span<const uint8_t> at(int64_t offset, size_t count);
-    // That of the read that failed.
+    // The status of the failed read, or 0.
     OSStatus status() const { return m_status; }
 
 private:
@@ -32,7 +32,7 @@ public:
 
     // Returns kFileEnd after the last packet.
     OSStatus ReadPackets(XStreamAccess access, PacketRead& read) override;
-    // Packets can only be appended, and need descriptions.
+    // Packets can only be appended, and must have descriptions.
     OSStatus WritePackets(XStreamAccess access, PacketWrite& write) override;
     // Finds all frames.
     int64_t GetNumPackets() override;
@@ -42,14 +42,14 @@ protected:
     using XStreamFile::XStreamFile;
 
     OSStatus InitializeDataSource() override;
-    // The frames say all that a decoder needs.
+    // Ignored: the frames contain everything that a decoder needs.
     OSStatus SetMagicCookieData(std::span<const uint8_t>) override { return 0; }
 
-    // Adds frames to the packet table until it has so many, or all. Sets m_isScanned at the last one.
+    // Adds frames to the packet table until it has `wanted`. Sets m_isScanned after the last frame of the file.
     virtual OSStatus findFrames(int64_t wanted) = 0;
     OSStatus findAllFrames();
 
-    // What each frame has before its packet: its size in a frame that is read, and the bytes for one that is written.
+    // The header before each packet: its size for reading, and its bytes for writing.
     virtual uint32_t headerSizeOf(std::span<const uint8_t> /*startOfFrame*/) const { return 0; }
     virtual OSStatus makeHeader(std::span<const uint8_t> /*packet*/, std::vector<uint8_t>& /*header*/) { return 0; }
 

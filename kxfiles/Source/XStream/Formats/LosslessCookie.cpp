@@ -13,11 +13,11 @@ namespace {
 
 constexpr size_t kAtomHeaderSize = 8;
 constexpr size_t kFullAtomHeaderSize = 12;
-constexpr size_t kSampleEntrySize = 36;  // up to its atoms
+constexpr size_t kSampleEntrySize = 36;  // without the atoms inside
 constexpr size_t kConfigSize = 24;
 constexpr size_t kLayoutAtomSize = 24;
 
-// The atom of that type among those that follow one another; empty when it is not there or is cut.
+// Finds an atom by type in a sequence of atoms; empty if it is missing or truncated.
 std::span<const uint8_t> findAtom(std::span<const uint8_t> atoms, uint32_t type)
 {
     while (atoms.size() >= kAtomHeaderSize) {

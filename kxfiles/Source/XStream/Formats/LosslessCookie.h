@@ -16,13 +16,13 @@ struct Description {
     std::optional<uint32_t> layoutTag;
 };
 
-// Of a sample entry or a cookie; nothing when it has no whole 'klac' atom.
+// Returns nullopt if there is no complete 'klac' atom.
 std::optional<Description> describe(std::span<const uint8_t> entryOrCookie);
 std::vector<uint8_t> fromSampleEntry(std::span<const uint8_t> entry);
-// Also takes a configuration without any atoms.
+// `cookie` may also be a plain configuration without atoms.
 std::vector<uint8_t> toSampleEntry(std::span<const uint8_t> cookie, uint32_t sampleRate);
 
-// The frames in a packet, which the packet itself tells.
+// The number of frames in a packet, as stated in the packet.
 uint32_t framesIn(std::span<const uint8_t> packet);
 
 }  // namespace losslesscookie

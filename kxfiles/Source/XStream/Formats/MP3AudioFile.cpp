@@ -20,7 +20,7 @@ constexpr uint32_t kFramesAddedByEncoders = 2443, kFramesAddedAtTheEnd = 1992;
 
 }  // namespace
 
-// What the four bytes at the start of a frame say.
+// The four header bytes of a frame.
 struct MP3AudioFile::Frame {
     explicit Frame(std::span<const uint8_t> bytes) : word(bytes.size() >= 4 ? loadBig<uint32_t>(bytes.data()) : 0) {}
 
@@ -48,12 +48,12 @@ struct MP3AudioFile::Frame {
     {
         return (version == MPEG1 ? 144000.0 : 72000.0) * bitRate(version) / std::max(sampleRate(version), 1U);
     }
-    // 0 when the frame does not say it.
+    // 0 if the frame does not state it.
     uint32_t length(int version) const
     {
         return isLayer3() && bitRate(version) > 0 ? uint32_t(exactLength(version)) + (word >> 9 & 1) : 0;
     }
-    // Of the same version, layer and sample rate.
+    // Whether version, layer and sample rate are the same.
     bool isLike(const Frame& other) const
     {
         constexpr uint32_t kSameInAllFrames = 0xFFFE0C00;
@@ -199,7 +199,8 @@ void MP3AudioFile::estimateLength(std::span<const uint8_t> firstFrame, const Fra
     }
 }
 
-// Behind the counts, many encoders say how many frames they have added at either end. `header` begins with 'Xing' or 'Info'.
+// Behind the counts, many encoders say how many frames they have added at either end. `header` begins with 'Xing' or
+// 'Info'.
 void MP3AudioFile::readEncoderDelay(std::span<const uint8_t> header, uint32_t flags)
 {
     constexpr size_t kSizeOfFields[] = {4, 4, 100, 4};  // of the frame count, byte count, table and quality, if there

@@ -13,7 +13,7 @@ class MP3AudioFile final : public FramedAudioFile {
 public:
     MP3AudioFile() : FramedAudioFile(bytes::fourCC("MPG3")) {}
 
-    // Without the tags.
+    // Excludes the tags.
     int64_t GetNumBytes() override;
     bool IsDataFormatSupported(const AudioStreamBasicDescription& format) const override;
     OSStatus GetProperty(uint32_t id, XStreamPropertyCell cell) override;
@@ -34,7 +34,7 @@ private:
     void SetNumBytes(int64_t) override {}
     void SetNumPackets(int64_t) override {}
 
-    // Where the first frame may begin.
+    // Returns the earliest offset of the first frame.
     int64_t skipTags();
     int64_t dataEnd();
     int64_t findFrame(ScanWindow& window, int64_t start, int64_t end);

@@ -64,7 +64,7 @@ OSStatus MPEG4AudioFile::parseMovie()
     return countPackets();
 }
 
-// The first track of sound.
+// Finds the first sound track.
 OSStatus MPEG4AudioFile::findSound()
 {
     for (uint32_t index = 1; MP4MovieGetIndexedTrack(*m_movie, index, m_track) == MP4ErrNone; ++index) {
@@ -146,11 +146,11 @@ void MPEG4AudioFile::readValidFrames()
         return;
     for (const auto& candidate : m_track->editList()->edits()) {
         if (edit && !candidate.isEmpty())
-            return;  // the sound is cut up, which no range can express
+            return;  // the sound has several parts, which one range cannot describe
         if (!candidate.isEmpty())
             edit = &candidate;
         if (edit && edit->duration == 0)
-            break;  // of a movie in fragments: it lasts to the end of them all
+            break;  // a movie in fragments: the edit extends to the end of the last one
     }
     uint32_t movieTimeScale = 0, mediaTimeScale = 0, total = 0;
     MP4MovieGetTimeScale(*m_movie, movieTimeScale);
@@ -171,7 +171,7 @@ void MPEG4AudioFile::readValidFrames()
         m_validFrames = {valid, int32_t(first), int32_t(left - valid)};
 }
 
-// What is not known is estimated from the frames that encoders usually add.
+// Unknown values are estimated: most encoders add the same number of frames.
 int64_t MPEG4AudioFile::frameCount()
 {
     constexpr int64_t kPacketsAddedToAAC = 2, kFramesAddedToAAC = 322, kFramesAddedToLossless = 1370;
@@ -181,7 +181,7 @@ int64_t MPEG4AudioFile::frameCount()
     const bool isLossless = m_dataFormat.formatID == kFormatLossless;
     if (isLossless && m_media && MP4MediaGetDecodeDuration(*m_media, duration) == MP4ErrNone && duration > 0)
         return duration;
-    if (m_acceptsAny)  // other encoders add less, and no sound may be missing at the end
+    if (m_acceptsAny)  // other encoders may add less, and the end of the sound must not be cut off
         return GetNumPackets() * m_dataFormat.framesPerPacket;
     const int64_t packets = GetNumPackets() - (isLossless ? 0 : kPacketsAddedToAAC);
     const int64_t added = isLossless ? kFramesAddedToLossless : kFramesAddedToAAC;
@@ -296,7 +296,7 @@ OSStatus MPEG4AudioFile::prepareWriting(std::vector<uint8_t>& description)
 {
     const auto sampleRate = uint32_t(m_dataFormat.sampleRate);
     if (m_magicCookie.empty())
-        return kXStreamUnsupportedFormat;  // without it nobody could decode the file
+        return kXStreamUnsupportedFormat;  // without it, the file could not be decoded
     if (const OSStatus status = MP4TrackNewMedia(*m_track, m_media, kSoundHandler, sampleRate))
         return status;
     if (m_dataFormat.formatID == kFormatLossless) {
@@ -342,11 +342,11 @@ OSStatus MPEG4AudioFile::finishMovie()
     if (const OSStatus status = MP4MediaGetDuration(*m_media, duration))
         return status;
     if (m_validFrames && m_validFrames->validFrames > 0) {
-        // An edit leaves out what the encoder has added. It is exact when the movie counts in frames.
+        // An edit excludes the frames that the encoder has added. It is exact if the movie's time unit is a frame.
         m_movie->movieAtom->movieHeader->timeScale = uint32_t(m_dataFormat.sampleRate);
         duration = uint64_t(m_validFrames->validFrames);
         firstFrame = m_validFrames->primingFrames;
-        constexpr int32_t kAtEnd = -1;  // an edit is made even when the sound begins with the first frame
+        constexpr int32_t kAtEnd = -1;  // creates an edit even if the sound starts with the first frame
         trackStart = kAtEnd;
     }
     if (const OSStatus status = MP4TrackInsertMedia(*m_track, trackStart, firstFrame, duration, 1))

@@ -18,7 +18,7 @@ public:
         uint32_t permissions) override;
     OSStatus Close() override;
 
-    // There are only packets.
+    // Not supported: the file only has packets.
     OSStatus ReadBytes(XStreamAccess, int64_t, std::span<uint8_t>, uint32_t& numBytes) override;
     OSStatus WriteBytes(XStreamAccess, int64_t, std::span<const uint8_t>, uint32_t& numBytes) override;
     OSStatus ReadPackets(XStreamAccess access, PacketRead& read) override;
@@ -29,10 +29,10 @@ public:
 
     OSStatus GetPropertyInfo(uint32_t id, XStreamPropertyInfo& info) override;
     OSStatus GetProperty(uint32_t id, XStreamPropertyCell cell) override;
-    // The data format; the magic cookie and, of a new file, the valid frames.
+    // Accepts the data format, the magic cookie and, for a new file, the valid frames.
     OSStatus SetProperty(uint32_t id, std::span<const uint8_t> data) override;
 
-    // The movie's user data.
+    // Blobs are the items of the movie's user data.
     OSStatus GetBlobCount(uint32_t type, uint32_t& count) override;
     OSStatus GetBlobTypeCount(uint32_t& count) override;
     OSStatus GetBlobSize(uint32_t type, uint32_t index, uint32_t& size) override;
@@ -55,24 +55,24 @@ private:
     OSStatus readAACDescription();
     OSStatus readLosslessDescription(std::span<const uint8_t> entry);
     OSStatus countPackets();
-    // From the track's edits, where there are any.
+    // Determines the valid frames from the track's edits, if it has any.
     void readValidFrames();
     int64_t frameCount();
 
-    // Makes the media, and gives it the description of its samples.
+    // Creates the media, and returns the description of its samples.
     OSStatus prepareWriting(std::vector<uint8_t>& description);
     uint32_t framesIn(std::span<const uint8_t> packet) const;
     OSStatus finishMovie();
 
     void setLayoutTag(uint32_t tag);
 
-    bool m_isNew = false;  // written, not read
+    bool m_isNew = false;  // for writing
     bool m_acceptsAny = false;
     std::unique_ptr<MP4Movie> m_movie;
     MP4TrackAtom* m_track = nullptr;
     MP4MediaAtom* m_media = nullptr;
     std::vector<uint8_t> m_magicCookie;
     std::vector<uint8_t> m_channelLayout;
-    // Which frames are sound, where that is known.
+    // The frames that are sound; empty if unknown.
     std::optional<XStreamPacketTableInfo> m_validFrames;
 };

@@ -21,7 +21,7 @@ constexpr Encoding kEncodings[] = {{kFormatULaw, 8}, {kLinearPCM, 8, kPCMIsSigne
     {kLinearPCM, 24, kPCMIsSigned}, {kLinearPCM, 32, kPCMIsSigned}, {kLinearPCM, 32, kPCMIsFloat},
     {kLinearPCM, 64, kPCMIsFloat}};
 
-// 0 for a format that a file cannot hold.
+// Returns 0 if the file format does not support it.
 uint32_t encodingOf(const AudioStreamBasicDescription& format)
 {
     if (format.formatID == kFormatULaw)
@@ -56,7 +56,7 @@ OSStatus NeXTAudioFile::OpenFromDataSource(uint32_t, uint32_t permissions)
     auto rate = reader.read<uint32_t>();
     const auto channels = reader.read<uint32_t>();
     if (rate >> 16 == 0xFFFF)
-        rate &= 0xFFFF;  // some writers take 44100 for a negative number of 16 bits
+        rate &= 0xFFFF;  // some writers store 44100 as a negative 16-bit number
     if (encoding == 0 || encoding > std::size(kEncodings) || channels == 0 || channels > UINT16_MAX)
         return kXStreamUnsupportedFormat;
 

@@ -1,4 +1,4 @@
-// An open NeXT/Sun file: a short header, and then samples.
+// An open NeXT/Sun file: a short header followed by samples.
 #pragma once
 
 #include "kxfiles/Source/XStream/Files/XStreamFile.h"

@@ -131,7 +131,7 @@ OSStatus SD2AudioFile::Initialize(
 {
     if (const OSStatus status = openFork(path, permissions))
         return status;
-    createResourceFork(m_path);  // unless it has one
+    createResourceFork(m_path);  // fails if it already has one
     SetNumBytes(0);
     SetNumPackets(0);
     if (const OSStatus status = DataSource()->SetSize(0))

@@ -1,4 +1,4 @@
-// An open Sound Designer II file: bare samples, which its resources describe.
+// An open Sound Designer II file: raw samples, described by the file's resources.
 #pragma once
 
 #include "kxfiles/Source/XStream/Files/XStreamFile.h"

@@ -1,4 +1,4 @@
-// The formats of files with bare samples: NeXT/Sun files, and those of Sound Designer II.
+// The formats of files with raw samples: NeXT/Sun and Sound Designer II.
 #pragma once
 
 #include "kxfiles/Source/XStream/Files/XStreamFormat.h"
@@ -17,7 +17,7 @@ class SD2Format final : public XStreamFormat {
 public:
     SD2Format();
 
-    // Only the resources can tell.
+    // Only recognises files with resources.
     bool FileRefIsThisFormat(const FSRef& file) const override;
     Probe DataSourceIsThisFormat(XStreamDataSource&) const override { return Probe::CannotTell; }
     std::unique_ptr<XStreamFile> NewFileObject() const override;

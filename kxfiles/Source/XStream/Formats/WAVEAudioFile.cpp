@@ -44,7 +44,7 @@ uint16_t tagOf(const AudioStreamBasicDescription& format)
     }
 }
 
-// Readers take a sample's width from this number, so it must reach into the sample's last byte.
+// Readers derive the number of bytes per sample from this, so it must not round down to fewer bytes.
 uint16_t storedBitsOf(const AudioStreamBasicDescription& format)
 {
     if (format.framesPerPacket != 1 || format.channelsPerFrame == 0)
@@ -115,7 +115,7 @@ OSStatus WAVEAudioFile::ParseChunks()
     if (container.fileSize <= kFirstChunkOffset)
         return kXStreamInvalidFile;
 
-    // Many writers get the container's size wrong, so it is no bound.
+    // Ignores the container's size, as many writers get it wrong.
     OSStatus status = ScanChunks(container.fileSize, container.fileSize);
     AudioStreamBasicDescription format;
     if (const auto* chunk = FindChunk(kFormatChunk); chunk && (status == 0 || status == kFileEnd))
@@ -129,7 +129,7 @@ OSStatus WAVEAudioFile::ParseChunks()
     return status;
 }
 
-// Leaves the format empty for a codec that is not known.
+// The format stays empty if the codec is unknown.
 OSStatus WAVEAudioFile::readFormatChunk(const ChunkEntry& chunk, AudioStreamBasicDescription& format)
 {
     std::array<uint8_t, wave::Format::extensibleSize> content;

@@ -33,14 +33,14 @@ private:
     OSStatus GetInfoDictionary(CADictionary& dictionary) override;
     // The number among the 'LIST' chunks of the first with this list type; one past the last when there is none.
     uint32_t FindListChunk(uint32_t listType);
-    // What follows the list type; empty when there is no such list.
+    // The content after the list type; empty if there is no such list.
     OSStatus ReadListChunk(uint32_t listType, std::vector<uint8_t>& content);
     OSStatus WriteListChunk(uint32_t listType, std::span<const uint8_t> content);
 
     OSStatus readFormatChunk(const ChunkEntry& chunk, AudioStreamBasicDescription& format);
     OSStatus WriteHeader();
 
-    uint32_t m_channelMask = 0;  // 0: the file has none
+    uint32_t m_channelMask = 0;  // 0 if the file has none
     bool m_hasMagicCookie = false;
 };
 

@@ -20,7 +20,7 @@ constexpr size_t kCuePointSize = 24;
 constexpr size_t kLongestLabel = 1023;
 
 struct SubChunk {
-    // The cue point that it names, when it is a label or a note.
+    // The cue point of a label or a note; else nullopt.
     std::optional<int32_t> namedCue() const
     {
         const bool isName = (type == fourCC("labl") || type == fourCC("note")) && content.size() >= sizeof(int32_t);
@@ -31,7 +31,7 @@ struct SubChunk {
     std::span<const uint8_t> content;
 };
 
-// Those that lie wholly inside the list. Some writers leave out the pad byte, others add one too many.
+// Only complete chunks. Some writers omit the pad byte, others add one too many.
 std::vector<SubChunk> subChunksOf(std::span<const uint8_t> list)
 {
     std::vector<SubChunk> chunks;

@@ -9,7 +9,7 @@
 namespace {
 
 constexpr uint32_t kInputBufferBytes = 65536;
-// A file's header states the size of its packets, and must not be able to ask for any amount of memory.
+// Limits memory usage, as the packet size comes from the file's header.
 constexpr uint32_t kLargestPacket = 1 << 20;
 
 bool isCompletePCM(const AudioStreamBasicDescription& format)
@@ -100,7 +100,7 @@ void XStreamConverter::readFileProperties()
         m_maxPacketSize = m_fileFormat.bytesPerFrame;
 }
 
-// Done at the first use: many a stream never uses one of its two converting layers.
+// Called on first use, as many streams use only one of their two converters.
 void XStreamConverter::sizeInputBuffer()
 {
     if (!m_inputBuffer.empty())
@@ -110,7 +110,7 @@ void XStreamConverter::sizeInputBuffer()
     if (m_maxPacketSize > kLargestPacket)
         throw CAXException {"get audio file's maximum packet size", kXStreamMaxPacketSizeUnknown};
     m_inputBuffer.resize(std::max(kInputBufferBytes, m_maxPacketSize));
-    // A file without packets has no largest one.
+    // The maximum packet size of an empty file is 0.
     const size_t numPackets = m_maxPacketSize > 0 ? m_inputBuffer.size() / m_maxPacketSize : 1;
     m_packetDescriptions.resize(audioformat::isExternallyFramed(m_fileFormat) ? numPackets : 0);
 }
@@ -153,7 +153,7 @@ void XStreamConverter::SetClientFormat(const AudioStreamBasicDescription& format
     }
 }
 
-// Zeros in the client format stand for what the file has; those in the file's format stand for nothing.
+// A 0 in the client format matches any value of the file's format, but not the other way round.
 bool XStreamConverter::needsConversion(const AudioStreamBasicDescription& clientFormat) const
 {
     return !isCompletePCM(m_fileFormat) || !CAStreamFormat::Matches(clientFormat, m_fileFormat)
@@ -178,7 +178,7 @@ void XStreamConverter::makeConverter()
 
     m_poolEntry.converter = std::move(made);
     m_poolEntry.lastUsed = microsecondsNow();
-    // An encoder is never pooled: it holds frames that are not yet in the file.
+    // Never pool an encoder: it contains frames that are not in the file yet.
     if (reads) {
         prepareDecoder();
         XStreamConverterPool::Shared().Add(m_poolEntry);

@@ -24,7 +24,7 @@ public:
     void SetFileLayout(const CAChannelLayout& layout);
     // Sets kXStreamBitRate or kXStreamBitRateMode, and returns the encoder's status.
     OSStatus SetEncoderProperty(uint32_t id, uint32_t value);
-    // Null when the formats are the same, or the converter is pooled.
+    // Null if the formats are equal, or the pool has freed the converter.
     AudioConverter* PlatformConverter();
 
     // Always sets the request's status and count, and calls its completion routine. Missing frames are filled with
@@ -39,7 +39,7 @@ public:
 private:
     enum class Mode { Closed, Reading, OpenedForWriting, Writing, WriteFailed };
 
-    // A caller may close the stream from its completion routine, which runs with this held.
+    // Recursive, as callers may close the stream in their completion routine, which runs with this lock held.
     [[nodiscard]] std::unique_lock<std::recursive_mutex> becomeBusy() { return std::unique_lock(m_poolEntry.inUse); }
     AudioConverter* converter() const { return m_poolEntry.converter.get(); }
 
@@ -50,7 +50,7 @@ private:
         uint32_t size = sizeof value;
         return getFileProperty(id, {size, &value});
     }
-    // Empty when the file reports no size for it.
+    // Empty if the file reports no size for the property.
     std::vector<uint8_t> getFileData(uint32_t id, const char* operation);
     OSStatus setFileProperty(uint32_t id, std::span<const uint8_t> data);
 
@@ -89,14 +89,14 @@ private:
     bool m_converts = false;
     XStreamConverterPool::Entry m_poolEntry;  // holds the converter also while the pool is off
 
-    // For packets of the file, in either direction.
+    // Buffer for packets of the file, for reading and writing.
     uint32_t m_maxPacketSize = 0;
     std::vector<uint8_t> m_inputBuffer;
     AudioBuffer m_inputBufferList;
     std::vector<AudioStreamPacketDescription> m_packetDescriptions;
     int64_t m_packetPosition = 0;
 
-    std::optional<int64_t> m_clientPosition;  // where the last read ended; nothing when the next one must seek
+    std::optional<int64_t> m_clientPosition;  // the end of the last read; empty if the next read must seek
     uint32_t m_skipFrames = 0;                // of the client format, to discard after a seek
     uint32_t m_decodeDelay = 0;               // frames before the sound that the converter does not drop by itself
     uint32_t m_seekPreroll = 0;               // frames to decode before a seek's target

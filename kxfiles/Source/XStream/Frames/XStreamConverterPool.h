@@ -27,15 +27,15 @@ public:
     bool IsOn() const;
     void SetOn(bool isOn);
 
-    // Entries are added while the pool is on, and must be removed before they go. Removing any other does nothing.
+    // Has no effect while the pool is off. Remove entries before destroying them; unknown ones are ignored.
     void Add(Entry& entry);
     void Remove(Entry& entry);
 
-    // Looks at the next entry in turn, and frees its converter if that is idle. It never waits for an entry.
+    // Checks the next entry, and frees its converter if it is idle. Never blocks.
     void Sweep(uint64_t now);
 
 private:
     mutable std::mutex m_mutex;
     bool m_isOn = false;
-    std::list<Entry*> m_entries;  // the next one to look at first
+    std::list<Entry*> m_entries;  // starts with the next one to check
 };

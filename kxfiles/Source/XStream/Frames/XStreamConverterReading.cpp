@@ -15,7 +15,7 @@ constexpr size_t kLargestPiece = 1 << 30;
 
 }  // namespace
 
-// Finds out which frames a codec has added before and after the sound.
+// Determines how many frames a codec has added before and after the sound.
 void XStreamConverter::prepareDecoder()
 {
     const bool isMP3 = m_fileFormat.formatID == kFormatMP3;
@@ -46,7 +46,7 @@ void XStreamConverter::ReadFrames(XStreamFrameRequest& request) noexcept
         } catch (...) {
             request.status = kXStreamUnspecified;
         }
-        // After a failure the converter's state is worth nothing: the next read seeks, and so resets it.
+        // The converter's state is undefined after a failure; the next read resets it by seeking.
         m_clientPosition = request.status == 0 ? std::optional(request.position + request.actualCount) : std::nullopt;
         const size_t frameSize = m_clientFormat.bytesPerFrame;
         if (auto* frames = static_cast<uint8_t*>(request.buffer))
@@ -106,7 +106,7 @@ OSStatus XStreamConverter::seek(int64_t frame)
     return 0;
 }
 
-// The file's packets are the client's frames.
+// For a file whose packets already are frames in the client's format.
 OSStatus XStreamConverter::copyFrames(std::span<uint8_t> frames, uint32_t& count)
 {
     while (!frames.empty()) {
@@ -125,7 +125,7 @@ OSStatus XStreamConverter::convertFrames(std::span<uint8_t> frames, uint32_t& co
 {
     const size_t frameSize = m_clientFormat.bytesPerFrame;
     while (!frames.empty()) {
-        // The frames before a seek's target go through the caller's buffer too.
+        // Frames before the target of a seek are also decoded into the caller's buffer.
         const bool discards = m_skipFrames > 0;
         uint32_t produced = 0;
         const OSStatus status = produce(
@@ -166,7 +166,7 @@ OSStatus XStreamConverter::supplyPackets(uint32_t wanted, AudioPackets& packets)
     return status;
 }
 
-// The end of the file is no failure here: it shows as fewer packets, and then none.
+// At the end of the file, returns fewer packets, then none, without an error.
 OSStatus XStreamConverter::readPackets(XStreamFile::PacketRead& read)
 {
     read.startPacket = m_packetPosition;

@@ -63,14 +63,14 @@ void XStreamConverter::WriteFrames(XStreamFrameRequest& request)
     std::vector<AudioBuffer> buffers;
     for (uint32_t i = 0; i < numBuffers; ++i)
         buffers.push_back({m_clientFormat.channelsPerFrame / numBuffers, uint32_t(bufferSize), data + i * bufferSize});
-    // A converter that fails halfway has lost packets, and still points into the caller's buffer: it is not used again.
+    // After a failure the converter has lost packets, and still refers to the caller's buffer. Never use it again.
     m_mode = Mode::WriteFailed;
     encode({buffers, request.requestCount}, false);
     m_mode = Mode::Writing;
     request.actualCount = request.requestCount;
 }
 
-// Writes all the packets that the frames complete; with the last ones, also those that the converter holds back.
+// Writes all packets that are complete now; with `isLast`, also those still inside the converter.
 void XStreamConverter::encode(AudioPackets frames, bool isLast)
 {
     sizeInputBuffer();
@@ -96,7 +96,7 @@ uint32_t XStreamConverter::writePackets(
 {
     XStreamFile::PacketWrite write {m_packetPosition, count, data, descriptions};
     const OSStatus status = m_file->Gate().pass([&] {
-        // A tag that was set meanwhile may lie behind the sound.
+        // A tag that was set in the meantime may be after the sound.
         const OSStatus flushed = m_file->IsOptimized() ? 0 : m_file->Flush();
         return flushed != 0 ? flushed : m_file->WritePackets(m_access, write);
     });
@@ -111,7 +111,7 @@ void XStreamConverter::finishWrittenFile()
     const auto priming = converter()->primeInfo();
     XStreamPacketTableInfo table;
     if (getFileValue(kXStreamPacketTableInfo, table) != 0)
-        return;  // the file cannot say which of its frames are sound
+        return;  // the format cannot store which frames are sound
     const int64_t total = table.validFrames + table.primingFrames + table.remainderFrames;
     table = {total - priming.leadingFrames - priming.trailingFrames, int32_t(priming.leadingFrames),
         int32_t(priming.trailingFrames)};

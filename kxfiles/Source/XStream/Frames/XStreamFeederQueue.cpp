@@ -70,7 +70,7 @@ OSStatus XStreamFeederQueue::put(Slot slot)
     return 0;
 }
 
-// False when the queue has been stopped and is empty.
+// Returns false if the queue was stopped and is empty.
 bool XStreamFeederQueue::take(Slot& slot)
 {
     {

@@ -54,7 +54,7 @@ std::shared_ptr<XStreamHandle> XStreamHandle::Unregister(XStreamRef stream)
     return entry ? std::move(entry.mapped()) : nullptr;
 }
 
-// The converters come first: an encoder's last packets must pass the file's gate before that is shut.
+// Close the converters first: an encoder's last packets must reach the file while its gate is open.
 OSStatus XStreamHandle::Close()
 {
     OSStatus status = 0;

@@ -7,11 +7,11 @@
 
 class XStreamHandle {
 public:
-    // Puts both converting layers on the file. Throws when that fails.
+    // Creates both converters for the file. Throws on failure.
     XStreamHandle(std::shared_ptr<XStreamFile> file, bool forWriting);
 
     static XStreamRef Register(std::shared_ptr<XStreamHandle> handle);
-    // Each returns null for a reference that is not registered. Find() does not allocate.
+    // These return null if the reference is not registered. Find() does not allocate.
     static std::shared_ptr<XStreamHandle> Find(XStreamRef stream);
     static std::shared_ptr<XStreamHandle> Unregister(XStreamRef stream);
 

@@ -5,11 +5,11 @@
 
 class XStreamManager {
 public:
-    // Makes the manager unless there is one. Its threads take their priority from the calling thread.
+    // Creates the manager if it does not exist. Its threads inherit the priority of the calling thread.
     static OSStatus Start();
-    // Serves the reads that are queued, and drops the manager.
+    // Completes all queued reads, then releases the manager.
     static void Shutdown();
-    // Null while there is none. One that is shut down meanwhile refuses further reads. Thread-safe.
+    // Null if there is none. After Shutdown() a manager rejects further reads. Thread-safe.
     static std::shared_ptr<XStreamManager> Current();
 
     explicit XStreamManager(int basePriority)

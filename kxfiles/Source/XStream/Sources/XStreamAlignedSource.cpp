@@ -5,7 +5,7 @@
 
 namespace {
 
-// The size is derived from a file's header, which must not be able to ask for any amount of memory.
+// Limits memory usage, as the size comes from the file's header.
 constexpr uint32_t kLargestBuffer = 1 << 20;
 // From this size on, copying the bytes a second time costs more than whole blocks could gain.
 constexpr size_t kLongRead = 32768;
@@ -25,7 +25,7 @@ struct XStreamAlignedSource::SharedBuffer {
         uint8_t bytes[kAlignment];
     };
 
-    // The buffer that is in use, or else a new one of this size.
+    // Returns the buffer in use, or creates one of this size.
     static std::shared_ptr<SharedBuffer> acquire(uint32_t size)
     {
         static std::mutex currentMutex;
@@ -45,7 +45,7 @@ struct XStreamAlignedSource::SharedBuffer {
 
     std::mutex mutex;
     size_t numBlocks = 0;
-    std::unique_ptr<Block[]> blocks;  // never cleared, as long reads go past it
+    std::unique_ptr<Block[]> blocks;  // not zeroed, as long reads bypass the buffer
 };
 
 XStreamAlignedSource::XStreamAlignedSource(std::unique_ptr<XStreamDataSource> inner, uint32_t bufferSize)
@@ -58,7 +58,7 @@ OSStatus XStreamAlignedSource::ReadBytes(
 {
     if (access.flags & kXStreamReadDirectly)
         return m_inner->ReadBytes(access, offset, buffer, actual);
-    // An offset from the end says nothing about where the blocks lie.
+    // Offsets from the end of the file cannot be aligned.
     const bool canAlign = m_shared && buffer.data() && buffer.size() < kLongRead
         && access.positionMode == kXStreamFromStart && offset >= 0;
     const auto lock = canAlign ? std::unique_lock(m_shared->mutex, std::try_to_lock) : std::unique_lock<std::mutex>();

@@ -13,8 +13,8 @@ public:
 
     XStreamAlignedSource(std::unique_ptr<XStreamDataSource> inner, uint32_t bufferSize);
 
-    // Returns 0 with the bytes that are there, unless the flag kXStreamReadDirectly leaves the result to the inner
-    // source.
+    // At the end of the file, returns 0 with the available bytes. With kXStreamReadDirectly, returns the result of the
+    // inner source.
     OSStatus ReadBytes(XStreamAccess access, int64_t offset, std::span<uint8_t> buffer, uint32_t& actual) override;
     OSStatus WriteBytes(XStreamAccess access, int64_t offset, std::span<const uint8_t> data, uint32_t& actual) override
     {

@@ -4,7 +4,7 @@
 
 namespace {
 
-// The ring belongs to the process, because streams stay open while the manager is replaced.
+// Global, as streams stay open when the manager is replaced.
 std::mutex ringMutex;
 XStreamDataSource* ringHead = nullptr;
 

@@ -25,18 +25,18 @@ public:
     OSStatus WriteBytesAsync(XStreamAccess access, int64_t offset, XStreamCompletion completion,
         std::span<const uint8_t> data, uint32_t& actual);
 
-    // For headers, counted from the start. kFileEnd unless all the bytes are there.
+    // For headers. `offset` counts from the start. Returns kFileEnd if there are fewer bytes.
     OSStatus ReadExactly(int64_t offset, std::span<uint8_t> buffer);
     // Reads into newly allocated memory. Allocates nothing if the file is shorter than that.
     OSStatus ReadBlock(int64_t offset, int64_t size, std::vector<uint8_t>& block);
     OSStatus WriteExactly(int64_t offset, std::span<const uint8_t> data);
 
     virtual OSStatus GetSize(int64_t& size) = 0;
-    // 'off?' from 4 GiB on.
+    // Returns 'off?' for files of 4 GiB or more.
     OSStatus GetSize32(uint32_t& size);
     virtual OSStatus SetSize(int64_t size) = 0;
 
-    // Where the last read, write or Seek() ended.
+    // The position after the last read, write or Seek().
     virtual OSStatus GetPos(int64_t& position) = 0;
     virtual void Seek(int64_t) {}
     virtual OSStatus GetPhysicalPos(int64_t& position) = 0;
@@ -52,7 +52,7 @@ public:
     virtual bool CanRead() const = 0;
     virtual bool CanWrite() const = 0;
 
-    // Says that these bytes will be read soon; Prefetch() also seeks there.
+    // Hints that these bytes will be read soon. Prefetch() also seeks there.
     virtual void Prefetch(int64_t /*offset*/, uint32_t /*count*/) {}
     virtual void ReadAdvise(int64_t /*offset*/, uint32_t /*count*/) {}
 
@@ -62,7 +62,7 @@ public:
     virtual OSStatus ReleaseBuffers() { return 0; }
     virtual OSStatus FlushBuffers() { return 0; }
 
-    // How reads are grouped for the disk. No kind of source does that, so these keep nothing.
+    // For grouping reads. No source supports this, so these have no effect.
     uint32_t GetTransactionGroup() const { return 0; }
     uint32_t GetTransactionSubgroup() const { return 0; }
     uint32_t GetTransactionCount() const { return 0; }
@@ -84,6 +84,6 @@ protected:
     bool m_closeOnDelete;
 
 private:
-    XStreamDataSource* m_prev = this;  // on the ring of live sources
+    XStreamDataSource* m_prev = this;  // links all existing sources in a ring
     XStreamDataSource* m_next = this;
 };

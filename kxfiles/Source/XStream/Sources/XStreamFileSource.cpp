@@ -111,7 +111,7 @@ void XStreamFileSource::ReadAdvise(int64_t offset, uint32_t count)
     posix_fadvise(m_descriptor, offset, count, POSIX_FADV_WILLNEED);
 }
 
-// Makes the offset count from the start.
+// Converts the offset to one from the start of the file.
 OSStatus XStreamFileSource::resolve(uint16_t positionMode, int64_t& offset)
 {
     if (positionMode != kXStreamFromEnd)

@@ -10,9 +10,9 @@ public:
     XStreamFileSource(int descriptor, uint32_t permissions, bool closeOnDelete);
     ~XStreamFileSource() override;
 
-    // Returns kFileEnd with some of the bytes, and 0 with none.
+    // At the end of the file, returns kFileEnd if there were some bytes, and 0 if there were none.
     OSStatus ReadBytes(XStreamAccess access, int64_t offset, std::span<uint8_t> buffer, uint32_t& actual) override;
-    // Writes all or reports none.
+    // Sets `actual` to 0 unless all bytes were written.
     OSStatus WriteBytes(XStreamAccess access, int64_t offset, std::span<const uint8_t> data, uint32_t& actual) override;
 
     OSStatus GetSize(int64_t& size) override;
@@ -28,7 +28,7 @@ public:
     void ReadAdvise(int64_t offset, uint32_t count) override;
 
 private:
-    // The status for a failed call of the system.
+    // Converts an `errno` to a status.
     virtual OSStatus statusOf(int error) const { return error; }
     OSStatus resolve(uint16_t positionMode, int64_t& offset);
     void trace(int64_t offset, size_t count);
@@ -45,7 +45,7 @@ class XStreamForkSource final : public XStreamFileSource {
 public:
     using XStreamFileSource::XStreamFileSource;
 
-    // A fork knows neither: these return -1.
+    // Not available for forks: these return -1.
     OSStatus GetPhysicalPos(int64_t& position) override;
     OSStatus GetLastReadTime(int64_t& time) override;
 

@@ -14,11 +14,11 @@ public:
     // No channels.
     CAChannelLayout() : CAChannelLayout(AudioChannelLayoutTag(kLayoutUsesDescriptions)) {}
     explicit CAChannelLayout(AudioChannelLayoutTag tag) { SetWithTag(tag); }
-    // The standard layout for so many channels, or its alternative; unlabelled channels where there is none.
+    // The standard layout for this number of channels, or the alternative one; unlabelled channels if there is none.
     CAChannelLayout(uint32_t channels, bool alternative);
     explicit CAChannelLayout(const AudioChannelLayout& layout);
 
-    // So many unlabelled channels.
+    // A layout of unlabelled channels.
     static CAChannelLayout Create(uint32_t channels);
     // Returns nullopt if there are fewer bytes than the record states.
     static std::optional<CAChannelLayout> FromBytes(std::span<const uint8_t> record);

@@ -1,4 +1,4 @@
-// Values by name, as a file's tags are handed out. Texts are UTF-8.
+// A dictionary for the tags of a file. Texts are UTF-8.
 #pragma once
 
 #include <cstdint>
@@ -33,7 +33,7 @@ public:
     const CADictionary* GetDictionary(std::string_view key) const;
     const Data* GetData(std::string_view key) const;
 
-    // Each replaces the value that the key had.
+    // These replace an existing value.
     void SetValue(std::string_view key, Value value);
     void SetSInt32(std::string_view key, int32_t value) { SetSInt64(key, value); }
     void SetSInt64(std::string_view key, int64_t value);

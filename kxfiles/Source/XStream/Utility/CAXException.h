@@ -12,6 +12,6 @@ struct CAXException {
             throw CAXException {operation, error};
     }
 
-    std::string operation;  // such as "create audio converter"
+    std::string operation;  // for example "create audio converter"
     OSStatus error = 0;
 };

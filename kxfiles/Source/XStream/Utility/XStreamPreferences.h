@@ -13,10 +13,10 @@ uint32_t readAhead();
 
 // How many frames a file's data source reads at a time.
 uint32_t feederRange();
-// 0xFFFFFFFF changes nothing.
+// Ignores 0xFFFFFFFF.
 void setFeederRange(uint32_t frames);
 
-// Reads all settings, and takes that of the trace into effect.
+// Reads all settings, and applies the one for tracing.
 void load();
 // Whether each read of a file prints a line, as of the last load().
 bool tracesReads();

@@ -1,4 +1,4 @@
-// The untyped values of properties, as callers pass them, with the checks of their sizes.
+// Access to the untyped property values of callers, with checks of their sizes.
 #pragma once
 
 #include <algorithm>
@@ -12,9 +12,9 @@ struct XStreamPropertyInfo {
     bool isWritable = false;
 };
 
-// The caller's place for a value. `size` has its room first, and then the size of what was put there.
+// The caller's memory for a value. `size` is its capacity first, then the size of the stored value.
 struct XStreamPropertyCell {
-    // The room must be the value's size.
+    // The capacity must equal the size of the value.
     template <typename T>
     OSStatus put(const T& value) const
     {
@@ -25,7 +25,7 @@ struct XStreamPropertyCell {
         return 0;
     }
 
-    // The room may be larger.
+    // The capacity can be larger.
     OSStatus putBytes(std::span<const uint8_t> value) const
     {
         if (size < value.size())
@@ -34,7 +34,7 @@ struct XStreamPropertyCell {
         return 0;
     }
 
-    // Copies as many whole items as fit, and returns their size. Leaves `size` as it is.
+    // Copies as many complete items as fit, and returns their size. Does not change `size`.
     template <typename T>
     uint32_t putWhatFits(std::span<const T> items) const
     {
@@ -43,7 +43,7 @@ struct XStreamPropertyCell {
         return uint32_t(bytes.size());
     }
 
-    // The place is a std::unique_ptr<T>.
+    // The caller's memory contains a std::unique_ptr<T>.
     template <typename T>
     OSStatus putObject(T object) const
     {
@@ -61,7 +61,7 @@ struct XStreamPropertyCell {
 
 namespace xstream {
 
-// Calls `use` with the T that the bytes are, and returns its status; '!siz' when they are of another size.
+// Calls `use` with the bytes as a T, and returns its status. Returns '!siz' if the size is wrong.
 template <typename T>
 OSStatus withValue(std::span<const uint8_t> data, auto use)
 {
@@ -72,7 +72,7 @@ OSStatus withValue(std::span<const uint8_t> data, auto use)
     return use(value);
 }
 
-// The same when the bytes are a pointer to a T.
+// The same for bytes that are a pointer to a T.
 template <typename T>
 OSStatus withObject(std::span<const uint8_t> data, auto use)
 {
