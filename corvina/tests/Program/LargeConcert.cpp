@@ -138,26 +138,29 @@ TEST_F(LargeConcert, isOpenedSavedAndPlayedWithoutDelayAndInLittleMemory)
     reportTime("From a patch change among 250 to its name on the screen", middleOf(toPicture), 50ms);
 }
 
-// An hour with a patch change each second, in a few minutes. Every eighth holds a note.
+// An hour with a patch change each second, in a few minutes. Every eighth holds a note. The pictures of all patches,
+// and what the graphics driver needs, are there after the first rounds.
 TEST_F(LargeConcert, doesNotGrowInAnHourOfPlaying)
 {
-    const int changes = isBenchmark ? 3600 : 60;
     program.openConcert(path);
     program.press("ctrl+3");
-    program.sound.record(2);
-    const double before = memoryOf(program.processId());
-    for (int change = 0; change < changes; ++change) {
-        const bool isForward = change / (numPatches - 1) % 2 == 0;
-        if (change % 8 == 0)
-            program.keyboard.play({0x90, low, 100});
-        press(isForward ? next : previous);
-        if (change % 8 == 0)
-            program.keyboard.play({0x80, low, 0});
-        program.sound.record(0.05);  // by then a button's two messages have gone out
-    }
-    program.press("ctrl+2");
-    program.sound.record(2);
-    reportFigure("Memory that an hour of patch changes takes", memoryOf(program.processId()) - before, "MB", 10);
+    const int round = 2 * (numPatches - 1);  // to the last patch and back
+    int change = 0;
+    const auto play = [&](int changes) {
+        for (const int end = change + changes; change < end; ++change) {
+            const bool isForward = change % round < round / 2;
+            if (change % 8 == 0)
+                program.keyboard.play({0x90, low, 100});
+            press(isForward ? next : previous);
+            if (change % 8 == 0)
+                program.keyboard.play({0x80, low, 0});
+            program.sound.record(0.05);  // by then a button's two messages have gone out
+        }
+        program.sound.record(2);
+        return memoryOf(program.processId());
+    };
+    const double before = play(2 * round);
+    reportFigure("Memory that an hour of patch changes takes", play(isBenchmark ? 3600 : 60) - before, "MB", 2);
     EXPECT_EQ(program.quit(), 0);
 }
 
