@@ -271,6 +271,14 @@ void JackClient::setCallbacks(_jack_client* client)
             return 0;
         },
         this);
+    m_isFreewheeling = false;
+    m_library->set_freewheel_callback(
+        client,
+        [](int isStarting, void* self) {
+            static_cast<JackClient*>(self)->m_isFreewheeling = isStarting != 0;
+            wake(self);
+        },
+        this);
     m_notifier = 0;
     m_library->set_graph_order_callback(
         client,
@@ -507,7 +515,8 @@ void JackClient::updateConnections()
 {
     std::lock_guard lock(m_mutex);
     m_isConnectionRefused = false;
-    if (!m_client)
+    // While a program exports faster than real time, the server removes all connections to the hardware.
+    if (!m_client || m_isFreewheeling)
         return;
     const auto names = takeNames(*m_library, m_library->get_ports(m_client, nullptr, nullptr, 0));
     const std::set<std::string> peers(names.begin(), names.end());

@@ -173,6 +173,7 @@ private:
     Semaphore m_wake;
     std::atomic<bool> m_ends = false;
     std::atomic<bool> m_isServerGone = false;
+    std::atomic<bool> m_isFreewheeling = false;
     std::atomic<bool> m_isClosing = false;  // set when parts must no longer process
     std::atomic<pid_t> m_notifier = 0;  // thread id of JACK's notification thread; 0 until its first callback
     std::timed_mutex m_unregistering;   // keeps the notification thread in a callback: see unregisterPort()

@@ -18,9 +18,9 @@
     X(port_by_id) X(port_by_name) X(port_flags) X(port_get_aliases) X(port_get_all_connections) X(port_get_buffer) \
     X(port_get_latency_range) X(port_name) X(port_name_size) X(port_register) X(port_rename) X(port_type) \
     X(port_unregister) X(recompute_total_latencies) X(set_buffer_size) X(set_buffer_size_callback) \
-    X(set_error_function) X(set_graph_order_callback) X(set_info_function) X(set_port_connect_callback) \
-    X(set_port_registration_callback) X(set_port_rename_callback) X(set_process_callback) X(set_sample_rate_callback) \
-    X(set_xrun_callback)
+    X(set_error_function) X(set_freewheel_callback) X(set_graph_order_callback) X(set_info_function) \
+    X(set_port_connect_callback) X(set_port_registration_callback) X(set_port_rename_callback) \
+    X(set_process_callback) X(set_sample_rate_callback) X(set_xrun_callback)
 // clang-format on
 
 // A library stays loaded until the program exits. Its functions are named like JACK's, without the prefix "jack_".

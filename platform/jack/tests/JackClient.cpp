@@ -296,6 +296,24 @@ TEST(JackClient, severalInOneProgramPlayOnWhenTheirServerIsReplaced)
     slow.remove(slowPart);
 }
 
+// Another program exports its song: until that has ended, the server takes off what is connected to the hardware.
+TEST(JackClient, keepsItsConnectionsWhileTheServerRunsFreely)
+{
+    JackServer server;
+    JackClient client("Corvina", server.name());
+    const auto port = client.addPort("out", JackPortKind::AudioOutput, {"system:playback_1"});
+    ASSERT_TRUE(eventually([&] { return server.areConnected("Corvina:out", "system:playback_1"); }));
+    server.run("jack_freewheel y");
+    const auto others = client.addPort("in", JackPortKind::AudioInput);  // has the client look at all connections
+    EXPECT_TRUE(staysTrue([&] { return port->connections().size() == 1; }));
+    server.run("jack_freewheel n");
+    EXPECT_TRUE(port->isConnected());
+    server.kill();
+    EXPECT_TRUE(eventually([&] { return !client.isOnline(); }));
+    server.start();
+    EXPECT_TRUE(eventually([&] { return server.areConnected("Corvina:out", "system:playback_1"); }));
+}
+
 // JACK's library walks through a client's ports on a thread of its own whenever any program changes the graph.
 TEST(JackClient, removesPortsWhileTheGraphChanges)
 {
