@@ -1,6 +1,9 @@
 // The performance as a file.
 #include <QAction>
 #include <QDir>
+#include <csignal>
+
+#include <sys/resource.h>
 
 #include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "corvina/Source/Mixer/Models/WsMixerModelController.h"
@@ -86,6 +89,26 @@ TEST_F(Recording, leavesThatOfAnotherConcertAlone)
     play(0.2);
     EXPECT_EQ(files().size(), 1);
     EXPECT_TRUE(controller.stopRecordingOutErrorFromMapping(&error, nullptr)) << error.message.toStdString();
+}
+
+// An evening is longer than a file can be.
+TEST_F(Recording, continuesInAnotherFileWhenOneIsFull)
+{
+    const auto ignored = std::signal(SIGXFSZ, SIG_IGN);
+    rlimit before {};
+    getrlimit(RLIMIT_FSIZE, &before);
+    const rlimit twoSeconds {2 * 6 * uint64_t(kRate), before.rlim_max};
+    DocumentError error;
+    ASSERT_TRUE(controller.startRecordingOutErrorFromMapping(&error, nullptr)) << error.message.toStdString();
+    setrlimit(RLIMIT_FSIZE, &twoSeconds);
+    for (int seconds = 0; files().size() < 3 && seconds < 60; ++seconds)
+        pass(1);
+    setrlimit(RLIMIT_FSIZE, &before);
+    std::signal(SIGXFSZ, ignored);
+    EXPECT_GE(files().size(), 3);
+    EXPECT_TRUE(controller.isRecording());
+    EXPECT_TRUE(controller.stopRecordingOutErrorFromMapping(&error, nullptr)) << error.message.toStdString();
+    EXPECT_GT(measureSound((folder + '/' + files().first()).toStdString()).frames, kRate);
 }
 
 TEST_F(Recording, endsByItsMenuItemWhileTheStageIsLaidOut)

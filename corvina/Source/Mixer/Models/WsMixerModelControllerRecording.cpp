@@ -111,10 +111,11 @@ bool WsMixerModelController::startRecordingOutErrorFromMapping(
         return fail(error, describeStart(PnRecordError::NoFolder, folder));
     const auto hasEnded = [this, folder](PnRecordError reason) {
         setRecording(false, nullptr);
-        DocumentError error = describeEnd(reason, folder);
-        // The engine was restarted, for example because a sound server has returned with another sample rate. Continue
-        // with a new file.
-        if (reason == PnRecordError::None)
+        // The file is as long as it can be, or the engine was restarted, for example because a sound server has
+        // returned with another sample rate. Continue with a new file.
+        const bool continues = reason == PnRecordError::TooLong || reason == PnRecordError::None;
+        DocumentError error = continues ? DocumentError() : describeEnd(reason, folder);
+        if (continues)
             startRecordingOutErrorFromMapping(&error, nullptr);
         if (error)
             showProblem(error);
