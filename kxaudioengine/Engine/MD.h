@@ -143,7 +143,6 @@ public:
 protected:
     // Processes one period of the device, see DeviceCallback. Called on the device's thread.
     Long DriverCallback(const IODriverAudioPB& period) { return m_callback.DriverCallback(period); }
-    bool isAtRest() { return m_callback.isAtRest(); }
     // Restarts measuring the real rate of a separate input device.
     void measureInputRate() { m_callback.measureInputRate(); }
 

@@ -153,7 +153,6 @@ public:
     }
 
     Long deviceBlock = 64;
-    using MD::isAtRest;
     using MD::m_inputMonitoring;
     using MD::m_ownPreferences;
 

@@ -124,7 +124,6 @@ TEST_F(Notes, comeAtOnceToAnInstrumentThatHasNothingElseToDo)
     }
 }
 
-// While it rests, a device need not call it.
 TEST_F(Notes, andWhateverElseIsToBeHeardWakeAnEngineThatRests)
 {
     start(true);
@@ -168,15 +167,21 @@ TEST_F(Notes, andWhateverElseIsToBeHeardWakeAnEngineThatRests)
             }},
         {"a plug-in that plays by itself", [&] { metronome.isPlaying = true; }},
     };
+    // Whether the next period plays any stream.
+    const auto playsStreams = [&] {
+        auto& time = engine->GetStream(kOutputStream, 0)->processingTime;
+        time = uint64_t(0);
+        engine->play(engine->deviceBlock);
+        return time > 0;
+    };
     for (const auto& [name, happens] : causes) {
         metronome.isPlaying = false;
-        plug->events.clear();
         play(5 * 44100);
+        plug->events.clear();
         const int before = plug->processed;
-        ASSERT_TRUE(engine->isAtRest()) << "before " << name;
+        ASSERT_FALSE(playsStreams()) << "before " << name;
         happens();
-        EXPECT_FALSE(engine->isAtRest()) << name;
-        play(engine->deviceBlock);
+        EXPECT_TRUE(playsStreams()) << name;
         if (name == std::string_view("a note")) {
             EXPECT_EQ(plug->events.size(), 1U) << "in the same period";
             EXPECT_GT(plug->processed, before);

@@ -273,6 +273,25 @@ TEST_F(SoundTest, effectsRingOutAfterTheirSource)
     EXPECT_EQ(measureSound(file, 2).peak, 0);
 }
 
+TEST_F(SoundTest, anEffectMaySoundAfterAnySilence)
+{
+    CMDConfiguration::SelectFeature(kFeatureReducedEngine, true);
+    TonePlug& tone = addTone(0, 2);
+    engine->SetInputMonitoring(1);
+    constexpr Long delay = 9 * kSecond;
+    for (const auto& [kind, name] : {std::pair(kBusStream, "a bus"), std::pair(kOutputStream, "an output")}) {
+        EchoPlug& echo = insert<EchoPlug>(short(kind), 0, delay);
+        play(kSecond);
+        tone.amplitude = 0.5;
+        play(kSecond / 2);
+        tone.amplitude = 0;
+        play(delay - kSecond / 4);
+        EXPECT_NEAR(record(kSecond / 10).peak, 0.5, 0.01) << name;
+        play(kSecond);
+        engine->RemovePlug(&echo, short(kind), 0);
+    }
+}
+
 TEST_F(SoundTest, aPanPlugInStandsBeforeTheMainOutput)
 {
     addTone(0, 0);

@@ -4,6 +4,8 @@
 #include <algorithm>
 #include <cmath>
 #include <numbers>
+#include <utility>
+#include <vector>
 
 #include "kxaudioengine/Engine/PlugIns/MDPlug.h"
 
@@ -119,6 +121,25 @@ public:
 
 private:
     float m_ring = 0;
+};
+
+// An effect that repeats its input once, after so many frames.
+class EchoPlug : public MDPlug {
+public:
+    explicit EchoPlug(Long delay) : m_line(size_t(delay)) {}
+    void Process(const MDPlugInputBusList* inputs, const MDPlugOutputBusList* outputs, Long, Long frames, Long,
+        const float*, eProcessLevel) override
+    {
+        for (Long i = 0; i < frames; ++i, m_next = (m_next + 1) % m_line.size()) {
+            const float repeated = std::exchange(m_line[m_next], inputs->buses[0].channels[0][i]);
+            for (int side = 0; side < int(outputBusFormat[0]); ++side)
+                outputs->buses[0].channels[side][i] = repeated;
+        }
+    }
+
+private:
+    std::vector<float> m_line;
+    size_t m_next = 0;
 };
 
 }  // namespace engine_tests

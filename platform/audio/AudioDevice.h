@@ -58,9 +58,6 @@ struct AudioStreamSetup {
     uint32_t frames = 0;
     // Called on the device's real-time thread: no locks, no allocation, no system calls.
     std::function<void(const AudioBlock&)> procedure;
-    // Optional. True if the procedure would only leave its outputs silent, and can be skipped. Called on the same
-    // thread.
-    std::function<bool()> isAtRest {};
 };
 
 // Keeps a procedure registered with a device, from open() until the stream is destroyed. Destroy it before

@@ -22,12 +22,6 @@ void JackDevices::play(const JackCycle& cycle)
     }
 }
 
-bool JackDevices::isAtRest(const JackCycle&)
-{
-    const auto* streams = m_playing.get();
-    return !streams || std::ranges::all_of(*streams, &JackStream::isAtRest);
-}
-
 void JackDevices::serverComes()
 {
     std::lock_guard lock(m_mutex);

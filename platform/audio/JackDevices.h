@@ -27,7 +27,6 @@ public:
     ~JackDevices() override;
 
     void play(const JackCycle& cycle) override;
-    bool isAtRest(const JackCycle& cycle) override;
     void serverComes() override;
     void serverIsGone() override;
     void portsChanged() override;

@@ -29,7 +29,6 @@ JackStream::JackStream(JackDevices& owner, std::shared_ptr<JackDevice> device, A
     : m_owner(owner),
       m_device(std::move(device)),
       m_frames(setup.frames),
-      m_isAtRest(std::move(setup.isAtRest)),
       m_inputs(makeChannels(AudioSide::Input, setup.hasInputs)),
       m_outputs(makeChannels(AudioSide::Output, setup.hasOutputs)),
       m_inputBuffers(m_inputs.size()),

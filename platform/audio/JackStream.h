@@ -31,7 +31,6 @@ public:
 
     // Called on JACK's real-time thread.
     void play(const JackCycle& cycle);
-    bool isAtRest() const { return !m_isStarted || (m_isAtRest && m_isAtRest()); }
 
     // Runs the timer only while the stream is started and there is no server. The caller holds the owner's mutex.
     void updateClock(bool hasServer);
@@ -50,7 +49,6 @@ private:
     JackDevices& m_owner;
     const std::shared_ptr<JackDevice> m_device;
     const uint32_t m_frames;
-    const std::function<bool()> m_isAtRest;
     Channels m_inputs;
     Channels m_outputs;
     std::vector<const float*> m_inputBuffers;

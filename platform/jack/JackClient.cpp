@@ -398,7 +398,7 @@ void JackClient::process(uint32_t frames)
     const JackCycle cycle {frames, m_rate, start + static_cast<uint64_t>(m_clockOffset), m_library};
     m_lastCycle = cycle.time;
     const auto* parts = m_playingParts.get();
-    if (!parts || std::ranges::all_of(*parts, [&](JackPart* part) { return part->isAtRest(cycle); }))
+    if (!parts)
         return;
     const DenormalsOff denormalsOff;
     const uint64_t begin = threadNanoseconds();

@@ -2,9 +2,8 @@
 // arrive a whole period late. It finds the server by itself, also one that starts later or restarts, but never starts
 // one. The server may be PipeWire: see JackLibrary.h.
 //
-// In each cycle its parts take turns: all read their inputs (hear), then all process (play), then all send. Cycles in
-// which no part has anything to do are skipped, so that an idle program costs little. Unless noted, functions are
-// thread-safe but not real-time safe.
+// In each cycle its parts take turns: all read their inputs (hear), then all process (play), then all send. Unless
+// noted, functions are thread-safe but not real-time safe.
 #pragma once
 
 #include <sys/types.h>
@@ -54,8 +53,6 @@ public:
     virtual void hear(const JackCycle&) {}
     virtual void play(const JackCycle&) {}
     virtual void send(const JackCycle&) {}
-    // Called first. True if the part has nothing to do, and does not mind that its time stands still.
-    virtual bool isAtRest(const JackCycle&) { return false; }
 
     // Called on the client's notification thread, one at a time.
     virtual void serverComes() {}   // before the first cycle

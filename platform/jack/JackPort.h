@@ -27,7 +27,6 @@ public:
 
     // True after a connection has ended, even if it has been restored since, until takeInterruption() has returned it.
     // Real-time safe.
-    bool wasInterrupted() const { return m_wasInterrupted; }
     bool takeInterruption() { return m_wasInterrupted.load() && m_wasInterrupted.exchange(false); }
 
     // The full names of the ports that this port is connected to, or will be as soon as they exist.

@@ -175,16 +175,6 @@ public:
         return true;
     }
 
-    bool isAtRest(const JackCycle& cycle) override
-    {
-        const auto isSilent = [&](const Source& source) {
-            auto* buffer = source.port->buffer();
-            return !source.port->wasInterrupted() && (!buffer || cycle.library->midi_get_event_count(buffer) == 0);
-        };
-        const auto* sources = m_sources.get();
-        return (!sources || std::ranges::all_of(*sources, isSilent)) && m_waiting.empty() && m_queue.isEmpty();
-    }
-
     void hear(const JackCycle& cycle) override
     {
         const auto* sources = m_sources.get();

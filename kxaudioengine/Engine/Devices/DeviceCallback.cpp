@@ -11,7 +11,6 @@
 
 DeviceCallback::DeviceCallback(EngineParts& parts, StreamProcessor& processor, ProcessThreads& threads)
     : m_parts(parts),
-      m_processor(processor),
       m_scheduler(parts,
           {.process = [this, &processor](eProcessLevel level) { processor.Process(level, m_outputReader); },
               .wake = [&threads](eProcessLevel level) { return threads.TriggerProcessThread(level); },
@@ -61,13 +60,6 @@ Long DeviceCallback::DriverCallback(const IODriverAudioPB& period)
         return giveOutput(pass.plan(), period.outputs);
     }
     return 0;
-}
-
-bool DeviceCallback::isAtRest()
-{
-    const PlanPass pass(m_outputReader);
-    return m_parts.state.runState < 0 && m_parts.takenInputs.isEmpty() && m_parts.takenOutputs.isEmpty()
-        && m_processor.isAtRest(pass.plan());
 }
 
 // ---- Input ---------------------------------------------------------------------------------------------------------

@@ -37,8 +37,6 @@ public:
     // Called on the device's thread; input-only and output-only periods may run on two threads concurrently. Returns 0,
     // or an engineError that was already reported.
     Long DriverCallback(const IODriverAudioPB& period);
-    // True if the next period would be silent, and nothing but time would pass in it. On the same thread.
-    bool isAtRest();
 
     // Restarts measuring the real rate of a separate input device. Host thread.
     void measureInputRate() { m_hasOtherInput = true; }
@@ -65,7 +63,6 @@ private:
     void write(const PlannedStream& output, bool isMuted, float* samples, Long frames, Chunks chunks, bool isDirect);
 
     EngineParts& m_parts;
-    StreamProcessor& m_processor;
     LevelScheduler m_scheduler;
     PlanReader m_inputReader;
     PlanReader m_outputReader;

@@ -152,11 +152,7 @@ std::unique_ptr<AudioStream> MDCoreAudioDriver::open(AudioDevice& device, bool h
         running.fetch_sub(1);
     };
     const auto frames = uint32_t(m_parts.sizes.deviceBlock);
-    return device.open({.hasInputs = hasInputs,
-        .hasOutputs = hasOutputs,
-        .frames = frames,
-        .procedure = procedure,
-        .isAtRest = [this] { return m_isSuspended || isAtRest(); }});
+    return device.open({.hasInputs = hasInputs, .hasOutputs = hasOutputs, .frames = frames, .procedure = procedure});
 }
 
 Long MDCoreAudioDriver::Exit()

@@ -206,7 +206,6 @@ bool RecordingTaps::add(const std::shared_ptr<Recording>& recording)
     for (auto& place : m_places) {
         if (!place.load()) {
             place = recording.get();
-            ++m_count;
             return true;
         }
     }
@@ -216,9 +215,7 @@ bool RecordingTaps::add(const std::shared_ptr<Recording>& recording)
 void RecordingTaps::remove(const Recording* recording)
 {
     for (auto& place : m_places) {
-        if (place.load() != recording)
-            continue;
-        place = nullptr;
-        --m_count;
+        if (place.load() == recording)
+            place = nullptr;
     }
 }

@@ -95,9 +95,6 @@ public:
     bool add(const std::shared_ptr<Recording>& recording);
     void remove(const Recording* recording);
 
-    // Thread-safe.
-    bool isEmpty() const { return m_count == 0; }
-
     // Real-time threads, inside a pass.
     template <typename Visit>
     void forEach(const Visit& visit) const
@@ -110,7 +107,6 @@ public:
 
 private:
     std::array<std::atomic<Recording*>, 32> m_places {};
-    std::atomic<int> m_count = 0;
 };
 
 }  // namespace kxaudioengine

@@ -329,13 +329,6 @@ bool StreamProcessor::isAtRest(const RoutingPlan& plan, size_t level) const
         && std::ranges::none_of(plan.selfStarters[level], [](const auto* aux) { return playsByItself(*aux); });
 }
 
-bool StreamProcessor::isAtRest(const RoutingPlan& plan) const
-{
-    const auto runsAhead = std::span(plan.levels).first(kDeviceLevel);
-    return !m_parts.nodeMaster && isAtRest(plan, kDeviceLevel)
-        && std::ranges::all_of(runsAhead, [](const auto& streams) { return streams.empty(); });
-}
-
 void StreamProcessor::StreamProcessing(const ProcessBlock& block)
 {
     const uint32_t changes = m_parts.state.numChanges;

@@ -19,8 +19,6 @@ public:
     void Process(eProcessLevel level, PlanReader& reader);
     // Skips the next block of a level.
     void skip(eProcessLevel level, PlanReader& reader);
-    // True if all streams are silent and only the live level has any. On its thread.
-    bool isAtRest(const RoutingPlan& plan) const;
 
 private:
     ProcessBlock nextBlock(eProcessLevel level, const RoutingPlan& plan);

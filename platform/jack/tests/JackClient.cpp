@@ -64,38 +64,6 @@ TEST(JackClient, callsItsPartsInEachCycle)
     EXPECT_TRUE(staysTrue([&, cycles = part.cycles.load()] { return part.cycles == cycles; }));
 }
 
-TEST(JackClient, skipsCyclesInWhichNoPartHasAnythingToDo)
-{
-    struct RestingPart : CountingPart {
-        bool isAtRest(const JackCycle&) override
-        {
-            ++questions;
-            return rests;
-        }
-        std::atomic<int> questions = 0;
-        std::atomic<bool> rests = false;
-    };
-    const JackServer server;
-    JackClient client("Corvina", server.name());
-    RestingPart one, other;
-    client.add(one);
-    client.add(other);
-    const auto goesOn = [](std::atomic<int>& count) {
-        return eventually([&, before = count.load()] { return count > before + 10; });
-    };
-    one.rests = true;
-    EXPECT_TRUE(goesOn(one.cycles)) << "while another part has something to do";
-    other.rests = true;
-    EXPECT_TRUE(goesOn(other.questions));
-    const int before = one.cycles;
-    EXPECT_TRUE(goesOn(other.questions));
-    EXPECT_EQ(one.cycles, before);
-    one.rests = false;
-    EXPECT_TRUE(goesOn(other.cycles));
-    client.remove(one);
-    client.remove(other);
-}
-
 TEST(JackClient, keepsConnectionsWhenTheServerDies)
 {
     JackServer server;
