@@ -333,13 +333,19 @@ void WsAppDelegate::applicationWasStartedAgain(const QStringList& paths, const s
 void WsAppDelegate::startIdleTimer() { m_pelionIdleTimer.start(); }
 void WsAppDelegate::stopIdleTimer() { m_pelionIdleTimer.stop(); }
 
+// A timer does not fire again until its callback has returned, which can take as long as a dialog is open. So the
+// callback only queues the actual work.
+void WsAppDelegate::queueIdle()
+{
+    // At rest, fewer calls are sufficient. After the first user action, the full rate returns within one call.
+    constexpr int callsAtRest = 4;
+    if (!isAtRest() || ++m_callsAtRest % callsAtRest == 0)
+        QMetaObject::invokeMethod(this, &WsAppDelegate::timerIdle, Qt::QueuedConnection);
+}
+
 void WsAppDelegate::timerIdle()
 {
     if (!m_pelionIdleTimer.isActive())
-        return;
-    // At rest, fewer calls are sufficient. After the first user action, the full rate returns within one call.
-    constexpr int callsAtRest = 4;
-    if (isAtRest() && ++m_callsAtRest % callsAtRest != 0)
         return;
     const uint64_t timeAsleep = microsecondsAsleep();
     if (timeAsleep > std::exchange(m_timeAsleep, timeAsleep) + kShortestSleep)

@@ -77,6 +77,7 @@ protected:
 private:
     bool startAudio();
     void registerObservers();
+    void queueIdle();
     void timerIdle();
     void midiObjectRemoved(const QList<WsMIDIPortReference>& ports);
     void midiObjectRemovedWarning();
@@ -92,10 +93,7 @@ private:
     bool m_isLoaded = false;
     bool m_isOpeningFiles = false;
 
-    // A timer does not fire again until its callback has returned, which can take as long as a dialog is open. So the
-    // callback only queues the actual work.
-    JxTimer m_pelionIdleTimer {std::chrono::milliseconds(40),
-        [this] { QMetaObject::invokeMethod(this, &WsAppDelegate::timerIdle, Qt::QueuedConnection); }};
+    JxTimer m_pelionIdleTimer {std::chrono::milliseconds(40), [this] { queueIdle(); }};
     int m_callsAtRest = 0;
     uint64_t m_timeAsleep;  // as of the last check
     std::vector<Observation> m_observations;

@@ -257,7 +257,7 @@ void WsStandardWorkspace::setDrawShelfDropSpots(bool draws)
 
 bool WsStandardWorkspace::drawShelfDropSpots() const
 {
-    return m_threads->drawShelfDropSpots || draggingPlist().value("DebugType").toBool();
+    return m_threads->drawShelfDropSpots || draggingPlist().value(QStringLiteral("DebugType")).toBool();
 }
 
 void WsStandardWorkspace::setShowingHUD(bool isShowing)
