@@ -120,22 +120,23 @@ void WsCorvinaEngine::exit()
 void WsCorvinaEngine::process()
 {
     becomeRealTime(processPriority);
+    std::optional<PartPlayer::PatchRequest> lastRequest;
     while (true) {
         m_processSemaphore.wait();
         if (m_shouldExit)
             return;
         if (!m_isProcessing)
             continue;
-        std::optional<PartPlayer::PatchRequest> lastRequest;
         while (const auto request = m_deliveries->programChanges.dequeueObject()) {
             letWait(patchForProgramChange(request->program));
             lastRequest = request;
         }
         m_mappingEngine->attend();
         changeToWaitingNode();
+        const bool hasChanged = !m_isChangingOnMainThread;
         updateConfiguration();
-        if (lastRequest)
-            m_partPlayer->didAnswer(*lastRequest);
+        if (lastRequest && hasChanged)
+            m_partPlayer->didAnswer(*std::exchange(lastRequest, {}));
         m_configuration.followOutsideTempo();
         m_deliveries->deliverOnProcessThread();
     }
@@ -206,6 +207,8 @@ std::shared_ptr<WsNodeEngine> WsCorvinaEngine::chosenNode() const
 
 void WsCorvinaEngine::setCurrentNode(const std::shared_ptr<WsNodeEngine>& node)
 {
+    if (m_isTyping && !isMainThread())
+        return letWait(node);
     {
         const std::lock_guard lock(m_nodeLock);
         if (isDeleted(node))
@@ -277,10 +280,28 @@ void WsCorvinaEngine::changeToWaitingNode()
             m_waitingNode = nullptr;
         if (!m_waitingNode || mustWait(m_waitingNode))
             return;
+        if (m_isTyping)
+            return changeOnMainThread();
         m_currentNode = std::exchange(m_waitingNode, nullptr);
     }
     postNotificationOnMainThread(currentNodeChangingNotification);
     announceNewNode();
+}
+
+void WsCorvinaEngine::changeOnMainThread()
+{
+    if (m_isChangingOnMainThread.exchange(true))
+        return;
+    callOnMainThread([weak = std::weak_ptr(self(this))] {
+        const auto engine = weak.lock();
+        if (!engine)
+            return;
+        if (const auto node = engine->chosenNode(); node != engine->currentNode())
+            engine->setCurrentNode(node);
+        engine->m_isTyping = engine->chosenNode() != engine->currentNode();  // it may wait for held keys
+        engine->m_isChangingOnMainThread = false;
+        engine->wakeProcessThread();
+    });
 }
 
 void WsCorvinaEngine::announceNewNode()

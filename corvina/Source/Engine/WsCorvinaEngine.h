@@ -149,6 +149,9 @@ public:
     // Call after nodes were deleted, as a controller may have chosen one of them meanwhile. Plays `node` instead, or
     // the concert if `node` was deleted, too.
     void leaveDeletedNode(const std::shared_ptr<WsNodeEngine>& node);
+    // While the user types, the main thread makes the next change, whichever thread asks for it: observers of
+    // currentNodeChangingNotification first store the text in the patch for which it was typed.
+    void setIsTyping(bool isTyping) { m_isTyping = isTyping; }
     // The node that waits to become current, or else the current node.
     std::shared_ptr<WsNodeEngine> chosenNode() const;
 
@@ -269,6 +272,7 @@ private:
 
     void process();
     void changeToWaitingNode();
+    void changeOnMainThread();
     void announceNewNode();
     void updateConfiguration();
     void letWait(const std::shared_ptr<WsNodeEngine>& next);
@@ -285,6 +289,8 @@ private:
     std::shared_ptr<WsNodeEngine> m_defaultsNode;
     std::shared_ptr<WsNodeEngine> m_currentNode;
     std::shared_ptr<WsNodeEngine> m_waitingNode;
+    std::atomic<bool> m_isTyping = false;
+    std::atomic<bool> m_isChangingOnMainThread = false;
 
     // The order matters: each member uses those before it.
     const std::unique_ptr<Deliveries> m_deliveries;

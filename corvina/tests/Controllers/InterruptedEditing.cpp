@@ -4,8 +4,10 @@
 #include "corvina/Source/Controllers/Focus/InspectorPane.h"
 #include "corvina/Source/Controllers/Focus/WsPaneTabView.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
+#include "corvina/Source/Mappings/Actions/WsAction.h"
 #include "corvina/Source/Patchlist/WsPatchListController.h"
 #include "corvina/tests/Mixer/OpenConcert.h"
+#include "platform/base/MainThread.h"
 #include "platform/testing/Screen.h"
 #include "platform/ui/CellView.h"
 #include "platform/ui/NumberField.h"
@@ -74,12 +76,29 @@ TEST_F(InterruptedEditing, whatIsTypedIntoAChannelStripIsTakenBeforeThePatchChan
 {
     auto* strip = document.mainWindowController()->window()->findChild<CellView*>();
     ASSERT_TRUE(strip);
-    std::shared_ptr<WsAbstractNode> playing;
-    auto* field = strip->editText({0, 0, 50, 20}, "0", [&](const QString&) { playing = document.currentNode(); });
-    field->setFocus();
-    QTest::keyClicks(field, "3");
-    changePatch();
-    EXPECT_EQ(playing, patch);
+    ManualMainThread mainThread;
+    const auto engine = document.corvinaEngine();
+    engine->beginProcessing();
+    const struct {
+        const char* way;
+        std::function<void()> change;
+    } cases[] = {
+        {"the list", [&] { select(next); }},
+        {"a pedal, which another thread hears",
+            [&] { engine->executeActionTypeValueFlipped(int(WsAction::NextPatch), 127, true); }},
+    };
+    for (const auto& [way, change] : cases) {
+        SCOPED_TRACE(way);
+        select(patch);
+        settle();
+        std::shared_ptr<WsAbstractNode> playing;
+        auto* field = strip->editText({0, 0, 50, 20}, "0", [&](const QString&) { playing = document.currentNode(); });
+        field->setFocus();
+        QTest::keyClick(field->window()->windowHandle(), Qt::Key_3);
+        change();
+        EXPECT_TRUE(eventually([&] { return playing && document.currentNode() == next; }, [&] { mainThread.run(); }));
+        EXPECT_EQ(playing, patch);
+    }
 }
 
 }  // namespace

@@ -82,8 +82,9 @@ bool hasTypedText(const QWidget* field)
 }  // namespace
 
 InterruptedEditing::InterruptedEditing(const std::shared_ptr<WsCorvinaEngine>& engine)
-    : m_observation(NotificationCenter::defaultCenter().addObserver(
-        WsCorvinaEngine::currentNodeChangingNotification, engine, [this] { interrupt(); }))
+    : m_engine(engine),
+      m_observation(NotificationCenter::defaultCenter().addObserver(
+          WsCorvinaEngine::currentNodeChangingNotification, engine, [this] { interrupt(); }))
 {
     qApp->installEventFilter(this);
 }
@@ -140,11 +141,13 @@ bool InterruptedEditing::eventFilter(QObject* receiver, QEvent* event)
 
 bool InterruptedEditing::isMeantForOldPatch(const QKeyEvent& key)
 {
+    const auto* field = QApplication::focusWidget();
+    if (const auto engine = m_engine.lock())
+        engine->setIsTyping(takesTyping(field) && !endsTyping(key));
     const bool isCommand = key.modifiers() & (Qt::ControlModifier | Qt::AltModifier | Qt::MetaModifier);
     m_lastKeyPress = isCommand ? QDeadlineTimer() : QDeadlineTimer(longestPauseOfHeldKey);
     if (isCommand || m_pause.hasExpired())
         return false;
-    const auto* field = QApplication::focusWidget();
     const bool isOfNewPatch = editsCurrentPatch(field) && isEditedByKeys(field);
     const bool isDropped = isOfNewPatch || (!takesTyping(field) && isForText(key));
     if (endsTyping(key))

@@ -30,6 +30,7 @@ private:
     void dropKeys(std::chrono::milliseconds longestPause);
     bool isMeantForOldPatch(const QKeyEvent& key);
 
+    const std::weak_ptr<WsCorvinaEngine> m_engine;
     const Observation m_observation;
     QPointer<QWidget> m_pressed;    // the widget in which the mouse button is held
     QDeadlineTimer m_lastKeyPress;  // has expired when no key can still be held
