@@ -12,6 +12,7 @@
 #include "corvina/Source/UI/Formatters/WsValueTransformers.h"
 #include "corvina/Source/UI/Views/SegmentedProjectHeader.h"
 #include "corvina/Source/Workspace/Controls/Decoration/WsPBackgroundPlugin.h"
+#include "corvina/Source/Workspace/Controls/Decoration/WsPTextPlugin.h"
 #include "corvina/Source/Workspace/Controls/MIDIChannel/WsPActivityPlugin.h"
 #include "corvina/Source/Workspace/Palette/WsPaletteController.h"
 #include "corvina/Source/Workspace/Standard/Window/LayoutCommands.h"
@@ -23,6 +24,7 @@
 #include "corvina/Source/Workspace/Standard/Workspace/WsViewState.h"
 #include "corvina/tests/Workspace/Mixer/MixerStage.h"
 #include "corvina/tests/Workspace/RecordingControl.h"
+#include "corvina/tests/Workspace/Renderers/ControlStage.h"
 #include "platform/model/application/UserSettings.h"
 #include "platform/model/files/FileWrapper.h"
 #include "platform/testing/AlertAnswer.h"
@@ -76,6 +78,38 @@ protected:
 };
 
 }  // namespace
+
+TEST(StageBehindAnotherConcert, showsItsPictureAlsoIfItWasNeverInFront)
+{
+    ConcertWithLayout concert;
+    concert.select(concert.patch);
+    const auto text = concert.addControl<WsPTextPlugin>({20, 20, 100, 60});
+    text->setText(AttributedString::styled("Verse", text->textAttributes()));
+    text->setBackgroundColor(Qt::red);
+    concert.document.showWindows();
+    auto& window = *concert.document.mainWindowController();
+    window.replaceContextWithImage();
+    auto& view = *window.standardWorkspaceController()->insertView();
+    const auto shown = view.grab(view.performanceView()->geometry()).toImage();
+    controls::keep(shown, "stage behind another concert");
+    EXPECT_GT(controls::countPixels(shown, controls::IsAbout({1, 0, 0}, 60)), 1000);
+    window.replaceImageWithContext();
+}
+
+TEST_F(StageInWindow, theSelectionStaysWhenAnotherConcertComesToTheFront)
+{
+    setMode(Layout);
+    const auto other = addControl<RecordingControl>({80, 40, 20, 20});
+    addControl<RecordingControl>({110, 40, 20, 20});
+    view().setFocus();
+    stage().selectAllPluginElements();
+    stage().smartAddRemoveKeyPluginElement(other);
+    const auto selected = stage().keyPluginElementsSet();
+    ASSERT_EQ(selected.size(), 2);
+    window().replaceContextWithImage();
+    window().replaceImageWithContext();
+    EXPECT_EQ(stage().keyPluginElementsSet(), selected);
+}
 
 TEST_F(StageInWindow, theFirstClickInEditModeOnlySelects)
 {

@@ -565,6 +565,9 @@ void WsPerformanceView::flagsChanged(const QKeyEvent& event)
 
 bool WsPerformanceView::focusNextPrevChild(bool next)
 {
+    // Qt also calls it when the view is hidden, as when another concert comes to the front. The view keeps the focus.
+    if (!isVisible())
+        return true;
     if (!workspace() || m_controller.isEmpty())
         return WsStageView::focusNextPrevChild(next);
     workspace()->setSelectionToNextObject(next);

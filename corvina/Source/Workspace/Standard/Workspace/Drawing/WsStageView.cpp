@@ -87,7 +87,9 @@ void WsStageView::reshape()
 
 QImage WsStageView::snapshot()
 {
-    const auto workspace = m_shown.lock();
+    const auto workspace = standardWorkspace();
+    if (workspace && m_shown.lock() != workspace && prepareOpenGL())
+        workspace->calculateAndReshapeWithSize(pixelSize());
     return workspace ? workspace->snapshot() : QImage();
 }
 

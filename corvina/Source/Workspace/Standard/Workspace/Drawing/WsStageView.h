@@ -26,7 +26,7 @@ public:
     bool prepareOpenGL();
     // Has the stage follow the view's size, and draws a frame.
     void reshape() override;
-    // The picture without editing aids.
+    // The picture without editing aids, also of a stage that has not been seen yet.
     QImage snapshot() override;
 
 protected:
