@@ -21,6 +21,7 @@
 #include "corvina/Source/Workspace/Controls/Selector/WsPSSPlugin.h"
 #include "corvina/Source/Workspace/Standard/Layout/LayoutPreview.h"
 #include "corvina/Source/Workspace/Standard/Render/Texture/DecodePicture.h"
+#include "corvina/Source/Workspace/Standard/Render/Texture/WsGLTexture.h"
 #include "corvina/tests/Workspace/ConcertWithLayout.h"
 #include "corvina/tests/Workspace/RecordingControl.h"
 #include "corvina/tests/Workspace/Renderers/ControlStage.h"
@@ -165,6 +166,24 @@ TEST(DecodePicture, readsEveryAllowedFormatAndRefusesDamagedFiles)
         EXPECT_THAT(decoded.pixelColor(40, 35), controls::IsAbout({0, 0, 1}, 30));
         EXPECT_TRUE(decodePicture(file.left(30)).isNull());
     }
+}
+
+TEST(DecodePicture, scalesDownWhatNoStageShowsWhole)
+{
+    QImage large(9000, 4000, QImage::Format_ARGB32);  // more than Qt allows a picture to take
+    large.fill(QColor(255, 0, 0, 128));
+    const auto png = fileOf(large);
+    EXPECT_TRUE(decodePicture(png).isNull());
+    const auto shown = WsGLTexture::cgImageDataFromSourceData(png, true);
+    EXPECT_EQ(shown.size(), QSize(4096, 1820));
+    EXPECT_EQ(shown.pixelColor(2000, 900).alpha(), 128);
+    EXPECT_EQ(decodePicture(fileOf(large, "jpg"), 90).size(), QSize(90, 40));
+    EXPECT_EQ(decodePicture(fileOf(flag(Qt::red), "bmp"), 20).size(), QSize(20, 10));
+    QImage withPalette(40, 40, QImage::Format_Indexed8);
+    withPalette.setColorTable({qRgba(255, 0, 0, 128)});
+    withPalette.fill(0);
+    EXPECT_EQ(decodePicture(fileOf(withPalette), 10).pixelColor(5, 5).alpha(), 128);
+    EXPECT_EQ(decodePicture(fileOf(flag(Qt::red)), 20'000).size(), flag(Qt::red).size());
 }
 
 TEST_F(Decorations, aDroppedPictureShowsOnItsPatchOnlyAndABadFileChangesNothing)

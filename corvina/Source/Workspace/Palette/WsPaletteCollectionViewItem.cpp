@@ -72,7 +72,9 @@ QImage WsPaletteCollectionViewItem::checkAndResizeImage(const QImage& image)
         return {};
     QImage resized(size, QImage::Format_ARGB32);
     resized.fill(Qt::transparent);
-    const auto scaled = image.scaled(size, Qt::KeepAspectRatio, Qt::SmoothTransformation);
+    // Qt scales pictures with a palette without their transparency.
+    const auto scaled = image.convertToFormat(QImage::Format_ARGB32_Premultiplied)
+                            .scaled(size, Qt::KeepAspectRatio, Qt::SmoothTransformation);
     QPainter painter(&resized);
     painter.drawImage((size.width() - scaled.width()) / 2, (size.height() - scaled.height()) / 2, scaled);
     return resized;

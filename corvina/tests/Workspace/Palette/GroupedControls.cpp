@@ -91,15 +91,17 @@ TEST_F(GroupedControls, getTheNameThatIsTypedOrAFileNameCloseToIt)
 TEST_F(GroupedControls, keepWhatIsChangedButThoseOfTheProgramDoNotChange)
 {
     make();
-    QImage large(300, 100, QImage::Format_RGB32);
-    large.fill(Qt::blue);
+    QImage large(300, 100, QImage::Format_Indexed8);
+    const QColor glassy(0, 0, 255, 128);
+    large.setColorTable({glassy.rgba()});
+    large.fill(0);
     const auto icon = WsPaletteCollectionViewItem::checkAndResizeImage(large);
     WsPaletteCollectionViewItem item(all()[0]);
     item.setToolTip("For the left hand");
     item.setIcon(icon);
     EXPECT_EQ(all()[0].description, "For the left hand");
     EXPECT_EQ(all()[0].icon.size(), QSize(48, 48));
-    EXPECT_EQ(all()[0].icon.pixelColor(24, 24), QColor(Qt::blue));
+    EXPECT_EQ(all()[0].icon.pixelColor(24, 24), glassy);
     EXPECT_EQ(all()[0].icon.pixelColor(24, 2).alpha(), 0);
     EXPECT_TRUE(GroupedControl::setIcon(item.path(), QImage())) << "no file can be made of it";
     EXPECT_EQ(all()[0].icon.size(), QSize(48, 48));

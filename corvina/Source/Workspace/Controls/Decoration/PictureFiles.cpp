@@ -4,7 +4,7 @@
 #include <QFileDialog>
 #include <QFileInfo>
 
-#include "corvina/Source/Workspace/Standard/Render/Texture/WsGLTexture.h"
+#include "corvina/Source/Workspace/Standard/Render/Texture/DecodePicture.h"
 #include "corvina/Source/Workspace/Standard/Render/Texture/WsGLTextureStore.h"
 #include "platform/model/files/FileContents.h"
 #include "platform/ui/Alert.h"
@@ -41,7 +41,8 @@ std::optional<QByteArray> PictureFiles::read(const QString& path)
 {
     std::error_code error;
     const auto data = contentsOfFile(path, WsGLTextureStore::largestFile, &error);
-    if (data && !WsGLTexture::cgImageDataFromSourceData(*data, true).isNull())
+    constexpr int enoughToSeeThatItIsWhole = 64;
+    if (data && !decodePicture(*data, enoughToSeeThatItIsWhole).isNull())
         return data;
     const auto reason = error ? QString::fromStdString(error.message()) + '.' : tr("It is damaged, too large, or not an image.");
     Alert(Alert::Warning, tr("The image “%1” could not be opened.").arg(QFileInfo(path).fileName()), reason).runModal();

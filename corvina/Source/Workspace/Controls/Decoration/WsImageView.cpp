@@ -6,9 +6,10 @@
 #include <QPointer>
 #include <QThreadPool>
 #include <QTimer>
+#include <algorithm>
 
 #include "corvina/Source/Workspace/Controls/Decoration/PictureFiles.h"
-#include "corvina/Source/Workspace/Standard/Render/Texture/WsGLTexture.h"
+#include "corvina/Source/Workspace/Standard/Render/Texture/DecodePicture.h"
 #include "platform/base/MainThread.h"
 
 namespace {
@@ -55,9 +56,7 @@ void WsImageView::showImageData(const QByteArray& data)
     if (data.isEmpty())
         return;
     QThreadPool::globalInstance()->start([view = QPointer(this), data, size = sizeHint() * devicePixelRatioF()] {
-        auto image = WsGLTexture::cgImageDataFromSourceData(data, true);
-        if (!image.isNull())
-            image = image.scaled(size, Qt::KeepAspectRatio, Qt::SmoothTransformation);
+        const auto image = decodePicture(data, std::max(size.width(), size.height()));
         callOnMainThread([view, data, image] {
             if (view && view->m_data.isSharedWith(data)) {
                 view->m_thumbnail = image;

@@ -99,6 +99,12 @@ int WsGraphicsLevel() { return graphics().level; }
 
 int WsMaxTextureSize() { return graphics().maxTextureSize; }
 
+int WsLargestPictureSide()
+{
+    // What graphics cards allow would be a gigabyte for one text or photo.
+    return std::min(WsMaxTextureSize(), 4096);
+}
+
 bool WsLowEndGraphics() { return graphics().level <= 2; }
 
 bool WsGMAX3100Graphics() { return graphics().isGMAX3100; }

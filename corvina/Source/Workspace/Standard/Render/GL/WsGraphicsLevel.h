@@ -38,6 +38,8 @@ void WsDetermineGraphicsLevel();
 bool WsEnableGraphicsFeature(WsGraphicsFeature feature);
 int WsGraphicsLevel();
 int WsMaxTextureSize();
+// In pixels, for texts and for the user's pictures.
+int WsLargestPictureSide();
 // Level 2 or lower: reduced shaders, and no stippled lines.
 bool WsLowEndGraphics();
 bool WsGMAX3100Graphics();

@@ -110,19 +110,13 @@ double WsCoreTextRenderer::textHeight() const
 
 // ---- The area ------------------------------------------------------------------------------------------------------
 
-int WsCoreTextRenderer::largestTextureSize()
-{
-    // What graphics cards allow would be a gigabyte for one text.
-    return std::min(WsMaxTextureSize(), 4096);
-}
-
 bool WsCoreTextRenderer::setAdjustedSize(QSizeF size)
 {
     size = {usableLength(size.width()), usableLength(size.height())};
     if (std::exchange(m_requestedSize, size) == size)
         return false;
 
-    const double limit = largestTextureSize();
+    const double limit = WsLargestPictureSide();
     size *= std::min(1.0, limit / std::max(size.width(), size.height()));
     m_trueLabelAreaSize = {std::clamp(size.width(), 1.0, limit), std::clamp(size.height(), 1.0, limit)};
     const auto textureLength = [&](double length) {

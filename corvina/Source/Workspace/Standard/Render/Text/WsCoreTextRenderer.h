@@ -93,7 +93,6 @@ protected:
     QSizeF trueLabelAreaSize() const { return m_trueLabelAreaSize; }
     // Below 1 when the area had to be scaled down.
     double areaReduction() const { return m_trueLabelAreaSize.width() / m_requestedSize.width(); }
-    static int largestTextureSize();
     const Lines& coreTextLines() const { return m_coreTextLines; }
 
 private:

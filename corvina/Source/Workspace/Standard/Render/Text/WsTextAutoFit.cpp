@@ -1,5 +1,7 @@
 #include "corvina/Source/Workspace/Standard/Render/Text/WsTextAutoFit.h"
 
+#include "corvina/Source/Workspace/Standard/Render/GL/WsGraphicsLevel.h"
+
 WsTextAutoFit::WsTextAutoFit(TextureTarget target, QSizeF size, bool mipmap)
     : WsCoreTextRenderer(target, size, mipmap), m_originalSize(size)
 {
@@ -27,7 +29,7 @@ WsCoreTextRenderer::Lines WsTextAutoFit::modifyStringArray(Lines lines)
         lines.clear();
     } else {
         lines.front().size = resolution() * m_originalSize.height() * fontShareOfLine;
-        lines = {lines.front().truncatedTo(largestTextureSize() / resolution())};
+        lines = {lines.front().truncatedTo(WsLargestPictureSide() / resolution())};
         width = lines.front().width();
         m_calculatedTexSize = {width, lines.front().height()};
     }

@@ -80,16 +80,40 @@ QImage decodeJPEG2000(QBuffer& file)
     return imageOfComponents({picture->comps, picture->numcomps}, picture->color_space == OPJ_CLRSPC_SYCC);
 }
 
+QSize fitted(const QSize& size, int longestSide)
+{
+    if (std::max(size.width(), size.height()) <= longestSide)
+        return size;
+    return size.scaled(longestSide, longestSide, Qt::KeepAspectRatio).expandedTo({1, 1});
+}
+
+QImage decodeByQt(QBuffer& file, int longestSide)
+{
+    QImageReader reader(&file);
+    reader.setAutoTransform(true);
+    const QSize size = reader.size();
+    // Qt scales pictures with a palette without their transparency.
+    if (fitted(size, longestSide) == size || reader.imageFormat() == QImage::Format_Indexed8)
+        return reader.read();
+    // Qt's limit of memory holds for the result only.
+    constexpr qint64 mostPixels = 128 << 20;
+    if (qint64(size.width()) * size.height() > mostPixels)
+        return {};
+    reader.setScaledSize(fitted(size, longestSide));
+    return reader.read();
+}
+
 }  // namespace
 
-QImage decodePicture(const QByteArray& data)
+QImage decodePicture(const QByteArray& data, int longestSide)
 {
     QBuffer file;
     file.setData(data);
     file.open(QIODevice::ReadOnly);
-    if (data.mid(4, 4) == "jP  ")
-        return decodeJPEG2000(file);
-    QImageReader reader(&file);
-    reader.setAutoTransform(true);
-    return reader.read();
+    const auto image = data.mid(4, 4) == "jP  " ? decodeJPEG2000(file) : decodeByQt(file, longestSide);
+    const auto size = fitted(image.size(), longestSide);
+    if (size == image.size())
+        return image;
+    return image.convertToFormat(QImage::Format_ARGB32_Premultiplied)
+        .scaled(size, Qt::IgnoreAspectRatio, Qt::SmoothTransformation);
 }

@@ -45,10 +45,7 @@ std::shared_ptr<WsGLTexture> WsGLTexture::textureForData(
 
 QImage WsGLTexture::cgImageDataFromSourceData(const QByteArray& data, bool flip)
 {
-    auto image = decodePicture(data);
-    if (const int limit = WsMaxTextureSize(); image.width() > limit || image.height() > limit)
-        image = image.scaled(limit, limit, Qt::KeepAspectRatio, Qt::SmoothTransformation);
-    return WsGLImagePixelData(image, flip);
+    return WsGLImagePixelData(decodePicture(data, WsLargestPictureSide()), flip);
 }
 
 WsGLTexture::WsGLTexture(const QImage& pixels, unsigned target, WsGLTextureStore::Resource source)

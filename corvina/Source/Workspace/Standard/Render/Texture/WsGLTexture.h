@@ -19,7 +19,7 @@ public:
     static std::shared_ptr<WsGLTexture> delayedLoadTextureForDataSizeTextureTarget(
         const QImage& pixels, unsigned target);
 
-    // The first picture of an image file as WsGLImagePixelData() makes it, scaled down if no texture can be as large.
+    // The first picture of an image file as WsGLImagePixelData() makes it, scaled down to WsLargestPictureSide().
     // Null when there is none.
     static QImage cgImageDataFromSourceData(const QByteArray& data, bool flip);
 
