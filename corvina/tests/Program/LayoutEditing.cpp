@@ -42,8 +42,10 @@ std::string layoutWithPictureAndText()
 
 class LayoutEditing : public testing::Test {
 protected:
-    explicit LayoutEditing(std::string layout = layoutWithKeyboard()) : m_layout(std::move(layout))
+    explicit LayoutEditing(std::string layout = layoutWithKeyboard(), const QString& scale = "1")
+        : m_layout(std::move(layout))
     {
+        program.setEnvironment("QT_SCALE_FACTOR", scale);
         program.setPreferences({{"compressConcert", false}});
         const auto concert = program.pathOf("Edited.concert");
         const auto original = resourceFolder() / "Corvina Concerts/Starting Points/Keyboard.concert";
@@ -120,6 +122,10 @@ struct KnobArranging : LayoutEditing {
             failure << ' ' << match.captured(1).toStdString();
         return failure;
     }
+};
+
+struct AtTwiceTheScale : LayoutEditing {
+    AtTwiceTheScale() : LayoutEditing(layoutWithKnobs(), "2") {}
 };
 
 // In edit mode.
@@ -213,6 +219,16 @@ TEST_F(KnobArranging, controlsComeFromThePaletteAndFromTheClipboard)
     program.press("Escape");
     program.mouseUp();
     EXPECT_TRUE(eventually([&] { return spot() == empty; })) << "the picture under the pointer goes, too";
+}
+
+TEST_F(AtTwiceTheScale, theCloseBoxOfFullScreenHasTwiceThePixels)
+{
+    program.press("ctrl+4");
+    constexpr QPoint cross(44, 44);
+    EXPECT_TRUE(eventually([&] { return program.pictureOf(stage::theStage()).pixelColor(cross).value() > 120; }));
+    const QSizeF screen = program.find(stage::theStage()).frame.size();
+    program.click(stage::theStage().at(cross.x() / screen.width(), cross.y() / screen.height()));
+    EXPECT_TRUE(program.shows("Layout Toolbar"));
 }
 
 TEST_F(KnobArranging, aCommandInTheMidstOfADragIsAStepAfterIt)

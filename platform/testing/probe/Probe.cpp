@@ -26,7 +26,12 @@
 
 namespace {
 
-QJsonArray toJson(const QRect& frame) { return {frame.x(), frame.y(), frame.width(), frame.height()}; }
+// In pixels, which Qt counts differently with QT_SCALE_FACTOR.
+QJsonArray toJson(const QRect& frame)
+{
+    const auto pixels = [ratio = qApp->devicePixelRatio()](int length) { return qRound(length * ratio); };
+    return {pixels(frame.x()), pixels(frame.y()), pixels(frame.width()), pixels(frame.height())};
+}
 
 // Qt keeps the accessible rows of a list up to date only while a screen reader runs, so they come from the model.
 void addRows(QJsonArray& rows, const QAbstractItemView& view, const QModelIndex& parent)

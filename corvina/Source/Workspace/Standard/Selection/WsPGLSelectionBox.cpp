@@ -64,7 +64,10 @@ float WsPGLSelectionBox::width() const { return float(m_plugin.size().width()); 
 
 float WsPGLSelectionBox::height() const { return float(m_plugin.size().height()); }
 
-float WsPGLSelectionBox::cornerBoxInset() const { return m_plugin.scalingToNonscaled() * 2.5F; }
+float WsPGLSelectionBox::cornerBoxInset() const
+{
+    return m_plugin.scalingToNonscaled() * 2.5F * WsViewState::pixelRatio();
+}
 
 float WsPGLSelectionBox::handleGap() const { return m_plugin.drawAsLocked() ? 0 : cornerBoxInset(); }
 

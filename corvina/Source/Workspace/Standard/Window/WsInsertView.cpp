@@ -166,8 +166,9 @@ bool WsInsertView::eventFilter(QObject* receiver, QEvent* event)
 void WsInsertView::updateSizes()
 {
     WsViewState::updateScreenSize();  // the window may have come to another one
+    const auto pixels = QSizeF(m_performanceView->size()) * m_performanceView->devicePixelRatio();
     if (const auto* workspace = m_controller.standardWorkspace())
-        m_zoom.setSizes(workspace->trueViewSize(), m_performanceView->size(), workspace->viewDisplaySize());
+        m_zoom.setSizes(workspace->trueViewSize(), pixels, workspace->viewDisplaySize());
     performScrollSettings();
 }
 

@@ -13,6 +13,7 @@
 namespace {
 
 std::atomic<QSize> mainScreenSize(QSize(0, 0));
+std::atomic<float> mainScreenRatio = 1;
 
 bool isLength(double length)
 {
@@ -26,10 +27,13 @@ QSizeF WsViewState::screenSize()
     return mainScreenSize.load();
 }
 
+float WsViewState::pixelRatio() { return mainScreenRatio; }
+
 void WsViewState::updateScreenSize()
 {
     const auto* controller = WsApplication::mainWindowController();
     const auto* screen = controller ? controller->window()->screen() : QGuiApplication::primaryScreen();
+    mainScreenRatio = screen ? float(screen->devicePixelRatio()) : 1;
     mainScreenSize = screen ? screen->size() * screen->devicePixelRatio() : QSize(0, 0);
 }
 

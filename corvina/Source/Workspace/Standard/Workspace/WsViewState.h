@@ -22,6 +22,8 @@ public:
 
     // The main window's screen in pixels, as of the last update, which only the main thread can make. Empty without one.
     static QSizeF screenSize();
+    // How many of its pixels make one of the window system's units, in which Qt measures: 2 at twice the scale.
+    static float pixelRatio();
     static void updateScreenSize();
 
     WsViewState() { updatePrefValues(); }

@@ -179,9 +179,10 @@ void StageFrame::regenerateAfterResize()
     const qreal repeats = m_bgTex ? m_glViewSize.width() / m_bgTex->size().width() : 1;
     WsGLUploadQuads(m_gl, m_bgVBO, quadOf({{0, 0}, m_glViewSize * 2}, {repeats, 1}), GL_STATIC_DRAW);
 
-    const auto box = m_closeTex ? m_closeTex->size() : QSizeF(0, 0);
+    const auto picture = m_closeTex ? m_closeTex->size() : QSizeF(0, 0);
+    const auto box = picture * WsViewState::pixelRatio();
     const QPointF corner(0, WsViewState::screenSize().height() - box.height());
-    WsGLUploadQuads(m_gl, m_closeVBO, quadOf({corner, box}, box), GL_STATIC_DRAW);
+    WsGLUploadQuads(m_gl, m_closeVBO, quadOf({corner, box}, picture), GL_STATIC_DRAW);
 }
 
 void StageFrame::drawBackground(bool isFlat)

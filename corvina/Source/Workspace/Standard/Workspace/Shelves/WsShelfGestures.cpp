@@ -14,7 +14,7 @@ namespace {
 // A band across the window, around the line that lies `depth` units of the stage into the shelf.
 QRectF grabRegion(const WsShelf& shelf, float depth)
 {
-    constexpr float reach = 4;
+    const float reach = 4 * WsViewState::pixelRatio();
     const auto& workspace = *shelf.standardWorkspace();
     const double width = workspace.viewState()->buildingBlockSize() * shelf.blockSize().width();
     const float y = workspace.projectByMultiplyingMatrixPoint(shelf.transformationMatrix(), {0, depth, 0}).y;
