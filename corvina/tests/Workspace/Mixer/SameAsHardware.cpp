@@ -7,6 +7,7 @@
 #include "corvina/Source/Mappings/WsKeyboardParameterMapping.h"
 #include "corvina/Source/Mappings/WsPassThroughParameterMapping.h"
 #include "corvina/Source/Mappings/WsTranslatingMIDIParameterMapping.h"
+#include "corvina/Source/Workspace/Controls/Mixer/Items/WsPMShelfItem.h"
 #include "corvina/Source/Workspace/Standard/Render/Items/WsRTAbstractPad.h"
 #include "corvina/tests/Engine/EngineOnThisThread.h"
 #include "corvina/tests/Workspace/Mixer/MixerStage.h"
@@ -17,6 +18,7 @@ using enum WsController::Type;
 using enum WsEventType;
 
 constexpr int number = 20;
+constexpr const char* buttons[] {"Button", "Foot Switch", "Sustain"};
 
 // An action that writes down what it is told.
 struct NotedAction : WsParameterMapping {
@@ -127,7 +129,7 @@ TEST_F(SameAsHardware, everyPressOfEveryButton)
                 return mapping;
             }},
     };
-    for (const char* kind : {"Button", "Foot Switch", "Sustain"}) {
+    for (const char* kind : buttons) {
         for (const int type : {ButtonSingle, ButtonAlternate, ButtonMomentary, Note}) {
             const auto control = add(kind);
             assign(control, controllerOfType(type));
@@ -162,7 +164,7 @@ TEST_F(SameAsHardware, everyPressOfEveryButton)
     }
 }
 
-TEST_F(SameAsHardware, everyMoveOfEveryKnobAndFader)
+TEST_F(SameAsHardware, everyMoveOfEveryOtherKind)
 {
     const std::function<std::shared_ptr<WsParameterMapping>()> targets[] = {
         [&] { return strip(kPnVolume); },
@@ -172,7 +174,9 @@ TEST_F(SameAsHardware, everyMoveOfEveryKnobAndFader)
         [&] { return make<NotedAction>(WsAction::NextPatch, 0, told); },
         [&] { return make<NotedAction>(WsAction::Panic, 1, told); },
     };
-    for (const char* kind : {"Round Knob", "Vertical Fader", "Organ Drawbar", "Foot Pedal", "Mod/Pitch Wheel"}) {
+    for (const auto& kind : WsPMixerItem::pluginTypes() + WsPMShelfItem::pluginTypes()) {
+        if (std::ranges::find(buttons, kind) != std::end(buttons))
+            continue;
         const auto control = add(kind);
         assign(control, controllerOfType(Absolute));
         for (const auto& makeMapping : targets) {
@@ -191,7 +195,7 @@ TEST_F(SameAsHardware, everyMoveOfEveryKnobAndFader)
                 deliver();
                 onScreen.push_back(result());
             }
-            EXPECT_EQ(onScreen, byHardware) << kind << ": " << makeMapping()->name().toStdString();
+            EXPECT_EQ(onScreen, byHardware) << qPrintable(kind) << ": " << makeMapping()->name().toStdString();
         }
         stage().removeViewItems({control});
     }
