@@ -343,6 +343,20 @@ TEST_F(Concerts, areNotSavedIntoTheEmptyPlaceOfAnotherDisk)
     fs::remove_all(disk);
 }
 
+TEST_F(Concerts, doNotReplaceOneThatIsOpen)
+{
+    auto& first = savedConcert();
+    auto& second = newConcert();
+    for (const auto operation : {SaveOperation::SaveAs, SaveOperation::SaveTo}) {
+        DocumentError error;
+        EXPECT_FALSE(second.saveToURLForSaveOperation(path, operation, &error));
+        EXPECT_TRUE(error.suggestion.contains("open")) << error.suggestion.toStdString();
+    }
+    EXPECT_TRUE(second.filePath().isEmpty());
+    first.close();
+    EXPECT_TRUE(second.saveToURLForSaveOperation(path, SaveOperation::SaveAs));
+}
+
 TEST_F(Concerts, stayWholeWhenSavingFails)
 {
     auto& concert = savedConcert();

@@ -127,17 +127,22 @@ void WsDocumentController::setCurrentDocument(WsDocument* document)
         setCurrentDocument(*front);
 }
 
+WsDocument* WsDocumentController::documentAt(const QString& path) const
+{
+    const auto canonical = QFileInfo(path).canonicalFilePath();
+    const auto found = std::ranges::find_if(m_documents, [&](const auto& document) {
+        return !canonical.isEmpty() && QFileInfo(document->filePath()).canonicalFilePath() == canonical;
+    });
+    return found == m_documents.end() ? nullptr : found->get();
+}
+
 WsDocument* WsDocumentController::openDocumentWithContentsOfURLDisplay(
     const QString& path, bool display, DocumentError* error)
 {
-    const auto canonical = QFileInfo(path).canonicalFilePath();
-    const auto isOpen = [&](const auto& document) {
-        return !canonical.isEmpty() && QFileInfo(document->filePath()).canonicalFilePath() == canonical;
-    };
-    if (const auto open = std::ranges::find_if(m_documents, isOpen); open != m_documents.end()) {
+    if (auto* open = documentAt(path)) {
         if (display)
-            show(**open, m_templatePicker.get());
-        return open->get();
+            show(*open, m_templatePicker.get());
+        return open;
     }
     const bool hasLayout = QFileInfo(path + "/workspace.layout").exists();
     return read(path, hasLayout ? Purpose::Open : Purpose::Copy, display, error);

@@ -36,6 +36,9 @@ public:
     WsDocument* currentDocument() const { return m_currentDocument; }
     void setCurrentDocument(WsDocument* document);
 
+    // The open concert that lies there, or null.
+    WsDocument* documentAt(const QString& path) const;
+
     // Opens a concert; with `display` also its window. If it is already open, brings it to the front. A concert without
     // a layout is opened as a new, untitled one. On failure returns null with an error, and the previous concert
     // continues to play.

@@ -177,6 +177,15 @@ bool WsDocument::saveToURLForSaveOperation(const QString& path, SaveOperation op
                 tr("Its disk is not connected, or its folder is gone. Connect the disk, or save the concert elsewhere.")};
         return false;
     }
+    // Two open concerts in one place would overwrite each other unnoticed.
+    const auto* documents = WsDocumentController::sharedDocumentController();
+    const auto* open = documents && path != filePath() ? documents->documentAt(path) : nullptr;
+    if (open && open != this) {
+        if (error)
+            *error = {tr("The document \"%1\" could not be saved.").arg(QFileInfo(path).fileName()),
+                tr("The concert that it would replace is open. Close that one first, or choose another name.")};
+        return false;
+    }
     m_workspaceManager->cacheWorkspaceSnapshot();
     m_mixerModel->endComparing();  // so that the stored values are those that are heard
     if (const auto node = lastPlayedNode())
