@@ -255,16 +255,18 @@ TEST_F(StageKeyboard, aZoneKeepsItsNoteWhenLayersChangeAndFadesAfterwards)
     EXPECT_TRUE(eventually([&] { return item.fillLevel == 0; }, [&] { stage().calculate(); }));
 }
 
-TEST_F(StageKeyboard, panicLiftsTheKeysAndEmptiesTheZones)
+TEST_F(StageKeyboard, panicAndAnotherConcertLiftTheKeysAndEmptyTheZones)
 {
     addLayer(0, 127);
     const auto& item = zones().at(0)->layerItem();
-    comesIn(60, 90);
-    stage().calculate();
-    ASSERT_TRUE(piano->boardModel().isKeyDown(60));
-    NotificationCenter::defaultCenter().post(WsDocument::panicNotification, &document);
-    const auto isLifted = [&] { return item.fillLevel == 0 && !piano->boardModel().isKeyDown(60); };
-    EXPECT_TRUE(eventually(isLifted, [&] { letTheStageTick(); }));
+    for (const auto& ending : {WsDocument::panicNotification, WsDocument::didResignMainNotification}) {
+        comesIn(60, 90);
+        stage().calculate();
+        ASSERT_TRUE(piano->boardModel().isKeyDown(60));
+        NotificationCenter::defaultCenter().post(ending, &document);
+        const auto isLifted = [&] { return item.fillLevel == 0 && !piano->boardModel().isKeyDown(60); };
+        EXPECT_TRUE(eventually(isLifted, [&] { letTheStageTick(); })) << ending.text();
+    }
 }
 
 TEST_F(StageKeyboard, eachPatchShowsItsOwnZonesAndLayoutModePlaceholders)

@@ -76,13 +76,19 @@ void WsPKBPlugin::didEnterWorkspace()
                 if (layer && layer->isEqual(*zone->keyboardLayer()))
                     zonesChanged();
         });
-    m_panicObservation = standardWorkspace()->calculateThreadNotifier().addObserver(
-        WsDocument::panicNotification, workspaceManager().document(), [this] { m_keyboard->panic(); });
+    const auto liftKeysAfter = [this](const auto& name) {
+        return standardWorkspace()->calculateThreadNotifier().addObserver(
+            name, workspaceManager().document(), [this] { m_keyboard->panic(); });
+    };
+    m_panicObservation = liftKeysAfter(WsDocument::panicNotification);
+    // While another concert is active, this one does not hear which keys are released.
+    m_resignObservation = liftKeysAfter(WsDocument::didResignMainNotification);
 }
 
 void WsPKBPlugin::teardown()
 {
     m_panicObservation = {};
+    m_resignObservation = {};
     if (standardWorkspace() && m_keyboard) {
         releaseHeldKey();
         m_keyboard->teardown();

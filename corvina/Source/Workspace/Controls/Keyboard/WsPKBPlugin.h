@@ -77,7 +77,7 @@ private:
     void releaseHeldKey();
 
     std::unique_ptr<WsPKBDrawKeyboard> m_keyboard;
-    Observation m_panicObservation;
+    Observation m_panicObservation, m_resignObservation;
     Guarded<QRectF> m_exportedViewBounds;
     std::atomic<bool> m_updateKeyboardSize = true;
     bool m_hasOlderForm = false;
