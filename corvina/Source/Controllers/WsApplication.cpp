@@ -315,6 +315,12 @@ void WsApplication::closeKeyboardWindow()
         m_combinedKeyboardController->window()->close();
 }
 
+void WsApplication::moveKeyboardWindowAbove(QWidget* mainWindow)
+{
+    if (m_combinedKeyboardController)
+        m_combinedKeyboardController->setMainWindow(mainWindow);
+}
+
 bool WsApplication::isKeyboardWindowOpen() const
 {
     return m_combinedKeyboardController && m_combinedKeyboardController->window()->isVisible();

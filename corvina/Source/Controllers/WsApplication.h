@@ -42,6 +42,8 @@ public:
     // The keyboard window exists only while it is open.
     void openKeyboardWindowForModeAndCenter(WsKeyboardViewMode mode, bool center);
     void closeKeyboardWindow();
+    // Moves it above another concert's window. Does nothing while it is closed.
+    void moveKeyboardWindowAbove(QWidget* mainWindow);
     bool isKeyboardWindowOpen() const;
     // None while the keyboard window is closed.
     WsKeyboardViewMode currentViewMode() const;

@@ -443,6 +443,8 @@ bool WsMainWindowController::eventFilter(QObject* receiver, QEvent* event)
                 documents->setCurrentDocument(document);
             WsGraphPanelController::graph().setDocument(document);
             WsGraphPanelController::sharedInstance().setMainWindowController(this);
+            if (auto* application = qobject_cast<WsApplication*>(qApp); application && m_windowMode != Layout)
+                application->moveKeyboardWindowAbove(window());
             QMetaObject::invokeMethod(this, &WsMainWindowController::returnFocus, Qt::QueuedConnection);
             break;
         case QEvent::Close: {

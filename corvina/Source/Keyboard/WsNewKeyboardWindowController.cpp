@@ -276,6 +276,7 @@ void WsNewKeyboardWindowController::setMainWindow(QWidget* mainWindow)
 {
     if (mainWindow == m_mainWindow && mainWindow == window()->parentWidget())
         return;
+    orderOut();
     if (m_mainWindow) {
         m_mainWindow->removeEventFilter(this);
         m_mainWindow->disconnect(this);
@@ -289,6 +290,7 @@ void WsNewKeyboardWindowController::setMainWindow(QWidget* mainWindow)
         window()->close();
         setMainWindow(nullptr);  // before the window deletes its children
     });
+    orderFront();
 }
 
 bool WsNewKeyboardWindowController::eventFilter(QObject* receiver, QEvent* event)

@@ -27,6 +27,19 @@ TEST(Keystrum, theLetterKeysHoldAChord)
     EXPECT_EQ(program.quit(), 0);
 }
 
+TEST(Keystrum, goesAlongToTheConcertInFront)
+{
+    stage::RunningProgram program;
+    program.openConcert();
+    program.press("ctrl+k");
+    ASSERT_TRUE(program.shows({"Keyboard", "Octave up"}));
+    program.press("ctrl+shift+n");
+    program.click("Don't Close");
+    program.chooseTemplate();
+    program.click({"Keyboard", "Keystrum"});
+    EXPECT_TRUE(program.shows({"Keystrum", "Details"}));
+}
+
 TEST(Keystrum, playsThoughTheStagesKeyboardBelongsToHardware)
 {
     stage::RunningProgram program;
