@@ -159,13 +159,24 @@ private:
             m_mainWindow = focus->window();
     }
 
+    // Commands go to the main window that was used last. What it answers is not true of the others.
+    bool isBehind(const QWidget& window) const
+    {
+        return isMainWindow(&window) && &window != mainWindow() && !window.isActiveWindow();
+    }
+
     void validate()
     {
         m_isValidating = false;
         m_toolBars.removeAll(nullptr);
-        for (const auto& toolBar : m_toolBars)
-            for (auto* item : toolBar->isVisible() ? toolBar->findChildren<QAction*>() : QList<QAction*>())
-                Commands::validate(*item);
+        for (const auto& toolBar : m_toolBars) {
+            for (auto* item : toolBar->isVisible() ? toolBar->findChildren<QAction*>() : QList<QAction*>()) {
+                if (isBehind(*toolBar->window()) && !item->property(commandProperty).isNull())
+                    item->setEnabled(false);
+                else
+                    Commands::validate(*item);
+            }
+        }
     }
 
     QPointer<QWidget> m_focus;

@@ -340,6 +340,27 @@ TEST_F(CommandRouting, validatesToolBarsAfterWhatTheUserDoes)
     EXPECT_EQ(take(), QStringList {"document addPatch"});
 }
 
+TEST_F(CommandRouting, disablesTheToolBarOfAMainWindowBehindAnother)
+{
+    ToolBar toolBar("Main",
+        {{"default set", QVariantList {"save"}},
+            {"toolbar array", QVariantList {QVariantMap {{"identifier", "save"}, {"image", "plus"}}}}},
+        window);
+    window->layout()->addWidget(&toolBar);
+    const auto* save = toolBar.actions()[0];
+    Concert secondConcert;
+    auto* second = new QLineEdit;
+    secondConcert.addWindowController(std::make_unique<WindowController>(std::unique_ptr<QWidget>(second)));
+    showOnScreen(*second);
+    second->setFocus();
+    settle();
+    EXPECT_FALSE(save->isEnabled());
+    secondConcert.close();
+    showOnScreen(*window);
+    settle();
+    EXPECT_TRUE(save->isEnabled());
+}
+
 TEST_F(CommandRouting, tellsTheSegmentsOfAToolBarApart)
 {
     const QVariantMap back {{"label", "Back"}}, end {{"label", "End"}, {"tag", 7}};
