@@ -15,6 +15,7 @@
 #include "corvina/Source/Mixer/Models/WsKeyboardLayer.h"
 #include "corvina/Source/Models/ConcertDocument.h"
 #include "pelionpro/core/Strips/PnEvent.h"
+#include "platform/base/Clock.h"
 #include "platform/base/MainThread.h"
 #include "platform/base/RealTimeThread.h"
 #include "platform/model/application/RunOnMainThread.h"
@@ -122,7 +123,10 @@ void WsCorvinaEngine::process()
     becomeRealTime(processPriority);
     std::optional<PartPlayer::PatchRequest> lastRequest;
     while (true) {
-        m_processSemaphore.wait();
+        if (m_isChangingOnMainThread)
+            (void)m_processSemaphore.waitFor(longestWaitForTyping);
+        else
+            m_processSemaphore.wait();
         if (m_shouldExit)
             return;
         if (!m_isProcessing)
@@ -133,7 +137,7 @@ void WsCorvinaEngine::process()
         }
         m_mappingEngine->attend();
         changeToWaitingNode();
-        const bool hasChanged = !m_isChangingOnMainThread;
+        const bool hasChanged = !m_isTyping || !m_isChangingOnMainThread;
         updateConfiguration();
         if (lastRequest && hasChanged)
             m_partPlayer->didAnswer(*std::exchange(lastRequest, {}));
@@ -280,18 +284,21 @@ void WsCorvinaEngine::changeToWaitingNode()
             m_waitingNode = nullptr;
         if (!m_waitingNode || mustWait(m_waitingNode))
             return;
-        if (m_isTyping)
-            return changeOnMainThread();
+        if (m_isTyping && changeOnMainThread())
+            return;
+        m_isTyping = false;
         m_currentNode = std::exchange(m_waitingNode, nullptr);
     }
     postNotificationOnMainThread(currentNodeChangingNotification);
     announceNewNode();
 }
 
-void WsCorvinaEngine::changeOnMainThread()
+// Returns false if the main thread is too busy.
+bool WsCorvinaEngine::changeOnMainThread()
 {
     if (m_isChangingOnMainThread.exchange(true))
-        return;
+        return microsecondsNow() < m_changeRequestedAt + longestWaitForTyping;
+    m_changeRequestedAt = microsecondsNow();
     callOnMainThread([weak = std::weak_ptr(self(this))] {
         const auto engine = weak.lock();
         if (!engine)
@@ -302,6 +309,7 @@ void WsCorvinaEngine::changeOnMainThread()
         engine->m_isChangingOnMainThread = false;
         engine->wakeProcessThread();
     });
+    return true;
 }
 
 void WsCorvinaEngine::announceNewNode()

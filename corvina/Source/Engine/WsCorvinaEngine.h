@@ -152,6 +152,8 @@ public:
     // While the user types, the main thread makes the next change, whichever thread asks for it: observers of
     // currentNodeChangingNotification first store the text in the patch for which it was typed.
     void setIsTyping(bool isTyping) { m_isTyping = isTyping; }
+    // In microseconds. If the main thread is busy for longer, the change does not wait for it. Only tests set it.
+    static inline std::atomic<uint64_t> longestWaitForTyping = 100'000;
     // The node that waits to become current, or else the current node.
     std::shared_ptr<WsNodeEngine> chosenNode() const;
 
@@ -272,7 +274,7 @@ private:
 
     void process();
     void changeToWaitingNode();
-    void changeOnMainThread();
+    bool changeOnMainThread();
     void announceNewNode();
     void updateConfiguration();
     void letWait(const std::shared_ptr<WsNodeEngine>& next);
@@ -291,6 +293,7 @@ private:
     std::shared_ptr<WsNodeEngine> m_waitingNode;
     std::atomic<bool> m_isTyping = false;
     std::atomic<bool> m_isChangingOnMainThread = false;
+    uint64_t m_changeRequestedAt = 0;  // from the main thread; process thread only
 
     // The order matters: each member uses those before it.
     const std::unique_ptr<Deliveries> m_deliveries;

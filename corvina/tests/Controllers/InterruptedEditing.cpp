@@ -4,9 +4,11 @@
 #include "corvina/Source/Controllers/Focus/InspectorPane.h"
 #include "corvina/Source/Controllers/Focus/WsPaneTabView.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
+#include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Mappings/Actions/WsAction.h"
 #include "corvina/Source/Patchlist/WsPatchListController.h"
 #include "corvina/tests/Mixer/OpenConcert.h"
+#include "platform/base/Clock.h"
 #include "platform/base/MainThread.h"
 #include "platform/testing/Screen.h"
 #include "platform/ui/CellView.h"
@@ -77,6 +79,7 @@ TEST_F(InterruptedEditing, whatIsTypedIntoAChannelStripIsTakenBeforeThePatchChan
     auto* strip = document.mainWindowController()->window()->findChild<CellView*>();
     ASSERT_TRUE(strip);
     ManualMainThread mainThread;
+    const uint64_t usualWait = WsCorvinaEngine::longestWaitForTyping.exchange(60'000'000);  // as this machine may be busy
     const auto engine = document.corvinaEngine();
     engine->beginProcessing();
     const struct {
@@ -99,6 +102,20 @@ TEST_F(InterruptedEditing, whatIsTypedIntoAChannelStripIsTakenBeforeThePatchChan
         EXPECT_TRUE(eventually([&] { return playing && document.currentNode() == next; }, [&] { mainThread.run(); }));
         EXPECT_EQ(playing, patch);
     }
+    WsCorvinaEngine::longestWaitForTyping = usualWait;
+}
+
+TEST_F(InterruptedEditing, aBusyMainThreadHoldsUpNoPatchWhileTheUserTypes)
+{
+    const ManualMainThread busy;
+    const auto engine = document.corvinaEngine();
+    engine->beginProcessing();
+    engine->setIsTyping(true);
+    engine->executeActionTypeValueFlipped(int(WsAction::NextPatch), 127, true);
+    const uint64_t end = microsecondsNow() + 20'000'000;
+    while (document.currentNode() != next && microsecondsNow() < end)
+        sleepMicroseconds(1000);
+    EXPECT_EQ(document.currentNode(), next);
 }
 
 }  // namespace
