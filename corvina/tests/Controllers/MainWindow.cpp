@@ -148,6 +148,26 @@ TEST_F(MainWindow, showsTheFocusWhereTheUserWorksByKeys)
     EXPECT_EQ(framed(), "PatchListPane") << "whose selection is edited";
 }
 
+TEST_F(MainWindow, givesEachPaneTheKeyboardByKey)
+{
+    const auto panes = controller->window()->findChildren<WsFocussingBox*>();
+    const auto steps = [&](Qt::KeyboardModifiers keys) {
+        QStringList names;
+        for (int step = 0; step < 4; ++step) {
+            QTest::keyClick(controller->window()->windowHandle(), Qt::Key_F6, keys);
+            settle();
+            for (const auto* pane : panes)
+                if (pane->isAncestorOf(QApplication::focusWidget()))
+                    names.append(pane->pane()->metaObject()->className());
+        }
+        return names;
+    };
+    controller->outlineController()->takeFocus();
+    const QStringList forwards {"WorkspacePane", "InspectorPane", "WsMixerViewController", "PatchListPane"};
+    EXPECT_EQ(steps(Qt::NoModifier), forwards);
+    EXPECT_EQ(steps(Qt::ShiftModifier), QStringList({forwards[2], forwards[1], forwards[0], forwards[3]}));
+}
+
 TEST_F(MainWindow, asksWhetherToSaveWhatIsStillTypedWhenItIsClosed)
 {
     concert.document.setDirty(false);

@@ -46,7 +46,9 @@ void WsFocussingBox::takeFocus()
     if (m_pane->focusProxy())
         return m_pane->setFocus();
     for (auto* part : m_pane->findChildren<QWidget*>()) {
-        if ((part->focusPolicy() & Qt::TabFocus) && part->isEnabled() && part->isVisibleTo(this))
+        const bool takesKeys = (part->focusPolicy() & Qt::TabFocus) && !part->focusProxy()
+            && !qobject_cast<const SegmentedProjectHeader*>(part);
+        if (takesKeys && part->isEnabled() && part->isVisibleTo(this))
             return part->setFocus();
     }
     m_pane->setFocus();

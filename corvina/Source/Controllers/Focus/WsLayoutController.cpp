@@ -1,6 +1,9 @@
 #include "corvina/Source/Controllers/Focus/WsLayoutController.h"
 
+#include <QApplication>
 #include <QMenu>
+#include <QShortcut>
+#include <algorithm>
 
 #include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Controllers/Focus/InspectorPane.h"
@@ -25,6 +28,17 @@ QMenu* newWorkspaceLayoutMenu(QWidget* parent)
     return Commands::menu({}, items, parent);
 }
 
+// Gives the keyboard to the next or previous pane that is shown.
+void stepThroughPanes(const WsLayoutView& layout, int step)
+{
+    auto panes = layout.findChildren<WsFocussingBox*>();
+    panes.removeIf([](const auto* pane) { return !pane->isVisible(); });
+    const auto current =
+        std::ranges::find_if(panes, [](const auto* pane) { return pane->isAncestorOf(QApplication::focusWidget()); });
+    const auto next = current == panes.end() ? 0 : current - panes.begin() + step + panes.size();
+    panes[next % panes.size()]->takeFocus();
+}
+
 }  // namespace
 
 WsLayoutController::WsLayoutController(
@@ -40,6 +54,11 @@ WsLayoutController::WsLayoutController(
 {
     m_inspectorBox->hide();
     windowController->focusController().addBox(m_inspectorBox);
+    // Tab does not leave the stage.
+    connect(new QShortcut(Qt::Key_F6, m_layoutView), &QShortcut::activated, m_layoutView,
+        [this] { stepThroughPanes(*m_layoutView, 1); });
+    connect(new QShortcut(Qt::SHIFT | Qt::Key_F6, m_layoutView), &QShortcut::activated, m_layoutView,
+        [this] { stepThroughPanes(*m_layoutView, -1); });
     m_focusState[WsWindowMode::Edit] = m_patchlistBox;
     m_layoutView->setContentForView(m_layoutView->topCenterView(), m_workspaceBox, {610, 281});
     connect(m_layoutView, &WsLayoutView::dividerMoved, this,
