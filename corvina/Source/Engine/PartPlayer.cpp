@@ -30,6 +30,9 @@ bool canBeHeld(const CEv& event)
 // Identifies a control within its channel. For pitch bend, the first data byte belongs to the value.
 int32_t controllerOf(const CEv& event) { return event.kind() == ControlChange ? event.data1 : -1; }
 
+// Controls whose last position a channel takes when its patch comes back.
+bool isFollowed(const CEv& event) { return event.isController(Expression) || event.isController(Modulation); }
+
 int32_t restOf(midi::Kind kind) { return kind == PitchBend ? CEv::fromValue7(midi::middleValue) : 0; }
 
 bool isSustainDown(const CEv& event) { return event.isController(Sustain) && event.value7() >= midi::middleValue; }
@@ -332,7 +335,7 @@ void PartPlayer::controlPart(const Part& part, const MIDIInput& input, const CEv
         // Without room in the list, the control could never be released.
         if (!isHeld && event.value != restOf(event.kind()))
             return;
-    } else if (event.isController(Expression) || output.isController(Expression)) {
+    } else if (isFollowed(event) || isFollowed(output)) {
         noteMoved({input, withoutFrame(event), part.channel->number, destination});
     }
     send(destination, output);
@@ -433,7 +436,7 @@ void PartPlayer::endEverything()
     endNotesWhere([](const auto&) { return true; });
     endControlsWhere([](const auto&) { return true; });
     m_sustainPedals.clear();
-    // A panic resets the expression of strips; external instruments keep the pedal's last value.
+    // The caller resets the strips; external instruments keep the pedal's last value.
     std::erase_if(m_movedChannels, [](const MovedChannel& moved) { return moved.destination.strip >= 0; });
     m_waiting.clear();
     updateHolding();

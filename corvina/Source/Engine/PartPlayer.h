@@ -100,7 +100,7 @@ private:
         MIDIInput input;
         CEv event;
     };
-    // A channel that an expression pedal has moved.
+    // A channel that an expression pedal or modulation wheel has moved.
     struct MovedChannel {
         MIDIInput input;
         CEv event;  // the pedal's last one

@@ -55,6 +55,7 @@ void silenceStrips(PNDOCUMENT project)
         PnSendCorvinaEvent(project, strip, eventFromMessage(midi::ControlChange, midi::Sustain, 0));
         PnSendCorvinaEvent(project, strip, eventFromMessage(midi::ControlChange, midi::AllSoundOff, 0));
         PnSendCorvinaEvent(project, strip, eventFromMessage(midi::PitchBend, 0, midi::middleValue));
+        PnSendCorvinaEvent(project, strip, eventFromMessage(midi::ControlChange, midi::Modulation, 0));
         PnRestoreExpression(project, strip);
     }
 }
@@ -116,6 +117,7 @@ void WsMIDISetActiveDocument(ConcertDocument* document)
     Reader reader(WsMIDIEvents());
     const Pass pass(reader);
     before->partPlayer().attend();
+    silenceStrips(before->corvinaConfiguration().pelionDocument());
 }
 
 void WsMIDIRegisterInputActivityHandler(ConcertDocument* document, WsMIDIInputActivityHandler handler)

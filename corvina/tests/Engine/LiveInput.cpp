@@ -91,7 +91,7 @@ TEST_F(LiveInput, aLooseCableLeavesNoNoteHanging)
     }
 }
 
-TEST_F(LiveInput, thePedalsExpressionFollowsIntoAPatchAndEndsWithAPanic)
+TEST_F(LiveInput, thePedalsExpressionFollowsIntoAPatchAndEndsWithAPanicAndAnotherConcert)
 {
     piano->setExpression(100);
     desk->play({{0, {0xB0, 11, 0}}, {0, {0xC0, 1}}, {0, {0xB0, 11, 127}}});
@@ -104,6 +104,11 @@ TEST_F(LiveInput, thePedalsExpressionFollowsIntoAPatchAndEndsWithAPanic)
     EXPECT_TRUE(eventually([&] { return piano->expression() == 0; }));
     concert->panicWithExternalInstrumentsAllNotesOff(false, false);
     EXPECT_EQ(piano->expression(), 100);
+
+    desk->play({{0, {0xB0, 11, 0}}});
+    EXPECT_TRUE(eventually([&] { return piano->expression() == 0; }));
+    documents.setCurrentDocument(nullptr);  // as the other concert does when it comes to the front
+    EXPECT_EQ(piano->expression(), 100) << "the pedal moves unheard from now on";
 }
 
 TEST_F(LiveInput, aServerThatDiesIsNoUnpluggedKeyboard)

@@ -493,6 +493,12 @@ TEST_F(Parts, channelsThatTheExpressionPedalHadMovedTakeItsLastValue)
     player.endAll();
     perform(*first);
     EXPECT_EQ(take(), "") << "after a panic";
+
+    play({0xB0, 1, 127});
+    perform(*second);
+    play({0xB0, 1, 0});
+    perform(*first);
+    EXPECT_EQ(take(), "1:b0 1 0, 2:b0 1 0, 4:b0 1 0") << "the modulation wheel, too";
 }
 
 TEST_F(Parts, sixteenKeysOn64PartsTakeLessThanAMillisecond)
