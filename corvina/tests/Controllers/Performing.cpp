@@ -8,6 +8,7 @@
 #include "corvina/Source/Controllers/Scripts/KorvanScript.h"
 #include "corvina/Source/Controllers/Window/Swipe.h"
 #include "corvina/Source/Controllers/Window/WsMeterView.h"
+#include "corvina/Source/Controllers/WsLoadInfo.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "corvina/Source/Models/WsPreferences.h"
 #include "corvina/tests/Mixer/OpenConcert.h"
@@ -63,6 +64,35 @@ TEST(Meter, showsAHeldNoteWhileAClockTicks)
     EXPECT_NE(note, before);
     EXPECT_EQ(pictureAfter({.mb0 = 0xF8}), note);
     EXPECT_EQ(pictureAfter({.mb0 = 0xFE}), note);
+}
+
+TEST(Meter, showsTheLoadsAndIsDrawnOnlyWhenTheyLookDifferent)
+{
+    OpenConcert concert;
+    concert.document.showWindows();
+    WsMeterView meter(*concert.document.mainWindowController());
+    struct Paints : QObject {
+        bool eventFilter(QObject*, QEvent* event) override
+        {
+            count += event->type() == QEvent::Paint;
+            return false;
+        }
+        int count = 0;
+    } paints;
+    meter.installEventFilter(&paints);
+    meter.show();
+    settle();
+    const auto paintsAfter = [&](uint64_t freeMemory) {
+        const int before = paints.count;
+        WsLoadInfo::sharedInstance().take({.memory = 1000, .freeMemory = freeMemory, .usedByProgram = 100});
+        QCoreApplication::sendPostedEvents();
+        return paints.count - before;
+    };
+    paintsAfter(800);
+    const auto before = meter.grab().toImage();
+    EXPECT_EQ(paintsAfter(799), 0);
+    EXPECT_EQ(paintsAfter(200), 1);
+    EXPECT_NE(meter.grab().toImage(), before);
 }
 
 TEST(Overload, isToldOnceInFiveSecondsAndOffersTheNextLargerBuffer)

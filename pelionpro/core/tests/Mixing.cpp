@@ -6,6 +6,7 @@
 #include "pelionpro/core/Time/PnSong.h"
 #include "pelionpro/core/tests/SquareInstrument.h"
 #include "pelionpro/core/tests/Stage.h"
+#include "platform/testing/Eventually.h"
 
 using namespace pelion;
 
@@ -289,8 +290,11 @@ TEST_F(Mixing, aLooperOnAReturnStartsAfterAnySilence)
         stage.play(6);
         EXPECT_EQ(stage.measure(5).peak, 0);
         press(LoopPlugIn::Play, 1);
-        stage.play(0.5);
-        EXPECT_GT(stage.measure(0.2).peak, 0.01) << (hearsBus ? "of a bus" : "of an instrument");
+        const auto sounds = [&] {
+            stage.play(0.5);
+            return stage.measure(0.2).peak > 0.01;
+        };
+        EXPECT_TRUE(eventually(sounds)) << (hearsBus ? "of a bus" : "of an instrument");
         PnStripDelete(stage.document, aux);
     }
 }

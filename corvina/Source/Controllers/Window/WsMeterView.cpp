@@ -3,6 +3,7 @@
 #include <QMouseEvent>
 #include <QPainter>
 #include <cmath>
+#include <utility>
 
 #include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Controllers/Document/WsDocumentController.h"
@@ -80,6 +81,7 @@ WsMeterView::WsMeterView(const WsMainWindowController& controller, QWidget* pare
         center.addObserver(WsLoadInfo::measuredNotification, [this](const auto&) { updateLoads(); }));
     m_observations.push_back(center.addObserver(
         WsMainWindowController::userTriggeredPanicNotification, [this](const auto&) { didPanic(); }));
+    updateLoads();
 }
 
 QSize WsMeterView::sizeHint() const { return m_background.size(); }
@@ -134,7 +136,13 @@ void WsMeterView::updateLoads()
         setToolTip(text);
         setAccessibleDescription(tr("Activity: %1").arg(text));
     }
-    update();
+    const double processor = loads.cpuLoad() * 0.01;
+    const Ticks ticks {.processor = tickCount(processor),
+        .program = std::max(tickCount(loads.memoryLoadCorvina()), 1),
+        .machine = tickCount(loads.memoryLoad()),
+        .isOverloaded = processor > overload};
+    if (std::exchange(m_ticks, ticks) != ticks)
+        update();
 }
 
 // ---- The click -----------------------------------------------------------------------------------------------------
@@ -165,20 +173,17 @@ void WsMeterView::paintEvent(QPaintEvent*)
 
 void WsMeterView::drawProcessorLoad(QPainter& painter) const
 {
-    const double load = WsLoadInfo::sharedInstance().cpuLoad() * 0.01;
-    if (load > overload)
+    if (m_ticks.isOverloaded)
         m_overload.draw(painter, rect());
-    for (int i = 0; i < tickCount(load); ++i)
+    for (int i = 0; i < m_ticks.processor; ++i)
         drawTick(painter, 10 + 2 * i, i < firstRedTick ? lightTick : QColor(Qt::red));
 }
 
 // The program's own share is drawn in a lighter colour.
 void WsMeterView::drawMemoryLoad(QPainter& painter) const
 {
-    const auto& loads = WsLoadInfo::sharedInstance();
-    const int own = std::max(tickCount(loads.memoryLoadCorvina()), 1);
-    for (int i = 0; i < tickCount(loads.memoryLoad()); ++i)
-        drawTick(painter, width() - 53 + 2 * i, i < own ? lightTick : darkTick);
+    for (int i = 0; i < m_ticks.machine; ++i)
+        drawTick(painter, width() - 53 + 2 * i, i < m_ticks.program ? lightTick : darkTick);
 }
 
 void WsMeterView::drawMessage(QPainter& painter) const

@@ -41,10 +41,20 @@ private:
     void drawMemoryLoad(QPainter& painter) const;
     void drawMessage(QPainter& painter) const;
 
+    // How many ticks are shown.
+    struct Ticks {
+        int processor = 0;
+        int program = 0;  // of the memory, like the next one
+        int machine = 0;
+        bool isOverloaded = false;
+        bool operator==(const Ticks&) const = default;
+    };
+
     const WsMainWindowController& m_controller;
     const Picture m_background = Picture::named("Display_Bckgrnd");
     const Picture m_overload = Picture::named("Display_Overload");
     const Picture m_glyphs = Picture::named("Display_Ctrls");
+    Ticks m_ticks;
     MessageTexts m_message;
     QTimer m_midiTimer;   // ends the display of the message
     QTimer m_panicTimer;  // runs while a panic is indicated
