@@ -1,5 +1,6 @@
 // What the user holds down in a field while the patch changes.
 #include <QAccessible>
+#include <QStandardItemModel>
 
 #include "corvina/Source/Controllers/Focus/InspectorPane.h"
 #include "corvina/Source/Controllers/Focus/WsPaneTabView.h"
@@ -7,6 +8,7 @@
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Mappings/Actions/WsAction.h"
 #include "corvina/Source/Patchlist/WsPatchListController.h"
+#include "corvina/Source/Workspace/Controls/Inspectors/WsMappingTableView.h"
 #include "corvina/tests/Mixer/OpenConcert.h"
 #include "platform/base/Clock.h"
 #include "platform/base/MainThread.h"
@@ -103,6 +105,23 @@ TEST_F(InterruptedEditing, whatIsTypedIntoAChannelStripIsTakenBeforeThePatchChan
         EXPECT_EQ(playing, patch);
     }
     WsCorvinaEngine::longestWaitForTyping = usualWait;
+}
+
+TEST_F(InterruptedEditing, whatIsTypedIntoTheTableOfMappingsIsTakenBeforeThePatchChanges)
+{
+    QStandardItemModel ranges(1, 1);
+    ranges.setItem(0, 0, new QStandardItem("0"));
+    WsMappingTableView table;
+    table.setModel(&ranges);
+    showOnScreen(table);
+    std::shared_ptr<WsAbstractNode> playing;
+    QObject::connect(&ranges, &QStandardItemModel::itemChanged, [&] { playing = document.currentNode(); });
+    table.edit(ranges.index(0, 0));
+    auto* field = QApplication::focusWidget();
+    ASSERT_TRUE(takesTyping(field));
+    QTest::keyClick(field, Qt::Key_3);
+    changePatch();
+    EXPECT_EQ(playing, patch);
 }
 
 TEST_F(InterruptedEditing, aBusyMainThreadHoldsUpNoPatchWhileTheUserTypes)

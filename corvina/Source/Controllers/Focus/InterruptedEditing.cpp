@@ -11,6 +11,8 @@
 
 #include "corvina/Source/Controllers/Focus/InspectorPane.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
+#include "corvina/Source/Mixer/Graph/WsGraphPanelController.h"
+#include "corvina/Source/Workspace/Controls/Inspectors/WsMappingTableView.h"
 #include "pelionpro/ui/PlugInControlRow.h"
 #include "platform/model/observing/NotificationCenter.h"
 #include "platform/ui/CellView.h"
@@ -64,6 +66,13 @@ bool editsCurrentPatch(const QWidget* field)
 // Such a field usually closes when the patch changes.
 bool editsChannelStrip(const QWidget* field) { return isWithin<CellView>(field) || isWithin<PlugInControlRow>(field); }
 
+// In the table of mappings, or in the graph panel.
+bool editsMapping(const QWidget* field)
+{
+    return isWithin<WsMappingTableView>(field)
+        || WsGraphPanelController::sharedInstance().graphPanel()->isAncestorOf(field);
+}
+
 // True also for arrow keys. Other widgets pass on the keys of pedals, which select patches.
 bool isEditedByKeys(const QWidget* field)
 {
@@ -98,7 +107,7 @@ void InterruptedEditing::interrupt()
         if (isEditedByKeys(field) && !m_lastKeyPress.hasExpired())
             dropKeys(longestPauseOfHeldKey);
     } else if (takesTyping(field)) {
-        if (editsCurrentPatch(field) || editsChannelStrip(field))
+        if (editsCurrentPatch(field) || editsChannelStrip(field) || editsMapping(field))
             commitEditing();  // store the text in the patch for which it was typed
         dropKeys(longestPauseOfTyping);
     }

@@ -172,6 +172,22 @@ TEST_F(MappingInspector, theGraphPanelEditsTheCurrentMappingWithTheOthersBehindI
     EXPECT_TRUE(volume->storedGraph().isEmpty());
 }
 
+TEST_F(MappingInspector, theGraphPanelShowsThePatchThatIsPlayed)
+{
+    const auto next = addPatch("Organ");
+    const auto organ = ConcertWithLayout::add(WsChannelType::Instrument, next);
+    next->setMappingAtIndexForPluginIdentity(
+        WsBaseplateParameterMapping::mappingWithChannelParameterIndex(organ, BaseplateParameter::Volume), 0,
+        knob->identity());
+    const TransformGraph bent {{0, 0.5}, {1, 1}};
+    inspector().openGraphPanel();
+    inspector().editableGraphDidChange(bent);
+    select(next);
+    EXPECT_EQ(WsGraphPanelController::graph().graphPoints(), defaultTransformGraph());
+    select(patch);
+    EXPECT_EQ(WsGraphPanelController::graph().graphPoints(), bent);
+}
+
 TEST_F(MappingInspector, aRelationThatTheUserChoosesIsTheOneUsed)
 {
     inspector().setCurrentMappingIndex(1);

@@ -293,6 +293,13 @@ void WsPMappingController::awakeEditInspector()
         }));
     observeWhileAwake(center.addObserver(WsCorvinaEngine::parameterValueChangedNotification,
         document()->corvinaEngine(), [this](const auto& change) { showInputInGraph(change.mapping); }));
+    // Else an edit in the graph panel would store the former patch's graph in the new one.
+    observeWhileAwake(
+        center.addObserver(WsCorvinaEngine::currentNodeChangedNotification, document()->corvinaEngine(), [this] {
+            if (hasGraphPanel())
+                WsGraphPanelController::sharedInstance().cancelPopUpEditing();
+            updateGraph();
+        }));
     m_editInspectorJustOpened = true;
 }
 
