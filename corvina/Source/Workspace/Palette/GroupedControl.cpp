@@ -49,7 +49,7 @@ std::error_code writeInfo(const QString& bundle, const QVariantMap& info)
         pathIn(bundle, infoFile), writePropertyList(info, PropertyListFormat::Xml).toStdString());
 }
 
-// The controls that the library of another program has put there could be of any size.
+// The data for a drag onto the stage. Throws ArchiveError if the group is damaged.
 QVariantMap creationOf(const QString& path, bool isFactory)
 {
     const auto copy = readFile(path, objectFile);
@@ -70,7 +70,7 @@ QVariantMap creationOf(const QString& path, bool isFactory)
     };
 }
 
-// A path in the folder that nothing has, for a text that the user has typed. `own` counts as free.
+// Returns an unused path in the folder for a name that the user has typed. `own` counts as unused.
 QString freePath(const QString& folder, const QString& name, const QString& own = {})
 {
     auto stem = FileWrapper::fileName(name.trimmed());
@@ -141,7 +141,7 @@ std::error_code GroupedControl::write(
     };
     FileWrapper bundle;
     bundle.add(objectFile, std::make_shared<FileWrapper>(copy));
-    if (const auto tiff = tiffOf(icon); !tiff.isEmpty())  // the group is worth more than its picture
+    if (const auto tiff = tiffOf(icon); !tiff.isEmpty())  // store the group even without a picture
         bundle.add(iconFile, std::make_shared<FileWrapper>(tiff));
     bundle.add(infoFile, std::make_shared<FileWrapper>(writePropertyList(info, PropertyListFormat::Xml)));
     return bundle.write(path);

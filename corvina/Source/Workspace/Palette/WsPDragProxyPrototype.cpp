@@ -26,7 +26,7 @@ std::unique_ptr<QMimeData> WsPDragProxyPrototype::dragProxyForIdentityAtPointArc
         return nullptr;
     const auto heldRect = rectOf(*held);
     QVariantMap offsets;
-    for (const auto& info : objectInfo)  // the copy has none from other shelves
+    for (const auto& info : objectInfo)  // the copy contains only controls of the same shelf
         if (info[WsPluginObjectShelfIdentityKey] == (*held)[WsPluginObjectShelfIdentityKey])
             if (const auto key = identityOf(info).identity<WsIdentity>())
                 offsets[key->stringValue()] = textOfRect(rectOf(info).translated(-heldRect.topLeft()));

@@ -63,7 +63,7 @@ void WsPaletteCollectionView::keyPressEvent(QKeyEvent* event)
         event->ignore();
 }
 
-// ---- Its look ----
+// ---- Appearance ----
 
 // Narrower than usual if all entries then fit into one row. Several rows fill the width.
 int WsPaletteCollectionView::cellWidth() const

@@ -70,7 +70,7 @@ WsPaletteController::Items itemsFor(const QList<GroupedControl>& controls, const
 
 }  // namespace
 
-// ---- Its life ------------------------------------------------------------------------------------------------------
+// ---- Life cycle ----------------------------------------------------------------------------------------------------
 
 WsPaletteController::WsPaletteController(WsMainWindowController& mainWindowController)
     : m_mainWindowController(mainWindowController)

@@ -27,7 +27,7 @@ WsPaletteCollectionView& WsPluginPrototype::collectionView() const
 
 bool WsPluginPrototype::isSelected() const { return collectionView().selectedItem() == m_item; }
 
-// ---- Its look ----
+// ---- Appearance ----
 
 QRectF WsPluginPrototype::iconFrame() const
 {

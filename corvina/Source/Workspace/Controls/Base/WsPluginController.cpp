@@ -57,7 +57,7 @@ std::unique_ptr<Form> WsPluginController::newForm()
     return form;
 }
 
-// Once they have their rows.
+// Connects the new forms to this inspector. Call this after their rows were added.
 void WsPluginController::fillNewForms()
 {
     for (auto* form : std::exchange(m_newForms, {}))

@@ -21,7 +21,7 @@
 #include "platform/model/archives/ClassRegistry.h"
 #include "platform/model/values/GeometryText.h"
 
-// ---- Its life ----
+// ---- Life cycle ----
 
 std::shared_ptr<WsPluginFactory> WsPluginFactory::pluginOfClassNamed(const QString& name)
 {
@@ -138,7 +138,7 @@ void WsPluginFactory::setIdentity(const std::shared_ptr<WsPluginIdentity>& ident
     m_pluginModel->setPluginIdentity(identity);
 }
 
-// ---- Its kind ----
+// ---- Kind of control ----
 
 QVariantMap WsPluginFactory::objectType() const
 {
@@ -183,7 +183,7 @@ bool WsPluginFactory::hasObjectInBackground(const WsPluginFactory& control) cons
     return &control != this && control.backgroundPlate().get() == this;
 }
 
-// ---- Its place ----
+// ---- Position and size ----
 
 void WsPluginFactory::setRenderLocation(const QPointF& location)
 {
@@ -316,7 +316,7 @@ void WsPluginFactory::learnedController(const WsController& controller)
 
 // ---- Archives ----
 
-// Without its address, as archives sort controls by this text.
+// Must not contain the object's address, because archives sort controls by this text.
 QString WsPluginFactory::description() const
 {
     return QStringLiteral("<%1 %2>").arg(ClassRegistry::nameOf(*this), identity().description());

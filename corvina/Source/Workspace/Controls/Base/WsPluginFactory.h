@@ -43,7 +43,7 @@ class WsPluginFactory : public Object, public WsViewItem, public ThemeTarget {
 public:
     using Controls = std::vector<std::shared_ptr<WsPluginFactory>>;
 
-    // ---- Its life --------------------------------------------------------------------------------------------------
+    // ---- Life cycle ------------------------------------------------------------------------------------------------
 
     // Creates a control. If it needs a shelf and `shelf` is the background, it gets a shelf of its own.
     template <std::derived_from<WsPluginFactory> T>
@@ -102,7 +102,7 @@ public:
     Key identity() const { return m_pluginModel->pluginIdentity(); }
     virtual void setIdentity(const std::shared_ptr<WsPluginIdentity>& identity);
 
-    // ---- Its kind --------------------------------------------------------------------------------------------------
+    // ---- Kind of control -------------------------------------------------------------------------------------------
 
     bool isBackgroundObject() const override { return false; }
     virtual bool sitsOnShelf() const { return false; }
@@ -140,7 +140,7 @@ public:
     virtual QVariantMap extendedObjectType() const;
     QVariantMap pluginState() const { return {{"renderLocation", renderLocation()}}; }
 
-    // ---- Its place -------------------------------------------------------------------------------------------------
+    // ---- Position and size -----------------------------------------------------------------------------------------
 
     QPointF renderLocation() const override { return m_pluginModel->renderLocation(); }
     void setRenderLocation(const QPointF& location);

@@ -92,16 +92,16 @@ void WsPluginFactory::doScrollWheel(const WsMouseEvent& event)
 void WsPluginFactory::startDragWithEventHandleObjects(
     const WsMouseEvent& event, WsSelectionHandle handle, const std::optional<Controls>& objects)
 {
-    finishDrag(nullptr);  // one whose release was lost
+    finishDrag(nullptr);  // a drag whose release was lost
     m_manipulateAction = WsPluginManipulate::pluginManipulateWithHandle(handle, self(this), objects, event);
 }
 
-// What has been dragged can be undone, however the drag ends.
+// Registers undo for the drag, however it ends.
 void WsPluginFactory::finishDrag(const WsMouseEvent* release)
 {
     if (const auto action = manipulateAction(); action && m_beganDrag) {
         action->finishWithEvent(release);
-        // Posted on the main thread too, where this may be part of a tick.
+        // Posted even from the main thread, because this may run inside a tick there.
         standardWorkspace()->postToMainThread([action](auto&) { action->registerUndoName(); });
     }
     endEvent();

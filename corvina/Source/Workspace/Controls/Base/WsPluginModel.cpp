@@ -76,7 +76,7 @@ void WsPluginModel::setPlugin(WsPluginFactory* plugin)
     auto* old = ownsPlugin() ? m_plugin : nullptr;
     m_plugin = plugin;
     const auto shelf = this->shelf();
-    // In this order, as an empty shelf would leave the stage.
+    // Add before removing: a shelf without controls leaves the stage.
     if (shelf && plugin)
         shelf->addPlugin(plugin);
     if (shelf && old)
@@ -295,7 +295,7 @@ void WsPluginModel::encodeWithCoder(Coder& coder) const
     coder.encodeObjectForKey(pluginIdentity(), "pluginIdentity");
     coder.encodeBoolForKey(!shelf || shelf->isBackgroundShelf(), "isOnPanel");
     coder.encodeIntForKey(shelf ? int(shelf->row()) : m_shelfRow, "shelfRow");
-    // Shelves that were moved stand between the rows.
+    // A shelf that was moved can lie between two rows, so its row number alone does not identify it.
     if (shelf)
         coder.encodeObjectForKey(shelf->uuidString(), "shelfUUID");
     if (!m_pluginData.isEmpty()) {

@@ -163,7 +163,7 @@ private:
 
     // A control that was deleted, as an archive, and the shelf that it stood on.
     QByteArray m_pluginData;
-    std::shared_ptr<WsShelf> m_formerShelf;  // it may lie between the rows, and have other controls
+    std::shared_ptr<WsShelf> m_formerShelf;  // may lie between two rows, and hold other controls
     bool m_sitsOnShelf = false;
     qint32 m_shelfRow = 0;
     float m_shelfRotation = 0;

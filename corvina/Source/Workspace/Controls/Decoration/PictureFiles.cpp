@@ -24,7 +24,7 @@ QString PictureFiles::ask(const QString& folder, bool orPlate)
 {
     QFileDialog panel(QApplication::activeWindow(), tr("Open Image"), folder,
         tr("Images (%1)").arg("*." + allowedPictureTypes().join(" *.")));
-    panel.setOption(QFileDialog::DontUseNativeDialog, orPlate);  // which does not tell of folders that are entered
+    panel.setOption(QFileDialog::DontUseNativeDialog, orPlate);  // native dialogs do not report entered folders
     panel.setFileMode(QFileDialog::ExistingFile);
     panel.setLabelText(QFileDialog::Accept, tr("Choose Image"));
     QString plate;

@@ -22,9 +22,9 @@ struct PictureLoader::Job {
     }
 
     const QByteArray data;
-    WsPluginFactory* control;  // null once it has lost interest
+    WsPluginFactory* control;  // null after cancel()
     std::optional<Texture> texture {};
-    std::mutex lock {};  // for these two
+    std::mutex lock {};  // for `control` and `texture`
 };
 
 std::optional<PictureLoader::Texture> PictureLoader::textureForData(const QByteArray& data)

@@ -36,7 +36,7 @@ TextAlignment alignmentOf(const QTextBlock& block)
 WsMonoFontTextView::WsMonoFontTextView(QWidget* parent) : QTextEdit(parent)
 {
     setAccessibleName(tr("Text"));
-    setUndoRedoEnabled(false);  // it is the program that undoes
+    setUndoRedoEnabled(false);  // the concert's undo manager is used instead
     setAcceptRichText(false);
     constexpr int pointsPerInch = 72;
     setTabStopDistance(WsTextBlockRenderer::tabStopPoints * logicalDpiX() / pointsPerInch);
@@ -105,7 +105,7 @@ void WsMonoFontTextView::showBackgroundColor(const QColor& color)
 {
     auto colors = palette();
     colors.setColor(QPalette::Base, color);
-    colors.setColor(QPalette::Text, Qt::white);  // the cursor's
+    colors.setColor(QPalette::Text, Qt::white);  // colour of the cursor
     setPalette(colors);
 }
 

@@ -143,7 +143,7 @@ void WsPBackgroundController::takeImageAtPath(const QString& path)
 void WsPBackgroundController::addImageRows(Form& form)
 {
     constexpr int wellSize = 60, iconSize = 48;
-    const auto inspector = self(this);  // a form for several controls keeps another one alive
+    const auto inspector = self(this);  // kept alive by the rows: the form may refer to another inspector
     const auto catalog = std::make_shared<PlateCatalog>();
     auto* picker = new WsIconPicker;
     picker->setAccessibleName(tr("Panel"));

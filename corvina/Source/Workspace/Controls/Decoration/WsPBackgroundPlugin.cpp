@@ -55,7 +55,7 @@ std::array<WsQuad, 9> nineSlices(const QRectF& room, const WsGLTextureChain& pla
         slice(1, 1)};
 }
 
-// They keep the texture of a theme's plate in shape while its pieces stretch.
+// Texture matrices that keep the texture of a theme's plate undistorted while its pieces stretch.
 WsNinePieces glassTextureMatrices(WsStretch stretch)
 {
     constexpr float third = 1.F / 3;
@@ -71,7 +71,7 @@ WsNinePieces glassTextureMatrices(WsStretch stretch)
 
 }  // namespace
 
-// ---- Its life ------------------------------------------------------------------------------------------------------
+// ---- Life cycle ----------------------------------------------------------------------------------------------------
 
 std::shared_ptr<WsPluginModel> WsPBackgroundPlugin::newModel() const { return make<WsPBackgroundModel>(); }
 
@@ -99,7 +99,7 @@ void WsPBackgroundPlugin::teardown()
     WsPluginOpenGL::teardown();
 }
 
-// ---- Its kind ------------------------------------------------------------------------------------------------------
+// ---- Kind of control -----------------------------------------------------------------------------------------------
 
 bool WsPBackgroundPlugin::sitsOnShelf() const
 {
@@ -150,7 +150,7 @@ QVariantMap WsPBackgroundPlugin::objectType() const
     return type;
 }
 
-// ---- Its settings --------------------------------------------------------------------------------------------------
+// ---- Settings ------------------------------------------------------------------------------------------------------
 
 QVariant WsPBackgroundPlugin::image() const { return NodeSettings(performanceDict()).own(imageKey); }
 
@@ -204,7 +204,7 @@ void WsPBackgroundPlugin::setShowCustomImage(bool shows)
     resetSettingsDict();
 }
 
-// The layout has no switch for it: what it stores counts.
+// The layout inspector has no check box for a custom image: an image that the layout stores is always in force.
 void WsPBackgroundPlugin::storeSetting(const QVariant& value, const Key& key)
 {
     const NodeSettings settings(performanceDict());
@@ -214,7 +214,7 @@ void WsPBackgroundPlugin::storeSetting(const QVariant& value, const Key& key)
     resetSettingsDict();
 }
 
-// A node that has its own image inherits neither of the other two, not even one that it has never set.
+// A node with an image of its own does not inherit the other two settings, even if it has never set them.
 void WsPBackgroundPlugin::resetSettingsDict()
 {
     const NodeSettings settings(performanceDict());

@@ -33,7 +33,7 @@ public:
     bool showCustomImage() const;
     void setShowCustomImage(bool shows);
 
-    // ---- Its kind ----
+    // ---- Kind of control ----
 
     bool isBackgroundObject() const override { return true; }
     bool sitsOnShelf() const override;

@@ -110,8 +110,8 @@ void WsPTextController::showText(bool isBeingEdited)
 
 // ---- Typing --------------------------------------------------------------------------------------------------------
 
-// No group of undo is held open, so no other edit can fall into it. A save ends the burst too: the keys after it must
-// count as a change.
+// Continuous typing is one undo step, but no undo group stays open, because it could capture other edits. Saving ends
+// the step, too: what is typed afterwards must mark the concert as changed.
 void WsPTextController::textDidChange()
 {
     if (!plugin())
@@ -152,7 +152,7 @@ void WsPTextController::setTextAttributes(const TextAttributes& attributes)
     didReloadValues();
 }
 
-// Without a text view, or a text, the whole gets the other style.
+// Applies a style through the text view. Without one, or for the placeholder, the whole text gets `otherwise`.
 void WsPTextController::restyle(
     const std::function<void(WsMonoFontTextView&)>& inView, const TextAttributes& otherwise, const QString& undoString)
 {

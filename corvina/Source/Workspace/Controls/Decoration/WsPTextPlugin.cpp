@@ -92,7 +92,7 @@ AttributedString WsPTextPlugin::shownText() const
     return text.empty() && !viewState()->isPerforming() ? defaultAttributedString() : text;
 }
 
-// ---- Its background ------------------------------------------------------------------------------------------------
+// ---- Background ----------------------------------------------------------------------------------------------------
 
 QColor WsPTextPlugin::backgroundColor() const
 {

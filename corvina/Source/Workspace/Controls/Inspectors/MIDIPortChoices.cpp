@@ -10,7 +10,7 @@ namespace {
 
 QString tr(const char* text) { return QCoreApplication::translate("MIDIPortChoices", text); }
 
-// The ports that `isOffered`, below a separator. One that is not there cannot be chosen.
+// Adds the ports for which `isOffered` returns true, below a separator. Offline ports cannot be chosen.
 template <typename Condition>
 void addPorts(MIDIPortChoices& choices, Condition isOffered)
 {

@@ -25,7 +25,7 @@ MessageChoices::MessageChoices(const WsController& controller) : m_isForNotes(co
     };
     if (m_isForNotes) {
         addNamed(firstNote);
-        if (!isNote(controller.controllerID()))  // but pitch bend, say, before its type was changed
+        if (!isNote(controller.controllerID()))  // such as pitch bend, kept from the previous type
             add('!' + tr("None"), controller.controllerID());
         return;
     }
@@ -58,7 +58,7 @@ void MessageChoices::add(const QString& title, std::optional<int32_t> controller
     m_controllerIDs.append(controllerID);
 }
 
-// A note that a controller of another type has kept shows as the controller of that number.
+// A controller can keep a note from its previous type. The menu then shows the controller with that number.
 int MessageChoices::indexOf(int32_t controllerID) const
 {
     const bool isKeptNote = !m_isForNotes && isNote(controllerID);

@@ -32,7 +32,7 @@ WsGraphPoint crossing(const WsGraphPoint& from, const WsGraphPoint& to, double b
     return {float(from.x + (bound - from.y) / slope), bound};
 }
 
-// What leaves the range is cut off.
+// Shifts the graph vertically, and clips it to the range from 0 to 1.
 TransformGraph shiftedGraph(const TransformGraph& graph, float difference)
 {
     TransformGraph shifted;

@@ -1,7 +1,7 @@
 // The table in which an inspector lists the mappings of a screen control, one in each row. Main thread only.
 //
-//     table->setItemDelegateForColumn(minimum, new WsMappingTableRangeColumn([this](int row) { return mappingAt(row);
-//     }, table));
+//     table->setItemDelegateForColumn(
+//         minimum, new WsMappingTableRangeColumn([this](int row) { return mappingAt(row); }, table));
 #pragma once
 
 #include <QPointer>

@@ -66,7 +66,7 @@ bool isOfNote(const WsPluginController& inspector)
     return assigned && assigned->isAssignedToNote();
 }
 
-// The keys that stand in menus: of many controls, the first one's will do.
+// Keys that contain the titles of a menu. For several controls, the titles of the first one are used.
 bool isListOfTitles(const QString& key)
 {
     return key == "deviceList" || key == "hardwareTypeList" || key == "midiNumberList" || key == "passThroughOptions"
@@ -168,7 +168,7 @@ bool WsMultipleSelectionLayoutController::isOffered(const QString& key) const
     return group == groups.end() || (m_groups & *group);
 }
 
-// With each change of one control all its keys are announced, and each is looked up here.
+// Cached, because each change of a control announces all its keys, and each key is looked up here.
 const WsMultipleSelectionLayoutController::Inspectors& WsMultipleSelectionLayoutController::inspectorsWithKey(
     const QString& key) const
 {
@@ -203,7 +203,7 @@ QVariant WsMultipleSelectionLayoutController::mostFrequentColor(const QString& k
     return frequent;
 }
 
-// Some of these controls begin the menu of channels with another one, so all go by the channel itself.
+// The channel menus of these controls can start at different channels, so channels are compared, not menu indexes.
 QVariant WsMultipleSelectionLayoutController::valueForKey(const QString& key) const
 {
     if (key == "objectColor" || key == "labelColor" || key == "textColor" || key == "backgroundColor")

@@ -122,7 +122,7 @@ int WsPAssignmentController::hardwareAssignType() const
     }
 }
 
-// A note becomes the controller of its number, and back.
+// A change to or from the type Note turns controller N into note N, and vice versa.
 void WsPAssignmentController::setHardwareAssignType(int position)
 {
     constexpr int last = WsController::DirectionAndSpeedInverse - WsController::ButtonSingle;
@@ -158,7 +158,7 @@ int WsPAssignmentController::hardwareAssignNumber() const
     return MessageChoices(assigned).indexOf(assigned.controllerID());
 }
 
-// The script of the device knows how the values of its controls are to be read.
+// The device's script defines how the values of its controls are to be read.
 void WsPAssignmentController::setHardwareAssignNumber(int position)
 {
     const auto number = MessageChoices(controllerToEdit()).controllerIDAt(position);
@@ -223,7 +223,7 @@ void WsPAssignmentController::setPassThroughObject(int option)
     didChange("passThroughObject");
 }
 
-// What the user has chosen stays, and follows the controller.
+// Keeps the destination that the user has chosen, and updates it for the new controller.
 void WsPAssignmentController::updatePassThrough(const WsController& assigned)
 {
     const auto identity = plugin()->identity();
@@ -255,7 +255,7 @@ std::optional<WsController> WsPAssignmentController::outputController() const
     return hardwareSetup()->uncheckedOutputControllerForPluginIdentity(plugin()->identity());
 }
 
-// The control's own message, unless another one has been set up.
+// Edits the output message. If none was set up, starts from the message that the control is assigned to.
 template <typename Edit>
 void WsPAssignmentController::editOutputController(const Edit& edit)
 {
@@ -334,7 +334,7 @@ bool WsPAssignmentController::isOutputAvailable() const
     return std::ranges::count_if(choices, [](const auto& choice) { return choice.port.has_value(); }) > 1;
 }
 
-// Without a script, what the user has chosen stays as long as it is the same device.
+// Without a script, the output that the user has chosen is kept if it belongs to the same device.
 void WsPAssignmentController::assignBestOutputDevice()
 {
     auto best = WsMIDIScriptOutputPortForController(midiPort(), controllerToEdit());
@@ -364,7 +364,7 @@ void WsPAssignmentController::followWithOutput(const WsHardwareSetup::Change& ch
 
 // ---- The layout's inspector ----
 
-// During undo, everything that follows here is restored by undo steps of its own.
+// During undo and redo, what would be updated here is restored by undo steps of its own.
 void WsPAssignmentController::controllerAssignmentChanged(const WsHardwareSetup::Change& change)
 {
     if (!plugin() || change.identity != plugin()->identity())
@@ -392,7 +392,7 @@ void WsPAssignmentController::awakeLayoutInspector()
     observeWhileAwake(center.addObserver(MIDIConfChangedNotification, [this] { reloadValues(); }));
 }
 
-// A control that only shows something has no use for them.
+// The rows are hidden for controls that only show values.
 void WsPAssignmentController::addAssignmentRows(Form& form)
 {
     form.title(tr("Hardware Assignment"));

@@ -66,7 +66,7 @@ void WsPMappingController::removeMappingAtIndex(int index)
     if (m_currentMappingIndex > index)
         --m_currentMappingIndex;
     const auto identity = plugin()->identity();
-    // It leaves an empty slot when the control has had one before.
+    // Removing a mapping can leave an empty slot. Unless it is the only one, delete the slot, too.
     const auto count = parameterMappings().size();
     if (mapping->kind() != WsMapping::Kind::None)
         current->removeVirtualMappingAtIndexForPluginIdentity(index, identity);
@@ -285,7 +285,7 @@ void WsPMappingController::awakeEditInspector()
     WsPAttributesController::awakeEditInspector();
     observeLearnMode();
     auto& center = NotificationCenter::defaultCenter();
-    // Of any node: another one may be played by now.
+    // Observe all nodes, because another one may be played by now.
     observeWhileAwake(
         center.addObserver(WsAbstractNode::effectiveMappingChangedNotification, [this](const auto& change) {
             if (plugin() && change.identity == plugin()->identity())

@@ -90,7 +90,7 @@ Picture WsPMappingController::graphImageForMapping(const WsParameterMapping& map
         m_thumbnails, [&](const Thumbnail& other) { return other.isDark == isDark && other.graph == graph; });
     if (drawn != m_thumbnails.end())
         return drawn->picture;
-    constexpr size_t mostThumbnails = 64;  // a dragged graph leaves many
+    constexpr size_t mostThumbnails = 64;  // dragging a graph creates many
     if (m_thumbnails.size() >= mostThumbnails)
         m_thumbnails.clear();
     const auto picture = WsEditableGraph::getImageForPointsWithSizeDark(graph, thumbnailSize, isDark);
@@ -176,5 +176,5 @@ void WsPMappingController::relateToFirstMapping(int index, MappingRelation relat
     } else if (const auto graph = relationGraph(relation, firstValue, otherValue, scalingGraphForMapping(*first))) {
         model->setGraphWithPresetIsRelativeGraphForMappingIndex(*graph, {}, true, index);
     }
-    other->setRelationType(int(relation));  // last, as undoing the graph brings the former one back
+    other->setRelationType(int(relation));  // last, because undoing the graph also restores the relation
 }

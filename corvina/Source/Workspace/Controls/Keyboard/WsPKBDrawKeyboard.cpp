@@ -161,7 +161,7 @@ void WsPKBDrawKeyboard::calculateLayers(
     }
 }
 
-// Also of the one after the last.
+// Also valid for the note after the last key.
 float WsPKBDrawKeyboard::locationOfKey(int note) const
 {
     const auto index = size_t(note - m_keyboardModel.startKey());

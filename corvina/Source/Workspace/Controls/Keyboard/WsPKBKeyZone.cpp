@@ -187,7 +187,7 @@ void WsPKBKeyZone::calcLabelVertices(float back, float front)
     const QSizeF text = m_layerItem.textRenderer->calculatedTexSize().expandedTo({1, 1});
     const QSizeF texture = m_layerItem.textRenderer->size();
 
-    // The text keeps its proportions: the quad shows what lies around it as well.
+    // Keeps the text's proportions: the quad also shows the empty texture around the text.
     const auto quad = [&](const QSizeF& room, const std::array<glPoint3f, 4>& corners) {
         const QSizeF shown = room.expandedTo({1e-4, 1e-4}).scaled(text, Qt::KeepAspectRatioByExpanding);
         const auto du = float(shown.width() / texture.width() / 2), dv = float(shown.height() / texture.height() / 2);

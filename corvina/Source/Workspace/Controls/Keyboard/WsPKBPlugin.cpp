@@ -13,7 +13,7 @@
 #include "corvina/Source/Workspace/Standard/Workspace/WsStandardWorkspace.h"
 #include "platform/model/archives/Coder.h"
 
-// ---- Its life ------------------------------------------------------------------------------------------------------
+// ---- Life cycle ----------------------------------------------------------------------------------------------------
 
 std::unique_ptr<WsRenderNode> WsPKBPlugin::newRenderNodeInWorkspace(WsRenderHost& workspace)
 {
@@ -96,7 +96,7 @@ void WsPKBPlugin::teardown()
     WsPMIDIChannel::teardown();
 }
 
-// ---- Its settings --------------------------------------------------------------------------------------------------
+// ---- Settings ------------------------------------------------------------------------------------------------------
 
 int WsPKBPlugin::startKey() const { return model().startKey(); }
 

@@ -63,7 +63,7 @@ QVariantMap WsPActivityPlugin::objectType() const
     return type;
 }
 
-// ---- Its colour ----
+// ---- Colour ----
 
 QColor WsPActivityPlugin::objectColor() const { return nodeColor::ownColor(performanceDict()); }
 

@@ -61,7 +61,7 @@ protected:
     }
 };
 
-// Only the parameters of channels come back with the patch.
+// Only parameters of channels are restored when the patch changes.
 bool followsPatches(const WsParameterMapping& mapping)
 {
     return dynamic_cast<const WsAbstractChannelParameterMapping*>(&mapping) != nullptr;

@@ -47,7 +47,7 @@ void WsPMSDrumPadController::listenForNotes()
         document()->corvinaEngine(), [this](const auto& activity) { notificationCallback(activity); });
 }
 
-// ---- Its mappings ----
+// ---- Mappings ----
 
 bool WsPMSDrumPadController::isMappedToNote() const
 {

@@ -28,7 +28,7 @@ public:
     void notificationCallback(const MIDIActivity& activity);
     void handleLearnedEventNotification(const WsController& /*learned*/) override {}
 
-    // ---- Its mappings ----------------------------------------------------------------------------------------------
+    // ---- Mappings --------------------------------------------------------------------------------------------------
 
     bool isMappedToNote() const override;
     bool hasVelocityOffset() const override { return isMappedToNote(); }

@@ -17,7 +17,7 @@
 
 namespace {
 
-// Who switches a text on goes on to type it.
+// Moves the focus to the text field when the user checks its box.
 void typeWhenChecked(const FormRow& checkBox, const FormRow& text)
 {
     auto* field = text.field();
@@ -134,7 +134,7 @@ std::unique_ptr<Form> WsPMixerController::newMappingForm()
         field->setAccessibleName(name);
         QObject::connect(field, &NumberField::taken, form.get(),
             [form = form.get(), key](double value) { form->write(key, int(value)); });
-        // The form has no value to show without this inspector.
+        // Capturing `this` is safe: without this inspector the form has no value to show.
         form->field(name, key, field,
                 [this, field](
                     const QVariant& value) { field->showValueOfMapping(currentParameterMapping(), value.toInt()); })

@@ -92,7 +92,7 @@ std::shared_ptr<WsPluginController> WsPMixerItem::newController(WsPMixerPlugin& 
     return make<WsPMixerController>(control);
 }
 
-// ---- Its life ----
+// ---- Life cycle ----
 
 void WsPMixerItem::initWithMixerPlugin(WsPMixerPlugin& control)
 {
@@ -127,7 +127,7 @@ void WsPMixerItem::encodeWithCoder(Coder& coder) const
     coder.encodeObjectForKey(self(m_mixerPlugin), "mixerPlugin");
 }
 
-// It belongs to the control that reads it, whichever the archive names.
+// Ignores the control that the archive names: the item belongs to the control that reads it.
 std::shared_ptr<Object> WsPMixerItem::initWithCoder(Coder& coder)
 {
     m_displayString = coder.decodeObjectForKey("displayString").toString();
@@ -138,7 +138,7 @@ std::shared_ptr<Object> WsPMixerItem::initWithCoder(Coder& coder)
     return self(this);
 }
 
-// ---- Its value ----
+// ---- Value ----
 
 bool WsPMixerItem::setInternalValue(float value)
 {
@@ -159,7 +159,7 @@ void WsPMixerItem::setStringAndValueIsValueChanging(const QString& string, float
     const bool isInLayout = control().viewState()->isInLayoutState();
     const bool valueChanged = setValue(m_isMappedToParameter || isInLayout ? value : 0);
     const bool stringChanged = m_displayString.exchange(string) != string;
-    // The wheel's steps no longer count when the mapping is read again, or the value is back where the last one began.
+    // End the wheel gesture if the mapping was read again, or the value is back where the last step began.
     const bool isReloaded = !isValueChanging && !m_fastUpdate;
     if (m_lastWheelStep && (isReloaded || (valueChanged && m_value == m_lastWheelStep->shownValue)))
         m_lastWheelStep.reset();
@@ -275,8 +275,9 @@ void WsPMixerItem::draggedWithEvent(const WsMouseEvent& event)
     draggedWithEventSensitivity(event, WsStandardWorkspace::mouseParameterSensitivity() * fineness);
 }
 
-// The wheel sends no press. Its steps add up, as one alone may be too small to change the parameter, and the engine may
-// not have answered the last one yet; after a pause they start again from a value that has moved.
+// The wheel sends no press. Its steps are accumulated, because one step may be too small to change the parameter, and
+// the engine may not have reported the last change yet. After a pause they start from the current value if it has
+// changed.
 void WsPMixerItem::continueWheelGesture()
 {
     constexpr std::chrono::milliseconds pause(500);

@@ -82,7 +82,7 @@ public:
     // Creates the inspector for a control of this type. Main thread only.
     virtual std::shared_ptr<WsPluginController> newController(WsPMixerPlugin& control) const;
 
-    // ---- Its life --------------------------------------------------------------------------------------------------
+    // ---- Life cycle ------------------------------------------------------------------------------------------------
 
     WsPMixerItem() = default;
     WsPMixerItem(const WsPMixerItem&) = delete;
@@ -96,7 +96,7 @@ public:
     void encodeWithCoder(Coder& coder) const override;
     std::shared_ptr<Object> initWithCoder(Coder& coder) override;
 
-    // ---- Its value -------------------------------------------------------------------------------------------------
+    // ---- Value -----------------------------------------------------------------------------------------------------
 
     // From 0 to 1. Both functions are thread-safe, but not real-time safe.
     float value() const { return m_value; }

@@ -43,7 +43,7 @@ void WsPMixerItem::calculateWithIntervalTransformMatrixRegenerate(
 void WsPMixerItem::queueRenderItem()
 {
     control().queueRenderItem(renderItem(), type().typeClass, WsRenderClass::of<WsPMixerItem>());
-    // The glow is a separate picture, which would otherwise stay where the lights were.
+    // The glow is a separate picture, which would otherwise still show the previous lights.
     if (type().canHaveColor && !type().isDisplayOnly)
         control().setGlowNeedsRender();
 }
@@ -109,7 +109,7 @@ void WsPMixerItem::fillCommonFields()
     item.lightColor = item.objectColor.withAlpha(0.5F);
 }
 
-// Returns whether the item looks different for it.
+// Returns true if the item's appearance has changed.
 bool WsPMixerItem::advanceHighlight(float interval)
 {
     const float oldBrightness = m_activeBrightness;

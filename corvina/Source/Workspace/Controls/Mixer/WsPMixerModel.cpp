@@ -15,7 +15,7 @@ constexpr int32_t highestVelocity = 127;
 
 using Restoration = std::function<void(WsParameterMapping&)>;
 
-// Both bounds, as setting one can take the other along; one that was not set is not set afterwards.
+// Remembers both bounds, because setting one can change the other. A bound that was unset is restored as unset.
 Restoration rememberRange(const WsParameterMapping& mapping)
 {
     constexpr int32_t unset = -1;
@@ -63,7 +63,7 @@ Restoration rememberGraph(const WsParameterMapping& mapping)
 
 // ---- The same on all nodes ----
 
-// The first name cannot be undone, but is worth saving.
+// The first name registers no undo step, but marks the concert as changed.
 void WsPMixerModel::setObjectName(const QString& name)
 {
     if (!objectName().isNull()) {
@@ -213,7 +213,7 @@ struct WsPMixerModel::MappingPlace {
         const auto mapping = node ? node->virtualMappingsForPluginIdentity(identity).value(index) : nullptr;
         return mapping && mapping->kind() != WsMapping::Kind::None ? mapping : nullptr;
     }
-    // Not one that stands for the layout's, which belongs to all nodes.
+    // Null for a mapping that refers to the layout's mapping, which all nodes share.
     std::shared_ptr<WsParameterMapping> mapping() const
     {
         return std::dynamic_pointer_cast<WsParameterMapping>(anyMapping());

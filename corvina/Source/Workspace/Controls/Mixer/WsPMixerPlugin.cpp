@@ -13,7 +13,7 @@
 #include "platform/base/MainThread.h"
 #include "platform/model/archives/Coder.h"
 
-// ---- Its life ----
+// ---- Life cycle ----
 
 WsPMixerPlugin::WsPMixerPlugin(std::shared_ptr<WsPMixerItem> item) : m_mixerItem(std::move(item)) {}
 
@@ -128,7 +128,7 @@ void WsPMixerPlugin::decodeOlderSettings(Coder& coder)
     setObjectName(coder.decodeObjectForKey("objectName").toString());
 }
 
-// ---- Its type ----
+// ---- Type ----
 
 const ClassInfo* WsPMixerPlugin::stripClass() const { return ClassRegistry::infoOf(*mixerItem()); }
 
@@ -206,7 +206,7 @@ void WsPMixerPlugin::calculateDynamicsWithIntervalTransformMatrixRegenerate(
     if (const QString type = m_convertToType; !type.isEmpty() && standardWorkspace()) {
         doConvertPluginToType(type);
         m_convertToType.update([&](QString& wanted) {
-            if (wanted == type)  // else the user has gone on
+            if (wanted == type)  // else the user has chosen another type meanwhile
                 wanted.clear();
         });
         callOnMainThread([control = std::weak_ptr(self(this))] {

@@ -27,7 +27,7 @@ struct ClassInfo;
 class WsPMixerPlugin : public WsPluginOpenGL, public WsColoredControl, private WsMidiActivityOutputObserver {
     Q_DECLARE_TR_FUNCTIONS(WsPMixerPlugin)
 public:
-    // ---- Its life and its type: WsPMixerPlugin.cpp -----------------------------------------------------------------
+    // ---- Life cycle and type: WsPMixerPlugin.cpp -------------------------------------------------------------------
 
     // `item` has no control yet. Without an item, it is read from the archive.
     explicit WsPMixerPlugin(std::shared_ptr<WsPMixerItem> item = nullptr);
@@ -64,7 +64,7 @@ public:
     // The item is replaced in the next tick, then the inspector on the main thread. Ignored for a type that the theme
     // lacks.
     void convertPluginToType(const QString& type);
-    // The type that the control will have then.
+    // The type after the pending conversion; the current type if none is pending.
     QString wantedTypeName() const;
     void convertPluginToTheme(const QString& name);
 

@@ -1,4 +1,4 @@
-// How the settings of a mixer control reach its item: the model first, which registers undo.
+// Settings of a mixer control. Setters first change the model, which registers undo, and then the item.
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
 #include "corvina/Source/Patchlist/Models/WsMaskedDictionary.h"
@@ -18,7 +18,7 @@ constexpr char patchChangeBehaviorKey[] = "patchChangeBehavior";
 
 }  // namespace
 
-// ---- Of the layout ----
+// ---- Settings of the layout ----
 
 void WsPMixerPlugin::reloadSettings()
 {
@@ -103,7 +103,7 @@ void WsPMixerPlugin::setTextAlignment(WsLabelAlignment alignment)
     layoutSettingDidChange();
 }
 
-// ---- Of the current node ----
+// ---- Settings of the current node ----
 
 void WsPMixerPlugin::loadPerformanceDataDict(WsMaskedDictionary& settings)
 {

@@ -29,7 +29,7 @@ bool isPassThrough(const WsMapping& mapping)
     return mapping.kind() == WsMapping::Kind::PassThrough || mapping.kind() == WsMapping::Kind::AutoAssociate;
 }
 
-// Also when one of them only stands for the other.
+// Also true if one of them refers to the other.
 bool isSameMapping(WsMapping& a, WsMapping& b)
 {
     const auto parameterA = a.parameterMapping(), parameterB = b.parameterMapping();
@@ -239,7 +239,7 @@ void WsPMixerPlugin::setOutputMappingMidiMessage(const WsController& controller)
 void WsPMixerPlugin::calculateWithIntervalTransformMatrixRegenerate(
     double interval, const WsMatrix& drawMatrix, bool regenerate)
 {
-    // The window's mode and the current node do not change in the same moment.
+    // The window's mode and the current node change at different moments, so the mode is checked here.
     if (const bool isInLayout = viewState()->isInLayoutState();
         std::exchange(m_wasInLayoutState, isInLayout) != isInLayout)
         parameterMapsChangedForPluginIdentity();
@@ -349,7 +349,7 @@ void WsPMixerPlugin::setParameterMappingValueTo(float value)
         workspaceManager().setParameterMappingFromPluginIdentityToValue(identity(), value);
 }
 
-// Without a controller, what stands on a shelf is for the foot and comes up again; a button on the panel stays in.
+// Without a controller, a control on a shelf springs back like a pedal, and a button on the panel latches.
 bool WsPMixerPlugin::tellsRelease() const
 {
     return m_pressedMappings->controller ? m_pressedMappings->tellsRelease() : sitsOnShelf();
@@ -390,7 +390,7 @@ QPointF WsPMixerPlugin::adjustedAndScaledMousePointForPoint(const QPointF& point
     return (point - (renderLocation() - QPointF(1, 1)) * view->buildingBlockSize()) / view->scaling();
 }
 
-// The keys at the press decide what the whole gesture is: a button that was pressed is released in any case.
+// The modifier keys at the press apply to the whole gesture, so a pressed button is always released.
 void WsPMixerPlugin::mouseDown(const WsMouseEvent& event)
 {
     if (event.modifierFlags() & Qt::ControlModifier)
@@ -416,7 +416,7 @@ bool WsPMixerPlugin::springsBack() const
     return m_display.resetToCenter;
 }
 
-// A mouse wheel is never let go, so a pitch wheel would not come back.
+// A mouse wheel sends no release, so a pitch wheel would not spring back.
 void WsPMixerPlugin::scrollWheel(const WsMouseEvent& event)
 {
     if (!springsBack())

@@ -86,7 +86,7 @@ void WsPSDisplay::setCurrentNodeValue(const WsListValue& value, bool isInLayout)
     m_sets.setCurrentNodeValue(patch == m_setsOfPatches.end() ? value : patch->second);
 }
 
-// ---- Its place ----
+// ---- Layout ----
 
 bool WsPSDisplay::advance(float seconds)
 {

@@ -67,7 +67,7 @@ void WsPSSPlugin::teardown()
     WsPluginOpenGL::teardown();
 }
 
-// ---- Its settings ----
+// ---- Settings ----
 
 int WsPSSPlugin::songDisplayMode() const { return model().songDisplayMode(); }
 
@@ -125,7 +125,7 @@ void WsPSSPlugin::setOverrideObjectColor(bool overrides)
         setNeedsCalculate();
 }
 
-// ---- What it lists ----
+// ---- Contents ----
 
 void WsPSSPlugin::loadPerformanceDataDict(WsMaskedDictionary&)
 {

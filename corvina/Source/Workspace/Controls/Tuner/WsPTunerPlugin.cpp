@@ -70,7 +70,7 @@ WsPTunerPlugin::~WsPTunerPlugin()
         m_workspace.glDeallocHelper()->addAndReleaseObject(text.renderer);
 }
 
-// ---- What it shows ----
+// ---- Contents ----
 
 void WsPTunerPlugin::calculateDynamicsWithIntervalTransformMatrixRegenerate(
     double interval, const WsMatrix& transform, bool regenerate)

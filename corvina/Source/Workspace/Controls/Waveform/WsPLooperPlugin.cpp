@@ -80,7 +80,7 @@ void WsPLooperPlugin::teardown()
     WsPluginOpenGL::teardown();
 }
 
-// ---- Its settings ----
+// ---- Settings ----
 
 void WsPLooperPlugin::repaint()
 {
@@ -118,7 +118,7 @@ void WsPLooperPlugin::loadPerformanceDataDict(WsMaskedDictionary&)
     repaint();
 }
 
-// ---- What it shows ----
+// ---- Contents ----
 
 void WsPLooperPlugin::followMapping()
 {
@@ -142,7 +142,7 @@ void WsPLooperPlugin::followMapping()
             });
 }
 
-// Only its own sources concern it: each of them posts whenever its plug-in starts or stops.
+// Observes only the sources of its own mapping: each source posts whenever its plug-in starts or stops.
 void WsPLooperPlugin::followSources()
 {
     if (m_needsSources.exchange(false)) {

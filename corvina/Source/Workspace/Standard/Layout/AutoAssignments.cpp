@@ -1,4 +1,4 @@
-// When a device comes, or a concert is opened: the controls that its layout leaves open are assigned.
+// Assigns the controls that a layout leaves open when a device is connected or a concert is opened.
 #include <QCoreApplication>
 #include <QPointer>
 #include <algorithm>
@@ -24,7 +24,7 @@ Alert* shownDeviceAlert = nullptr;
 
 struct AskingKeyboard {
     Key identity;
-    bool isOnScreen = false;  // with keys, and not only a lamp
+    bool isOnScreen = false;  // a keyboard with keys, not only a lamp
 };
 
 // The first keyboard that is called "ASSIGN" and has a controller.

@@ -43,7 +43,7 @@ const QMultiHash<QString, QString>& objectTypesByKind()
     return objectTypes;
 }
 
-// The layout that was made for this device has a button of its own for each of these labels.
+// Identities of the buttons for these labels, in the layout that was made for this device.
 const QStringList* buttonsForLabel(const QVariantMap& device, const QString& label)
 {
     static const QHash<QString, QStringList> buttons {
@@ -159,7 +159,7 @@ void DeviceAssignment::assignControl(
     m_assigned.append(input);
 }
 
-// ---- Screen controls that the device has nothing for ----
+// ---- Screen controls without a counterpart on the device ----
 
 void DeviceAssignment::releaseLeftover(const WsTypeAndPosition& control)
 {
@@ -178,7 +178,7 @@ void DeviceAssignment::releaseLeftover(const WsTypeAndPosition& control)
     }
 }
 
-// A further pad gets the next note that no pad of the device has.
+// Gives a further pad the next note that no pad of the device uses.
 void DeviceAssignment::followPads(const Key& identity, WsController controller)
 {
     const auto lowest = std::ranges::find(m_padNotes, true);
@@ -191,7 +191,7 @@ void DeviceAssignment::followPads(const Key& identity, WsController controller)
     m_workspace.createAssignmentForPluginIdentityAndControllerOutputController(identity, controller);
 }
 
-// Whether it is a message that reaches the instruments by itself, and that no control of the device sends.
+// True if the message passes through to the instruments, and no control of the device sends it.
 bool DeviceAssignment::stillDrives(const Key& identity, const WsController& controller) const
 {
     const bool isTaken = std::ranges::any_of(m_assigned, [&](const WsController& other) {

@@ -98,7 +98,7 @@ void removeActionMappings(WsReversingHierarchicalDictionary& map)
     }
 }
 
-// Older layouts have no node: its mappings and settings stand by themselves.
+// Older layouts have no node, but store its mappings and settings separately.
 std::shared_ptr<WsLayoutProxyEngine> decodeProxyEngineNode(Coder& coder)
 {
     const bool hasNode = coder.containsValueForKey("proxyEngineNode");
@@ -127,7 +127,7 @@ QByteArray withoutWrapper(const QByteArray& data)
 
 std::optional<WsLayout> decodeLayout(const QByteArray& data, WsWorkspaceManager& manager)
 {
-    WsLayout layout;  // the stage outlives what else the archive holds
+    WsLayout layout;  // declared first: the stage must outlive the other objects of the archive
     LayoutDelegate delegate(manager);
     KeyedUnarchiver unarchiver(withoutWrapper(data));
     unarchiver.setDelegate(&delegate);

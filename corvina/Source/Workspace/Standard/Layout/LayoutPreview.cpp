@@ -73,7 +73,7 @@ QByteArray encodeLayoutPreview(const QImage& picture)
     parameters.cp_disto_alloc = 1;
     parameters.irreversible = 1;
     parameters.tcp_mct = 1;
-    // Each resolution halves the picture.
+    // Each resolution level halves the picture.
     const auto shorterSide = unsigned(std::min(picture.width(), picture.height()));
     parameters.numresolution = std::min(parameters.numresolution, int(std::bit_width(shorterSide)));
 

@@ -45,7 +45,7 @@ protected:
     // The target position of the features of a proposed rectangle, relative to the point at which the pointer holds it.
     struct Snap {
         QPointF diff;
-        int flags;  // the features that stick to a guide; without one, `diff` is that of the origin
+        int flags;  // features that stick to a guide; if none does, `diff` is the origin's
     };
     Snap adjustDiffWithRect(const QRectF& rect, const WsMouseEvent& event);
 
@@ -58,9 +58,9 @@ protected:
 
     const Control m_plugin;
     WsStandardWorkspace& m_standardWorkspace;
-    const std::shared_ptr<WsShelf> m_shelf;  // that of `m_plugin`
+    const std::shared_ptr<WsShelf> m_shelf;  // the shelf of `m_plugin`
     QRectF m_originalRect;
-    QPointF m_mouseDragDelta;  // from its origin to where the pointer holds it
+    QPointF m_mouseDragDelta;  // from the control's origin to the point that the pointer holds
 
 private:
     // A feature that reaches or crosses a guide sticks to it until the guide is out of range.
@@ -81,8 +81,8 @@ private:
     const int m_alignmentFlags;
     const bool m_flipConstrainedBehavior;
     const Controls m_operationSet;
-    const WsPluginPlaces m_boundsTable;  // of those, and of the controls on its plates
-    Controls m_workingObjectsSet;        // the same controls
+    const WsPluginPlaces m_boundsTable;  // of `m_operationSet`, and of the controls on its plates
+    Controls m_workingObjectsSet;        // the controls of `m_boundsTable`
     Controls m_removeBgObjects;          // plates that were merged into others
     Stickiness m_x;
     Stickiness m_y;

@@ -57,7 +57,7 @@ QPointF WsPluginMove::snappedDisplacement(const WsMouseEvent& event)
     using namespace WsAlignmentFlag;
     const auto origin = unrestrictedMousePointForLocation(event.location()) - m_mouseDragDelta;
     const auto [diff, flags] = adjustDiffWithRect({origin, m_plugin->unitSize()}, event);
-    // A guide gives the place of the feature that sticks to it.
+    // With snapping, the position is that of the snapped feature, not of the control's origin.
     const QPointF feature(m_originalRect.width()
             * (flags & RightEdge               ? 1
                     : flags & HorizontalCenter ? 0.5

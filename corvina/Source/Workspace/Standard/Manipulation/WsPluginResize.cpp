@@ -61,19 +61,19 @@ void WsPluginResize::continueWithEvent(const WsMouseEvent& event)
     for (const auto& control : operationSet()) {
         const auto start = original(*control).unitRect;
         const auto rect = rectWithProperSizing(*control, start.size() + growth, event);
-        // By a corner, each control grows by as much as the one before it could.
+        // With a corner handle, each control grows only as much as the previous one could.
         if (isCorner && !rect.isEmpty())
             growth = rect.size() - start.size();
         if (!setPluginToRect(*control, rect))
             continue;
-        // The plate's own least size comes from what lies on it, so both stop together.
+        // The plate's minimum size depends on the controls on it, so both stop together.
         const QSizeF factors(rect.width() / start.width(), rect.height() / start.height());
         for (const auto& held : carriedBy(*control))
             resizeHeldPlugin(*held, start.topLeft(), rect.topLeft(), factors);
     }
 }
 
-// The side opposite the handle stays; along the other axis of an edge's handle, the middle does.
+// Keeps the side opposite the handle in place. For an edge handle, the middle of the other axis also stays.
 QRectF WsPluginResize::anchored(const QSizeF& size, const QRectF& start) const
 {
     const auto growth = size - start.size();
@@ -131,7 +131,7 @@ bool WsPluginResize::setPluginToRect(WsPluginFactory& control, const QRectF& rec
     return true;
 }
 
-// The plate's origin has gone `from` one place `to` another.
+// `from` and `to`: the plate's origin before and after the resize.
 void WsPluginResize::resizeHeldPlugin(
     WsPluginFactory& held, const QPointF& from, const QPointF& to, const QSizeF& factors) const
 {

@@ -58,7 +58,7 @@ std::shared_ptr<WsPGLSelectionBox> WsPGLSelectionBox::selectionBoxWithPlugin(WsP
 
 void WsPGLSelectionBox::teardown() { m_plugin.standardWorkspace()->deleteRenderDrawItem(m_selectionBoxItem); }
 
-// ---- Where its handles are ----
+// ---- Positions of the handles ----
 
 float WsPGLSelectionBox::width() const { return float(m_plugin.size().width()); }
 
@@ -134,7 +134,7 @@ WsTrackingRects WsPGLSelectionBox::trackingRects() const
     return rects;
 }
 
-// ---- Its item ----
+// ---- Render item ----
 
 void WsPGLSelectionBox::calculateBoxesWithTransformMatrixRenderMatrixRegenerate(
     const WsMatrix& transform, const WsMatrix& renderMatrix, bool regenerate)

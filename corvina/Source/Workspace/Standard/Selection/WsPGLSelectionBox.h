@@ -47,7 +47,7 @@ public:
 protected:
     struct Handle {
         WsSelectionHandle code;
-        glPoint3f center;  // among the control's own points
+        glPoint3f center;  // in the control's own coordinates
     };
     using Handles = std::vector<Handle>;
 

@@ -28,7 +28,7 @@ class WsPMixerSelection3DShelf : public WsPMixerSelectionBox {
 public:
     using WsPMixerSelectionBox::WsPMixerSelectionBox;
 
-    // Also true between the control's first corner and the far end of a flap that would hang from there.
+    // Also true where a label flap would hang, between the control's first corner and the far end of the flap.
     bool isPointInEvent(const WsMouseEvent& event) const override;
     // It has side handles of its own, which leave no gaps in the outline.
     bool showNonproportionalScalers() const override { return false; }
@@ -40,6 +40,6 @@ protected:
 
 private:
     Handles ownHandles() const;
-    // From its hinge to its free edge.
+    // The vector from the flap's hinge to its free edge.
     glPoint3f flap() const;
 };

@@ -19,7 +19,7 @@ double lengthOf(const QRectF& rect, Qt::Orientation axis)
     return axis == Qt::Horizontal ? rect.width() : rect.height();
 }
 
-// By their far edges along the axis, and then across it.
+// Sorts controls by their far edges along the axis, and then by those across it.
 Controls inDistributionOrder(Controls controls, Qt::Orientation axis)
 {
     std::ranges::stable_sort(controls, {}, [axis](const auto& control) {
@@ -168,7 +168,7 @@ QRectF WsStandardWorkspace::dimensionsRect(bool ofCenters) const
     return points.boundingRect();
 }
 
-// The point that lies `fraction` of the way through each control comes to lie on that of their bounds.
+// `fraction`: 0 aligns the near edges with those of the common bounds, 0.5 the centres, 1 the far edges.
 void WsStandardWorkspace::align(Qt::Orientation axis, double fraction, const QString& undoName)
 {
     const auto bounds = dimensionsRect(false);

@@ -112,7 +112,7 @@ QByteArray WsStandardWorkspace::encodedArchiveForCopyingFromElementsTargetPlugin
 
 namespace {
 
-// The offset nearest to that one with which the rectangle is on the stage, as far as it fits there.
+// The offset nearest to `offset` that keeps the rectangle on the stage, if it fits there.
 QPointF offsetWithinStage(const QRectF& rect, const QPointF& offset, const QSizeF& stage)
 {
     const auto limited = [](double offset, double low, double high, double end) {
@@ -141,7 +141,7 @@ private:
     const WsShelfManager::Shelves m_before;
 };
 
-// Tilts a shelf for what comes to it, which undo takes back, or else the end of this.
+// Tilts a shelf for a paste. keep() registers undo for the tilt; without it, the destructor restores the angle.
 class TiltForPaste {
 public:
     ~TiltForPaste()
@@ -245,7 +245,7 @@ WsStandardWorkspace::Controls WsStandardWorkspace::pasteControls(
             place.offsetLocation = offsetWithinStage(rect, place.offsetLocation, unitSize());
         rect.translate(place.offsetLocation);
     }
-    // What shares the shelf may be less deep than what comes to it.
+    // An existing shelf may have room for its present controls, but not for deeper ones.
     if (place.resetToCenterIfOutsideBounds && !shelf->isBackgroundRectInBounds(rect)) {
         m_dragging->pasteOffsetLocation = {};
         return {};
@@ -275,7 +275,7 @@ WsStandardWorkspace::Control WsStandardWorkspace::pasteControl(
     if (!model || model->plugin())
         return leaveOut();
     const auto setup = m_workspaceManager->hardwareSetup();
-    if (setup->pluginIdentityExists(model->pluginIdentity()))  // it is not the key of two
+    if (setup->pluginIdentityExists(model->pluginIdentity()))  // identities must be unique
         model->regenerateIdentity();
     if (!place.retainIdentity) {
         model->setShelf(shelf);

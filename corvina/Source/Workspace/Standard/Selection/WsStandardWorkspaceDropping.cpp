@@ -1,4 +1,4 @@
-// What is dragged onto the stage: an item of the palette, or a copy of screen controls.
+// Drags onto the stage: items of the palette, and copies of screen controls.
 #include <QGuiApplication>
 #include <QMimeData>
 #include <algorithm>
@@ -90,7 +90,7 @@ void WsStandardWorkspace::continueDrag(const QPointF& location, const QMimeData&
     if (!drag.startedShelfMove && shelf != drag.hitShelf) {
         if (!drag.placedItem.empty() && drag.hitShelf && !drag.hitShelf->isBackgroundShelf()) {
             takeBackDraggedItem();
-            shelf = m_shelfManager->shelfForDragLocationAndSize(location, size);  // an empty shelf goes
+            shelf = m_shelfManager->shelfForDragLocationAndSize(location, size);  // an emptied shelf was removed
         }
         m_shelfManager->setIsMovingShelf(false);
         setHitShelf(shelf);
@@ -118,7 +118,7 @@ void WsStandardWorkspace::placeDraggedItem(const WsMouseEvent& event, const QMim
         return;
 
     const bool isCopy = pasteboard.data(pasteboardType::pluginSource) == WsPDragProxyPrototype::className;
-    // Copies come to where the originals are, and follow the pointer from there.
+    // Copies appear where the originals are, and follow the pointer from there.
     const auto controls = isCopy ? pasteOntoShelf(pasteboard.data(pasteboardType::pluginDragCopy), {}, pointer, shelf)
                                  : createItemAtLocationInShelf(event.location(), shelf);
     if (controls.empty())
@@ -126,7 +126,7 @@ void WsStandardWorkspace::placeDraggedItem(const WsMouseEvent& event, const QMim
     drag.placedItem = controls;
     if (!suitsShelf && isOnShelf(item)) {
         setHitShelf(controls.front()->shelf());
-        // A shelf of its own follows the pointer. One that the user has placed stays there.
+        // A shelf that has only these controls follows the pointer. A shelf with other controls stays.
         drag.startedShelfMove = drag.hitShelf->pluginCount() == int(controls.size());
         if (drag.startedShelfMove)
             drag.hitShelf->startShelfMove();

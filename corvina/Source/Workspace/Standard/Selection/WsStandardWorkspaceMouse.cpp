@@ -183,7 +183,7 @@ void WsStandardWorkspace::followRubberBand()
 
 // ---- Tracking rectangles ----
 //
-// They reach the controller on the main thread, where it cannot go away meanwhile.
+// They are passed to the controller on the main thread, where it cannot be destroyed meanwhile.
 
 bool WsStandardWorkspace::collectsTrackingRects() const
 {

@@ -82,7 +82,7 @@ void WsStandardWorkspace::revertPluginDictForPluginModel(
             if (!control)
                 continue;
             control->setUnitRect(place.unitRect);
-            // One that stays may be higher than a control that was made low.
+            // An unchanged label is not set again, because that would hide it on a control that is too low for it.
             if (const auto label = place.originalLabelLocation; label && label != control->labelLocation())
                 control->setLabelLocation(*label);
             if (place.isSelected)

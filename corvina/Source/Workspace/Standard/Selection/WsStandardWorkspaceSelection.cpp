@@ -87,12 +87,13 @@ void WsStandardWorkspace::_removeAllKeyPluginElements()
     const std::lock_guard lock(m_dragging->keyElementMonitor);
     for (const auto& control : std::exchange(m_dragging->keyPluginElements, {}))
         control->setSelected(false);
-    // A shelf needs its release, which ends the undo group of its move.
+    // A shelf stays the target: it needs the release, which ends the undo group of its move.
     if (auto& target = m_dragging->lastTargetObject; target && target->isPluginObject())
         target.reset();
 }
 
-// Selects what was selected when the rubber band began or is among `controls`, but not both. True if that is a change.
+// Selects the controls that are either in `controls` or were selected when the rubber band began, but not both. Returns
+// true if the selection has changed.
 bool WsStandardWorkspace::_smartSelectUnselectSet(const Controls& controls)
 {
     const std::lock_guard lock(m_dragging->keyElementMonitor);
@@ -134,7 +135,7 @@ void WsStandardWorkspace::selectForUndo(const Control& control)
 {
     const auto state = undoManager()->state();
     const bool isFirst = std::exchange(m_stateOfLastUndo, state) != state;
-    // In the other modes one control can be selected.
+    // Only layout mode allows several selected controls.
     isFirst || !viewState()->isInLayoutState() ? setKeyPluginElement(control) : addKeyPluginElement(control);
 }
 

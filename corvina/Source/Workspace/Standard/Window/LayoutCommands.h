@@ -34,9 +34,9 @@ public:
 
     // `index` is that of an aspect ratio in its menu.
     static QSizeF targetScreenSizeForIndex(int index);
-    // False when some controls would lie outside the layout, which are then selected.
+    // Returns false, and selects the controls concerned, if some would lie outside the layout.
     bool validateScreenResolutionIndex(int index) const;
-    // A step of undo.
+    // Registers one undo step.
     void screenResolutionChangeToSize(const QSizeF& size);
 
 public slots:

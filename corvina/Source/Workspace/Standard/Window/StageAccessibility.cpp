@@ -19,7 +19,7 @@
 
 namespace {
 
-// A control as the current patch has it. It cannot be set from here.
+// A control with its state in the current patch. Screen readers cannot change it.
 class AccessibleControl : public QAccessibleInterface, public QAccessibleValueInterface {
 public:
     AccessibleControl(WsPerformanceView* view, const Key& identity) : m_view(view), m_identity(identity) {}

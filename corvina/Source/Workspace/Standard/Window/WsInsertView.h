@@ -1,5 +1,5 @@
-// Holds the view of the stage, with its scroll bars, zoom slider and zoom button. While that view is out of the window,
-// it shows a picture of it. Main thread only.
+// Holds the view of the stage, with its scroll bars, zoom slider and zoom button. While the view is not in the window,
+// a picture of the stage takes its place. Main thread only.
 #pragma once
 
 #include <QImage>

@@ -117,7 +117,7 @@ QImage WsPerformanceView::snapshot()
         return {};
     QImage shown(pixelSize(), QImage::Format_RGB32);
     shown.fill(Qt::black);
-    // It is measured from the bottom, and pictures from the top.
+    // percentRect() is measured from the bottom, images from the top.
     const QRectF part = m_controller.insertView()->zoom().percentRect();
     const QSizeF size(shown.width() / part.width(), shown.height() / part.height());
     QPainter painter(&shown);
@@ -150,7 +150,7 @@ void WsPerformanceView::mousePressEvent(QMouseEvent* press)
         return;
     endPress({.type = WsEventType::LeftMouseUp});
     m_startedCopy.reset();
-    workspace()->setInvertPanelLocking(press->modifiers() & command);  // the key may have gone to another pane
+    workspace()->setInvertPanelLocking(press->modifiers() & command);  // another pane may have received the key event
     m_press = Press {.modifierFlags = press->modifiers(), .position = press->position()};
     const auto event = mouseEvent(WsInputEvent::from(*press), press->position());
     if (isInLayoutState() && press->modifiers() & (Qt::ShiftModifier | option | command))
@@ -213,7 +213,7 @@ void WsPerformanceView::startCopy(const Event& event)
         held->shelf()->unrestrictedBlockLocationConvertingPoint(event->location()),
         workspace()->encodedArchiveForCopyingTarget(held), copied);
     const auto from = held->renderLocation();
-    endPress({.type = WsEventType::LeftMouseUp});  // its release goes to the drag
+    endPress({.type = WsEventType::LeftMouseUp});  // the drag receives the release
     if (!data)
         return;
     workspace()->removeAllKeyPluginElements();
@@ -290,7 +290,7 @@ void WsPerformanceView::wheelEvent(QWheelEvent* turn)
 
 bool WsPerformanceView::event(QEvent* event)
 {
-    // After these no release would come, and a note would hang.
+    // No release follows these events, so a note would hang.
     if (m_press && (event->type() == QEvent::WindowBlocked || event->type() == QEvent::Hide))
         endPress({.type = WsEventType::LeftMouseUp});
     // The release of the Command key would not come either, and the key is held in every shortcut that opens a window.

@@ -39,7 +39,7 @@ public:
     void finishLayoutDrag();
 
 public slots:
-    // In layout mode. What was cut is pasted once as the same controls, and from then on as copies.
+    // In layout mode. The first paste after a cut restores the same controls; further pastes create copies.
     void cut(QObject* sender = nullptr);
     void copy(QObject* sender = nullptr);
     void paste(QObject* sender = nullptr);
@@ -50,7 +50,7 @@ public slots:
     void delete_(QObject* sender = nullptr);
 
 signals:
-    // Ten times a second while the mouse is held outside the view: see WsZoom::scrollBy().
+    // Emitted ten times a second while the mouse is held outside the view: see WsZoom::scrollBy().
     void wantsScrolling(double stepsX, double stepsY);
 
 protected:
@@ -58,7 +58,7 @@ protected:
     void mousePressEvent(QMouseEvent* event) override;
     void mouseMoveEvent(QMouseEvent* event) override;
     void mouseReleaseEvent(QMouseEvent* event) override;
-    // In full screen it turns the control under the pointer; otherwise what holds the view scrolls.
+    // In full screen the wheel turns the control under the pointer; otherwise it scrolls the WsInsertView.
     void wheelEvent(QWheelEvent* event) override;
     void contextMenuEvent(QContextMenuEvent* event) override;
     void dragEnterEvent(QDragEnterEvent* event) override;
@@ -107,7 +107,7 @@ private:
         QPointF startedCopyOffset;  // from there to its copy
     };
     std::optional<CopyDrag> m_startedCopy;
-    bool m_retainIdentity = false;  // what the clipboard holds was cut
+    bool m_retainIdentity = false;  // the clipboard contains controls that were cut
     bool m_dragFromPalette = false;
     Observation m_paletteObservation;
     bool m_pressesCloseBox = false;

@@ -99,8 +99,8 @@ public:
 
     // ---- The inspectors: WsStandardWorkspaceInspectors.cpp ---------------------------------------------------------
     //
-    // In layout mode the selected control has one, in edit mode a tab for its attributes, and one for each of its
-    // mappings: these are the last ones, in the order of the mappings.
+    // In layout mode the selected control has one inspector. In edit mode it has a tab for its attributes and one for
+    // each of its mappings; the mappings' tabs are the last ones, in the order of the mappings.
 
     // The one that is shown, or null.
     WsPluginController* pluginController() const { return m_pluginElementController.get(); }
@@ -135,7 +135,7 @@ public:
     // Ignored outside layout mode. Any thread.
     void setPluginTrackingRects(const WsTrackingRects& rects);
     void setShelfTrackingRects(const WsTrackingRects& rects);
-    // Passes them to the view.
+    // Passes the tracking rectangles to the view.
     void updatePluginTrackingRects();
 
 signals:

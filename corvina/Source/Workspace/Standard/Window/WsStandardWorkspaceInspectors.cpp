@@ -92,7 +92,7 @@ void WsStandardWorkspaceController::observeInspector()
         m_inspectorObservations.push_back(
             NotificationCenter::defaultCenter().addObserver(WsControllerEventManager::controllerLearnedNotification,
                 document()->controllerEventManager(), [this, inspector](const auto& learned) {
-                    if (!learnModeEnabled())  // the last one can come late
+                    if (!learnModeEnabled())  // the last notification can arrive late
                         return;
                     m_mainWindowController.learnController().learn(
                         [&] { inspector->handleLearnedEventNotification(learned.controller); }, learned.controller);
@@ -110,7 +110,8 @@ void WsStandardWorkspaceController::observeMappings()
             if (change.oldValue != change.newValue)
                 showInspectorsAnew();
         }));
-    // A further target begins to follow the first one. Undo brings its graph back by itself.
+    // An additional mapping gets a graph with which it follows the first one. Undo and redo restore that graph
+    // themselves.
     const auto controllerFor = [this](const WsAbstractNode::SlotMapping& change) {
         auto* controller = mappingController();
         const bool isEdited = controller && controller->plugin() && change.mapping
@@ -123,7 +124,7 @@ void WsStandardWorkspaceController::observeMappings()
             auto* controller = controllerFor(change);
             if (!controller)
                 return;
-            const auto action = undoManager()->undoActionName();  // choosing the target is what the user does
+            const auto action = undoManager()->undoActionName();  // keep the name: the user has chosen a target
             controller->makeGraphForMapping(*change.mapping);
             undoManager()->setActionName(action);
         }));
@@ -223,7 +224,7 @@ int WsStandardWorkspaceController::selectedTabIndex() const
     const bool hasMappingTabs = controller && m_firstMappingTab < m_inspectors.size();
     if (!hasMappingTabs)
         return m_selectedInspectorIndex < m_inspectors.size() ? m_selectedInspectorIndex : 0;
-    // A control that was never mapped opens where that is done.
+    // For a control that was never mapped, open the tab in which it can be mapped.
     const bool opensFirst = controller->editInspectorJustOpened() && controller->isInDefaultMappingState();
     if (opensFirst || m_mappingTabIsSelected)
         return m_firstMappingTab + (opensFirst ? 0 : controller->currentMappingIndex());
@@ -266,7 +267,7 @@ void WsStandardWorkspaceController::currentMappingTabShouldOpen()
             tab->select();
 }
 
-// ---- What the user does with them ----
+// ---- User actions on tabs ----
 
 void WsStandardWorkspaceController::tabWasSelectedAtIndex(WsTabbedViewObject& /*tab*/, int index)
 {

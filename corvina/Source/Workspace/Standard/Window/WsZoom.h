@@ -6,8 +6,8 @@
 
 class WsZoom {
 public:
-    // The size that the layout is designed for, that of the view, and that of the screen, whose pixels limit the zoom.
-    // Does nothing while one of them is empty. If all of the layout was in view, it stays in view.
+    // Sets the sizes of the layout, of the view, and of the screen, whose pixels limit the zoom. Does nothing while one
+    // of them is empty. If all of the layout was in view, it stays in view.
     void setSizes(const QSizeF& layout, const QSizeF& view, const QSizeF& display);
 
     // In fractions of the layout, from its lower left corner. It reaches beyond the layout where the view has room

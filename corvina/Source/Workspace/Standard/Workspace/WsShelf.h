@@ -79,7 +79,7 @@ public:
     WsMatrix rotationMatrixWithRotation(float trueAngle) const;
     void calculateRotationMatrix();
 
-    // ---- The controls on it (WsShelf.cpp) --------------------------------------------------------------------------
+    // ---- Controls on the shelf (WsShelf.cpp) -----------------------------------------------------------------------
 
     // Called by the controls themselves. A shelf leaves the stage with its last control. Main thread only.
     void addPlugin(WsPluginFactory* plugin);
@@ -93,7 +93,7 @@ public:
     Key keyboardIdentity() const { return m_keyboardIdentity; }
     void setKeyboardIdentity(const Key& identity) { m_keyboardIdentity = identity; }
 
-    // ---- Its space (WsShelfPlacement.cpp) --------------------------------------------------------------------------
+    // ---- Space on the shelf (WsShelfPlacement.cpp) -----------------------------------------------------------------
 
     // The point of the shelf that is seen at a window point: in stage units, and in blocks.
     QPointF convertPoint(const QPointF& windowPoint) const;
@@ -131,13 +131,14 @@ public:
     // leaves in `flags` those that snapped. Returns where these features are to be, or else the rectangle's origin.
     QPointF restrictRectIgnoringPluginsOfType(const QRectF& rect, const Controls& ignored, int& flags) const;
 
-    // The origin of a control of that size that is centred under the pointer, moved by `offset` where it can be dropped.
+    // The origin of a control of that size that is centred under the pointer, moved by `offset` where it can be
+    // dropped.
     QPointF hitPointAtDragLocation(
         const QPointF& windowPoint, bool sitsOnShelf, const QSizeF& size, const QPointF& offset = {}) const;
     // Stores where the item that is being dragged onto the stage would be dropped.
     void setHitPointAtDragLocationAndDragPlist(const QPointF& windowPoint, const QVariantMap& plist);
 
-    // ---- Its edges and guides (WsShelfLines.cpp) -------------------------------------------------------------------
+    // ---- Edges and guides (WsShelfLines.cpp) -----------------------------------------------------------------------
 
     // The control that is being dragged over the shelf, and which of its features may snap: see WsAlignmentFlag.
     Control dragPlugin() const { return m_dragPlugin.get().lock(); }

@@ -41,7 +41,7 @@ public:
 
     // The shelf that takes a control of that size under the pointer: one that shows, or else the background, or null.
     Shelf shelfForDragLocationAndSize(const QPointF& windowPoint, const QSizeF& size, const Shelves& ignored = {}) const;
-    // Whether there is one apart from `ignored` and the background. With null the background counts too.
+    // True if there is such a shelf apart from `ignored` and the background. With null the background counts, too.
     bool shelfExistsForDragLocationAndSizeIgnoring(
         const QPointF& windowPoint, const QSizeF& size, const Shelf& ignored) const;
     static bool isPluginSizeAtPointInShelf(const QSizeF& size, const QPointF& point, const WsShelf& shelf);

@@ -22,7 +22,7 @@
 #include "platform/model/application/UserSettings.h"
 #include "platform/ui/GLContext.h"
 
-// ---- Life ----------------------------------------------------------------------------------------------------------
+// ---- Life cycle ----------------------------------------------------------------------------------------------------
 
 WsStandardWorkspace::WsStandardWorkspace()
     : m_glDeallocHelper(std::make_shared<WsGLDeallocHelper>()),
@@ -121,7 +121,7 @@ float WsStandardWorkspace::mouseParameterSensitivity()
 {
     constexpr float usual = 250;
     const auto chosen = float(UserSettings::standard().doubleForKey("mouseParameterSensitivity"));
-    return chosen > 0 ? chosen : usual;  // ways of the mouse are divided by it
+    return chosen > 0 ? chosen : usual;  // mouse distances are divided by it
 }
 
 float WsStandardWorkspace::patchSelectorAnimationTime()

@@ -53,7 +53,7 @@ public:
     using Model = std::shared_ptr<WsPluginModel>;
     using Models = std::vector<Model>;
 
-    // ---- Life, parts and archives (WsStandardWorkspace.cpp) --------------------------------------------------------
+    // ---- Life cycle, parts and archives (WsStandardWorkspace.cpp) --------------------------------------------------
 
     // Sent by the document when it has another stage.
     static constexpr NotificationName<> didBecomeCurrentNotification {"Workspace Did Become Current Notification"};
@@ -119,9 +119,9 @@ public:
 
     // ---- Dragging onto the stage (Selection/WsStandardWorkspaceDropping.cpp) ---------------------------------------
     //
-    // The item becomes a control as soon as the pointer is where that can stand, and then moves with the pointer. The
-    // caller switches undo off for each of these steps; newlyCreatedUndoForSelection() makes the drop one step of undo.
-    // Locations count pixels.
+    // The dragged item becomes a control as soon as the pointer is at a place where the control can stand. From then on
+    // it moves with the pointer. The caller switches undo off for each of these steps; newlyCreatedUndoForSelection()
+    // makes the drop one step of undo. Locations count pixels.
 
     // The description of the dragged item: see StagePasteboard.h. Empty if there is none. Any thread.
     QVariantMap draggingPlist() const;
@@ -142,7 +142,8 @@ public:
 
     // ---- Copies (Selection/WsStandardWorkspaceCopying.cpp) ---------------------------------------------------------
     //
-    // A copy is an archive of controls from one shelf, or from the panel, with their settings, assignments and mappings.
+    // A copy is an archive of controls from one shelf, or from the panel, with their settings, assignments and
+    // mappings.
 
     // The selection, including all controls on its grouped plates.
     Controls encodingGroupFromSelection() const;
@@ -294,8 +295,8 @@ public:
     bool containsOverlappingObjects() const;
     void selectOverlappingObjects();
 
-    // The selected controls, with a plate in place of each group. With `flipsGroups`, the controls are used in place of
-    // the other plates. Any thread.
+    // The selected controls, but the plate in place of the controls that are grouped on it. With `flipsGroups`, the
+    // plates that are not grouped replace their controls instead. Any thread.
     Controls arrangingElements(bool flipsGroups = false) const;
     // The rectangle around the arranged controls, or around their centres.
     QRectF dimensionsRect(bool ofCenters) const;
@@ -427,7 +428,7 @@ public:
 
     // ---- OpenGL (Drawing/WsStandardWorkspaceOpenGL.cpp) ------------------------------------------------------------
     //
-    // WsStageView calls the first ones. A stage without a context works, but does not draw.
+    // The first functions are called by WsStageView. A stage without a context works, but does not draw.
 
     static void determineGraphicsLevel() { WsDetermineGraphicsLevel(); }
     static bool enableGraphicsFeature(WsGraphicsFeature feature) { return WsEnableGraphicsFeature(feature); }
@@ -525,7 +526,7 @@ private:
     std::shared_ptr<WsPluginGroups> m_pluginGroups;
     std::atomic<bool> m_learnModeEnabled = false;
     bool m_didTeardown = false;
-    qint64 m_stateOfLastUndo = -1;  // in which the undo manager was before it
+    qint64 m_stateOfLastUndo = -1;  // the undo manager's state at the last selectForUndo()
 
     mutable ReentrantSharedMutex m_viewItemsRWLock;
     Controls m_viewItems;

@@ -55,11 +55,11 @@ struct WsStandardWorkspace::Threads {
     std::atomic<std::thread::id> overrideGridDraw;  // the thread that is drawing a snapshot
     std::atomic<int> frameCount = 0;
     std::atomic<QWindow*> window = nullptr;
-    std::atomic<bool> isFrameDue = false;  // though nothing may have changed
+    std::atomic<bool> isFrameDue = false;  // draw a frame even if nothing has changed
 
     // Used only by the main thread.
     std::optional<CalculateThread> calculateThread;
-    Observation newNode;  // hurries that thread
+    Observation newNode;  // runs a tick at once when another node is played
     bool didInitGL = false;
     bool isStopped = false;
     Observation wake;
@@ -78,8 +78,8 @@ struct WsStandardWorkspace::Projection {
         QSizeF insetViewSize = WsViewState::defaultViewSize();  // in pixels
         bool mustReshape = true;
         QRectF percentRect {0, 0, 1, 1};
-        View live;  // as the main thread has set it
-        View calc;  // as the last tick has taken it over
+        View live;  // set by the main thread
+        View calc;  // copied from `live` by the last tick
         bool updateMatrixCache = false;
     };
 

@@ -20,9 +20,10 @@ public:
     static constexpr float blockSize() { return 0.005F; }
     static QSizeF defaultViewSize() { return {1680, 1050}; }
 
-    // The main window's screen in pixels, as of the last update, which only the main thread can make. Empty without one.
+    // The size in pixels of the screen with the main window, as of the last update, which only the main thread can
+    // make. Empty without a screen.
     static QSizeF screenSize();
-    // How many of its pixels make one of the window system's units, in which Qt measures: 2 at twice the scale.
+    // Device pixels per logical pixel of that screen: 2 at a scale of 200 %.
     static float pixelRatio();
     static void updateScreenSize();
 
@@ -54,7 +55,7 @@ public:
     // How far the eye is from the stage, in its units.
     float depth() const { return m_depth * 8000 + 2000; }
     bool shouldDrawOrthographic() const { return m_depth > 0.95F; }
-    // Stage units for each mesh unit, and about as many pixels as that is in full screen.
+    // Stage units per mesh unit. In full screen, also roughly the pixels per mesh unit.
     float scaling() const { return m_buildingBlockSize / blockSize(); }
     float targetScaling() const;
     // A size of the view in blocks.

@@ -299,7 +299,7 @@ void WsWorkspaceManager::addScreenObject(const WsPluginFactory& control)
     if (!keyboard)
         return;
     hardwareSetup()->addKeyboardIdentity(control.identity());
-    // Of one that was deleted or copied, only the model knows it.
+    // After a control was deleted or copied, only its model has the sensitivity.
     if (keyboard->keyboardSensitivity() != WsPMIDIChannelModel::defaultSensitivity)
         hardwareSetup()->setGlobalSettingKeyWithValueAndIdentity(
             WsPMIDIChannel::sensitivitySetting, keyboard->keyboardSensitivity(), control.identity());

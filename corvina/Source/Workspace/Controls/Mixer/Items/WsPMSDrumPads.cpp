@@ -55,7 +55,7 @@ std::shared_ptr<Object> WsPMSDrumPads::initWithCoder(Coder& coder)
     return item;
 }
 
-// ---- Its note ----
+// ---- Note ----
 
 std::optional<WsController> WsPMSDrumPads::assignedController() const
 {
@@ -113,7 +113,7 @@ void WsPMSDrumPads::controllerEvent(const WsController& controller)
         pushKey(float(controller.value()) / loudestHit);
 }
 
-// ---- Its light ----
+// ---- Light ----
 
 void WsPMSDrumPads::pushKey(float velocity)
 {

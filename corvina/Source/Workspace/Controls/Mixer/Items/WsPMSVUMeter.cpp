@@ -47,7 +47,7 @@ void WsPMSVUMeter::calculateItemWithIntervalTransformMatrixRegenerate(double, co
     const float target = value() * 90 - 45;
     moveNeedleTowards(target);
     const float position = (m_angle + 45) / 90;
-    // For a step it can also stand still at a stop, from which it has yet to come back.
+    // The needle can rest against a stop for one tick before it bounces back, so also compare it with its target.
     if (std::exchange(m_lastDispValue, position) != position || std::abs(m_angle - target) > 0.5F)
         setNeedsCalculate();
 

@@ -8,7 +8,7 @@ namespace {
 
 struct Entry {
     std::weak_ptr<WsGLAllocHelper> object;
-    std::shared_ptr<WsGLAllocHelper> hold;  // null for one that lives only while it is used
+    std::shared_ptr<WsGLAllocHelper> hold;  // null if the registry does not keep the object alive
 };
 using Entries = std::map<std::pair<std::type_index, QString>, Entry>;
 

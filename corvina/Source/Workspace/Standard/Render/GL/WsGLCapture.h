@@ -1,5 +1,6 @@
-// Redirects drawing to a picture. The window would not do: its pixels are undefined where it is covered. While a
-// capture lives, the context draws into the picture, and viewport and scissor box cover all of it.
+// Redirects drawing to a picture. Reading the window's pixels instead would fail where the window is covered: they are
+// undefined there. While a capture lives, the context draws into the picture, and viewport and scissor box cover all of
+// it.
 #pragma once
 
 #include <QImage>

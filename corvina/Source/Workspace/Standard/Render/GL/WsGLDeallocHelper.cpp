@@ -83,7 +83,7 @@ bool WsGLDeallocHelper::freeQueued(GLContext& gl, std::unique_lock<std::mutex> l
     if (!std::exchange(m_needsFreeing, false))
         return false;
     const auto queued = std::exchange(m_queued, {});
-    lock.unlock();  // an object that goes may hand over more
+    lock.unlock();  // destroying an object may add others
 
     if (const std::vector<GLuint> names(queued.textureSet.begin(), queued.textureSet.end()); !names.empty())
         gl.glDeleteTextures(GLsizei(names.size()), names.data());

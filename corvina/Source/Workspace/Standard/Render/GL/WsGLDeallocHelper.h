@@ -33,7 +33,7 @@ public:
 
     // Called once per frame. Never waits: frees nothing while another thread is adding.
     void freeInContextObj(GLContext& gl);
-    // Called before the context is destroyed. Frees everything, including what the freed objects add in turn.
+    // Called before the context is destroyed. Frees everything, including what is added while objects are freed.
     void freeAllInContextObj(GLContext& gl);
     // For an owner that never had a context: there is nothing to free in OpenGL.
     void discard();

@@ -2,10 +2,10 @@
 // textures. Read once for the process; WsGLMeshLoad draws it. From any thread.
 //
 // The file is a property list:
-//     "Vertices"   little-endian floats: position and normal, and in a mesh with UVs also u, v and four more (the
-//     paint) "Triangles"  little-endian 16-bit indices "Groups"     name → "VertexStart" and "VertexCount" (both count
-//     indices), "IndexStart", "IndexEnd", "ContainsUV" "Textures"   role → name of a mip-map chain in the folder
-//     "Textures" beside the file
+//     "Vertices": little-endian floats: position and normal; in a mesh with UVs also u, v and four more (the paint)
+//     "Triangles": little-endian 16-bit indices
+//     "Groups": name → "VertexStart" and "VertexCount" (both count indices), "IndexStart", "IndexEnd", "ContainsUV"
+//     "Textures": role → name of a mip-map chain in the folder "Textures" beside the file
 // A damaged file is logged and has no objects; so is an object that reaches beyond the arrays, and is left out.
 #pragma once
 

@@ -101,7 +101,7 @@ int WsMaxTextureSize() { return graphics().maxTextureSize; }
 
 int WsLargestPictureSide()
 {
-    // What graphics cards allow would be a gigabyte for one text or photo.
+    // At the limit of current graphics cards, a single text or photo could take a gigabyte.
     return std::min(WsMaxTextureSize(), 4096);
 }
 

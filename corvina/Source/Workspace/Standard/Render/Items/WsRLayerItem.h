@@ -15,7 +15,7 @@ struct WsRLayerItem : WsRTItem {
     // The alpha of these colours is how brightly the zone is lit, not its opacity. At rest it is 0.
     glColor barColor;
     glColor fillColor;
-    float fillLevel = 0;  // the fill shows above 0
+    float fillLevel = 0;  // the fill is drawn only above 0
 
     // Column by column from the left, each from the bottom up.
     std::array<WsMatrix, 8> barMatrices;   // without the middle column's middle

@@ -7,7 +7,7 @@
 
 class WsGLAbstractTexture;
 
-// Seen from the eye: the control's matrix has been applied.
+// In eye coordinates: the control's matrix has already been applied.
 struct WsLooperQuads {
     WsSpaceQuad background;
     std::array<WsSpaceQuad, 2> tape;  // texture coordinates in pixels

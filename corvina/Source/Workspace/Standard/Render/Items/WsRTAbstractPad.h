@@ -7,7 +7,7 @@ struct WsRTAbstractPad : WsRTMixerItem {
     using WsRTMixerItem::WsRTMixerItem;
 
     WsMatrix padMatrix;
-    glColor padColor;    // its alpha says how much the face is lit
+    glColor padColor;    // alpha: brightness of the face
     bool isLit = false;  // stays true for at least one frame
 
     std::shared_ptr<WsGLItem> createGLItem() override;

@@ -8,7 +8,7 @@
 struct WsRTActivityItem : WsRTItem {
     using WsRTItem::WsRTItem;
 
-    WsMatrix displayMatrix = WsMatrix::identity();  // of a square of one block
+    WsMatrix displayMatrix = WsMatrix::identity();  // for a square of one block
     glColor activityColor;                          // black when it is off
 
     std::shared_ptr<WsRTItem> clone() const override { return std::make_shared<WsRTActivityItem>(*this); }

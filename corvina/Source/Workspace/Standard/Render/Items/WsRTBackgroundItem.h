@@ -23,7 +23,7 @@ struct WsRTBackgroundItem : WsRTSettingItem {
         WsMatrix displayMatrix;
         struct Vertices {
             WsCross cross;
-            std::array<WsQuad, 9> quads {};  // all for a plate's 2D texture, the first for a rectangle texture
+            std::array<WsQuad, 9> quads {};  // a 2D texture uses all, a rectangle texture the first
         } vertArray;
         bool updateVBO = false;  // vertArray has changed
         std::shared_ptr<WsGLAbstractTexture> tex;
@@ -32,7 +32,7 @@ struct WsRTBackgroundItem : WsRTSettingItem {
         bool stretchToFit = false;
     };
 
-    bool isImage = false;  // which of the two shows
+    bool isImage = false;  // true: `image` is drawn, false: `panel`
     Panel panel;
     Image image;
     bool isTexture2D = false;

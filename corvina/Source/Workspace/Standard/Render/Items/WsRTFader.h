@@ -11,7 +11,7 @@ struct WsRTFader : WsRTMixerItem {
     WsMatrix knobMatrix;  // the cap with its light
     WsMatrix topMatrix, bottomMatrix;
     WsMatrix sizeableMatrix;           // the stretched track
-    WsMatrix scalerMatrix, texMatrix;  // its stretch, for a shader that keeps its texture undistorted
+    WsMatrix scalerMatrix, texMatrix;  // stretch of the track, for a shader that keeps its texture undistorted
     float brightness = 1.25F;
     std::vector<WsMatrix> lightMatrices;  // an odd number; the middle one draws "Light Mid"
 

@@ -11,7 +11,7 @@ struct WsRTMeter : WsRTMixerItem {
     bool isStereo = false;
     // Segment 1 is the bottom end. Segment 0 does not show as long as its matrix stays zero.
     std::vector<WsMatrix> segmentMatrices;
-    std::vector<glColor> segmentColors;  // when lit; alpha does not count, and the top two are always red
+    std::vector<glColor> segmentColors;  // while lit; alpha is ignored, and the top two are always red
     WsLightSet rightLitLights;           // litLights and unlitLights are the left or only column
     WsLightSet rightUnlitLights;
 

@@ -1,4 +1,4 @@
-// What all mixer controls have in common: colours, lights, a label and the badge that says that a mapping is missing.
+// Base of the items of all mixer controls: colours, lights, a label and the badge for a missing mapping.
 // Their items are queued with WsPMixerItem, whose node is a WsRenderLabel, as the parent class.
 #pragma once
 
@@ -15,7 +15,7 @@ struct WsRTMixerItem : WsRTItem {
 
     bool isMappedToParameter = false;
     bool showObjectName = false;
-    bool drawDimmed = false;  // on stage without a mapping
+    bool drawDimmed = false;  // in perform mode, without a mapping
 
     glColor objectColor;  // of lit lights and coloured parts
     glColor lightColor;   // of the glow

@@ -6,7 +6,7 @@
 
 // The highlight of one column, in the frame measures::selectorHighlight.
 struct WsPSColumnItem : WsNinePieces {
-    bool isSelected = false;  // it shows
+    bool isSelected = false;  // the highlight is drawn
 };
 
 struct WsRTPatchSelectorItem : WsRTScalableItem {

@@ -8,7 +8,7 @@ struct WsRTSLightWheel : WsRTMixerItem {
 
     float activeBrightness = 0;  // from 0, at rest, to 1
     WsMatrix bodyMatrix;
-    WsMatrix partMatrix;  // what moves
+    WsMatrix partMatrix;  // the part that moves
 
     std::shared_ptr<WsRTItem> clone() const override { return std::make_shared<WsRTSLightWheel>(*this); }
 };

@@ -8,7 +8,7 @@ struct WsRTSPushButton : WsRTMixerItem {
 
     float value = 0;
     WsMatrix bodyMatrix;
-    WsMatrix partMatrix;  // what moves
+    WsMatrix partMatrix;  // the part that moves
 
     bool isLit() const { return value >= 0.5F; }
     std::shared_ptr<WsRTItem> clone() const override { return std::make_shared<WsRTSPushButton>(*this); }

@@ -1,4 +1,4 @@
-// The base of what lies behind all controls: shelves and plates. They are queued with WsRenderClass::shelf().
+// Base of the items behind all controls: shelves and plates. They are queued with WsRenderClass::shelf().
 #pragma once
 
 #include "corvina/Source/Workspace/Standard/Render/Tree/WsRTItem.h"
@@ -6,5 +6,5 @@
 struct WsRTSettingItem : WsRTItem {
     using WsRTItem::WsRTItem;
 
-    bool onBackgroundShelf = false;  // it is the flat shelf, or lies on it
+    bool onBackgroundShelf = false;  // the flat shelf itself, or a plate on it
 };

@@ -18,7 +18,7 @@ struct WsRTShelfItem : WsRTSettingItem {
     bool linesChanged = false;
 
     bool showsLines = false;
-    bool isHidden = false;  // its edges are then only hinted, while it is manipulated
+    bool isHidden = false;  // the edges are drawn faintly, and only while the shelf is manipulated
     bool isManipulated = false;
     WsShelfManipulation manipulation = WsShelfManipulation::None;
 

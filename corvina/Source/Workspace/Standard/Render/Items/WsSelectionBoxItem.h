@@ -9,7 +9,7 @@
 struct WsSelectionBoxItem : WsRTItem {
     using WsRTItem::WsRTItem;
 
-    // The outline: x, y and z of both ends of each line, among the control's own points.
+    // The outline: x, y and z of both ends of each line, in the control's own coordinates.
     WsMatrix renderMatrix;
     std::vector<float> lines;
     // The handles: x and y of both ends of each side of each square, on the plane of the stage.

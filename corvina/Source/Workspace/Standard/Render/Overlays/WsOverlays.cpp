@@ -13,7 +13,7 @@ namespace {
 
 constexpr int glowHeight = 256;
 
-// Puts back the framebuffer that was bound, which for a snapshot is not the window's.
+// Scope guard: restores the framebuffer that was bound. During a snapshot it is not the window's.
 class FramebufferKeeper : Guard {
 public:
     explicit FramebufferKeeper(GLContext& gl) : Guard(gl) { gl.glGetIntegerv(GL_FRAMEBUFFER_BINDING, &m_bound); }
@@ -106,7 +106,7 @@ bool WsOverlays::setupBlurImage(GLContext& gl, Setup setup)
         if (setup == Setup::DrawBuffers || layer == &m_blurPong)
             attach(gl, layer->attachment, layer->texture);
     }
-    // A keyboard zone glows only as far as it is filled, which takes a stencil.
+    // The stencil buffer limits the glow of a keyboard zone to the filled part.
     if (WsGLHasExtension(gl, "GL_EXT_packed_depth_stencil")) {
         m_stencilTexture =
             newRectangleTexture(gl, m_glowSize, GL_DEPTH24_STENCIL8, GL_DEPTH_STENCIL, GL_UNSIGNED_INT_24_8);
@@ -205,7 +205,7 @@ void WsOverlays::renderLayers(GLContext& gl, WsGLRenderer& renderer, bool glow, 
     if (glow)
         pingPongBlurTexture(gl, m_glow);
     if (selection) {
-        // Twice makes the halo wider.
+        // Blurring twice makes the halo wider.
         pingPongBlurTexture(gl, m_selection);
         pingPongBlurTexture(gl, m_selection);
     }

@@ -116,8 +116,8 @@ public:
     ~DepthFunction() { m_gl.glDepthFunc(GL_LEQUAL); }
 };
 
-// For what lies flat on the panel. Like the panel itself, it hides nothing that is drawn later, such as frames and
-// dials, which are a little lower.
+// Scope guard for objects that lie flat on the panel. They do not write depth, and so do not hide what is drawn later,
+// such as frames and dials, which lie a little lower.
 class Ground : Guard {
 public:
     explicit Ground(GLContext& gl) : Guard(gl) { gl.glDepthMask(GL_FALSE); }
@@ -143,11 +143,11 @@ public:
     Stencil(GLContext& gl, unsigned writeMask);
     ~Stencil();
 
-    // What is drawn from now on ...
-    void mark(unsigned value) const;  // does not show, but writes the value
+    // Set what happens to everything that is drawn from now on.
+    void mark(unsigned value) const;  // invisible, but writes the value to the stencil buffer
     void showAndMark(unsigned value) const;
     void show() const;
-    void showInside(unsigned bit) const;  // shows where the bit is set
+    void showInside(unsigned bit) const;  // visible only where the bit is set
     void showOutside(unsigned bit) const;
 };
 
@@ -157,7 +157,7 @@ public:
     Lines(GLContext& gl, const WsGLRenderer& renderer);
     ~Lines();
 
-    // From a buffer of x and y.
+    // From a buffer of x and y coordinates.
     void draw(unsigned buffer, const glColor& color, int firstVertex, int count) const;
     // The WsCross at that place in the buffer.
     void drawCross(unsigned buffer, size_t byteOffset) const;

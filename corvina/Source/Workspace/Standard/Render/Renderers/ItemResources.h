@@ -1,5 +1,5 @@
-// The OpenGL resources of a GL item. Whatever it no longer needs, because the control has replaced it or is gone, goes
-// to the WsGLDeallocHelper. On the thread that has the context.
+// The OpenGL resources of a GL item. Resources that the control has replaced, or whose control is gone, are passed to
+// the WsGLDeallocHelper. On the thread that has the context.
 #pragma once
 
 #include <memory>
@@ -37,8 +37,8 @@ private:
     std::shared_ptr<WsGLAbstractTexture> m_texture;
 };
 
-// A GL item with a vertex buffer. Several clones may arrive before a frame, so its node notes with each whether the
-// vertices have changed.
+// A GL item with a vertex buffer. Several clones may arrive before the next frame, so the node records for each one
+// whether the vertices have changed.
 class WsGLBufferedItem : public WsGLItem {
 public:
     using WsGLItem::WsGLItem;

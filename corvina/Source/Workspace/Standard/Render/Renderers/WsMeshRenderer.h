@@ -35,7 +35,7 @@ protected:
     }
     void createTextureSet(const WsRenderHost& workspace, const QSizeF& size) const;
 
-    // Loads the model-view matrix, which stays, and draws the objects.
+    // Loads the model-view matrix and draws the objects. Does not restore the previous matrix.
     void draw(GLContext& gl, const WsMatrix& matrix, Names names) const;
     void drawFrame(GLContext& gl, const WsNinePieces& pieces, const FrameNames& names = frameNames) const;
 };

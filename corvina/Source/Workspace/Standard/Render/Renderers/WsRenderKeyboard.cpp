@@ -194,8 +194,8 @@ void WsRenderKeyboard::drawKeys(GLContext& gl, WsGLRenderer& renderer) const
     const auto& shader = useProgram(gl, renderer.shaders.Keyboard);
     m_blackKeyTexture->bindTextureInContextObj(gl);
     setSpecular(gl, grey(0.25F), 2.5F);
-    // Its way down is too short to be seen from the stage. With its texture, this light has the colour that a pressed
-    // white key uncovers.
+    // The travel of a black key is too short to be seen from the stage, so a pressed one is lit. With the key's
+    // texture, this light gives the colour that a pressed white key uncovers.
     m_blackKeys.draw(gl, [&](const WsRKeyTypeItem& key) {
         key.isPressed ? gl.glUniform3f(shader.ambient, 0.5F, 0.8F, 1) : gl.glUniform3f(shader.ambient, 0, 0, 0);
     });
@@ -210,7 +210,7 @@ void WsRenderKeyboard::drawKeys(GLContext& gl, WsGLRenderer& renderer) const
 
 // ---- Zones ---------------------------------------------------------------------------------------------------------
 
-// The fill is the bar drawn once more in another colour, as far as the fill's pieces have marked it.
+// The fill is the bar, drawn again in another colour where the fill's pieces have set the stencil mask.
 template <typename SetColor>
 void WsRenderKeyboard::drawZones(GLContext& gl, SetColor setColor) const
 {
@@ -246,7 +246,7 @@ void WsRenderKeyboard::drawZones(GLContext& gl, SetColor setColor) const
         }
     }
 
-    // Each pixel is filled once, and loses its mark by that.
+    // Drawing a pixel clears its mask, so that each pixel is filled only once.
     fills.showInside(stencil::mask);
     gl.glStencilMask(stencil::mask);
     gl.glStencilOp(GL_KEEP, GL_KEEP, GL_ZERO);

@@ -21,7 +21,7 @@ public:
     void drawPass2(GLContext& gl, WsGLRenderer& renderer) override;
 
 protected:
-    // The cases, which are the glItems().
+    // Draws the cases, which are the glItems().
     void drawItems(GLContext& gl, WsGLRenderer& renderer) override;
     void drawOutlineItems(GLContext& gl, WsGLRenderer& renderer) override;
 
@@ -32,7 +32,7 @@ private:
         WsGLItemMap items;
 
         Keys(const WsRenderHost& workspace, const QString& meshName);
-        // Calls `prepare` with the item of each key before it.
+        // Calls `prepare` with the item of each key before drawing the key.
         template <typename Prepare>
         void draw(GLContext& gl, Prepare prepare) const;
     };

@@ -31,7 +31,7 @@ public:
         upload(gl, m_lineBuffer, box().lines);
     }
     void drawOutline(GLContext& gl) const { draw(gl, GL_LINES, box().renderMatrix, m_lineBuffer, box().lines, 3); }
-    // As quads, the ends of a square's four sides cover it.
+    // Drawn as quads, the end points of a square's four sides fill the square.
     void drawHandles(GLContext& gl, GLenum mode) const
     {
         draw(gl, mode, box().transformMatrix, m_boxBuffer, box().boxes, 2);

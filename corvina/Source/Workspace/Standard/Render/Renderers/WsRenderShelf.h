@@ -25,6 +25,6 @@ private:
     void drawLines(GLContext& gl, WsGLRenderer& renderer, bool onBackgroundShelf) const;
     void drawPanel(GLContext& gl, WsGLRenderer& renderer, const WsRTBackgroundItem::Panel& panel) const;
 
-    WsGLItemMap m_plates;  // these two are the glItems() by kind
+    WsGLItemMap m_plates;  // the glItems(): plates and shelves
     WsGLItemMap m_shelves;
 };

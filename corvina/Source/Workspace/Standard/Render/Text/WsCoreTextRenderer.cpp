@@ -200,7 +200,7 @@ void WsCoreTextRenderer::performRedrawIfNeeded()
     delete m_dataPtr.exchange(new textureHolder {levelsOf(std::move(pixels)), quad(), premultiplied});
 }
 
-// Not left to OpenGL: without a graphics card, the draw thread would be busy with it for half a frame.
+// Not computed by OpenGL: without a graphics card, that would take the draw thread half a frame.
 std::vector<QImage> WsCoreTextRenderer::levelsOf(QImage pixels) const
 {
     std::vector<QImage> levels {std::move(pixels)};

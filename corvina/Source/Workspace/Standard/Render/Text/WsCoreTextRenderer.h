@@ -7,7 +7,7 @@
 //     label->updateInContextObj(gl);  // the draw thread
 //     label->bindAndDrawInContextObj(gl);
 //
-// After it has been drawn, it must be passed to the context's WsGLDeallocHelper when it is no longer needed.
+// A renderer that has been drawn must be passed to the context's WsGLDeallocHelper when it is no longer needed.
 #pragma once
 
 #include <QImage>
@@ -124,7 +124,7 @@ private:
     QSizeF m_trueLabelAreaSize;
     QSize m_labelAreaSize;  // of the texture
     QRectF m_targetRect;
-    bool m_hasBitmap = true;  // the last picture got its memory
+    bool m_hasBitmap = true;  // false if there was no memory for the last picture
 
     std::atomic<textureHolder*> m_dataPtr = nullptr;  // the mailbox, which owns what waits in it
 

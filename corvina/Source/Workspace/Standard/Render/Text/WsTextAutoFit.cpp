@@ -33,7 +33,7 @@ WsCoreTextRenderer::Lines WsTextAutoFit::modifyStringArray(Lines lines)
         width = lines.front().width();
         m_calculatedTexSize = {width, lines.front().height()};
     }
-    // Without drawing, which follows when the lines are ready.
+    // Does not draw yet: that follows when the lines are ready.
     setAdjustedSize(QSizeF(width, m_originalSize.height()) * resolution());
     return lines;
 }

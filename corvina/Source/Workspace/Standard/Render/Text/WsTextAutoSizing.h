@@ -30,6 +30,6 @@ private:
 
     int m_lines = 1;
     bool m_autosizeFontPoint = true;
-    bool m_equalSizes = false;                  // the font is that for the current area
+    bool m_equalSizes = false;                  // the font already fits the current area
     std::vector<Abbreviation> m_abbreviations;  // of the last text: a label's name stays while its value changes
 };

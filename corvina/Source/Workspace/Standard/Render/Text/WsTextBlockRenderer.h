@@ -8,7 +8,7 @@ class WsTextBlockRenderer : public WsCoreTextRenderer {
 public:
     using WsCoreTextRenderer::WsCoreTextRenderer;
 
-    // The distance between tab stops, also where the text is edited: chords that are lined up there stay so.
+    // The distance between tab stops. The text editor uses the same one, so that chords stay lined up on the stage.
     static constexpr double tabStopPoints = 60;
 
     void setAttributedString(const AttributedString& string);

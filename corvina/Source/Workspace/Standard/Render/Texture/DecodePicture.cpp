@@ -95,7 +95,7 @@ QImage decodeByQt(QBuffer& file, int longestSide)
     // Qt scales pictures with a palette without their transparency.
     if (fitted(size, longestSide) == size || reader.imageFormat() == QImage::Format_Indexed8)
         return reader.read();
-    // Qt's limit of memory holds for the result only.
+    // Qt applies its memory limit only to the scaled result, so the source is limited here.
     constexpr qint64 mostPixels = 128 << 20;
     if (qint64(size.width()) * size.height() > mostPixels)
         return {};

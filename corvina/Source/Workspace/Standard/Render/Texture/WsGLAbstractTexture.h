@@ -1,5 +1,5 @@
-// A picture that can be loaded into an OpenGL context. It may be made on any thread; what takes the context needs it
-// current.
+// A picture that can be loaded into an OpenGL context. It can be created on any thread. Functions that take a context
+// need it to be current.
 //
 // A GL item that draws with a shared texture calls addUser(), and in the end passes the texture to
 // WsGLDeallocHelper::addReleaseAndRemoveUser(). The texture is freed in the context when it has no more users, and can

@@ -9,13 +9,13 @@
 
 class WsGLTexture : public WsGLAbstractTexture {
 public:
-    // A file in the resource folder "Textures", loaded at once. Null, and logged, when it is no picture.
+    // Loads a file from the resource folder "Textures". Returns null, and logs that, if it is not a picture.
     static std::shared_ptr<WsGLTexture> textureForName(
         const QString& fileName, unsigned target, GLContext& gl, WsGLContextKey key);
-    // The bytes of an image file, as a rectangle texture that is not loaded yet. Null, and logged, when they are no
-    // picture. From any thread.
+    // Creates a rectangle texture, not loaded yet, from the bytes of an image file. Returns null, and logs that, if
+    // they are not a picture. From any thread.
     static std::shared_ptr<WsGLTexture> delayedLoadTextureForDataWithKey(const QByteArray& data, WsGLContextKey key);
-    // Pixels whose first row is at t = 0, as a texture of their own that is not loaded yet. From any thread.
+    // Creates a texture from pixels whose first row is at t = 0. It is neither shared nor loaded yet. From any thread.
     static std::shared_ptr<WsGLTexture> delayedLoadTextureForDataSizeTextureTarget(
         const QImage& pixels, unsigned target);
 

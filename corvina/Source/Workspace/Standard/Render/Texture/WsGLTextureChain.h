@@ -12,7 +12,8 @@ class WsGLTextureMipmap;
 
 class WsGLTextureChain {
 public:
-    // Null when there is no such package. The first takes one of the program's own, without its extension.
+    // Return null if there is no such package. The first function takes the name of one of the program's own packages,
+    // without its extension.
     static std::shared_ptr<const WsGLTextureChain> textureChainForNameInBundle(const QString& name);
     static std::shared_ptr<const WsGLTextureChain> textureChainForPath(const QString& path);
     // Without a description that can be read, all values are empty.
@@ -21,8 +22,8 @@ public:
     // Shared by all plates in that context, and not yet loaded into it. Null when the package has no picture.
     std::shared_ptr<WsGLTextureMipmap> textureForKey(WsGLContextKey key) const;
 
-    // The part of the texture that the plate takes, and that within its margin, in fractions from the lower left
-    // corner.
+    // The part of the texture that contains the plate, and the part within the plate's margin, in fractions from the
+    // lower left corner.
     QRectF textureBounds() const { return boundsWithin("Location"); }
     QRectF marginBounds() const { return boundsWithin("Margin"); }
     // The widths of the borders that are not stretched: "Left", "Right", "Top" and "Bottom".

@@ -10,7 +10,8 @@
 
 class WsGLTextureMipmap : public WsGLAbstractTexture {
 public:
-    // Loaded at once when there is a context; without one from any thread. A chain without files is logged and null.
+    // Loads the chain at once if there is a context; without one, any thread can call this. Returns null, and logs
+    // that, if the chain has no files.
     static std::shared_ptr<WsGLTextureMipmap> textureMipMapChainPath(
         const QString& path, const QSizeF& size, WsGLAlpha alpha, GLContext* loadIn, WsGLContextKey key);
     // A chain in the resource folder "Textures". If it cannot be read, it is replaced by a plain grey texture.

@@ -1,5 +1,4 @@
-// While it lives, everything is drawn faintly over what lies behind it, like controls without a mapping in perform
-// mode.
+// Scope guard: everything is drawn translucent, like controls without a mapping in perform mode.
 #pragma once
 
 #include "corvina/Source/Workspace/Standard/Render/Tree/WsGLRenderer.h"

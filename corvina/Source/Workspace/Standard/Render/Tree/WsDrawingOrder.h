@@ -6,8 +6,8 @@
 
 #include "platform/model/values/Key.h"
 
-// Kinds of controls, from the back to the front. Each kind is drawn by one node, and so all at once. Only what lies
-// flat on the panel needs them: whatever stands out from it is in front anyway.
+// Kinds of controls, from the back to the front. One node draws all controls of a kind at once. The order matters only
+// for controls that lie flat on the panel: those that stand out from it are in front anyway.
 enum class WsStageLayer { Pictures, Waveforms, Texts, Controls };
 
 // The place of a control: by layer, then in reading order, then the smaller ones later.

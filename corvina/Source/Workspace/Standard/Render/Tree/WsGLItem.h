@@ -14,7 +14,7 @@ public:
     WsGLItem& operator=(const WsGLItem&) = delete;
     virtual ~WsGLItem() = default;
 
-    // The clone, cast to the class that the caller knows it to have.
+    // The clone, cast to `Item`. The caller must know that this is its class.
     template <typename Item = WsRTItem>
     Item& rtItem() const
     {

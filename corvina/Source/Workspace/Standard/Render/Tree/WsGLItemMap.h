@@ -38,7 +38,7 @@ class WsGLItemMap {
     };
 
 public:
-    // Call this again when the item has got another clone, with which it may have moved in the order.
+    // Call this again when the item has received a new clone, because its place in the drawing order may have changed.
     void add(const std::shared_ptr<WsGLItem>& item)
     {
         const bool isNew = m_items.emplace(item->creatorPtr(), item).second;
@@ -66,7 +66,7 @@ public:
     size_t size() const { return m_order.size(); }
     Iterator<WsGLItem> begin() const { return {m_order.begin()}; }
     Iterator<WsGLItem> end() const { return {m_order.end()}; }
-    // The items, or their RT items, cast to the class that the caller knows them all to have.
+    // The items, or their RT items, cast to a class that the caller knows to be right for all of them.
     template <typename GLItem>
     Range<GLItem> as() const
     {

@@ -20,7 +20,7 @@ public:
 
     void processRenderCommand(const renderItemStore& command);
 
-    // The shelves, the controls and the selection boxes of one frame.
+    // Draws the shelves, the controls and the selection boxes of one frame.
     void draw(GLContext& gl);
     void drawGlowPass(GLContext& gl);
     void drawSelectionOutlines(GLContext& gl);
@@ -37,7 +37,7 @@ public:
     WsRenderNode& selectionBoxNode() const { return *m_selectionBoxNode; }
 
     const WsRenderShaders shaders;
-    glColor frameColor;  // how much shows of a dimmed control
+    glColor frameColor;  // brightness and opacity of dimmed controls
 
     // Set by render commands.
     WsViewport viewport;

@@ -1,6 +1,6 @@
 // Base class of the root and the nodes of the render tree: children, GL items, and the drawing passes through the tree.
-// Children are drawn before their parent: by layer, and within a
-// layer in an order that is the same in every run. On the thread that has the context.
+// Children are drawn before their parent: by layer, and within a layer in an order that is the same in every run. On
+// the thread that has the context.
 #pragma once
 
 #include <memory>

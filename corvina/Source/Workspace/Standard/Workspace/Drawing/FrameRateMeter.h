@@ -14,8 +14,8 @@ class FrameRateMeter {
 public:
     static constexpr QSizeF size {100, 100};  // in units of the stage
 
-    // The tick, with the seconds since the last one, the meter's place on the stage and its size in pixels. Returns
-    // true when there is a new text to draw, once a second.
+    // Called in each tick, with the seconds since the last one, the meter's place on the stage and its size in pixels.
+    // Returns true when there is a new text to draw, once a second.
     bool advance(double interval, const QPointF& place, const QSizeF& pixels);
 
     // Any thread.

@@ -37,7 +37,7 @@ StageFrame::StageFrame(WsStandardWorkspace& workspace)
 {
     for (auto* buffer : {&m_bgVBO, &m_closeVBO})
         m_gl.glGenBuffers(1, buffer);
-    // A picture of a concert can be the same texture.
+    // A picture in the concert can share one of these textures, so register as a user of them.
     for (const auto& texture : {m_bgTex, m_closeTex})
         if (texture)
             texture->addUser();
@@ -117,7 +117,7 @@ QImage StageFrame::snapshot(const QSize& size, bool showsHUD)
     threads.overrideGridDraw = std::thread::id();
     m_glRenderer.resetProjectionMatrix(m_gl);
 
-    // The window does not show yet what the commands have changed.
+    // The snapshot has run commands whose result the window does not show yet.
     m_glRenderer.needsDraw |= neededDraw;
     threads.drawThread.wake();
     return capture.image();

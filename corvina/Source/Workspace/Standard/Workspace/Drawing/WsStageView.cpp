@@ -34,7 +34,7 @@ WsStageView::WsStageView(WsDocument* document, QWidget* parent) : GLView(parent)
     setAccessibleName(tr("Stage"));
     m_layoutObservation = NotificationCenter::defaultCenter().addObserver(
         WsStandardWorkspace::didBecomeCurrentNotification, document, [this] {
-            // When the document has finished reading the layout.
+            // Deferred until the document has finished reading the layout.
             QMetaObject::invokeMethod(this, &WsStageView::reshape, Qt::QueuedConnection);
         });
 }

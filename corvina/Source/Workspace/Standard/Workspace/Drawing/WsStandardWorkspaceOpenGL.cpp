@@ -15,7 +15,7 @@ void WsStandardWorkspace::setOpenGLContext(std::unique_ptr<GLContext> context)
     setContextSettings();
 }
 
-// Waiting for the vertical blank is a matter of the window's format here: see WsStageView.
+// Vertical sync is set with the window's format: see WsStageView.
 void WsStandardWorkspace::setContextSettings()
 {
     runOnDrawThread([this] {

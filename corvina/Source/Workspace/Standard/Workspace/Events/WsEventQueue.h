@@ -8,7 +8,7 @@ class WsEventQueue {
 public:
     // Thread-safe, but not real-time safe.
     void addEvent(std::shared_ptr<WsEvent> event) { m_eventQueue.addObject(std::move(event)); }
-    // Runs them all, oldest first. Not thread-safe.
+    // Runs all waiting events, oldest first. Not thread-safe.
     void processEventsInStandardWorkspace(WsStandardWorkspace& workspace)
     {
         while (const auto event = m_eventQueue.dequeueObject())

@@ -26,7 +26,7 @@ float visibleAngle(float trueAngle, float yCorrection)
 
 }  // namespace
 
-// ---- Its life ----
+// ---- Life cycle ----
 
 WsShelf::WsShelf() : m_lines(std::make_unique<Lines>()), m_gesture(std::make_unique<Gesture>()) {}
 
@@ -138,7 +138,7 @@ WsMatrix WsShelf::storedTransformMatrix() const
     return m_storedTransformMatrix.get().value_or(m_standardWorkspace->calcDisplayMatrix());
 }
 
-// ---- The controls on it ----
+// ---- Controls on the shelf ----
 
 void WsShelf::addPlugin(WsPluginFactory* plugin)
 {

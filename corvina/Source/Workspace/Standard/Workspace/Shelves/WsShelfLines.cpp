@@ -53,7 +53,7 @@ void GuideLines::generateGuidesForDragRectTargetRect(const QRectF& dragged, cons
         horizontal(LabelLine, y.high, targetY.high);
 }
 
-// What lines up of a control: while a label is resized, that label.
+// The rectangle that is aligned: the control's, or its label's while the label is resized.
 QRectF alignedRect(const WsPluginFactory& control, int style)
 {
     auto rect = control.unitRect();

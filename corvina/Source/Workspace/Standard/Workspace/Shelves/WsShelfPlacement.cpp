@@ -25,8 +25,8 @@ class AxisSnap {
 public:
     AxisSnap(const WsSpan& dragged, int wanted) : position(dragged.low), m_wanted(wanted) {}
 
-    // Snaps `feature` to a `target` that is near. Of two the closer one wins; the one before counts as lying `shift`
-    // further on, whichever feature it was for.
+    // Snaps `feature` to a `target` that is near. The closest target wins. For this comparison the previous match is
+    // moved by `shift`, whichever feature it belongs to.
     bool offer(int featureFlag, float feature, float target, float shift = 0)
     {
         const bool isNear = double(feature) - 1 < target && target < double(feature) + 1;

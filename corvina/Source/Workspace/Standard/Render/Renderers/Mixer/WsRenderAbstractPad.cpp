@@ -56,7 +56,7 @@ void WsRenderAbstractPad::drawItems(GLContext& gl, WsGLRenderer& renderer)
 
 void WsRenderAbstractPad::drawLitFace(GLContext& gl, WsGLRenderer& renderer, WsGLAbstractPad& pad) const
 {
-    // The colour of a pad that has been let go no longer says that it was hit.
+    // The clone of a pad that was already released no longer has the colour of the hit.
     const auto& clone = pad.rtItem<WsRTAbstractPad>();
     gl.glColor4fv((pad.wasLit ? pad.litColor : clone.padColor).raw());
     draw(gl, clone.padMatrix, {"Button"});

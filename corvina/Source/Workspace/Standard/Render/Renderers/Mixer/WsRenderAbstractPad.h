@@ -13,10 +13,10 @@ public:
     void addGLItem(const std::shared_ptr<WsGLItem>& item) override;
 
 protected:
-    // The wells, and dimmed pads whole.
+    // Draws the wells of all pads, and dimmed pads completely.
     void drawItems(GLContext& gl, WsGLRenderer& renderer) override;
     void drawOutlineItems(GLContext& gl, WsGLRenderer& renderer) override;
-    // With the program for lit faces in use.
+    // The program for lit faces must be in use.
     void drawLitFace(GLContext& gl, WsGLRenderer& renderer, WsGLAbstractPad& pad) const;
 };
 

@@ -32,7 +32,7 @@ protected:
         return as<Item>(m_selectedItems);
     }
 
-    // The lights of the set that have a name, with the matrix that is loaded.
+    // Draws the lights of the set that have a name, with the current matrix.
     void drawLights(GLContext& gl, const WsLightSet& lights, std::span<const std::string> names) const;
 
 private:

@@ -51,8 +51,8 @@ void WsRenderLabel::update(GLContext& gl)
 
 void WsRenderLabel::drawPass1(GLContext& gl, WsGLRenderer& renderer)
 {
-    // The controls, which are most of the frame, are prepared. A software renderer would only begin to draw them when
-    // all the rest is, too.
+    // Starts drawing the controls, which are most of the frame. A software renderer would otherwise wait until the
+    // labels are prepared, too.
     gl.glFlush();
     WsRenderNode::drawPass1(gl, renderer);
     if (!glItems().empty())

@@ -15,6 +15,6 @@ protected:
 
 private:
     void drawBacking(GLContext& gl, const WsRTMeter& meter) const;
-    // In their colours, which only the program for lit lights heeds.
+    // Draws the lights in their own colours. Only the program for lit lights uses these.
     void drawColumns(GLContext& gl, const WsRTMeter& meter, const WsLightSet& left, const WsLightSet& right) const;
 };

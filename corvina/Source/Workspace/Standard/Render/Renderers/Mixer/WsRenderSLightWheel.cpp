@@ -84,7 +84,8 @@ void WsRenderSModWheel::drawItems(GLContext& gl, WsGLRenderer& renderer)
     }
 }
 
-// The mask keeps the wheel from showing below its housing. Each wheel first clears its neighbour's mask from its place.
+// The stencil mask hides the wheel below its housing. Each wheel first clears the part of its neighbour's mask that it
+// covers.
 void WsRenderSModWheel::drawWheel(GLContext& gl, WsGLRenderer& renderer, const WsRTSLightWheel& wheel) const
 {
     const Stencil slot(gl, stencil::rendererBits);

@@ -13,7 +13,7 @@ protected:
     WsRenderSLightWheel(WsRenderHost& workspace, const std::shared_ptr<WsGLMesh>& mesh);
 
     void drawGlowItems(GLContext& gl, WsGLRenderer& renderer) override;
-    // With the matrix and the program that are in use.
+    // Uses the current matrix and program.
     void drawUnlitLights(GLContext& gl, const WsRTSLightWheel& item) const;
     void drawLitLights(GLContext& gl, const WsRTSLightWheel& item) const;
 };

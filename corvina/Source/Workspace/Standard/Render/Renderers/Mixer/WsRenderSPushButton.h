@@ -8,7 +8,7 @@ protected:
     WsRenderSPushButton(WsRenderHost& workspace, const std::shared_ptr<WsGLMesh>& mesh);
 
     void drawGlowItems(GLContext& gl, WsGLRenderer& renderer) override;
-    // With the PureColor program in use, in one of the items' colours.
+    // `color` selects one of the items' colours. The PureColor program must be in use.
     void drawLitLamps(GLContext& gl, WsGLRenderer& renderer, glColor WsRTMixerItem::*color) const;
 };
 
