@@ -164,7 +164,7 @@ int16_t RemotehostState::fetch()
     if (!data)
         return request.property == ReplacedPlugIns ? NoInstance : NoProperty;
     m_reply = std::move(*data);
-    // The list of replaced plug-ins comes whole, whatever size was asked for.
+    // The list of replaced plug-ins is always returned completely, regardless of the requested size.
     if (request.property != ReplacedPlugIns)
         m_reply.resize(std::min<size_t>(m_reply.size(), request.size));
     request.size = uint32_t(m_reply.size());

@@ -8,7 +8,7 @@
 
 namespace {
 
-// When the program that has started this one is gone, nobody else would end a plug-in that hangs.
+// If the parent process has exited, nothing else would end a plug-in that hangs.
 [[noreturn]] void endHangingWithParent(pid_t parent)
 {
     constexpr int seconds = 2;
@@ -33,6 +33,6 @@ int main(int argc, char** argv)
     (void)!nice(patience);
     std::thread([parent] { endHangingWithParent(parent); }).detach();
     RemotehostState(*page).serve();
-    // Without the plug-ins' own ends, some of which hang.
+    // Skip exit handlers, as those of some plug-ins hang.
     _exit(0);
 }

@@ -58,7 +58,7 @@ public:
     }
 
 private:
-    // Replaces the number at the place, and returns ours. 0 stands for none.
+    // Replaces the URID at this offset, and returns the one that is valid in this program. 0 means no URI.
     std::optional<uint32_t> number(std::span<uint8_t> bytes, size_t at) const
     {
         if (at + sizeof(uint32_t) > bytes.size())

@@ -35,10 +35,10 @@ constexpr size_t kLargestAtomSize = 1 << 18;
 constexpr size_t kRingSize = 1 << 17;
 constexpr size_t kMessageSize = 1 << 16;
 constexpr size_t kPositionSize = 1 << 10;
-// The part of a port for notes that is kept for their ends.
+// Room in a port's buffer that is reserved for events that end notes.
 constexpr size_t kRoomForNoteEnds = 512 * (sizeof(LV2_Atom_Event) + sizeof(uint64_t));
 
-// While others may wait for the caller.
+// Timeout for calls that may delay others.
 constexpr std::chrono::milliseconds kShortWait(20);
 constexpr std::chrono::milliseconds kLongWait(1000);
 
@@ -136,7 +136,7 @@ Instance::Instance(const PlugIn& about, Controls& controls)
       m_options(std::make_unique<Options>()),
       m_worker(std::make_unique<Worker>())
 {
-    forgeFor(m_message);  // asks for its URIs now, and not on a real-time thread
+    forgeFor(m_message);  // maps its URIs here, not on a real-time thread
     const auto find = [&](Port::Flag flag) {
         const auto port = std::ranges::find_if(about.ports,
             [=](const Port& port) { return port.kind == Port::Kind::Atom && port.isInput() && port.has(flag); });
@@ -171,7 +171,7 @@ Instance::~Instance()
 
 namespace {
 
-// One whose plug-in never lets go stays for good.
+// An instance whose plug-in never finishes stays here forever.
 std::vector<std::unique_ptr<Instance>>& endingInstances()
 {
     static auto& instances = *new std::vector<std::unique_ptr<Instance>>;
@@ -226,7 +226,7 @@ bool Instance::load(double rate, int32_t longestBlock)
     const LilvPlugin* plugIn = world.find(m_about.uri);
     if (!plugIn || lilv_plugin_get_num_ports(plugIn) != m_about.ports.size())
         return false;
-    // lilv opens the same library again, which changes nothing.
+    // lilv loads the same library again, which has no effect.
     if (!loadPlugInLibrary(pathOf(lilv_plugin_get_library_uri(plugIn))))
         return false;
     if (!returnsNormally([&] { m_instance = lilv_plugin_instantiate(plugIn, rate, list.data()); }) || !m_instance)
@@ -307,7 +307,7 @@ size_t Instance::roomIn(size_t port) const
     return bytes.size() * sizeof(uint64_t) - sizeof(LV2_Atom) - lv2_atom_pad_size(sequence->atom.size);
 }
 
-// Where notes come in, messages take an eighth, or a large one comes alone.
+// In a port that also receives notes, messages can use an eighth of the buffer. A larger message is only sent alone.
 size_t Instance::roomForMessages(size_t port) const
 {
     const size_t room = roomIn(port);
@@ -368,7 +368,7 @@ void Instance::addPosition(const SongPosition& position, double rate)
     add(size_t(m_positionPort), 0, forge.Object, atom.subspan(sizeof(LV2_Atom)));
 }
 
-// What finds no room waits for the next run.
+// Messages that do not fit are sent in the next run.
 void Instance::begin()
 {
     if (!m_toPlugIn)
@@ -414,7 +414,7 @@ void Instance::run(int32_t frames, bool tells)
     m_isRunning.store(false, std::memory_order_release);
 }
 
-// What does not fit into the ring is lost to the window.
+// Messages that do not fit into the ring buffer are lost.
 void Instance::keepMessages(size_t port)
 {
     const auto& bytes = m_buffers[port].bytes;
@@ -447,7 +447,7 @@ bool Instance::sendMessage(uint32_t port, std::span<const uint8_t> atom)
 void Instance::listen(bool listens)
 {
     if (listens)
-        takeMessages([](uint32_t, std::span<const uint8_t>) {});  // for an earlier window
+        takeMessages([](uint32_t, std::span<const uint8_t>) {});  // discards messages for an earlier window
     m_isHeard = listens;
 }
 
@@ -470,7 +470,7 @@ void Instance::takeMessages(const std::function<void(uint32_t port, std::span<co
 {
     if (!m_fromPlugIn)
         return;
-    constexpr int most = 1000;  // in a slow window they might never end
+    constexpr int most = 1000;  // limit per call, as a slow window could otherwise keep this loop running forever
     uint32_t port = 0;
     const std::span room(reinterpret_cast<uint8_t*>(m_mainMessage.data()), kMessageSize);
     for (int count = 0; !m_fromPlugIn->isEmpty() && count < most; ++count) {
@@ -488,7 +488,7 @@ int Instance::indexOf(const char* symbol) const
     return port == m_about.ports.end() ? -1 : int(port - m_about.ports.begin());
 }
 
-// The files that a plug-in names in its state. It sees absolute paths there, too.
+// The files to which a plug-in refers in its state. The plug-in itself only uses absolute paths.
 class Instance::Paths {
 public:
     Paths(std::vector<UsedFile> files, std::filesystem::path folder) : files(std::move(files)), m_folder(std::move(folder))
@@ -555,7 +555,7 @@ Settings Instance::settings(const std::filesystem::path& concertFolder) const
         const char* typeUri = uris::unmap(type);
         if (!keyUri || !typeUri || (!value && size > 0))
             return LV2_STATE_ERR_BAD_TYPE;
-        // Only bytes can be stored.
+        // Only plain data can be saved.
         if (!(flags & LV2_STATE_IS_POD))
             return LV2_STATE_ERR_BAD_FLAGS;
         const auto* bytes = static_cast<const uint8_t*>(value);
@@ -578,7 +578,7 @@ Settings Instance::settings(const std::filesystem::path& concertFolder) const
         return LV2_STATE_SUCCESS;
     };
     Paths paths({}, concertFolder);
-    // Saving may overlap playing, and if it must be, other work.
+    // Saving is allowed during processing. On timeout, it may also overlap with the plug-in's worker.
     const Worker::Pause pause(*m_worker, kShortWait);
     if (!returnsNormally([&] { interface->save(m_instance->lv2_handle, store, &settings, 0, paths.features()); }))
         logMessage("The plug-in \"%s\" could not store all of its settings.", m_about.name.c_str());
@@ -621,7 +621,7 @@ std::optional<std::vector<std::string>> Instance::restore(
         return std::vector<std::string>();
     takeAnswers();
 
-    // Values with the numbers that hold now; their memory stays until the plug-in has read them.
+    // Values with the current URIDs. Their memory must stay valid until the plug-in has read them.
     struct Value {
         uint32_t key, type, flags;
         std::vector<uint64_t> bytes;
@@ -657,7 +657,7 @@ std::optional<std::vector<std::string>> Instance::restore(
 
 namespace {
 
-// Sets a control by its symbol, from a value of any type that lilv reads.
+// Returns a control's value from any numeric type that lilv supports.
 float numberIn(const void* value, uint32_t type)
 {
     static const uint32_t boolean = uris::map(LV2_ATOM__Bool);

@@ -86,7 +86,7 @@ Port readPort(ByteReader& from)
         const auto value = from.read<float>();
         return Port::Point {value, readText(from)};
     });
-    // A range must be one wherever it is used.
+    // Make sure that the range is valid.
     if (!std::isfinite(port.minimum) || !std::isfinite(port.maximum)) {
         port.minimum = 0;
         port.maximum = 1;

@@ -21,7 +21,7 @@ namespace lv2 {
 namespace {
 
 constexpr uint32_t kSignature = bytes::fourCC("LV2C");
-// Another one has all plug-ins tried again, as after a change that lets more of them load.
+// Increment it to rescan all plug-ins, for instance after a change that makes more of them usable.
 constexpr uint32_t kVersion = 2;
 constexpr size_t kChecksumSize = 4;
 constexpr std::chrono::seconds kLongestWait(20);
@@ -174,7 +174,7 @@ void PlugInScanner::startOver()
     start(bundles(), true);
 }
 
-// A description of what has changed since would not fit the code.
+// Discards cached descriptions of bundles that have changed, as they would not match the plug-ins' code.
 void PlugInScanner::start(const std::vector<std::shared_ptr<const Bundle>>& all, bool triesAll)
 {
     const std::lock_guard lock(m_mutex);
@@ -218,7 +218,7 @@ std::vector<std::shared_ptr<const Bundle>> PlugInScanner::bundles() const
 
 // ---- Trying
 
-// The first of several folders counts, also when it was tried last.
+// Inserts a bundle in the order of the folders, as the first of several folders with the same plug-in takes precedence.
 void PlugInScanner::take(std::shared_ptr<const Bundle> bundle)
 {
     const auto placeOf = [this](const auto& one) { return std::ranges::find(m_installed, one->path); };
@@ -293,7 +293,7 @@ std::shared_ptr<const Bundle> PlugInScanner::tryBundle(const path& file, uint64_
 
 void PlugInScanner::hurryFor(const std::string& uri)
 {
-    // A manifest may write only the end of the URI.
+    // The manifest may only contain the end of the URI.
     const auto name = uri.substr(uri.find_last_of("#/:") + 1);
     const auto mayHold = [&](const path& bundle) {
         const auto manifest = readFile(bundle / "manifest.ttl").value_or(std::vector<uint8_t>());

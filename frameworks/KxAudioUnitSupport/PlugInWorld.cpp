@@ -27,7 +27,7 @@ constexpr const char* kLabel = "http://www.w3.org/2000/01/rdf-schema#label";
 constexpr const char* kRange = "http://www.w3.org/2000/01/rdf-schema#range";
 constexpr const char* kReplaces = "http://purl.org/dc/terms/replaces";
 
-// The units that need no description of their own.
+// Standard units, for which plug-ins need no description.
 constexpr std::pair<const char*, const char*> kUnits[] = {
     {LV2_UNITS__bar, "bars"},
     {LV2_UNITS__beat, "beats"},
@@ -93,7 +93,7 @@ float numberOr(const LilvNode* node, float otherwise)
     return std::isfinite(number) ? number : otherwise;
 }
 
-// Reads one plug-in.
+// Reads the description of one plug-in.
 class Describer {
 public:
     Describer(LilvWorld* world, const LilvPlugin* plugIn) : m_world(world), m_plugIn(plugIn) {}
@@ -236,7 +236,7 @@ void PlugInWorld::Free::operator()(LilvWorld* world) const { lilv_world_free(wor
 PlugInWorld::PlugInWorld() : m_world(lilv_world_new()) {}
 PlugInWorld::~PlugInWorld() = default;
 
-// Plug-ins may still use it while the program ends.
+// Never destroyed, as plug-ins may still use it during program exit.
 PlugInWorld& PlugInWorld::shared()
 {
     static auto& instance = *new PlugInWorld;
@@ -251,7 +251,7 @@ void PlugInWorld::open(const std::filesystem::path& bundle)
     const auto uriOf = [this](const std::filesystem::path& open) {
         return NodePointer(lilv_new_file_uri(m_world.get(), nullptr, (open / "").c_str()));
     };
-    // One that has moved would still be in the way.
+    // Close bundles that were moved or deleted, as they would conflict with their new copies.
     std::erase_if(m_open, [&](const auto& open) {
         std::error_code error;
         const bool hasGone = !exists(open, error);
@@ -311,7 +311,7 @@ BundleContents PlugInWorld::contents() const
                 m_open.size() == 1 ? m_open.front().string() : std::string()});
         }
     }
-    // Those without a name get the end of their address.
+    // Presets without a name are named after the end of their URI.
     for (Preset& preset : contents.presets) {
         if (preset.name.empty())
             preset.name = preset.uri.substr(preset.uri.find_last_of("#/") + 1);

@@ -30,7 +30,7 @@ std::filesystem::path programPath()
     return std::filesystem::path(library.dli_fname ? library.dli_fname : "").parent_path() / "remotehost";
 }
 
-// A new file that only the user can open. Empty when that fails.
+// Creates a file that only the user can open. Returns an empty path on failure.
 std::filesystem::path makePage()
 {
     const char* runtime = std::getenv("XDG_RUNTIME_DIR");
@@ -61,7 +61,7 @@ pid_t start(const std::filesystem::path& program, const std::filesystem::path& p
     std::string name = program, file = page;
     char* arguments[] = {name.data(), file.data(), nullptr};
 
-    // Plug-ins talk much.
+    // Discard the plug-ins' output.
     posix_spawn_file_actions_t actions;
     posix_spawn_file_actions_init(&actions);
     for (const int output : {STDOUT_FILENO, STDERR_FILENO})

@@ -17,7 +17,7 @@ namespace {
 constexpr uint32_t kSignature = bytes::fourCC("LV2S");
 constexpr size_t kChecksumSize = 4;
 
-// Calls `read` as often as the number says that comes next, until the bytes run out.
+// Reads a count, then calls `read` for each item until the data end.
 template <typename Read>
 void repeat(ByteReader& from, Read read)
 {

@@ -17,7 +17,7 @@ struct Entry {
     const Entry* next = nullptr;
 };
 
-// Nothing is ever taken out.
+// Entries are never removed.
 struct Table {
     std::array<std::atomic<const Entry*>, kNumLists> lists {};
     std::array<std::atomic<const Entry*>, kMostUris> numbers {};

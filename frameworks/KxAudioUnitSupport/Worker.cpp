@@ -38,7 +38,7 @@ void Worker::begin(LV2_Handle instance, const LV2_Worker_Interface* interface)
     m_thread = std::thread([this] { run(); });
 }
 
-// Not real-time safe, unless they are there.
+// Only real-time safe if they are already allocated.
 Worker::Messages& Worker::messages()
 {
     if (!m_messages)

@@ -40,7 +40,7 @@ void CDownMixer::Coefficients(TAudioBusFormat target, TAudioBusFormat source, co
 
 void CDownMixer::Process(const float* const* inputs, float* const* outputs, int32_t frames) const
 {
-    // The two front channels go first: their buffers may be those of the mix.
+    // Process the front channels first, as their buffers may be those of the outputs.
     float* left = outputs[0];
     float* right = outputs[1];
     const Gains first = m_gains[0];

@@ -35,7 +35,7 @@ std::unique_ptr<CElasticAudio> CElasticAudio::CreateElasticAudioObject(
     return std::unique_ptr<CElasticAudio>(new CElasticAudio(*options, sampleRate, channels));
 }
 
-// Only the finer engine can change its speed without allocating.
+// Only the stretcher's finer engine can change the speed without allocating memory.
 CElasticAudio::CElasticAudio(int options, double sampleRate, int32_t channels)
     : m_channels(channels),
       m_sampleRate(sampleRate),
@@ -66,12 +66,12 @@ void CElasticAudio::SetPitch(double semitones)
     m_latency = int32_t(m_stretcher->getStartDelay());
 }
 
-// The stretcher rounds, so it is asked how far it has really come.
+// The stretcher rounds lengths, so calculate the actual position from the frames that it has produced.
 void CElasticAudio::Follow(double position, double speed)
 {
     constexpr double kSeconds = 0.1;
-    constexpr double kTolerance = 0.0005;    // seconds
-    constexpr double kMostCorrected = 0.25;  // of the speed
+    constexpr double kTolerance = 0.0005;    // in seconds
+    constexpr double kMostCorrected = 0.25;  // as a fraction of the speed
     const double now = m_position + m_speed * (m_made - m_stretcher->available());
     const double tolerated = kTolerance * m_sampleRate;
     const double late = position - now;
@@ -79,7 +79,7 @@ void CElasticAudio::Follow(double position, double speed)
     SetSpeed(speed + std::clamp(correction, -kMostCorrected * speed, kMostCorrected * speed));
 }
 
-// Silence comes before the sound, so that its first frame is whole.
+// Feeds silence before the sound, so that its first frame is not attenuated.
 void CElasticAudio::restart()
 {
     m_stretcher->reset();

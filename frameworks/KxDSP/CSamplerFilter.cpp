@@ -12,7 +12,7 @@ constexpr int kTableSteps = 1024;
 constexpr float kLowestCutoff = 20;
 constexpr float kCutoffRange = 1000;
 
-// Frequencies by cutoff, for linear interpolation.
+// Table of frequencies by cutoff, with linear interpolation.
 const std::array<float, kTableSteps + 2> kFrequencies = [] {
     std::array<float, kTableSteps + 2> frequencies {};
     for (int i = 0; i < int(frequencies.size()); ++i)
@@ -20,10 +20,10 @@ const std::array<float, kTableSteps + 2> kFrequencies = [] {
     return frequencies;
 }();
 
-// The tangent that makes a digital filter's cutoff that of an analogue one.
+// Prewarps the cutoff frequency for the bilinear transform.
 float warpedCutoff(float cutoff, double sampleRate)
 {
-    constexpr float kHighest = 0.455F;  // of the sample rate
+    constexpr float kHighest = 0.455F;  // fraction of the sample rate
     const float place = std::clamp(cutoff, 0.0F, 1.0F) * kTableSteps;
     const auto step = size_t(place);
     const float frequency = kFrequencies[step] + (place - float(step)) * (kFrequencies[step + 1] - kFrequencies[step]);
@@ -32,7 +32,7 @@ float warpedCutoff(float cutoff, double sampleRate)
     return x * (945 - square * (105 - square)) / (945 - square * (420 - 15 * square));
 }
 
-// Presses the sound together the more, the larger `push`.
+// Soft saturation, which increases with `push`.
 struct Saturate {
     [[gnu::always_inline]] static inline void run(Eight* sound, int frames, const Eight* pushes, const Eight* gains)
     {
@@ -55,7 +55,7 @@ struct Saturate {
 
 // ---- stages
 
-// The mix of a filter stage's outputs.
+// How the outputs of a filter stage are mixed.
 struct CSamplerFilter::Mix {
     float low;
     float band;
@@ -77,7 +77,7 @@ void CSamplerFilter::setStage(Stage& stage, int voice, float g, float damping, c
     stage[kOutputFromInput][voice] = mix.low * g * gain + mix.band * gain + mix.input;
 }
 
-// A low-pass of first order, which remembers one number.
+// A first-order low-pass, with a single state variable.
 void CSamplerFilter::setSimpleStage(Stage& stage, int voice, float g, float level)
 {
     const float part = g / (1 + g);
@@ -178,7 +178,7 @@ void CSamplerFilter::beginStereo() { m_right = m_left; }
 
 void CSamplerFilter::design(const Settings& settings)
 {
-    // Damping without resonance; with full resonance little of it is left.
+    // Damping without resonance. It decreases with increasing resonance.
     constexpr float kAlone = 1.4142F;
     constexpr float kWithFirstOrder = 1.0F;
     constexpr float kFirstOfTwo = 1.8478F;
@@ -233,7 +233,7 @@ void CSamplerFilter::take(const Settings& settings)
     m_stagesBefore = m_stages;
     design(settings);
     for (int voice = 0; voice < kNumLanes; ++voice) {
-        // A new voice begins with its settings.
+        // A new voice starts with its settings, without interpolation.
         for (size_t i = 0; i < m_stages.size() && m_isNew[size_t(voice)]; ++i) {
             for (size_t part = 0; part < kNumCoefficients; ++part)
                 m_stagesBefore[i][part][voice] = m_stages[i][part][voice];

@@ -15,7 +15,7 @@ KxDSPEditor* CSamplerView::MakeEditorNSView(int32_t)
     return this;
 }
 
-// The window reads all positions anew, as one control may move or rename others.
+// Makes the window read all positions again, as one control can move or rename others.
 void CSamplerView::SetFaderPos(int32_t, int32_t)
 {
     if (m_isOpen && m_numBlocks == 0)
@@ -30,7 +30,7 @@ void CSamplerView::SetShellBlock(bool isBlocked)
 
 int32_t CSamplerView::GetFaderFlags(int32_t control)
 {
-    // Instrument, volume, attack, release and cutoff.
+    // Controls of samplers for one kind of instrument: instrument, volume, attack, release and cutoff.
     constexpr int32_t kFewControls[] = {1, 4, 50, 54, 156};
     constexpr int32_t kHidden = 0x4;
     const bool isHidden = m_showsFewControls && std::ranges::count(kFewControls, control) == 0;

@@ -11,7 +11,7 @@ using Scale = KxDSPControl::Scale;
 
 constexpr double kLowestFrequency = 20;
 constexpr double kHighestFrequency = 20'000;
-constexpr double kLargestGain = 24;  // dB
+constexpr double kLargestGain = 24;  // in dB
 constexpr double kHighestShareOfRate = 0.49;
 constexpr double kGlideSeconds = 0.02;
 constexpr int32_t kFramesAtOnce = 64;
@@ -52,7 +52,7 @@ double prewarped(double frequency, double sampleRate)
     return std::tan(std::numbers::pi * std::min(frequency / sampleRate, kHighestShareOfRate));
 }
 
-// The trapezoidal integrators of a state-variable filter, solved for one frame.
+// The integrators of a state-variable filter (trapezoidal rule), solved for one frame.
 struct Integrators {
     Integrators(double frequency, double damping)
         : a1(1 / (1 + frequency * (frequency + damping))), a2(frequency * a1), a3(frequency * a2)
@@ -73,7 +73,7 @@ struct Integrators {
     const double a1, a2, a3;
 };
 
-// Denormal numbers are slow, and one that is no number would stay for ever.
+// Removes denormal numbers, which are slow, and NaN and infinity, which would persist.
 double healed(double state) { return std::isfinite(state) && std::abs(state) > 1e-30 ? state : 0; }
 
 }  // namespace
@@ -153,7 +153,7 @@ void ChannelEQ::Filter::play(std::span<Pair> frames)
 
 void ChannelEQ::Filter::glide(std::span<Pair> frames, int32_t framesLeft)
 {
-    const double frequencyStep = std::pow(target.frequency / now.frequency, 1.0 / framesLeft);  // even in pitch
+    const double frequencyStep = std::pow(target.frequency / now.frequency, 1.0 / framesLeft);  // exponential
     for (Pair& frame : frames) {
         now.frequency *= frequencyStep;
         now.approach(target, 1.0 / framesLeft--);
@@ -184,12 +184,12 @@ void ChannelEQ::takeControls()
         filter.target = coefficientsOf(Band(band++));
         if (!glides)
             filter.now = filter.target;
-        else if (filter.now.isFlat())  // it has rested, and starts anew at its frequency
+        else if (filter.now.isFlat())  // the filter was idle, so start at the new frequency
             filter = {{filter.target.frequency, filter.target.damping}, filter.target};
     }
 }
 
-// The frames lie either within a glide or outside.
+// All frames must be either within an interpolation or outside.
 void ChannelEQ::play(std::span<Pair> frames)
 {
     for (Filter& filter : m_filters) {

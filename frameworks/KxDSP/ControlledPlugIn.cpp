@@ -22,7 +22,7 @@ constexpr size_t kChecksumSize = 4;
 constexpr int32_t kStepped = 0x1;
 constexpr int32_t kCentred = 0x4000;
 
-// A number at the start of the text; a comma is a decimal point, and "k" stands for thousands.
+// Parses the number at the start of a text. A comma is a decimal point, and "k" means thousands.
 std::optional<double> numberIn(std::string text)
 {
     std::erase_if(text, [](char character) { return character == ' ' || character == '+'; });
@@ -188,7 +188,7 @@ bool ControlledPlugIn::SetSettings(std::span<const uint8_t> settings, int32_t)
         || checksumOf(checked) != bytes::loadBig<uint32_t>(settings.last(kChecksumSize).data()))
         return false;
 
-    // A playing plug-in must not pass through its defaults on the way.
+    // Determine all values first, so that a plug-in that is processing never uses the defaults in between.
     std::vector<int32_t> values;
     for (const auto& about : m_controls)
         values.push_back(about.valueOf(about.initial));

@@ -10,7 +10,7 @@ constexpr size_t kHeaderSize = 12;
 constexpr size_t kPairSize = 8;
 constexpr size_t kChecksumSize = 4;
 
-// All up to the files; empty when these are no such settings. See ControlledPlugIn.h.
+// Returns everything before the file paths; empty for invalid settings. For the format see ControlledPlugIn.h.
 std::span<const uint8_t> headOf(std::span<const uint8_t> settings)
 {
     if (settings.size() < kHeaderSize + kChecksumSize)

@@ -84,13 +84,13 @@ bool Segment::startTracking(QPointF point, Click click)
 {
     if (!m_menu)
         return Cell::startTracking(point, click);
-    this->click(click);  // menus open at once
+    this->click(click);  // menus open on press
     return true;
 }
 
 void Segment::stopTracking(bool mouseIsUp)
 {
-    if (!m_menu)  // else it looks pressed for as long as the menu is open
+    if (!m_menu)  // otherwise it would look pressed while the menu is open
         Cell::stopTracking(mouseIsUp);
 }
 

@@ -21,7 +21,7 @@ void TileView::setTiles(const QList<QWidget*>& tiles)
             continue;
         selected.removeOne(tile);
         tile->hide();
-        tile->deleteLater();  // it may be what the user has just clicked
+        tile->deleteLater();  // deferred, as the tile may be handling a click
     }
     for (auto* tile : m_tiles) {
         if (tile->parentWidget() != this)
@@ -32,7 +32,7 @@ void TileView::setTiles(const QList<QWidget*>& tiles)
     select(selected);
 }
 
-// Screen readers follow this order.
+// Screen readers use this order.
 void TileView::raiseTilesInOrder()
 {
     for (auto* tile : std::as_const(m_tiles))
@@ -198,7 +198,7 @@ void TileView::mouseMoveEvent(QMouseEvent* event)
     dragTo(point);
 }
 
-// The others make room once the held tile covers half of them.
+// Other tiles make room once the dragged tile covers half of them.
 void TileView::dragTo(QPoint point)
 {
     m_heldX = std::clamp(m_homeX + point.x() - m_pressPoint.x(), 0, std::max(width() - m_held->width(), 0));

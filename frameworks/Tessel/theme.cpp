@@ -82,7 +82,7 @@ QPalette palette()
         if (disabled.isValid())
             palette.setColor(QPalette::Disabled, role, disabled);
     };
-    const QColor faint(0xa2a7ac);  // still legible: disabled controls, too, show what is set
+    const QColor faint(0xa2a7ac);  // disabled controls must still be legible, as they show values
     set(QPalette::WindowText, 0xdfe1e4, faint);
     set(QPalette::Base, 0x1f2123, 0x292b2e);
     set(QPalette::AlternateBase, 0x25272a);
@@ -93,7 +93,7 @@ QPalette palette()
     set(QPalette::BrightText, 0xffb347);
     set(QPalette::Highlight, theme::color("solidSelectionColor"), 0x36393d);
     set(QPalette::HighlightedText, 0xffffff, faint);
-    palette.setColor(QPalette::Disabled, QPalette::Light, Qt::transparent);  // the relief of disabled texts
+    palette.setColor(QPalette::Disabled, QPalette::Light, Qt::transparent);  // no relief for disabled texts
     set(QPalette::Link, 0x6fc3f5);
     set(QPalette::LinkVisited, 0xa9b9f0);
     set(QPalette::ToolTipBase, theme::color("tooltipColor"));
@@ -105,13 +105,13 @@ class Style : public QProxyStyle {
 public:
     Style() : QProxyStyle("Fusion") {}
 
-    // Our own buttons have titles only, and so have those that Qt adds to a dialog.
+    // No icons in buttons, including those that Qt adds to dialogs.
     int styleHint(StyleHint hint, const QStyleOption* option, const QWidget* widget, QStyleHintReturn* data) const override
     {
         return hint == SH_DialogButtonBox_ButtonsHaveIcons ? 0 : QProxyStyle::styleHint(hint, option, widget, data);
     }
 
-    // Longer titles would touch the edges.
+    // Add a margin for long titles.
     QSize sizeFromContents(
         ContentsType type, const QStyleOption* option, const QSize& contents, const QWidget* widget) const override
     {
@@ -120,7 +120,7 @@ public:
         return type == CT_PushButton ? size.expandedTo({contents.width() + 2 * leastMargin, 0}) : size;
     }
 
-    // Fusion marks the chosen radio button by a grey dot on dark grey.
+    // Fusion draws the selected radio button as a grey dot on dark grey, which is hard to see.
     void drawPrimitive(
         PrimitiveElement element, const QStyleOption* option, QPainter* painter, const QWidget* widget) const override
     {
@@ -175,7 +175,7 @@ const QColor& theme::color(QAnyStringView name)
 
 QFont theme::font(int size, bool isBold)
 {
-    // Narrow, and clear at nine pixels.
+    // A narrow font that is legible at nine pixels.
     QFont font("Roboto");
     font.setPixelSize(size);
     font.setBold(isBold);

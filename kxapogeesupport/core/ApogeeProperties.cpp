@@ -46,7 +46,7 @@ constexpr Position kRate[] {{0, 44100}, {1, 48000}, {2, 88200}, {3, 96000}, {4, 
 
 // ---- Settings that are not one number ------------------------------------------------------------------------------
 
-// What the meters of the front panel show: 0 nothing, 2 and 3 one side or the other.
+// What the front panel's meters show: 0: nothing; 2 and 3: one of the two sides.
 std::optional<int32_t> readMeters(const AudioDevice& device)
 {
     const auto isOn = readNumber(device, fourCC("AEme"), kInput);
@@ -114,7 +114,7 @@ bool writeMuteBehavior(AudioDevice& device, int32_t index)
         && writeData(device, fourCC("AEmc"), kOutput, {}, kMutePatterns[size_t(index)]);
 }
 
-// Both preamps of a Duet move together, or neither does.
+// Whether the gains of a Duet's two preamps are linked. The driver has a flag for each preamp.
 std::optional<int32_t> readGroup(const AudioDevice& device)
 {
     const auto first = readNumber(device, fourCC("AEgp"), kInput, 0);
@@ -130,7 +130,7 @@ bool writeGroup(AudioDevice& device, int32_t isGrouped)
     return writeNumber(device, fourCC("AEgp"), kInput, 1, isGrouped != 0) && first;
 }
 
-// Written for the whole output, and told by its first channel.
+// Written for the whole output, but read from its first channel.
 std::optional<int32_t> readOutputType(const AudioDevice& device)
 {
     return readNumber(device, fourCC("AErl"), kOutput, 0);
@@ -299,7 +299,7 @@ const Property* find(Model model, std::string_view name)
 
 const Property* find(Model model, const AudioEvent& event)
 {
-    // Two properties tell of the meters.
+    // Changes of the meters are reported through two properties.
     const auto code = event.property == AudioProperty(fourCC("AEme")) ? fourCC("AEmi") : uint32_t(event.property);
     const auto all = properties(model);
     const auto found = std::ranges::find_if(

@@ -1,11 +1,11 @@
-// What can be set on an Apogee interface: a table for each model, with a row for each setting. The row says which
-// property of the driver has it, on which side and for how many channels, and how the driver's numbers are meant.
-// Panels and files know settings only by their names:
+// The settings of Apogee interfaces: a table for each model, with a row for each setting. A row specifies the driver's
+// property, its side (input or output), its number of channels, and how to convert its values. Panels and files refer
+// to settings by name:
 //
 //     const auto* gain = apogee::find(apogee::Model::Ensemble, "InputsAnalogGainOnChannel");
 //     apogee::write(device, *gain, 40, 2);                        // 40 dB for the third input
 //
-// A new setting is a new row. Any thread but those that play.
+// To add a setting, add a row. Thread-safe, but not real-time safe.
 #pragma once
 
 #include <optional>
@@ -16,65 +16,65 @@
 
 namespace apogee {
 
-// With the numbers that the audio engine has for them. The Symphony has no settings here.
+// The values are those of the audio engine. The Symphony has no settings here.
 enum class Model : int8_t { None, Ensemble, Duet, Symphony, One, GiO };
 
-// How the driver's number is meant.
+// How to convert the driver's value.
 enum class Number : uint8_t {
     Plain,
-    Flag,      // whatever is not 0 is 1
-    Opposite,  // 1 for 0
-    Level,     // decibels up to 0, of which the driver has the attenuation
-    Position   // one of a list, below
+    Flag,      // 0 or 1; the driver may use any other value for 1
+    Opposite,  // inverted: the driver uses 0 for 1
+    Level,     // in dB, up to 0; the driver uses the attenuation
+    Position   // index in Property::positions
 };
 
-// A position in a list that the user chooses from. What is not in the list is position 0.
+// An entry in a list of choices: its index, and the driver's value. Unknown values are read as index 0.
 struct Position {
     int32_t index;
     int32_t value;
-    AudioSide side = AudioSide::Output;  // where it is written
+    AudioSide side = AudioSide::Output;  // side to which it is written
 };
 
 struct Property {
-    std::string_view name;  // of the setting; those of channels end in "OnChannel", which the channel's number follows
+    std::string_view name;  // settings with channels end in "OnChannel"; their keys append the channel's number
     uint32_t code = 0;
-    uint32_t codeForNone = 0;  // where another property takes the number 0
+    uint32_t codeForNone = 0;  // if not 0: the property to write instead when the value is 0
     AudioSide written = AudioSide::Input;
     AudioSide read = written;
-    AudioSide heard = AudioSide::Input;  // where the driver tells of changes
-    int32_t numChannels = 0;             // 0: the whole unit has one
+    AudioSide heard = AudioSide::Input;  // side on which the driver reports changes
+    int32_t numChannels = 0;             // 0: one value for the whole unit
     Number number = Number::Plain;
-    int32_t minimum = 0;  // what panels and files may ask for
+    int32_t minimum = 0;  // range of valid values
     int32_t maximum = 1;
     std::span<const Position> positions = {};
-    // For settings that are not one number of the maker's own.
+    // Replace the standard access for settings that are not a single vendor-specific property.
     std::optional<int32_t> (*readOther)(const AudioDevice&) = nullptr;
     bool (*writeOther)(AudioDevice&, int32_t) = nullptr;
     bool isCommand = false;    // can only be written
-    bool hasTwoSides = false;  // a change is read on the side that tells of it
+    bool hasTwoSides = false;  // changes are read on the side that reports them
 
     bool accepts(int32_t value) const { return value >= minimum && value <= maximum; }
     int32_t clamp(int32_t value) const { return std::clamp(value, minimum, maximum); }
 };
 
 std::span<const Property> properties(Model model);
-// Null when there is none of that name.
+// Returns null if there is no such setting.
 const Property* find(Model model, std::string_view name);
-// The setting that an event is about, or null. All settings of channels give their row.
+// Returns the setting that an event refers to, or null. All channels of a setting share one row.
 const Property* find(Model model, const AudioEvent& event);
 
-// Channels count from 0. None when the driver does not say.
+// Channels count from 0. Returns nullopt if the driver does not report a value.
 std::optional<int32_t> read(const AudioDevice& device, const Property& property, int channel = 0);
-// After an event that is about the property.
+// Reads the new value after an event for this property.
 std::optional<int32_t> readChange(const AudioDevice& device, const Property& property, const AudioEvent& event);
 bool write(AudioDevice& device, const Property& property, int32_t value, int channel = 0);
 
-// A property of the driver as a number.
+// Access a property of the driver as a number.
 std::optional<int32_t> readNumber(
     const AudioDevice& device, uint32_t code, AudioSide side, std::optional<uint32_t> channel = {});
 bool writeNumber(AudioDevice& device, uint32_t code, AudioSide side, std::optional<uint32_t> channel, int32_t value);
 
-// The least and the most gain of a preamp, in decibels.
+// The gain range of a preamp in dB.
 std::optional<AudioRange<double>> gainRange(const AudioDevice& device, int channel);
 
 }  // namespace apogee

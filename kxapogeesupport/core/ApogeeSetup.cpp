@@ -12,7 +12,7 @@ ApogeeSetup::ApogeeSetup(apogee::Model model, std::function<void(const AudioEven
     auto* devices = AudioDevices::current();
     if (!devices || !*m_hear)
         return;
-    // The thread that tells is never held up: it could be the one that the end of listening waits for.
+    // Do not block the notifying thread: the end of listening may wait for it.
     m_listener = devices->listen([weak = std::weak_ptr(m_hear)](const AudioEvent& event) {
         callOnMainThread([weak, event] {
             if (const auto hear = weak.lock())

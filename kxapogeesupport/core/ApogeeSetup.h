@@ -1,11 +1,11 @@
-// The connected Apogee interfaces of one model. A unit is the place of one among them, in the system's order; it is
-// valid until updateDeviceList().
+// The connected Apogee interfaces of one model. Units are numbered from 0 in the system's order; the numbers are valid
+// until updateDeviceList().
 //
 //     ApogeeSetup duets(apogee::Model::Duet, [](const AudioEvent& event) { ... });
 //     if (duets.numberOfApogees() > 0)
 //         duets.setValue("Mute", 1, 0);
 //
-// Units that have been pulled out read as none, and nothing is written to them. Main thread.
+// For disconnected units, reads return nullopt or an empty value, and writes fail. Main thread only.
 #pragma once
 
 #include <functional>
@@ -17,8 +17,8 @@
 
 class ApogeeSetup {
 public:
-    // Calls `hear` on the main thread, some time after each change of a device, also for changes that were made here,
-    // and after each change of the system's list; no call comes after the object's end.
+    // Calls `hear` on the main thread, shortly after each change of a device (including changes made through this
+    // object) and of the device list. Never calls it after the object is destroyed.
     explicit ApogeeSetup(apogee::Model model, std::function<void(const AudioEvent&)> hear = {});
 
     // Whether the device is one of that model.
@@ -29,11 +29,11 @@ public:
     const std::vector<AudioDeviceId>& deviceList() const { return m_devices; }
     int numberOfApogees() const { return int(m_devices.size()); }
     int unitOfDevice(AudioDeviceId id) const;  // -1 for none
-    // Null when it has gone.
+    // Null if the unit was disconnected.
     std::shared_ptr<AudioDevice> device(int unit) const;
     std::string nameOfUnit(int unit) const;
 
-    // Settings by the names of ApogeeProperties.h.
+    // For the names of settings see ApogeeProperties.h.
     std::optional<int32_t> value(std::string_view setting, int unit, int channel = 0) const;
     bool setValue(std::string_view setting, int32_t value, int unit, int channel = 0);
     std::vector<std::string> clockSourcesOfUnit(int unit) const;
@@ -41,6 +41,6 @@ public:
 private:
     const apogee::Model m_model;
     std::vector<AudioDeviceId> m_devices;
-    std::shared_ptr<const std::function<void(const AudioEvent&)>> m_hear;  // calls that are under way hold it weakly
+    std::shared_ptr<const std::function<void(const AudioEvent&)>> m_hear;  // pending calls only have weak references
     std::shared_ptr<void> m_listener;
 };

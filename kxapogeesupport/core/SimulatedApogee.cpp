@@ -29,7 +29,7 @@ std::string nameOf(Model model, int number)
 
 SimulatedDevice::SimulatedDevice(Model model, int number) : m_model(model), m_name(nameOf(model, number)) { fill(); }
 
-// As a new interface comes out of its box: no gain that surprises.
+// Sets factory defaults, with safe gains.
 void SimulatedDevice::fill()
 {
     m_inputChannels = m_model == Model::One ? 1 : 2;
@@ -217,7 +217,7 @@ std::optional<uint32_t> SimulatedDevice::clockSource() const
 
 // ---- The maker's properties ----------------------------------------------------------------------------------------
 
-// What the whole unit has is the same from both sides, and a Duet's outputs are of one type.
+// Properties of the whole unit are the same on both sides. All outputs of a Duet have the same type.
 SimulatedDevice::Place SimulatedDevice::placeOf(uint32_t code, AudioSide side, std::optional<uint32_t> channel) const
 {
     if (m_model == Model::Duet && code == fourCC("AErl") && side == AudioSide::Output)

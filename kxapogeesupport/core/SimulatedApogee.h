@@ -1,12 +1,12 @@
-// An Apogee interface that is not there: it keeps what is set, and tells of it, as the real ones do. Tests turn its
-// knobs with setMakersProperty() and the like.
+// A simulated Apogee interface: stores settings and reports changes like a real one. Tests operate its controls with
+// setMakersProperty() and similar functions.
 //
-// The program lists such interfaces when the setting "simulatedInterfaces" names them. To try the setup panels, put
-// this into ~/.config/Corvina/Settings.plist while the program does not run:
+// The program lists the simulated interfaces that the setting "simulatedInterfaces" names. To try the setup panels, add
+// this to ~/.config/Corvina/Settings.plist while the program is not running:
 //
 //     <key>simulatedInterfaces</key> <string>Ensemble, Ensemble</string>
 //
-// There are "Ensemble", "Duet", "ONE" and "GiO". They play as the null device does. From any thread.
+// Available are "Ensemble", "Duet", "ONE" and "GiO". They process audio like the null device. Thread-safe.
 #pragma once
 
 #include <map>
@@ -24,7 +24,7 @@ namespace apogee {
 
 class SimulatedDevice : public NullDevice {
 public:
-    // `number` tells several of one model apart, and stands behind the names of all but the first.
+    // `number` distinguishes several interfaces of one model; it is appended to the names of all but the first.
     explicit SimulatedDevice(Model model, int number = 1);
 
     std::string name() const override { return m_name; }
@@ -32,7 +32,7 @@ public:
     std::optional<std::string> manufacturer() const override { return "Apogee Electronics"; }
     std::optional<uint32_t> transport() const override;
 
-    // The ONE hears one channel or two.
+    // The ONE supports one or two input channels.
     std::vector<AudioFormat> formats(AudioSide side) const override;
     std::optional<AudioFormat> format(AudioSide side) const override;
     bool setFormat(AudioSide side, const AudioFormat& format) override;
@@ -50,7 +50,7 @@ public:
 
     std::optional<std::vector<uint8_t>> makersProperty(
         uint32_t code, AudioSide side, std::optional<uint32_t> channel) const override;
-    // False for a property that the model does not have.
+    // Returns false if the model does not have this property.
     bool setMakersProperty(
         uint32_t code, AudioSide side, std::optional<uint32_t> channel, std::span<const uint8_t> data) override;
 
@@ -70,7 +70,7 @@ private:
     bool m_isMuted = false;
 };
 
-// Lists the interfaces that the setting names.
+// Adds the interfaces that the setting names to the list.
 void addSimulatedDevices(AudioDevices& devices);
 
 }  // namespace apogee

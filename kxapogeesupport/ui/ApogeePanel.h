@@ -1,5 +1,5 @@
-// What the setup panels of all models are: a window of forms that edit the connected interface, and are dead while none
-// is connected. Whoever makes a panel deletes it, at the latest when it has closed. Main thread.
+// Base class of the setup panels: a window with forms for the connected interface, which are disabled while none is
+// connected. The code that creates a panel must delete it, at the latest after it has closed. Main thread only.
 #pragma once
 
 #include "platform/model/observing/Observable.h"
@@ -16,9 +16,9 @@ signals:
     void closed();
 
 protected:
-    // A form of its own for each group, so that fields of the same name can be told apart.
+    // Adds a form for one group. Separate forms are needed because groups can have fields with the same name.
     Form* addForm(QLayout& layout, const QString& title);
-    // Has all forms edit the object, whose key "hasUnits" says whether they can.
+    // Lets all forms edit this object. Its key "hasUnits" determines whether they are enabled.
     void edit(std::shared_ptr<Observable> settings);
     bool eventFilter(QObject* receiver, QEvent* event) override;
 

@@ -52,7 +52,7 @@ ApogeeSetupController::~ApogeeSetupController() { m_settings->writeLastSetting()
 
 // ---- The forms -----------------------------------------------------------------------------------------------------
 
-// The driver numbers its sockets; their names here follow the order of these numbers.
+// The driver identifies sockets by number; these names are in the order of the numbers.
 void ApogeeSetupController::addGeneralForms(QBoxLayout& page)
 {
     auto& clock = *addForm(page, tr("Clock"));

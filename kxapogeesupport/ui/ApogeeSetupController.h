@@ -1,5 +1,5 @@
-// The setup panel of the Ensemble. All units can be set up, one at a time. Setups are kept in files, and the host can
-// keep one with each concert. Main thread.
+// The setup panel of the Ensemble. It shows one of the connected units at a time. Setups can be saved in files, and the
+// host can store one with each concert. Main thread only.
 //
 //     auto* panel = new ApogeeSetupController;
 //     panel->setRefCon([=] { panel->loadApogeeSettingsFromSong(settingsOfConcert); });
@@ -20,14 +20,13 @@ public:
     ApogeeSetupController();
     ~ApogeeSetupController() override;
 
-    // Is called when the user wants the concert's settings back.
+    // Sets the function that is called when the user requests the concert's settings.
     void setRefCon(std::function<void()> recall) { m_recall = std::move(recall); }
 
     int numberOfConnectedApogeeUnits() const { return m_settings->numberOfConnectedUnits(); }
     int actUnitID() const { return m_settings->actUnitID(); }
 
-    // The settings of all units, to be kept with the concert, and their way back. Without settings the units stay as
-    // they are.
+    // Get and restore the settings of all units, which are stored with the concert. Restoring nullopt changes nothing.
     QVariantMap saveApogeeSettingsIntoSong() const;
     void loadApogeeSettingsFromSong(const std::optional<QVariantMap>& settings);
 

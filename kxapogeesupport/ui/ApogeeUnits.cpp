@@ -131,7 +131,7 @@ void ApogeeUnits::hear(const AudioEvent& event)
     const Setting setting {property, property->numChannels > 0 ? int(event.channel.value_or(0)) : 0};
     const auto value = apogee::readChange(*device, *property, event);
     const auto key = keyOf(setting);
-    // Changes that were made here are told, too.
+    // Changes that were made here are reported as well: ignore them.
     if (!value || stored(key, unit) == *value)
         return;
     if (unit != m_activeUnit)

@@ -1,9 +1,9 @@
-// The settings of the connected interfaces of one model, as a panel shows them: the keys are the settings of the unit
-// that is shown, by the names of ApogeeProperties.h. Changing one sends it; what changes on a unit itself is announced,
-// and brings that unit to the front.
+// The settings of the connected interfaces of one model, for a setup panel. Keys are the names in ApogeeProperties.h,
+// and refer to the displayed unit. Setting a value also sends it to the unit. When a value changes on a unit itself,
+// observers are notified, and the panel switches to that unit.
 //
-// The stored settings of all units stand in one dictionary, under such keys as "Apogee1_GeneralCDMode". One that a unit
-// does not tell has no entry. Main thread.
+// The settings of all units are stored in one dictionary, with keys such as "Apogee1_GeneralCDMode". Settings that a
+// unit does not report have no entry. Main thread only.
 #pragma once
 
 #include <QVariantMap>
@@ -24,11 +24,11 @@ public:
     QVariant valueForKey(const QString& key) const override;
     bool setValueForKey(const QVariant& value, const QString& key) override;
 
-    // Reads all that the unit tells.
+    // Reads all settings from the unit.
     void readHardwareStates(int unit);
 
 protected:
-    // One of the settings, for a channel if it has several.
+    // A setting, with the channel if it has several.
     struct Setting {
         const apogee::Property* property = nullptr;
         int channel = 0;
@@ -39,25 +39,25 @@ protected:
     static QString keyOf(const Setting& setting);
     QString storedKey(const QString& key, int unit) const;
 
-    // Keys that follow from the settings, in their order, and their values.
+    // Keys whose values are derived from the settings, in the order in which changes are announced.
     virtual QStringList derivedKeys() const { return {"hasUnits"}; }
     virtual QVariant derivedValue(const QString& key) const;
-    // What becomes of a number that the user asks for.
+    // Returns the value to use when the user has requested `value`.
     virtual int accepted(const Setting& setting, int value) const { return setting.property->clamp(value); }
 
     int stored(const QString& key) const { return stored(key, m_activeUnit).toInt(); }
     QVariant stored(const QString& key, int unit) const { return m_prefs.value(storedKey(key, unit)); }
     void store(const QString& key, int value, int unit);
     void send(const QString& key, int value, int unit);
-    void change(const QString& key, int value);  // of the unit shown: sends and stores it
+    void change(const QString& key, int value);  // for the displayed unit: stores the value and sends it
     void showUnit(int unit);
-    // All controls have to look again.
+    // Makes all controls update their display.
     void announceAll();
 
     ApogeeSetup m_model;
     QVariantMap m_prefs;
     DelayedCalls m_delayed;
-    bool m_isLoading = false;  // the units are settling; they are read when they have
+    bool m_isLoading = false;  // true while the units apply loaded settings; they are read afterwards
 
 private:
     void hear(const AudioEvent& event);

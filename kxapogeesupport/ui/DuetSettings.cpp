@@ -34,7 +34,7 @@ DuetSettings::DuetSettings() : ApogeeUnits(apogee::Model::Duet, "Duet")
 
 QStringList DuetSettings::derivedKeys() const
 {
-    // The gains are there to have their ranges looked at again.
+    // Includes the gains, as their ranges may have changed.
     QStringList keys {"hasUnits", "outputType", "canAdjustLevel", "information", "metersRow"};
     for (const char* number : {"0", "1"})
         keys += {QString("inputType") + number, QString("canAdjustGain") + number, QString("canBePowered") + number,
@@ -102,7 +102,7 @@ DuetSettings::InputType DuetSettings::inputType(int channel) const
     return NoType;
 }
 
-// The unit takes level and connector for good only once it knows the kind of input, and the other way round.
+// The unit only keeps level and connector if it already knows the kind of input, and vice versa: send them twice.
 void DuetSettings::setInputToMicLineLevel(int channel, int type)
 {
     const auto& parts = inputTypes[size_t(type >= 0 && type <= InstrumentType ? type : SensitiveLineType)];

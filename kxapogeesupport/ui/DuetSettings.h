@@ -1,4 +1,4 @@
-// What a Duet's panel shows and changes. Main thread.
+// The settings in the Duet's setup panel. Main thread only.
 #pragma once
 
 #include "kxapogeesupport/ui/ApogeeUnits.h"
@@ -7,10 +7,10 @@ class DuetSettings : public ApogeeUnits {
 public:
     DuetSettings();
 
-    // What stands in an input: the panel's one choice is three settings of the unit.
+    // The type of an input: a single choice in the panel, but three settings of the unit.
     enum InputType { NoType = -1, LineType, SensitiveLineType, MicrophoneType, InstrumentType };
 
-    // The gains that the input can have just now, in decibels.
+    // The current gain range of the input in dB.
     std::pair<int, int> gainRange(int channel) const;
 
     bool setValueForKey(const QVariant& value, const QString& key) override;

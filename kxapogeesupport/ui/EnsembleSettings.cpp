@@ -19,8 +19,8 @@ const QString micLineKey = QStringLiteral("InputsAnalogMicLineSelectOnChannel");
 const QString lineLevelKey = QStringLiteral("InputsAnalogGainSelectOnChannel");
 const QString gainKey = QStringLiteral("InputsAnalogGainOnChannel");
 
-// In the order in which units have to get them. What a unit plays with, its clock and its digital formats, only
-// changes through the panel.
+// In the order in which they must be sent. Clock and digital formats are not included: they only change through the
+// panel.
 QStringList loadedKeys()
 {
     QStringList keys {"GeneralCDMode", "GeneralHoldOverloads", "GeneralMeterDisplaySelect"};
@@ -104,7 +104,7 @@ int EnsembleSettings::accepted(const Setting& setting, int value) const
     return keyOf(setting).startsWith(gainKey) ? std::max(value, leastGain) : value;
 }
 
-// The new kind of input must not sound before its level is there.
+// Sends the level first, so that the new input is never heard at the wrong level.
 void EnsembleSettings::setInputToMicLineLevel(int channel, int isMicrophone)
 {
     const auto number = QString::number(channel);
@@ -127,7 +127,7 @@ QStringList EnsembleSettings::unitNames() const
     return names.isEmpty() ? QStringList("--") : names;  // a "-" that cannot be chosen
 }
 
-// The first of several units is the master of the others, unless each has a clock of its own.
+// With several units, the first one is the clock master of the others, unless each uses its own clock.
 bool EnsembleSettings::isSynchronised() const { return numberOfConnectedUnits() > 1 && stored("LoopSyncDisable") == 0; }
 bool EnsembleSettings::followsAnother() const { return isSynchronised() && actUnitID() != 0; }
 
@@ -143,7 +143,7 @@ QStringList EnsembleSettings::clockSources() const
     return sources;
 }
 
-// A unit that follows another gets its clock from there, whatever was chosen.
+// A unit that follows another one uses that unit's clock, whatever was chosen.
 void EnsembleSettings::selectClock(int index)
 {
     const auto wordClock = clockSources().indexOf("Word Clock");

@@ -1,5 +1,5 @@
-// What an Ensemble's panel shows and changes, and whole setups: those that the user keeps in files, and the one that a
-// concert brings along. Main thread.
+// The settings in the Ensemble's setup panel, and complete setups that are saved in files or with a concert. Main
+// thread only.
 #pragma once
 
 #include <QFileInfo>
@@ -13,15 +13,15 @@ public:
     bool setValueForKey(const QVariant& value, const QString& key) override;
     void clearOverloads();
 
-    // Takes over the settings of all units, and sends them. What they lack or what no unit can have is left as it is.
-    // One second later the units are read, as they may have refused something.
+    // Applies the settings of all units and sends them. Missing and invalid values are left unchanged. Reads the units
+    // one second later, as they may have rejected some values.
     void load(const QVariantMap& settings);
 
-    // The same with a file. False when it holds no settings; then nothing has changed.
+    // Loads a file. Returns false, and changes nothing, if it contains no settings.
     bool loadFile(const QString& path);
-    // An empty text, or the reason why nothing was written.
+    // Returns an empty text, or the reason for the failure.
     QString saveFile(const QString& path) const;
-    // Keeps the present settings where support staff find them, unless they are there already.
+    // Saves the current settings to a file for support staff, unless it already contains them.
     void writeLastSetting();
 
 protected:

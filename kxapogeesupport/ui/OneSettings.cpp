@@ -89,7 +89,7 @@ void OneSettings::setSource(AudioSide side, int index)
     if (index < 0 || size_t(index) >= all.size())
         return;
     found->setDataSource(side, all[size_t(index)].code);
-    // Each source has levels of its own, which the unit needs a moment for.
+    // Each source has its own levels, which the unit reports after a short delay.
     m_delayed.perform("read", 0.01, [this] { announceAll(); });
 }
 
@@ -110,7 +110,7 @@ bool OneSettings::isStereo() const
     return format && format->channels == 2;
 }
 
-// At the rate that the unit has.
+// Keeps the current sample rate.
 void OneSettings::setStereo(bool isStereo)
 {
     const auto found = device();

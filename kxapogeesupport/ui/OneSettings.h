@@ -1,6 +1,6 @@
-// What the panels of the ONE and the GiO show and change. These interfaces have no settings of the maker's own: all is
-// read from the first one that is connected, and nothing is kept. The GiO has one input, the ONE two that it can hear
-// together. Main thread.
+// The settings in the panels of the ONE and the GiO. These interfaces have no vendor-specific settings: all values are
+// read from the first connected interface, and nothing is stored. The GiO has one input; the ONE has two, which can be
+// used together. Main thread only.
 #pragma once
 
 #include <QStringList>
@@ -29,7 +29,7 @@ public:
 
     bool hasUnits() const { return device() != nullptr; }
 
-    // Whole decibels.
+    // In whole dB.
     int inputGain1() const { return gain(AudioSide::Input, firstInput()); }
     void setInputGain1(int decibels) { setGain(AudioSide::Input, firstInput(), decibels); }
     int inputGain2() const { return gain(AudioSide::Input, 1); }

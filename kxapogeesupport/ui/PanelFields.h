@@ -1,4 +1,4 @@
-// The fields that all panels share: a level with slider and number, and a choice that shows all its sides. Main thread.
+// Fields that all panels share: a level with slider and number, and radio buttons. Main thread only.
 #pragma once
 
 #include <QStringList>
@@ -10,7 +10,7 @@ class NumberField;
 class QButtonGroup;
 class QSlider;
 
-// Any number can be typed; whoever gets it decides what becomes of it.
+// Accepts any number. The receiver of taken() must limit it.
 class LevelField : public QWidget {
     Q_OBJECT
 public:
@@ -41,6 +41,6 @@ private:
     QButtonGroup* m_buttons;
 };
 
-// Rows for them. The range is asked for each time that the level is shown.
+// Add a row with such a field. `range` is called each time the level is displayed.
 FormRow& addLevel(Form& form, const QString& label, const QString& key, std::function<std::pair<int, int>()> range);
 FormRow& addRadioButtons(Form& form, const QString& label, const QString& key, const QStringList& titles);

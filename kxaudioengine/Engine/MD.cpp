@@ -16,7 +16,7 @@ constexpr std::array<Long, 12> kFixedRates { 44100, 48000, 88200, 96000, 32000, 
     176400, 192000 };
 constexpr size_t kMaxDeviceRates = 32;
 
-// value * numerator / denominator, as the engine's clocks count: without a denominator the end of time, or none.
+// Returns value * numerator / denominator. If the denominator is 0, returns the end of the timeline, or 0.
 Position scaled(Position value, Long numerator, Long denominator)
 {
     if (denominator == 0)
@@ -162,6 +162,6 @@ Long MD::GetLocation()
     Position position = playedPosition();
     if (state.scrubEnabled)
         position = scaled(position - state.outputPos, state.scrubRate, state.currentRate) + state.scrubPos - 2;
-    // What tracks play and record ends there.
+    // The timeline of tracks and recordings ends at INT32_MAX.
     return Long(std::min<Position>(m_location + position, INT32_MAX));
 }

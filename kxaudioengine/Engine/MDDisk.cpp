@@ -1,4 +1,4 @@
-// Files that tracks play and record, and bounces.
+// Playback files, recordings, and bounces.
 #include <algorithm>
 
 #include "kxaudioengine/Engine/Host/Selectors.h"
@@ -42,7 +42,7 @@ Long MD::NewFile(const CFileRef& ref, MDFile** handle, const UserFileInfo* info,
     return 0;
 }
 
-// What plays or writes it just now keeps it, and closes it.
+// Players and recordings that still use the file keep it alive, and close it later.
 Long MD::DisposeFile(MDFile* file, short) { return m_parts.files.remove(file) ? 0 : kNotThere; }
 
 Long MD::RefreshFileInfo(MDFile* file, const UserFileInfo* info)
@@ -75,7 +75,7 @@ Long MD::FileLink(MDFile* file, MDFile* other)
     return 0;
 }
 
-// Without an overview the attached one ends, complete.
+// Without an overview, detaches the current one, which is then complete.
 Long MD::AttachOverviewHandle(MDFile* file, std::vector<char>* overview)
 {
     const auto known = m_parts.files.find(file);
@@ -158,7 +158,7 @@ Long MD::FileRecordEnabled(MDFile* file)
 
 void MD::SetRecFeeder(Feeder feeder) { m_recordFeeder = feeder; }
 
-// The tracks that are armed record their inputs, as long as the transport runs.
+// Starts recording the inputs of all armed tracks, for as long as the transport is running.
 void MD::beginTrackRecordings()
 {
     if (!m_parts.state.recordEnabled || !m_recordFeeder || m_primedState == 0)
@@ -209,7 +209,7 @@ Long MD::endRecording(std::shared_ptr<Recording>& recording)
     m_parts.takenOutputs.remove(recording.get());
     m_parts.takenInputs.remove(recording.get());
     if (!m_parts.plan.waitForPlayers()) {
-        // A plug-in hangs, and its thread may still come back to the recording.
+        // A plug-in hangs, and its thread may still access the recording later.
         m_lostRecordings.push_back(std::move(recording));
         return kFileBusy;
     }
@@ -266,7 +266,7 @@ Long MD::beginBounce(MDStream& output, const AREGION& region)
     return 0;
 }
 
-// A file that was written from its start gets the length of what was played.
+// If the file was written from its start, sets its length to what was played.
 Long MD::endBounce(MDStream& output)
 {
     if (!output.recording)
@@ -297,7 +297,7 @@ void MD::EnableOfflineBounce(int on)
         m_inputMonitoring = 0;
     }
     state.offlineBounce = on;
-    // The device's own thread may still be in a period.
+    // The device's thread may still be processing a period.
     m_parts.plan.waitForPlayers();
     CompileRouting(Compile::Later);
 }

@@ -1,4 +1,4 @@
-// Building the engine, ending it, and what it does in between on the host's thread.
+// Start and end of the engine, and its periodic work on the host thread.
 #include <algorithm>
 
 #include "frameworks/KxDSP/CDSPLibLoader.h"
@@ -31,7 +31,7 @@ Long processBlock()
     }
 }
 
-// The length of the engine's sound buffers, which the reader of compressed files shares.
+// The length of the engine's disk buffers, also used by the decoder of compressed files.
 Long diskBufferLength(int factor)
 {
     Long length = settings::value("SmallDiscBuffer").toBool() ? 32768 : 65536;
@@ -52,7 +52,7 @@ void setSizes(EngineSizes& sizes, int fileBlockFactor, bool safetyBuffer)
         const int factor = std::max(settings::value("MD_MulBelowIRQLevelBufferSize").toInt(1), 1);
         Long& frames = sizes.levelBlock[6];
         frames = Long(std::min(int64_t(sizes.deviceBlock) * factor, int64_t(block)));
-        // No block may lie across the end of the streams' memory.
+        // The length of the streams' memory must be a multiple of the block length.
         while (block % frames != 0)
             frames -= sizes.deviceBlock;
     }
@@ -107,8 +107,8 @@ Long MD::Init(int fileBlockFactor, bool isHost32)
     return 0;
 }
 
-// Makes the streams that live as long as the engine. The process threads begin before the instruments, which may need
-// them.
+// Creates the streams that exist as long as the engine. The process threads are started before the instruments, which
+// may need them.
 Long MD::createStreams()
 {
     const auto& sizes = m_parts.sizes;
@@ -155,7 +155,7 @@ Long MD::createStreams()
     return 0;
 }
 
-// Adds a stream with memory for `channels`, one bit for each slot. Null when there is not enough memory.
+// Adds a stream with memory for `channels` (one bit per slot). Returns null if there is not enough memory.
 std::shared_ptr<MDStream> MD::addStream(StreamKind kind, Long index, uint32_t channels, bool withEventQueues)
 {
     auto stream = std::make_shared<MDStream>(this, index, kind, withEventQueues);
@@ -188,7 +188,7 @@ Long MD::Exit()
     m_parts.streams.forEach([](MDStream& stream) { stream.isPlanned = false; });
     m_parts.plan.publish(std::make_unique<RoutingPlan>());
 
-    // Plug-ins may ask their streams to the end.
+    // Plug-ins may access their streams until they are destroyed.
     std::vector<MDStream*> streams;
     m_parts.streams.forEach([&](MDStream& stream) { streams.push_back(&stream); });
     for (MDStream* stream : streams)
@@ -230,7 +230,7 @@ Long MD::Idle()
     idleNodes();
     watchPreferences();
 
-    // A plug-in may have others made or disposed of.
+    // Plug-ins may create or destroy others meanwhile.
     for (size_t i = 0; i < m_plugs.size(); ++i) {
         if (const auto plug = m_plugs[i]; plug->stream)
             plug->Idle();
@@ -242,7 +242,7 @@ Long MD::Idle()
     return last;
 }
 
-// Returns whether Idle is to report the error.
+// Returns whether Idle must report the error.
 bool MD::actOnError(Long code)
 {
     using namespace engineError;
@@ -271,7 +271,7 @@ bool MD::actOnError(Long code)
     return true;
 }
 
-// Tells the host what happened on the other machines.
+// Reports events on remote machines to the host.
 void MD::idleNodes()
 {
     NodeMaster master = m_parts.nodeMaster;

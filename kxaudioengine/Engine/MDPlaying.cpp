@@ -1,4 +1,4 @@
-// What the host does while the engine plays: sends events to instruments and reads the meters.
+// Functions that the host calls during playback: events for instruments, and meters.
 #include <algorithm>
 
 #include "kxaudioengine/Engine/Host/CMDPelionInterface.h"
@@ -6,10 +6,10 @@
 
 namespace {
 
-// How a host wants an event to affect the instrument.
+// How long an event keeps the instrument active.
 enum EventMode { kLeavesAsleep = 3, kKeeps = 4, kKeepsForNow = 5 };
 
-// An instrument that has just been woken takes nothing but what a player does now. Returns false when the event is
+// Just after an instrument was woken, it only accepts events that are played live. Returns false if the event is
 // dropped.
 bool passesTailStart(MDStream& stream, const MidiRegion& event)
 {
@@ -67,7 +67,7 @@ namespace {
 
 using Peaks = std::array<float, kNumChannelSlots>;
 
-// The peaks that are due since the last reading.
+// Returns the peaks since the last reading that are due at `position`.
 Peaks takePeaks(MeterRing& ring, Position position)
 {
     Peaks peaks {};
@@ -140,7 +140,7 @@ Long MD::GetMeter(short kind, short index, short channel)
     }
     if (!stream)
         return 0;
-    // Full scale is the largest value that is not negative; louder ones go on from there as an unsigned number.
+    // 0 dB is INT32_MAX. Higher levels continue as unsigned numbers.
     const double value = std::min(double(stream->meterOut[size_t(channel)]) * 2147483648.0, 4294967295.0);
     return value == 2147483648.0 ? INT32_MAX : Long(uint32_t(value));
 }

@@ -1,4 +1,4 @@
-// Plug-ins: making them, and their places in streams.
+// Creates plug-ins, and inserts them into streams.
 #include <algorithm>
 #include <new>
 #include <utility>
@@ -17,7 +17,7 @@ using Chain = std::vector<std::shared_ptr<MDPlug>>;
 constexpr short kPanSlot = 12345;
 constexpr int kMaxOutputChannels = 41;
 
-// The first configuration with these channel counts, or -1.
+// Returns the first configuration with these channel counts, or -1.
 Long findConfiguration(MDPlug& plug, Long inputs, Long outputs)
 {
     const auto channels = [&](Long configuration, Long ofInput) {
@@ -31,7 +31,7 @@ Long findConfiguration(MDPlug& plug, Long inputs, Long outputs)
     return -1;
 }
 
-// Gives an instrument memory for its channels after the first bus, which other streams may hear.
+// Allocates memory for an instrument's extra outputs, which can feed other streams.
 bool makeExtraOutputs(MDPlug& plug, Long frames)
 {
     if (!plug.isGenerator || plug.numOutputBuses < 2)
@@ -186,7 +186,7 @@ Long MD::insertPlug(const std::shared_ptr<MDPlug>& plug, MDStream& stream, short
     if (slot != kPanSlot)
         settlePlug(*plug, stream, slot);
     plug->stream = &stream;
-    plug->SetTempo(m_tempo);  // later changes reach only those in streams
+    plug->SetTempo(m_tempo);  // later tempo changes are only sent to plug-ins in streams
     plug->Prime();
     plug->isPrimed = 1;
     plug->wet.startAt(0);
@@ -199,7 +199,7 @@ Long MD::insertPlug(const std::shared_ptr<MDPlug>& plug, MDStream& stream, short
     return 0;
 }
 
-// Tells a plug-in where it is going to play.
+// Adapts a plug-in to the stream and slot in which it will run.
 void MD::settlePlug(MDPlug& plug, MDStream& stream, short slot)
 {
     if (plug.typeCode == bytes::fourCC("tmpt") && plug.makerCode == bytes::fourCC("korv") && slot > 31)

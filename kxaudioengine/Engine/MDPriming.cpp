@@ -1,4 +1,4 @@
-// Getting the engine ready to play: streams, plug-ins, and the levels that run ahead of the device.
+// Prepares the engine for playback: streams, plug-ins, and the levels that run ahead of the device.
 #include <algorithm>
 
 #include "kxaudioengine/Engine/Host/CMDPelionInterface.h"
@@ -20,7 +20,7 @@ void send(MDPlug& plug, midi::Kind kind, int channel, int data1, int data2)
     plug.MidiEvent(&event, false);
 }
 
-// Plays what waits in a queue, and ends all notes that still sound.
+// Plays all queued events, and ends all sounding notes.
 void endNotes(MDPlug& plug, MidiEventQueue& queue)
 {
     while (const auto* waiting = queue.first()) {
@@ -38,7 +38,7 @@ void endNotes(MDPlug& plug, MidiEventQueue& queue)
     }
 }
 
-// Applies at once what waits for its time.
+// Applies all scheduled changes at once.
 void finishChanges(MDStream& stream, EventCells& cells)
 {
     for (auto& send : stream.sends) {
@@ -249,7 +249,7 @@ void MD::PrepareForStart(Long touchMemory)
     }
 }
 
-// Decides which streams play without a pause while the transport runs.
+// Determines which streams are processed continuously while the transport is running.
 void MD::chooseKeptStreams()
 {
     const bool reduced = CMDConfiguration::IsFeatureEnabled(kFeatureReducedEngine);
@@ -277,7 +277,7 @@ Long MD::PrepareForMonitoring()
 {
     ThreadDelay(5);
     if (m_parts.plan.get().timeStretchBus || findTimeStretch(GetStream(kOutputStream, 0)))
-        CompileRouting(Compile::Later);  // what may change only now
+        CompileRouting(Compile::Later);  // some changes are only possible while playback is stopped
     CompileRouting(Compile::Now);
     m_parts.state.runState = -1;
     for (const auto& planned : m_parts.plan.get().streams) {

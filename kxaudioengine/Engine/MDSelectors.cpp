@@ -1,4 +1,4 @@
-// What the host asks and sets by number.
+// Values that the host gets and sets by selector.
 #include <algorithm>
 
 #include "kxaudioengine/Engine/Host/HostText.h"
@@ -120,7 +120,7 @@ Long MD::StreamGetInfo(short kind, short index, short selector)
     }
 }
 
-// Only the channels of ReWire devices have names here. One that is too long loses its first word.
+// Only channels of ReWire devices have names here. If the name is too long, its first word is removed.
 Long MD::GetObjectName(short kind, short index, short size, char* name)
 {
     const Long channel = kind == kInstStream ? index - m_parts.sizes.numInstruments : -1;
@@ -132,8 +132,8 @@ Long MD::GetObjectName(short kind, short index, short size, char* name)
     return text.empty() ? CDriver::GetObjectName(kind, index, size, name) : copyText("RW:" + text, size, name);
 }
 
-// An instrument's number, marked in the upper half: 2 for one that the engine plays, 1 for a channel of another
-// program.
+// Returns an instrument's number with its type in the upper half: 2 for instruments of the engine, 1 for ReWire
+// channels.
 Long MD::instrumentId(const MDStream& stream) const
 {
     if (stream.kind != kInstStream)
@@ -307,7 +307,7 @@ void MD::wake(MDStream& stream)
     CompileRouting(Compile::Later);
 }
 
-// Ends all notes and forgets all sound, while no thread plays the stream.
+// Ends all notes and clears all sound. No thread may be processing the stream.
 void MD::resetStream(MDStream& stream, bool touchMemory)
 {
     stream.isHeld = true;

@@ -1,4 +1,4 @@
-// The host's settings of streams, and tracks.
+// Tracks, and settings of streams.
 #include <algorithm>
 
 #include "kxaudioengine/Engine/Host/CMDPelionInterface.h"
@@ -8,7 +8,7 @@
 
 namespace {
 
-// The extra output of an instrument that a descriptor names: the channel, counted over all its output buses.
+// Returns the index of the extra output channel that a descriptor specifies, counted across all output buses.
 Long extraOutputChannel(MDPlug& plug, const StreamInputDescriptor& input)
 {
     int64_t channel = input.index;
@@ -131,7 +131,7 @@ Long MD::SetLinkedStream(short kind, short index, short partner)
 
 // ---- Volumes -------------------------------------------------------------------------------------------------------
 
-// Queues new levels for their place on the time line. False when they must take effect at once.
+// Schedules new levels for a position on the timeline. Returns false if they must take effect immediately.
 bool MD::queueLevels(MDVolume& volume, Long position)
 {
     EventCell* cell = m_parts.cells.take();
@@ -145,7 +145,7 @@ bool MD::queueLevels(MDVolume& volume, Long position)
     return true;
 }
 
-// True when another engine plays what the host writes ahead.
+// True if the host is writing ahead for a different engine.
 bool MD::isForOtherEngine(Long position) const
 {
     return position < CMDPelionInterface::AutomationSamplePosition()

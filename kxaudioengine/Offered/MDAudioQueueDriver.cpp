@@ -97,7 +97,7 @@ Long MDAudioQueueDriver::Stop(unsigned char)
     return 0;
 }
 
-// A buffer is filled when one has been played, and the others still wait.
+// A buffer is refilled when it has been played; the other buffers are still queued.
 Position MDAudioQueueDriver::GetDriverLocation()
 {
     return m_filled.load().positionNow(kQueueRate, m_time) - DrvGetInfo(kDrvOutputLatency);

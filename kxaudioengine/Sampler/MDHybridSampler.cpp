@@ -19,7 +19,7 @@ using enum MDHybridSampler::Variant;
 using enum MDHybridSampler::Macro;
 
 struct MacroInfo {
-    uint32_t id;  // in settings
+    uint32_t id;  // id in saved settings
     Long maximum;
     Long defaultValue;
     const char* unit;
@@ -61,7 +61,7 @@ const struct {
     {"Mid Pass", "MidPass", 4}};
 constexpr const char* kBassNames[] = {"Off", "Bass 1", "Bass 2"};
 
-// Controls of the sampler with their positions, in the order in which they are set.
+// Positions of sampler controls, in the order in which they must be set.
 using Positions = std::initializer_list<std::pair<short, Long>>;
 constexpr short slot(int number, SlotControl control) { return slotControl(number - 1, control); }
 const Positions kSynthesizerDefaults = {{kControlVoices, 15}, {kControlKeyScale, 22}, {kControlFilter, 1},
@@ -92,7 +92,7 @@ ByteReader settingsReader(const void* settings, size_t size)
     return ByteReader({data, size}, isSwapped ? ByteOrder::Little : ByteOrder::Big);
 }
 
-// Older settings have cutoff and resonance from 0 to 127, under other ids.
+// Converts older settings, in which cutoff and resonance had other ids and ranged from 0 to 127.
 std::pair<uint32_t, Long> modernised(uint32_t id, Long value)
 {
     constexpr uint32_t kOldCutoff = 261, kOldResonance = 262;
@@ -101,7 +101,7 @@ std::pair<uint32_t, Long> modernised(uint32_t id, Long value)
     return {kMacros[id == kOldCutoff ? kCutoff : kResonance].id, Long(std::clamp(value, 0, 127) * 7.875)};
 }
 
-// Keeps the editor from redrawing for as long as it lives.
+// Scope guard that suspends redrawing of the editor.
 class ShellBlock {
 public:
     explicit ShellBlock(CSamplerView* view) : m_view(view)
@@ -160,7 +160,7 @@ Long MDHybridSampler::Load(Long blockSize, Long sampleRate, Long largestBlock)
     }
     if (const Long error = MDSampler::Load(blockSize, sampleRate, largestBlock))
         return error;
-    // Loading has put the sampler's own controls at rest.
+    // Load has reset the sampler's own controls.
     return SetControlValue(kWaveform, m_macros[kWaveform]);
 }
 
@@ -272,7 +272,7 @@ void MDHybridSampler::set(std::initializer_list<short> controls, double position
 
 void MDHybridSampler::drive(Macro macro, Long v)
 {
-    constexpr double kAmountStep = 15.75;  // from 0...127 to the positions of an amount
+    constexpr double kAmountStep = 15.75;  // converts from 0...127 to positions of an amount
     const Long half = v / 2;
     const auto filterAttack = {short(kControlEnv1Attack), short(kControlEnv1AttackVelocity)};
     const auto attack = {short(kControlEnv2Attack), short(kControlEnv2AttackVelocity)};
@@ -331,7 +331,7 @@ void MDHybridSampler::applyVariantDefaults()
     apply(variant() == kBasic ? kBasicDefaults : kMorphDefaults);
 }
 
-// After the instrument has changed, which may have brought values of its own.
+// Call it after changing the instrument, which may contain control values.
 void MDHybridSampler::applyAllMacros()
 {
     const ShellBlock block(editorView());
@@ -379,7 +379,7 @@ Long MDHybridSampler::SettingsCompatible(const void* settings)
     return version == kSettingsVersion && maker == makerCode && reader.read<uint32_t>() == typeCode;
 }
 
-// The name of an instrument that nobody has is kept, so that later settings have it still.
+// If the instrument is missing, its name is kept and saved again.
 void MDHybridSampler::selectStoredInstrument(const std::string& name)
 {
     constexpr std::string_view kExtension = ".ovt";

@@ -21,16 +21,16 @@ namespace {
 constexpr Long kFirstCategory = 7;
 constexpr const char* kCategoryNames[] = { "Piano", "Strings", "Voice", "Tuned Percussion", "Horns",
                                            "Woodwind", "Guitar", "Bass", "Drum Kits", "Sound Effects" };
-constexpr short kShortName = 9;    // buffers of that size, or smaller ones, get short names
+constexpr short kShortName = 9;  // buffers up to this size get short names
 constexpr short kShortValue = 13;
 constexpr size_t kMostExtensionEvents = 512;
 constexpr float kSoftExpression = 0.502201F;
 
-// All samplers, and the highest instrument that their controls may have. Host's thread.
+// All samplers, and the highest value of their instrument control. Host thread.
 std::vector<MDSampler*> s_samplers;
 Long s_lastInstrument = -1;
 
-// The sine waits while an instrument takes its time to load.
+// Suppresses the sine wave while another instrument is being loaded.
 std::atomic<bool> s_isChangingInstrument = false;
 
 MDSamplerInstManager* instruments() { return CMDPelionInterface::GetMDSamplerInstManager(); }
@@ -39,7 +39,7 @@ struct Default {
     int control;
     Long value;
 };
-// Velocity selects samples, and the modulation wheel brings vibrato.
+// By default, velocity selects samples, and the modulation wheel controls vibrato.
 constexpr Default kDefaults[] = {
     { slotControl(0, kSlotDestination), kDestSampleSelect },
     { slotControl(0, kSlotSource), kSourceVelocity },
@@ -51,7 +51,7 @@ constexpr Default kDefaults[] = {
     { slotControl(1, kSlotAmountVia), 343 },
 };
 
-// What samplers without an instrument play: 440 Hz at key 69.
+// The instrument for samplers without one: 440 Hz at key 69.
 const CSamplerInst* makeSineInstrument()
 {
     auto* sine = new CSamplerInst(false);
@@ -68,7 +68,7 @@ const CSamplerInst* makeSineInstrument()
     return sine;
 }
 
-// Made when the first sampler is loaded, and kept as long as the program runs.
+// created when the first sampler is loaded, and never destroyed
 const CSamplerInst* s_sineInstrument = nullptr;
 
 }  // namespace
@@ -349,7 +349,7 @@ Long MDSampler::SetControlValueSub(short control, Long position, CSamplerView* v
     const bool isSource = control == kControlHoldVia || (isOfSlot && (kind == kSlotSource || kind == kSlotVia));
     const bool isDestination = isOfSlot && kind == kSlotDestination;
     if ((isSource && !isSlotSource(value)) || (isDestination && !isSlotDestination(value)))
-        return 0;  // these are gaps in the list
+        return 0;  // gaps in the list
     keepPairInOrder(control, value);
     m_values.set(control, value);
     didSetControl(control, value);
@@ -358,7 +358,7 @@ Long MDSampler::SetControlValueSub(short control, Long position, CSamplerView* v
     return 0;
 }
 
-// The first control of a pair never has more than the second.
+// The value of a pair's first control never exceeds that of the second.
 void MDSampler::keepPairInOrder(int control, Long value)
 {
     const int other = gSamplerControl[size_t(control)].pairedControl();
@@ -366,7 +366,7 @@ void MDSampler::keepPairInOrder(int control, Long value)
         m_values.set(other, value);
 }
 
-// What a control does besides having a value. The real-time thread follows the values by itself.
+// Handles side effects of a control change. The real-time thread reads values by itself.
 void MDSampler::didSetControl(int control, Long value)
 {
     const auto setOther = [&](SamplerControl other, Long otherValue) { SetAbsControlValue(other, otherValue); };
@@ -503,7 +503,7 @@ void MDSampler::attachToExtension(const CSamplerInst& played)
         gVSL_Interface.load()->VSLSetClient(played.vslHandle, this, m_sampleRate, &VSLReturn);
 }
 
-// The sampler no longer names the instrument as its own.
+// Detaches the sampler from an instrument.
 void MDSampler::releaseInstrument(CSamplerInst& played)
 {
     ZoneMatrix::players().wait();
@@ -590,7 +590,7 @@ Long MDSampler::Idle()
     }
     if (m_reloadIndex > 0 && flags == 0)
         setOwnControl(kControlInstrument, m_reloadIndex);
-    // It may have another name now.
+    // The instrument may have been renamed.
     if (auto* played = instrument(); played && std::exchange(played->wasMoved, false) && m_view)
         m_view->SetFaderPos(kControlInstrument, ownControl(kControlInstrument));
     return 0;
@@ -663,7 +663,7 @@ void MDSampler::TouchMemory()
 
 bool MDSampler::WaitsForEvent() const
 {
-    const bool hasExtension = m_extensionEvents.capacity() > 0;  // which may play by itself
+    const bool hasExtension = m_extensionEvents.capacity() > 0;  // the extension may play notes without an event
     return m_player && !hasExtension && !m_mustReset && !m_hasNewInstrument && m_player->waitsForEvent();
 }
 

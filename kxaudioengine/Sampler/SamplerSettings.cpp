@@ -1,5 +1,5 @@
-// What a sampler keeps: the host's record of its settings, and the controls that are stored in an instrument. Both hold
-// the ids and values of controls.
+// The saved state of a sampler: the host's settings record, and the controls that are stored in an instrument. Both
+// contain ids and values of controls.
 #include <algorithm>
 #include <cmath>
 #include <cstring>
@@ -18,9 +18,9 @@ constexpr Long kRecordSize = 1000;
 constexpr Long kHeadSize = 88;
 constexpr size_t kMostValues = 114;
 constexpr uint16_t kVersion = 2;
-constexpr size_t kNameSize = 64;      // from offset 24 on; a name of 62 or 63 bytes runs over the hint
+constexpr size_t kNameSize = 64;  // at offset 24; a name of 62 or 63 bytes overlaps the hint
 constexpr size_t kLongestWithHint = 61;
-constexpr Long kFreeze = 0x10;        // a mode of SetSettings: the sampler stays frozen
+constexpr Long kFreeze = 0x10;  // mode of SetSettings: the sampler stays frozen
 constexpr int kYes = 2;
 
 struct Head {
@@ -149,7 +149,7 @@ Long MDSampler::SetSettings(const void* settings, Long size, Long mode)
     return 0;
 }
 
-// The name of an instrument that nobody has is kept, so that later settings have it still.
+// If the instrument is missing, its name is kept and saved again.
 void MDSampler::setInstrumentByName(const std::string& name, Long hint, bool isFrozen)
 {
     m_missingName = name;

@@ -33,7 +33,7 @@ int32_t PnApplicationInit(const PnStartup& startup)
     if (auto* devices = AudioDevices::current())
         apogee::addSimulatedDevices(*devices);
     MDInitDDS();
-    SamplerTuning::shared();  // the real-time threads ask it from their first block on
+    SamplerTuning::shared();  // create it before real-time threads use it
     return runtime.audio.start(choice);
 }
 
@@ -45,7 +45,7 @@ bool PnApplicationExit()
     if (!isHanging)
         runtime.audio.stop();
     else
-        runtime.recorder.engineWillStop();  // what has been recorded is whole
+        runtime.recorder.engineWillStop();  // completes the recording
     runtime.instruments.stopLoading();
     runtime.lv2PlugIns.scanner.stop();
     const bool haveEnded = lv2::Instance::endOthers();
@@ -73,7 +73,7 @@ void takeInstruments(PnRuntime& runtime)
 bool PnApplicationIdle(PNDOCUMENT document)
 {
     auto& runtime = PnRuntime::shared();
-    // The program's timers go on under an alert. So alerts wait until the work is done; only a question cannot.
+    // Timers continue while an alert is open. So alerts are postponed until this work is done, except for questions.
     if (!std::exchange(runtime.isIdling, true)) {
         {
             const MidiLock lock;
@@ -90,7 +90,7 @@ bool PnApplicationIdle(PNDOCUMENT document)
         runtime.audition.idle(runtime.transport());
         showWaitingMessages();
         runtime.isIdling = false;
-        runtime.recorder.idle();  // may tell the user why a recording has ended
+        runtime.recorder.idle();  // can show an alert about why a recording has ended
         showPostponedAlerts();
     }
     return document != nullptr && document == runtime.activeProject;
@@ -99,7 +99,7 @@ bool PnApplicationIdle(PNDOCUMENT document)
 void PnApplicationWaitForInstruments()
 {
     auto& runtime = PnRuntime::shared();
-    // Under a question that an idle call asks, none can arrive.
+    // While an idle call shows a question, no instruments can be added: do not wait for them.
     while (!runtime.isIdling && runtime.instruments.progress().numWaiting != 0) {
         sleepMicroseconds(5'000);
         PnApplicationIdle(nullptr);
@@ -112,7 +112,7 @@ void PnApplicationSetLiveMode(bool isLive)
     PnRuntime::shared().lv2PlugIns.scanner.setResting(isLive);
 }
 
-// Settings are stored as they are made.
+// Settings are saved immediately when they change.
 void PnApplicationSavePreferences() {}
 
 bool PnApplicationRewireIsActive() { return false; }

@@ -12,7 +12,7 @@ std::string PnMakeShortName(std::string_view text, size_t maximum)
         characters.push_back(text.substr(begin, end - begin));
     }
 
-    // The first character says most, and a number that lost its end would be another one.
+    // Keep the first character, which matters most, and digits, as a truncated number would be a different one.
     const auto drop = [&](auto isDropped) {
         for (size_t at = characters.size(); at > 1 && characters.size() > maximum; --at) {
             if (isDropped(characters[at - 1].front()))

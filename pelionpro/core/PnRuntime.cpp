@@ -4,7 +4,7 @@
 
 using namespace pelion;
 
-// It outlives everything that may still call it while the program ends.
+// Never destroyed, as it may still be called during program exit.
 PnRuntime& PnRuntime::shared()
 {
     static auto& instance = *new PnRuntime;

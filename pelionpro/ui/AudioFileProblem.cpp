@@ -33,7 +33,7 @@ QString audioFileProblem(const QString& path, AudioFilePlayer player)
     const bool isForPlayback = player == AudioFilePlayer::Playback;
     switch (
         XStreamGetRefusal(path.toStdString(), isForPlayback ? kXStreamAcceptsEstimates | kXStreamAcceptsAnyMovie : 0)) {
-    // Streams read more than players do.
+    // The file can be opened, but not played.
     case XStreamRefusal::None:
         if (AudioFileInfo info; GetAudioFileInfo(CFileRef(path.toUtf8()), &info) == 0 && info.numFrames == 0)
             return AudioFileProblem::tr("It has no sound.");

@@ -34,7 +34,7 @@ CPnPluginWindow* CPnPluginManager::windowFor(int32_t instance, int32_t slot) con
     return found == m_windows.end() ? nullptr : *found;
 }
 
-// Of several linked windows, the one that shows the same slot of another strip. Null without any.
+// Returns the linked window to reuse, preferably one that shows the same slot of another strip; null if there is none.
 CPnPluginWindow* CPnPluginManager::linkedWindowFor(int32_t slot) const
 {
     auto linked = m_windows;
@@ -43,7 +43,7 @@ CPnPluginWindow* CPnPluginManager::linkedWindowFor(int32_t slot) const
     return sameSlot != linked.end() ? *sameSlot : linked.value(0);
 }
 
-// Window managers put it into a corner, over the main window's menus, when that fills the screen.
+// If the main window fills the screen, window managers would place the new window in a corner, over the menus.
 void CPnPluginManager::placeWindow(QWidget& window) const
 {
     constexpr int step = 24;
@@ -94,7 +94,7 @@ bool CPnPluginManager::openPlugin(int32_t instance, int32_t slot)
         window = makeWindow(instance, slot);
     window->show();
     window->raise();
-    window->activateWindow();  // some window managers leave the keys, such as Ctrl+W, with the concert
+    window->activateWindow();  // some window managers would leave the focus with the main window
     return true;
 }
 
@@ -119,7 +119,7 @@ bool CPnPluginManager::togglePlugin(int32_t instance, int32_t slot)
     return (!m_areHidden && closePlugin(instance, slot)) || openPlugin(instance, slot);
 }
 
-// At once, as the project may be the next to go.
+// Delete the windows immediately, as the project may be deleted next.
 void CPnPluginManager::closeAllPlugins()
 {
     for (auto* window : QList(m_windows)) {

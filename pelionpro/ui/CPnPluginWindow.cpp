@@ -70,7 +70,7 @@ CPnPluginWindow::CPnPluginWindow(const PlugInPlace& place, QWidget* mainWindow)
 
 CPnPluginWindow::~CPnPluginWindow()
 {
-    delete m_form;  // a text that is being typed may still reach the window
+    delete m_form;  // pending text entry may still call the window
     endOwnView();
 }
 
@@ -105,7 +105,7 @@ void CPnPluginWindow::closeEvent(QCloseEvent*)
 
 // ---- Keys
 
-// What has no shortcut goes there by hand: Space for the transport, and the keys that pedals send.
+// Forwards keys that are not shortcuts to the main window: Space for the transport, and keys that pedals send.
 void CPnPluginWindow::keyPressEvent(QKeyEvent* event)
 {
     if (m_ownView && m_ownView->handleKey(*event))
@@ -191,7 +191,7 @@ void CPnPluginWindow::addForm()
     m_form->show();
 }
 
-// In the window, as an alert would stop a player on stage.
+// Shows the message in the window, as an alert would interrupt a performance.
 void CPnPluginWindow::showMessage(const QString& message)
 {
     m_message->setText(message);
@@ -231,7 +231,7 @@ void CPnPluginWindow::playInstrument(const QString& path)
         showMessage(tr("The instrument \"%1\" was not found.").arg(QFileInfo(path).completeBaseName()));
 }
 
-// Goes round, and past files that cannot be loaded.
+// Wraps around, and skips files that cannot be loaded.
 void CPnPluginWindow::stepSetting(int step)
 {
     const auto paths = m_place.call(PnPlugInSettingPaths);

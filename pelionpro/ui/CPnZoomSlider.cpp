@@ -9,7 +9,7 @@
 CPnZoomSlider::CPnZoomSlider(Qt::Orientation orientation, QWidget* parent) : QSlider(orientation, parent)
 {
     setRange(0, 1000);
-    setSingleStep(20);  // the wheel makes three of them
+    setSingleStep(20);  // the mouse wheel moves by three steps
     setPageStep(100);
     connect(this, &QSlider::valueChanged, this, [this] {
         if (!m_isSetByProgram)

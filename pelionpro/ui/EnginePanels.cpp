@@ -14,7 +14,7 @@ using Host = CMDPelionInterface;
 
 bool take(const QString& path, CFileRef* chosen) { return !path.isEmpty() && chosen->Set(qUtf8Printable(path)); }
 
-// Asks again as long as the plug-in does not want the file. 1 when the user has chosen one.
+// Repeats the dialog until the plug-in accepts the file. Returns 1 if the user has chosen one.
 Long openFile(Long, Long, const char* prompt, Host::FileFilter accepts, void* context, CFileRef* chosen)
 {
     QString folder;
@@ -41,7 +41,7 @@ void installEnginePanels()
     installApogeeKeeper();
     Host::SetDSPFileOpenDialogCB(openFile);
     Host::SetFileSaveDialogCB(saveFile);
-    // The user only waits for the main thread.
+    // Only show the cursor if the main thread is busy.
     Host::SetMDbusyInitCB([] {
         if (isMainThread())
             QGuiApplication::setOverrideCursor(Qt::BusyCursor);

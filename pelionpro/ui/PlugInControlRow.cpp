@@ -59,7 +59,7 @@ QWidget* PlugInControlRow::makeSwitch()
     return box;
 }
 
-// Positions without a text are gaps in the list.
+// Positions without text are gaps in the list, and are omitted.
 QWidget* PlugInControlRow::makeMenu(KxDSPEditor& editor)
 {
     auto* menu = new QComboBox;
@@ -114,7 +114,7 @@ void PlugInControlRow::moveTo(int32_t position)
     refreshNow();
 }
 
-// A text that the plug-in does not understand changes nothing.
+// Ignores text that the plug-in cannot interpret.
 void PlugInControlRow::enter(const QString& text)
 {
     auto* editor = m_place.editor();

@@ -63,7 +63,8 @@ void PlugInForm::refresh()
 
 // ---- Controls
 
-// A sampler's controls for its instrument, which are the first and those that spring back, are left to the chooser.
+// For samplers, omits the first control and momentary controls, which select the instrument: the form has a menu for
+// that.
 std::vector<PlugInForm::Group> PlugInForm::groups() const
 {
     std::vector<Group> groups;
@@ -104,7 +105,7 @@ QLayout* PlugInForm::makeGrid(const std::vector<Group>& groups)
     return grid;
 }
 
-// Only the group that is chosen has widgets.
+// Only creates widgets for the selected group.
 QLayout* PlugInForm::makePages(std::vector<Group> groups)
 {
     auto* list = new QListWidget;
@@ -192,7 +193,7 @@ void PlugInForm::listInstruments()
     }
 }
 
-// One from elsewhere, such as a concert's own, joins the list.
+// Adds the instrument to the menu if it is from another folder, such as a concert's own.
 void PlugInForm::showInstrument()
 {
     const auto path = m_place.call(PnPlugInInstrumentPath);
@@ -235,7 +236,7 @@ void PlugInForm::makeInstrument(const QStringList& audioFiles)
         playInstrument(QString::fromStdString(made.path));
     }
 
-    QMap<QString, QStringList> unreadable;  // by what is wrong with them
+    QMap<QString, QStringList> unreadable;  // by reason
     for (const auto& file : made.unreadableFiles) {
         const auto path = QString::fromStdString(file);
         unreadable[audioFileProblem(path, AudioFilePlayer::Sampler)] << QFileInfo(path).fileName();

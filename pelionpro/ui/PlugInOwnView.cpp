@@ -100,7 +100,7 @@ XReply<xcb_query_tree_reply_t> PlugInOwnView::contents() const
     return XReply<xcb_query_tree_reply_t>(xcb_query_tree_reply(xDisplay(), request, nullptr));
 }
 
-// Many windows never say how large they are.
+// Many windows do not specify their size.
 QSize PlugInOwnView::sizeOfContents() const
 {
     auto* connection = xDisplay();

@@ -44,7 +44,7 @@ void PnAlertCollector::finishCollecting()
         showCollected();
 }
 
-// Those that come meanwhile are the next alert.
+// Messages that arrive while the alert is open are shown in the next one.
 void PnAlertCollector::showCollected()
 {
     constexpr qsizetype mostOnScreen = 12;

@@ -29,7 +29,7 @@ QVariantMap settingsIn(std::span<const uint8_t> bytes)
     return readPropertyList({reinterpret_cast<const char*>(bytes.data()), qsizetype(bytes.size())}).toMap();
 }
 
-// What the concert has kept for interfaces that are not there stays.
+// Keeps the concert's settings for interfaces that are not connected.
 std::vector<uint8_t> settingsToKeep()
 {
     auto all = settingsIn(PnDocumentGetApogeeSettings(activeProject()));

@@ -32,7 +32,7 @@ void showVolume(const QMouseEvent* event, double volume)
 {
     if (!event)
         return QToolTip::hideText();
-    // As PnAuditionSetVolume() has it: the square.
+    // The gain is the square of the volume, as in PnAuditionSetVolume().
     const auto text =
         volume > 0 ? QStringLiteral("%1 dB").arg(40 * std::log10(volume), 0, 'f', 1) : QStringLiteral("-∞ dB");
     QToolTip::showText(event->globalPosition().toPoint(), text);
@@ -60,7 +60,7 @@ bool startAudition(const QString& path, int key)
     return false;
 }
 
-// They outlive every concert, and each asks for the one that is active by then.
+// These functions outlive all concerts, so each looks up the active one when it is called.
 LBPelionFunctions functionsForBrowsers()
 {
     return {
@@ -80,8 +80,8 @@ bool hasFiles(const QString& folder)
     return QDirIterator(folder, QDir::Files, QDirIterator::Subdirectories | QDirIterator::FollowSymlinks).hasNext();
 }
 
-// Loops may lie in the library before anything has indexed them: from a package, or from another machine. An earlier
-// run may not have come to its end.
+// The library can contain loops that were never indexed: from a package, from another machine, or if an earlier run was
+// interrupted.
 void indexLibraryOnce()
 {
     const auto& preferences = LBPreferences::sharedPreferences();
@@ -97,7 +97,7 @@ void storeSettings()
         UserSettings::standard().setValue(settings, settingsKey);
 }
 
-// The browser is destroyed with the concert's window, so its settings are saved before.
+// Saves the browser's settings before it is destroyed together with the main window.
 class SettingsKeeper : public QObject {
     using QObject::QObject;
     bool eventFilter(QObject*, QEvent* event) override
@@ -110,7 +110,7 @@ class SettingsKeeper : public QObject {
 
 void makeBrowser()
 {
-    // An empty library says by itself what to do.
+    // The browser itself shows what to do if the library is empty.
     constexpr bool warnsOfNoLoops = false;
     browser = LoopBrowserController::createLoopBrowserWindowController(
         functionsForBrowsers(), LoopBrowserController::ViewMode::OwnWindow, warnsOfNoLoops);
@@ -121,7 +121,7 @@ void makeBrowser()
         .matchesChanged = [] { browser->updateMatchColumn(); },
     });
     browser->window()->installEventFilter(new SettingsKeeper(browser->window()));
-    // A concert's window takes the browser along.
+    // The browser is destroyed together with the main window.
     QObject::connect(browser->window(), &QObject::destroyed, [] { PnAuditionStop(); });
 }
 

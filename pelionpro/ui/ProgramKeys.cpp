@@ -8,7 +8,7 @@
 
 namespace {
 
-// Of characters this is their code in Latin 1.
+// Keysyms of Latin 1 characters equal their character codes.
 xcb_keysym_t keysymOf(Qt::Key key)
 {
     switch (key) {
@@ -44,10 +44,10 @@ public:
     Grabber(const Grabber&) = delete;
     Grabber& operator=(const Grabber&) = delete;
 
-    // False when the connection to the X server is lost.
+    // False if the connection to the X server was lost.
     bool isValid() const { return m_layout != nullptr; }
 
-    // Does nothing when the keyboard has no such key.
+    // Does nothing if the keyboard has no such key.
     void grab(QKeyCombination keys) const
     {
         const auto keysym = keysymOf(keys.key());
@@ -58,11 +58,11 @@ public:
             return;
         const int column = int(place % m_layout->keysyms_per_keycode);
         const auto held = keys.keyboardModifiers();
-        const bool hasShift = held & Qt::ShiftModifier || column % 2 == 1;  // as "." has on a French keyboard
+        const bool hasShift = held & Qt::ShiftModifier || column % 2 == 1;  // for instance for "." on a French keyboard
         const int modifiers = (held & Qt::ControlModifier ? XCB_MOD_MASK_CONTROL : 0)
             | (hasShift ? XCB_MOD_MASK_SHIFT : 0) | (held & Qt::AltModifier ? XCB_MOD_MASK_1 : 0)
             | (held & Qt::MetaModifier ? XCB_MOD_MASK_4 : 0);
-        // Caps Lock and Num Lock make no difference.
+        // Ignore the state of Caps Lock and Num Lock.
         for (const int locks : {0, int(XCB_MOD_MASK_LOCK), int(XCB_MOD_MASK_2), XCB_MOD_MASK_LOCK | XCB_MOD_MASK_2})
             xcb_grab_key(m_connection, false, m_window, uint16_t(modifiers | locks),
                 xcb_keycode_t(m_firstKey + place / m_layout->keysyms_per_keycode), XCB_GRAB_MODE_ASYNC,

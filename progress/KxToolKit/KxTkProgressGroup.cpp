@@ -12,7 +12,7 @@ struct KxTkProgressGroup::Record {
     ProgressBar* bar = nullptr;  // a part of the view
     Clock::time_point shownSince;
     bool isShownOnNextProgress = false;
-    bool isLeaving = false;  // removed, and only there to be seen long enough
+    bool isLeaving = false;  // removed, but still visible for the minimum display time
 
     bool isVisible() const { return !bar->isHidden(); }
 };
@@ -22,7 +22,7 @@ KxTkProgressGroup::KxTkProgressGroup(KxTkToolkit toolkit) : m_toolkit(toolkit), 
     auto* layout = new QVBoxLayout(m_view);
     layout->setContentsMargins(0, 0, 0, 0);
     layout->setSpacing(0);
-    QObject::connect(m_view, &QObject::destroyed, [this] { m_bars.clear(); });  // they are parts of it
+    QObject::connect(m_view, &QObject::destroyed, [this] { m_bars.clear(); });  // the bars are its children
 }
 
 KxTkProgressGroup::~KxTkProgressGroup() { delete m_view; }

@@ -19,7 +19,7 @@ KxTkPBarID nextID()
     return last;
 }
 
-// The picture has the button at rest above the pressed one.
+// The picture contains the normal button above the pressed one.
 QToolButton* makeAbortButton()
 {
     auto* button = new QToolButton;
@@ -50,7 +50,7 @@ ProgressBar::ProgressBar(KxTkToolkit toolkit)
     m_label->setFont(font);
     font.setPixelSize(isSmall ? 10 : 11);
     m_info->setFont(font);
-    // A long text is cut off, and does not widen the window.
+    // Truncate long texts instead of widening the window.
     for (auto* text : {m_label, m_info}) {
         text->setTextFormat(Qt::PlainText);
         text->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Fixed);
@@ -85,7 +85,7 @@ double ProgressBar::fractionalProgress() const
     return m_maximum > m_minimum ? (m_value - m_minimum) / (m_maximum - m_minimum) : 0;
 }
 
-// The indicator only knows whole numbers, and moves by itself when they are all 0.
+// The indicator only supports integers. It is animated if value and limits are all 0.
 void ProgressBar::showValue()
 {
     constexpr int steps = 1000;

@@ -57,7 +57,7 @@ void ClientConnection::writeEvents()
         m_events.pop_front();
 }
 
-// Does what there is to do, and then looks the sooner again the less time has passed since the last work.
+// Does all pending work, then schedules the next turn: the sooner, the more recent the last work was.
 void ClientConnection::takeTurn()
 {
     writeEvents();
@@ -72,7 +72,7 @@ void ClientConnection::takeTurn()
     m_turn.start(pause < 5ms ? 0ms : std::min(std::chrono::ceil<std::chrono::milliseconds>(pause), longest));
 }
 
-// False when that is the end.
+// Returns false if the program should end.
 bool ClientConnection::executeNextCommand()
 {
     const auto command = m_segment->readCommand();

@@ -13,7 +13,7 @@ using namespace tallyman;
 
 namespace {
 
-// Null when it is not UTF-8.
+// Returns a null string if the text is not valid UTF-8.
 QString decode(const std::string& text)
 {
     QStringDecoder decoder(QStringDecoder::Utf8, QStringDecoder::Flag::Stateless);
@@ -148,7 +148,7 @@ void ConcreteTallyman::askFilter(KxTkPBarID bar)
         show(bar);
     else
         m_progressGroup.setVisibilityForProgressBar(true, bar);
-    updateWindowVisibility();  // what takes long may say nothing more
+    updateWindowVisibility();  // a long operation may not send any further updates
 }
 
 // ---- The window ----------------------------------------------------------------------------------------------------
@@ -205,7 +205,7 @@ void ConcreteTallyman::activateWindow()
         m_progressWindow.activate();
 }
 
-// A window that does not say which bar means the one that it shows.
+// If the window does not specify a bar, its only visible bar is meant.
 void ConcreteTallyman::handleAbortEvent(const KxTkProgressAbort& abort)
 {
     const auto visible = m_progressGroup.getVisibleProgressBars();

@@ -17,7 +17,7 @@ constexpr int panelWidth = 360;
 
 QRect mainScreen() { return QGuiApplication::primaryScreen()->geometry(); }
 
-// From places that count upwards to those that count downwards, and back.
+// Converts a y coordinate between upwards (from the bottom) and downwards (from the top).
 double turned(double y) { return mainScreen().y() + mainScreen().height() - y; }
 
 bool isOnAScreen(const std::function<bool(const QRect& screen)>& contains)

@@ -9,19 +9,19 @@
 
 class TallymanWindow : public QFrame {
 public:
-    // In the middle of the main screen, and hidden.
+    // Creates the window hidden, in the centre of the main screen.
     TallymanWindow();
 
     void setContentView(QWidget* view);
-    // Keeps the upper edge where it is.
+    // Keeps the upper edge in place.
     void setContentHeight(int height);
     // Positions outside of all screens are ignored.
     void moveLeftEdgeTo(double x);
     void moveLowerEdgeTo(double y);
-    // In front of all, with the keyboard.
+    // Brings the window to the front and gives it the keyboard focus.
     void activate();
 
-    // Called with the place of the upper left corner when the user has moved it.
+    // Called after the user has moved the window, with the position of its upper left corner.
     std::function<void(QPointF place)> didMove;
 
 protected:

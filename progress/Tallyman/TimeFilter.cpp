@@ -3,7 +3,7 @@
 std::optional<std::chrono::milliseconds> TimeFilter::wait(std::optional<double> fraction)
 {
     using Seconds = std::chrono::duration<double>;
-    constexpr double slowRate = 0.5;  // of the work in a second
+    constexpr double slowRate = 0.5;  // fraction of the work per second
     constexpr Seconds soon(0.25);
 
     const int sample = m_numAsked++ - 1;

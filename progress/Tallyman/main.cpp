@@ -9,7 +9,7 @@
 
 int main(int argc, char** argv)
 {
-    // It ends with its client, and so also when the session does.
+    // Only end together with the client, which also happens at the end of the session.
     for (const int signal : {SIGHUP, SIGINT, SIGQUIT, SIGABRT, SIGTERM})
         std::signal(signal, SIG_IGN);
     unsetenv("SESSION_MANAGER");

@@ -53,7 +53,7 @@ KxResources& KxResources::shared()
 
 KxResources::KxResources(const QString& folder)
 {
-    // The kinds of files in the order in which they are preferred.
+    // File types in order of preference.
     static constexpr std::array kinds {"tiff", "tif", "psd"};
     const auto rank = [](const QFileInfo& file) { return std::ranges::find(kinds, file.suffix()) - kinds.begin(); };
     auto files = QDir(folder).entryInfoList(QDir::Files, QDir::Name);
@@ -61,7 +61,7 @@ KxResources::KxResources(const QString& folder)
     for (const auto& file : files) {
         const auto name = file.completeBaseName();
         if (name.endsWith("@2x") || name.endsWith("@3x"))
-            continue;  // the same picture for finer screens
+            continue;  // high-resolution version of the same picture
         m_names.append(name);
         if (!m_paths.contains(name))
             m_paths.insert(name, file.filePath());
@@ -87,7 +87,8 @@ Picture KxResources::image(const QString& name, int index)
     if (index < 0 || index >= frames.size())
         return {};
     if (auto& frame = frames[index]; !frame) {
-        // Rows are counted from the lower edge: when the height is no multiple of a frame's, the rest lies at the top.
+        // Rows are counted from the lower edge: if the height is not a multiple of the frame height, the remainder is
+        // at the top.
         const int x = strip->isVertical ? 0 : strip->width * index;
         const int rowsBelow = strip->isVertical ? int(frames.size()) - index : 1;
         frame = whole.cut(QRect(x, size.height() - strip->height * rowsBelow, strip->width, strip->height));

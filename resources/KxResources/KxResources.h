@@ -14,15 +14,15 @@
 
 #include "platform/ui/Picture.h"
 
-// The picture of that name, or none. The names of strips work only with an index.
+// Returns the picture, or an empty one if it does not exist. Image strips are only available with an index.
 Picture PelionImageFromName(const QString& name);
-// A frame of a strip. The first one, 0, is at the top or at the left.
+// Returns one picture of a strip. Index 0 is at the top or on the left.
 Picture PelionImageFromNameIndexed(const QString& name, int index);
 // Crops a picture by insetX on the left and right, and by insetY at the top and bottom. Empty if nothing is left.
 Picture PelionImageWithCroppedImage(const Picture& image, double insetX, double insetY);
-// Every picture's name. One that is stored in two formats is listed twice.
+// The names of all pictures. A picture that is stored in two formats is listed twice.
 QStringList PelionImageNames();
-// The file of the picture, or an empty text.
+// The path of the picture's file, or an empty text.
 QString PelionImagePathFromName(const QString& name);
 
 // A folder of pictures; the functions above use the program's. Its contents are listed once.

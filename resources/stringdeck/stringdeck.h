@@ -16,12 +16,12 @@ extern "C" {
 // The path of each graphic; always returns the same map, or null if there are none.
 const std::map<std::string, std::filesystem::path>* GetRessourceDictionary();
 
-// Reads a graphic. The name is written in Mac Roman. Answers 1 and sets `resource`, which the caller deletes; or
-// returns 0 and sets it to null.
+// Reads a graphic. The name is encoded in Mac Roman. Returns 1 and sets `resource`, which the caller must delete; on
+// failure, returns 0 and sets it to null.
 uint32_t GetRessource(const char* name, StringdeckResource** resource);
 uint8_t GetLibRessource(const char* name, StringdeckResource** resource);
 
 }  // extern "C"
 
-// Reads any PNG file; null when it is empty or cannot be read whole.
+// Reads a PNG file. Returns null if it is empty or incomplete.
 std::unique_ptr<StringdeckPngResource> readGraphic(const std::string& name, const std::filesystem::path& path);

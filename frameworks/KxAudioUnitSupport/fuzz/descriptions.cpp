@@ -1,5 +1,5 @@
-// Reads the input as what Remotehost answers about a plug-in or a bundle, and as the cache of such answers. The target
-// adds the cache's checksum.
+// Reads the input as a reply of Remotehost about a plug-in or bundle, and as the cache of such replies. The target adds
+// the cache's checksum.
 #include "frameworks/KxAudioUnitSupport/PlugInScanner.h"
 #include "frameworks/KxCore/core/Checksum.h"
 

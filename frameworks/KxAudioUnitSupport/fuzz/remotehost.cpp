@@ -1,5 +1,4 @@
-// Writes the input into the page as the answers of a Remotehost that a plug-in has damaged, and reads a plug-in from
-// them.
+// Uses the input as the replies of a Remotehost process that a plug-in has corrupted, and reads a plug-in from them.
 #include <unistd.h>
 
 #include <algorithm>
@@ -25,7 +24,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size)
     const auto answer = [&](Command command, uint32_t argument) {
         if (rest.empty())
             return false;
-        // Most answers tell of no error, or little would be read.
+        // Most replies report success, or else little would be read.
         page.setResult(rest[0] == UINT8_MAX ? NoProperty : NoError);
         rest = rest.subspan(1);
         const size_t length = command == Command::ReadReply ? argument : sizeof(PropertyInfo);

@@ -1,4 +1,4 @@
-// Apart from its callers, so that the dynamic linker finds the functions for them.
+// In a separate file, so that the dynamic linker resolves calls of these functions.
 #include "frameworks/KxAudioUnitSupport/tools/SameNames.h"
 
 Semaphore::Semaphore(unsigned count) : m_count(count) {}

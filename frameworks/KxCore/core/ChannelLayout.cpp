@@ -8,7 +8,7 @@ constexpr int32_t L = kChannelLeft, R = kChannelRight, C = kChannelCentre, LFE =
 constexpr int32_t Ls = kChannelLeftSurround, Rs = kChannelRightSurround, Cs = kChannelCentreSurround;
 constexpr int32_t Lss = kChannelLeftSide, Rss = kChannelRightSide, Lc = kChannelLeftCentre, Rc = kChannelRightCentre;
 
-// A tag is a number in its upper half, the channel count in its lower half.
+// The upper half of a tag is its number, the lower half the number of channels.
 struct Layout {
     uint32_t number;
     uint32_t channels;
@@ -61,7 +61,7 @@ constexpr uint32_t kTags[kNumBusFormats] = {
     kLayoutUseBitmap, 126 << 16 | 8
 };
 
-// The speakers by the bits of a bitmap. A label is the bit's number and 1.
+// Speakers by bit of the bitmap. Labels are the bit's number + 1.
 constexpr int32_t kBitmapIDs[] = { L, R, C, LFE, Ls, Rs, Lc, Rc, Cs, Lss, Rss };
 
 }  // namespace

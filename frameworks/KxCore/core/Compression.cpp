@@ -12,7 +12,7 @@ std::vector<uint8_t> compressedData(std::span<const uint8_t> data)
     uLongf size = compressBound(data.size());
     std::vector<uint8_t> compressed(size);
     if (compress(compressed.data(), &size, data.data(), data.size()) != Z_OK)
-        throw std::bad_alloc();  // the only way in which it fails
+        throw std::bad_alloc();  // compression can only fail because of this
     compressed.resize(size);
     return compressed;
 }
@@ -22,7 +22,7 @@ namespace {
 constexpr size_t mostAtOnce = std::numeric_limits<uInt>::max();
 constexpr size_t mostUnmeasured = 256 << 20;
 
-// Expands data piece by piece.
+// Decompresses data step by step.
 class Expansion {
 public:
     explicit Expansion(std::span<const uint8_t> data) : m_data(data)
@@ -37,7 +37,7 @@ public:
     bool goesOn() const { return m_status == Z_OK; }
     bool isWhole() const { return m_status == Z_STREAM_END && m_data.empty(); }
 
-    // Returns how many bytes it has put there.
+    // Returns the number of bytes written.
     size_t expandInto(std::span<uint8_t> room)
     {
         room = room.first(std::min(room.size(), mostAtOnce));
@@ -57,7 +57,7 @@ private:
     int m_status = Z_OK;
 };
 
-// Takes no memory, and half the time that it takes to keep the bytes.
+// Checks the size without storing the data, which is twice as fast as decompressing them to memory.
 bool expandsToAtMost(std::span<const uint8_t> data, size_t longest)
 {
     Expansion expansion(data);
@@ -79,7 +79,7 @@ std::optional<std::vector<uint8_t>> decompressedData(std::span<const uint8_t> da
         const size_t done = result.size();
         if (done >= mostUnmeasured && !std::exchange(isMeasured, true) && !expandsToAtMost(data, longest))
             return std::nullopt;
-        // One byte more than allowed tells data that is too long from data that just fits.
+        // One byte more than allowed, to detect data that are too long.
         result.resize(done + std::min(std::max<size_t>(done, 1 << 16), longest + 1 - done));
         result.resize(done + expansion.expandInto(std::span(result).subspan(done)));
     }

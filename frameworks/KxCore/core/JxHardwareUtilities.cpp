@@ -24,7 +24,7 @@ std::vector<int> usableCpus()
     return cpus;
 }
 
-// The processors that share a core with this one, itself included, as the system writes them; a name for the core.
+// Returns the list of hardware threads on the same physical core, as the system formats it. Identifies the core.
 std::string coreOf(int cpu)
 {
     std::ifstream file("/sys/devices/system/cpu/cpu" + std::to_string(cpu) + "/topology/thread_siblings_list");

@@ -38,7 +38,7 @@ std::string currentException()
     }
 }
 
-// "corvina+0x1234 name of the function". Where the name is missing, addr2line finds it by the number.
+// Returns "corvina+0x1234 function name". If the name is missing, addr2line can find it from the offset.
 std::string describeAddress(void* address)
 {
     Dl_info info {};

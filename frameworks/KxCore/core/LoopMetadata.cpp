@@ -52,7 +52,7 @@ void convertFixedPart(TransientsChunk* chunk, Convert convert)
     chunk->numEntries = convert(chunk->numEntries);
 }
 
-// `count` is the record's count in the machine's order.
+// `count` is the record's count in native byte order.
 template <typename Convert>
 void convertEntries(TransientsChunk* chunk, int32_t count, size_t size, Convert convert)
 {

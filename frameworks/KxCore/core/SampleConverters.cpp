@@ -8,9 +8,9 @@
 
 #include "platform/base/PackedSamples.h"
 
-// Samples are converted in blocks of constant length, through small buffers: such loops are simple enough for the compiler
-// to vectorise. As a block is read whole before any of it is written, the same code works in place, when it goes from the
-// back where samples grow and from the front where they shrink.
+// Samples are converted in blocks of constant length through small buffers, so that the compiler can vectorise the
+// loops. Each block is read completely before it is written, so conversion also works in place: from the end if samples
+// become larger, from the start if they become smaller.
 namespace {
 
 constexpr int kBlock = 128;
@@ -21,7 +21,7 @@ using Floats = float[kBlock];
 
 constexpr ByteOrder orderOf(bool littleEndian) { return littleEndian ? ByteOrder::Little : ByteOrder::Big; }
 
-// Single bytes are unsigned in little-endian files.
+// Single bytes are unsigned if LittleEndian.
 template <int Bytes, bool LittleEndian>
 constexpr uint32_t kSignBit = Bytes == 1 && LittleEndian ? 1U << 31 : 0;
 
@@ -47,8 +47,8 @@ template <int Bytes, bool LittleEndian>
 void pack(const Floats& floats, Raw& raw)
 {
     constexpr float kScale = Bytes == 1 ? 128.0F : Bytes == 2 ? 32768.0F : Bytes == 3 ? 8388608.0F : 2147483648.0F;
-    constexpr float kHighest = Bytes == 4 ? 2147483520.0F : kScale - 1;  // no float lies between it and 2^31
-    constexpr float kHalf = Bytes == 4 ? 0.0F : 0.5F;                    // floats are coarser than 32 bits
+    constexpr float kHighest = Bytes == 4 ? 2147483520.0F : kScale - 1;  // largest float below 2^31
+    constexpr float kHalf = Bytes == 4 ? 0.0F : 0.5F;                    // no rounding: floats are less precise
     uint32_t whole[kBlock];
     for (int i = 0; i < kBlock; ++i) {
         const float value = finite(floats[i]);

@@ -23,7 +23,8 @@ std::filesystem::path programPath()
     return std::filesystem::path(library.dli_fname ? library.dli_fname : "").parent_path() / "tallyman";
 }
 
-// The process, or 0. Open files stay here: a sound server would take them for a sign that this program still lives.
+// Starts the process, and returns its id or 0. Closes all other files in it: a sound server would otherwise assume that
+// this program is still running.
 pid_t start(const std::filesystem::path& program, key_t key)
 {
     std::string name = program, argument = std::to_string(key);
@@ -51,7 +52,7 @@ TallymanClient::TallymanClient() : m_segment(Segment::create())
     m_process = start(programPath(), m_segment->key());
 }
 
-// It has nothing to save, and may hang.
+// Tallyman is killed, as it has nothing to save and may hang.
 TallymanClient::~TallymanClient()
 {
     if (isAlive()) {
@@ -83,7 +84,7 @@ TallymanClient::State TallymanClient::show(const Bars& bars)
     return isDone ? State::UpToDate : State::Busy;
 }
 
-// These three return whether nothing is left to do.
+// The next three functions return true if nothing is left to do.
 
 bool TallymanClient::remove(const Bars& bars)
 {
@@ -112,7 +113,7 @@ bool TallymanClient::create(const Bars& bars)
     return false;
 }
 
-// Commands that found no place are all written again.
+// If a command does not fit into the ring buffer, all are written again later.
 bool TallymanClient::update(Shown& shown, const Bar& bar)
 {
     const auto differs = [&](auto value) { return !shown.bar || (*shown.bar).*value != bar.*value; };
@@ -136,7 +137,7 @@ bool TallymanClient::update(Shown& shown, const Bar& bar)
     if (bar.canBeAborted && differs(&Bar::canBeAborted))
         write({.code = Command::CheckAbort});
     if (differs(&Bar::label))
-        write({.code = Command::SetLabel, .text = bar.label});  // which shows the bar
+        write({.code = Command::SetLabel, .text = bar.label});  // also shows the bar
     if (isWritten)
         shown.bar = bar;
     return isWritten;
@@ -147,7 +148,7 @@ std::vector<uint32_t> TallymanClient::takeAborted()
     std::vector<uint32_t> aborted;
     while (const auto event = m_segment ? m_segment->readEvent() : std::nullopt) {
         if (event->code == Event::Ready)
-            m_segment->remove();  // both have it now, and it ends with them however they end
+            m_segment->remove();  // both processes are attached, so the segment is freed when both have ended
         if (event->code != Event::AbortRequested)
             continue;
         for (const auto& [name, shown] : m_shown)

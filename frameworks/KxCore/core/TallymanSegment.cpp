@@ -30,7 +30,7 @@ enum Offset : size_t {
 enum CommandOffset : size_t { kCommandObject = 4, kCommandText = 8, kCommandNumber = 264, kCommandInteger = 268 };
 enum EventOffset : size_t { kEventObject = 4, kEventNumber = 8, kEventInteger = 16 };
 
-// Few of the numbers are aligned.
+// Most numbers are not aligned.
 template <typename T>
 T get(const uint8_t* from)
 {
@@ -45,7 +45,7 @@ void put(uint8_t* to, T value)
     std::memcpy(to, &value, sizeof value);
 }
 
-// Anyone can make a segment with the key that is waited for, and give it away.
+// Another user could create a segment with the expected key, and transfer its ownership.
 bool isFromThisUser(int id)
 {
     shmid_ds about {};
@@ -228,7 +228,8 @@ std::optional<Reply> Segment::takeReply()
     return reply;
 }
 
-// The mark that a reply was taken has to go before the next one is asked for: Tallyman would take that back at once.
+// Clears the acknowledgement of the previous reply before a new command is sent: otherwise Tallyman would withdraw the
+// new reply at once.
 bool Segment::isReplySlotFree()
 {
     if (m_hasTakenReply && load(kReplyPending) == 0) {

@@ -17,7 +17,7 @@
 
 namespace {
 
-// Draws the arrow of rows that open a column, and the selection of a column without the keyboard in a fainter colour.
+// Draws an arrow in rows that open a column, and a fainter selection in columns without the keyboard focus.
 class RowDelegate : public QStyledItemDelegate {
 public:
     RowDelegate(QListView* view, const int& rowHeight) : QStyledItemDelegate(view), m_view(view), m_rowHeight(rowHeight)
@@ -33,7 +33,7 @@ public:
         const auto cell = objectIn<JxBrowserCell>(index.data(rowObjectRole));
         if (!cell || cell->isLeaf)
             return QStyledItemDelegate::paint(painter, row, index);
-        // The text ends before the arrow, the selection does not.
+        // The text ends before the arrow, but the selection includes it.
         m_view->style()->drawPrimitive(QStyle::PE_PanelItemViewItem, &row, painter, m_view);
         row.rect.setRight(row.rect.right() - arrowWidth);
         QStyledItemDelegate::paint(painter, row, index);
@@ -85,7 +85,7 @@ private:
 
 }  // namespace
 
-// A column's rows, which are replaced all at once.
+// A column and its rows, which are always replaced together.
 struct DfBrowserControl::Column {
     class Model : public QAbstractListModel {
     public:
@@ -244,7 +244,7 @@ DfBrowserControl::Column& DfBrowserControl::shownColumn(int number)
 
         column.widget->setFixedWidth(columnWidth(next));
         static_cast<QHBoxLayout*>(widget()->layout())->insertWidget(next, column.widget.get());
-        column.widget->show();  // the layout would do that later, and leave no room until then
+        column.widget->show();  // the layout would only do so later, and would not reserve space until then
     }
     return *m_columns[size_t(number)];
 }
@@ -255,7 +255,7 @@ void DfBrowserControl::closeColumnsFrom(int column)
     if (column < m_loadedColumns)
         m_loadedColumns = column;
     const size_t remaining = std::min(m_columns.size(), size_t(std::max(column, m_minimumColumnCount)));
-    // The keyboard stays in the browser; Qt would give it to any other widget.
+    // Keep the focus in the browser: Qt would give it to any other widget.
     if (std::any_of(m_columns.begin() + ptrdiff_t(remaining), m_columns.end(),
             [](const auto& closing) { return closing->view->hasFocus(); }))
         m_columns[remaining - 1]->view->setFocus();
@@ -282,7 +282,7 @@ void DfBrowserControl::showLastColumn()
     if (m_loadedColumns == 0)
         return;
     widget()->layout()->activate();
-    QEvent hasOtherWidth(QEvent::LayoutRequest);  // the one that is on its way comes too late
+    QEvent hasOtherWidth(QEvent::LayoutRequest);  // the event that is already queued would be processed too late
     QCoreApplication::sendEvent(this, &hasOtherWidth);
     ensureWidgetVisible(m_columns[size_t(m_loadedColumns) - 1]->widget.get(), 0, 0);
 }
@@ -308,7 +308,7 @@ void DfBrowserControl::selectionChanged(int column)
         return;
     m_isSelectedByMouse = QGuiApplication::mouseButtons() != Qt::NoButton;
     if (!m_isSelectedByMouse)
-        tellClick();  // by a key; the mouse is told when it is let go
+        tellClick();  // for keys; mouse clicks are reported on release
 }
 
 void DfBrowserControl::openSelectedRow(int column)
@@ -321,7 +321,7 @@ void DfBrowserControl::openSelectedRow(int column)
 
 void DfBrowserControl::tellClick()
 {
-    // Queued, as the receiver may close the column that was clicked.
+    // Queued, as the receiver may close this column.
     QMetaObject::invokeMethod(this, &DfBrowserControl::clicked, Qt::QueuedConnection);
 }
 
@@ -397,8 +397,8 @@ void DfBrowserControl::focusColumn(int column)
         view->setCurrentIndex(view->model()->index(0, 0));
 }
 
-// Returns whether the column is to know nothing of it: only the left button chooses. Beside the rows it chooses
-// nothing, unless it has just changed the selection there.
+// Returns true if the column must not receive the event. Only the left button selects rows. A click beside the rows
+// only counts if it has just changed the selection.
 bool DfBrowserControl::clickedWithMouse(const QMouseEvent& event, int column)
 {
     if (event.button() != Qt::LeftButton)
@@ -407,11 +407,11 @@ bool DfBrowserControl::clickedWithMouse(const QMouseEvent& event, int column)
     const bool isOnRow = view->indexAt(event.position().toPoint()).flags().testFlag(Qt::ItemIsEnabled);
     if (event.type() != QEvent::MouseButtonRelease) {
         m_isSelectedByMouse = false;
-        return !isOnRow && view->selectionMode() == QAbstractItemView::SingleSelection;  // or none would be selected
+        return !isOnRow && view->selectionMode() == QAbstractItemView::SingleSelection;  // keeps the selection
     }
     if (!std::exchange(m_isSelectedByMouse, false) && !isOnRow)
         return false;
-    // The row that is clicked is the chosen one, also when it was selected already and rows behind it were, too.
+    // A click on a row selects it and closes the columns after it, even if it was already selected.
     if (selectedColumn() > column)
         openSelectedRow(column);
     tellClick();
@@ -420,7 +420,7 @@ bool DfBrowserControl::clickedWithMouse(const QMouseEvent& event, int column)
 
 bool DfBrowserControl::eventFilter(QObject* receiver, QEvent* event)
 {
-    // Other events also come from views that are just going.
+    // Ignore other events, as their view may be about to be destroyed.
     const bool isKey = event->type() == QEvent::KeyPress;
     const bool isMouse = event->type() == QEvent::MouseButtonPress || event->type() == QEvent::MouseButtonDblClick
         || event->type() == QEvent::MouseButtonRelease;

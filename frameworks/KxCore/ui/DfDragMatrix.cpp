@@ -145,7 +145,7 @@ std::shared_ptr<Cell> DfDragMatrix::keyCell() const
     return first == cells().end() ? nullptr : *first;
 }
 
-// The nearest cell in that direction that overlaps the row or column of the given one.
+// Returns the nearest cell in that direction in the same row or column.
 std::shared_ptr<Cell> DfDragMatrix::cellBeside(const Cell& from, QPoint direction) const
 {
     std::shared_ptr<Cell> nearest;
@@ -179,7 +179,7 @@ void DfDragMatrix::keyPressEvent(QKeyEvent* event)
     case Qt::Key_Down: return go(0, 1);
     case Qt::Key_Space:
         if (current && !event->isAutoRepeat()) {
-            m_keyCell = current;  // a click can disable it
+            m_keyCell = current;  // the click may disable the button
             current->click();
         }
         return;

@@ -70,7 +70,7 @@ void DfOctavePickerView::paintEvent(QPaintEvent*)
         const int x = keys.left() + key * keyWidth;
         painter.fillRect(x - 1, keys.top(), 1, keys.height(), seam);
         const int step = key % WhiteKeyRange::keysInOctave;
-        if (step != 0 && step != 3)  // below C and F there is no black key
+        if (step != 0 && step != 3)  // there is no black key to the left of C and F
             painter.fillRect(x - 2, keys.top(), 3, keys.height() * 3 / 5, ebony);
     }
     const QRect marked(keys.left() + m_keyRange.location * keyWidth, 0, m_keyRange.length * keyWidth, height());

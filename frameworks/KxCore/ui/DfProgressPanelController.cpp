@@ -9,14 +9,14 @@
 
 #include "platform/ui/stayAbove.h"
 
-// Qt's own progress dialog handles events whenever it gets a new value, which the tasks here are not made for.
+// Not a QProgressDialog, as that processes events whenever its value changes, and tasks are not prepared for this.
 class DfProgressPanelController::Panel : public QDialog {
     Q_DECLARE_TR_FUNCTIONS(DfProgressPanelController)
 public:
     explicit Panel(const QString& title)
     {
         setWindowTitle(title);
-        setAttribute(Qt::WA_QuitOnClose, false);  // the program does not go on for it alone, without a window to use
+        setAttribute(Qt::WA_QuitOnClose, false);  // the program must not keep running only because of this panel
         setFixedWidth(380);
         bar->setRange(0, 100);
         cancel->setAutoDefault(false);
@@ -26,7 +26,7 @@ public:
         layout->addWidget(cancel, 0, Qt::AlignRight);
     }
 
-    // Escape and the window's close button; only the task closes the panel.
+    // Called for Escape and the window's close button. Only the task closes the panel.
     void reject() override
     {
         if (cancel->isVisible())

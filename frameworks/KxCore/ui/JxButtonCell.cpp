@@ -83,7 +83,7 @@ void drawAt(QPainter& painter, const Picture& picture, QPointF point, double opa
     painter.setOpacity(before);
 }
 
-// From the frame's corner to that of a picture on its middle.
+// Returns the offset of a picture that is centred in the frame.
 QPointF centering(const Picture& picture, const QRectF& frame)
 {
     const auto room = frame.size() - picture.size();

@@ -36,7 +36,7 @@ QSize JxFavoriteTableCell::sizeHint(const QStyleOptionViewItem& option, const QM
     return QStyledItemDelegate::sizeHint(option, index).expandedTo(box.size());
 }
 
-// The boxes get the mouse before the table, which would select their row.
+// Handles mouse events before the table does, as that would select the row.
 bool JxFavoriteTableCell::eventFilter(QObject* receiver, QEvent* event)
 {
     const auto type = event->type();

@@ -10,7 +10,7 @@ JxIconPicker::JxIconPicker(QWidget* parent) : QAbstractButton(parent), m_popUp(n
     connect(this, &QAbstractButton::pressed, m_popUp, &JxIconPickerPopUp::popUp);
     connect(m_popUp, &JxIconPickerPopUp::picked, this, &JxIconPicker::picked);
     connect(m_popUp, &JxIconPickerPopUp::closed, this, [this] {
-        setDown(false);  // the pop-up has taken the release
+        setDown(false);  // the pop-up has received the mouse release
         update();
     });
 }

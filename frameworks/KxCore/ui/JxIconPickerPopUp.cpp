@@ -8,7 +8,7 @@
 
 namespace {
 
-// The far edges give way first.
+// If the frame is too large, its right and lower edges are outside.
 QRect movedInside(QRect frame, const QRect& bounds)
 {
     frame.moveRight(std::min(frame.right(), bounds.right()));
@@ -29,7 +29,7 @@ void drawScaledInRect(QPainter& painter, const Picture& image, const QRectF& are
 JxIconPickerPopUp::JxIconPickerPopUp(QWidget* picker) : QAbstractScrollArea(picker)
 {
     setWindowFlags(Qt::Popup);
-    setAttribute(Qt::WA_NoMouseReplay);  // a click on the picker closes the pop-up, and must not open it again
+    setAttribute(Qt::WA_NoMouseReplay);  // a click on the picker closes the pop-up, and must not reopen it
     setFrameShape(QFrame::NoFrame);
     setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
     viewport()->setMouseTracking(true);
@@ -121,7 +121,7 @@ void JxIconPickerPopUp::mousePressEvent(QMouseEvent* event)
 
 void JxIconPickerPopUp::mouseMoveEvent(QMouseEvent* event) { highlight(iconAt(event->pos())); }
 
-// The release of the click that opened the pop-up finds nothing highlighted, unless the mouse was dragged.
+// After the click that opened the pop-up, the release only picks an icon if the mouse was dragged to it.
 void JxIconPickerPopUp::mouseReleaseEvent(QMouseEvent* event)
 {
     if (iconAt(event->pos()) == m_highlightedIndex)

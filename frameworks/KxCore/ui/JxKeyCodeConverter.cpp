@@ -6,7 +6,7 @@
 
 namespace {
 
-// X11 and Wayland add this to the kernel's numbers.
+// X11 and Wayland add this offset to the kernel's key codes.
 constexpr unsigned scanCodeOffset = 8;
 
 using Keymap = std::unique_ptr<xkb_keymap, decltype(&xkb_keymap_unref)>;
@@ -22,7 +22,7 @@ xkb_state* stateOfXServer(xkb_context* context)
     return keymap ? xkb_x11_state_new_from_device(keymap.get(), x11->connection(), device) : nullptr;
 }
 
-// Qt does not hand out a Wayland compositor's keymap; the environment's default is the nearest.
+// Qt does not provide the Wayland compositor's keymap, so use the default of the environment.
 xkb_state* stateOfEnvironment(xkb_context* context)
 {
     const Keymap keymap(xkb_keymap_new_from_names(context, nullptr, XKB_KEYMAP_COMPILE_NO_FLAGS), xkb_keymap_unref);
@@ -46,7 +46,7 @@ JxKeyCodeConverter::JxKeyCodeConverter()
     auto* state = stateOfXServer(context.get());
     m_state.reset(state ? state : stateOfEnvironment(context.get()), xkb_state_unref);
     if (m_state)
-        xkb_state_update_mask(m_state.get(), 0, 0, 0, 0, 0, layoutOf(m_state.get()));  // no Shift, no Caps Lock
+        xkb_state_update_mask(m_state.get(), 0, 0, 0, 0, 0, layoutOf(m_state.get()));  // without modifiers
 }
 
 QString JxKeyCodeConverter::layoutName() const

@@ -45,8 +45,8 @@ void JxTexturedFrameView::mousePressEvent(QMouseEvent* event)
         return;
     const bool resizes =
         m_window.jxStyleMask() & JxTexturedWindow::Resizable && resizeCornerFrame().contains(event->pos());
-    // A window manager cannot snap the size to steps that differ, and one that is asked to move the window after a
-    // short click keeps mouse and keyboard until the next. Only Wayland lets no window move itself.
+    // Move and resize the window ourselves: window managers do not support varying size steps, and after a short click
+    // some keep the mouse and keyboard until the next click. Wayland does not let windows move themselves.
     if (!resizes && QGuiApplication::platformName().startsWith("wayland"))
         m_window.windowHandle()->startSystemMove();
     else
@@ -90,7 +90,7 @@ void JxTexturedFrameView::paintEvent(QPaintEvent*)
         images()[ResizeCorner].draw(painter, resizeCornerFrame());
 }
 
-// The corners keep their sizes; the edges and the middle are stretched between them.
+// Draws the corners at their original size, and stretches the edges and the centre.
 void JxTexturedFrameView::drawGround(QPainter& painter)
 {
     const auto topLeft = images()[LeftTop].size().expandedTo({0, 0});

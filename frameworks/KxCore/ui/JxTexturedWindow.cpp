@@ -128,7 +128,7 @@ void JxTexturedWindow::fitFrame()
 {
     if (m_frameView)
         m_frameView->setGeometry(rect());
-    // A mask, as a transparent ground is black on a desktop that does not compose its windows.
+    // Use a mask, as transparent areas are black without a compositing window manager.
     QPainterPath outline;
     outline.addRoundedRect(rect(), cornerRadius, cornerRadius);
     setMask(outline.toFillPolygon().toPolygon());

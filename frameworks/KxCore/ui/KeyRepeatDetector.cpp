@@ -3,7 +3,7 @@
 #include <QGuiApplication>
 #include <QKeyEvent>
 
-// A C header, one of whose members is called "explicit".
+// This C header has a member that is called "explicit".
 #pragma clang diagnostic ignored "-Wkeyword-macro"
 #define explicit explicit_
 #include <xcb/xkb.h>

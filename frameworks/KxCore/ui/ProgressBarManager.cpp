@@ -21,16 +21,16 @@ struct ProgressBarManager::Bars {
         bool isAborted = false;
     };
 
-    // The thread.
+    // Runs on the background thread.
     void show();
     bool isShown(uint32_t bar, const Entry& entry) const;
 
-    std::mutex mutex;  // guards all that follows
+    std::mutex mutex;  // guards the following members
     std::condition_variable changed;
     uint64_t numChanges = 0;
     std::map<uint32_t, Entry> entries;
     uint32_t last = 0;
-    uint32_t lastFailed = 0;  // Tallyman has ended over it; a later one tries again
+    uint32_t lastFailed = 0;  // bar with which Tallyman has failed; a newer bar starts it again
     bool isHidden = true;
     bool isOver = false;
 };
@@ -181,7 +181,7 @@ bool ProgressBarManager::isProgressBarAborted(uint32_t bar)
     return false;
 }
 
-// A question would lie below the bars.
+// Hides the progress window while a dialog is open, which it would cover.
 bool ProgressBarManager::eventFilter(QObject* object, QEvent* event)
 {
     if (event->type() == QEvent::Show && object->isWidgetType() && static_cast<QWidget*>(object)->isModal())

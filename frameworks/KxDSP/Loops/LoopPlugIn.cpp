@@ -10,9 +10,10 @@ namespace {
 using Scale = KxDSPControl::Scale;
 
 constexpr int32_t kStillSounds = 524;
-constexpr double kLowestLevel = -60;  // dB, and then silence
+constexpr double kLowestLevel = -60;  // in dB; below is silence
 
-// The main thread is that late at most, so the first click of a count-in that starts the song is not.
+// Maximum delay until the main thread starts the song. A count-in starts this much later, so that its first click is on
+// time.
 constexpr double kTimeToStartSong = 0.06;
 
 }  // namespace
@@ -51,7 +52,7 @@ void LoopPlugIn::SetControlValue(int32_t control, int32_t value)
     if (control == Metronome && GetControlValue(control) != before)
         request(value > 0 ? HostRequest::MetronomeOn : HostRequest::MetronomeOff);
     if (control == Sync)
-        ++m_view->bufferChanges;  // its times are in another unit
+        ++m_view->bufferChanges;  // times are now in another unit
 }
 
 int32_t LoopPlugIn::GetInfo(int32_t selector) const

@@ -45,7 +45,7 @@ void LoopView::tell(KxDSPDataSourceType type, NotificationName<> name) const
         KxDSPDataSource::post(*center, name, source);
 }
 
-// A source that its view knows for as long as it lives.
+// A data source that is registered with its view until it is destroyed.
 template <typename Source>
 class LoopView::Listed : public Source {
 public:
@@ -146,7 +146,7 @@ public:
     }
 
 private:
-    // By the same arithmetic as markerInformation(): both are compared.
+    // Must calculate exactly like markerInformation(), as the results are compared.
     double placeOf(int64_t frame) const
     {
         return isUsingBeats() ? double(frame) * view().beatsPerFrame : double(frame) / view().sampleRate;

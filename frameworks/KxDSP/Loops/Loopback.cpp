@@ -61,7 +61,7 @@ void Loopback::SetSampleRate(float rate)
         return;
     const bool isStored = !files.empty() && m_storedTakes == m_takes;
     auto tape = isStored ? read(files.front()) : nullptr;
-    // The disk may be full, or the file gone.
+    // If the file cannot be read, or was never written because the disk was full, convert the tape in memory.
     if (!tape && before && before->length > 0)
         tape = before->atRate(sampleRate());
     use(std::move(tape));
@@ -76,7 +76,7 @@ int32_t Loopback::Start()
     return 0;
 }
 
-// The first take is the loop then, as far as it has got.
+// If the first take is still being recorded, it becomes the loop with its current length.
 void Loopback::Stop()
 {
     const Head& head = m_heads[Main];
@@ -155,7 +155,7 @@ std::vector<std::string> Loopback::filesToStore() const
             host()->SoundFileFails("");
         }
     }
-    // What could not be read is still looked for the next time.
+    // If the file could not be read, keep its path for the next attempt.
     const bool isCleared = length == 0 && takes != m_storedTakes;
     if (m_path.empty() || isCleared)
         return {};
@@ -264,7 +264,7 @@ void Loopback::obeyControls(int32_t position)
 
     const bool isPlaying = m_heads[Main].tape;
     if (m_take == Take::First) {
-        if (isOn(Play))  // the player wants to hear it
+        if (isOn(Play))  // the user wants to hear the loop
             moveControl(Record, 0);
     } else if (isOn(Play) && !isPlaying) {
         if (isEmpty())
@@ -295,7 +295,7 @@ void Loopback::playFrom(int64_t frame)
     m_heads[Main] = {tape(), frame};
 }
 
-// Near enough to where it rests that a bar of the song begins there.
+// Returns the position closest to the current one at which the loop is aligned to the song's bars.
 int64_t Loopback::placeInSong(int32_t position) const
 {
     const auto now = song(position);
@@ -336,7 +336,7 @@ void Loopback::wantTake(int32_t position)
 {
     if (!tape())
         return;
-    if (m_take != Take::None) {  // it was about to end, and goes on
+    if (m_take != Take::None) {  // the take was about to end, and continues
         m_endOfFirst.reset();
         m_wait.reset();
         return;
@@ -456,7 +456,7 @@ void Loopback::storeTempo(double tempo)
         moveControl(Tempo, *value);
 }
 
-// So many whole bars that the song changes least.
+// Sets the tempo so that the loop has a whole number of bars, with the smallest possible change.
 void Loopback::takeTempo(int32_t position, int64_t length)
 {
     const auto now = song(position);
@@ -488,7 +488,7 @@ int32_t Loopback::framesToNextEvent(int32_t frames) const
     return int32_t(std::max<int64_t>(next, 0));
 }
 
-// Whatever is due now.
+// Performs all actions that are due at this position.
 void Loopback::act(int32_t position)
 {
     if (m_wait == 0)

@@ -19,7 +19,7 @@ std::span<const KxDSPControl> controls()
     return instance;
 }
 
-// Below this a sound can begin or end as it is.
+// Below this level a sound can start or end without a fade.
 constexpr float kAlmostSilent = 0.003F;
 bool isAlmostSilent(const SoundStream::Frames& frames, int32_t at)
 {
@@ -58,7 +58,7 @@ int32_t Playback::SetUsedFiles(const std::vector<std::string>& paths)
     return 0;
 }
 
-// A file that is missing may be there the next time.
+// Keeps the path of a missing file, as the file may be available next time.
 void Playback::takeStoredFiles(const std::vector<std::string>& paths)
 {
     const std::string path = paths.empty() ? "" : paths.front();
@@ -157,7 +157,7 @@ KxDSPDataSource* Playback::MakeViewDataSource(int kind)
 // The last output is discarded, so there is nothing to fade out.
 void Playback::Prime()
 {
-    endCountIn();  // no time passes for a plug-in that is bypassed; Play is still on, and begins another one
+    endCountIn();  // a count-in does not advance while bypassed; a new one starts later, as Play is still on
     m_voices[Ending] = {};
     m_voices[Playing].gain = 0;
 }
@@ -171,7 +171,7 @@ void Playback::Process(const KxDSPProcessRecord& block)
     std::fill_n(left, block.frames, 0.0F);
     std::fill_n(right, block.frames, 0.0F);
 
-    // Whatever the user wants waits until the last jump is over.
+    // Handle user actions only after the last jump has faded out.
     if (!m_voices[Ending].stream) {
         takeStream();
         obeyControls(block.position);
@@ -315,7 +315,7 @@ void Playback::render(float* left, float* right, int32_t frames)
     }
 }
 
-// Plays on within one block of the stream, and returns how far it has come.
+// Renders frames within one block of the stream, and returns their number.
 int32_t Playback::renderPiece(size_t number, float* left, float* right, int32_t frames)
 {
     Voice& voice = m_voices[number];

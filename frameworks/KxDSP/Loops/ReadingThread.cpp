@@ -8,7 +8,7 @@ ReadingThread::ReadingThread(std::function<bool()> work)
               if (!work())
                   state->hasWork.wait();
           }
-          work = nullptr;  // closes the files before anybody goes on
+          work = nullptr;  // closes the files before the destructor continues
           state->hasEnded.post();
       })
 {
@@ -16,7 +16,7 @@ ReadingThread::ReadingThread(std::function<bool()> work)
 
 ReadingThread::~ReadingThread()
 {
-    constexpr uint64_t patience = 100'000;  // microseconds
+    constexpr uint64_t patience = 100'000;  // in microseconds
     m_state->ends = true;
     m_state->hasWork.post();
     if (m_state->hasEnded.waitFor(patience))

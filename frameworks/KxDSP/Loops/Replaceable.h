@@ -1,5 +1,5 @@
-// An object that main thread can replace while a real-time thread is using it. The real-time thread can keep using the
-// previous object until it has faded out. Lock-free.
+// An object that the main thread can replace while a real-time thread is using it. The real-time thread can keep using
+// the previous object until it has faded out. Lock-free.
 //
 //     m_file.replace(std::move(file));           // the main thread
 //     m_file.collect();                          // call it regularly: frees objects that are no longer used

@@ -28,7 +28,7 @@ int32_t SoundOverview::stepFor(int64_t frames)
     return int32_t(std::bit_ceil(uint64_t(std::max(finest, frames / mostSteps + 1))));
 }
 
-// A cell that nothing was added to is 0.
+// Empty cells are 0.
 void SoundOverview::widen(Cell& cell, int low, int high)
 {
     const uint32_t now = cell.load(std::memory_order_relaxed);
@@ -88,7 +88,7 @@ void SoundOverview::clear()
     }
 }
 
-// Takes whole cells of the level above for all that they cover.
+// Uses cells of the level above wherever they are completely within the range.
 void SoundOverview::gather(size_t level, int64_t from, int64_t to, int& low, int& high) const
 {
     const bool hasAbove = level + 1 < kNumLevels;

@@ -53,7 +53,7 @@ bool SoundStream::isAhead(int64_t number, int64_t first, bool cycles) const
     return distance >= 0 ? distance < kNumAhead : cycles && distance + m_numBlocks < kNumAhead;
 }
 
-// One that is neither wanted nor held. There are more than both together.
+// Returns a block that is neither needed nor in use. There are always enough blocks.
 int32_t SoundStream::freeBlock(int64_t first, bool cycles)
 {
     for (int32_t tries = 0; tries < kNumMoving; ++tries) {
@@ -85,7 +85,7 @@ SoundStream::Work SoundStream::fetch(int32_t index, int64_t number)
     const auto count = size_t(std::min<int64_t>(kBlockFrames, m_length - start));
     const bool isRead = m_file->read(
         start, std::span(block.samples.get(), count), std::span(block.samples.get() + kBlockFrames, count));
-    // What cannot be read stays missing, so that the sound fades out before it, and is tried again a little later.
+    // Blocks that cannot be read stay missing, so the sound fades out before them. They are tried again a little later.
     if (isRead)
         block.number = number;
     return isRead ? Work::MoreToDo : std::exchange(m_hasFailed, true) ? Work::Done : Work::FileFails;
@@ -154,7 +154,7 @@ bool SoundStream::follow(int64_t frame, bool cycles)
     return isNews;
 }
 
-// An index of m_kept, or behind those one of m_moving.
+// Returns an index in m_kept, or the size of m_kept + an index in m_moving.
 int32_t SoundStream::find(int64_t number) const
 {
     const auto kept = std::ranges::lower_bound(m_keptNumbers, number);

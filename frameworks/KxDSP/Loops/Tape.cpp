@@ -46,7 +46,7 @@ void Tape::copy(int64_t start, int32_t channels, std::span<float> samples) const
 std::shared_ptr<Tape> Tape::atRate(double rate) const
 {
     constexpr int reach = 24;
-    constexpr int steps = 512;  // of the table, for each frame
+    constexpr int steps = 512;  // table entries per frame
     auto tape = std::make_shared<Tape>(rate);
     const int64_t before = length;
     const int64_t after = std::clamp<int64_t>(std::llround(double(before) * rate / sampleRate), 1, tape->capacity());
@@ -103,7 +103,7 @@ int64_t Tape::fill(int64_t start, std::span<const float> left, std::span<const f
     return count;
 }
 
-// Whole steps lie within one piece.
+// Each step is completely within one piece.
 void Tape::updateOverview(int64_t start, int64_t end)
 {
     start -= start % kFramesPerStep;

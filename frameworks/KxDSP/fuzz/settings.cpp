@@ -1,4 +1,4 @@
-// Gives the input to each plug-in as its settings, and plays it with them. The target writes the signature and the
+// Loads the input as settings into each plug-in, and processes audio with them. The target adds the signature and the
 // checksum.
 #include <cstdlib>
 

@@ -61,7 +61,7 @@ bool CoreAudioDeviceCan44100(const AudioDevice& device, AudioSide side)
         && ranges.front().minimum < ranges.front().maximum && ranges.front().contains(kCommonRate);
     bool isKnown = false;
     for (const AudioFormat& format : device.formats(side)) {
-        // A format without a rate takes any that the device has.
+        // A format without a rate supports all rates of the device.
         if (format.rate == kCommonRate || (format.rate <= 0 && isInRange))
             return true;
         isKnown = isKnown || format.rate > 0;
@@ -164,7 +164,7 @@ private:
         return pair;
     }
 
-    // All pairs, and then those of one side that have no partner.
+    // Returns all pairs, followed by the entries of one side that have no partner.
     Entries listWith(const Entries& entries, AudioDeviceId CoreAudioDriverInfo::*partner) const
     {
         Entries list = m_pairs;
@@ -176,7 +176,7 @@ private:
     Entries m_outputs;
     Entries m_inputs;
     Entries m_pairs;
-    int m_numBuiltInOutputs = 0;  // that have no input
+    int m_numBuiltInOutputs = 0;  // built-in outputs without a matching input
 };
 
 void tellApogeeDevice(const std::vector<std::shared_ptr<AudioDevice>>& devices)
@@ -280,7 +280,7 @@ namespace {
 
 constexpr const char* kSettings = "AudioHardwarePreferences";
 
-// A key of one side: "CurrentCoreAudioDeviceName", "CurrentCoreAudioInputDeviceName".
+// Returns the settings key for a side: "CurrentCoreAudioDeviceName" or "CurrentCoreAudioInputDeviceName".
 std::string keyOf(AudioSide side, std::string_view what)
 {
     return std::string("CurrentCoreAudio").append(side == AudioSide::Input ? "Input" : "").append(what);

@@ -72,7 +72,7 @@ void DeviceCallback::takeInput(const RoutingPlan& plan, const DeviceBuffers<cons
     const Long rate = isAlone ? inputRate(inputs.sampleTime) : state.currentRate.get();
     const bool isDirect = (rate == state.deviceRate && inputs.sampleTime == m_inputPos) || plan.timeStretchBus;
 
-    // All inputs get equally far, the silent ones too.
+    // All inputs, including silent ones, advance to the same position.
     Position end = m_inputPos + inputs.frames;
     for (const PlannedStream* stream : plan.ofKind[kInputStream]) {
         const auto index = size_t(stream->index);
@@ -90,7 +90,7 @@ void DeviceCallback::takeInput(const RoutingPlan& plan, const DeviceBuffers<cons
     state.inputPos = end;
 }
 
-// Puts a period of one channel into a stream's memory, through a converter if need be. Answers the position after it.
+// Writes one channel's period into a stream's memory, resampled if necessary. Returns the position after it.
 Position DeviceCallback::capture(
     ChannelMemory& memory, const float* samples, Long frames, SRConvert* converter, Long rate)
 {
@@ -119,8 +119,8 @@ Position DeviceCallback::capture(
     return position;
 }
 
-// How many frames of the engine a second of a separate input device is worth: measured against the output device over
-// half a minute, so that it does not jump.
+// Engine frames per second of a separate input device's clock. Measured against the output device over half a minute,
+// to avoid jumps.
 Long DeviceCallback::inputRate(Position inputTime)
 {
     const auto& state = m_parts.state;
@@ -193,7 +193,7 @@ Long DeviceCallback::giveOutput(const RoutingPlan& plan, const DeviceBuffers<flo
     return 0;
 }
 
-// Lets the levels do their work as far as the period needs it.
+// Processes the levels as far as this period needs.
 DeviceCallback::Chunks DeviceCallback::playAhead(const RoutingPlan& plan, Long frames, bool isDirect)
 {
     const auto& state = m_parts.state;
@@ -214,7 +214,7 @@ DeviceCallback::Chunks DeviceCallback::playAhead(const RoutingPlan& plan, Long f
             chunk.frames = m_outputPace.ProcessRef(
                 frames - done, state.deviceRate, chunk.available, state.currentRate, state.outputTime + done);
             chunk.taken = m_outputPace.consumed;
-            // A converter cannot begin with a single frame.
+            // The converter cannot start with a single frame.
             if (chunk.frames == 0 && chunk.taken == 0)
                 chunk.taken = chunk.available;
         }
@@ -225,7 +225,7 @@ DeviceCallback::Chunks DeviceCallback::playAhead(const RoutingPlan& plan, Long f
     return { m_chunks.data(), count };
 }
 
-// What went past the time stretch is in the device's time already.
+// Adds live streams that bypass the time-stretching plug-in. They are already in device time.
 void DeviceCallback::addLive(const RoutingPlan& plan, Long side, float* samples, Long frames)
 {
     ChannelMemory* memory = plan.timeStretchBus->memory;
@@ -264,7 +264,7 @@ void DeviceCallback::write(const PlannedStream& output, bool isMuted, float* sam
         playing.silenceCountdown = m_parts.sizes.silenceBlocks;
         return;
     }
-    // The next sound begins at its volume.
+    // The next sound starts at its volume, without a ramp.
     output.stream->mainOutput().volume.startAnew();
     if (playing.silenceCountdown > 0) {
         --playing.silenceCountdown;

@@ -12,7 +12,7 @@ constexpr double kLowestRate = 22050;
 
 class FormatChoice {
 public:
-    // False when the device could not be brought to a common format.
+    // Returns false if the device could not be switched to a common format.
     bool settle(AudioDevice& device, AudioSide side)
     {
         const auto current = device.format(side);
@@ -78,7 +78,7 @@ private:
     }
 
     Long m_rate = 0;
-    std::map<Long, int> m_sides;  // for each rate a bit for each side that has it
+    std::map<Long, int> m_sides;  // for each rate, one bit per side that supports it
 };
 
 }  // namespace

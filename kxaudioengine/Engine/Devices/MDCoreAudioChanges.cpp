@@ -1,4 +1,5 @@
-// What happens to the devices while the engine lives: other programs change them, they come and go.
+// Handles changes of the devices while the engine is running: by other programs, and when devices are connected or
+// disconnected.
 #include <algorithm>
 #include <utility>
 
@@ -18,7 +19,7 @@ constexpr uint32_t kMaxQuickChanges = 6;
 
 bool isOn(EFeatureFlag feature) { return CMDConfiguration::IsFeatureEnabled(feature); }
 
-// A device's name as a message shows it.
+// Returns a device's name for messages.
 std::string shownName(std::string name)
 {
     std::replace(name.begin(), name.end(), '[', '(');
@@ -40,7 +41,7 @@ bool isListed(AudioDeviceId device)
 
 }  // namespace
 
-// On the thread that tells events.
+// Called on the thread that reports device events.
 void MDCoreAudioDriver::hear(const AudioEvent& event)
 {
     switch (event.property) {
@@ -102,7 +103,7 @@ Long MDCoreAudioDriver::actOnDeviceEvents()
                 CMDPelionInterface::MDalmmess(kAlmVolumes);
             break;
         case AudioProperty::Format: {
-            // The procedure takes the channels as they come.
+            // The device callback handles any number of channels, so only the count must be updated.
             const auto format = m_input.device ? m_input.device->format(AudioSide::Input) : std::nullopt;
             const Long channels = format ? Long(format->channels) : 0;
             if (event->side == AudioSide::Input && m_parts.sizes.numInputs == 2 && channels + m_numInputChannels == 3) {
@@ -127,7 +128,8 @@ Long MDCoreAudioDriver::actOnDeviceEvents()
     return error;
 }
 
-// Another program has changed the rate. It gets its way when it insists, or when the device takes no other rate.
+// Another program has changed the sample rate. Restores our rate, unless that program keeps changing it or the device
+// accepts no other rate.
 void MDCoreAudioDriver::takeBackRate(const AudioEvent& event)
 {
     const auto device = event.device == m_output.device->id() ? m_output.device : m_input.device;
@@ -147,7 +149,7 @@ void MDCoreAudioDriver::takeBackRate(const AudioEvent& event)
         const bool isDigital = device->dataSource(AudioSide::Input) == bytes::fourCC("spdf");
         const bool isOurs = isOn(kFeatureReducedEngine)
             || (!isOn(kFeatureSeparateInputDevice) && device->transport() == bytes::fourCC("bltn"));
-        // A digital input brings its own clock.
+        // A digital input provides its own clock.
         if (isDigital || !isOurs)
             return;
     }
@@ -246,7 +248,7 @@ void MDCoreAudioDriver::choose(int index, AudioSide side)
     (side == AudioSide::Output ? gCoreAudio : gCoreAudio2) = index;
 }
 
-// Asks the host for a new engine, and is silent until then. A host that refuses keeps this one.
+// Requests a new engine from the host, and stays silent until then. If the host refuses, this engine continues.
 void MDCoreAudioDriver::relaunch()
 {
     m_isSuspended = true;

@@ -28,7 +28,7 @@ Long channelsOf(const AudioDevice* device, AudioSide side)
     return format ? Long(std::min<uint32_t>(format->channels, kMaxChannels)) : 0;
 }
 
-// The block that the host wants.
+// The block size that the host prefers.
 Long preferredBlock()
 {
     const int step = std::clamp(CMDConfiguration::GetIntPreference(kPrefDeviceBlock, 0), -9, 9);
@@ -175,7 +175,7 @@ void MDCoreAudioDriver::play(const AudioBlock& block)
     const auto frames = Long(block.frames);
     IODriverAudioPB period;
     if (!block.inputs.empty()) {
-        // A mono device feeds two streams.
+        // A mono input device feeds two streams.
         for (size_t i = 0; i < m_inputChannels.size(); ++i)
             m_inputChannels[i] = block.inputs[i < block.inputs.size() ? i : 0];
         period.inputs = { m_inputChannels, frames, m_inputTime };
@@ -246,7 +246,7 @@ Long MDCoreAudioDriver::Stop(unsigned char)
         const Long reached = GetLocation();
         m_locationBefore = std::exchange(m_location, reached);
     } else if (state.runState == 0 && m_inputMonitoring != 0) {
-        // The transport was prepared, which paused the monitoring, and has not been started.
+        // PrepareForStart has paused monitoring, but the transport was never started.
         m_inputMonitoring = 0;
         SetInputMonitoring(1);
         return 0;
@@ -309,7 +309,7 @@ Long MDCoreAudioDriver::SetSampleRate(Long rate)
     return error;
 }
 
-// Whatever the output device refuses, the engine converts.
+// If the output device does not accept the rate, the engine resamples.
 Long MDCoreAudioDriver::setDeviceRates(Long rate)
 {
     for (AudioDevice* device : { m_output.device.get(), isOneDevice() ? nullptr : m_input.device.get() }) {

@@ -1,4 +1,4 @@
-// What the host asks about the devices.
+// Queries about the devices.
 #include "kxaudioengine/Engine/Devices/InputGain.h"
 #include "kxaudioengine/Engine/Devices/MDCoreAudioDriver.h"
 #include "kxaudioengine/Engine/Host/HostText.h"

@@ -16,7 +16,7 @@ double SRConvert::Window::at(double phase, double unit) const
     return (a * next + (unit * unit - (b + a)) * previous + b * current) / (unit * unit);
 }
 
-// `take` moves the windows on by one input frame, `put` writes an output frame at a phase.
+// `take` shifts the windows by one input frame; `put` writes an output frame for a phase.
 template <typename Take, typename Put>
 Long SRConvert::run(Long wanted, double unit, Long available, double step, Position position, Take take, Put put)
 {

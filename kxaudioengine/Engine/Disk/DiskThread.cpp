@@ -51,7 +51,7 @@ void DiskThread::post(const std::shared_ptr<DiskWork>& work)
 
 void DiskThread::run()
 {
-    // The load of all disk threads is one.
+    // All disk threads share one load measurement.
     static std::mutex measuring;
     const auto measure = [](bool begins) {
         const std::lock_guard lock(measuring);

@@ -20,7 +20,7 @@ std::optional<eElasticAudioType> typeOf(ElasticMode mode)
     }
 }
 
-// A file that knows its key is moved to the region's.
+// The transposition from the file's key, if known, to the region's key.
 Long semitonesOf(const AREGION& region, const MDFile& file)
 {
     const Long root = file.elastic()->rootKey;
@@ -138,7 +138,7 @@ Long ElasticPlayer::readAtItsPitch(MDFile& file, const AREGION& region, int64_t 
     return m_result;
 }
 
-// The next frames of the file; one channel fills both.
+// Reads the next frames of the file. Mono is copied to both outputs.
 void ElasticPlayer::takeInput(MDFile& file, float* const* outputs, Long frames)
 {
     const Long channels = file.numChannels();

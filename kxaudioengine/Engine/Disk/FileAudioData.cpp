@@ -10,7 +10,7 @@ namespace {
 constexpr Long kMarkFrames = 32768;
 constexpr size_t kNumMarks = 4;
 
-// Puts interleaved frames into separate channels.
+// De-interleaves frames into separate channels.
 void spread(const float* from, Long fromChannels, float* const* channels, Long count, Long offset, Long frames)
 {
     for (Long channel = 0; channel < count; ++channel) {

@@ -7,7 +7,7 @@
 
 namespace {
 
-constexpr Long kCrossfade = 64;  // frames, between regions that ask for it
+constexpr Long kCrossfade = 64;  // in frames; for regions with kRegionCrossfade
 
 // Returns the audible part of a region while an armed track records between the punch positions.
 AREGION heardBesideRecording(AREGION region, Long punchIn, Long punchOut)
@@ -28,7 +28,7 @@ AREGION heardBesideRecording(AREGION region, Long punchIn, Long punchOut)
 
 }  // namespace
 
-// ---- The host's thread ---------------------------------------------------------------------------------------------
+// ---- The host thread ---------------------------------------------------------------------------------------------
 
 void FilePlayer::setTracks(std::vector<Track> tracks)
 {
@@ -139,7 +139,7 @@ void FilePlayer::fill(Long number)
             ReadAhead::countMissed(length);
             return;
         }
-        // The host has 32 bits for the places of regions.
+        // Positions of regions are limited to 32 bits.
         constexpr Position kEndOfRegions = INT32_MAX;
         const Position window = m_location + start + track.stream->timeOffset;
         const auto windowStart = Long(std::min(window, kEndOfRegions));
@@ -172,7 +172,7 @@ void FilePlayer::fill(Long number)
     }
 }
 
-// Puts the part of the region that lies in the window into the block.
+// Writes the part of the region that lies in the window into the block.
 void FilePlayer::playRegion(const AREGION& region, Long windowStart, const AREGION* before)
 {
     const Long length = m_parts.sizes.memBlockLen;
@@ -183,7 +183,7 @@ void FilePlayer::playRegion(const AREGION& region, Long windowStart, const AREGI
     const auto offset = Long(first - windowStart);
     const auto frames = Long(last - first);
 
-    // Some loops come from the host's memory.
+    // Some loops are rendered by the host instead of read from a file.
     if (MDFile* loop = CMDPelionInterface::RBXREXDriverFile(nullptr, 0); loop && loop == region.file) {
         CMDPelionInterface::RBXGetREXBuffer(
             m_block->channel(0), m_track->mode == kModeStereo ? m_block->channel(1) : nullptr);
@@ -217,7 +217,7 @@ void FilePlayer::playRegion(const AREGION& region, Long windowStart, const AREGI
     }
 }
 
-// Into m_samples, interleaved; the second file of a pair is the right channel.
+// Reads interleaved frames into m_samples. The second file of a pair is the right channel.
 bool FilePlayer::readSamples(MDFile& file, const AREGION& region, Long first, Long frames)
 {
     const auto pair = file.numChannels() == 1 ? m_parts.files.find(file.linked) : nullptr;
@@ -239,7 +239,7 @@ bool FilePlayer::readSamples(MDFile& file, const AREGION& region, Long first, Lo
     return isWhole;
 }
 
-// From m_samples into the block; with fadeFrames they fade out over what is there, which fades in.
+// Writes m_samples into the block. With `fadeFrames`, crossfades from m_samples to the existing content.
 void FilePlayer::deliver(const MDFile& file, Long offset, Long frames, float gain, Long fadeFrames)
 {
     const auto channels = Long(m_samples.size()) / frames;
@@ -279,7 +279,7 @@ void FilePlayer::deliver(const MDFile& file, Long offset, Long frames, float gai
         m_block->format.raiseTo(kBusMono);
         m_rightBlock->format.raiseTo(kBusMono);
     } else if (m_track->mode != kModeMono || m_track->isFrozen) {
-        // A mono region before this one fills both sides.
+        // If the previous region was mono, copy it to the right channel as well.
         if (m_block->format == kBusMono && m_block->channel(1))
             std::copy_n(m_block->channel(0), offset, m_block->channel(1));
         put(*m_block, 0, channel(0));

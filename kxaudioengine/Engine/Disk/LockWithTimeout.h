@@ -1,4 +1,4 @@
-// Locks a mutex with a timeout, for the host's thread: a disk thread may hold the mutex while its disk hangs.
+// Locks a mutex with a timeout, for the host thread: a disk thread may hold the mutex while its disk hangs.
 #pragma once
 
 #include <mutex>

@@ -10,7 +10,7 @@
 
 namespace {
 
-// A program that ends in the middle of a recording leaves a file that lacks no more than this.
+// The header is updated at this interval, so a crash during a recording loses no more than this.
 constexpr Long kSecondsBetweenHeaders = 5;
 
 Long frameBytes(const AudioFileInfo& info) { return info.numChannels * ((info.bitDepth + 7) / 8); }
@@ -95,7 +95,7 @@ Long MDFile::readBytes(void* buffer, int64_t position, Long count)
     return m_audio.ReadInt(buffer, Long(start), count / bytes, m_info.bitDepth, !m_info.swapped);
 }
 
-// Loops that know their transients, and files of which the host asks it, are kept in memory.
+// Loops with transient markers, and files for which the host requests it, are kept in memory completely.
 MDFile::Elastic MDFile::loadElastic(const UserFileInfo* userInfo) const
 {
     Elastic elastic;

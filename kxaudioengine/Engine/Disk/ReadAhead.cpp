@@ -8,7 +8,7 @@
 
 namespace {
 
-std::atomic<int> g_numWaiting = 0;  // blocks that are to be read
+std::atomic<int> g_numWaiting = 0;  // number of blocks still to be read
 
 struct Problems {
     std::mutex mutex;
@@ -33,7 +33,7 @@ std::array<std::shared_ptr<ReadAhead>, ReadAheadPool::kMost>& pool()
 size_t numBlocks()
 {
     constexpr int fewest = 8;
-    constexpr int most = 32;  // the real-time thread looks at all of them for each that it wants
+    constexpr int most = 32;  // limited, as the real-time thread searches all blocks for each request
     const int ofTrack = settings::value("MD_NumFileBlocksPerTrack").toInt(fewest);
     const int additional = settings::value("MD_AdditionalFileBlocks").toInt(0);
     return size_t(std::min(std::clamp(ofTrack, fewest, most) + std::clamp(additional, 0, most), most));
@@ -76,7 +76,7 @@ const float* ReadAhead::find(int64_t position, Long& count)
 
 void ReadAhead::want(int64_t position)
 {
-    constexpr Long kFramesAfter = 8;  // silent ones, which curves through the last frames need
+    constexpr Long kFramesAfter = 8;  // silent frames, for interpolation at the last frames
     if (position < 0 || position >= int64_t(m_source->numFrames()) + kFramesAfter)
         return;
     const int64_t wanted = position / m_blockFrames;
@@ -86,7 +86,7 @@ void ReadAhead::want(int64_t position)
             block.lastUse = ++m_time;
             return;
         }
-        // One that is being read belongs to the disk thread.
+        // A block that is being read belongs to the disk thread.
         const bool isFree = block.number == kNothing || block.isRead.load(std::memory_order_acquire);
         if (isFree && (!oldest || block.lastUse < oldest->lastUse))
             oldest = &block;
@@ -101,7 +101,7 @@ void ReadAhead::want(int64_t position)
     DiskThread::forSamples().post(shared_from_this());
 }
 
-// The disk thread lets go of the file: closing it takes time.
+// The disk thread releases the file, as closing it takes time.
 void ReadAhead::end()
 {
     m_hasEnded = true;
@@ -167,7 +167,7 @@ void ReadAhead::tellProblem(const std::string& name)
 bool ReadAhead::hasFallenBehind()
 {
     constexpr double kMany = 20'000;
-    constexpr double kStays = 0.97;  // a second later it is half
+    constexpr double kStays = 0.97;  // decay per call: halves the value within a second
     const std::lock_guard lock(problems().mutex);
     const int64_t missed = numMissed();
     problems().missedLately =

@@ -9,9 +9,9 @@
 
 namespace {
 
-// A disk may pause that long.
+// The longest pause of a disk that is bridged.
 constexpr Long kSecondsOfRing = 20;
-// The disk thread gets pieces of that size.
+// How many frames to collect before waking the disk thread.
 constexpr Long kFramesToWake = 8192;
 constexpr size_t kMostChannels = 8;
 
@@ -105,7 +105,7 @@ void Recording::end(Long error)
         m_file->stopRecording();
 }
 
-// Has m_region cover `position`, if the host has one there.
+// Updates m_region to the region at `position`. Returns false if the host has none there.
 bool Recording::findRegion(Long position)
 {
     if (position >= m_windowEnd) {
@@ -123,7 +123,7 @@ bool Recording::findRegion(Long position)
     return m_hasRegion && m_file && m_file->isRecording();
 }
 
-// Writes as much of the frames as belongs into the file.
+// Writes those frames that belong into the file.
 Long Recording::write(std::span<const float> samples, int64_t taken, Long frames)
 {
     const Long channels = m_ring.channels();
@@ -175,7 +175,7 @@ Long Recording::write(std::span<const float> samples, int64_t taken, Long frames
     return kNoErr;
 }
 
-// ---- The host's thread ---------------------------------------------------------------------------------------------
+// ---- The host thread ---------------------------------------------------------------------------------------------
 
 Long Recording::finish()
 {
@@ -192,7 +192,7 @@ Long Recording::finish()
             return kFileBusy;
         waiting = now;
     }
-    // The last piece may still be on its way.
+    // The last block may still be being written.
     const auto lock = lockWithTimeout(m_writing);
     if (!lock)
         return kFileBusy;

@@ -15,7 +15,7 @@ public:
     // Reports a code and returns it; 0 is ignored. Real-time safe.
     Long write(Long code);
 
-    // Host's thread.
+    // Host thread.
     std::optional<Long> peek() const;
     std::optional<Long> take();
     void clear();

@@ -4,7 +4,7 @@
 
 namespace {
 
-// Lists that any thread may add to and one empties at once: newest first, and nobody ever waits.
+// Lock-free stacks: any thread can push a cell; one thread takes all cells at once, newest first.
 void addTo(std::atomic<EventCell*>& list, EventCell* cell)
 {
     cell->next = list.load(std::memory_order_relaxed);

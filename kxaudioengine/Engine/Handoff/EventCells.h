@@ -34,7 +34,7 @@ private:
 // Scheduled changes of one volume or plug-in, in the order in which they were queued.
 class EventCellQueue {
 public:
-    // Host's thread.
+    // Host thread.
     void push(EventCell* cell);
 
     // Real-time thread: removes and returns the first change if its time is before `position`, otherwise null. The

@@ -11,7 +11,7 @@ uint16_t channelBit(const MidiRegion& event) { return uint16_t(1U << midi::chann
 
 struct Event {
     MidiEventQueue::Waiting region;
-    bool endsNote = false;  // queued with the note that it ends, or a late one, and so perhaps too early
+    bool endsNote = false;  // a generated or late note-off, which may be queued out of order
 };
 
 }  // namespace
@@ -22,7 +22,8 @@ struct MidiEventQueue::Events {
         sorted.reserve(size_t(places));
     }
 
-    // Takes in what was pushed. The host queues events in order of time; only generated note ends lie too early.
+    // Sorts newly pushed events in. The host queues events in order of time; only generated note-offs can be out of
+    // order.
     void fetch()
     {
         while (auto event = incoming.take()) {
@@ -50,7 +51,7 @@ struct MidiEventQueue::Events {
     }
 
     const Long room;
-    const Long roomForAll;  // the rest is for the ends of notes
+    const Long roomForAll;  // room for all events; the rest is reserved for note-offs
     std::atomic<Long> waiting = 0;
     HandoffQueue<Event> incoming;
     std::vector<Event> sorted;  // never grows beyond its capacity
@@ -74,7 +75,7 @@ Long MidiEventQueue::push(const MidiRegion& event, Position due)
         return kQueueFullErr;
     }
 
-    // As many places as there are wait for the taking thread, so that nothing is refused from here on.
+    // The incoming queue has as many slots as there is room, so adding cannot fail from here on.
     bool taken = events.incoming.tryAdd({{event, due}, event.isLate});
     if (event.length > 0) {
         MidiRegion end = event;

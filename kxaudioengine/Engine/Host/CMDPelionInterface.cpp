@@ -2,7 +2,7 @@
 
 #include <cstdio>
 
-// Offered to other programs: Corvina does not run it.
+// Part of the engine's interface for other hosts; not used by Corvina.
 void CMDPelionInterface::GetMidiDestString(char* buffer, Long size, Long destination)
 {
     if (size > 0)

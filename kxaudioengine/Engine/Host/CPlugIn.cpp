@@ -4,7 +4,7 @@
 
 namespace {
 
-// Writes a text that a plug-in without one of its own answers.
+// Writes a default text, for plug-ins that do not provide one.
 Long put(const char* text, short size, char* buffer, Long result)
 {
     if (buffer && size > 0) {

@@ -28,7 +28,8 @@ bool LevelScheduler::run(const RoutingPlan& plan, Position position)
                 state.levelLate[level - 1] = true;
                 break;
             }
-            // Scheduled after it is done, the block is none for the level's thread.
+            // If the block is processed here, schedule() must come afterwards, so that the level's thread does not
+            // process it, too.
             if (runsHere(plan, level))
                 m_levels.process(eProcessLevel(level));
             else

@@ -25,7 +25,7 @@ void takeLevels(const ProcessBlock& block, MDVolume& volume, Position before)
 
 struct MixTarget {
     Channels channels {};
-    std::array<MDMem*, kNumChannelSlots> blocks {};  // in which they lie
+    std::array<MDMem*, kNumChannelSlots> blocks {};  // the blocks that contain the channels
     bool exists = false;
 
     void add(const ProcessBlock& block, const PlannedStream* stream, int slotThere, int slot)
@@ -40,7 +40,7 @@ struct MixTarget {
     }
 };
 
-// Into a pair of channels, one side each.
+// Mixes into a pair of mono streams.
 MixTarget mixIntoPair(const ProcessBlock& block, const PlannedDestination& destination, MDProcInfo& signal)
 {
     MixTarget target;
@@ -57,7 +57,7 @@ MixTarget mixIntoPair(const ProcessBlock& block, const PlannedDestination& desti
     return target;
 }
 
-// Into the surround outputs.
+// Mixes into the surround outputs.
 MixTarget mixIntoMaster(const ProcessBlock& block, MDProcInfo& signal)
 {
     MixTarget target;
@@ -67,7 +67,7 @@ MixTarget mixIntoMaster(const ProcessBlock& block, MDProcInfo& signal)
     return target;
 }
 
-// Makes what a bus holds already as wide as a signal that joins it.
+// Converts the existing content of a bus to the format of a signal that is added.
 void widen(const ProcessBlock& block, MixTarget& bus, TAudioBusFormat from, TAudioBusFormat to)
 {
     MDProcInfo content { from, bus.channels };
@@ -75,7 +75,7 @@ void widen(const ProcessBlock& block, MixTarget& bus, TAudioBusFormat from, TAud
     copy(block, content.channels, bus.channels, to);
 }
 
-// Into a bus that takes any format. One that holds mono has the same sound in both of its channels.
+// Mixes into a bus that accepts any format. A bus with mono content has the same sound in its first two channels.
 MixTarget mixIntoBus(const ProcessBlock& block, const PlannedDestination& destination, MDProcInfo& signal)
 {
     MixTarget target;
@@ -126,7 +126,7 @@ MixTarget findTarget(const ProcessBlock& block, const PlannedDestination& destin
 
 // ---- Peaks ---------------------------------------------------------------------------------------------------------
 
-// The next entry begins once the last one's time is over, and waits while the host has not read it.
+// Starts the next entry once the current one has ended, unless the host has not read the next one yet.
 void moveOn(MeterRing& ring, Position position, Long length)
 {
     const uint32_t write = ring.write.load(std::memory_order_relaxed);
@@ -271,7 +271,7 @@ void ProcessPan(const ProcessBlock& block, MDPlug& node, MDProcInfo& signal)
 
 namespace {
 
-// From which side a mono or stereo signal is heard on each speaker of a surround format.
+// Which side of a mono or stereo signal each speaker of a surround format plays.
 enum Side : uint8_t { Left, Right, Centre, Nowhere };
 constexpr std::array<Side, kNumChannelSlots> kSides
     = { Left, Right, Left, Right, Left, Right, Centre, Centre, Nowhere, Left, Right };
@@ -318,7 +318,7 @@ void MDConvertBusFormat(const ProcessBlock& block, MDProcInfo& signal, TAudioBus
 {
     if (signal.format == target || signal.format == kBusUnknown || target == kBusUnknown)
         return;
-    // Without surround, only the first two channels of such a signal count.
+    // Without the surround feature, only the first two channels are used.
     if (target <= kBusStereo && signal.format > kBusStereo && CMDConfiguration::IsFeatureEnabled(kFeatureSurround))
         mixDown(block, signal);
     auto& channels = signal.channels;

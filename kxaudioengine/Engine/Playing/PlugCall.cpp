@@ -20,7 +20,7 @@ void takeControls(const ProcessBlock& block, MDPlug& plug, Position before)
     }
 }
 
-// What the plug-in hears on its side chain; all null without one.
+// Returns the plug-in's side-chain signal; all channels are null if there is none.
 Channels sideChain(const ProcessBlock& block, const PlannedStream* source)
 {
     Channels channels {};
@@ -47,7 +47,7 @@ Channels sideChain(const ProcessBlock& block, const PlannedStream* source)
     return channels;
 }
 
-// The bus lists of one call. Their channels begin at frame `done` of the block.
+// The bus lists for one call. Channels start at frame `done` of the block.
 class Buses {
 public:
     Buses(const ProcessBlock& block, const PlannedPlug& node, const PlugCall& call, Long done, Long frames)
@@ -93,7 +93,7 @@ private:
         return channels;
     }
 
-    // False when there is no room for the bus.
+    // Returns false if there is no room for another bus.
     template <typename Find>
     bool addOutput(TAudioBusFormat format, Find find)
     {
@@ -147,7 +147,7 @@ void mixExtraOutputs(const ProcessBlock& block, const PlannedPlug& node, const C
 {
     const MDPlug& plug = *node.plug;
     const int first = channelCount(plug.outputBusFormat[0]);
-    // The routing counts the extra outputs from the slot after all that the first bus may have.
+    // Extra outputs are numbered after the largest possible number of channels of the first bus.
     const int firstSlot = first <= 2 ? first : kNumChannelSlots;
     for (int i = 0; i < int(plug.extraOutputs.size()); ++i) {
         const uint64_t slot = uint64_t(1) << (firstSlot + i);

@@ -146,7 +146,7 @@ private:
         m_hasProcessed = true;
     }
 
-    // Brings what goes past a plug-in into the format that the plug-in makes, in the buffers that are there for it.
+    // Converts the dry signal to the plug-in's output format, in the scratch buffers for dry signals.
     void prepareFade(MDProcInfo& dry, const MDPlug& plug) const
     {
         const TAudioBusFormat format = plug.outputBusFormat[0];
@@ -181,7 +181,7 @@ private:
 
     // ---- Other machines --------------------------------------------------------------------------------------------
 
-    // From which plug-in on the chain runs on another machine; -1: all of it runs here.
+    // Index of the first plug-in that runs on another machine; -1 if all run here.
     Long firstRemotePlug() const
     {
         NodeMaster master = m_block.parts.nodeMaster;
@@ -199,7 +199,7 @@ private:
 
     // ---- The end of a sound ----------------------------------------------------------------------------------------
 
-    // After two silent seconds an instrument's signal ends, and with a reduced engine the instrument falls asleep.
+    // After two seconds of silence, ends the instrument's signal; with kFeatureReducedEngine, also puts it to sleep.
     void endWhenSilent(MDPlug& instrument)
     {
         auto& playing = m_stream.playing;
@@ -238,7 +238,7 @@ private:
         return false;
     }
 
-    // Counts down the time that a stream has left, and fades out its last block.
+    // Counts down the stream's remaining tail, and fades out its last block.
     void runOutTail()
     {
         Activity before = m_stream.activity;
@@ -271,8 +271,8 @@ private:
     MDProcInfo& m_signal;
     const bool m_isReduced;
 
-    Channels m_spare {};   // for what the next plug-in makes
-    Long m_latencyAhead;   // of the plug-ins that the signal still has before it
+    Channels m_spare {};  // output buffers for the next plug-in
+    Long m_latencyAhead;  // total latency of the plug-ins that are still to come
     bool m_isRemote = false;
     bool m_hasProcessed = false;
     bool m_isSounding = false;

@@ -21,14 +21,14 @@ namespace {
 constexpr int kMaxProcessors = 8;
 constexpr uint32_t kTimeout = 60;  // ticks
 
-// The setting counts from 36 to 63. The audio server's threads must stand above all of these.
+// The setting ranges from 36 to 63. The audio server's threads must have a higher priority.
 int threadPriority()
 {
     const int setting = std::clamp(settings::value("MD_ProcessThreadPriority").toInt(53), 36, 63);
     return 1 + (setting - 36) / 9;
 }
 
-// What the system has granted the calling thread.
+// Logs the scheduling that the system has granted to the calling thread.
 void logThreadInfo(eProcessLevel level)
 {
     int policy = 0;
@@ -110,7 +110,7 @@ private:
     std::atomic<bool> m_pending = false;
     std::atomic<bool> m_busy = false;
     std::atomic<bool> m_ended = false;
-    RealTimeThread m_thread;  // last: it uses all the others
+    RealTimeThread m_thread;  // declared last, as it uses all other members
 };
 
 ProcessThreads::ProcessThreads(EngineParts& parts, Process process) : m_parts(parts), m_process(std::move(process)) {}

@@ -5,7 +5,8 @@
 
 float peakOf(const float* samples, Long frames)
 {
-    // Without their sign, floats sort like their bits as integers, whose maximum the compiler can vectorise.
+    // Without the sign bit, floats have the same order as their bits as integers, whose maximum the compiler can
+    // vectorise.
     int32_t peak = 0;
     for (Long i = 0; i < frames; ++i)
         peak = std::max(peak, std::bit_cast<int32_t>(samples[i]) & INT32_MAX);

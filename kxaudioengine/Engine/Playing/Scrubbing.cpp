@@ -5,11 +5,11 @@
 
 namespace {
 
-// The frames on both sides of a place that its sample is made from.
+// Number of frames before and after a position that interpolation needs.
 constexpr Long kBefore = 1;
 constexpr Long kAfter = 2;
 
-// Whether all is there on the way from one place to another.
+// Whether all frames between two positions are loaded.
 bool isRead(ChannelMemory& memory, double from, double to)
 {
     const Position first = Position(std::floor(std::min(from, to))) - kBefore;
@@ -17,7 +17,7 @@ bool isRead(ChannelMemory& memory, double from, double to)
     return memory.readAt(first) && memory.readAt(last) && last - first < memory.blockAt(first).frames;
 }
 
-// A smooth curve through four samples, between the middle ones.
+// Interpolates smoothly between the middle two of four samples.
 float between(const float (&samples)[4], float phase)
 {
     const auto [a, b, c, d] = samples;

@@ -14,7 +14,7 @@
 
 namespace {
 
-// What CMDPelionInterface::GetFastPunchStatus answers.
+// A result of CMDPelionInterface::GetFastPunchStatus.
 constexpr int kPunchHearsInput = 2;
 constexpr int kPunchHearsFile = 4;
 constexpr int kPunchIsAutomatic = 8;
@@ -22,7 +22,7 @@ constexpr int kPunchIsAutomatic = 8;
 bool isOnlyMonitoring(const ProcessBlock& block) { return block.parts.state.runState < 0; }
 bool isOnThreadLevel(const ProcessBlock& block) { return block.level < block.parts.sizes.threadLevels; }
 
-// Where a channel of a stream lies at `position`.
+// The location of a stream's channels at `position`.
 struct Place {
     const MDMem* memory = nullptr;
     Long offset = 0;
@@ -42,7 +42,7 @@ struct Place {
     }
 };
 
-// Whether the disk has delivered what a track, or a frozen instrument, plays at `position`.
+// Whether the data of a track or frozen instrument at `position` have been read from disk.
 bool isReadFromDisk(const ProcessBlock& block, const PlannedStream& stream, Position position)
 {
     if (!stream.memory || isOnlyMonitoring(block))
@@ -50,7 +50,8 @@ bool isReadFromDisk(const ProcessBlock& block, const PlannedStream& stream, Posi
     return !isScrubbing(block.parts.state) && stream.memory->readAt(position);
 }
 
-// All channels of one memory, and the first one of another as the right side. Only what the memories hold has a format.
+// Returns all channels of one memory, with the first channel of another one as the right side. If both are silent, the
+// format is kBusUnknown.
 MDProcInfo read(const PlannedStream& stream, const Place& place, const Place& right)
 {
     MDProcInfo signal { .source = &stream, .sourceTwin = &stream };
@@ -68,13 +69,13 @@ MDProcInfo read(const PlannedStream& stream, const Place& place, const Place& ri
     return signal;
 }
 
-// The right half, when it is also the next stream of its kind.
+// Returns the right stream of a pair if it is also the next stream of its kind.
 const PlannedStream* neighbouringHalf(const PlannedStream& stream)
 {
     return stream.linked && stream.linked == stream.neighbour ? stream.linked : nullptr;
 }
 
-// Silence that the plug-ins still have to work on.
+// Returns silence that the plug-ins must still process.
 void hearSilence(const ProcessBlock& block, MDProcInfo& signal, TAudioBusFormat format)
 {
     signal.channels = block.scratch.mix.channels();
@@ -165,7 +166,7 @@ bool isPunchedOut(const ProcessBlock& block, const PlannedStream& track, int sta
     return state.recordEnabled && track.recordEnabled && (status & kPunchIsAutomatic) && !isInside;
 }
 
-// The sum of what the track plays and what its input hears, as far as the host wants to hear them.
+// Returns the sum of the track's playback and its input, as far as the host wants to monitor them.
 MDProcInfo monitor(const ProcessBlock& block, const PlannedStream& track, const MDProcInfo& file)
 {
     const int status = CMDPelionInterface::GetFastPunchStatus();
@@ -222,7 +223,7 @@ bool hearTrack(const ProcessBlock& block, const PlannedStream& track, MDProcInfo
 
 namespace {
 
-// Effects of an aux that is awake may sound after any silence: loopers and long echoes do.
+// Effects of an awake aux can produce sound after any length of silence, such as loopers and long echoes.
 bool hasToRun(const PlannedStream& aux)
 {
     const MDStream& stream = *aux.stream;
@@ -233,7 +234,7 @@ bool hasToRun(const PlannedStream& aux)
         && std::ranges::any_of(aux.chain, [](const PlannedPlug& node) { return node.plug->flags == 0; });
 }
 
-// An aux on an extra output of an instrument, which writes one memory for each channel.
+// Reads the extra output of an instrument, which has a separate memory for each channel.
 bool hearExtraOutput(const ProcessBlock& block, const PlannedStream& aux, MDProcInfo& signal)
 {
     MDStream& stream = *aux.stream;
@@ -260,7 +261,7 @@ bool hearExtraOutput(const ProcessBlock& block, const PlannedStream& aux, MDProc
     hearSilence(block, signal, isStereo ? kBusStereo : kBusMono);
     float peak = 0;
     for (const auto& [side, place] : { std::pair(0, left), std::pair(1, right) }) {
-        // What the instrument has not written in this block is from an earlier one.
+        // If the instrument has not written to this block, its content is old.
         if (!place.hasSound() || place.memory->position != block.position)
             continue;
         std::copy_n(place.channel(0), block.frames, signal.channels[size_t(side)]);
@@ -292,7 +293,7 @@ bool hearSource(const ProcessBlock& block, const PlannedStream& aux, MDProcInfo&
     auto& playing = stream.playing;
     Activity activity = stream.activity;
     const bool isDeaf = activity.state == kAsleep || !stream.silenceMode;
-    // The source may sound already when the aux wakes.
+    // The source may already be sounding when the aux wakes, so fade it in.
     if (isDeaf)
         playing.auxGain.startAt(0);
     if (activity.state == kAsleep && activity.tail < 0)
@@ -354,7 +355,7 @@ bool hearAux(const ProcessBlock& block, const PlannedStream& aux, MDProcInfo& si
 
 namespace {
 
-// Hands over the events that are due, those with a time first; without a plug-in they are dropped.
+// Sends due events to the plug-in, timed events first. Without a plug-in, they are dropped.
 void deliverMidi(const ProcessBlock& block, MDStream& stream, MDPlug* plug)
 {
     Position at = block.position;
@@ -399,14 +400,14 @@ bool beginsToWait(const ProcessBlock& block, const PlannedStream& instrument)
         || stream.activity.load().state != kAwake || instrument.chain.size() != 1 || instrument.bouncePlug
         || !instrument.chain.front().plug->WaitsForEvent())
         return false;
-    // In this order no event is overlooked that comes just now.
+    // Set the flag before checking the queues, so that no new event is missed.
     stream.isWaiting = true;
     if (!stream.liveEvents->isEmpty() || !stream.timedEvents->isEmpty())
         stream.isWaiting = false;
     return stream.isWaiting;
 }
 
-// Just after waking, an instrument pauses until somebody plays it.
+// After waking, an instrument is skipped until it is played, or until `tailStart` frames have passed.
 bool waitsForNote(const ProcessBlock& block, MDStream& stream)
 {
     Long left = stream.tailStart;
@@ -457,7 +458,7 @@ bool hearInstrument(const ProcessBlock& block, const PlannedStream& instrument, 
     const bool isBypassed = generator && generator->flags != 0;
     if (generator)
         hearSilence(block, signal, isBypassed ? kBusMono : generator->outputBusFormat[0]);
-    // While the host's thread works on the plug-in, its events wait.
+    // While the host thread is working on the plug-in, its events stay queued.
     if (!generator || isBypassed || !generator->isHeld)
         deliverMidi(block, stream, isBypassed ? nullptr : generator);
     return true;

@@ -29,7 +29,7 @@ TAudioBusFormat formatOf(const ProcessBlock& block, TChannelMode mode)
     }
 }
 
-// Brings the signal to what the stream's channel mode allows.
+// Converts the signal according to the stream's channel mode.
 void applyChannelMode(const ProcessBlock& block, const PlannedStream& stream, MDProcInfo& signal)
 {
     if (!block.parts.state.stereoStreams || signal.format == kBusUnknown)
@@ -64,7 +64,7 @@ void sendOn(const ProcessBlock& block, const PlannedDestination& destination, MD
 {
     MDDelayLine* line = destination.delay;
     if (line && line->delay() > 0) {
-        // After a pause the line still holds the end of an earlier sound.
+        // After a pause, the delay line still contains the end of an earlier sound.
         if (destination.volume->reached[0].now() < 0)
             line->clear();
         const TAudioBusFormat format = signal.format;
@@ -79,8 +79,9 @@ void sendOn(const ProcessBlock& block, const PlannedDestination& destination, MD
     AddToMix(block, destination, signal, isAudible, bounce);
 }
 
-// Notes how loud the stream is in this block. Numbers that are none make it silent: they would spread to all that it
-// feeds, and stay there. Silence is measured, too, or the end of this sound would be shown with the next one.
+// Measures the block's peak. A signal with NaN or infinity is replaced by silence, as it would spread to all following
+// streams and persist there. Silence must be measured as well, or else the meter would show the end of this sound
+// together with the next one.
 float measure(const ProcessBlock& block, MDStream& stream, MDProcInfo& signal)
 {
     const float peak = LevelMeter(block, signal, stream);
@@ -94,7 +95,7 @@ float measure(const ProcessBlock& block, MDStream& stream, MDProcInfo& signal)
     return peak;
 }
 
-// Leaves the stream out of the block.
+// Skips the stream in this block.
 void rest(const ProcessBlock& block, const PlannedStream& planned)
 {
     LevelMeter(block, {}, *planned.stream);
@@ -109,7 +110,7 @@ void runPlugInsAndMix(const ProcessBlock& block, const PlannedStream& planned, M
     MDStream& stream = *planned.stream;
     wakeBySideChain(block, planned, signal);
     PluginProcess(block, planned, signal);
-    // The first sound after a pause begins at its volume.
+    // The first sound after a pause starts at its volume, without a ramp.
     if (std::exchange(stream.playing.isResting, false)) {
         for (const auto& destination : planned.destinations)
             destination.volume->startAnew();
@@ -136,14 +137,14 @@ void runPlugInsAndMix(const ProcessBlock& block, const PlannedStream& planned, M
 
 // ---- Streams with a sound of their own -----------------------------------------------------------------------------
 
-// In the stream's own memory, which is silent then.
+// Lets plug-ins continue in the stream's own memory, which is silent then.
 void ringOn(const ProcessBlock& block, const PlannedStream& planned, MDProcInfo& signal)
 {
     if (ringsOn(block, *planned.stream, signal))
         signal.format = TAudioBusFormat(planned.stream->playing.lastFormat.get());
 }
 
-// The stream's memory has got a sound, and so has that of the right half of its pair.
+// Marks the stream's memory, and that of the right stream of its pair, as containing sound.
 void markSound(const ProcessBlock& block, const PlannedStream& planned)
 {
     for (const PlannedStream* side : { &planned, planned.linked }) {
@@ -157,13 +158,13 @@ void playBus(const ProcessBlock& block, const PlannedStream& bus)
     MDProcInfo signal = ownSignal(block, bus);
     const Channels own = signal.channels;
     ringOn(block, bus, signal);
-    bus.stream->playing.isResting = false;  // what feeds it may sound already
+    bus.stream->playing.isResting = false;  // the streams that feed the bus may already be sounding
     applyChannelMode(block, bus, signal);
     runPlugInsAndMix(block, bus, signal);
     if (signal.format == kBusUnknown || !bus.memory)
         return;
 
-    // Auxes and side chains hear the bus in its memory, and the right half of a pair goes on from there.
+    // Auxes, side chains and the right stream of a pair read the bus from its memory.
     copy(block, signal.channels, own, signal.format);
     MDMem& memory = bus.memory->blockAt(block.position + bus.delayOffset);
     if (signal.format == kBusMono && (memory.format > kBusMono || bus.linked) && own[1])
@@ -185,7 +186,7 @@ void playOutput(const ProcessBlock& block, const PlannedStream& output)
             signal.format = output.linked ? kBusStereo : kBusMono;
         if (PluginProcess(block, output, signal) != kBusUnknown)
             markSound(block, output);
-        // One channel for both sides.
+        // Copy mono to both sides.
         if (signal.format == kBusMono && output.linked && signal.channels[1])
             std::copy_n(signal.channels[0], block.frames, signal.channels[1]);
     }
@@ -200,7 +201,7 @@ void playOutput(const ProcessBlock& block, const PlannedStream& output)
     MulVolume(block, samples, output);
 }
 
-// The master's plug-ins work on all surround outputs at once.
+// The master's plug-ins process all surround outputs together.
 void playMaster(const ProcessBlock& block, const PlannedStream& master)
 {
     if (master.chain.empty())
@@ -247,7 +248,7 @@ void playInput(const ProcessBlock& block, const PlannedStream& input)
 
 // ---- All streams ---------------------------------------------------------------------------------------------------
 
-// What the last stream of a list sounded like: the right half of a pair takes the second channel of it.
+// The signal of the previous stream in the list: the right stream of a pair uses its second channel.
 struct LastSignal {
     const PlannedStream* stream = nullptr;
     MDProcInfo signal;
@@ -275,7 +276,7 @@ void play(const ProcessBlock& block, const PlannedStream& planned, LastSignal& l
     }
 
     if (before.stream && before.stream->linked == &planned) {
-        // Plug-ins may have made one channel of two.
+        // Plug-ins may have reduced the pair to mono.
         const MDProcInfo& pair = before.signal;
         const bool isOneForBoth = pair.format == kBusMono && pair.source != pair.sourceTwin;
         signal.channels[0] = pair.channels[isOneForBoth ? 0 : 1];
@@ -293,7 +294,7 @@ void play(const ProcessBlock& block, const PlannedStream& planned, LastSignal& l
     last = { &planned, signal };
 }
 
-// Long blocks count at once, short ones only after a while.
+// Increases count immediately, decreases gradually.
 void noteTime(MDStream& stream, uint64_t time)
 {
     const uint64_t before = stream.processingTime;
@@ -307,7 +308,7 @@ bool countDown(std::atomic<Long>& blocksLeft)
     return left > 0 && blocksLeft.compare_exchange_strong(left, left - 1) && left == 1;
 }
 
-// Whether the stream had a signal in this block, or is about to change by itself.
+// Whether the stream had a signal in this block, or is about to change without an event.
 bool isBusy(const ProcessBlock& block, const PlannedStream& planned)
 {
     const MDStream& stream = *planned.stream;
@@ -317,8 +318,8 @@ bool isBusy(const ProcessBlock& block, const PlannedStream& planned)
 
 }  // namespace
 
-// Whether the streams of the level can be skipped. They are when they have been silent for two seconds, in which
-// controllers, fades and meters have settled.
+// Whether the level's streams can be skipped: after two seconds of silence, when controllers, fades and meters have
+// settled.
 bool StreamProcessor::isAtRest(const RoutingPlan& plan, size_t level) const
 {
     if (plan.levels[level].empty())
@@ -346,7 +347,7 @@ void StreamProcessor::StreamProcessing(const ProcessBlock& block)
         if (stream.isWaiting && !block.resetsControllers)
             continue;
         const Claim use(stream.isPlaying);
-        // A stream that comes from a lower level may have sounded further ahead.
+        // A stream that was moved here from a lower level may already have played sound further ahead.
         if (!use || stream.isHeld || stream.playing.soundEnd > block.position) {
             isSilent = false;
             continue;
@@ -363,7 +364,7 @@ void StreamProcessor::StreamProcessing(const ProcessBlock& block)
     Rest& rest = m_rests[size_t(block.level)];
     if (!isSilent || rest.plan != block.plan.number || rest.changes != changes)
         rest = {block.plan.number, changes, block.position + 2 * m_parts.state.sampleRate};
-    // Higher levels hear this one.
+    // Streams on higher levels receive this signal.
     if (!isSilent && block.level < kDeviceLevel)
         m_parts.state.noteChange();
 }
@@ -437,7 +438,7 @@ void StreamProcessor::Process(eProcessLevel level, PlanReader& reader)
     if (level == lastLevel(pass.plan()))
         feedMirrors(block);
     if (level == m_parts.sizes.liveLevel()) {
-        // Scrubbing begins where the transport is.
+        // Scrubbing starts at the transport's position.
         m_scrubPos =
             isScrubbing(m_parts.state) ? m_scrubPos + block.frames * block.scrubStep : block.position + block.frames;
         m_parts.state.scrubPos = Position(std::floor(m_scrubPos));
@@ -485,7 +486,7 @@ void StreamProcessor::findUncleared(const ProcessBlock& block)
     }
 }
 
-// The bus past a time stretch belongs to level 7 alone.
+// Only level 7 uses the bus that bypasses time stretching.
 void StreamProcessor::clearTimeStretchBus(const ProcessBlock& block)
 {
     const PlannedStream* bus = block.plan.timeStretchBus;
@@ -498,7 +499,7 @@ void StreamProcessor::clearTimeStretchBus(const ProcessBlock& block)
     }
 }
 
-// Repeats outputs 0 and 1 on another pair.
+// Copies outputs 0 and 1 to their mirror outputs.
 void StreamProcessor::feedMirrors(const ProcessBlock& block)
 {
     const auto& outputs = block.plan.ofKind[kOutputStream];

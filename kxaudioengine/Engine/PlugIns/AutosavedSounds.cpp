@@ -9,7 +9,7 @@ namespace {
 
 struct Naming {
     const AutosavedSounds* concert;
-    uint32_t copy;  // the last that names the file
+    uint32_t copy;  // number of the last copy that refers to the file
 };
 std::map<std::string, Naming> s_files;
 AutosavedSounds* s_collecting = nullptr;

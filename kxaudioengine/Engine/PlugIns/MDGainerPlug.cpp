@@ -20,7 +20,7 @@ std::span<const MDBuiltInPlug::Configuration> MDGainerPlug::configurations() con
     return all;
 }
 
-// Pan needs two outputs, and the options two sides to choose from.
+// Pan requires two outputs, and the channel options require two inputs.
 void MDGainerPlug::SetIO(Long inputs, Long outputs, Long configuration)
 {
     MDBuiltInPlug::SetIO(inputs, outputs, configuration);

@@ -88,7 +88,7 @@ std::string MDIOPlug::deviceText(StreamKind kind, Long value, Long channels) con
 Long MDIOPlug::GetControlValueString(short control, Long value, short size, char* text)
 {
     std::string whole = valueText(control, value);
-    // A name that is too long loses its end, but not the bracket after it.
+    // If the text is too long, truncate the name but keep the closing bracket.
     if (size > 1 && whole.size() >= size_t(size) && whole.ends_with(')'))
         whole = std::string(firstCharacters(whole, size_t(size) - 2)) + ")";
     copyText(whole, size, text);
@@ -125,7 +125,7 @@ MDStream* const* MDIOPlug::GetUsedIOStreams()
 
 // ---- Latency -------------------------------------------------------------------------------------------------------
 
-// The way out and back, as the device tells it.
+// The round-trip latency that the device reports.
 Long MDIOPlug::deviceLatency() const
 {
     MD* engine = GetMD();
@@ -161,7 +161,7 @@ void MDIOPlug::endPing()
     m_hasPingEnded = true;
 }
 
-// Sends silence, after four blocks an impulse, and looks for it at the first input.
+// Sends silence and, after four blocks, an impulse, then searches for it at the first input.
 void MDIOPlug::ping(const MDPlugInputBusList& inputs, Long frames)
 {
     int wanted = kPingWanted;

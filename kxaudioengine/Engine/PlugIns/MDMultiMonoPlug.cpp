@@ -25,7 +25,7 @@ bool isGroup(Long group)
 bool isSlot(Long slot) { return slot >= 0 && slot < kNumChannelSlots; }
 int initialGroup(int slot) { return slot == kChannelLowFrequency ? kFirstSingleGroup + slot : 0; }
 
-// The first slot of the pair that the slot belongs to; none for the channels in the middle.
+// Returns the first slot of the pair to which a slot belongs; nullopt for centre channels.
 std::optional<int> pairOf(int slot)
 {
     if (slot <= kChannelRightSurround)
@@ -50,7 +50,7 @@ std::vector<uint8_t> settingsOf(MDPlug* plug)
     return settings;
 }
 
-// A plug-in may read as much as its own settings have before it looks at the size.
+// Plug-ins may read as many bytes as their own settings have before they check the size.
 Long applySettings(MDPlug& plug, std::span<const uint8_t> settings, Long mode = 0)
 {
     if (settings.empty())
@@ -100,7 +100,7 @@ Number headerField(const uint8_t* header, size_t at)
     return header[kAtByteOrder] ? bytes::loadLittle<Number>(header + at) : bytes::loadBig<Number>(header + at);
 }
 
-// None unless all that the header names lies within the bytes.
+// Returns nullopt if anything that the header describes lies outside of the data.
 std::optional<StoredChannels> readChannels(std::span<const uint8_t> data)
 {
     if (data.size() < kHeaderSize || !hasSignature(data))
@@ -127,7 +127,7 @@ std::optional<StoredChannels> readChannels(std::span<const uint8_t> data)
     return stored;
 }
 
-// For callers that give no size: the first group's settings in a wrapper's, which are trusted to be whole.
+// For callers that pass no size: returns the first group's settings within a wrapper's settings, which must be valid.
 const void* firstGroupIn(const void* settings)
 {
     const auto* header = static_cast<const uint8_t*>(settings);
@@ -137,7 +137,7 @@ const void* firstGroupIn(const void* settings)
     return header + info.offset;
 }
 
-// Set while this thread passes a change on to the other instances of a group, which may report it in turn.
+// Set while this thread forwards a change to the other instances of a group, as these may report it again.
 thread_local const MDMultiMonoPlug* s_mirroring = nullptr;
 
 }  // namespace
@@ -154,7 +154,7 @@ bool MultiMonoSettingGetInfo(MultiMonoSettingInfo* info, const void* settings, L
 
 // ---- Instances
 
-// Keeps the instances alive for a thread that is not the host's. Never waits.
+// Keeps the instances alive for threads other than the host thread. Never blocks.
 class MDMultiMonoPlug::Use {
 public:
     explicit Use(const MDMultiMonoPlug& plug) : m_numUses(plug.m_numUses)
@@ -174,7 +174,7 @@ private:
     const Instances* m_instances = nullptr;
 };
 
-// Stands for the editor of an instance, which may be replaced while the window is open.
+// Represents the editor of an instance, which may be replaced while the window is open.
 class MDMultiMonoPlug::Editor : public KxDSPEditor {
 public:
     int32_t limit(int32_t control) override { return view ? view->limit(control) : 0; }
@@ -242,7 +242,7 @@ MDPlug* MDMultiMonoPlug::firstOfGroup(const Instances& instances, int group) con
     return nullptr;
 }
 
-// Makes the instance if there is none, and gets it ready to play the slot.
+// Creates the instance if necessary, and prepares it for the slot.
 Long MDMultiMonoPlug::setUp(std::shared_ptr<MDPlug>& instance, int slot, TAudioBusFormat format)
 {
     if (!instance)
@@ -257,7 +257,7 @@ Long MDMultiMonoPlug::setUp(std::shared_ptr<MDPlug>& instance, int slot, TAudioB
         nodeTwin->SetNodeChannel(slot, isStereo ? slot + 1 : slot);
         nodeTwin->SetNodeChannel(slot + 1, isStereo ? slot : slot + 1);
     }
-    // Made here, as the real-time thread must find it ready when a channel is bypassed.
+    // Create the delay line here, as real-time threads need it immediately when a channel is bypassed.
     if (const Long latency = instance->PlugInfo(kInfoLatency); latency > 0) {
         instance->bypassDelay = std::make_shared<MDDelayLine>(format);
         if (const Long error = instance->bypassDelay->SetDelay(latency, true))
@@ -267,7 +267,7 @@ Long MDMultiMonoPlug::setUp(std::shared_ptr<MDPlug>& instance, int slot, TAudioB
     return 0;
 }
 
-// Returns when no thread uses the instances that are left out, which are then ended.
+// Returns when no thread uses the removed instances any more, and then destroys them.
 void MDMultiMonoPlug::publish(Instances instances)
 {
     const std::unique_ptr<const Instances> old(m_instances.exchange(new Instances(instances)));
@@ -311,7 +311,7 @@ Long MDMultiMonoPlug::Load(Long blockSize, Long sampleRate, Long largestBlock)
 
 // ---- Groups
 
-// Gives the slot's pair one stereo instance or two mono ones, as its groups ask.
+// Gives the slot's pair one stereo instance or two mono instances, depending on its groups.
 void MDMultiMonoPlug::pairAnew(int slot)
 {
     const auto pair = pairOf(slot);
@@ -351,7 +351,7 @@ void MDMultiMonoPlug::SetChannelGroup(TChannelID channel, TGroupID group)
     if (m_channels[size_t(channel)].group != group) {
         const auto settings = settingsOf(firstOfGroup(*m_instances.load(), group));
         m_channels[size_t(channel)].group = group;
-        // Paired first, or the channel's partner would get the settings, too.
+        // Regroup the pair first, or else the channel's partner would get the settings, too.
         pairAnew(channel);
         if (const auto& instance = (*m_instances.load())[size_t(channel)])
             applySettings(*instance, settings);
@@ -400,7 +400,7 @@ Long MDMultiMonoPlug::GetBusFormat(Long configuration, Long ofInput, Long bus)
 
 // ---- Controls
 
-// None for a number that is no control of a group in use.
+// Returns nullopt if the number is not a control of a group in use.
 auto MDMultiMonoPlug::split(const Instances& instances, short control) const -> std::optional<GroupControl>
 {
     const GroupControl which {control / m_stride, short(control % m_stride)};

@@ -143,7 +143,7 @@ Long MDPlug::SetControlValue(short control, Long value)
     return result;
 }
 
-// Events do not reach a bypassed node. Returns the flags before.
+// Bypassed nodes do not receive events. Returns the previous flags.
 Long MDPlug::endBypass(Long flag)
 {
     const Long before = flags.fetch_and(~flag);

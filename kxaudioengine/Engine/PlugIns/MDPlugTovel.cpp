@@ -20,7 +20,7 @@ constexpr const char* kImageCategory = "MDPlugTovel";
 constexpr uint32_t kPlugInThatIgnoresItsInput = 247;
 constexpr size_t kLongestTypedText = 255;
 
-// What the host is setting on this thread at the moment. The main and the MIDI thread may each be setting something.
+// The control that the host is currently setting on this thread. The main thread and the MIDI thread can each set one.
 struct ControlBeingSet {
     const MDPlugTovel* node = nullptr;
     Long control = 0;
@@ -82,7 +82,7 @@ Long MDPlugTovel::PlugMenuName(short size, char* name)
     return put(m_plugIn ? m_plugIn->GetMenuName() : "", size, name);
 }
 
-// Negative when the plug-in has no answer.
+// Negative if the plug-in does not know the selector.
 Long MDPlugTovel::infoOfPlugIn(short selector) const
 {
     constexpr short kIsOwn = 527, kInfoCount = 531, kFirstInfo = 532, kLastInfo = 540;

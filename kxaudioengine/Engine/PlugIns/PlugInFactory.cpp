@@ -22,7 +22,7 @@ MDPlug* makePlugIn(short id, Long numDSPPlugIns)
 {
     constexpr short kFirstSampler = 3;
     constexpr short kLastSampler = 13;
-    // Hosts of that kind bring these themselves.
+    // Hosts with kFeatureDSPHost32 provide these plug-ins themselves.
     if (id <= kFirstSampler && CMDConfiguration::IsFeatureEnabled(kFeatureDSPHost32))
         return nullptr;
     if (id >= kFirstSampler && id <= kLastSampler)

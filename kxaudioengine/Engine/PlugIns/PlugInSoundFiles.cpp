@@ -67,7 +67,7 @@ private:
         }
     }
 
-    // Those without names are no markers to the description of the file, but to the musician.
+    // Adds cue points without names, which the file's description omits but musicians need.
     void readCuePoints(const CFileRef& file)
     {
         XStreamRef stream = nullptr;
@@ -81,7 +81,7 @@ private:
         XStreamClose(stream);
     }
 
-    // Pairs of frames of the file, at its own rate.
+    // Reads stereo frames at the file's own sample rate.
     bool readFile(int64_t start, std::span<float> frames)
     {
         const auto channels = size_t(numChannels);
@@ -95,7 +95,7 @@ private:
         return isRead;
     }
 
-    // For the converter the file repeats, and a second of that precedes the first frame.
+    // Resamples as if the file repeated endlessly, starting one second ahead of the requested frame.
     bool convert(int64_t start, std::span<float> frames)
     {
         bool isRead = true;
@@ -140,7 +140,7 @@ private:
     int64_t m_fileRate = 0;
     std::vector<float> m_samples;
 
-    std::unique_ptr<AudioConverter> m_converter;  // null when the rates are the same
+    std::unique_ptr<AudioConverter> m_converter;  // null if the sample rates are equal
     int64_t m_convertedEnd = -1;
     int64_t m_source = 0;
     std::vector<float> m_input;

@@ -26,7 +26,7 @@ constexpr Long kLastBus = 254;
 constexpr Long kNoDevice = 15;
 constexpr auto kIdleInterval = std::chrono::milliseconds(100);
 
-// From one writer to the real-time thread.
+// Queue from one writing thread to the real-time thread.
 class MidiQueue {
 public:
     static constexpr size_t kNumSlots = 512;
@@ -41,7 +41,7 @@ public:
     }
     void clear() { m_begin = m_end.load(); }
 
-    // Takes the events that are due by the end of the block, those for "at once" first. Returns how many that are.
+    // Removes the events that are due by the end of the block, immediate ones first. Returns their number.
     size_t take(Long position, Long frames, std::span<ReWireMidiEvent, kNumSlots> events)
     {
         const size_t end = m_end;
@@ -104,7 +104,7 @@ struct Mixer {
     Long mostFrames = 2048;
     Long numChannels = 0;
     std::vector<std::unique_ptr<ReWireDeviceRecord>> records;
-    std::optional<MainThreadTimer> idleTimer;  // only while there are devices
+    std::optional<MainThreadTimer> idleTimer;  // only exists while there are devices
     GracePeriod driving;
     Reader driver {driving};
 };

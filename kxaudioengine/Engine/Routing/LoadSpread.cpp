@@ -7,7 +7,7 @@
 
 namespace {
 
-// All streams in a row, and where each level begins in it. The last place is the row's end.
+// All streams in order, and the index at which each level begins. The last index is the end.
 struct Row {
     std::vector<MDStream*> streams;
     std::array<size_t, kNumLevels + 1> begins {};
@@ -34,7 +34,8 @@ bool isRemote(const EngineParts& parts, MDStream& stream)
         && CMDNodeInterface::GetButtonStatus(parts.nodeMaster, &stream) == kNodeOn;
 }
 
-// Whether what the other spread did can be kept: the same streams, in the same order, with the same ones live.
+// Whether both plans contain the same streams in the same order, with the same live streams, so that one distribution
+// can replace the other.
 bool isSameWork(const Row& a, const Row& b, Long live)
 {
     return a.streams == b.streams && a.begins[size_t(live)] == b.begins[size_t(live)]
@@ -91,7 +92,7 @@ bool isUnbalanced(const EngineParts& parts)
     struct Work {
         uint64_t load = 0;
         int movable = 0;
-        uint64_t lastLoad = 0;  // of the last stream that could move
+        uint64_t lastLoad = 0;  // load of the last movable stream
         bool isFixed = false;
     };
     std::array<Work, kNumLevels> levels;

@@ -113,7 +113,8 @@ private:
         way.isShortened = true;
     }
 
-    // Follows the way to where the rest of it is short enough. `left` is what the whole way takes, and then the rest.
+    // Follows the path until the latency of the rest is within the limit. `left`: latency of the whole path, then that
+    // of the rest.
     RoutingNode* findTarget(RoutingNode* node, const RoutingEdge& start, Long& left) const
     {
         std::set<const RoutingNode*> seen;
@@ -123,7 +124,7 @@ private:
                 return nullptr;
             if (way->send && way->send->delayLine)
                 left -= way->send->delayLine->delay();
-            // An aux hears what feeds it.
+            // For an aux, return the stream that feeds it.
             if (left <= m_limit)
                 return way->first->stream->kind == kAuxStream ? node : way->first;
             left -= node->plugLatency;
@@ -182,7 +183,7 @@ private:
         return nullptr;
     }
 
-    // The last ones first, until the limit is kept.
+    // Bypasses plug-ins, starting with the last one, until the latency is within the limit.
     void leaveOutPlugs(const MDStream& stream, Long& left)
     {
         Long kept = 0;
@@ -204,7 +205,7 @@ private:
     EngineParts& m_parts;
     RoutingGraph& m_graph;
     const Long m_totalDelay;
-    const Long m_limit;  // frames
+    const Long m_limit;  // in frames
 
     std::set<const MDPlug*> m_leftOut;
     std::map<const MDStream*, Long> m_offsets;

@@ -7,7 +7,7 @@
 
 namespace {
 
-// A way from a stream to a destination, or of an output to the device.
+// A path from a stream to a destination, or from an output to the device.
 struct Path {
     MDVolume* volume = nullptr;
     const MDStream* first = nullptr;
@@ -70,7 +70,7 @@ void changePlan(EngineParts& parts, std::unique_ptr<const RoutingPlan> next)
     for (const Path& path : without(after, before))
         path.volume->startAt(0);
     parts.plan.publish(std::move(next));
-    // They may have got plug-ins that play by themselves.
+    // Streams may have new plug-ins that play without an event.
     for (const auto& planned : parts.plan.get().streams)
         planned.stream->isWaiting = false;
     parts.state.noteChange();

@@ -131,7 +131,7 @@ private:
         }
     }
 
-    // Tracks, and instruments that play their freeze file.
+    // Links tracks, and instruments that play their freeze file.
     void linkFileReaders()
     {
         m_plan->fileReaders = m_plan->ofKind[kAudioStream];
@@ -166,7 +166,7 @@ private:
     const EngineParts& m_parts;
     RoutingGraph& m_graph;
     std::unique_ptr<RoutingPlan> m_plan = std::make_unique<RoutingPlan>();
-    std::vector<size_t> m_places;  // of the streams in the plan, by routingIndex
+    std::vector<size_t> m_places;  // indices of the streams in the plan, by routingIndex
 };
 
 }  // namespace

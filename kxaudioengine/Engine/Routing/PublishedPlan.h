@@ -26,8 +26,8 @@ public:
     // The current plan, for the host thread.
     const RoutingPlan& get() const { return *m_plan.load(); }
 
-    // Publishes a plan, waits until no thread uses the old one, then destroys it and what only it owned. False when a
-    // real-time thread hangs: the old plan then stays for collect(). Host's thread.
+    // Publishes a plan, waits until no thread uses the old one, then destroys it and what only it owned. Returns false
+    // if a real-time thread hangs; the old plan is then kept until collect() can free it. Host thread.
     bool publish(std::unique_ptr<const RoutingPlan> plan);
 
     // Waits until every real-time thread has finished its current block, at most half a second. Returns true if all

@@ -17,7 +17,8 @@ namespace {
 
 bool isOn(EFeatureFlag feature) { return CMDConfiguration::IsFeatureEnabled(feature); }
 
-// Makes `line` a line of this delay, or none. One that plays is never changed: the running plan keeps it.
+// Sets `line` to a delay line with this delay, or to null. Never modifies an existing line, as the running plan may use
+// it.
 void setDelay(std::shared_ptr<MDDelayLine>& line, Long delay, TAudioBusFormat format)
 {
     if (delay < 1) {
@@ -29,14 +30,14 @@ void setDelay(std::shared_ptr<MDDelayLine>& line, Long delay, TAudioBusFormat fo
     }
 }
 
-// A plug-in's latency as far as it is compensated: at most a second.
+// The part of a plug-in's latency that is compensated: at most one second.
 Long latencyOf(MDPlug& plug, Long sampleRate) { return std::clamp(plug.PlugInfo(kInfoLatency), 0, sampleRate); }
 
 Long levelOf(const RoutingNode& node) { return std::max(node.highestLevel(), 0); }
 
 // ---- Latencies -----------------------------------------------------------------------------------------------------
 
-// The latency that a stream's plug-ins add to the live signal. Tracks and instruments are started earlier instead.
+// The latency that a stream's plug-ins add to the live signal. Tracks and instruments start earlier instead.
 Long plugLatency(const EngineParts& parts, MDStream& stream)
 {
     const bool compensated
@@ -75,7 +76,7 @@ Long headStart(const EngineParts& parts, MDStream& stream)
     return sum;
 }
 
-// Carries a delay on to all that the stream feeds; each keeps the longest that arrives.
+// Propagates a delay to all streams that this one feeds. Each keeps the longest delay.
 void delayDestinations(RoutingGraph& graph, const EngineParts& parts, RoutingNode* node, Long delay, Long pass)
 {
     if (!node)
@@ -99,11 +100,11 @@ void delayDestinations(RoutingGraph& graph, const EngineParts& parts, RoutingNod
     }
 }
 
-// Holds back what arrives at a destination before the slowest signal does.
+// Delays the signals at a destination so that they match the slowest one.
 void delaySends(RoutingGraph& graph, const RoutingNode& node)
 {
     MDStream& stream = *node.stream;
-    // A track that only plays files is read earlier instead.
+    // A track that only plays files starts earlier instead.
     const bool canWait = stream.kind != kAudioStream || stream.channelIDMask || stream.recordEnabled;
     for (auto& send : stream.sends) {
         const RoutingNode* destination = graph.find(send.destination);
@@ -189,7 +190,7 @@ void RoutingCompiler::breakFeedback(RoutingGraph& graph)
     }
 }
 
-// Lets all signals arrive at the device together. Answers how long that takes.
+// Aligns all signals at the device. Returns the total latency.
 Long RoutingCompiler::compensateLatency(RoutingGraph& graph)
 {
     auto& parts = m_engine.parts();
@@ -267,7 +268,8 @@ LowLatencyChanges RoutingCompiler::followLowLatencyMode(RoutingGraph& graph, con
     return { wasOn, wasOn };
 }
 
-// Events for live streams come sooner than for those whose time is stretched. Returns whether that is news.
+// Sets the time offset between live streams and time-stretched streams, whose events are due later. Returns whether it
+// has changed.
 bool RoutingCompiler::offsetPastTimeStretch(const RoutingGraph& graph, Long totalDelay)
 {
     const bool stretches = graph.timeStretchBus() != nullptr;
@@ -286,8 +288,7 @@ bool RoutingCompiler::offsetPastTimeStretch(const RoutingGraph& graph, Long tota
     return isNew;
 }
 
-// Leaves what the compilation found with the streams, and tells the host when instruments play sooner or later than
-// before.
+// Stores the results in the streams, and notifies the host if the latency of instruments has changed.
 void RoutingCompiler::tellStreams(const RoutingGraph& graph, const LowLatencyChanges& changes)
 {
     const Long live = m_engine.parts().sizes.threadLevels;

@@ -13,13 +13,13 @@
 
 namespace {
 
-// Sources before what they feed. It is also the order of streams that the walks find equal.
+// Sources come before the streams that they feed. Also the order of streams that the traversals leave undetermined.
 constexpr StreamKind kCollectionOrder[]
     = { kInputStream, kAudioStream, kInstStream, kAuxStream, kBusStream, kMasterStream, kOutputStream };
 
 bool isOn(EFeatureFlag feature) { return CMDConfiguration::IsFeatureEnabled(feature); }
 
-// Tracks, auxes and outputs are kept as long as a plug-in asks for it.
+// Keeps tracks, auxes and outputs active as long as one of their plug-ins requires it.
 void updateKept(MDStream& stream)
 {
     if (!alwaysRuns(stream))
@@ -200,7 +200,7 @@ Long RoutingGraph::walk(RoutingNode* node, Long order, Long pass, Long level, ui
 
 // ---- The level of one stream ---------------------------------------------------------------------------------------
 
-// Returns whether the signal's ways are to be followed from this stream, and on which level.
+// Returns whether to follow the signal paths from this stream, and sets their level.
 bool RoutingGraph::chooseLevel(RoutingNode& node, Long& level)
 {
     bool isSource = false;
@@ -246,7 +246,7 @@ bool RoutingGraph::chooseAuxLevel(RoutingNode& node, Long& level)
         const bool hearsAll = m_parts.surroundInput && aux.input == m_parts.surroundInput.get();
         return hearsAll || (aux.enabled && (aux.kept || (hearsDevice && isOn(kFeatureReducedEngine))));
     }
-    // An aux on an extra output plays when its instrument does.
+    // An aux on an extra output plays on the level of its instrument.
     const auto source = aux.sourcePlug.lock();
     const MDStream* instrument = source ? source->stream : nullptr;
     if (instrument && instrument->kind == kInstStream && instrument->chain.front() == source) {
@@ -278,8 +278,8 @@ bool RoutingGraph::chooseInstrumentLevel(RoutingNode& node, Long& level)
     return true;
 }
 
-// Outputs are where ways end. One that was live stays so while the transport runs, so that it does not change in the
-// middle.
+// Signal paths end at outputs. An output that is live stays live while the transport is running, to avoid
+// interruptions.
 void RoutingGraph::lookAtOutput(RoutingNode& node)
 {
     MDStream& output = *node.stream;
@@ -293,7 +293,7 @@ void RoutingGraph::lookAtOutput(RoutingNode& node)
     updateKept(output);
 }
 
-// A plug-in that reads or writes the device by itself makes all that are concerned live.
+// If a plug-in accesses device streams directly, all streams involved become live.
 bool RoutingGraph::useDeviceStreams(MDPlug& plug, RoutingNode& node)
 {
     MDStream* const* streams = plug.GetUsedIOStreams();
@@ -334,7 +334,7 @@ void RoutingGraph::followPlugs(RoutingNode& node, Long& level)
     }
 }
 
-// Notes which of an instrument's extra outputs are heard by streams of their own; the others go into its main output.
+// Determines which extra outputs of an instrument feed other streams; the rest is mixed into its main output.
 void RoutingGraph::followExtraOutputs(MDPlug& plug, Long& level)
 {
     const TAudioBusFormat format = plug.outputBusFormat[0];
@@ -355,7 +355,7 @@ void RoutingGraph::followExtraOutputs(MDPlug& plug, Long& level)
     plug.extraOutputExclude = heard;
 }
 
-// Returns false when the stream is only processed if its input is.
+// Returns false if the stream is only processed while its input is.
 bool RoutingGraph::followInput(RoutingNode& node, Long& level)
 {
     RoutingNode* input = node.input;
@@ -420,7 +420,7 @@ void RoutingGraph::joinPairs()
     }
 }
 
-// The master works on the surround outputs, and so where the last of them does.
+// The master processes all surround outputs, so it runs on the highest of their levels.
 void RoutingGraph::joinSurroundOutputs()
 {
     RoutingNode* master = find(m_parts.streams.find(kMasterStream, 0));

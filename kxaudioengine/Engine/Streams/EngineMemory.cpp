@@ -11,7 +11,7 @@ std::atomic<int64_t> g_inUse = 0;
 
 size_t bytesFor(Long frames) { return (size_t(frames) * sizeof(float) + alignment - 1) / alignment * alignment; }
 
-// Each buffer counts with what surrounds it.
+// Includes an estimated overhead for each buffer.
 int64_t countedBytes(Long frames) { return int64_t(frames) * int64_t(sizeof(float)) + 512; }
 
 }  // namespace

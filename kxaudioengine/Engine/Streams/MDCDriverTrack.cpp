@@ -15,7 +15,7 @@ PanGains panGains(Long pan, char law)
     const float x = pan == 64 ? 0.5F : float(pan) * 0.007874016F;
     const float bend = 0.8317831F * x - 0.8317831F * x * x;
     const float power = law == 2 ? 1.4125376F : 1.0F;
-    // At the ends rounding may leave a little less than nothing.
+    // Rounding can make the result slightly negative at the ends.
     return { std::sqrt(std::max(power * (bend - x + 1.0F), 0.0F)), std::sqrt(std::max(power * (x + bend), 0.0F)) };
 }
 
@@ -37,7 +37,7 @@ int MDCDriverTrack::SetRecordFeederValue(void* value)
 int MDCDriverTrack::SetVolume(Long volume)
 {
     m_volume = volume;
-    // A level below 128 would count as a 7-bit value, and be loud.
+    // A level below 128 would be interpreted as a 7-bit value, and be loud.
     const auto side = [=](float gain) {
         const double level = std::clamp(double(fullLevel(volume)) * double(gain) + 0.5, 0.0, double(INT32_MAX));
         return level < 128 ? 0 : Long(level);

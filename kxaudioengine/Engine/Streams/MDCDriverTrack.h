@@ -1,4 +1,4 @@
-// A track: an audio stream with a volume and a pan. Host's thread.
+// A track: an audio stream with a volume and a pan. Host thread.
 #pragma once
 
 #include <memory>

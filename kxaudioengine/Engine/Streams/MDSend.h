@@ -9,7 +9,7 @@ class MDDelayLine;
 class MDStream;
 
 struct MDSend {
-    // Host's thread; real-time threads read the RoutingPlan. Both pointers are set or both null; they are equal if
+    // Host thread; real-time threads read the RoutingPlan. Both pointers are set or both null; they are equal if
     // there is a single destination.
     MDStream* destination = nullptr;
     MDStream* secondDestination = nullptr;

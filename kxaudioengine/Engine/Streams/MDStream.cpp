@@ -20,7 +20,7 @@ std::string makeShortName(Long kind, Long index)
 
 size_t numSends() { return size_t(std::max(CMDConfiguration::GetIntPreference(kPrefNumSends, 0), 0)); }
 
-// Offers a stream to other machines. Returns its number there, or 0 when it is only processed here.
+// Registers a stream for processing on other machines. Returns its number there, or 0 if it is only processed here.
 Long createNodeStream(MDStream& stream)
 {
     const bool canMove = stream.kind == kAudioStream || stream.timedEvents;

@@ -9,7 +9,7 @@ namespace {
 constexpr Long kTableSize = 256;
 bool hasTable(Long kind) { return kind >= kAudioStream && kind <= kBusStream; }
 
-// Takes `gone` out of everything that names it.
+// Removes all references to `gone` from a stream.
 void forget(MDStream& stream, const MDStream* gone)
 {
     for (MDStream** place : { &stream.input, &stream.linked, &stream.recordTarget }) {

@@ -1,4 +1,4 @@
-// All streams of an engine by kind and index. Host's thread only.
+// All streams of an engine by kind and index. Host thread only.
 #pragma once
 
 #include <array>

@@ -7,8 +7,8 @@
 
 namespace {
 
-// The old controls. Where three belong together, a modulation had a choice of LFO, a fixed amount and one that a
-// controller or the velocity brought.
+// The old controls. For a modulation with three controls, these selected the LFO, a fixed amount, and an amount that a
+// controller or the velocity added.
 enum OldID : Long {
     kOldFilterType = 28,
     kOldTimeViaKey = 43,
@@ -32,12 +32,12 @@ enum OldID : Long {
     kOldPitchVia = 125,
     kOldFilterVia = 126,
     kOldPanVia = 129,
-    kOldMatrix = 134,  // six slots of source, destination and amount
+    kOldMatrix = 134,  // six slots with source, destination and amount
     kOldMatrixEnd = 152
 };
 constexpr Long kModulationWheel = 1;
 
-// Present destinations by the old numbers.
+// Current destinations, indexed by the old numbers.
 constexpr std::array<Long, 45> eModDest_MK1 = {
     0,  0,  2,  0,  4,  5,  0,  0,  7,  8,  9,  0, 0, 0, 0, 15, 16, 17, 20, 21, 22, 23, 24,
     25, 26, 0,  28, 0,  12, 13, 0,  31, 32, 33, 34, 35, 36, 0, 0, 0, 0, 0, 0, 0, 6
@@ -59,7 +59,7 @@ Long OldSamplerSettings::lfoSource() const { return m_kept.value == 0 ? kSourceL
 void OldSamplerSettings::ConvertOldControlValue(Long& id, Long& value)
 {
     const auto thousandths = [](Long part, Long range) { return part * 1000 / range; };
-    // The value goes to a slot's greater amount, and what was kept is used up.
+    // Assigns the value to a slot's kSlotAmountVia, and discards the kept values.
     const auto becomeAmount = [&](int slot, Long amount) {
         id = idOf(slot, kSlotAmountVia);
         value = amount;
@@ -150,7 +150,7 @@ void OldSamplerSettings::ConvertOldControlValue(Long& id, Long& value)
     }
 }
 
-// Tremolo and pan modulation shared an LFO. Whichever is stronger remains.
+// Tremolo and pan modulation shared an LFO. Only the stronger one is kept.
 void OldSamplerSettings::convertPan(Long& id, Long& value)
 {
     if (!isKept(kOldPanLFO, kOldTremolo))
@@ -171,7 +171,7 @@ void OldSamplerSettings::convertPan(Long& id, Long& value)
     m_kept = {};
 }
 
-// The old slots fill free ones from the last on.
+// Old slots are assigned to free slots, starting with the last one.
 void OldSamplerSettings::convertOldMatrix(Long id, Long value)
 {
     enum Part { Source, Destination, Amount };

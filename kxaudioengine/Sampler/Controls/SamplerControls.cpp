@@ -80,7 +80,7 @@ const SamplerControlInfo kLastControls[] = {
     { 254, 0, 1000, 1000, "", "Cutoff (On/Off)", "Cutoff2", "", 1, kFlagNotAutomatable },
 };
 
-// Slot 10 has no room for a blank in most of its names.
+// Most names of slot 10 have no space, to fit the maximum length.
 void addSlot(SamplerControlInfo* controls, int slot)
 {
     const auto number = std::to_string(slot + 1);

@@ -10,7 +10,7 @@ namespace {
 
 struct NoteRate {
     const char* name;
-    Long ticks;  // 192 of them are a beat
+    Long ticks;  // 192 ticks per beat
 };
 constexpr NoteRate kNoteRates[kNumNoteRates] = {
     { "1/128t", 8 }, { "1/64", 12 }, { "1/64t", 16 }, { "1/32", 24 }, { "1/32t", 32 }, { "3/64", 36 }, { "1/16", 48 },
@@ -27,7 +27,7 @@ constexpr Long kMilliHertz[kNumLFORates - kNumNoteRates] = {
     12250, 13000, 13750, 14500, 15500, 16000, 17000, 18500, 20000, 22000, 24500, 27500, 30000, 35000
 };
 
-constexpr Long kOctave = 1200;  // cents
+constexpr Long kOctave = 1200;  // in cents
 
 const std::array<float, kOctave> kPitchRatios = [] {
     std::array<float, kOctave> ratios {};

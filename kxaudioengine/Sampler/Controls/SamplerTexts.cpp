@@ -58,7 +58,7 @@ std::string envelopeTimeText(Long position, int control)
     return numberText(Long(part * part * part * part * 1e7), formatOf(control));
 }
 
-// An amount in the unit of the modulation's destination.
+// Formats an amount in the unit of the modulation's destination.
 std::string amountText(const SamplerValues& values, Long destination, Long amount, int control, SamplerTextStyle style)
 {
     const uint16_t format = formatOf(control);

@@ -12,7 +12,7 @@ constexpr auto kDigits = "0123456789";
 
 bool isNumber(const std::string& text) { return text.find_first_not_of("+-.,0123456789") == std::string::npos; }
 
-// A comma is a decimal point, when there is no other.
+// Parses a number. A comma is a decimal point if there is no other.
 double numberOf(std::string text)
 {
     if (text.find('.') == std::string::npos)
@@ -20,7 +20,7 @@ double numberOf(std::string text)
     return std::strtod(text.c_str(), nullptr);
 }
 
-// The digits before the decimal point.
+// Returns the number of digits before the decimal point.
 size_t numWholeDigits(const std::string& text)
 {
     return std::min(text.find_first_of(".,"), text.size()) - std::min(text.find_first_of(kDigits), text.size());

@@ -19,8 +19,8 @@ namespace {
 
 constexpr int32_t kLongestFile = INT32_MAX;
 
-// A path is stored as its bytes. One that is too long loses its beginning, and no longer leads anywhere; but its end
-// tells a search which of several files is meant.
+// Stores the bytes of a path. If it is too long, its beginning is removed: the path is then invalid, but its end still
+// helps a search to identify the file.
 void storePath(std::span<char> field, std::string_view path)
 {
     constexpr std::string_view kLeftOut = "...";
@@ -92,7 +92,7 @@ void CSamplerFile::MoveToThisPath(const CFileRef& folder)
     SetFileRef(file);
 }
 
-// True when the path is that of the file itself, because its name is too long for the header.
+// True if the path includes the file name, because the name is too long for the header.
 bool CSamplerFile::isNameInPath() const
 {
     if (!(header.flags & kFilePathIsPOSIX))
@@ -115,7 +115,7 @@ std::string CSamplerFile::storedFolder() const
     return isNameInPath() ? filesystem::parentPath(data.path.data()) : std::string(data.path.data());
 }
 
-// Where the record says that the file is, the likeliest place first.
+// Returns the possible locations of the file according to the record, most likely first.
 std::vector<CFileRef> CSamplerFile::storedPlaces() const
 {
     std::vector<CFileRef> places;
@@ -320,7 +320,8 @@ Long CSamplerFile::LoadAudioData(const CSamplerInst& instrument)
     if (m_isSine || !instrument.firstZoneWith(*this))
         return kFileOk;
     CMDPelionInterface::MDbusy();
-    // Older instruments do not tell whole numbers from floats, nor the speakers of more than two channels.
+    // Records of older instruments do not distinguish 32-bit integers from floats, and lack the speakers of files with
+    // more than two channels.
     const bool lacksFormat = data.bits == 32 && data.dataFormat == 0;
     const bool lacksSpeakers = data.fileChannels > 2 && data.speakers == 0;
     const std::pair before(data.dataFormat, data.speakers);
@@ -328,7 +329,7 @@ Long CSamplerFile::LoadAudioData(const CSamplerInst& instrument)
         && std::pair(data.dataFormat, data.speakers) != before)
         noteChange();
     auto status = loadOnce(instrument);
-    if (status == kFileEnd && embeddedAt == 0 && ReadAudioInfo()) {  // the file is not the one that was described
+    if (status == kFileEnd && embeddedAt == 0 && ReadAudioInfo()) {  // the file was replaced by a different one
         noteChange();
         status = loadOnce(instrument);
     }
@@ -367,8 +368,8 @@ Long CSamplerFile::loadOnce(const CSamplerInst& instrument)
     return kFileOk;
 }
 
-// Loads the first second of each zone, or when it plays backwards the last one. Null for a sample that is as short, and
-// when it cannot be read: then all of it is loaded.
+// Loads only the first second of each zone (the last one for reverse playback). Returns null if the sample is not
+// longer than that or cannot be read: the caller then loads it completely.
 std::shared_ptr<SampleAudio> CSamplerFile::leaveOnDisk(const CSamplerInst& instrument, const CFileRef& place,
                                                        int64_t position)
 {
@@ -411,7 +412,7 @@ Long CSamplerFile::ReadAudioData(const CSamplerInst& instrument, float* samples)
     return status == kFileOk ? readFloats(file, position, samples) : status;
 }
 
-// Opens the file that holds the samples. kFileEnd when it is not the one that the record describes.
+// Opens the file that contains the samples. Returns kFileEnd if it does not match the record.
 Long CSamplerFile::openSamples(const CSamplerInst& instrument, CFileIO& file, int64_t& position)
 {
     CFileRef place = instrument.file();

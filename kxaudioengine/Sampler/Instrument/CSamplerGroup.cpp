@@ -9,7 +9,7 @@ using bytes::fourCC;
 namespace {
 
 constexpr auto kDefaultName = "Group";
-constexpr Long kLongestOffset = 9999;  // ms
+constexpr Long kLongestOffset = 9999;  // in milliseconds
 
 RecordField field(CSamplerGroup* group, uint32_t code)
 {

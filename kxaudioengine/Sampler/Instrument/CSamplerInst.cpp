@@ -313,7 +313,7 @@ void CSamplerInst::layOutRows()
         zone.displayRow = Long(free - rows.begin());
     };
 
-    // Groups lie together, and zones without one come last.
+    // Sort zones by group; zones without a group come last.
     std::vector<const CSamplerGroup*> groups;
     for (const auto& group : all<CSamplerGroup>()) {
         if (!group.isDeleted())

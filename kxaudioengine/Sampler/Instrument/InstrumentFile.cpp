@@ -1,5 +1,5 @@
-// Reading and writing instrument files: one object after the other, each as its header and its record. The instrument
-// comes first. Objects refer to each other by their places among those of their type.
+// Reads and writes instrument files: a sequence of objects, each consisting of its header and its record. The
+// instrument comes first. Objects refer to each other by their index among the objects of the same type.
 #include <algorithm>
 #include <bit>
 #include <cstring>
@@ -46,7 +46,7 @@ const int8_t* layoutOf(SamplerType type)
     }
 }
 
-// Turns a record from the order of a file into that of this machine, or back.
+// Converts a record between file and native byte order.
 void convert(std::span<uint8_t> record, const int8_t* layout, ByteOrder order)
 {
     constexpr auto kOwnOrder = std::endian::native == std::endian::big ? ByteOrder::Big : ByteOrder::Little;
@@ -62,7 +62,7 @@ public:
     {
     }
 
-    // As many objects as there are, up to a damaged or newer one. 0, or the disk's error.
+    // Reads objects until the end, or up to a damaged or newer one. Returns 0 or a disk error.
     Long read()
     {
         bool goesOn = true;
@@ -73,14 +73,14 @@ public:
     }
 
     bool hasInstrument = false;
-    bool isComplete = true;  // all that is in the file is in the instrument, too
+    bool isComplete = true;  // everything in the file was loaded into the instrument
 
 private:
     bool readObject();
     bool readHeader(SamplerObject& header, ByteOrder& order);
     std::unique_ptr<CSamplerObject> makeObject(const SamplerObject& header);
     void tellOfNewerVersion();
-    // The samples follow the object's record.
+    // Embedded samples follow the object's record.
     bool isEmbedded(const SamplerObject& header) const
     {
         return header.flags & m_instrument.header.flags & kObjectEmbeddedAudio;
@@ -107,7 +107,7 @@ bool InstrumentReader::readObject()
     auto* object = header.type == kSamplerInst ? &m_instrument : made.get();
     m_at = recordAt + header.size;
     if (!object) {
-        isComplete = false;  // of a type that is not known here
+        isComplete = false;  // unknown type
         return true;
     }
     auto record = object->GetData();
@@ -132,7 +132,7 @@ bool InstrumentReader::readObject()
     return true;
 }
 
-// False for what is no object, or none that can be read here.
+// Returns false if there is no valid object, or if this version cannot read it.
 bool InstrumentReader::readHeader(SamplerObject& header, ByteOrder& order)
 {
     std::array<uint8_t, sizeof header> bytes;
@@ -171,7 +171,7 @@ std::unique_ptr<CSamplerObject> InstrumentReader::makeObject(const SamplerObject
     }
 }
 
-// Once, or as long as the user wants to hear of it.
+// Alerts the user once, or repeatedly if the user has chosen that.
 void InstrumentReader::tellOfNewerVersion()
 {
     static bool doTell = true;
@@ -214,15 +214,15 @@ Long CSamplerInst::Load(const CFileRef& file, const CFileRef* sampleFolder)
     return reader.hasInstrument ? kFileOk : kNoInstrument;
 }
 
-// Saves what changed without the user's doing. A file that holds more than the instrument, as newer versions may write,
-// stays as it is; so does one with changes that the user has not saved yet.
+// Saves automatic changes, such as new sample locations. Does nothing if the file contains more than was loaded, as
+// newer versions may write, or if the user has unsaved changes.
 void CSamplerInst::saveChanges()
 {
     if (m_isWhole && !(header.flags & kObjectModified))
         Save();
 }
 
-// The records name other objects by their places in the lists.
+// Replaces the list indices in records by pointers.
 void CSamplerInst::resolveReferences()
 {
     for (auto& zone : all<CSamplerZone>()) {
@@ -248,7 +248,7 @@ void CSamplerInst::openExtension(const CSamplerVSLData& state)
     vsl->VSLSetState(vslHandle, own.data(), Long(own.size()));
 }
 
-// Without a handle the stored state stays as it was read.
+// Without a handle, the state from the file is kept.
 void CSamplerInst::storeExtensionState()
 {
     if (!vslHandle)
@@ -280,8 +280,8 @@ void CSamplerInst::storeReferences()
         group.data.linkedIndex = places[group.linked];
 }
 
-// What comes from outside must not harm the rest of the program. Returns whether the host pointed a sample to another
-// file.
+// Makes data from files safe for the rest of the program. Returns whether the host has assigned a different file to a
+// sample.
 bool CSamplerInst::repair(const CFileRef* sampleFolder)
 {
     for (auto& zone : all<CSamplerZone>())

@@ -9,7 +9,8 @@
 
 namespace {
 
-// Lets the sample be the file of its name in the folder, if that is another one than now.
+// Assigns the file of the same name in this folder to the sample. Returns false if there is none, or if it is already
+// assigned.
 bool takeFrom(const CFileRef& folder, CSamplerFile& file)
 {
     CFileRef before;
@@ -63,7 +64,7 @@ bool SamplerInstList::FindInstrumentIndex(const std::string& name, Long hint, Lo
     return false;
 }
 
-// Tells instruments of one name apart. 0 means none.
+// A checksum of the path, to distinguish instruments with the same name. 0 means no hint.
 int16_t SamplerInstList::GetInstrumentHint(const std::string& path)
 {
     const auto sum = int16_t(JxCRC32(0, path.data(), int32_t(path.size())));
@@ -78,7 +79,7 @@ CSamplerInst* SamplerInstList::FindInstrument(const std::string&, const std::str
                                                                                               : nullptr;
 }
 
-// No product has instruments of its own here.
+// There are no product-specific instruments here.
 void SamplerInstList::GetInstrumentRange(const std::string&, Long& first, Long& count) { first = count = 0; }
 
 bool SamplerInstList::RelocateFile(CSamplerFile* file)
@@ -90,7 +91,7 @@ bool SamplerInstList::RelocateFile(CSamplerFile* file)
 
 bool SamplerInstList::relocate(const CSamplerInst& owner, CSamplerFile& file)
 {
-    // What was missing from one folder has mostly moved to one place.
+    // Samples that are missing from the same folder have usually been moved together.
     auto& searched = CSamplerFile::mLastPathSearched;
     auto& foundIn = CSamplerFile::mLastPathFound;
     const auto folder = file.storedFolder();

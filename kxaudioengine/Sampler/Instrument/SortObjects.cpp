@@ -1,4 +1,4 @@
-// Sorting an instrument's lists for its editor.
+// Sorts an instrument's lists for its editor.
 #include <algorithm>
 #include <array>
 #include <optional>
@@ -10,7 +10,7 @@ namespace {
 
 using Option = CSamplerInst::ESortOption;
 
-// What a list is sorted by: the numbers, then the text, whose case does not count.
+// Sort key: first the numbers, then the text, ignoring case.
 struct SortKey {
     std::array<int, 2> numbers {};
     std::string text;

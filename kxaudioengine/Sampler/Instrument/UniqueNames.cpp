@@ -11,7 +11,7 @@ namespace {
 
 constexpr std::string_view kCopy = " copy";
 
-// "Zone copy 3" is the copy number 3 of "Zone".
+// Parses "Zone copy 3" into the original name "Zone" and the copy number 3.
 struct CopyName {
     std::string base;
     long number = -1;  // none
@@ -59,7 +59,7 @@ std::string uniqueNameForCopy(const std::string& name, const std::vector<std::st
             free = *numbers.begin() + 1;
         while (numbers.contains(free))
             ++free;
-        // A name that had to be cut may be taken still.
+        // If the name was truncated, it may still be taken.
         do
             unique = copy(" " + std::to_string(free++));
         while (isTaken(unique));

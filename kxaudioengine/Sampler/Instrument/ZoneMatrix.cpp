@@ -14,7 +14,7 @@ constexpr double kPercent = 0.01;
 struct Gains {
     double left;
     double right;
-    // Takes away from the side that a pan from -100 to 100 turns from.
+    // Applies a pan from -100 to 100 by attenuating the opposite side.
     void pan(int pan)
     {
         if (pan > 0)
@@ -100,8 +100,8 @@ ZoneMatrix::GroupMap ZoneMatrix::addGroups(const CSamplerInst& instrument)
     return added;
 }
 
-// Each group of a chain gets the one before it, and the first one the last, so that the turn goes round. The last one
-// has it first; in a ring the first of the instrument's groups.
+// Sets the predecessor of each group in a round-robin chain; that of the first group is the last one. The last group
+// has the first turn, or in a closed ring the first group of the instrument.
 void ZoneMatrix::linkChains(const CSamplerInst& instrument, const GroupMap& groups)
 {
     std::unordered_map<const Group*, Group*> next;

@@ -8,9 +8,9 @@
 
 namespace {
 
-// Exponential levels go in steps of 1 dB, along a line between two of them.
+// Exponential ramps consist of linear segments of 1 dB.
 constexpr int kSteps = 66;
-constexpr int kStepsOfTime = 20;  // that an exponential decay or release makes in its time
+constexpr int kStepsOfTime = 20;  // number of segments within an exponential decay or release time
 
 const std::array<double, kSteps + 2> kDecibels = [] {
     std::array<double, kSteps + 2> levels {};
@@ -26,7 +26,7 @@ double levelOnRamp(double position, double ramp)
     return kDecibels[step] + (steps - double(step)) * (kDecibels[step + 1] - kDecibels[step]);
 }
 
-// In steps from 0 dB.
+// Converts a level to a position on the ramp, in segments from 0 dB.
 double placeOnRamp(double level)
 {
     if (level >= 1)
@@ -136,7 +136,7 @@ void CADSR::moveFar(Long frames)
     }
 }
 
-// The release falls from the present level, wherever that comes from.
+// The release starts at the current level, in any phase of the envelope.
 void CADSR::beginRelease()
 {
     m_releaseRamp = m_releaseEnd - m_position;
@@ -148,7 +148,7 @@ void CADSR::beginRelease()
     }
 }
 
-// The level at the end of a stretch that begins now.
+// Returns the level at the end of a linear segment that starts now.
 double CADSR::levelAt(Long position) const
 {
     switch (segment()) {

@@ -12,7 +12,8 @@ constexpr Long kMost = 127;
 
 bool isLFO(Long source) { return source == kSourceLFO1 || source == kSourceLFO2 || source == kSourceLFO3; }
 
-// What is settled when a note starts, what goes on while it sounds; the others are read at both times.
+// Some destinations are fixed when a note starts, others can change while it is playing; the remaining ones are read at
+// both times.
 bool isOfNote(Long destination)
 {
     switch (destination) {
@@ -232,7 +233,7 @@ double ModulationMatrix::startSum() const
 
 Long ModulationMatrix::level() const { return std::clamp(m_nodes[kNodeLevel].value, 0, kMost); }
 
-// Turns a slot's amount, in thousandths, into the unit of where the slot leads.
+// Converts a slot's amount from thousandths to the unit of its destination.
 void ModulationMatrix::CalcModDestAmount(Node& node, const Node& slot, Long amount, double sampleRate)
 {
     const Long destination = slot.route.destination;

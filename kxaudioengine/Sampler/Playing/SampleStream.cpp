@@ -12,7 +12,7 @@ void SampleStream::wrap()
     isLooping = true;
 }
 
-// True for frames that lie in memory just as they are played.
+// True if the frames can be used directly, without copying.
 bool SampleStream::isPlain(Long first, Long count) const
 {
     if (!(audio->floats() || audio->source()) || isReverse)
@@ -22,7 +22,7 @@ bool SampleStream::isPlain(Long first, Long count) const
     return first + count <= end - endFadeLength;
 }
 
-// Frames of a sample on the disk, as far as they lie side by side.
+// Returns frames of a streamed sample that are contiguous in memory.
 const float* SampleStream::find(int64_t first, Long& count) const
 {
     if (const float* part = audio->inPart(first, count))
@@ -30,13 +30,13 @@ const float* SampleStream::find(int64_t first, Long& count) const
     return reader.get() ? reader.get()->find(first, count) : nullptr;
 }
 
-// Has the disk thread fetch what comes after the frames that have been played, in the order in which it comes.
+// Requests the blocks that will be played next, in order of playback.
 void SampleStream::readAhead(Long played) const
 {
     if (!reader.get())
         return;
     const Long blockFrames = reader.get()->blockFrames();
-    const int blocksAhead = reader.get()->blocksAhead() - 1;  // a loop needs one more
+    const int blocksAhead = reader.get()->blocksAhead() - 1;  // loops need one more block
     const auto want = [this](int64_t frame) {
         Long count = 1;
         if (!audio->inPart(frame, count))
@@ -49,7 +49,7 @@ void SampleStream::readAhead(Long played) const
     }
     int64_t frame = played;
     for (int block = 0; block < blocksAhead; ++block) {
-        // Parts in memory take no time.
+        // Skip the parts that are permanently loaded.
         Long count = INT32_MAX;
         while (frame < length() && audio->inPart(frame, count)) {
             frame += count;
@@ -84,7 +84,7 @@ bool SampleStream::isFrameThere(Long frame) const
     return isRead(frame) && (!isCrossfaded || isRead(int64_t(loopEnd) + frame - loopStart));
 }
 
-// Blocks arrive whole, so that a look at each will do.
+// Blocks are loaded as a whole, so one check per block is sufficient.
 bool SampleStream::isThere(Long first, Long count) const
 {
     if (!audio->source())

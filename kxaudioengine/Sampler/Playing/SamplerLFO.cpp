@@ -19,7 +19,7 @@ Long SamplerLFO::StepLFO(Long period, LFOWaveform waveform, Long frames, Sampler
         return rest;
     }
 
-    // The others go to and fro.
+    // All other waveforms are periodic.
     const bool isRandom = waveform == kRandom || waveform == kRandomGlide;
     const bool isTurning = rest != phase || (isRandom && steps == 0);
     if (isTurning) {

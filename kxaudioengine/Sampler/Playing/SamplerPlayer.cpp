@@ -10,11 +10,11 @@
 
 namespace {
 
-constexpr uint8_t kFirstVelocity = 64;  // of keys that were never pressed
+constexpr uint8_t kFirstVelocity = 64;  // initial velocity of keys that were not played yet
 
-constexpr Long kBendGlide = 25;  // ms
+constexpr Long kBendGlide = 25;  // in milliseconds
 
-// How long controls and events stay as they are.
+// Returns the length of a segment, in which controls and events are constant.
 Long stretchLength(double sampleRate, Long largestBlock)
 {
     const Long most = sampleRate < 65536 ? 128 : sampleRate < 131072 ? 256 : 512;
@@ -191,7 +191,7 @@ void SamplerPlayer::handleNote(const Event& event)
         m_voices.startZones(note, false);
 }
 
-// Some keys make no sound: those that tune, and those that choose groups.
+// Keys for tuning and key switches make no sound.
 void SamplerPlayer::startNote(const SamplerVoices::Note& note)
 {
     m_voices.noteKeyDown();

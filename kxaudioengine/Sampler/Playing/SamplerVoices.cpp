@@ -9,21 +9,21 @@
 
 namespace {
 
-constexpr Long kFewestFrames = 64;       // that a sample plays, wherever it starts
-constexpr Long kMostVoicesOfKey = 8;     // in one group
-constexpr float kSingleOutputGain = 0.7079458F;  // of a single output that is heard on the main pair
+constexpr Long kFewestFrames = 64;               // minimum number of frames to play, wherever a sample starts
+constexpr Long kMostVoicesOfKey = 8;             // per group
+constexpr float kSingleOutputGain = 0.7079458F;  // gain of a single output that is mixed into the main pair
 
 bool isWithin(Long value, Long low, Long high) { return value >= low && value <= high; }
 
-// The output for a channel of a surround sample. One that is not there stands for a channel without a speaker, such as
-// those of a sample that does not tell its speakers.
+// Returns the output for a channel of a surround sample. An invalid output stands for a channel without a speaker, such
+// as in samples without speaker information.
 int speakerOf(const ZoneMatrix::Zone& zone, int channel)
 {
     constexpr int kMostSpeakers = 8;
     return zone.speakers != 0 && channel < kMostSpeakers ? int(zone.speakers >> 4 * channel & 15) : int(kChannelNone);
 }
 
-// The frames that a start may move on by, so that enough are left.
+// Limits how far the start can move into the sample, so that enough frames are left.
 Long limitedMove(Long move, Long length) { return std::max(std::min(move, length - kFewestFrames), 0); }
 
 }  // namespace
@@ -59,7 +59,7 @@ void SamplerVoices::remove(size_t place)
     }
 }
 
-// Voices are kept together, so that few banks are at work.
+// Prefers voices in banks that are already active, as each active bank costs CPU time.
 CSamplerVoice* SamplerVoices::takeFreeVoice()
 {
     CSamplerVoice* best = nullptr;
@@ -174,7 +174,7 @@ void SamplerVoices::startUnison(const ZoneMatrix::Entry& entry, const Start& sta
             });
             one.legatoSource = held != active().end() ? *held : nullptr;
         }
-        // In surround each pair of the sample's channels has a voice.
+        // In surround, each pair of channels gets its own voice.
         const int numChannels = m_state.isSurround ? entry.zone->audio->channels() : 1;
         size_t numPairs = 0;
         for (one.firstChannel = 0; one.firstChannel < numChannels; one.firstChannel += 2) {
@@ -197,7 +197,7 @@ void SamplerVoices::startUnison(const ZoneMatrix::Entry& entry, const Start& sta
         startOne(Long(float(detune) * spread[size_t(i)]), spread[size_t(i)]);
 }
 
-// Null when all voices are at work: none has to give way for a new one here.
+// Returns null if all voices are in use. Does not steal voices.
 CSamplerVoice* SamplerVoices::startVoice(const ZoneMatrix::Entry& entry, const Start& start)
 {
     auto* voice = takeFreeVoice();
@@ -244,7 +244,7 @@ void SamplerVoices::endNote(const Note& note)
     }
 }
 
-// The turn goes on from group to group.
+// Advances the round robin of all chains to the next group.
 void SamplerVoices::advanceChains() const
 {
     const auto& groups = m_state.matrix->groups();
@@ -320,7 +320,7 @@ void SamplerVoices::route(CSamplerVoice& voice) const
     const int first = voice.stream.firstChannel;
     const int numChannels = voice.entry.zone->audio->channels();
     const int left = speakerOf(*voice.entry.zone, first);
-    // Not every layout begins with the speakers in front. Samples that tell none are heard there.
+    // Not all layouts begin with the front speakers. Samples without speaker information play on the front speakers.
     if (m_state.isSurround && numChannels > 2 && left < m_state.numOutputs) {
         const int right = speakerOf(*voice.entry.zone, first + 1);
         voice.outLeft = left;
@@ -353,7 +353,7 @@ void SamplerVoices::setUpStream(CSamplerVoice& voice) const
         stream.start = std::max(zone.sampleEnd - 1, 0);
         stream.end = std::max(zone.sampleStart - 1, 0);
     } else {
-        constexpr Long kFramesAfter = 2;  // for the curve through three frames
+        constexpr Long kFramesAfter = 2;  // for interpolation over three frames
         stream.start = zone.sampleStart;
         stream.end = zone.sampleEnd + kFramesAfter;
     }
@@ -378,7 +378,7 @@ void SamplerVoices::setUpReleaseEnvelopes(CSamplerVoice& voice)
     const auto& group = voice.group()->data;
     Long position = 0;
     if (!(group.flags & kGroupReleaseDecay)) {
-        // As quiet as the key's own sound has become, for which how far it has come must do.
+        // Start at about the level that the key's own sound has reached, estimated from how long it has played.
         voice.lastGains = {};
         const auto sustained = std::ranges::find_if(active(), [&](const CSamplerVoice* other) {
             return other->key == voice.key && other->group() && other->group()->data.trigger != kTriggerKeyRelease;
@@ -386,7 +386,7 @@ void SamplerVoices::setUpReleaseEnvelopes(CSamplerVoice& voice)
         if (sustained != active().end())
             position = (*sustained)->stream.played();
     }
-    // The next release of the key ends it.
+    // The voice ends when the key is released again.
     const Long release = m_state.killFadeLength;
     voice.filter.SetParam(
         {.sustain = m_state.controls.env1.sustain, .release = release, .releaseStart = voice.endTime});
@@ -454,9 +454,8 @@ void SamplerVoices::setUpEnvelopes(CSamplerVoice& voice, const CSamplerVoice* le
                                               isContinued ? legatoPosition : 0);
 }
 
-// Where in the sample the voice starts: as far as the voice that it continues, which it then does without a beginning
-// of its own, or where the modulation has it. `attack` may become longer, so that a start within the sound does not
-// click.
+// Sets the start position in the sample: that of the previous voice for legato, which then plays without an attack, or
+// as modulated. Can lengthen `attack`, to avoid a click when starting within the sound.
 bool SamplerVoices::moveStart(CSamplerVoice& voice, const CSamplerVoice* legatoSource, Long legatoPosition,
                               Long& attack)
 {
@@ -478,13 +477,13 @@ bool SamplerVoices::moveStart(CSamplerVoice& voice, const CSamplerVoice* legatoS
     if (part <= 0)
         return false;
     Long length = std::min(stream.loopStart, stream.end) - stream.start;
-    // Of a sample on the disk, the voice plays what is in memory while the rest is being read.
+    // For samples on disk, start within the part in memory, so that the rest can be loaded meanwhile.
     const Long last = stream.hasLoop() ? stream.loopEnd + stream.crossfadeLength : stream.end;
     Long inMemory = INT32_MAX;
     if (stream.audio->source() && stream.audio->inPart(stream.start, inMemory) && last - stream.start > inMemory)
         length = std::min(length, inMemory / 2);
     Long move = limitedMove(Long(part * length), length);
-    constexpr Long kSoftAttack = 2;  // ms
+    constexpr Long kSoftAttack = 2;  // in milliseconds
     if (move > 0 && attack < kSoftAttack) {
         move -= Long(voice.entry.rate * kSoftAttack * 0.001F);
         if (move >= 1)
@@ -509,14 +508,14 @@ void SamplerVoices::setGlide(CSamplerVoice& voice, Long origin) const
 
 // ---- who gives way
 
-// Makes room for the newest voices. They play the channels of one sample: none of them gives way to another.
+// Steals voices for the newest ones, which play the channels of one sample and never replace each other.
 void SamplerVoices::limit(const CSamplerVoice& newest, size_t numNewest)
 {
     const int64_t time = newest.startTime;
     if (m_state.isMono()) {
         for (auto* voice : active()) {
             const bool isPartner = voice->key == newest.key && voice->startTime == time;
-            // What sounds when a key is released does not end the note of another one.
+            // A release sound does not end notes whose key is still held.
             const bool soundsOn = newest.isReleaseSound() && voice->isKeyDown(time);
             if (voice != &newest && !isPartner && !soundsOn)
                 cut(*voice, time);

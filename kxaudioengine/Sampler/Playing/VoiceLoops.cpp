@@ -10,7 +10,7 @@ using Four = float __attribute__((vector_size(16)));
 using LaneWords = uint32_t __attribute__((vector_size(32)));
 using LaneLongs = int32_t __attribute__((vector_size(32)));
 
-constexpr float kFraction = 1.0F / 16777216.0F;  // 24 bits of a place's fraction are as many as a float has
+constexpr float kFraction = 1.0F / 16777216.0F;  // uses the upper 24 bits of the fraction, as a float has no more
 constexpr int kFractionShift = 8;
 
 [[gnu::always_inline]] inline float curve(float before, float here, float next, float t)
@@ -20,9 +20,9 @@ constexpr int kFractionShift = 8;
 
 [[gnu::always_inline]] inline void loadFour(Four& four, const float* from) { std::memcpy(&four, from, sizeof four); }
 
-// The usual case: one channel at an even pace, eight frames at a time.
+// Fast path for the most frequent case: mono with a constant step, eight frames at a time.
 struct ResampleMono {
-    // Four samples of the place of output frame `first`, and four of that of the fourth frame after it.
+    // Loads four samples at the position of output frame `first`, and four at that of the fourth frame after it.
     [[gnu::always_inline]] static inline void loadRows(Lanes& rows, const float* frames, int64_t place, int64_t step)
     {
         Four low, high;
@@ -46,7 +46,7 @@ struct ResampleMono {
             loadRows(b, frames, place + step, step);
             loadRows(c, frames, place + 2 * step, step);
             loadRows(d, frames, place + 3 * step, step);
-            // Turns rows of neighbours into columns of eight frames.
+            // Transpose, so that each vector contains the same neighbour of all eight frames.
             const Lanes ab = __builtin_shufflevector(a, b, 0, 8, 1, 9, 4, 12, 5, 13);
             const Lanes cd = __builtin_shufflevector(c, d, 0, 8, 1, 9, 4, 12, 5, 13);
             const Lanes abNext = __builtin_shufflevector(a, b, 2, 10, 3, 11, 6, 14, 7, 15);
@@ -67,12 +67,12 @@ struct ResampleMono {
     }
 };
 
-// Two channels side by side, four frames at a time.
+// Stereo, four frames at a time.
 struct ResampleStereo {
-    using Pairs = int64_t __attribute__((vector_size(32)));  // a frame's two samples in each
+    using Pairs = int64_t __attribute__((vector_size(32)));  // both samples of a frame in one element
     using PairOfPairs = int64_t __attribute__((vector_size(16)));
 
-    // Two neighbours from each of two places.
+    // Loads two consecutive frames at each of two positions.
     [[gnu::always_inline]] static inline void loadRows(Pairs& rows, const float* first, const float* second)
     {
         PairOfPairs low, high;
@@ -183,7 +183,7 @@ struct MixWithGains {
     }
 };
 
-// The first voices of a mix take the place of what was there.
+// The first voices overwrite the mix buffer.
 template <bool isFirst>
 struct MixBoth {
     [[gnu::always_inline]] static inline void run(MixPair mix, SoundPair sound, Long count, const GainPair* gains)
@@ -205,9 +205,9 @@ struct MixBoth {
     }
 };
 
-// Four frames at a time. The order of the additions is the same for each frame.
+// Four frames at a time. The order of additions is the same for every frame.
 struct SumVoices {
-    // The sums of four frames, whose voices have been added in pairs.
+    // Adds up four frames whose voices were already added in pairs.
     [[gnu::always_inline]] static inline void sumFour(Four& sums, Four a, Four b, Four c, Four d)
     {
         const Four ab = __builtin_shufflevector(a, b, 0, 4, 2, 6) + __builtin_shufflevector(a, b, 1, 5, 3, 7);
@@ -242,7 +242,7 @@ struct SumVoices {
     }
 };
 
-// The gains of four frames are worked out together, so that none waits for the one before.
+// Calculates the gains of four frames independently, to avoid a dependency between frames.
 struct SumPair {
     [[gnu::always_inline]] static inline void addHalves(Four& sum, const Eight& sound, const Lanes& gain)
     {

@@ -11,11 +11,11 @@
 namespace {
 
 constexpr Long kMostSource = 127;
-constexpr Long kFramesAround = 3;  // that a curve through a frame needs
+constexpr Long kFramesAround = 3;  // needed around a frame for interpolation
 constexpr double kFixedPoint = 4294967296.0;
-constexpr double kHighestStep = 4096;  // frames of a sample for one of the output
+constexpr double kHighestStep = 4096;  // maximum number of source frames per output frame
 
-// Goes towards a value, but no farther than `most`.
+// Moves a value towards a target, by at most `most`.
 float slewed(float from, float to, float most) { return from + std::clamp(to - from, -most, most); }
 
 }  // namespace
@@ -90,7 +90,7 @@ Long VoiceRenderer::renderBank(int place, unsigned lanes, const Stretch& stretch
     for (; lanes != 0; lanes &= lanes - 1) {
         const auto lane = size_t(std::countr_zero(lanes));
         auto& voice = m_voices.bank(place)[lane];
-        // Those that wait for their time, or in the mono modes for their key, have no part in this.
+        // Skip voices that start later or, in mono modes, are waiting for their key.
         if (voice.isOver() || voice.startTime >= stretch.time + stretch.frames)
             continue;
         bank.voices[lane] = &voice;
@@ -162,7 +162,7 @@ void VoiceRenderer::readModulation(CSamplerVoice& voice, Long frames)
     modulation.set(ModulationMatrix::kInputLFO1, Long(depth * depth * source));
 }
 
-// Fades a zone in or out as the value that selects samples comes into its range or leaves it.
+// Crossfades between zones when the value that selects samples enters or leaves the zone's range.
 void VoiceRenderer::crossfade(CSamplerVoice& voice)
 {
     constexpr Long kLargestStep = 2;
@@ -206,7 +206,7 @@ float VoiceRenderer::crossfadeGain(const CSamplerVoice& voice) const
     }
 }
 
-// Fills the voice's lane with its sample at the right pitch. A voice whose sample ends is over.
+// Resamples the voice's sample into its lane. Ends the voice at the end of the sample.
 void VoiceRenderer::readSamples(Bank& bank, int lane)
 {
     auto& voice = *bank.voices[size_t(lane)];
@@ -236,7 +236,8 @@ void VoiceRenderer::readSamples(Bank& bank, int lane)
             stepChange = (step - glideStep) / voice.glideFrames;
             step = glideStep;
         }
-        // As far as the sample lasts, or to where the loop may have another rate, and no more than there is room for.
+        // Limited by the end of the sample, by the loop's end (after which the rate can change), and by the scratch
+        // buffer.
         const int64_t fastest = std::max(step, step + stepChange * count);
         const bool hasBorder = !stream.hasLoop() || !stream.isLooping;
         const int64_t border = int64_t(stream.hasLoop() ? stream.loopEnd : stream.length() - 1) << 32;
@@ -271,7 +272,7 @@ void VoiceRenderer::readSamples(Bank& bank, int lane)
     if (at < bank.to[size_t(lane)]) {
         voice.finish();
     } else if (stream.audio->source()) {
-        // So that the sound fades out ahead of a gap.
+        // Check the next segment's data in advance, so that the voice can fade out before a gap.
         const auto played = int64_t(stepOf(stream.isLooping ? voice.entry.loopRate : voice.entry.rate)) * bank.frames;
         const auto next = Long(std::min<int64_t>(played >> 32, stream.length()));
         bank.isLate[size_t(lane)] |= !stream.isThere(Long(stream.position >> 32), next + kFramesAround);
@@ -283,7 +284,7 @@ void VoiceRenderer::readSamples(Bank& bank, int lane)
     }
 }
 
-// Releases may become shorter or longer while the key is held.
+// The release time can be modulated while the key is held.
 void VoiceRenderer::moveEnvelopes(CSamplerVoice& voice)
 {
     const auto& modulation = m_state.modulation;
@@ -338,7 +339,7 @@ void VoiceRenderer::setGains(Bank& bank, int lane)
 
     const auto gains = voice.gainsFor(total, float(modulation.sum(kDestPan) >> 7) * 0.002F);
 
-    // A voice that begins or ends here does so at the gain that it has.
+    // A voice that starts or ends within this segment has a constant gain.
     const bool isWhole = bank.from[size_t(lane)] == 0 && bank.to[size_t(lane)] == bank.frames;
     const auto target = bank.isLate[size_t(lane)] ? CSamplerVoice::Gains {} : isWhole ? gains : voice.lastGains;
     bank.leftGains.gain[lane] = voice.lastGains.left;
@@ -351,7 +352,7 @@ void VoiceRenderer::setGains(Bank& bank, int lane)
 void VoiceRenderer::applyAmplitudes(Bank& bank)
 {
     for (Long at = 0; at < bank.frames;) {
-        // To where the first of the eight envelopes bends.
+        // Process up to the next corner of any of the eight envelopes.
         Long count = bank.frames - at;
         for (size_t lane = 0; lane < kNumLanes; ++lane) {
             const auto* voice = bank.voices[lane];
@@ -368,7 +369,7 @@ void VoiceRenderer::applyAmplitudes(Bank& bank)
             if (!voice)
                 continue;
             if (at < bank.from[lane] || at >= bank.to[lane]) {
-                isUnity = false;  // its filter rings on
+                isUnity = false;  // the voice's filter is still decaying
                 continue;
             }
             const auto [from, to] = voice->amplitude.GetFadeValues(count);
@@ -387,7 +388,8 @@ void VoiceRenderer::applyAmplitudes(Bank& bank)
     }
 }
 
-// No other bank has voices: their sums go right to the outputs. False when these differ.
+// Fast path if no other bank has voices: writes the sums directly to the outputs. Returns false if the voices use
+// different outputs.
 bool VoiceRenderer::mixAlone(const Bank& bank, const Stretch& stretch, const SamplerOutputs& outputs)
 {
     const auto isThere = [](const auto* voice) { return voice != nullptr; };
@@ -411,7 +413,7 @@ bool VoiceRenderer::mixAlone(const Bank& bank, const Stretch& stretch, const Sam
     return true;
 }
 
-// Mostly all eight voices go to the same outputs.
+// Usually all eight voices use the same outputs.
 void VoiceRenderer::mix(const Bank& bank)
 {
     const Eight* right = bank.isStereo ? m_right.data() : m_left.data();
@@ -448,7 +450,7 @@ void VoiceRenderer::mix(const Bank& bank)
     }
 }
 
-// The sum of an output's voices, silent when it is new in this stretch.
+// Returns an output's mix buffer, cleared on its first use in this segment.
 Eight* VoiceRenderer::mixOf(int channel, Long frames)
 {
     auto& mixed = m_mix[size_t(channel)];

@@ -17,7 +17,7 @@ namespace {
 constexpr uint32_t kMinMemoryGB = 5;
 constexpr uint64_t kMegabyte = 1 << 20;
 constexpr size_t kPage = 4096;
-constexpr size_t kAlignment = 64;  // for vector code
+constexpr size_t kAlignment = 64;  // for SIMD code
 constexpr std::string_view kSetting = "OVTVMManager";
 
 constexpr size_t roundUp(size_t size, size_t step) { return (size + step - 1) / step * step; }
@@ -35,9 +35,9 @@ struct CMDVMManager::SVMBlock {
 
 struct CMDVMManager::SVMSegment {
     uint8_t* memory = nullptr;
-    std::vector<std::unique_ptr<SVMBlock>> blocks;  // one behind the other; the last one is in use
-    size_t used = 0;                                // where the free rest begins
-    size_t garbage = 0;                             // bytes of blocks that were freed before it
+    std::vector<std::unique_ptr<SVMBlock>> blocks;  // in order of address; the last one is in use
+    size_t used = 0;                                // start of the free space
+    size_t garbage = 0;                             // bytes of freed blocks before `used`
     int locks = 0;
 };
 
@@ -89,7 +89,7 @@ CMDVMManager::~CMDVMManager()
         munmap(segment->memory, m_segmentBytes);
 }
 
-// Never ends: samples may be freed later than any other object.
+// Never destroyed, as samples can be freed after all other objects.
 CMDVMManager& CMDVMManager::GetGlobalVMManager()
 {
     static auto& manager = *new CMDVMManager(JxHardwareUtilities::memorySize() / kMegabyte);
@@ -106,7 +106,7 @@ void CMDVMManager::log(const std::string& line) const
 
 void CMDVMManager::ReadPrefs()
 {
-    constexpr uint32_t kMostPages = 1 << 18;  // a gigabyte
+    constexpr uint32_t kMostPages = 1 << 18;  // 1 GB
     const Setting stored = settings::value(kSetting);
     for (const auto& [name, value] : s_keys) {
         if (stored[name].isNone())
@@ -124,7 +124,7 @@ void CMDVMManager::ReadPrefs()
         log("    " + std::string(name) + " = " + text(m_preferences.*value) + " (" + text(Preferences().*value) + ")");
 }
 
-// Stores what differs from its default or has been stored before.
+// Stores values that differ from their defaults or have been stored before.
 void CMDVMManager::WritePrefs() const
 {
     auto stored = settings::value(kSetting).dictionary();

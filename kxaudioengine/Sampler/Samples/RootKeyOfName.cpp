@@ -27,7 +27,7 @@ std::optional<int> semitoneOf(char letter)
     }
 }
 
-// The key of the note that ends before an octave: "C", "C#", "#C", "C_" or "C ".
+// Returns the key of the note name that ends before an octave number: "C", "C#", "#C", "C_" or "C ".
 std::optional<int> noteBefore(std::string_view text, int octave)
 {
     int sharps = 0;

@@ -20,12 +20,12 @@ std::shared_ptr<SampleAudio> SampleAudio::make(Long length, int channels, int by
     std::shared_ptr<SampleAudio> audio(new SampleAudio(length, channels, bytesPerSample, converter));
     auto& memory = CMDVMManager::GetGlobalVMManager();
     auto* block = memory.Allocate(audio->memorySize(), CMDVMManager::kCaching);
-    // Samples stay where they are, so that segments may be full of gaps while the heap has room.
+    // Keep the block locked, as playback needs a fixed address. Segments can then have gaps while the heap has room.
     void* samples = block ? memory.Lock(block) : std::calloc(audio->memorySize(), 1);
     if (!samples)
         return nullptr;
     audio->m_memory = { static_cast<uint8_t*>(samples), Free { block } };
-    // Silence is in the middle of unsigned bytes.
+    // The zero level of unsigned 8-bit samples is 128.
     float zero = 0;
     if (converter)
         converter(&zero, audio->m_memory.get(), 1, nullptr);

@@ -1,5 +1,5 @@
-// The users of an instrument, and what its first one sets going: loading the samples. The host's thread waits for it,
-// but hears how it goes.
+// Counts the users of an instrument, and loads its samples for the first one. Blocks the host thread, but reports the
+// progress to it.
 #include <algorithm>
 #include <new>
 #include <utility>
@@ -12,7 +12,7 @@
 
 namespace {
 
-// Shows the host how far loading has come, at most so often.
+// Reports the loading progress to the host, at a limited rate.
 class LoadProgress {
 public:
     LoadProgress(CSamplerInst& instrument, bool isWanted)
@@ -62,11 +62,11 @@ public:
     {
     }
 
-    // Loads the samples that zones play. Those that are missing are reported together, and the others play. 0,
-    // kFileUserCancelled, or kMemFullErr, which ends it.
+    // Loads all samples that zones use. Missing samples are reported together, and do not prevent the others from
+    // playing. Returns 0, or kFileUserCancelled or kMemFullErr, which abort loading.
     Long LoadFiles();
 
-    Long numChanges = 0;                 // zones and samples that are not as they were saved
+    Long numChanges = 0;                 // number of zones and samples that differ from the saved instrument
     std::vector<CSamplerFile*> missing;  // samples that could not be loaded
 
 private:
@@ -106,7 +106,7 @@ std::string namesOf(const std::vector<CSamplerFile*>& files)
     return files.size() > most ? names + ", ..." : names;
 }
 
-// Tries them again as long as the host wants that.
+// Reports missing samples, and tries again as long as the host requests it.
 Long SampleLoading::reportMissing()
 {
     constexpr int tryAgain = 1;
@@ -132,7 +132,7 @@ Long SampleLoading::LoadFile(CSamplerZone& zone, CSamplerFile& file)
     return status;
 }
 
-// Asks the host, which may know where the sample is now.
+// Lets the host search for the sample.
 Long SampleLoading::findAndLoad(CSamplerFile& file, Long status)
 {
     auto* manager = CMDPelionInterface::GetMDSamplerInstManager();

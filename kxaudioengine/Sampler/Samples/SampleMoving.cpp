@@ -1,5 +1,5 @@
-// Copying and moving sample files for the host, as when a project is to hold all that it needs.
-// Offered to other programs: Corvina does not run it.
+// Copies and moves sample files for the host, for instance to collect all files of a project. Part of the interface for
+// other hosts; not used by Corvina.
 #include <filesystem>
 
 #include "kxaudioengine/Engine/Host/CMDPelionInterface.h"
@@ -60,7 +60,7 @@ bool CSamplerFile::CopyMove(const CFileRef& folder, int& askAgain, bool copy, bo
     return status == kFileOk;
 }
 
-// After a copy to another volume, takes the original away.
+// Deletes the original after a copy to another volume.
 Long CSamplerFile::replaceSource(const CFileRef& source, const CFileRef& target)
 {
     const bool wasLocked = CFileUtilUnLock(source);

@@ -54,7 +54,7 @@ std::atomic<bool> g_isOn = false;
 std::atomic<int64_t> g_budget = 0;  // bytes for samples in memory
 std::atomic<bool> g_startsLong = false;
 
-// Half of what there is, unless a setting has it otherwise.
+// Half of the available memory, unless the setting specifies another size.
 int64_t memoryForSamples()
 {
     constexpr int64_t megabyte = 1 << 20;
@@ -62,7 +62,7 @@ int64_t memoryForSamples()
     return wanted > 0 ? wanted * megabyte : int64_t(availableMemory() / 2);
 }
 
-// Each sample keeps its file open.
+// Raises the limit for open files, as each streamed sample keeps its file open.
 void allowManyFiles()
 {
     rlimit limit {};

@@ -14,7 +14,7 @@ namespace {
 constexpr int kDeepestFolder = 5;
 constexpr int kMostFiles = 20000;
 
-// The names of the folders that led to the sample, the innermost first.
+// Returns the names of the folders that contained the sample, innermost first.
 std::vector<std::string> oldFolders(const CSamplerFile& sample)
 {
     const auto path = sample.storedFolder();
@@ -33,7 +33,7 @@ std::vector<std::string> oldFolders(const CSamplerFile& sample)
 struct Match {
     fs::path path;
     bool hasSize = false;
-    int numFolders = 0;  // that are named as they were
+    int numFolders = 0;  // number of folders whose names still match
     bool isBetterThan(const Match& other) const
     {
         return hasSize != other.hasSize ? hasSize : numFolders > other.numFolders;
@@ -59,7 +59,7 @@ std::optional<CFileRef> findSampleNear(const CFileRef& instrument, const CSample
         return match;
     };
 
-    // The instrument's own folder first: what lies there was meant, whatever else is around it.
+    // Prefer the instrument's own folder.
     std::optional<Match> best;
     int numFiles = 0;
     auto around = fs::path(std::string(instrument)).parent_path();

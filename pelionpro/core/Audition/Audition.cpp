@@ -12,7 +12,7 @@
 
 namespace pelion {
 
-// The node on an aux stream of its own, which no strip can have.
+// Runs the node on its own aux stream, whose number is above those of all strips.
 class AuditionStream {
 public:
     AuditionStream(CDriver& engine, const Transport* transport);
@@ -29,7 +29,7 @@ private:
 
 AuditionStream::AuditionStream(CDriver& engine, const Transport* transport)
     : m_engine(engine),
-      m_stream(short(engine.DrvGetInfo(kDrvNumAuxes) - 3)),  // behind it are the tuner's and the metronome's
+      m_stream(short(engine.DrvGetInfo(kDrvNumAuxes) - 3)),  // followed by the tuner and the metronome
       m_node(static_cast<AuditionNode*>(OwnNode::make(engine, OwnNode::Loop, 2)))
 {
     if (!m_node)
@@ -59,7 +59,7 @@ AuditionStream::~AuditionStream()
     m_engine.SetStreamOutput(kAuxStream, m_stream, -1, -1);
 }
 
-// The engine squares it.
+// The engine squares levels.
 void AuditionStream::setVolume(float volume)
 {
     const Long level = Long(volume * float(kUnityLevel));

@@ -46,7 +46,7 @@ SongMoment AuditionNode::songAt(Long position) const
     return {song.isPlaying, song.beats * 4 / song.beatUnit, song.tempo / 60 / m_rate};
 }
 
-// The frame at which the loop that waits begins; `frames` when that is later.
+// Returns the frame at which the next loop starts, or `frames` if it does not start in this block.
 int32_t AuditionNode::startOfNext(const SongMoment& now, int32_t frames) const
 {
     if (!m_loops.hasNews() || m_ending)
@@ -121,7 +121,7 @@ void AuditionNode::render(float* const* outputs, int32_t frames, const SongMomen
         m_hasEnded = true;
 }
 
-// A loop that was begun while the song stood still, or before it jumped, has to find its beats again.
+// Detects loops that have lost sync with the beats, because the song was stopped when they started or has jumped since.
 void AuditionNode::watchBeat(const SongMoment& now)
 {
     const LoopVoice* loop = m_loops.current();

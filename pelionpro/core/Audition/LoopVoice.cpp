@@ -23,7 +23,7 @@ int32_t semitonesTo(int32_t key, int32_t rootNote)
 
 }  // namespace
 
-// A sound file that is no loop file has none.
+// Sound files without loop information have no tempo and root note.
 LoopVoice::Facts LoopVoice::factsOf(const std::string& path)
 {
     try {
@@ -37,7 +37,7 @@ LoopVoice::Facts LoopVoice::factsOf(const std::string& path)
     }
 }
 
-// What the thread has that opens a file. It may outlive the wish to hear it.
+// Data of the thread that opens a file. The thread can outlive the request.
 struct LoopVoice::Opening {
     void run(const std::string& path, double sampleRate)
     {
@@ -50,7 +50,7 @@ struct LoopVoice::Opening {
         hasEnded.post();
     }
 
-    std::shared_ptr<SoundStream> stream;  // null when it is no sound
+    std::shared_ptr<SoundStream> stream;  // null if the file is not a sound file
     Facts facts;
     Semaphore hasEnded;
 };
@@ -82,12 +82,12 @@ LoopVoice::LoopVoice(const File& file, int voice, int32_t key, double bpm)
     : m_file(file),
       m_voice(voice),
       m_framesPerQuarter(file.facts.quarters > 0 ? double(file.stream->length()) / file.facts.quarters : 0),
-      // The others would take up to half of a short period's time.
+      // The other types would take up to half of a short device period.
       m_elastic(CElasticAudio::CreateElasticAudioObject(eElasticAudioType::Rhythm, file.sampleRate))
 {
     m_elastic->SetPitch(semitonesTo(key, file.facts.rootNote));
     m_elastic->SetSpeed(isLoop() ? m_framesPerQuarter * bpm / 60 / file.sampleRate : 1);
-    m_tail = 2 * m_elastic->Latency();  // it reads ahead by no more
+    m_tail = 2 * m_elastic->Latency();  // the maximum number of frames that it reads ahead
     m_elastic->Begin([this](float* const* channels, int32_t frames) { read(channels, frames); });
 }
 
@@ -104,7 +104,7 @@ void LoopVoice::render(float* const* outputs, int32_t frames, const SongMoment& 
 {
     const auto source = [this](float* const* channels, int32_t count) { read(channels, count); };
     if (isLoop()) {
-        constexpr double kJump = 0.02;  // quarters; what follows the tempo late differs by less
+        constexpr double kJump = 0.02;  // in quarters; the delay after a tempo change is shorter
         if (!now.isPlaying || std::abs(now.quarters - m_expected) > kJump)
             m_startedAt.reset();
         const double speed = now.quartersPerFrame * m_framesPerQuarter;

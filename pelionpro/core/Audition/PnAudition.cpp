@@ -26,7 +26,7 @@ bool PnAuditionIsPlaying() { return audition().isPlaying(); }
 void PnAuditionSetVolume(float volume) { audition().setVolume(volume); }
 float PnAuditionGetVolume() { return audition().volume(); }
 
-// A loop at twice the tempo, or at half of it, does not fit at all; one that is a tritone away fits by half.
+// A loop with twice or half the tempo does not match at all; one that is a tritone away matches by half.
 int32_t PnAuditionMatch(int32_t rootNote, double bpm)
 {
     const double octaves = bpm > 0 ? std::abs(std::log2(bpm / audition().tempo())) : 0;

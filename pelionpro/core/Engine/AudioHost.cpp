@@ -32,7 +32,7 @@ constexpr uint64_t kSecond = 1'000'000;
 constexpr uint64_t kLongSilence = 2 * kSecond;
 constexpr uint64_t kOverloadsWithin = 10 * kSecond;
 constexpr int kManyOverloads = 3;
-constexpr Long kSilentMeter = 1 << 20;  // 2 to the power of -11 of full scale
+constexpr Long kSilentMeter = 1 << 20;  // 2^-11 of full scale
 
 int preference(ESelector selector, int32_t latencyStep)
 {
@@ -48,7 +48,7 @@ int preference(ESelector selector, int32_t latencyStep)
     case kPrefDeviceBlock: return latencyStep;
     case kPrefNumInstruments: return 255;
     case kPrefNumBuses: return 64;
-    case kPrefNumAuxes: return 255 + 3;  // the last are the audition's, the tuner's and the metronome's
+    case kPrefNumAuxes: return 255 + 3;  // the last three are for auditions, the tuner and the metronome
     case kPrefNumSends: return 8;
     default: return 0;
     }
@@ -84,7 +84,7 @@ void AudioHost::installAnswers()
         [this](int side, const std::string& name) { m_names[size_t(side & 1)] = name; });
 
     installFileAnswers();
-    // Changes act at once, as there is no time line for them.
+    // Changes take effect immediately, as there is no timeline for them.
     Host::SetAutomationSamplePositionCB([] { return -1; });
     Host::SetGetProcessLookAHeadCB([] { return 0; });
     Host::SetGetVirtualInstrumentPrimeDeviceCB([] { return 1; });
@@ -95,7 +95,7 @@ void AudioHost::installAnswers()
         return short(0);
     });
     Host::SetMDalertCB([this](EMsgID message, const MessageArgument& first, const MessageArgument& second) {
-        // The thread that loads instruments has messages, too.
+        // The thread that loads instruments also sends messages.
         if (message == kMsgNewDevice)
             m_hasNewDevices = true;
         return answerEngineMessage(message, first, second);
@@ -213,7 +213,7 @@ void AudioHost::requestBlockOf(const Choice& choice)
     const auto hasBlock = [&] { return device->blockSizes().contains(frames); };
     if (!device || hasBlock() || !device->requestBlockSize(frames))
         return;
-    // The server tells about it on a thread of its own.
+    // The server reports the new size on its own thread.
     for (const uint64_t start = microsecondsNow(); !hasBlock() && microsecondsNow() < start + kSecond;)
         std::this_thread::sleep_for(std::chrono::milliseconds(5));
 }
@@ -257,7 +257,7 @@ void AudioHost::watchSilence()
     }
 }
 
-// The engine begins anew by itself after some changes of its devices.
+// After some device changes, the engine restarts by itself.
 void AudioHost::watchStarts()
 {
     const Long starts = m_engine->DrvGetInfo(kDrvNumStarts);
@@ -272,13 +272,13 @@ void AudioHost::watchPlugIns()
     if (now - m_lastCheck < interval)
         return;
     m_lastCheck = now;
-    // A plug-in that can be left out has been by the second time.
+    // Hanging plug-ins that can be bypassed are bypassed by the second check.
     m_numHangs = isHanging() ? m_numHangs + 1 : 0;
     if (m_numHangs == 2)
         showAlert("A plug-in does not respond, which stops all sound. Save your concert and start the program again.");
 }
 
-// Drop-outs now and then are the machine's; many of them are the setting's.
+// Occasional dropouts can have any cause; frequent ones mean that the latency setting is too low.
 void AudioHost::watchOverload()
 {
     if (m_numOverloads == 0)
@@ -305,7 +305,8 @@ std::array<uint32_t, 2> AudioHost::channelsOfDevices() const
     return { channelsOf(kDrvOutputDevice, AudioSide::Output), channelsOf(kDrvInputDevice, AudioSide::Input) };
 }
 
-// Where another program sets the block, it may have changed: until it suits again, sound comes later than it need.
+// If another program determines the block size, it may have changed. Until the engine restarts, latency is higher than
+// necessary.
 bool AudioHost::hasOtherFormat() const
 {
     const auto deviceOf = [this](short selector) {

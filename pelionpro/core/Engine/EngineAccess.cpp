@@ -8,7 +8,7 @@ namespace {
 
 std::atomic<CDriver*> s_engine = nullptr;
 
-// A thread's first pass allocates.
+// The first pass of each thread allocates memory.
 Reader& readerOfThread()
 {
     thread_local Reader reader(engineAccess::passes());
@@ -17,7 +17,7 @@ Reader& readerOfThread()
 
 }  // namespace
 
-// Lives as long as the program: threads may end after everything else.
+// Never destroyed, as threads may end after all other objects.
 GracePeriod& engineAccess::passes()
 {
     static auto& instance = *new GracePeriod;

@@ -63,7 +63,7 @@ int answerEngineMessage(EMsgID message, const MessageArgument& first, const Mess
     if (message == kMsgInstrumentMissing && runtime.instruments.isExpected(textOf(first)))
         return 0;
     switch (message) {
-    case kMsgDeviceLost: return 2;  // take one that is there
+    case kMsgDeviceLost: return 2;  // use an available device
     case kMsgStoreDefaults:
         return showAlert("Replace the settings that are stored in the instrument?", {}, "Cancel", "Replace") ? yes : 0;
     case kMsgDeleteDefaults:

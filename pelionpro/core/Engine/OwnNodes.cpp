@@ -15,7 +15,7 @@ namespace pelion {
 
 namespace {
 
-// There is room for those that are still to come: the engine asks only once.
+// Includes room for plug-ins that are found later, as the engine only asks once.
 constexpr Long kNumHostPlugIns = 8192;
 
 }  // namespace

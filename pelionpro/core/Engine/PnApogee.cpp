@@ -15,7 +15,7 @@ namespace {
 struct Interfaces {
     Model lastFound = Model::None;
     PnApogeeKeeper keeper;
-    std::vector<AudioDeviceId> served;  // those that have the active project's settings
+    std::vector<AudioDeviceId> served;  // interfaces that have received the active project's settings
     bool mustSend = false;
 };
 
@@ -25,12 +25,12 @@ Interfaces& interfaces()
     return all;
 }
 
-// Only these have settings that can be kept.
+// Only the Ensemble has settings that concerts store.
 std::vector<AudioDeviceId> keptInterfaces() { return ApogeeSetup(Model::Ensemble).deviceList(); }
 
 }  // namespace
 
-// The engine goes by a part of the name alone, and tells of no interface that has gone.
+// The engine only checks a part of the name, and does not report disconnected interfaces; so search for connected ones.
 Model PnApogeeModel()
 {
     const std::array models {interfaces().lastFound, Model::Ensemble, Model::Duet, Model::One, Model::GiO};

@@ -86,7 +86,7 @@ float PnAudioCalcCoreAudioLatency(int frames, bool isRoundtrip)
     const bool isShared = PnAudioGetSharedBuffer() > 0 && block > 0;
     const auto ofDevice = [&](short latency) {
         const Long delay = engineInfo(latency) - block;
-        // A sound server has further buffers of the same size.
+        // A sound server adds further buffers of the same size, so the latency scales with it.
         return isShared ? delay / block * frames + delay % block : delay;
     };
     const bool hasSafetyBuffer = audio().choice().hasSafetyBuffer;
@@ -101,7 +101,7 @@ double PnAudioSetSampleRate(double rate)
     CDriver* engine = audio().engine();
     if (!engine)
         return rate;
-    // Any other rate than the device's would have to be converted.
+    // Rates that the device does not support would require resampling.
     Long nearest = 0;
     for (int i = 0; const Long offered = engine->GetSupportedSampleRate(i, true); ++i) {
         if (nearest == 0 || std::abs(offered - rate) < std::abs(nearest - rate))

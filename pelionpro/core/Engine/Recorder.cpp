@@ -64,7 +64,7 @@ PnRecordError Recorder::start(
         error = engine->FileRecordEnable(m_file, 0);
     if (error == kFileOk) {
         const auto most = MaxNumberOfFramesInAudioFile(kAIFF, kBits, kBusStereo);
-        // Longer than the file may be, so that its end is an error and not a silent one.
+        // Longer than the maximum file size, so that reaching the limit is reported as an error.
         AREGION region {.length = Long(std::min<int64_t>(most, INT32_MAX - 1) + 1), .file = m_file};
         error = engine->SetBounceRegion(kOutputStream, m_output, &region);
     }

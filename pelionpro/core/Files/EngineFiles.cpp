@@ -22,7 +22,7 @@ CFileRef* projectFolder()
     return new CFileRef(ProjectFolder(project->path).path.c_str(), true);
 }
 
-// A thread that cannot ask keeps the file.
+// Only the main thread can ask the user; on other threads the file is kept.
 short throwSampleAway(const CFileRef& file)
 {
     const bool mayGo = PnRuntime::shared().isMainThread()

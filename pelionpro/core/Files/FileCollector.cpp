@@ -20,7 +20,7 @@ namespace {
 
 CFileRef reference(const fs::path& path) { return CFileRef(path.c_str()); }
 
-// What the file is like now; with an empty path when it is not there.
+// The current state of the file; the path is empty if it does not exist.
 FileCopy stateOf(const fs::path& file, const fs::path& copy)
 {
     std::error_code error;
@@ -47,7 +47,7 @@ bool haveSameContents(const fs::path& a, const fs::path& b)
         && !error && CFileUtilEquals(reference(a), reference(b));
 }
 
-// Neither the original nor the copy in that folder has changed since.
+// Whether neither the original nor the copy in that folder has changed since.
 bool isCurrent(const FileCopy& copy, const fs::path& source, const fs::path& folder)
 {
     const fs::path path = copy.path;
@@ -55,7 +55,7 @@ bool isCurrent(const FileCopy& copy, const fs::path& source, const fs::path& fol
     return path.parent_path() == folder && copy == stateOf(source, path) && fs::is_regular_file(path, error);
 }
 
-// Where a copy lies until it is whole. One that was left by a crash is written over.
+// The path of a copy until it is complete. Incomplete copies that a crash has left are overwritten.
 fs::path unfinishedIn(const fs::path& folder)
 {
     const auto path = folder / ".copying";
@@ -103,14 +103,14 @@ void FileCollector::takeBack()
 {
     for (const auto& path : m_made | std::views::reverse) {
         std::error_code error;
-        fs::remove(path, error);  // a folder only when it is empty
+        fs::remove(path, error);  // folders are only removed if they are empty
     }
     m_made.clear();
 }
 
 // ---- Kinds of files ------------------------------------------------------------------------------------------------
 
-// The file itself, links followed.
+// Returns the actual file, after resolving symbolic links.
 std::optional<fs::path> FileCollector::find(const std::string& path)
 {
     std::error_code error;
@@ -123,7 +123,7 @@ std::optional<fs::path> FileCollector::find(const std::string& path)
     return std::nullopt;
 }
 
-// Samples lie in few folders.
+// Caches the result for each folder, as most samples are in a few folders.
 bool FileCollector::isInside(const fs::path& file)
 {
     const auto folder = file.parent_path();
@@ -171,7 +171,8 @@ int32_t FileCollector::takeInstrument(const std::string& path)
     if (known != copies.end() && !m_hasNewCopy && isCurrent(known->second, *source, m_folder.instruments()))
         return kFileOk;
     if (!isRead || !isChanged || !instrument.isWhole() || instrument.hasEmbeddedSamples()) {
-        // What cannot be written again as it is finds its samples by their folders' names.
+        // Instruments that cannot be saved without loss are copied unchanged. They find their samples by the names of
+        // the folders.
         const auto copied = copy(*source, m_folder.instruments(), status);
         if (status == kFileOk)
             copies[path] = stateOf(*source, copied);
@@ -237,7 +238,7 @@ bool FileCollector::makeFolder(const fs::path& folder, int32_t& status)
     return status == kFileOk;
 }
 
-// Returns the copy. A file that has been copied before is not read again as long as neither has changed.
+// Returns the path of the copy. Does not read a file again if neither the original nor the copy has changed.
 fs::path FileCollector::copy(const fs::path& source, const fs::path& folder, int32_t& status)
 {
     const auto known = copies.find(source.string());
@@ -272,7 +273,7 @@ fs::path FileCollector::copy(const fs::path& source, const fs::path& folder, int
     return copied;
 }
 
-// Gives a file that has been written whole its name, unless one of the same content has it.
+// Gives a completely written copy its final name, unless an identical file exists.
 fs::path FileCollector::publish(const fs::path& written, const fs::path& folder, const fs::path& name, int32_t& status)
 {
     for (int number = 1;; ++number) {

@@ -28,7 +28,7 @@ namespace fs = std::filesystem;
 struct pelion::SaveState {
     std::string path;
     FileCopies copies;
-    std::unique_ptr<FileCollector> collector;  // null when nothing was to be copied
+    std::unique_ptr<FileCollector> collector;  // null if there was nothing to copy
 };
 
 using namespace pelion;
@@ -48,7 +48,7 @@ FileCollector::Kinds kindsToCopy(const PnProject& project, PnSaveKind kind)
                              : FileCollector::Kinds();
 }
 
-// Copies beside the main thread, which keeps the engine going.
+// Copies on a background thread, while the main thread keeps the engine running.
 int32_t collect(PnProject& project, FileCollector& collector, const UsedFiles& files)
 {
     constexpr auto idleInterval = std::chrono::milliseconds(40);
@@ -134,10 +134,11 @@ bool isWithin(const fs::path& file, const fs::path& folder)
     return !folder.empty() && !way.empty() && *way.begin() != "..";
 }
 
-// Nobody means these, even if a concert lies in them.
+// Such folders must never be renamed or deleted, even if they contain a concert.
 bool isHomeOrAboveIt(const fs::path& folder) { return isWithin(homeFolder(), folder); }
 
-// What is open finds its files again. Something else may have had the old place before, so only this move counts here.
+// Updates paths in all open projects. Only considers this move, as a different file may have been at the old path
+// before.
 void takeOverMove(const fs::path& from, const fs::path& to)
 {
     if (from == to)
@@ -190,7 +191,7 @@ int32_t PnDocumentRenameProject(PNDOCUMENT document, const std::string& name, in
 
 namespace {
 
-// The samples that an instrument file names.
+// Returns the samples to which an instrument file refers.
 std::vector<std::string> samplesOf(const std::string& path, bool* isRead = nullptr)
 {
     std::vector<std::string> samples;
@@ -206,7 +207,7 @@ std::vector<std::string> samplesOf(const std::string& path, bool* isRead = nullp
     return samples;
 }
 
-// By their real paths: two projects may know a file by different ones.
+// Uses canonical paths, as two projects may refer to a file by different paths.
 std::set<fs::path> filesOfOtherProjects(const PnProject& project)
 {
     std::set<fs::path> files;
@@ -228,7 +229,7 @@ std::set<fs::path> filesOfOtherProjects(const PnProject& project)
     return files;
 }
 
-// Whether a file is one that a project has taken along, so that its concert needs it. `extension` is that of concerts.
+// Whether the file is a copy in a project folder, so that its concert needs it. `extension` is that of concerts.
 bool isOfProject(const fs::path& file, const fs::path& extension)
 {
     const auto isConcert = [&](const fs::directory_entry& entry) { return entry.path().extension() == extension; };
@@ -242,7 +243,7 @@ bool isOfProject(const fs::path& file, const fs::path& extension)
     return false;
 }
 
-// The copies must have reached the disk before their originals go.
+// Copies must be on the disk before the originals are deleted.
 bool flush(const fs::path& folder)
 {
     const Descriptor place(::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
@@ -256,7 +257,7 @@ int32_t PnDocumentConsolidateProject(
 {
     if (!document || document->path.empty())
         return 0;
-    // Nothing here plays impulse responses or drum samples of the other two kinds.
+    // There are no impulse responses and drum samples here, so only two of the options matter.
     const auto takes = [](int32_t mode) { return mode > kPnLeaveFiles; };
     const bool takesInstruments = takes(consolidation.instruments);
     document->consolidates = {takesInstruments, takesInstruments, takes(consolidation.loops)};
@@ -305,10 +306,10 @@ int32_t PnDocumentConsolidateProject(
 
 namespace {
 
-// All files that are used, as the disk knows them.
+// All files that are in use, by canonical path.
 class KeptFiles {
 public:
-    // False when it cannot be told what is used.
+    // Returns false if it cannot be determined which files are used.
     bool add(const UsedFiles& files)
     {
         bool isKnown = !files.mayBeMore;
@@ -345,10 +346,10 @@ public:
 
 private:
     std::set<fs::path> m_files;
-    std::set<std::string> m_instruments;  // whose samples are there, too
+    std::set<std::string> m_instruments;  // instruments whose samples were already added
 };
 
-// The files in the folder that are not kept. Links are never followed.
+// Returns the files in the folder that are not in use. Never follows links.
 std::vector<fs::path> unusedIn(const fs::path& folder, const KeptFiles& kept)
 {
     std::vector<fs::path> unused;
@@ -383,7 +384,7 @@ int32_t PnDocumentCleanUpProject(PNDOCUMENT document, std::span<const PnStoredPr
     for (const PnProject* project : PnRuntime::shared().projects)
         isSure = kept.add(filesOf(project->data())) && isSure;
     for (const auto& [original, copy] : document->copies)
-        kept.add(copy.path);  // with all the samples of instruments
+        kept.add(copy.path);  // including all samples of instruments
     for (const auto& [data, path] : others) {
         const auto project = readProject(data, path);
         isSure = project && kept.add(filesOf(*project)) && isSure;

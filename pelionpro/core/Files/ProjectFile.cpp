@@ -17,7 +17,7 @@ using bytes::fourCC;
 namespace {
 
 constexpr uint16_t kVersion = 1;
-constexpr uint16_t kCheckedVersion = 2;  // of settings that end with a chunk with the checksum of all before
+constexpr uint16_t kCheckedVersion = 2;  // settings from this version on end with a checksum chunk
 constexpr size_t kChecksumChunkSize = 12;
 constexpr size_t kMostText = 1 << 16;
 constexpr size_t kMostStrips = 4096;
@@ -33,14 +33,14 @@ enum ChunkId : uint32_t {
     kInterface = fourCC("intf"),  // settings of the audio interface
     kStrip = fourCC("strp"),
     kCategory = fourCC("catg"),
-    // of a strip
+    // Chunks of a strip
     kHead = fourCC("head"),
     kValues = fourCC("valu"),
     kInput = fourCC("inpt"),
     kOutput = fourCC("outp"),
     kSends = fourCC("send"),
     kPlugIn = fourCC("plug"),
-    // of a plug-in
+    // Chunks of a plug-in
     kIdentity = fourCC("iden"),
     kSettings = fourCC("sett"),
     kParams = fourCC("parm"),
@@ -83,7 +83,7 @@ public:
     }
 };
 
-// A path as it is, and as it looks from the concert's folder.
+// Writes an absolute path, and the path relative to the concert's folder.
 void writePath(ChunkWriter& to, uint32_t id, const std::string& path, const std::filesystem::path& folder)
 {
     if (path.empty())
@@ -170,7 +170,7 @@ void writeStrip(ChunkWriter& to, const StripData& strip, const std::filesystem::
 
 // ---- Reading -------------------------------------------------------------------------------------------------------
 
-// Thrown and caught in this file.
+// Only thrown and caught within this file.
 struct Damaged {};
 
 void check(bool isRight)
@@ -183,7 +183,7 @@ class ChunkReader : public ByteReader {
 public:
     explicit ChunkReader(std::span<const uint8_t> data) : ByteReader(data, ByteOrder::Little) {}
 
-    // What is missing at the end of a chunk was not known when it was written.
+    // Reads a number. Returns `absent` if the chunk ends before it, as older versions write shorter chunks.
     template <Number T>
     T number(std::type_identity_t<T> lowest, std::type_identity_t<T> highest, std::type_identity_t<T> absent)
     {
@@ -212,7 +212,7 @@ public:
         check(text.find('\0') == std::string::npos);
         return text;
     }
-    // Calls `read` for each chunk up to the end. False from it: the chunk is not known.
+    // Calls `read` for each chunk. If it returns false, the chunk is unknown.
     template <typename Read>
     void chunks(std::vector<UnknownChunk>& unknown, Read read)
     {
@@ -230,7 +230,7 @@ public:
     uint16_t signature(Signature expected)
     {
         check(number<uint32_t>() == expected);
-        // Later versions add chunks; one that changes those that there are has another signature.
+        // Newer versions only add chunks; incompatible formats have another signature.
         return number<uint16_t>(1, UINT16_MAX, 0);
     }
 };
@@ -244,8 +244,8 @@ try {
     return std::nullopt;
 }
 
-// The file that lies where it was seen from the concert, or else the one at the old place. What came with the program
-// is found where that is now.
+// Returns the file relative to the concert's folder if it exists there, otherwise the old path. Files that came with
+// the program are found in its current location.
 std::string readPath(ChunkReader& from, const std::filesystem::path& folder)
 {
     const std::string path = from.text();
@@ -347,7 +347,7 @@ StripData readStrip(ChunkReader& from, const std::filesystem::path& folder)
             input.kind = PnStripInput::Kind(
                 chunk.number<int32_t>(PnStripInput::None, PnStripInput::Instrument, PnStripInput::None));
             input.index = chunk.number<int32_t>(0, INT32_MAX, 0);
-            if (input.kind != PnStripInput::Instrument) // no device has so many
+            if (input.kind != PnStripInput::Instrument)  // no device has that many inputs
                 input.index = std::min(input.index, PnStripLimit(kPnInputStrip));
             input.outputBus = chunk.number<int32_t>(0, 255, 0);
             return true;
@@ -385,7 +385,7 @@ void writeTuning(ChunkWriter& to, const PnTuning& tuning)
     to.text(tuning.table);
 }
 
-// Whoever plays by it checks the values.
+// Values are validated when the tuning is set.
 void readTuning(ChunkReader& from, PnTuning& tuning)
 {
     tuning.mode = from.number<int32_t>();

@@ -12,20 +12,20 @@ namespace {
 
 constexpr double kSilence = -200;
 constexpr double kLoud = -20;
-constexpr double kAlone = 25;  // decibels above all else
-constexpr size_t kWidth = 4;   // bins to each side that belong to a tone
+constexpr double kAlone = 25;  // dB above all other sound
+constexpr size_t kWidth = 4;   // bins on each side that belong to a tone
 
-// Feedback grows by the same number of decibels in each block. The louder the loop, the sooner it reaches the limit.
+// Feedback grows by a constant number of dB per block. The higher the loop gain, the sooner it reaches the limit.
 constexpr struct {
     size_t numBlocks;
     double decibels;
 } kGrowths[] {{16, 3}, {8, 10}, {4, 20}};
-constexpr double kEvenness = 0.35;   // least part of the growth in each half of the blocks
-constexpr double kTenCents = 0.006;  // no player holds a tone as steadily
+constexpr double kEvenness = 0.35;   // minimum part of the growth in each half of the blocks
+constexpr double kTenCents = 0.006;  // maximum frequency deviation; no musician holds a tone as steadily
 
 constexpr size_t kNumLimited = 30;  // one second
 constexpr float kLimit = 0.98F;
-constexpr double kAloneWithOvertones = 15;  // decibels
+constexpr double kAloneWithOvertones = 15;  // in dB
 
 constexpr size_t kSize = FeedbackDetector::kNumSamples;
 using Spectrum = std::array<std::complex<float>, kSize>;
@@ -72,7 +72,7 @@ FeedbackDetector::Tone FeedbackDetector::strongestTone(std::span<const float> sa
     }
     transform(spectrum);
     std::array<double, kSize / 2> power {};
-    for (size_t bin = 2; bin < power.size(); ++bin)  // without what never changes
+    for (size_t bin = 2; bin < power.size(); ++bin)  // skip the DC component
         power[bin] = double(std::norm(spectrum[bin]));
     const auto strongest = size_t(std::ranges::max_element(power) - power.begin());
     if (strongest < 2 || strongest + 1 == power.size())
@@ -81,11 +81,11 @@ FeedbackDetector::Tone FeedbackDetector::strongestTone(std::span<const float> sa
     const double below = std::sqrt(power[strongest - 1]);
     const double above = std::sqrt(power[strongest + 1]);
     const double ratio = std::max(below, above) / std::sqrt(power[strongest]);
-    const double offset = (2 * ratio - 1) / (ratio + 1);  // for this window
+    const double offset = (2 * ratio - 1) / (ratio + 1);  // for this window function
     const double bin = double(strongest) + (above > below ? offset : -offset);
 
     double own = 0;
-    double overtones = 0;  // the odd ones, which clipping adds
+    double overtones = 0;  // odd overtones, which clipping adds
     double rest = 1e-12;
     for (size_t i = 2; i < power.size(); ++i) {
         const double nearestOdd = 2 * std::round((double(i) / bin - 1) / 2) + 1;
@@ -102,7 +102,7 @@ FeedbackDetector::Tone FeedbackDetector::strongestTone(std::span<const float> sa
     const bool isLimited = std::ranges::any_of(samples, [](float sample) { return std::abs(sample) > kLimit; });
     return {
         .bin = bin,
-        .decibels = decibels(own / (double(kSize) * double(kSize) * 3 / 32)),  // relative to a sine at full scale
+        .decibels = decibels(own / (double(kSize) * double(kSize) * 3 / 32)),  // relative to a full-scale sine
         .isPure = decibels(own / (overtones + rest)) >= kAlone,
         .isLimited = isLimited && decibels((own + overtones) / rest) >= kAloneWithOvertones,
     };
@@ -127,7 +127,7 @@ bool FeedbackDetector::hasGrown(size_t numBlocks, double decibels) const
         && isSteady(numBlocks + 1) && std::all_of(first, m_last.end(), [](const Tone& tone) { return tone.isPure; });
 }
 
-// A loop that is far too loud reaches the limit within a few blocks, and stays there.
+// With a very high loop gain, feedback reaches the limit within a few blocks and stays there.
 bool FeedbackDetector::isStuckAtLimit() const
 {
     return m_last.size() == kNumLimited && isSteady(kNumLimited)

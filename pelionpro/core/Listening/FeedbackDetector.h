@@ -18,10 +18,10 @@ public:
 
 private:
     struct Tone {
-        double bin = 0;          // place in the spectrum, also between two bins
+        double bin = 0;          // frequency as a fractional bin number
         double decibels = 0;     // in dBFS
-        bool isPure = false;     // there is nothing else
-        bool isLimited = false;  // at full scale, with nothing but the overtones of clipping
+        bool isPure = false;     // no other sound is present
+        bool isLimited = false;  // at full scale, with no overtones except those of clipping
     };
     static Tone strongestTone(std::span<const float> samples);
     bool isSteady(size_t numTones) const;

@@ -15,7 +15,7 @@ FeedbackWatch::FeedbackWatch(CDriver& engine, short stream, int32_t numChannels)
 {
     if (!m_node)
         return;
-    constexpr short last = 255;  // behind the plug-ins of the input
+    constexpr short last = 255;  // after all plug-ins of the input
     m_engine.InsertPlug(m_node, kInputStream, m_stream, last);
     ListeningThread::shared().add(this, [this] {
         for (size_t channel = 0; channel < m_detectors.size(); ++channel) {

@@ -16,7 +16,7 @@ constexpr double kLowest = 26.7;  // half a semitone below the lowest A
 constexpr double kHighest = 4310;     // half a semitone above the highest C of a piano
 constexpr float kQuietest = 0.0005F;  // of full scale
 
-// The sum of a[i] * b[i], in parts that the processor adds at once.
+// Dot product, with separate partial sums so that the compiler can vectorise it.
 float dot(const float* a, const float* b, size_t count)
 {
     constexpr size_t width = 16;
@@ -52,7 +52,7 @@ public:
     double at(size_t lag) const
     {
         const double common = double(dot(m_weighted.data(), m_samples.data() + lag, m_weights.size()));
-        if (common <= 0)  // how unlike it is does not matter
+        if (common <= 0)  // negative correlations are not needed exactly
             return common < 0 ? -1 : 0;
         return 2 * common / double(m_energy + dot(m_weights.data(), m_squares.data() + lag, m_weights.size()));
     }
@@ -72,7 +72,7 @@ struct Peak {
     double height = 0;
 };
 
-// Of the parabola through three neighbours, the middle one being the highest.
+// The vertex of the parabola through three neighbours, of which the middle one is the highest.
 Peak peakOf(double before, double middle, double after, double lag)
 {
     const double curve = before - 2 * middle + after;
@@ -82,7 +82,7 @@ Peak peakOf(double before, double middle, double after, double lag)
 
 std::vector<float> lowerRate(std::span<const float> samples, size_t factor)
 {
-    // Two averages over as many samples leave little of what the lower rate cannot hold.
+    // Averages twice, to suppress aliasing at the lower rate.
     std::vector<float> result;
     for (size_t i = 0; i + 2 * factor <= samples.size(); i += factor) {
         float sum = 0;
@@ -93,7 +93,7 @@ std::vector<float> lowerRate(std::span<const float> samples, size_t factor)
     return result;
 }
 
-// The highest near that lag.
+// Returns the highest peak near that lag.
 Peak peakNear(const Likeness& likeness, double lag, double reach)
 {
     const auto first = size_t(std::max(lag - reach, 2.0));
@@ -105,7 +105,7 @@ Peak peakNear(const Likeness& likeness, double lag, double reach)
     return peakOf(values[highest - 1], values[highest], values[highest + 1], double(first - 1 + highest));
 }
 
-// The periods that the sound may have, shortest first, at a rate that keeps this cheap.
+// Returns possible periods of the sound, shortest first. Works at a reduced sample rate to save time.
 std::vector<Peak> possiblePeriods(std::span<const float> samples, double rate)
 {
     const auto longest = size_t(rate / kLowest) + 2;
@@ -115,7 +115,7 @@ std::vector<Peak> possiblePeriods(std::span<const float> samples, double rate)
     const Likeness likeness(samples, longest);
     double before = 1;
     double middle = likeness.at(1);
-    bool hasFallen = middle < 0;  // the sound is always like itself at once
+    bool hasFallen = middle < 0;  // skips the initial peak at lag 0
     for (size_t lag = 2; lag <= longest; ++lag) {
         const double after = likeness.at(lag);
         if (hasFallen && middle > 0 && middle >= before && middle > after)
@@ -126,14 +126,14 @@ std::vector<Peak> possiblePeriods(std::span<const float> samples, double rate)
     return peaks;
 }
 
-// The lower rate takes some of the shortest periods for their multiples. Returns the part of `period` that is most like
-// one of them.
+// At the lower rate, some very short periods are mistaken for multiples of them. Returns the best matching fraction of
+// `period`.
 Peak shortPeriodIn(const Peak& period, const Likeness& likeness, double rate)
 {
     constexpr double highestOfLowerRate = 2000;
     const double longest = rate / highestOfLowerRate;
     Peak best;
-    // The sound is always like itself at once: only what comes after it has been unlike counts.
+    // Skip the initial peak at lag 0: only peaks after the first negative correlation count.
     size_t unlike = 3;
     while (double(unlike) < longest && likeness.at(unlike) >= 0)
         unlike += 3;
@@ -151,7 +151,7 @@ double periodOf(std::span<const float> samples, double rate)
 {
     constexpr double leastOfTone = 0.8;
     constexpr double asHigh = 0.9;
-    constexpr double perhapsAsHigh = 0.5;  // between the samples of the lower rate
+    constexpr double perhapsAsHigh = 0.5;  // tolerance for peaks that lie between the samples of the lower rate
     const auto factor = size_t(std::max(std::lround(rate / 11025), 1L));
     const auto peaks = possiblePeriods(lowerRate(samples, factor), rate / double(factor));
     const auto highest = std::ranges::max_element(peaks, {}, &Peak::height);
@@ -164,7 +164,7 @@ double periodOf(std::span<const float> samples, double rate)
     auto period = atFullRate(*highest);
     if (period.height < leastOfTone)
         return 0;
-    // The others are its multiples.
+    // Prefer the shortest period that matches about as well: longer ones are its multiples.
     for (auto peak = peaks.begin(); peak != highest; ++peak) {
         if (peak->height < perhapsAsHigh * highest->height)
             continue;
@@ -175,17 +175,17 @@ double periodOf(std::span<const float> samples, double rate)
     }
     if (const auto shorter = shortPeriodIn(period, likeness, rate); shorter.height >= asHigh * period.height)
         period = shorter;
-    // Measured over as many periods as there are, twice as many at each step.
+    // Increase the precision by measuring over several periods, twice as many in each step.
     for (double count = 2; count * period.lag + 3 < double(likeness.longest()); count *= 2) {
         const auto several = peakNear(likeness, count * period.lag, 1.5);
-        if (several.height < 0.5)  // it has changed by then
+        if (several.height < 0.5)  // the sound has changed by then
             break;
         period.lag = several.lag / count;
     }
     return period.lag;
 }
 
-// The part of the sound's power that a sine of this frequency has.
+// Returns the fraction of the sound's power that is in a sine of this frequency.
 double shareOf(double frequency, std::span<const float> samples, double rate)
 {
     const double turn = 2 * std::numbers::pi;
@@ -203,7 +203,7 @@ double shareOf(double frequency, std::span<const float> samples, double rate)
     return 2 * std::norm(sum) / (power * double(samples.size()));
 }
 
-// A chord repeats as a tone does that lies far below it. Of that tone it has neither the fundamental nor the octave.
+// A chord repeats like a much lower tone, but contains neither its fundamental nor its octave.
 bool isChord(double frequency, std::span<const float> samples, double rate)
 {
     constexpr double least = 1e-4;
@@ -214,7 +214,7 @@ bool isChord(double frequency, std::span<const float> samples, double rate)
 
 double pitchOf(std::span<const float> samples, double rate)
 {
-    // High rates make it no more exact.
+    // Higher sample rates do not increase the precision.
     const auto factor = size_t(std::max(std::lround(rate / 48000), 1L));
     auto heard = factor > 1 ? lowerRate(samples, factor) : std::vector<float>(samples.begin(), samples.end());
     const float mean = heard.empty() ? 0 : std::accumulate(heard.begin(), heard.end(), 0.0F) / float(heard.size());

@@ -13,7 +13,7 @@ namespace pelion {
 
 Tuner::Tuner(CDriver& engine, const TunerSettings& settings, std::atomic<float>& frequency)
     : m_engine(engine),
-      m_stream(short(engine.DrvGetInfo(kDrvNumAuxes) - 2)),  // the last is the metronome's
+      m_stream(short(engine.DrvGetInfo(kDrvNumAuxes) - 2)),  // the last stream is for the metronome
       m_frequency(frequency),
       m_node(static_cast<TapNode*>(OwnNode::make(engine, OwnNode::Tap, std::clamp(settings.numChannels, 1, 2))))
 {

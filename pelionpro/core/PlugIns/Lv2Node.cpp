@@ -25,11 +25,11 @@ namespace pelion {
 namespace {
 
 constexpr Long kMaxChannels = 2;
-// As many as fit into the plug-in's port.
+// The number of events that fit into the plug-in's port.
 constexpr size_t kMaxEvents = 1024;
 constexpr size_t kReservedForNoteEnds = 512;
 constexpr uint32_t kHostDriven = Port::Latency | Port::Enabled | Port::Tempo | Port::FreeWheeling;
-constexpr uint64_t kRepairInterval = 1'000'000;  // microseconds
+constexpr uint64_t kRepairInterval = 1'000'000;  // in microseconds
 
 constexpr Long kMaxLatency = 1 << 20;
 
@@ -134,7 +134,7 @@ Long Lv2Node::GetControlValue(short control)
     return scale ? scale->positionOf(m_controls[size_t(control) - 1]) : MDPlug::GetControlValue(control);
 }
 
-// The port's value is finer than the control's: it is kept unless the control moves.
+// The port can have a finer resolution than the control, so its value is kept unless the control changes.
 Long Lv2Node::SetControlValue(short control, Long value)
 {
     const Port* port = portOf(control);
@@ -220,7 +220,7 @@ Long Lv2Node::PlugInfo(short selector)
     }
 }
 
-// In menus a maker is a category, whose parts ":" would split.
+// In menus, the maker is a category, which ":" would split.
 std::string Lv2Node::PlugInfoText(short selector)
 {
     if (selector != kInfoCategory)
@@ -269,7 +269,7 @@ Long Lv2Node::Load(Long, Long sampleRate, Long largestBlock)
         m_instances.push_back(std::move(instance));
     }
     m_watch = std::make_unique<HangWatch>();
-    // The latency is known only after a run.
+    // The plug-in only reports its latency after processing.
     m_instances.front()->begin();
     if (!m_watch->call([this] { m_instances.front()->run(m_longestBlock); }))
         return kParamErr;
@@ -432,7 +432,7 @@ lv2::SongPosition Lv2Node::songPosition()
         meter.denominator};
 }
 
-// Sends the song's position at first, and whenever it has changed other than by playing on.
+// Sends the song position at the start, and after each discontinuity.
 void Lv2Node::sendPosition()
 {
     auto position = songPosition();
@@ -469,7 +469,7 @@ void Lv2Node::sendMidi(int32_t frame, const MidiRegion& event)
     }
 }
 
-// Sends the events that are due within the next `frames`, in the order in which they came.
+// Sends the events that are due within the next `frames`, in the order in which they were queued.
 void Lv2Node::sendEvents(Long begin, Long frames)
 {
     dropOldEvents();
@@ -513,7 +513,7 @@ void Lv2Node::feedDcUntilSilent(Instance& instance, Long frames) const
     constexpr float inaudible = 1e-8F;
     constexpr float faded = 1e-6F;
     const auto ringsOn = [&](size_t output) {
-        const float* made = instance.audio(output);  // in the last run
+        const float* made = instance.audio(output);  // output of the last run
         const auto [lowest, highest] = std::minmax_element(made, made + frames);
         return *highest - *lowest > faded;
     };
@@ -572,7 +572,7 @@ void Lv2Node::Process(const MDPlugInputBusList* inputs, const MDPlugOutputBusLis
     inPlace = 0;
     hasProcessed = 1;
     if (std::exchange(m_playedTo, advanced(position, frames)) != position)
-        m_mustSendPosition = true;  // it has rested while the song went on
+        m_mustSendPosition = true;  // the song has advanced while the plug-in was not processed
     // Called a few more times while the engine crossfades to the bypassed signal.
     if (isStuck())
         return silence(*outputs, 0, frames);

@@ -31,16 +31,17 @@ public:
     Lv2Node(std::shared_ptr<const Lv2PlugIn> plugIn, const std::filesystem::path& concertFolder);
     ~Lv2Node() override;
 
-    // The song that the plug-in follows, set before it plays. When null, it gets the engine's tempo only.
+    // The song that the plug-in follows. Set it before processing starts. If null, the plug-in only gets the engine's
+    // tempo.
     const Transport* transport = nullptr;
 
     const lv2::PlugIn& about() const { return m_about; }
-    // The plug-in has hung or thrown while it played, and is bypassed from then on. Its code must not be called again,
-    // including that of its window.
+    // True if the plug-in has hung or thrown an exception while processing. It is then permanently bypassed, and its
+    // code must not be called again, including that of its window.
     bool isStuck() const { return flags & kPlugStuck; }
-    // Has the plug-in use a file; `property` is an index into PlugIn::files.
+    // Lets the plug-in load a file; `property` is an index into PlugIn::files.
     bool playFile(size_t property, const std::string& path);
-    // The path for each of PlugIn::files, or "".
+    // The current path for each of PlugIn::files, or "".
     std::vector<std::string> playedFiles() const;
 
     // Opens the plug-in's own window inside `parent`, an X window. Returns null if it has none or opening fails. Close

@@ -42,7 +42,7 @@ bool Lv2PlugIns::update()
                 logMessage("%s has the code of %s.", about.uri.c_str(), known.uri.c_str());
                 continue;
             }
-            // The first of several folders counts.
+            // If several folders contain the plug-in, the first one is used.
             if (isThere[place->second])
                 continue;
             isThere[place->second] = true;

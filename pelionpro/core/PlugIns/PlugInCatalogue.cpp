@@ -18,7 +18,7 @@ namespace {
 
 constexpr short kShortName = 9;
 
-// Apart from all ids of the program's own plug-ins.
+// Returns an id outside the range of built-in plug-ins.
 int32_t idOfLv2PlugIn(uint32_t subtype) { return int32_t((subtype & 0x3FFFFFFF) + 0x40000000); }
 
 PnPlugInRecord describe(CPlugIn& plugIn, int32_t prototype)
@@ -72,7 +72,7 @@ const PnPlugInRecord* PlugInCatalogue::at(int32_t index) const
     return index >= 0 && index < count() ? &m_records[size_t(index)] : nullptr;
 }
 
-// Several plug-ins may share a type, as samplers for different kinds of instruments do.
+// Several plug-ins can have the same type, such as the samplers for different kinds of instruments.
 int32_t PlugInCatalogue::find(const PlugInData& plugIn) const
 {
     int32_t found = -1;

@@ -38,7 +38,7 @@ CPlugIn* findLoaded(PNDOCUMENT document, int32_t instance, int32_t slot)
     return found ? found->plugIn() : nullptr;
 }
 
-// Calls an operation that writes a text into a buffer.
+// Calls a function that writes text into a buffer, and returns the text.
 template <typename Write>
 std::string textFrom(Write write)
 {
@@ -59,7 +59,7 @@ bool PnPlugInIsOffered(int32_t index)
     const auto* record = catalogue().at(index);
     if (record && !record->isOwn)
         return PnRuntime::shared().lv2PlugIns.isOffered(record->typeCode);
-    // The program has strips for instruments outside, which find their MIDI port again.
+    // External Instrument needs MIDI outputs in the engine. The program has its own strips for external instruments.
     const bool isForOutside = record && record->typeCode == bytes::fourCC("ExI1");
     if (!record || (isForOutside && CMDPelionInterface::GetMidiDestMax() == 0))
         return false;
@@ -249,7 +249,7 @@ constexpr int32_t kDamagedFile = -39;
 constexpr int32_t kNoFile = -43;
 constexpr int32_t kWriteFails = -36;
 
-// Names of other makers hold all that names of files cannot.
+// Third-party names can contain characters that are invalid in file names.
 std::string asFileName(std::string name)
 {
     std::ranges::replace(name, '/', ':');
@@ -327,7 +327,7 @@ bool PnPlugInRestoreSetting(PNDOCUMENT document, int32_t instance, int32_t slot,
     const auto setting = readPlugInSetting(data);
     if (!found || !setting)
         return false;
-    // A sampler finds its instrument again only when it is made.
+    // A sampler only searches for its instrument when it is created.
     return found->takesInstruments() ? PnInsertSetData(document, instance, slot, data)
                                      : found->takeSetting(*setting, setting->settingPath);
 }

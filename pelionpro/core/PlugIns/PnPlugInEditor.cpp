@@ -32,7 +32,7 @@ path instrumentFolder(const path& support, const PnPlugInRecord& sampler)
     return sampler.isForCategory ? all / sampler.menuName : all;
 }
 
-// Zones with one root key share their range.
+// Zones with the same root key share a key range.
 void spreadOverKeys(std::vector<CSamplerZone*> zones)
 {
     for (CSamplerZone* zone : zones) {
@@ -49,7 +49,7 @@ void spreadOverKeys(std::vector<CSamplerZone*> zones)
     }
 }
 
-// After the files' folder, or after a single file.
+// Uses the name of the files' folder or, for a single file, its own name.
 std::string instrumentNameFor(const std::vector<std::string>& audioFiles)
 {
     const path first = audioFiles.front();

@@ -16,7 +16,7 @@ namespace pelion {
 
 namespace {
 
-// What this thread loads; null on all threads but one.
+// The instrument that this thread is loading; null on all other threads.
 thread_local const CSamplerInst* s_loading = nullptr;
 
 }  // namespace
@@ -72,7 +72,7 @@ std::shared_ptr<void> SamplerInstruments::keep(const std::vector<std::string>& p
 
 std::optional<Long> SamplerInstruments::indexOf(const std::string& path)
 {
-    // An instrument knows its file by the path that symbolic links lead to.
+    // Instruments store the path of their file with symbolic links resolved.
     const std::string file(CFileRef(presentPath(path).c_str()));
     for (Long index = 0; auto* instrument = GetInstrumentAt(index); ++index) {
         if (presentPath(std::string(instrument->file())) == file)
@@ -167,7 +167,7 @@ bool SamplerInstruments::RelocateFileInFolder(CSamplerFile* file, const CFileRef
     return isName && SamplerInstList::RelocateFileInFolder(file, CFileRef(folder.GetPath(), name.c_str()));
 }
 
-// Other threads read instruments that are not listed.
+// Other threads only use instruments that are not in the list.
 void SamplerInstruments::UnregisterInstrument(CSamplerInst* instrument)
 {
     if (PnRuntime::shared().isMainThread())
@@ -181,7 +181,7 @@ SamplerInstruments::Progress SamplerInstruments::progress() const
     return { m_onTheirWay.size(), m_loadingName, count > 0 ? double(m_numFilesDone) / count : 0.0 };
 }
 
-// Instruments of one name may lie in several folders.
+// Instruments in different folders can have the same name.
 bool SamplerInstruments::FindInstrumentIndex(const std::string& name, Long hint, Long& index)
 {
     const auto known = restoredPath && !restoredPath->empty() ? indexOf(*restoredPath) : std::nullopt;

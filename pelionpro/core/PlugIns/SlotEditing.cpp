@@ -32,10 +32,10 @@ HandoffQueue<Report>& reports()
 
 uint64_t s_lastSerialNumber = 0;
 
-// A report of this file's own: the plug-in has gone.
+// An internal report: the plug-in was destroyed.
 constexpr Long kIsGone = -1;
 
-// The strips with plug-ins that hold the metronome.
+// Strips with plug-ins that hold the metronome.
 struct Holder {
     PnProject* project = nullptr;
     int32_t instance = 0;
@@ -87,7 +87,7 @@ private:
 
 SlotEditing::SlotEditing(CPlugIn& plugIn) : m_plugIn(plugIn), m_serialNumber(++s_lastSerialNumber)
 {
-    reports();  // is made now, and not by a real-time thread
+    reports();  // creates the queue here, not on a real-time thread
     plugIn.SetAutomationCallBack(&report, this);
 }
 
@@ -159,8 +159,7 @@ bool SlotEditing::isStuck() const
     return node && node->isStuck();
 }
 
-// What hangs may hold a lock that its window waits for, and the program would wait with it. So that window is left as
-// it is.
+// A plug-in that hangs may hold a lock for which closing its window would wait. So its window is never closed.
 void SlotEditing::endWindow()
 {
     static auto& left = *new std::vector<std::unique_ptr<lv2::OwnWindow>>();
@@ -169,7 +168,7 @@ void SlotEditing::endWindow()
     m_window = nullptr;
 }
 
-// Hints below 0 mark the echo of what the program has set, which is no news to it.
+// Negative hints are echoes of changes by the program, which must not be reported.
 void SlotEditing::report(void* self, Long control, TAutoCallbackHint hint)
 {
     const auto& editing = *static_cast<SlotEditing*>(self);

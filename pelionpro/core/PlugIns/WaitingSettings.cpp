@@ -77,7 +77,7 @@ bool WaitingSettings::loadPreset(int32_t program)
     return true;
 }
 
-// The controls come after the preset, which has its own values for them.
+// Restores the controls after the preset, as the preset overwrites them.
 bool WaitingSettings::loadPreset(int32_t program, const lv2::Settings& controls)
 {
     const bool isLoaded = loadPreset(program);
@@ -106,7 +106,7 @@ bool WaitingSettings::load(const lv2::Settings& stored, const std::filesystem::p
         return loadNow(stored, concertFolder);
     restoreControls(stored);
     m_settings = stored;
-    m_settings->controls.clear();  // the user may move them meanwhile
+    m_settings->controls.clear();  // the user may change controls meanwhile
     m_folder = concertFolder;
     return true;
 }

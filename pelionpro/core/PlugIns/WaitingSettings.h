@@ -28,17 +28,17 @@ public:
 
     // The index of the last preset that was chosen.
     int32_t program() const { return m_program; }
-    // Loads a preset, or has it wait. False when there is no such preset or it cannot be read.
+    // Loads a preset, or keeps it pending. Returns false if it does not exist or cannot be read.
     bool loadPreset(int32_t program);
-    // Loads stored settings, or has them wait. False when the plug-in refuses them. Files in the folder of the concert
-    // are found again after it has moved.
+    // Loads stored settings, or keeps them pending. Returns false if the plug-in rejects them. Files in the concert's
+    // folder are found even if the folder was moved.
     bool load(const lv2::Settings& stored, const std::filesystem::path& concertFolder);
-    // Loads what waits, if the plug-in's worker has finished. Polled.
+    // Loads pending settings once the plug-in's worker has finished. Polled.
     void loadWaiting();
     void loadWaitingPreset();
     void dropWaiting();
 
-    // What is to be saved. For a plug-in that hangs, returns its last known state without calling it.
+    // Returns the settings to save. For a plug-in that hangs, returns its last known state without calling it.
     lv2::Settings current(const std::filesystem::path& concertFolder, bool isStuck) const;
 
 private:
@@ -55,14 +55,14 @@ private:
     const RunAside m_runAside;
     int32_t m_program = 0;
 
-    // At most one of the two waits.
+    // At most one of these two is pending.
     std::optional<lv2::Settings> m_settings;
-    std::filesystem::path m_folder;  // of the concert that m_settings come from
+    std::filesystem::path m_folder;  // concert folder for m_settings
     std::optional<int32_t> m_preset;
-    lv2::Settings m_controls;  // that differ from those of m_preset
+    lv2::Settings m_controls;  // control values to restore after loading m_preset
 
     mutable lv2::Settings m_lastKnown;
-    // A file that is missing is saved again, unless the plug-in has been given another one in the meantime.
+    // A missing file is still saved, unless the plug-in has been given another one in the meantime.
     struct MissingFile {
         lv2::StateProperty property;
         lv2::UsedFile file;

@@ -51,7 +51,7 @@ std::vector<uint8_t> PnDocumentGetData(PNDOCUMENT document)
 
 namespace {
 
-// While the scan goes on, plug-ins that the project needs are found first.
+// Scans the plug-ins that the project needs first.
 void findPlugInsOf(const ProjectData& project)
 {
     auto& runtime = PnRuntime::shared();

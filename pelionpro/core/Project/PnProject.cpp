@@ -117,7 +117,7 @@ void PnProject::clear()
 
 namespace {
 
-// Those that plug-ins bring themselves, which take their time.
+// Closes the plug-ins' own windows, which can take some time.
 void closeWindows(const Strip& strip)
 {
     for (const auto& slot : strip.slots) {
@@ -341,7 +341,7 @@ void PnProject::updateFeedbackWatches()
         const auto& input = strip->settings.input;
         if (!m_sound || !strip->isFeedbackProtected || input.kind != PnStripInput::DeviceInputs)
             continue;
-        // Input strips are pairs of the device's inputs.
+        // Each input strip is a pair of device inputs.
         if (const auto pair = PnInstance(kPnInputStrip, input.index * numChannels / 2); find(pair))
             wanted.insert(pair);
     }
@@ -509,7 +509,7 @@ void PnProject::play(Strip& strip, size_t slot)
         m_sound->insert(strip, slot);
 }
 
-// Nobody plays it any more, or knows it.
+// Removes the plug-in from the engine, once no thread uses it any more.
 void PnProject::take(Strip& strip, size_t slot)
 {
     if (!strip.plugIn(slot))
@@ -539,7 +539,7 @@ bool PnProject::setPlugIn(Strip& strip, size_t slot, std::optional<PlugInData> p
     return !strip.slots[slot] || strip.plugIn(slot);
 }
 
-// Only the first move can: the others make room for it.
+// Only the first move can change the order: all others merely make room.
 bool PnProject::changesOrder(std::span<const PnSlotMove> moves) const
 {
     const auto& [from, to] = moves.front();
@@ -559,7 +559,7 @@ void PnProject::rearrange(std::span<const PnSlotMove> moves)
     const auto& [from, to] = moves.front();
     Strip& origin = *find(from.instance);
     Strip& target = *find(to.instance);
-    // They are embedded in the window of the old place.
+    // Plug-ins' own windows are embedded in the window of the old slot, so close them.
     for (const auto& [place, ignored] : moves) {
         if (auto* editing = find(place.instance)->slots[size_t(place.slot)]->editing())
             editing->closeWindow();
@@ -631,7 +631,7 @@ void PnProject::endListening()
 void PnProject::setActiveProject(bool isActive)
 {
     if (m_isActive != isActive)
-        PnRuntime::shared().audition.stop();  // it follows the transport of the active project
+        PnRuntime::shared().audition.stop();  // auditions follow the transport of the active project
     m_isActive = isActive;
     tuning.setActive(isActive);
     updateSound();
@@ -706,7 +706,7 @@ void PnProject::showProgress()
     callbacks.startupText({ loading.numWaiting != 0 ? 100 * loading.share : 100, loading.name });
 }
 
-// Does what events have left to the main thread, and tells the program what they changed.
+// Performs changes that events have left to the main thread, and reports all changes to the program.
 void PnProject::reportChanges()
 {
     std::vector<PnStripChange> changes;

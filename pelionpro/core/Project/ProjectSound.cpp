@@ -17,8 +17,8 @@ namespace pelion {
 
 namespace {
 
-constexpr Long kHighLoad = 96;  // 80 per cent
-// How long an effect may ring on when its strip is put to sleep.
+constexpr Long kHighLoad = 96;  // 80 percent
+// Maximum tail of effects, in milliseconds, when a strip is put to sleep.
 constexpr Long kTail = 2000;
 
 bool isHighLoad()
@@ -36,7 +36,7 @@ ProjectSound::ProjectSound(CDriver& engine, const Strips& strips) : m_engine(eng
 {
     for (const auto& [instance, strip] : m_strips)
         add(*strip);
-    // An instrument's extra outputs are there once all instruments are.
+    // Extra outputs only exist once all instruments have been added.
     for (const auto& [instance, strip] : m_strips) {
         if (strip->settings.input.kind == PnStripInput::Instrument)
             updateInput(*strip);
@@ -45,7 +45,7 @@ ProjectSound::ProjectSound(CDriver& engine, const Strips& strips) : m_engine(eng
 
 ProjectSound::~ProjectSound()
 {
-    // All fall silent together, and then go one by one.
+    // Silence all strips at once before removing them one by one.
     for (const auto& [instance, place] : m_places)
         m_engine.EnableStream(place.kind, place.index, 0);
     m_engine.GetActMeters(0);
@@ -61,7 +61,7 @@ const ProjectSound::Place* ProjectSound::placeOf(const Strip& strip) const
     return found == m_places.end() ? nullptr : &found->second;
 }
 
-// False when the device or the engine has no such stream.
+// Returns false if the device or the engine has no such stream.
 bool ProjectSound::findPlace(const Strip& strip, Place& place) const
 {
     const auto isFree = [&](short index) {
@@ -113,7 +113,7 @@ void ProjectSound::add(Strip& strip)
     strip.live.applyLevels(m_engine);
     if (place.kind != kOutputStream && place.kind != kMasterStream)
         m_engine.EnableStream(place.kind, place.index, 1);
-    // An instrument that is not active yet may be played before the main thread knows.
+    // Keep inactive instruments awake, too, as they may be played before the main thread activates them.
     if (strip.live.isActive || strip.isInstrument())
         wake(strip);
     if (!strip.live.isActive)
@@ -135,7 +135,7 @@ void ProjectSound::remove(Strip& strip)
     const auto [kind, index, isPair] = *place;
     m_engine.SetStreamInput(kind, index, nullptr);
     if (kind == kOutputStream || kind == kMasterStream || kind == kBusStream) {
-        // Others may lead there still.
+        // Other streams may still be routed here, so reset the volume.
         for (short stream = index; stream <= index + (isPair ? 1 : 0); ++stream)
             m_engine.SetStreamVolume(kind, stream, kUnityLevel, kUnityLevel);
     }
@@ -199,7 +199,7 @@ void ProjectSound::updateInput(Strip& strip)
     updateInputMeter(strip, exists && input.kind == PnStripInput::Instrument);
 }
 
-// The engine measures what leaves its streams, but not an instrument's further outputs.
+// The engine measures the output of streams, but not the extra outputs of instruments.
 void ProjectSound::updateInputMeter(const Strip& strip, bool isNeeded)
 {
     const auto& [kind, index, isPair] = *placeOf(strip);
@@ -307,7 +307,7 @@ void ProjectSound::wake(Strip& strip)
         m_engine.StreamSetInfo(place->kind, place->index, kStreamSleep, -1);
         strip.mustResume = strip.isInstrument();
     }
-    // In this order, as waking takes it back.
+    // Set this after waking, which resets it.
     m_engine.StreamSetInfo(place->kind, place->index, kStreamLive, 1);
     strip.live.isAwake = true;
     if (strip.mustResume)
@@ -320,7 +320,7 @@ void ProjectSound::sleep(Strip& strip)
 {
     const Place& place = *placeOf(strip);
     strip.fallsAsleepAt = 0;
-    // An aux would lose its source at once, with a click.
+    // Not for auxes, which would lose their source at once, with a click.
     if (strip.isInstrument())
         m_engine.StreamSetInfo(place.kind, place.index, kStreamLive, 0);
     m_engine.StreamSetInfo(place.kind, place.index, kStreamSleep, kTail);
@@ -373,7 +373,7 @@ void ProjectSound::readMeters(Strip& strip)
         }
         shown.count = int32_t(count);
     };
-    // The device's streams have one channel each, all others several.
+    // Device streams have one channel each, all other streams have several.
     const auto device = [&](StreamKind kind, Long first) {
         return [=, this](short channel) { return m_engine.GetMeter(kind, short(first + channel), 0); };
     };

@@ -35,7 +35,7 @@ SoloRouting::Nodes SoloRouting::soloed() const
     return nodes;
 }
 
-// Adds all that the nodes lead to, or all that leads to them.
+// Adds all nodes that these feed (`downstream`), or all that feed them.
 SoloRouting::Nodes SoloRouting::follow(Nodes found, bool downstream) const
 {
     Buses buses = 0;
@@ -66,7 +66,7 @@ void SoloRouting::apply(CDriver* engine) const
         const Nodes heard = solos.any() ? follow(solos, true) | follow(solos, false) : ~Nodes();
         for (size_t i = 0; i < m_nodes.size(); ++i)
             m_nodes[i].strip->setSilencedBySolo(m_nodes[i].canBeSilenced && !heard[i], engine);
-        // Another thread may have changed a solo and been quicker.
+        // Repeat if another thread has changed a solo meanwhile.
     } while (solos != soloed());
 }
 

@@ -14,7 +14,7 @@ int32_t engineLevel(double level)
     return level < least ? 0 : int32_t(std::min(level + 0.5, double(INT32_MAX)));
 }
 
-// What the fader makes of the original level.
+// Returns the level that results from the fader.
 double faderLevel(const Fader& fader)
 {
     return fader.isMuted ? 0.0 : double(std::max(fader.volume, 0)) * fader.expression / 127.0;

@@ -13,7 +13,7 @@ namespace pelion {
 
 namespace {
 
-// A real-time message that only tells the engine that somebody plays.
+// A real-time message that only informs the engine of a player's activity.
 constexpr uint8_t kPlayed = midi::Continue;
 
 MidiRegion message(int status, int data1, int data2)
@@ -234,7 +234,7 @@ void LiveStrip::applyLevels(CDriver& engine)
             const SideLevels send = sendLevels(now, isMuted ? 0 : m_sendVolumes[size_t(i)].get(), mode);
             engine.SetStreamSendVolume(stream.kind, stream.index, i, send.left, send.right);
         }
-        // Another thread may have changed a value and been quicker.
+        // Repeat if another thread has changed a value meanwhile.
     } while (version != m_version);
 }
 
@@ -321,7 +321,7 @@ void LiveStrip::keepNote(const MidiRegion& event)
     m_waitingNotes[event.data1 & 0x7F] = WaitingNote {heldBy(event, event.data2), 0, millisecondsNow()};
 }
 
-// False when the engine has the note, and so needs its end.
+// Returns false if the note was already sent to the engine, which then needs the note-off.
 bool LiveStrip::endKeptNote(size_t key)
 {
     auto& place = m_waitingNotes[key];
@@ -348,13 +348,13 @@ void LiveStrip::playKeptNote(size_t key, CDriver& engine)
     auto start = message(note.message >> 8, int(key), note.message & 0x7F);
     start.isLate = true;
     send(start, engine);
-    // Its key may have gone up just now, before the engine had the note.
+    // The key may have been released just before the engine received the note.
     const WaitingNote last = m_waitingNotes[key].exchange({});
     if (last.message && last.length == 0)
         return;
     const auto channel = midi::channelIndexOf(uint8_t(note.message >> 8));
     auto end = message(midi::statusOf(midi::NoteOff, channel), int(key), 0);
-    // What the pedal holds may have been long.
+    // With the sustain pedal, the note may have been held for long.
     const int64_t length = std::min<uint32_t>(last.length, kLatestNote);
     if (length > 0) {
         end.time = eventTime(int64_t(engine.DrvGetInfo(kDrvPosition)) + length * engine.GetSampleRate() / 1000);
@@ -375,7 +375,7 @@ bool LiveStrip::resume(CDriver& engine)
         if (const Held held = m_controllers[controller])
             send(message(held >> 8, int(controller), held & 0x7F), engine);
     }
-    if (const Held held = m_waitingProgram)  // after the controllers that select its bank
+    if (const Held held = m_waitingProgram)  // after the controllers that select the bank
         send(message(held >> 8, held & 0x7F, 0), engine);
     if (const uint32_t bend = m_pitchBend)
         send(message(int(bend >> 16), int(bend >> 8 & 0x7F), int(bend & 0x7F)), engine);

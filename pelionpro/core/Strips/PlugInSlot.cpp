@@ -14,8 +14,8 @@ namespace pelion {
 
 namespace {
 
-// The chosen configuration of an effect if it fits, else the first that keeps the number of channels, else the first
-// that widens it; -1 when there is none.
+// Returns the chosen configuration of an effect if it fits, otherwise the first one that keeps the number of channels,
+// otherwise the first one that increases it; -1 if there is none.
 int32_t configurationFor(const PnPlugInRecord& record, int32_t chosen, int32_t inputs, bool mayWiden)
 {
     const auto& all = record.configurations;
@@ -62,7 +62,7 @@ bool PlugInSlot::load(CDriver& engine, int32_t channels, bool mayWiden)
     m_live = std::make_unique<LivePlugIn>(*plugIn);
     if (takesInstruments() && !m_data.instrumentPath.empty()) {
         if (m_data.settings.empty())
-            choose(m_data.instrumentPath);  // it was chosen and had not come yet
+            choose(m_data.instrumentPath);  // the instrument was chosen earlier, but had not been loaded
         else
             waitFor(m_data.instrumentPath);
     }
@@ -93,7 +93,7 @@ PlugInData PlugInSlot::data() const
     if (!node)
         return data;
     if (!m_chosenInstrument.empty()) {
-        // The settings come with the instrument.
+        // The instrument's own settings will be used.
         data.settings.clear();
         data.values.clear();
         data.instrumentPath = data.settingPath = m_chosenInstrument;
@@ -174,7 +174,7 @@ bool PlugInSlot::apply(const PlugInData& data)
 {
     CPlugIn& node = *plugIn();
     if (data.settings.empty()) {
-        // What a parameter sets going is not stored with it.
+        // Momentary parameters are not restored, as they trigger actions.
         for (size_t i = 0; i < data.values.size(); ++i) {
             const auto control = short(i + 1);
             if (!(node.GetControlFlags(control) & kPnParamMomentary))
@@ -182,7 +182,7 @@ bool PlugInSlot::apply(const PlugInData& data)
         }
         return true;
     }
-    // A plug-in knows its settings by their head, and reads that without asking for their size.
+    // Plug-ins identify settings by their header, which they read without knowing the size.
     constexpr size_t longestHead = 64;
     auto whole = data.settings;
     whole.resize(std::max(whole.size(), longestHead));
@@ -220,7 +220,7 @@ void PlugInSlot::choose(const std::string& path)
         waitFor(path);
 }
 
-// A sampler that has nothing else to play would play its sine until the instrument is there.
+// Starts loading the sampler's instrument. Silences a sampler without another instrument, as it would play a sine.
 void PlugInSlot::waitFor(const std::string& path)
 {
     auto& instruments = PnRuntime::shared().instruments;
@@ -240,7 +240,7 @@ bool PlugInSlot::instrumentCame(const std::string& path)
     if (index && isChosen) {
         m_chosenInstrument.clear();
         m_data.settingPath = path;
-        plugIn()->SetControlValue(kControlInstrument, *index + 1);  // with the settings that come with it
+        plugIn()->SetControlValue(kControlInstrument, *index + 1);  // also applies the instrument's own settings
     } else if (index && !instruments.pathPlayedBy(*plugIn())) {
         restore(data());
     }

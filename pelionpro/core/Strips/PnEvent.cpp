@@ -9,7 +9,7 @@ constexpr float silence = -144;
 constexpr int32_t lastPosition = 233;
 constexpr int32_t unityPosition = 165;
 
-// Maps a scale on which `unity` is the original level onto another, straight on both sides of it.
+// Converts between two scales, linearly below and above `unity` (0 dB).
 int32_t rescaled(int32_t value, int32_t unity, int32_t max, int32_t newUnity, int32_t newMax)
 {
     value = std::clamp(value, 0, max);
@@ -33,8 +33,8 @@ int32_t PnEvent_AutomationDbToVolume(float dB)
 {
     if (!(dB > silence))
         return 0;
-    // A float holds the level of a loud volume to within 32 units. Multiples of 64 give fader positions back as they
-    // were.
+    // For loud volumes, a float has a precision of 32 units. Rounding to multiples of 64 restores fader positions
+    // exactly.
     constexpr double grain = 64;
     const double volume = kPnVolumeUnity * std::pow(10, double(dB) / 40);
     return int32_t(std::min<double>(std::round(volume / grain) * grain, kPnVolumeMax));

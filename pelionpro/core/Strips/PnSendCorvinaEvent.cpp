@@ -67,7 +67,7 @@ void PnSendCorvinaEvent(PNDOCUMENT document, int32_t instance, const CEv& event,
         strip->noteChange(kPnExpression);
         return;
     }
-    // These controllers have the numbers of the values that they move.
+    // The numbers of these controllers are also the indices of the values.
     if (event.isController(midi::Volume) || event.isController(midi::Pan)) {
         const int32_t value = event.data1 == midi::Volume ? event.value : event.value7();
         setParam(*document, *strip, pass.engine(), { instance, -1, event.data1 }, value);

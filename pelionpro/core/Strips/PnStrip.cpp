@@ -38,7 +38,7 @@ int32_t PnStripLimit(int32_t type)
     case kPnInstStrip:
     case kPnAuxStrip:
     case kPnExtInstStrip:
-    // These are as many as the device has channels; a project may come from a larger one.
+    // The device has fewer channels, but a project may come from a larger device.
     case kPnInputStrip:
     case kPnOtherInputStrip:
     case kPnOutputStrip: return most;
@@ -285,7 +285,7 @@ std::vector<uint8_t> PnStripGetData(PNDOCUMENT document, int32_t instance, const
     if (!strip)
         return {};
     StripSettingFile setting { document->dataOf(*strip), category };
-    // Elsewhere there may be no such instrument.
+    // Where the setting is loaded, this instrument strip may not exist.
     if (auto& input = setting.strip.settings.input; input.kind == PnStripInput::Instrument)
         input = {};
     return writeStripSetting(setting);
@@ -293,7 +293,7 @@ std::vector<uint8_t> PnStripGetData(PNDOCUMENT document, int32_t instance, const
 
 namespace {
 
-// The setting as the strip can take it; none for one that is damaged, or of another kind.
+// Returns the setting in a form that fits the strip; nullopt if it is damaged or for another kind of strip.
 std::optional<StripData> settingFor(const Strip* strip, std::span<const uint8_t> data, bool withRouting)
 {
     auto setting = strip ? readStripSetting(data) : std::nullopt;
@@ -304,7 +304,7 @@ std::optional<StripData> settingFor(const Strip* strip, std::span<const uint8_t>
     if (!withRouting) {
         settings.input = strip->settings.input;
         settings.output = strip->settings.output;
-        // The inputs of the device are counted in steps of that number.
+        // Keep the number of channels, too, as device inputs are counted in steps of it.
         if (settings.input.kind != PnStripInput::None)
             settings.numChannels = strip->settings.numChannels;
     }
@@ -376,7 +376,7 @@ bool PnStripEndCompare(PNDOCUMENT document, int32_t instance)
     if (!strip || !strip->own)
         return false;
     auto data = document->dataOf(*strip);
-    const auto own = std::move(strip->own);  // until its instruments are played again
+    const auto own = std::move(strip->own);  // keeps its instruments loaded until they are in use again
     document->fill(*strip, std::move(data));
     return true;
 }

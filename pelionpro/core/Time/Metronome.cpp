@@ -95,7 +95,8 @@ Metronome::~Metronome()
     m_engine.SetStreamOutput(kAuxStream, m_stream, -1, -1);
 }
 
-// The stream always leads somewhere, or it would not be played, and time would stand still.
+// The stream must always be routed to an output: otherwise it would not be processed, and the transport would not
+// advance.
 void Metronome::apply(const MetronomeSettings& settings)
 {
     if (!m_node)

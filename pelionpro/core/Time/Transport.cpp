@@ -11,7 +11,7 @@ namespace pelion {
 namespace {
 
 constexpr int64_t kTicksPerClock = kPnTicksPerQuarter / 24;
-// Every clock and every beat of any meter falls on a step.
+// All MIDI clocks, and all beats of any meter, coincide with a step.
 constexpr int64_t kTicksPerStep = 20;
 static_assert(kTicksPerClock % kTicksPerStep == 0 && ticksPerBeat({1, kPnShortestBeat}) % kTicksPerStep == 0);
 
@@ -34,7 +34,7 @@ void Transport::startSongFrom(int32_t position) { m_startFrom = position; }
 
 KxDSPSongPosition Transport::songPosition(int32_t position) const
 {
-    constexpr int mostTries = 8;  // the thread that writes may have been interrupted
+    constexpr int mostTries = 8;  // the writing thread may have been interrupted
     int32_t from = 0;
     double ticks = 0;
     double ticksPerFrame = 0;
@@ -62,7 +62,7 @@ void Transport::show(const Block& block, double ticks)
 
 // ---- Time
 
-// A plug-in has asked for a start that is still to come.
+// Whether a plug-in has requested a start at a later position.
 bool Transport::mustWait(const Block& block)
 {
     const int64_t from = m_startFrom;
@@ -81,7 +81,7 @@ void Transport::followWish(int64_t frame, const Block& block)
     if (wish / kRewind != before / kRewind) {
         if ((wish & kPlays) && mustWait(block))
             return;
-        constexpr double latestStart = 2;  // seconds; an older request has come to nothing
+        constexpr double latestStart = 2;  // in seconds; older requests are ignored
         const int64_t from = m_startFrom.exchange(kNowhere);
         const double played = from == kNowhere ? 0 : double(framesBetween(int32_t(from), block.position));
         m_ticks = std::abs(played) < latestStart * block.rate ? played * block.ticksPerFrame : 0;
@@ -103,7 +103,7 @@ std::optional<Transport::Beat> Transport::advance(int32_t frames, double rate, i
     show(block, m_ticks);
     std::optional<Beat> beat;
     if (m_followedWish & kPlays) {
-        constexpr double audiblyLate = 0.005;  // seconds
+        constexpr double audiblyLate = 0.005;  // in seconds
         const PnMeter bar = meter;
         const double from = m_ticks;
         const double to = from + frames * ticksPerFrame;

@@ -11,7 +11,7 @@ namespace pelion {
 
 namespace {
 
-// The table of the block that the calling thread plays.
+// The table for the block that the calling thread is processing.
 thread_local const float* t_cents = nullptr;
 
 }  // namespace
@@ -135,7 +135,8 @@ bool SamplerTuning::isDue(size_t number)
     auto& level = m_levels[number];
     const bool hasChanged = update(level, *table);
     t_cents = level.cents.data();
-    // Notes that are struck later need it, too; and those that sound, when all are in tune again.
+    // A tuned table is applied in every block, for new notes. After the tuning was switched off, sounding notes need
+    // one update.
     return level.isTuned || hasChanged;
 }
 

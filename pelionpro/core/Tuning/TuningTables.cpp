@@ -12,7 +12,7 @@ using Octave = std::array<float, 12>;
 
 struct Table {
     const char* name;
-    Octave offsets;  // from equal temperament, in cents
+    Octave offsets;  // offsets from equal temperament in cents
 };
 
 constexpr std::array<Table, 7> tables {{
@@ -75,13 +75,13 @@ Cents centsOf(const PnTuning& tuning)
 void tuneChord(Octave& offsets, uint32_t classes, int32_t depth, bool withSevenths)
 {
     constexpr uint32_t all = (1 << 12) - 1;
-    // The simple ratios above a root. What has none stays equal.
+    // Offsets of simple frequency ratios above a root. Intervals without such a ratio stay at equal temperament.
     constexpr Octave pure {0, 0, 3.91F, 15.64F, -13.69F, -1.96F, 0, 1.96F, 13.69F, -15.64F, 0, 0};
     constexpr float naturalSeventh = -31.17F, majorSeventh = -11.73F;
-    // How much each interval speaks for the key below it as the root.
+    // How strongly each interval indicates that the key below it is the root.
     constexpr std::array<int, 12> weights {0, 0, 0, 2, 3, 0, 0, 4, 0, 0, 1, 1};
 
-    // The octave from a key on, as the lowest bits.
+    // Returns the octave that starts at a key, in the lowest bits.
     const auto from = [=](int key) { return (classes >> key | classes << (12 - key)) & all; };
     int root = -1, best = -1;
     for (int key = 0; key < 12; ++key) {
@@ -111,7 +111,7 @@ void tuneChord(Octave& offsets, uint32_t classes, int32_t depth, bool withSevent
             ++count;
         }
     }
-    // The chord as a whole stays where it is.
+    // Keep the average pitch of the chord.
     for (int interval = 0; interval < 12; ++interval) {
         if (from(root) >> interval & 1)
             offsets[size_t(root + interval) % 12] =

@@ -1,5 +1,5 @@
-// Reads the input as a project, a strip setting or a plug-in setting, as its first bytes say. What is read can be
-// written and read again.
+// Reads the input as a project, strip setting or plug-in setting, depending on its first bytes. If that succeeds, the
+// result must survive being written and read again.
 #include <cstdlib>
 
 #include "pelionpro/core/Files/ProjectFile.h"

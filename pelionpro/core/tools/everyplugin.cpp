@@ -37,7 +37,7 @@ std::unique_ptr<Lv2Node> makeNode(const std::shared_ptr<const Lv2PlugIn>& plugIn
     return node->Load(4096, kRate, kBlock) == 0 ? std::move(node) : nullptr;
 }
 
-// Returns the loudest sample; infinite for what is no number.
+// Returns the highest peak; infinity if any sample is NaN or infinite.
 float play(Lv2Node& node, int numBlocks)
 {
     std::minstd_rand random(1);
@@ -69,7 +69,7 @@ float play(Lv2Node& node, int numBlocks)
     return peak;
 }
 
-// In the child: prints one line, and returns 0 when all went well.
+// Runs in the child process: prints one line, and returns 0 on success.
 int tryOne(const std::shared_ptr<const Lv2PlugIn>& plugIn)
 {
     const uint64_t start = microsecondsNow();
@@ -88,7 +88,7 @@ int tryOne(const std::shared_ptr<const Lv2PlugIn>& plugIn)
     while (numPresets < std::min<int>(int(plugIn->presets.size()), 20) && node->SetProgram(numPresets) == 0)
         ++numPresets;
     const bool havePresets = numPresets == std::min<int>(int(plugIn->presets.size()), 20);
-    // To the ends of all controls.
+    // Set all controls to their minimum, then to their maximum.
     for (const Long end : {0, INT32_MAX}) {
         for (short control = 1; control < node->controlCount; ++control)
             node->SetControlValue(control, end);

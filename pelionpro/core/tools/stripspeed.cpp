@@ -26,7 +26,7 @@ constexpr double kRate = 44100;
 
 double threadSeconds() { return double(threadNanoseconds()) / 1e9; }
 
-// Of a block, in microseconds: the middle one of many, which knows nothing of what else the machine does.
+// Returns the median processing time of a block in microseconds, so that other load on the machine has no effect.
 double blockTime(AudioDevices& devices)
 {
     constexpr int numBlocks = 2000;
@@ -41,7 +41,7 @@ double blockTime(AudioDevices& devices)
     return times[numBlocks / 2];
 }
 
-// The same while something else holds, and what that costs: both are measured in turn, as the machine has its moods.
+// Compares the time with and without a condition. Measures both alternately, as the machine's speed varies.
 struct Comparison {
     double without = 0;
     double with = 0;
@@ -80,7 +80,7 @@ void measure(AudioDevices& devices, int32_t latencyStep, int numNotes)
             const int32_t strip = PnStripCreate(document, kPnInstStrip, numStrips++);
             PnInsertSet(document, strip, 0, plugIn("SAM1"));
         }
-        // With a clock that stands, whoever waits for sound to end waits in vain for a moment.
+        // The clock does not advance here, so waiting for the end of a sound would never return.
         for (int i = 0; i < 2; ++i) {
             PnApplicationIdle(document);
             devices.nullDevice().step(4);

@@ -16,7 +16,7 @@ namespace {
 constexpr double tempo = 96;
 constexpr int beatsPerBar = 4;
 constexpr double secondsPerBeat = 60 / tempo;
-constexpr double beatsOfRing = 2;  // after the last bar
+constexpr double beatsOfRing = 2;  // for the decay after the last bar
 
 struct Section {
     const char* name;
@@ -32,7 +32,7 @@ struct Chord {
 constexpr Chord a {33, {52, 55, 60, 64}}, f {29, {53, 57, 60, 64}}, c {36, {52, 55, 59, 62}}, g {31, {50, 55, 57, 62}};
 constexpr std::array<Chord, numBars> chords {a, f, a, f, c, g, f, g, a, c, f};
 
-// Stereo, as long as the song.
+// A stereo mix with the length of the song.
 class Mix {
 public:
     Mix() : m_samples(2 * size_t((numBars * beatsPerBar + beatsOfRing) * secondsPerBeat * rate)) {}
@@ -61,7 +61,7 @@ public:
         }
     }
 
-    // With its peaks rounded off, and its end faded out.
+    // Returns the mix with soft-clipped peaks and a fade-out.
     Samples finished() const
     {
         auto samples = m_samples;
@@ -160,7 +160,7 @@ private:
                   m_shaker = shaker();
 };
 
-// Adds the sections to a WAVE file, as the cue points that other programs show, too.
+// Adds the sections to a WAVE file as cue points, which other programs display, too.
 bool addMarkers(CAudioFileIO& file)
 {
     ByteWriter cues(ByteOrder::Little), labels(ByteOrder::Little);
@@ -179,7 +179,7 @@ bool addMarkers(CAudioFileIO& file)
         labels.write<uint32_t>(uint32_t(4 + name.size() + 1));
         labels.write<uint32_t>(number++);
         labels.writeText(name);
-        labels.writeZeros(name.size() % 2 == 0 ? 2 : 1);  // the end of the text, and an even length
+        labels.writeZeros(name.size() % 2 == 0 ? 2 : 1);  // terminating zero and padding to an even length
         bar += section.bars;
     }
     return file.AddChunk(bytes::fourCC("cue "), cues.data(), false) == kChunkDone

@@ -1,7 +1,7 @@
-// A short song without a melody, for the template that plays along: four sections, each with a marker.
+// A short backing track without a melody, for the template that plays along: four sections, each with a marker.
 #pragma once
 
 #include <filesystem>
 
-// Writes it as a WAVE file. False when that fails.
+// Writes a WAVE file. Returns false on failure.
 bool makeBackingTrack(const std::filesystem::path& path);

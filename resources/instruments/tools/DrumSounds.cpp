@@ -11,7 +11,7 @@ namespace {
 
 constexpr double twoPi = 2 * std::numbers::pi;
 
-// Passes what is around a frequency, or above it.
+// A band-pass or high-pass filter.
 class Filter {
 public:
     enum Kind { BandPass, HighPass };
@@ -36,7 +36,7 @@ private:
     std::array<double, 2> m_feedback, m_state {};
 };
 
-// White, the same in every build.
+// White noise, identical in every build.
 class Noise {
 public:
     double operator()() { return double(m_random()) / 2147483648.0 - 1; }
@@ -45,10 +45,10 @@ private:
     std::mt19937 m_random {1};
 };
 
-// Gone by 60 dB after so many seconds.
+// An exponential decay by 60 dB within `seconds`.
 double decay(double time, double seconds) { return std::exp(-6.9 * time / seconds); }
 
-// A function of the time, as long as it says, ending in silence and with its peak at 0.8.
+// Renders a function of time for the given duration, with a fade-out and normalised to a peak of 0.8.
 template <typename Sound>
 Samples drum(double seconds, Sound sound)
 {
@@ -64,13 +64,13 @@ Samples drum(double seconds, Sound sound)
     return samples;
 }
 
-// A skin's pitch falls as its swing gets smaller. The phase is the pitch's integral.
+// The pitch of a drum skin falls as its amplitude decreases. The phase is the integral of the pitch.
 double skin(double time, double frequency, double drop, double speed)
 {
     return std::sin(twoPi * (frequency * time + drop * (1 - std::exp(-speed * time)) / speed));
 }
 
-// Plates of metal ring at frequencies without a common root.
+// Metal plates vibrate at inharmonic frequencies.
 double metal(double time, double lowest)
 {
     double sum = 0;
@@ -108,7 +108,7 @@ Samples sideStick()
     });
 }
 
-// Several hands, one after the other.
+// Several claps in quick succession.
 Samples clap()
 {
     Filter hands(Filter::BandPass, 1150, 1.2);

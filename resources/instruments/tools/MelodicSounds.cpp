@@ -13,7 +13,7 @@ constexpr double twoPi = 2 * std::numbers::pi;
 
 double frequencyOf(int key) { return 440 * std::exp2((key - 69) / 12.0); }
 
-// Ears take low notes for softer, and are tired soon by high ones.
+// Low notes sound softer than high notes at the same level, so the level depends on the key.
 void setLevel(Samples& samples, size_t numMeasured, double level, int key)
 {
     double power = 0;
@@ -29,16 +29,16 @@ void setLevel(Samples& samples, size_t numMeasured, double level, int key)
 
 // ---- An electric piano: a tine that swings before a pickup ---------------------------------------------------------
 
-// The farther the tine swings, the more the pickup bends its wave. So the overtones are strong in loud notes, and die
-// away faster than the fundamental.
+// The further the tine swings, the more the pickup distorts its waveform. So loud notes have strong overtones, which
+// decay faster than the fundamental.
 Samples tine(int key, bool isHard)
 {
     const double frequency = frequencyOf(key);
-    const double ringing = std::clamp(1.7 * std::exp2((60 - key) / 20.0), 0.35, 2.6);  // seconds
+    const double ringing = std::clamp(1.7 * std::exp2((60 - key) / 20.0), 0.35, 2.6);  // decay time in seconds
     const double bend = (isHard ? 0.72 : 0.34) * std::clamp(std::exp2((60 - key) / 36.0), 0.35, 1.2);
     const double chime = (isHard ? 0.16 : 0.05) * std::clamp(std::exp2((key - 60) / 40.0), 0.6, 1.2);
     const int numOvertones = std::clamp(int(0.4 * rate / frequency), 1, 16);
-    const auto spread = std::polar(1.0, 2.4);  // of the overtones' phases: together they would make a sharp peak
+    const auto spread = std::polar(1.0, 2.4);  // phase offset: overtones in phase would add up to a sharp peak
     constexpr double chimeRatio = 6.267;       // the second mode of a rod that is held at one end
     const bool hasChime = chimeRatio * frequency < 0.4 * rate;
 
@@ -64,8 +64,8 @@ Samples tine(int key, bool isHard)
 
 // ---- A bass: a string that is plucked near its end -----------------------------------------------------------------
 
-// The place of the finger gives the overtones their strength, and the string takes the high ones first. A hard finger
-// lets more of them through.
+// The plucking position determines the levels of the overtones, and the string damps high ones first. A hard finger
+// produces more of them.
 Samples pluck(int key, bool isHard)
 {
     const double frequency = frequencyOf(key);
@@ -76,7 +76,7 @@ Samples pluck(int key, bool isHard)
     Samples samples(size_t(4 * ringing * rate));
     for (int k = 1; k <= numOvertones; ++k) {
         const double level = std::sin(std::numbers::pi * k * place) / std::pow(k, darkness);
-        const double stretch = std::sqrt(1 + 0.00012 * k * k);  // a string is stiff
+        const double stretch = std::sqrt(1 + 0.00012 * k * k);  // a stiff string has slightly sharp overtones
         const double fading = std::exp(-(0.5 + 0.5 * k) / (ringing * rate));
         const auto step = std::polar(fading, twoPi * k * stretch * frequency / rate);
         auto wave = std::polar(level, 2.4 * k);
@@ -96,8 +96,8 @@ Samples pluck(int key, bool isHard)
 
 // ---- A pad: each tone among others that are a little out of tune ---------------------------------------------------
 
-// Stereo. All waves fit the length exactly, so that it can be repeated without a seam. The tone itself is the same on
-// both sides, which leaves it whole where they are mixed.
+// Stereo. All partials fit the length exactly, so that it loops seamlessly. The fundamental is the same on both sides,
+// so that it does not cancel out in mono.
 Samples ensemble(int key)
 {
     constexpr double detune = 6;  // cents
@@ -119,7 +119,7 @@ Samples ensemble(int key)
         const double cycles = overtone * periods;
         const double level = std::pow(overtone, -1.4) / (1 + std::pow(overtone * frequency / 1000, 2));
         const double phase = anyPhase();
-        const double others = overtone == 1 ? 0.1 : 0.22;  // the fundamental stays
+        const double others = overtone == 1 ? 0.1 : 0.22;  // keeps the fundamental steady
         for (const size_t side : {0, 1}) {
             add(side, cycles, level, phase);
             for (const int distance : {-2, -1, 1, 2}) {

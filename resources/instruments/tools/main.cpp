@@ -1,5 +1,5 @@
-// Makes the sampler instruments that come with the program: computes their samples and writes them, with the instrument
-// files, into a folder; and a backing track. The build runs it.
+// Creates the sampler instruments that come with the program: synthesises their samples and writes them to a folder,
+// together with the instrument files and a backing track. Called by the build.
 #include <cstdio>
 #include <filesystem>
 
@@ -21,7 +21,7 @@ public:
         std::filesystem::create_directories(samplesFolder());
     }
 
-    // A zone for that key alone.
+    // Adds a zone for a single key.
     CSamplerZone& add(const std::string& name, int key, const Samples& samples, TAudioBusFormat format = kBusMono)
     {
         const auto path = samplesFolder() / (m_name + " " + name + ".wav");
@@ -36,7 +36,7 @@ public:
         zone->setName(path.stem().string());
         zone->data.rootKey = zone->data.keyLow = zone->data.keyHigh = int8_t(key);
         zone->data.sampleEnd = length;
-        zone->data.volume = -6;  // dB; leaves room for chords that pile up under the pedal
+        zone->data.volume = -6;  // dB; headroom for chords that accumulate with the sustain pedal
         return *zone;
     }
     CSamplerGroup& addGroup()
@@ -44,7 +44,7 @@ public:
         return *m_instrument.AddObject(std::make_unique<CSamplerGroup>(m_instrument.GetNextIndex(kSamplerGroup)));
     }
 
-    // With values for the sampler that plays it.
+    // Saves the instrument with control values for the sampler that plays it.
     bool save(std::initializer_list<std::pair<SamplerControl, int16_t>> controls)
     {
         auto* defaults = m_instrument.AddObject(std::make_unique<CSamplerDefaults>());
@@ -65,7 +65,8 @@ private:
     bool m_isWritten = true;
 };
 
-// The keys of a melodic instrument that have samples. Their zones meet halfway, and the outer ones go on to the end.
+// The sampled keys of a melodic instrument. Their zones meet halfway between them; the outer zones extend to the ends
+// of the keyboard.
 struct Keys {
     static constexpr int distance = 6;
     int lowest, highest;
@@ -80,7 +81,7 @@ struct Keys {
 
 constexpr int softest = 40, hardest = 88, linear = 1;
 
-// Soft and hard samples, to be blended by velocity.
+// Adds soft and hard samples, which are crossfaded by velocity.
 void addStrokes(Instrument& instrument, Keys keys, Samples (*sound)(int key, bool isHard))
 {
     for (int key = keys.lowest; key <= keys.highest; key += Keys::distance) {
@@ -127,12 +128,12 @@ bool makeWarmPad(const std::filesystem::path& folder)
         {{kControlVoices, 64}, {kControlLevelFixed, -24}, {kControlEnv2Attack, 46}, {kControlEnv2Release, 68}});
 }
 
-// On the keys where drums are played everywhere.
+// Uses the standard drum keys.
 bool makeDrumKit(const std::filesystem::path& folder)
 {
     Instrument instrument(folder, "Drum Kit");
     auto& hats = instrument.addGroup();
-    hats.data.voices = 1;  // a hat that is closed ends the open one
+    hats.data.voices = 1;  // a closed hi-hat cuts off the open one
     const struct {
         int key;
         const char* name;

@@ -1,4 +1,4 @@
-// Fills the memory between Tallyman and its client with the input, and has both sides use it.
+// Fills the shared memory between Tallyman and its client with the input, and lets both sides use it.
 #include <cstring>
 
 #include <sys/shm.h>
@@ -17,7 +17,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size)
     static Client client;
     static auto* const bytes = static_cast<uint8_t*>(shmat(shmget(client.segment.key(), 0, 0), nullptr, 0));
     std::memset(bytes, 0, Segment::kSize);
-    // From the end, too, where the rings have their indexes.
+    // Also fill the end, which contains the indices of the ring buffers.
     const size_t used = std::min(size, Segment::kSize);
     std::memcpy(bytes, data, used);
     std::memcpy(bytes + Segment::kSize - used, data, used);

@@ -1,4 +1,4 @@
-// Expands the input. What it holds can be compressed and expanded again.
+// Decompresses the input. If that succeeds, the result must survive being compressed and decompressed again.
 #include <cstdlib>
 
 #include "frameworks/KxCore/core/Compression.h"
