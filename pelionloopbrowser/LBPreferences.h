@@ -32,7 +32,7 @@ public:
     bool indexToUserDirectoryEnabled() const;
     void setIndexToUserDirectoryEnabled(bool enabled);
 
-    // Loops. Factory folders are those of the whole machine; "old" ones are where the consumer product kept its own.
+    // Folders of loops. Factory folders are shared by all users; "old" ones are those of the consumer product.
     QString factoryLoopLibraryFolder() const;
     void setFactoryLoopLibraryFolder(const QString& path);
     QString korvanFactoryLoopLibraryFolder() const;  // the loops that came with a product
@@ -43,7 +43,7 @@ public:
     QString oldFactoryLoopLibraryFolder() const;
     QString oldFactoryLoopLibrarySingleFileFolder() const;
 
-    // The files by which loops are searched.
+    // Folders of index files.
     QString factoryLoopIndexFolder() const;
     void setFactoryLoopIndexFolder(const QString& path);
     QString oldFactoryLoopIndexFolder() const;

@@ -91,7 +91,7 @@ constexpr InstrumentIcon instrumentIcons[] = {
     {"32", "Vocals-Woman"},
 };
 
-// Further names that the search engine gives, with the icon that comes closest.
+// Other names that the search engine returns, with the icon that comes closest.
 constexpr std::pair<const char*, const char*> otherIconNames[] = {
     {"Horn-Flute", "Horn|Wind-Flute"},
     {"Horn|Wind-Flute-Section", "Horn|Wind-Section"},

@@ -54,9 +54,9 @@ enum : int {
 
 class LBResourceProvider : public JxResourceProvider {
 public:
-    // Creates and installs it as the default provider, unless that has been done.
+    // Creates the provider on the first call, and installs it as the default.
     static void initialize();
-    // The default provider; the first call makes it.
+    // The default provider; created by the first call.
     static LBResourceProvider& shared();
 
     Picture imageForIDAndState(int id, JxState state) override;
@@ -64,8 +64,7 @@ public:
 
     // The icon for a loop: that of its instrument, or AnyInstrument.
     int imageIDForPath(const QString& path) const;
-    // The name by which the search engine calls that icon, such as "Drums-Kick"; empty for a file that is no known
-    // loop.
+    // The search engine's name for that icon, such as "Drums-Kick"; empty if the file is not a known loop.
     QString iconNameForPath(const QString& path) const;
     static int imageIDForIconName(const QString& iconName);
 

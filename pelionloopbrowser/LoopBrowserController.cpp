@@ -52,7 +52,7 @@ void announceChangedLibrary()
     center.post(loopbrowser::loopLibraryChanged);
 }
 
-// The entry of the user's library that leads to the folder; it can lie on a disk that is not there just now.
+// The link in the user's library that leads to the folder. The folder's disk may currently be missing.
 QString aliasInUserLibrary(const QString& folder)
 {
     const auto place = DfResolveAliasPath(folder);
@@ -65,7 +65,7 @@ QString aliasInUserLibrary(const QString& folder)
     return {};
 }
 
-// Whether it was copied into the library, wherever links lead.
+// True if the folder itself is in the library, not only a link to it.
 bool isFolderOfUserLibrary(const QString& path)
 {
     const auto library = DfResolveAliasPath(preferences().userLoopLibraryFolder());
@@ -117,7 +117,7 @@ QString LoopBrowserController::loopIndexFolder() { return preferences().factoryL
 
 void LoopBrowserController::waitForEndOfIndexing(const std::function<bool()>& isCanceled)
 {
-    // A loop of its own, so that the end of the program ends it, too.
+    // A separate event loop, which also ends when the program quits.
     QEventLoop wait;
     const auto look = [&] {
         if (!sharedSEWrapper().isBackgroundIndexingRunning() || (isCanceled && isCanceled()))
@@ -182,7 +182,7 @@ std::vector<LoopBrowserController::IndexDirectory> LoopBrowserController::indexF
     return directories;
 }
 
-// ---- For the program that has the browser --------------------------------------------------------------------------
+// ---- For the host program ------------------------------------------------------------------------------------------
 
 void LoopBrowserController::resetButtonLayout()
 {

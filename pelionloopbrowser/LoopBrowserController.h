@@ -29,7 +29,7 @@ public:
     static std::unique_ptr<LoopBrowserWindowController> createLoopBrowserWindowController(
         const LBPelionFunctions& functions, ViewMode viewMode = ViewMode::OwnWindow,
         bool showNoLoopsInstalledWarning = true);
-    // At the end of the program, after the last browser.
+    // Call it at the end of the program, after closing the last browser.
     static void deleteSharedObjects();
 
     // Call it when a loop has ended, or was stopped by other code than a browser.
@@ -37,7 +37,7 @@ public:
     // Call it when the song was started or stopped.
     static void sendPelionDidChangeTransportStatusToRegisteredLoopBrowsers();
 
-    // The loops and the index for all users of the machine. Set before the first browser is made.
+    // The folders of loops and of index files for all users. Set them before creating the first browser.
     static void setLoopLibraryFolder(const QString& path);
     static QString loopLibraryFolder();
     static void setLoopIndexFolder(const QString& path);

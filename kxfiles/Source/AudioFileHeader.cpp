@@ -34,7 +34,7 @@ Format makeFormat(int32_t frames, int32_t sampleRate, int32_t channels, int32_t 
              isNone ? defaultBusFormat(channels) : busFormat };
 }
 
-// A size that does not fit is written as the largest one, with which readers go on to the end of the file.
+// A size that does not fit into 32 bits is written as the maximum; readers then read to the end of the file.
 uint32_t size32(int64_t size) { return uint32_t(std::min<int64_t>(size, UINT32_MAX)); }
 
 void writeLayout(ByteWriter& header, TAudioBusFormat busFormat)

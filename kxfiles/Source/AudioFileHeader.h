@@ -13,9 +13,9 @@
 // Every header fits into a buffer of this size, and every buffer must have it.
 constexpr int32_t kMaxAudioFileHeaderSize = 4096;
 
-// Writes the header into `buffer`, when there is one, and returns its size; 0 for file types that have none (the buffer
-// is then cleared). AIFF files of float samples are AIFC files. An invalid bus format is replaced by the default for
-// `channels`.
+// Writes the header into `buffer`, unless that is null, and returns its size; 0 for file types without a header (the
+// buffer is then cleared). AIFF files of float samples are AIFC files. An invalid bus format is replaced by the default
+// for `channels`.
 int32_t BuildAudioFileHeader(void* buffer, uint32_t fileType, int32_t frames, int32_t sampleRate, int32_t channels,
                              int32_t bits, TAudioBusFormat busFormat);
 

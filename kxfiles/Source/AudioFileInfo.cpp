@@ -20,7 +20,7 @@ constexpr int32_t kErrorNoWAVEData = -3;
 // Headers are read in many small pieces, most of them from the first few thousand bytes.
 constexpr int32_t kReadCacheSize = 4096;
 
-// The lists that a caller can ask for: where their count stands, and the size of a record.
+// The lists that callers can request: the field with the number of records, and the size of a record.
 struct ListField {
     eGetDataType type;
     int32_t AudioFileInfo::*count;
@@ -70,7 +70,7 @@ void describeAsRaw(AudioFileInfo& info)
     info.bitDepth = 16;
 }
 
-// The channels that a file has when it does not name their speakers.
+// Sets the default channels for a file that does not name their speakers.
 void setDefaultChannels(AudioFileInfo& info)
 {
     info.busFormat = defaultBusFormat(info.numChannels);
@@ -96,8 +96,8 @@ bool isOfOtherFormat(CFileIO& file)
         || text.ends_with("ftyp") || std::ranges::find(kTypes, CFileUtilFileType(file)) != std::end(kTypes);
 }
 
-// Files without a header that is known here: raw samples, of which their resources may say more, unless they are of a
-// format that only streams can read.
+// Describes a file without a known header. If it cannot be decoded as a stream, it contains raw samples, which its
+// resources may describe, or has a format that is not supported here.
 bool describeHeaderless(AudioFileReading& reading, uint32_t openFlags)
 {
     const ResourceFork fork {std::string(reading.file)};

@@ -22,7 +22,7 @@ struct AudioFileInfo {
     uint32_t dataFormat = 0;   // AIFF: its compression type; WAVE: 0 for integers, 3 for float; 'COMP' when compressed;
                                // CAF: 'lpcm' or 'fl32', and these reversed when little-endian
     int32_t sampleRate = 0;    // Hz
-    int8_t bitDepth = 0;       // 32 is float in files made here; isFloat tells for others
+    int8_t bitDepth = 0;       // 32 means float in files written by this library; for others see isFloat
     int8_t numChannels = 0;
     bool swapped = false;      // the samples are not big-endian signed numbers (AudioFileDataNeedsSwap)
     bool isFloat = false;
@@ -31,9 +31,9 @@ struct AudioFileInfo {
     int64_t fileSize = 0;      // in bytes; of a compressed file the size of its data decoded to 16 bits
     bool isCompressed = false;
     bool isRex = false;        // a loop cut into slices
-    bool isRaw = false;        // of no known format, described as raw samples: most likely noise
+    bool isRaw = false;        // unknown format, described as raw samples: most likely noise
     TAudioBusFormat busFormat {};
-    int32_t channelIDs[8] = {};  // speaker of each channel in file order; 11 is none, and past the channels 11 or 0
+    int32_t channelIDs[8] = {};  // speaker of each channel in file order; 11: none; unused entries are 11 or 0
 
     int32_t regionStart = 0;   // the main region in frames
     int32_t regionLength = 0;  // 0: none
@@ -102,7 +102,7 @@ struct AudioFileMarker {
 };
 struct AudioFileTempoEvent {
     int32_t position = 0;  // frames
-    double tempo = 0;      // beats per minute; 0 when the file names none from 5 to 999
+    double tempo = 0;      // beats per minute; 0 if the file states none from 5 to 999
 };
 struct AudioFileRegion {
     int32_t start = 0;       // frames

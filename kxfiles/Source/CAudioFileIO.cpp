@@ -60,7 +60,7 @@ int32_t CAudioFileIO::create(const CFileRef& file, int32_t frames, int32_t chann
         return status;
 
     auto status = CFileIO::OpenReadWrite(target, 0);
-    if (status == kFileOk)  // finds out whether the disk has room
+    if (status == kFileOk)  // checks whether the disk has enough space
         status = SetEOF(headerSize + int64_t(std::max(frames, 0)) * channels * ((bits + 7) / 8));
     if (status == kFileOk)
         status = SetEOF(0);
@@ -108,7 +108,7 @@ int32_t CAudioFileIO::Read(float* samples, int32_t start, int32_t frames)
         return kNoAudioFile;
     if (frames < 0)
         return kFileBadParameter;
-    // The bytes of a file that cannot be described would be noise, and its samples may be wider than the floats.
+    // If the file could not be described, its bytes would be noise, and its samples may be wider than floats.
     auto status = kNoAudioFile;
     if (m_info.readError == 0)
         status = m_info.isCompressed ? readStream(samples, start, frames) : readPacked(samples, start, frames);
@@ -149,7 +149,7 @@ int32_t CAudioFileIO::readPacked(float* samples, int32_t start, int32_t frames)
     return kFileOk;
 }
 
-// A stream delivers the samples as the description says, so that they are converted like those of any other file.
+// Streams deliver samples in the described format, so that they are converted like those of any other file.
 AudioStreamBasicDescription CAudioFileIO::streamFormat() const
 {
     return {.sampleRate = double(m_info.sampleRate),
@@ -207,7 +207,7 @@ int32_t CAudioFileIO::WriteData(const void* samples, int32_t start, int32_t fram
     });
 }
 
-// `samples` are floats when the file's are.
+// `samples` are floats if the file contains floats.
 int32_t CAudioFileIO::writeFrames(int32_t start, int32_t frames, const void* samples, const Packer& pack)
 {
     if (!isOpen() || frameBytes() < 1)

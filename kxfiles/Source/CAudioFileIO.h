@@ -171,5 +171,5 @@ private:
     bool m_headerPending = false;
 };
 
-// Writes the resources that describe a Sound Designer II file. A rate of 0 is 44100. Answers a FileStatus.
+// Writes the resources that describe a Sound Designer II file. A rate of 0 means 44100. Returns a FileStatus.
 int32_t WriteResDigiInfos(const CFileRef& file, int32_t sampleRate, int16_t channels, int16_t bits);

@@ -26,7 +26,7 @@ bool holdsSound(uint32_t id) { return id == fourCC("data") || id == fourCC("SSND
 
 }  // namespace
 
-// A chunk's place and the size that it claims.
+// The location of a chunk, and the size that its header states.
 struct CAudioFileIO::Chunk {
     uint32_t id = 0;
     int64_t position = 0;
@@ -98,7 +98,7 @@ int64_t CAudioFileIO::NextChunkHeader(int64_t position, const ChkHeader& current
     return isThere ? chunk.position() : length;
 }
 
-// Calls `visit` with one chunk after another, while it returns true. The result is 0 or a ChunkStatus.
+// Calls `visit` for each chunk until it returns false. Returns 0 or a ChunkStatus.
 int32_t CAudioFileIO::walkChunks(const std::function<bool(const Chunk&)>& visit)
 {
     const auto length = GetEOF();
@@ -120,7 +120,7 @@ int32_t CAudioFileIO::walkChunks(const std::function<bool(const Chunk&)>& visit)
         Chunk current {chunk.type(), chunk.position(), chunk.dataPosition(), size, chunk.nextPosition(),
             chunk.isUncountedSound()};
         isThere = chunk.next();
-        if (!isCAF())  // with the pad byte, or with all that follows the last chunk
+        if (!isCAF())  // including the pad byte or, for the last chunk, everything after it
             current.nextPosition = isThere ? chunk.position() : length;
         if (!visit(current))
             break;
@@ -205,7 +205,7 @@ int32_t CAudioFileIO::RemoveChunk(uint32_t id)
     ChkHeader form;
     if (UpdateHeader() != kFileOk || readHeader(0, &form) != kFileOk)
         return kChunkNoForm;
-    // Ahead of the sound, a chunk with a wrong size would take the sound with it.
+    // If a chunk before the sound states a size that is too large, removing it would also remove the sound.
     bool hidesSound = false;
     walkChunks([&](const Chunk& chunk) {
         hidesSound = chunk.id == id && !holdsSound(id) && !chunk.fits();
@@ -253,11 +253,11 @@ int32_t CAudioFileIO::AddChunk(uint32_t id, std::span<const uint8_t> data, bool 
     });
     if (status != 0)
         return status;
-    // With a wrong size the form may end before its sound does.
+    // If the container states a wrong size, the chunks may end before the sound does.
     const auto soundEnd = m_info.dataOffset > 0 ? m_info.dataOffset + int64_t(m_info.numFrames) * frameBytes() : 0;
     if (last && last->nextPosition < GetEOF() && !m_info.isRex && (!hasSound || last->nextPosition < soundEnd))
         return kChunkNoWalk;
-    // What seems a last chunk may be sound that an unfinished recording has not counted: no size is written into that.
+    // What looks like the last chunk may be sound of an unfinished recording: never write a size into it.
     if (last && (last->isUncountedSound || (isCAF() && !holdsSound(last->id) && !last->fits())))
         return kChunkNoWalk;
     return last ? appendChunk(*last, id, data) : kChunkBadHeader;
@@ -286,7 +286,7 @@ int32_t CAudioFileIO::appendChunk(const Chunk& last, uint32_t id, std::span<cons
 
     if (lastSize != last.size && writeSize(last.position, lastSize) != kFileOk)
         return kChunkBadData;
-    // Makes room first, so that a disk that is too full leaves the file as it was.
+    // Make room first, so that a full disk leaves the file unchanged.
     if (BlockMove(restAt, end) != kFileOk)
         return kChunkNotWritten;
     if (CFileIO::Write(header.data().data(), lastEnd, int32_t(header.size())) != kFileOk
@@ -335,7 +335,7 @@ int32_t CAudioFileIO::AddFrames(int32_t frames)
     if (const auto status = UpdateHeader(); status != kFileOk)
         return status;
 
-    // What follows the sound moves back.
+    // Move everything after the sound, to make room.
     const auto added = int64_t(frames) * frameBytes();
     auto next = GetEOF();
     auto newNext = next + added;
@@ -359,7 +359,7 @@ int32_t CAudioFileIO::AddFrames(int32_t frames)
             newNext = end + added + isPadded;
         }
     }
-    // UpdateAudioFileHeader() counts the samples alone, and not a pad byte that has come or gone.
+    // UpdateAudioFileHeader() only counts the samples, not a pad byte that was added or removed.
     const auto padding = newNext - next - added;
     if (hasForm && sizeOf(form) + added + padding > largestForm())
         return kFileTooLarge;

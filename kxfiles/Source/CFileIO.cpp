@@ -17,7 +17,7 @@ namespace {
 
 int32_t firstError(int32_t first, int32_t second) { return first != kFileOk ? first : second; }
 
-// Reads until `count` bytes are there or the file ends, and says how many there are.
+// Reads `count` bytes, or fewer if the file ends before, and returns their number in `got`.
 int32_t readUpTo(int file, void* buffer, int64_t position, int32_t count, int32_t* got)
 {
     for (*got = 0; *got < count;) {
@@ -51,7 +51,7 @@ int32_t writeAll(int file, const void* buffer, int64_t position, int32_t count)
     return kFileOk;
 }
 
-// Takes the place on the disk, where the file system can do that; else the file only gets its length.
+// Allocates the disk space for a longer file, if the file system supports that.
 int32_t reserve(int file, int64_t oldLength, int64_t newLength)
 {
     while (::fallocate(file, 0, oldLength, newLength - oldLength) != 0) {
@@ -60,7 +60,7 @@ int32_t reserve(int file, int64_t oldLength, int64_t newLength)
             continue;
         if (error == EOPNOTSUPP)
             return kFileOk;
-        // Gives back what was taken before the disk was full.
+        // Release the space that was allocated before the disk was full.
         return ::ftruncate(file, oldLength) == 0 ? fileStatusFromErrno(error) : fileStatusFromErrno(errno);
     }
     return kFileOk;
@@ -119,8 +119,8 @@ int32_t CFileIO::Read(void* buffer, int64_t position, int32_t count)
     return readFromCache(buffer, position, count) ? int32_t(kFileOk) : readAll(m_file, buffer, position, count);
 }
 
-// Answers from the read cache, and fills it first where it does not hold the bytes. False when they do not fit into it or
-// when the file ends before them.
+// Reads from the cache, and first fills it if it does not contain the bytes. Returns false if they do not fit into it,
+// or the file ends before them.
 bool CFileIO::readFromCache(void* buffer, int64_t position, int32_t count)
 {
     if (count == 0)  // there may be neither a buffer nor a cache

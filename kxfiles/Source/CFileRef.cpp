@@ -189,7 +189,7 @@ bool CFileRef::SetFromURLString(const std::string& url)
             break;
         }
     }
-    // What still has a scheme or a host names no file here.
+    // A URL that still has a scheme or a host is not a local file.
     const auto firstComponent = path.substr(0, path.find('/'));
     const bool isElsewhere = firstComponent.find(':') != std::string_view::npos || path.starts_with("//");
     const auto decoded = isElsewhere ? std::nullopt : pathWithoutPercentCodes(path.substr(0, path.find_first_of("?#")));
@@ -434,7 +434,7 @@ plist::Value CFileRef::CreatePList(bool withAlias) const
         list[kURLKey] = urlOfPath(m_path, m_isFolder);
     FSRef item;
     if (withAlias && GetFSRef(&item)) {
-        // An archive of one object, whose own values are at the archive's top.
+        // An archive of a single object, whose values are at the archive's top level.
         plist::Dictionary top;
         FileAlias::initWithFSRef(item).encodeWithCoder(top);
         const plist::Dictionary archive {

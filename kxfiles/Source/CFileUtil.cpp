@@ -38,7 +38,7 @@ int32_t copyToNewFile(const CFileRef& copy, const CFileRef& source, const std::f
         return kFileNoFolder;
     auto status = copyFileData(to, from, progress);
     if (status == kFileOk && resourceForkSize(from) > 0) {
-        unlink(sidecarPath(to).c_str());  // what an earlier file of that name left behind
+        unlink(sidecarPath(to).c_str());  // left over from an earlier file of that name
         status = copyFileData(sidecarPath(to), sidecarPath(from), nullptr);
         if (status != kFileOk)
             unlink(to.c_str());
@@ -76,7 +76,7 @@ int32_t renameWithoutReplacing(const std::string& from, const std::string& to)
         return kFileOk;
     if (errno != EINVAL)
         return PosixErrorToOSErr();
-    // Some file systems lack that form.
+    // Some file systems do not support RENAME_NOREPLACE.
     if (filesystem::itemAt(to))
         return kFileExists;
     return rename(from.c_str(), to.c_str()) == 0 ? int32_t(kFileOk) : PosixErrorToOSErr();
@@ -94,7 +94,7 @@ int32_t moveToOtherVolume(const std::string& from, const std::string& to)
             return fileStatusFromErrno(problem.value());
         }
     }
-    // The copy must be on its disk before the only other one goes.
+    // Flush the copy to disk before deleting the original.
     if (const Descriptor folder(open(filesystem::parentPath(to).c_str(), O_RDONLY | O_CLOEXEC));
         folder.isOpen() && syncfs(folder.get()) != 0)
         return PosixErrorToOSErr();
@@ -216,7 +216,7 @@ int32_t CFileUtilCreate(const CFileRef& file, uint32_t creator, uint32_t type, u
     Descriptor created(open(path, O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, mode_t(permissions)));
     if (!created.isOpen())
         return fileStatusFromErrno(errno);
-    unlink(sidecarPath(path).c_str());  // what an earlier file of that name left behind
+    unlink(sidecarPath(path).c_str());  // left over from an earlier file of that name
     if (creator != 0 || type != 0)
         writeFinderInfo(path, { type, creator, 0 });
     return kFileOk;
@@ -291,7 +291,7 @@ int32_t moveItem(const std::string& from, const std::string& to)
     if (status != kFileOk)
         return status;
     if (!filesystem::itemAt(sidecarPath(from))) {
-        unlink(sidecarPath(to).c_str());  // what an earlier file of that name left behind
+        unlink(sidecarPath(to).c_str());  // left over from an earlier file of that name
     } else if (rename(sidecarPath(from).c_str(), sidecarPath(to).c_str()) != 0) {
         const auto failure = PosixErrorToOSErr();
         renameWithoutReplacing(to, from);  // a file and its resources stay together

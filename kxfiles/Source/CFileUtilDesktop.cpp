@@ -20,7 +20,7 @@ namespace fs = std::filesystem;
 
 namespace {
 
-// A trash has the items in "files", and in "info" a note for each on where it came from.
+// A trash folder contains the items in "files" and, in "info", a file for each item with its original location.
 int32_t makeTrash(const Volume& volume, fs::path* trash)
 {
     *trash = volume.root == "/" ? applicationSupportFolder(Domain::User) / "Trash"
@@ -30,7 +30,7 @@ int32_t makeTrash(const Volume& volume, fs::path* trash)
     for (const auto& folder : {*trash, *trash / "files", *trash / "info"}) {
         if (mkdir(folder.c_str(), S_IRWXU) != 0 && errno != EEXIST)
             return PosixErrorToOSErr();
-        // On a volume that others write to, a link could lead to a place of theirs.
+        // On a volume that others can write to, a link could lead to a folder of another user.
         if (volume.root != "/" && fs::is_symlink(folder, ignored))
             return kFileAccessDenied;
     }
@@ -71,7 +71,7 @@ bool throwAway(const std::string& path)
     }
 }
 
-// Runs a program without a shell and without its output. True when it succeeds.
+// Runs a program without a shell, and ignores its output. Returns true if it succeeds.
 bool run(std::vector<std::string> words)
 {
     std::vector<char*> arguments;

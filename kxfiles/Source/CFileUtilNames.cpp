@@ -52,7 +52,7 @@ struct TypeOfExtension {
     uint32_t fileType;
 };
 
-// In this order: CFileRef::HasExtension also accepts an extension that was cut short.
+// The order matters: CFileRef::HasExtension() also accepts truncated extensions.
 constexpr TypeOfExtension kTypesOfExtensions[] = {
     { ".sd2", kSoundDesigner2 },
     { ".aiff", kAIFF }, { ".aif", kAIFF }, { ".ail", kAIFF }, { ".air", kAIFF },
@@ -79,7 +79,7 @@ bool equalsIgnoringCase(std::string_view a, std::string_view b)
     return a.size() == b.size() && strncasecmp(a.data(), b.data(), a.size()) == 0;
 }
 
-// False for an empty end.
+// Returns false if `end` is empty.
 bool endsWith(std::string_view text, std::string_view end)
 {
     return !end.empty() && text.size() >= end.size() && equalsIgnoringCase(text.substr(text.size() - end.size()), end);
@@ -90,7 +90,7 @@ bool isNumber(std::string_view text)
     return !text.empty() && text.find_first_not_of(kDigits) == std::string_view::npos;
 }
 
-// The number that the text says, or nothing when it is none or too large to count on from.
+// The text as a number; nullopt if it is not a number, or too large to be incremented.
 std::optional<int> numberOf(std::string_view text)
 {
     int number = 0;
@@ -108,7 +108,7 @@ bool isTaken(const FSSpec& spec)
     return filesystem::itemOf(spec).has_value();
 }
 
-// Where the extension of a numbered name begins: that of half a stereo pair is ".L.aif".
+// The position of the extension in a numbered name; for half of a stereo pair, the extension is ".L.aif".
 size_t pairExtension(std::string_view name)
 {
     const auto last = name.find_last_of('.');
@@ -341,7 +341,7 @@ FSSpec CFileUtilCreateUniqueFileName(const FSSpec& spec, const FSSpec* exclude)
     for (int counter = 1; isPartnerTaken(candidate) || isTaken(candidate);) {
         const auto extension = candidate.name.substr(pairExtension(candidate.name));
         auto base = candidate.name.substr(0, candidate.name.size() - extension.size());
-        // "Take#4" counts on from 4.
+        // "Take#4" is followed by "Take#5".
         const auto hash = base.find_last_not_of(kDigits);
         const auto number = hash != std::string::npos && base[hash] == '#' ? numberOf(base.substr(hash + 1)) : std::nullopt;
         if (number)

@@ -17,7 +17,7 @@
 struct AudioFileType {
     uint32_t fileType = 0;  // a four-character code
     uint8_t extLength = 0;  // length of the longest extension in this row
-    std::string_view extension;       // with its "."; empty when the type is told by the stereo extensions alone
+    std::string_view extension;       // with its "."; empty if only the stereo extensions identify the type
     std::string_view leftExtension;   // of the left file of a split-stereo pair; empty for none
     std::string_view rightExtension;
     const char* typeName = "";
@@ -91,16 +91,16 @@ FSSpec CFileUtilCreateUniqueFileName(const FSSpec& spec, const FSSpec* exclude);
 // The side file for an audio file's waveform overview, for formats that cannot contain it. Returns false if the audio
 // file does not exist or has no audio file extension.
 bool CFileUtilGetOverviewFile(const CFileRef& audioFile, CFileRef* overview);
-// The ":" path of the file's folder, from the volume's name to a ":" at its end. While it is longer than `maxLength`, its
-// outer folders give way to "...". Without folders: the volume's name alone.
+// The ":" path of the file's folder, from the volume's name to a ":" at its end. If it is longer than `maxLength`,
+// outer folders are replaced by "...". Without folders: the volume's name alone.
 std::string CFileUtilMakeFullPath(const CFileRef& file, size_t maxLength, bool withFolders);
-// An item of that name, which need not exist, in the folder with that POSIX path. False when there is no such folder. The
-// name is cut to 63 bytes.
+// Sets `spec` to the item `name`, which need not exist, in the folder with that POSIX path. Truncates the name to 63
+// bytes. Returns false if the folder does not exist.
 bool CFileUtilMakeFSSpecFromPath(const char* folder, const char* name, FSSpec* spec);
-// The item with that POSIX path; false when it does not exist.
+// Sets `spec` to the item with that POSIX path; returns false if it does not exist.
 bool CFileUtilMakeFSSpecFromPath(const char* path, FSSpec* spec);
-// An item of that name in the folder with that ":" path. Returns 0, kFileNotFound when only the item is missing, and
-// another FileStatus when its folder is.
+// Sets `spec` to the item `name` in the folder with that ":" path. Returns 0, kFileNotFound if only the item is
+// missing, or another FileStatus if its folder is.
 int32_t CFileUtilMakeFSSpecFromPath(FSSpec* spec, std::string_view folder, std::string_view name);
 // The name of the folder with that number.
 int32_t CFileUtilGetDirName(int16_t volume, int32_t folder, std::string* name);

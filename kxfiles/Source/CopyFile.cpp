@@ -7,7 +7,7 @@ int32_t copyFileData(const std::string& to, const std::string& from, const std::
 {
     if (const auto error = copyFile(from, to, progress))
         return fileStatusFromErrno(error.value());
-    // A lock on the source does not hold for its copy.
+    // The copy of a locked file is not locked.
     std::error_code ignored;
     std::filesystem::permissions(
         to, std::filesystem::perms::owner_write, std::filesystem::perm_options::add, ignored);

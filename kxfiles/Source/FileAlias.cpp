@@ -65,12 +65,12 @@ bool isRecorded(const FSRef& item, const Record& record)
     return record.birthTime != 0 && item.inode == record.inode && item.birthTime == record.birthTime;
 }
 
-// Looks for a file that has another path now, without leaving its volume.
+// Searches for a file that has moved, without leaving its volume.
 class Search {
 public:
     explicit Search(const Record& record) : m_record(record) {}
 
-    // In the folder itself.
+    // Searches only the folder itself.
     std::optional<std::string> in(const std::string& folder)
     {
         m_inner.clear();
@@ -92,7 +92,7 @@ public:
         return std::nullopt;
     }
 
-    // In the folder and those below it, then in the folders around it, the nearest first.
+    // Searches the folder and those below it, then the folders around it, the nearest first.
     std::optional<std::string> around(std::string folder)
     {
         const auto device = [](const std::string& path) {
@@ -122,7 +122,7 @@ public:
 
 private:
     const Record& m_record;
-    std::vector<std::string> m_inner;  // the folders in the one searched last
+    std::vector<std::string> m_inner;  // subfolders of the folder that was searched last
     int m_entriesLeft = kMostEntriesSearched;
 };
 

@@ -31,8 +31,8 @@ bool isInside(std::string_view path, std::string_view folder)
     return folder == "/" || (path.starts_with(folder) && (path.size() == folder.size() || path[folder.size()] == '/'));
 }
 
-// The numbers given to items. A number comes from the item's identity, so that one that a file kept from an earlier run
-// names the same item or none.
+// Assigns numbers to items. A number is derived from the item's identity, so that a number that a file has stored in an
+// earlier run refers to the same item or to none.
 class NumberedItems {
 public:
     int32_t number(const FSRef& item)
@@ -76,7 +76,7 @@ NumberedItems& numberedItems()
     return items;
 }
 
-// A volume keeps its number while the program runs, also when it comes and goes.
+// A volume keeps its number while the program runs, even if it is unmounted and mounted again.
 int16_t volumeNumber(const std::string& root)
 {
     static std::mutex mutex;
@@ -88,7 +88,7 @@ int16_t volumeNumber(const std::string& root)
     return static_cast<int16_t>(found - roots.begin() + 1);
 }
 
-// Keeps the volumes until the system says that its mount table has changed.
+// Caches the mounted volumes until the system reports a change of its mount table.
 class MountTable {
 public:
     std::vector<Volume> volumes()

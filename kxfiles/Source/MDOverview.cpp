@@ -28,7 +28,7 @@ void MDOverview::Add(const void* samples, int32_t start, int32_t frames, int32_t
         beginPoint(start);
     m_nextFrame = int64_t(start) + std::max(frames, 0);
 
-    // The byte of each sample that counts.
+    // The most significant byte of each sample.
     const auto* byte = static_cast<const uint8_t*>(samples) + (littleEndian ? bytesPerSample - 1 : 0);
     const uint8_t sign = littleEndian && bytesPerSample == 1 ? 0x80 : 0;
     const auto nextValue = [&] {

@@ -25,10 +25,10 @@ constexpr size_t kReferenceSize = 12;
 constexpr uint16_t kNoName = 0xFFFF;
 constexpr uint32_t kLargestOffset = 0xFFFFFF;
 
-// A sidecar's bytes, and where its resource fork lies in them.
+// The contents of a sidecar, and the location of the resource fork in it.
 class Sidecar {
 public:
-    // A missing or empty sidecar is one without a resource fork.
+    // A missing or empty sidecar has no resource fork.
     int32_t read(const std::string& path)
     {
         std::error_code error;
@@ -54,7 +54,7 @@ public:
         return entry == m_entries.end() ? std::span<const uint8_t>() : contentsOf(*entry);
     }
 
-    // The sidecar with another resource fork, which comes last.
+    // The contents of the sidecar with another resource fork, which comes last.
     std::vector<uint8_t> with(std::span<const uint8_t> fork) const
     {
         if (m_isBare)
@@ -63,7 +63,7 @@ public:
         for (const auto& entry : m_entries)
             if (entry.id != kResourceForkEntry)
                 parts.emplace_back(entry.id, contentsOf(entry));
-        // Other programs expect the fork behind this entry, without looking.
+        // Other programs expect the resource fork after this entry, without checking.
         static constexpr uint8_t kNoFileInfo[kFileInfoSize] = {};
         if (parts.empty())
             parts.emplace_back(kFileInfoEntry, kNoFileInfo);
@@ -172,8 +172,8 @@ int32_t ResourceFork::save() const
     return fileStatusFromErrno(replaceFile(m_sidecar, sidecar.with(fork)).value());
 }
 
-// A fork has the resources' data, each behind its length, and a map: a list of types, for each a list of references,
-// and the names.
+// A fork contains the data of the resources, each preceded by its length, and a map: a list of types, a list of
+// references for each type, and the names.
 bool ResourceFork::parse(std::span<const uint8_t> fork)
 {
     ByteReader reader(fork);
@@ -185,7 +185,7 @@ bool ResourceFork::parse(std::span<const uint8_t> fork)
     reader.seek(typesAt);
     const size_t numTypes = uint16_t(reader.read<uint16_t>() + 1);
 
-    size_t taken = 0;  // references that share their bytes must not multiply them
+    size_t taken = 0;  // total size, as references can share the same bytes, and must not multiply them
     for (size_t typeIndex = 0; typeIndex < numTypes && !reader.failed(); ++typeIndex) {
         reader.seek(typesAt + 2 + typeIndex * kTypeSize);
         const auto type = reader.read<uint32_t>();
@@ -211,7 +211,7 @@ bool ResourceFork::parse(std::span<const uint8_t> fork)
     return !reader.failed();
 }
 
-// Empty when the resources do not fit into a fork.
+// Empty if the resources do not fit into a fork.
 std::vector<uint8_t> ResourceFork::storedForm() const
 {
     std::vector<uint32_t> types;

@@ -4,7 +4,7 @@
 //     ResourceFork fork(path);
 //     fork.set(type, 128, {}, data);
 //     if (fork.save() == kFileOk) ...
-// One thread at a time; never a real-time thread.
+// Not real-time safe; use it from one thread at a time.
 #pragma once
 
 #include <cstdint>
@@ -17,8 +17,8 @@ inline namespace kxfiles {
 
 class ResourceFork {
 public:
-    // Reads the resources of the file with that path. Without a sidecar there are none; of a damaged one, those before
-    // the damage.
+    // Reads the resources of the file with that path. Without a sidecar there are none. From a damaged sidecar, reads
+    // the resources before the damage.
     explicit ResourceFork(const std::string& path);
 
     // Null when there is no such resource. It lives until the next change.

@@ -9,7 +9,7 @@
 namespace loop {
 namespace {
 
-// Puts the keywords into the record's fields, as many as it has room for, and returns these.
+// Stores the keywords in the record's fields, as far as there is room, and returns those that it has stored.
 std::vector<SearchKey> storeKeywords(const KeywordSet& keywords, CFileIndexInfo& record)
 {
     std::vector<SearchKey> stored;

@@ -27,8 +27,8 @@ bool isInSharedFolder(const std::string& path)
     return ::stat(std::filesystem::path(path).parent_path().c_str(), &folder) == 0 && (folder.st_mode & S_IWOTH);
 }
 
-// Returns -1 with `errno` set when it fails. In a folder that everybody writes to, another user can have put a link to a
-// private file: nothing but a file with one name is opened there, and that is for everybody too.
+// Returns -1 and sets `errno` on failure. In a shared folder, another user could have placed a link to a private file.
+// So links, and files with several names, are not opened there; other files are made accessible to all users.
 int openIndexFile(const std::string& path, int flags)
 {
     const bool isShared = isInSharedFolder(path);
@@ -204,7 +204,7 @@ const CIndexFile::Record& CIndexFile::recordWithID(int32_t fileID) const
     return m_records[size_t(fileID - 1)];
 }
 
-// Takes a new record, or one in place of that with the same number.
+// Adds a new record, or replaces the one with the same number.
 void CIndexFile::putRecord(Record record)
 {
     const auto fileID = std::abs(record->fileID);
@@ -324,7 +324,7 @@ void CIndexFile::setEnabled(bool enabled)
 {
     const std::lock_guard disk(m_disk);
     changeHeader([enabled](auto& header) { header.enabled = enabled; });
-    // Nothing else is written: another program may have indexed the folder since this one has opened the file.
+    // Only write this field: another program may have indexed the folder since the file was opened.
     const auto header = encode(m_header);
     const auto field = std::span(header).subspan(CIndexFileHeader::kEnabledOffset, sizeof(uint32_t));
     if (const int error = write(field, CIndexFileHeader::kEnabledOffset))
@@ -350,7 +350,7 @@ void CIndexFile::flush()
         return;
     if (m_recordsDirty) {
         storeKeywords();
-        synchronise();  // the mark below says that all this is there
+        synchronise();  // before the mark below states that the data are complete
     }
     if (m_recordsDirty || m_headerDirty)
         storeHeader(CIndexFileHeader::kConsistent);
@@ -395,7 +395,7 @@ void CIndexFile::storeRecord(const CFileIndexInfo& record)
             .raise();
 }
 
-// The table stands behind the last record, and is written anew when there are more.
+// The table is stored after the last record, and is written again when records were added.
 void CIndexFile::storeKeywords()
 {
     std::vector<uint8_t> table;

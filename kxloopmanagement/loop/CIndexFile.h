@@ -49,7 +49,8 @@ public:
     IndexState state() const { return header().state; }
     bool isEnabled() const { return header().enabled; }
     bool isSearched() const;
-    // Whether the folder is there, which a disk can prevent. This is not stored, and leaves isEnabled() as it is.
+    // True if the folder is missing, for instance because its disk is not connected. Not stored, and independent of
+    // isEnabled().
     bool isMissing() const { return m_isMissing; }
     void setMissing(bool isMissing) { m_isMissing = isMissing; }
     bool isWebContent() const { return m_isWebContent; }  // lists loops that may not be downloaded yet

@@ -17,7 +17,7 @@ IndexState stateDuringIndexing(IndexState before)
                                                                             : IndexState::Reindexing;
 }
 
-// What the index needs to know of the record: its path and its age.
+// The path and the age of an indexed file.
 struct KnownFile {
     std::string path;
     int64_t timeAdded = 0;
@@ -33,7 +33,7 @@ std::vector<KnownFile> knownFiles(const CIndexFile& index)
     return files;
 }
 
-// False when it was cancelled.
+// Returns false if it was cancelled.
 bool update(CIndexFile& index, const CFileIndexer& indexer, IndexingCounts& counts, const std::atomic<bool>& cancel)
 {
     auto scan = scanFolder(index.rootDirectory(), cancel);
@@ -68,7 +68,7 @@ bool updateIndex(
     CIndexFile& index, const CFileIndexer& indexer, IndexingCounts& counts, const std::atomic<bool>& cancel)
 {
     try {
-        // What was damaged can be made again.
+        // Rebuild a damaged index.
         if (index.state() == IndexState::Damaged)
             index.clear();
         index.setState(stateDuringIndexing(index.state()));
@@ -86,7 +86,7 @@ bool updateIndex(
 CIndexingThread::CIndexingThread(
     CIndexFileRef index, const CFileIndexer& indexer, IndexingCounts& counts, std::function<void()> finished)
     : m_index(std::move(index)), m_thread([this, &indexer, &counts, finished = std::move(finished)] {
-          ::setpriority(PRIO_PROCESS, 0, ::getpriority(PRIO_PROCESS, 0) + kNiceness);  // of this thread alone
+          ::setpriority(PRIO_PROCESS, 0, ::getpriority(PRIO_PROCESS, 0) + kNiceness);  // only affects this thread
           m_hasFailed = !updateIndex(*m_index, indexer, counts, m_cancel);
           m_isRunning = false;
           finished();

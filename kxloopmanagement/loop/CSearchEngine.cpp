@@ -16,7 +16,7 @@ constexpr const char* kPrefix = "Search Index ";
 constexpr const char* kWebPrefix = "Update Index ";
 constexpr const char* kSuffix = ".txt";
 
-// What cannot be deleted is passed over when the files are read again.
+// An index file that cannot be deleted is ignored when the files are loaded again.
 void removeFromDisk(CIndexFile& index)
 {
     try {
@@ -26,7 +26,7 @@ void removeFromDisk(CIndexFile& index)
     }
 }
 
-// Makes the folder, also where a file has its name.
+// Creates the folder, and deletes a file of the same name.
 void makeFolder(const std::string& path)
 {
     std::error_code error;
@@ -36,7 +36,7 @@ void makeFolder(const std::string& path)
         ztcore::CParamException(
             "found an item at path '%s'. It's not a directory, and we failed to remove it!", path.c_str())
             .raise();
-    std::filesystem::create_directories(path, error);  // a failure shows when the file is made
+    std::filesystem::create_directories(path, error);  // if this fails, creating the index file reports the error
 }
 
 }  // namespace
@@ -54,7 +54,7 @@ CSearchEngine::CSearchEngine(CFileIndexer::Read read) : m_indexer(std::move(read
 CSearchEngine::~CSearchEngine()
 {
     cancelIndexing();
-    // The only index of its folder stays, and is completed another time.
+    // Delete an unfinished index only if the folder has another one. Otherwise keep it, to be completed later.
     if (m_newIndex && findIndexFile(m_newIndex->rootDirectory()))
         ::loop::removeFromDisk(*m_newIndex);
 }
@@ -96,7 +96,8 @@ void CSearchEngine::loadIndexFile(const std::string& path, bool isWebContent)
     auto other = file;
     if (isWhole(file) && !isWhole(known->second))
         std::swap(known->second, other);
-    // What a new index has come to when the program ended. Other users may be writing theirs just now.
+    // Delete an unfinished index that an earlier run has left. But only the user's own: other users may be writing
+    // theirs.
     if (!isWhole(other) && other->path().starts_with(IndexFolders::current().userIndex + '/'))
         ::loop::removeFromDisk(*other);
 }

@@ -17,14 +17,14 @@ namespace {
 
 std::unique_ptr<DfSearchEngineInnerWrapper>& sharedWrapper()
 {
-    NameKeywords::shared();  // made first, so that it is still there when the program ends while a folder is indexed
+    NameKeywords::shared();  // create it first, so that it outlives an indexing that is running at exit
     static std::unique_ptr<DfSearchEngineInnerWrapper> wrapper;
     return wrapper;
 }
 
 using Infos = DfSearchEngineInnerWrapper::Infos;
 
-// Loops, each file once: folders that are indexed may lie within each other.
+// A list of loops without duplicates: indexed folders can be inside each other.
 class InfoSet {
 public:
     void add(DfFileIndexInfo info)
@@ -35,7 +35,7 @@ public:
     Infos take() { return std::move(m_infos); }
 
 private:
-    Infos m_infos;  // keep the texts of the names
+    Infos m_infos;  // keep the names in m_files valid
     std::unordered_set<std::string_view> m_files;
 };
 

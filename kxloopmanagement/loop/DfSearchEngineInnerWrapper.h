@@ -65,7 +65,7 @@ public:
 private:
     // Calls visit(reading, isWebContent) for each enabled index file.
     void forEachIndex(auto visit) const;
-    // Calls visit(info) for each loop in these.
+    // Calls visit(info) for each loop in the enabled index files.
     void forEachLoop(auto visit) const;
     std::optional<loop::DfFileIndexInfo> infoForPath(const std::string& path) const;
     bool passesFilters(const loop::CFileIndexInfo& loop) const;

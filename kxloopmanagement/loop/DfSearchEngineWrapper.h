@@ -65,7 +65,7 @@ public:
     // Stops indexing and closes the index. The next instance opens it again.
     static void deleteSharedObjects();
 
-    // "Drums-Kick" or "Drums" for the icon of an indexed loop, "" when it has no instrument; none for other files.
+    // "Drums-Kick" or "Drums" for the icon of an indexed loop, "" if it has no instrument; nullopt for other files.
     static std::optional<std::string> iconNameForFile(const std::string& path);
     // The loop's kind of instrument in the user's language.
     static std::optional<std::string> localizedNameForFile(const std::string& path);

@@ -13,7 +13,7 @@ constexpr long kFailed = -1;
 DfSearchEngineInnerWrapper& inner() { return DfSearchEngineInnerWrapper::sharedInnerWrapper(); }
 CSearchEngine& engine() { return inner().engine(); }
 
-// Runs what the disk may refuse, and returns its result, or `failed` after a line in the log.
+// Returns the result of `run`, which may access the disk. If it throws, logs the error and returns `failed`.
 auto attempt(auto failed, auto&& run)
 {
     try {

@@ -27,7 +27,7 @@ FolderScan scanFolder(const std::string& root, const std::atomic<bool>& cancel)
     FolderScan found;
     std::set<std::pair<dev_t, ino_t>> visited;  // a link may lead back to a folder above it
     std::set<std::string> folders {root};
-    std::set<std::string> linkedFolders;  // come last, so that a folder is known by its own path where it has one
+    std::set<std::string> linkedFolders;  // scanned last, so that folders are listed by their own path if possible
     while (!(folders.empty() && linkedFolders.empty()) && !cancel) {
         auto& next = folders.empty() ? linkedFolders : folders;
         const auto folder = std::move(next.extract(next.begin()).value());

@@ -10,7 +10,7 @@ namespace loop {
 
 struct FolderScan {
     std::map<std::string, int64_t> files;  // paths, with the time of the last change in seconds since 1970
-    int unreadable = 0;                    // folders and files that the system refused
+    int unreadable = 0;                    // folders and files that could not be read
 };
 
 // Follows links, but visits each folder only once. Skips names that start with a dot, and paths that are too long for

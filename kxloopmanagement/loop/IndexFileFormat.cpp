@@ -5,7 +5,7 @@
 namespace loop {
 namespace {
 
-// Where each field stands.
+// Offsets of the fields.
 namespace header {
 enum {
     Version = 0,

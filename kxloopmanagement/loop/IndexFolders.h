@@ -9,9 +9,9 @@ struct IndexFolders {
     std::string index;     // for all users of the machine
     std::string oldIndex;  // of an older program
     std::string userIndex;
-    bool webContentEnabled = false;  // whether lists of loops are read that are not on this disk yet
+    bool webContentEnabled = false;  // also read indexes of loops that are not downloaded yet
 
-    // Those of the process, at first the standard ones.
+    // The folders that this process uses; by default the standard ones.
     static IndexFolders& current();
 };
 

@@ -12,7 +12,7 @@
 namespace loop {
 namespace {
 
-// The texts of a list, or the one text.
+// The strings in a list, or a single string.
 std::vector<std::string> textsOf(const plist::Value& value)
 {
     std::vector<std::string> texts;
@@ -25,7 +25,7 @@ std::vector<std::string> textsOf(const plist::Value& value)
     return texts;
 }
 
-// "Acoustic/Electric" is two descriptors.
+// "Acoustic/Electric" contains two descriptors.
 void appendParts(std::vector<std::string>& parts, const std::string& pair)
 {
     const auto slash = pair.find('/');

@@ -24,14 +24,15 @@ public:
     // The dictionary that comes with the program. Thread-safe.
     static const KeywordDictionary& shared();
 
-    // Reads another one. Throws a CException when it has an entry of an unknown kind; a missing file is an empty one.
+    // Reads another dictionary. Throws a CException if it has an entry of an unknown kind. A missing file gives an
+    // empty dictionary.
     explicit KeywordDictionary(const std::filesystem::path& file);
 
     const std::vector<Instrument>& instruments() const { return m_instruments; }  // sorted, ignoring case
     const std::vector<std::string>& genres() const { return m_genres; }
     const std::vector<std::string>& descriptors() const { return m_descriptors; }  // each followed by its opposite
 
-    // The entry of that very keyword, or null.
+    // Case-sensitive. Returns null if there is no such keyword.
     const SearchKeyInfo* find(std::string_view keyword) const;
     // Ignores case: "drums" finds "Drums".
     const SearchKeyInfo* findIgnoringCase(std::string_view name) const;

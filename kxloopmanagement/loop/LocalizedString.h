@@ -6,10 +6,10 @@
 
 namespace LocalizedString {
 
-// The text itself when there is no translation.
+// Returns the key itself if there is no translation.
 std::string forKey(const std::string& key);
 
-// The application knows the translations.
+// Sets the function that translates keywords. The application provides it.
 void setTranslator(std::function<std::string(const std::string& key)> translate);
 
 }  // namespace LocalizedString

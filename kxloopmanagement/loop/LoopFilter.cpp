@@ -25,7 +25,7 @@ bool LoopFilter::passesProjectKey(const CFileIndexInfo& loop) const
     if (projectKey == kNoProjectKey || loop.contentFileType == ContentFileType::Midi || rootNote == 0)
         return true;
     const auto distance = std::abs(int64_t(rootNote) - (projectKey + kFirstRootNote));
-    // Root notes are meant to lie in one octave, so that a whole octave apart is no match.
+    // Root notes are expected to be within one octave, so a distance of a whole octave does not match.
     return distance <= kMaxDistance || (distance >= kOctave - kMaxDistance && distance < kOctave);
 }
 

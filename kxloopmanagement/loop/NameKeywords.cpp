@@ -21,7 +21,7 @@ std::vector<std::string_view> split(std::string_view text, char separator)
 
 bool isDigit(char c) { return c >= '0' && c <= '9'; }
 
-// Without the extension of the file's name, if it has one.
+// Removes the extension of the file's name, if it has one.
 std::string_view withoutExtension(std::string_view path)
 {
     const auto name = path.rfind('/') + 1;
@@ -66,7 +66,7 @@ void NameKeywords::addKeywordsOfPath(std::string_view path, KeywordSet& keywords
     }
 }
 
-// Each part, and each two that follow each other: "Steel Guitar" is another instrument than "Guitar".
+// Adds each part, and each pair of successive parts: "Steel Guitar" is a different instrument than "Guitar".
 void NameKeywords::addPartsOf(std::string_view name, char separator, KeywordSet& keywords) const
 {
     const auto parts = split(name, separator);

@@ -12,7 +12,7 @@
 
 namespace loop {
 
-// The keywords of one file: each once, the first that was inserted, sorted.
+// The keywords of one file, sorted and without duplicates.
 struct LessByKey {
     bool operator()(const SearchKeyInfo& a, const SearchKeyInfo& b) const { return a.key < b.key; }
 };

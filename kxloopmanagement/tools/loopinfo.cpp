@@ -1,5 +1,5 @@
-// Prints what loop files tell of themselves: loopinfo [--transients SENSITIVITY] FILE...
-// With a sensitivity from 0 to 100 the transients are found in the sound, else they are those that the file lists.
+// Prints the metadata of loop files: loopinfo [--transients SENSITIVITY] FILE...
+// With a sensitivity from 0 to 100, detects transients in the sound. Otherwise prints those that the file lists.
 #include <cstdio>
 #include <cstdlib>
 #include <string_view>

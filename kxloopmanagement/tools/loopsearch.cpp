@@ -1,7 +1,6 @@
-// Indexes folders of loops and answers questions about them, also while it indexes. The index files are kept in a
-// folder.
+// Indexes folders of loops and searches them, even during indexing. The index files are stored in INDEXFOLDER.
 //     loopsearch INDEXFOLDER
-// Questions are lines of standard input; each answer ends with an empty line.
+// Commands are lines of standard input; each result ends with an empty line.
 //     index FOLDER                              begins in the background
 //     wait                                      until that is done; says how many files were indexed, and how many not
 //     find [KEYWORD,KEYWORD...]                 the paths of loops that have all

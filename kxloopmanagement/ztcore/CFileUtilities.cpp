@@ -24,7 +24,7 @@ std::string newUUID()
 std::string uniquePathInDirectory(const std::string& directory, std::string_view namePattern)
 {
     std::string path;
-    std::error_code error;  // a folder that cannot be looked into tells so when the file is made
+    std::error_code error;  // if the folder cannot be read, creating the file reports the error
     do {
         std::string name(namePattern);
         if (const auto place = name.find("%s"); place != name.npos)

@@ -14,7 +14,7 @@ namespace {
 bool isAscii(char c) { return static_cast<signed char>(c) >= 0; }
 char upperAscii(char c) { return c >= 'a' && c <= 'z' ? char(c - 'a' + 'A') : c; }
 
-// What the system knows of capitals beyond ASCII, whatever the user's language.
+// Scope guard: a locale for case conversion beyond ASCII, independent of the user's language.
 class Utf8Locale {
 public:
     Utf8Locale() : m_before(uselocale(locale())) {}
@@ -26,7 +26,7 @@ private:
     static locale_t locale()
     {
         static const locale_t utf8 = newlocale(LC_CTYPE_MASK, "C.UTF-8", nullptr);
-        return utf8;  // null where it is missing, which changes nothing
+        return utf8;  // null if the system lacks it; then the current locale is used
     }
     locale_t m_before;
 };

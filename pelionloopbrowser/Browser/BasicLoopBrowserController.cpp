@@ -60,7 +60,7 @@ void BasicLoopBrowserController::setupDropping()
     m_view.addSingleLoops = [this](const auto& paths) { importLoops(paths, false); };
     m_view.addDirectories = [this](
                                 const auto& paths) { looplibrary::searchEngineAddDirectories(paths, m_view.window()); };
-    // The browser does not take its own loops.
+    // The browser's own loops cannot be dropped on it.
     connect(m_view.table, &DfProSETableView::dragStarted, this, [this] { m_view.setDroppingEnabled(false); });
     connect(m_view.table, &DfProSETableView::dragEnded, this, [this] { m_view.setDroppingEnabled(true); });
 }
@@ -153,7 +153,7 @@ void BasicLoopBrowserController::sEngineSearchAction(const JxButtonCell* sender)
     updateSEInterface();
 }
 
-// Reads what is chosen, and switches off the buttons that don't go with the one that was pressed.
+// Reads the selected keywords, and switches off buttons that cannot be combined with the one that was pressed.
 BasicLoopBrowserController::Choice BasicLoopBrowserController::takeChoice(const JxButtonCell* sender)
 {
     auto& matrix = *m_view.matrix;
@@ -285,7 +285,7 @@ void sortByTitle(DfBrowserControl::Rows& rows)
     std::ranges::sort(rows, {}, [](const auto& row) { return row->title; });
 }
 
-// What is selected in a column: a category's number or a keyword.
+// The selection in a column: the number of a category, or a keyword.
 QVariant chosenIn(const DfBrowserControl& browser, int column)
 {
     const auto rows = browser.selectedRows(column);
@@ -321,7 +321,7 @@ DfBrowserControl::Rows BasicLoopBrowserController::keywordsOfCategory() const
     DfBrowserControl::Rows rows;
     std::unordered_set<DfLocalizedKeyword> known;
     for (const auto& keyword : keywords)
-        if (known.insert(keyword).second)  // words that stand for several are in both lists
+        if (known.insert(keyword).second)  // group keywords are in both lists
             rows.push_back(row(QString::fromStdString(keyword.localizedKeyword()),
                 QString::fromStdString(keyword.keyword()), "Select a keyword category.", false));
     sortByTitle(rows);
@@ -444,7 +444,7 @@ void BasicLoopBrowserController::setupTable()
         [this](int row) { looplibrary::removeLoop(m_view.results.path(row), m_view.window()); });
 }
 
-// A click on the loop that plays stops it. While another one plays, the new selection has switched already.
+// Clicking the playing loop stops it. If another loop was playing, selecting this one has already started it.
 void BasicLoopBrowserController::sEngineTableClicked(int row)
 {
     const auto path = m_view.results.path(row);
@@ -463,7 +463,7 @@ void BasicLoopBrowserController::tableViewSelectionDidChange(int row)
 {
     if (row < 0)
         return;
-    // After a press of the mouse comes a click, which tells of a missing loop itself.
+    // A mouse press is followed by a click, which reports a missing loop itself.
     const bool isClick = QGuiApplication::mouseButtons() & Qt::LeftButton;
     const bool isSilent = isClick || m_isSelectingRow;
     const auto& loop = m_view.results.loop(row);
@@ -504,7 +504,7 @@ void BasicLoopBrowserController::showMissingLoopAlert(bool isWebLoop)
         localized("Pelion couldn't find the selected loop in the indexed location. Do you want to continue, or reindex "
                   "your loops? If you have loops located on an external drive, make sure the drive is connected and "
                   "click Continue to use the loops."));
-    // Escape presses the first, for want of a second.
+    // Escape presses the first button, as there is no second one.
     alert.setButtons(localized("Continue"), {}, localized(isWebLoop ? "Goto Web Velvos" : "Reindex Loops"));
     const QPointer browser = this;
     if (alert.runModal() != Alert::Other || isWebLoop || !browser)
@@ -514,7 +514,7 @@ void BasicLoopBrowserController::showMissingLoopAlert(bool isWebLoop)
     looplibrary::searchEngineReIndexAll(m_view.window());
 }
 
-// With its own keywords selected, whatever packs were searched before.
+// Selects the loop's keywords, and searches all packs, so that the loop is found.
 void BasicLoopBrowserController::showAddedLoop(const QString& path)
 {
     {
@@ -568,7 +568,7 @@ void BasicLoopBrowserController::searchEngineViewSwitched(LoopSearchView formerV
     if (selectedSEView() != formerView) {
         searchEngineClosed();
         m_view.browser->loadColumnZero();
-        // Also when the buttons are hidden now: those that are on would restrict later searches.
+        // Do this even if the buttons are hidden now: active ones would restrict later searches.
         m_view.matrix->reset().setOn(true);
         sEngineSearchAction();
     }
@@ -584,7 +584,7 @@ void BasicLoopBrowserController::searchEngineClosed()
     stopPrelistening();
 }
 
-// What is chosen now is chosen again when the library has changed.
+// Remembers the selection, to restore it when the library has changed.
 void BasicLoopBrowserController::loopLibraryWillChange()
 {
     if (m_ignoresLibraryChanges)

@@ -12,7 +12,7 @@
 
 namespace {
 
-// As they come from the song.
+// The format of regions that are dragged from the song.
 constexpr char regionEventsType[] = "com.korvan.pelion.eventstype";
 constexpr char regionsType[] = "PNRegionsPboardType";
 
@@ -63,7 +63,7 @@ void DfDropView::dropEvent(QDropEvent* event)
     event->accept();
     const auto paths = pathsIn(data);
     const bool areFiles = std::ranges::all_of(paths, [](const QString& path) { return QFileInfo(path).isFile(); });
-    // Afterwards, as questions may be asked: the program that the files come from waits until the drop has ended.
+    // Deferred, as this may ask questions, while the other program waits for the end of the drop.
     QTimer::singleShot(0, this, [this, paths, areFiles] {
         const auto& add = areFiles ? addSingleLoops : addDirectories;
         if (add)

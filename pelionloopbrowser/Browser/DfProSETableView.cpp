@@ -16,7 +16,7 @@
 
 namespace {
 
-// Under this key the user's widths and order of columns are stored.
+// The preference for the widths and the order of the columns.
 constexpr char columnsKey[] = "LOOPBROWSER_TABLEVIEW";
 
 }  // namespace
@@ -52,7 +52,7 @@ DfProSETableView::DfProSETableView(LoopResults& results, QWidget* parent) : QTab
     header.restoreState(UserSettings::standard().value(columnsKey).toByteArray());
     setSortingEnabled(true);
     sortByColumn(LoopResults::Name, Qt::AscendingOrder);
-    // The last column fills the window, and its width says nothing.
+    // The last column fills the window, so its width is not stored.
     connect(&header, &QHeaderView::sectionResized, this, [this, &header](int column) {
         if (header.visualIndex(column) < header.count() - 1)
             storeColumns();
@@ -64,7 +64,7 @@ DfProSETableView::DfProSETableView(LoopResults& results, QWidget* parent) : QTab
     });
 }
 
-// Not for each step of the mouse, as settings are written to the disk.
+// Deferred until the mouse pauses, as settings are written to disk.
 void DfProSETableView::storeColumns()
 {
     m_delayed.cancelAll();
@@ -115,7 +115,7 @@ void DfProSETableView::keyPressEvent(QKeyEvent* event)
     }
 }
 
-// Says what to do while there are no loops at all.
+// If there are no loops at all, shows what to do.
 void DfProSETableView::paintEvent(QPaintEvent* event)
 {
     QTableView::paintEvent(event);

@@ -15,7 +15,7 @@ void LBProPanel::keyPressEvent(QKeyEvent* event)
     case Qt::Key_PageUp:
     case Qt::Key_PageDown:
     case Qt::Key_Home:
-    case Qt::Key_End: return;  // a list has come to its end; in the program they could choose another sound
+    case Qt::Key_End: return;  // at the end of a list; in the program, these keys could select another sound
     default: break;
     }
     if (parentWidget())

@@ -70,7 +70,7 @@ int LBProSplitView::constrainedPosition(int position, int room) const
         return std::clamp(position, leastHeight, std::max(highest, leastHeight));
     const double rows = double(std::min(position, highest) - 1) / LoopKeywordMatrix::rowPitch;
     int height = heightOfRows(int(std::lround(rows)));
-    if (height > highest)  // the table would pay for the last one
+    if (height > highest)  // the last row would take space from the table
         height -= LoopKeywordMatrix::rowPitch;
     return std::clamp(height, leastHeight, fullHeight);
 }

@@ -36,11 +36,11 @@ QComboBox* popUp(const QString& accessibleName, std::initializer_list<Item> item
     box->setAccessibleName(accessibleName);
     box->setToolTip(accessibleName);
     box->setFont(theme::font(11));
-    box->setFocusPolicy(Qt::TabFocus);  // the keyboard stays with the loops after a click
+    box->setFocusPolicy(Qt::TabFocus);  // after a click, the list of loops keeps the focus
     return box;
 }
 
-// One of the speakers beside the volume.
+// One of the speaker symbols next to the volume slider.
 QLabel* speaker(JxState state)
 {
     auto* label = new QLabel;

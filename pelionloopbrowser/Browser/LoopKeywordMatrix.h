@@ -34,7 +34,7 @@ public:
     void setKeywords(const DfSearchEngineWrapper::Keywords& keywords);
     static void setKeyword(Button& button, const DfLocalizedKeyword& keyword);
     static DfLocalizedKeyword keywordOf(const Button& button);
-    QStringList keywords() const;  // as loops have them
+    QStringList keywords() const;  // untranslated, as in loop files
 
     Button& reset() const { return *m_reset; }
     Button& favorites() const { return *m_favorites; }

@@ -60,7 +60,7 @@ QIcon iconOf(const DfSearchEngineResultItem& loop, bool isPlaying)
     return icon;
 }
 
-// The colours of the rows are made for a light table. On the dark one they are a breath of themselves.
+// The row colours are designed for a light table. On the dark one they are nearly transparent.
 QVariant rowColor(const DfSearchEngineResultItem& loop, int row)
 {
     const int id = loop.isWebLoop() ? LBColor::WebRow : loop.isMidiFile() ? LBColor::SoftwareRow : LBColor::AudioRow;
@@ -193,7 +193,7 @@ Qt::ItemFlags LoopResults::flags(const QModelIndex& index) const
     if (!index.isValid())
         return Qt::NoItemFlags;
     const auto row = Qt::ItemIsSelectable | Qt::ItemIsEnabled | Qt::ItemNeverHasChildren;
-    if (loop(index.row()).isWebLoop())  // it can be no favourite, and there is nothing to drag
+    if (loop(index.row()).isWebLoop())  // it cannot be a favourite, or be dragged
         return index.column() == Favorites ? Qt::ItemIsSelectable | Qt::ItemNeverHasChildren : row;
     return row | (index.column() == Favorites ? Qt::ItemIsUserCheckable : Qt::ItemIsDragEnabled);
 }

@@ -24,7 +24,7 @@ const auto localized = &LBResourceProvider::localizedString;
 
 LBPreferences& preferences() { return LBPreferences::sharedPreferences(); }
 
-// Where new loops go, as it was set when the job began.
+// The destination of new loops, as set when the job started.
 struct Destination {
     bool isUsersOwn = preferences().indexToUserDirectoryEnabled();
     QString folder = isUsersOwn ? preferences().userLoopLibraryFolder() : preferences().sharedUserLoopLibraryFolder();
@@ -32,7 +32,7 @@ struct Destination {
     QString singleLoopsFolder() const { return DfCopyFilesController::singleLoopsFolder(folder); }
 };
 
-// The permission to write there, for as long as it lives. The user's own folder needs none.
+// Scope guard: write permission for the destination. Not needed for the user's own folder.
 class WriteAccess {
 public:
     explicit WriteAccess(const Destination& destination)
@@ -43,7 +43,7 @@ public:
         m_isGranted = m_rights->createMissingPathsAndEnableFileRights();
     }
 
-    // Tells the user when there is none.
+    // Alerts the user if permission was denied.
     bool isGranted(LibraryJob& job) const
     {
         if (!m_isGranted)
@@ -68,7 +68,7 @@ void announceChangedLibrary(LibraryJob& job)
     });
 }
 
-// Each folder once. False when the user has cancelled it or the disk refuses one.
+// Indexes each folder once. Returns false if the user cancels, or a folder cannot be indexed.
 bool indexFolders(LibraryJob& job, QStringList folders, bool toUserDirectory)
 {
     job.setLowerText(localized("Adding Loops to the Loop Browser"));
@@ -100,7 +100,7 @@ QStringList loopFilesIn(const QString& path)
     return files;
 }
 
-// Those of the added files that the browser does not show. The user would look for them in vain.
+// The added files that the browser does not show, so that the user can be told.
 QStringList loopsLeftOut(LibraryJob& job, const QStringList& added)
 {
     QStringList files;
@@ -154,7 +154,7 @@ void tellOfLeftOut(LibraryJob& job, const QStringList& files)
 
 // ---- Use in place --------------------------------------------------------------------------------------------------
 
-// The folder of the library that holds the path, or empty.
+// The folder of the library that contains the path; empty if there is none.
 QString folderInLibrary(const QString& path, const QString& library)
 {
     const auto place = DfResolveAliasPath(path);
@@ -164,7 +164,7 @@ QString folderInLibrary(const QString& path, const QString& library)
     return {};
 }
 
-// False when the user does not want the folder, or it cannot be linked.
+// Returns false if the user does not want the folder, or it cannot be linked.
 bool linkFolder(LibraryJob& job, const QString& folder, const Destination& destination)
 {
     const auto place = QDir(destination.folder).filePath(QFileInfo(folder).fileName());
@@ -189,8 +189,8 @@ bool linkFolder(LibraryJob& job, const QString& folder, const Destination& desti
     return true;
 }
 
-// Indexes the folder and links it into the library, if there are loops in it and it is not there yet. Then the user is
-// told of those that are none; the program may end before he has read it.
+// Indexes the folder, and links it into the library if it contains loops and is not there yet. Reports files that are
+// not loops only at the end, as the program may exit before the user has answered.
 void useFolder(LibraryJob& job, const QString& path, const Destination& destination)
 {
     const auto folder = DfResolveAliasPath(path);
@@ -284,12 +284,12 @@ QStringList foldersIn(const QString& folder)
 struct LibraryFolders {
     QStringList ofAllUsers;
     QStringList own = foldersIn(preferences().userLoopLibraryFolder());
-    // The index for all users may be closed to this one, who then has those loops in his own.
+    // If the user cannot write the index for all users, these loops are indexed in the user's own index.
     bool canWriteForAllUsers = QFileInfo(preferences().factoryLoopIndexFolder()).isWritable();
 
     LibraryFolders()
     {
-        // The packs that came with a product have folders of loops in them.
+        // The packs that came with a product contain folders of loops.
         for (const auto& pack : foldersIn(preferences().factoryLoopLibraryFolder()))
             ofAllUsers += foldersIn(pack);
         ofAllUsers += foldersIn(preferences().oldFactoryLoopLibraryFolder());
@@ -300,7 +300,8 @@ struct LibraryFolders {
 void indexAll(LibraryJob& job)
 {
     const LibraryFolders library;
-    // What is gone is forgotten. The others stay until their turn comes, so that a user who cancels keeps them.
+    // Forget folders that are no longer in the library. The others keep their index until they are reindexed, in case
+    // the user cancels.
     QStringList gone;
     job.onMainThread([&] {
         for (const auto& root : sharedSEWrapper().indexFiles())
@@ -312,8 +313,8 @@ void indexAll(LibraryJob& job)
     indexFolders(job, library.own, true);
 }
 
-// Those of the library without an index, and those whose indexing the end of the program has interrupted. When these
-// were just being added, they are not linked into the library yet.
+// Indexes folders of the library that have no index, and folders whose indexing was interrupted when the program
+// exited. The latter may not be linked into the library yet.
 void indexUnfinishedFolders(LibraryJob& job)
 {
     const LibraryFolders library;
@@ -340,7 +341,7 @@ void indexUnfinishedFolders(LibraryJob& job)
         if (!library.contains(folder))
             DfCreateFolderAlias(folder, preferences().userLoopLibraryFolder());
     }
-    if (hasNews)  // else nobody's search is disturbed
+    if (hasNews)  // otherwise do not disturb searches
         announceChangedLibrary(job);
 }
 
@@ -430,7 +431,7 @@ void removeLoop(const QString& path, QWidget* windowOfLoop)
     Alert alert(Alert::Informational, localized("Delete Korvan Loop?"),
         localized(
             "Do you want to permanently remove this Korvan Loop from the loop library and from the existing song?"));
-    alert.setButtons(localized("No"), {}, localized("Yes"));  // Escape presses the first, for want of a second
+    alert.setButtons(localized("No"), {}, localized("Yes"));  // Escape presses the first, as there is no second
     if (alert.runModal() != Alert::Other)
         return;
     if (QFile file(path); !file.remove())

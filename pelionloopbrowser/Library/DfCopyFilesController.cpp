@@ -26,7 +26,7 @@ constexpr qint64 roomToLeave = 128 << 20;  // on the library's disk
 constexpr int folderModeForAll = 0777;
 constexpr int fileModeForAll = 0666;
 
-// Ends the copy of a long file.
+// Thrown to end the copy of a long file.
 struct Canceled {};
 
 bool isThere(const QString& path)
@@ -120,7 +120,7 @@ Question DfCopyFilesController::folderIsThere(const QString& path)
         .otherButton = localized("Add folder using a new name")};
 }
 
-// One of the files and folders that are to be copied.
+// A file or folder that is to be copied.
 struct DfCopyFilesController::Item {
     struct Loop {
         QString path;  // within the folder; empty for a single file
@@ -130,11 +130,11 @@ struct DfCopyFilesController::Item {
 
     QString source;
     bool isFolder = false;
-    bool isInPlace = false;  // it is the very item that stands in the library
+    bool isInPlace = false;  // it is already in the library
     std::vector<Loop> loops = {};
     QString target = {};
     bool replaces = false;
-    bool isStaged = false;  // there is a copy that can be put in its place
+    bool isStaged = false;  // there is a copy that can be moved to its place
 
     QString pathOf(const Loop& loop) const { return isFolder ? inFolder(source, loop.path) : source; }
     qint64 size() const
@@ -193,7 +193,7 @@ DfCopyFilesController::Result DfCopyFilesController::copyFiles()
         if (m_request.moves && flushDisks())
             deleteSources();
     }
-    m_workFolders.clear();  // with all that has found no place
+    m_workFolders.clear();  // deletes everything that was not moved to its place
     tellOfFailures();
     return result;
 }
@@ -255,7 +255,7 @@ bool DfCopyFilesController::isTaken(const QString& path) const
         || std::ranges::any_of(m_items, [&](const Item& item) { return item.isStaged && item.target == path; });
 }
 
-// Asks the user when the name is taken. False when the item is not wanted.
+// Asks the user if the name is taken. Returns false if the item is not wanted.
 bool DfCopyFilesController::chooseTarget(Item& item)
 {
     const auto isNameTaken = [this](const QString& path) { return isTaken(path); };
@@ -264,7 +264,7 @@ bool DfCopyFilesController::chooseTarget(Item& item)
         switch (m_panel.ask(question)) {
         case Alert::Default:
             item.replaces = true;
-            for (auto& earlier : m_items)  // of this very run
+            for (auto& earlier : m_items)  // from the same call of copyFiles()
                 if (earlier.isStaged && earlier.target == item.target)
                     earlier.isStaged = false;
             return true;
@@ -289,7 +289,7 @@ const WorkFolder& DfCopyFilesController::workFolderBeside(const QString& path)
     return m_workFolders.try_emplace(folder, bytesOf(folder)).first->second;
 }
 
-// Only a copy that has reached the disk may take the place of something, or leave its source to be deleted.
+// Only copies that have reached the disk may replace other items. Only then may their sources be deleted.
 bool DfCopyFilesController::flushDisks()
 {
     for (const auto& [folder, work] : m_workFolders) {
@@ -313,7 +313,7 @@ DfCopyFilesController::Result DfCopyFilesController::putInPlace()
         const auto& work = workFolderBeside(item.target);
         const auto stagedName = bytesOf(QFileInfo(item.target).fileName());
         const auto formerPlace = DfResolveAliasPath(item.target);
-        if (!item.replaces && isThere(item.target)) {  // since the user was asked
+        if (!item.replaces && isThere(item.target)) {  // created since the user was asked
             m_failedFiles.append(item.source);
             item.isStaged = false;
         } else if (work.putInPlace(stagedName)) {
@@ -338,7 +338,7 @@ void DfCopyFilesController::copyItem(Item& item)
         return;
     }
     const auto staged = QFile::decodeName(work.newPath(bytesOf(QFileInfo(item.target).fileName())).c_str());
-    removeFromLibrary(staged);  // of an item that this one replaces
+    removeFromLibrary(staged);  // left by an item that this one replaces
     for (auto& loop : item.loops) {
         if (m_panel.isCanceled() || m_isDiskFull)
             return;
@@ -351,7 +351,7 @@ void DfCopyFilesController::copyItem(Item& item)
         loop.isCopied = copyFile(item.pathOf(loop), copy, loop.size);
     }
     const auto copied = std::ranges::count_if(item.loops, &Item::Loop::isCopied);
-    // Only a whole copy can replace something.
+    // Only a complete copy may replace another item.
     item.isStaged = item.replaces ? size_t(copied) == item.loops.size() : copied > 0;
 }
 
@@ -366,7 +366,7 @@ bool DfCopyFilesController::copyFile(const QString& from, const QString& to, qin
     try {
         status = copyFileData(bytesOf(to), bytesOf(from), showPart);
     } catch (const Canceled&) {
-        return false;  // what there is of the copy goes with the work folder
+        return false;  // the partial copy is deleted with the work folder
     }
     m_copiedSize += size;
     showProgress(double(m_copiedSize));
@@ -387,7 +387,7 @@ void DfCopyFilesController::showProgress(double copiedSize)
         m_panel.showProgress(percent);
 }
 
-// A folder that was reached through a link is not what the user has moved: others may need what is in it.
+// Keeps the contents of a folder that was reached through a link, as others may need them.
 void DfCopyFilesController::deleteSources()
 {
     for (const auto& item : m_items)

@@ -38,7 +38,7 @@ public:
     };
     struct Result {
         QStringList copied;    // where the loops and folders are now, with those that were there already
-        QStringList replaced;  // folders that are no more in the library
+        QStringList replaced;  // folders that are no longer in the library
     };
 
     DfCopyFilesController(Panel panel, Request request);
@@ -56,8 +56,8 @@ public:
     static Question noLoops(const QStringList& files = {});
     // Whether the file's name alone says that it may be a loop.
     static bool hasLoopExtension(const QString& path);
-    // The name, cut if a counter would make it too long for the disk; and one that is free beside it: "Kick 2.aif".
-    // Names are kept otherwise, as they tell what a loop without tags is.
+    // The first shortens a name only if it has no room for a counter. The second returns a name that is not taken, such
+    // as "Kick 2.aif". Otherwise names are kept, as they describe loops without tags.
     static QString getShortName(const QString& path);
     static QString getNonDuplicateNameFromName(const QString& path);
 
@@ -79,9 +79,9 @@ private:
 
     const Panel m_panel;
     const Request m_request;
-    const QString m_libraryPlace;  // without links
+    const QString m_libraryPlace;  // without symbolic links
     std::vector<Item> m_items;
-    std::map<QString, WorkFolder> m_workFolders;  // by the folder that they are in
+    std::map<QString, WorkFolder> m_workFolders;  // by parent folder
     qint64 m_totalSize = 0;
     qint64 m_copiedSize = 0;
     int m_percent = 0;

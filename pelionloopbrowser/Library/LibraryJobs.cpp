@@ -15,12 +15,12 @@ using namespace std::chrono_literals;
 
 namespace {
 
-constexpr auto lookInterval = 50ms;  // between two looks at whether the user has cancelled
+constexpr auto lookInterval = 50ms;  // how often to check whether the user has cancelled
 
-// Ends a job that waits for the main thread while that one ends the program.
+// Thrown in a job that waits for the main thread while the program exits.
 struct Stopped {};
 
-// Work that one thread hands to another and waits for, unless it gives up first.
+// Work that one thread passes to another. It waits for the result, unless it gives up first.
 struct Call {
     std::function<void()> work;
     std::mutex mutex;  // held while the work is done
@@ -140,7 +140,7 @@ LibraryJobs::LibraryJobs() : m_panel(LBResourceProvider::localizedString("Loop B
 
 LibraryJobs& LibraryJobs::shared()
 {
-    static auto* const jobs = new LibraryJobs;  // its panel could not outlive the application
+    static auto* const jobs = new LibraryJobs;  // never destroyed: its panel could not outlive the application
     return *jobs;
 }
 
@@ -185,7 +185,7 @@ void LibraryJobs::startNext()
     });
 }
 
-// The work travels under a lock of our own, as the thread sanitizer does not see those of Qt.
+// The work is protected by our own mutex, as the thread sanitizer does not recognise Qt's synchronisation.
 void LibraryJobs::handToMainThread(std::function<void()> work)
 {
     {

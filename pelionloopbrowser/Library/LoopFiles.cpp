@@ -65,7 +65,7 @@ bool DfCreateDirectoriesRecursively(const QString& path, int mode)
     const auto parent = QFileInfo(QDir::cleanPath(path)).path();
     if (!QFileInfo::exists(parent))
         DfCreateDirectoriesRecursively(parent, mode);
-    // Unlike mkdir(), chmod() leaves the user's mask out of account.
+    // Unlike mkdir(), chmod() ignores the umask.
     return mkdir(folder.c_str(), 0700) == 0 && chmod(folder.c_str(), mode_t(mode)) == 0;
 }
 

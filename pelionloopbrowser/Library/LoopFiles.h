@@ -5,8 +5,8 @@
 
 #include <QString>
 
-// Makes an alias of a folder in another one and returns its path. It has the folder's name, with a number when that is
-// taken.
+// Creates an alias of `target` in `destinationFolder` and returns its path. It has the target's name, with a number if
+// that is taken.
 QString DfCreateFolderAlias(const QString& target, const QString& destinationFolder);
 // Resolves all aliases and links in a path. Returns an empty string if the target does not exist.
 QString DfResolveAliasPath(const QString& path);
@@ -15,7 +15,7 @@ bool DfIsAliasFile(const QString& path);
 // Deletes a file, or a folder recursively. For an alias, only deletes the link, never its target.
 bool removeFromLibrary(const QString& path);
 
-// Makes a folder and all that is missing above it, each with these permissions. False when it is there already.
+// Creates a folder and its missing parents, all with these permissions. Returns false if the folder already exists.
 bool DfCreateDirectoriesRecursively(const QString& path, int mode);
 // Whether the path is the folder or inside it. Compares path components without resolving links.
 bool isPathInFolder(const QString& path, const QString& folder);

@@ -13,7 +13,7 @@ DfSearchEngineWrapper& sharedSEWrapper();
 // The next call of sharedSEWrapper() creates a new one.
 void deleteSharedSEWrapper();
 
-// Paths as the search interface has them: the bytes that the disk has.
+// Convert paths between Qt and the search interface, which uses the bytes of the file system.
 inline std::string enginePath(const QString& path) { return QFile::encodeName(path).toStdString(); }
 inline QString pathFromEngine(const std::string& path) { return QFile::decodeName(path.c_str()); }
 inline DfSearchEngineWrapper::Paths enginePaths(const QStringList& paths)

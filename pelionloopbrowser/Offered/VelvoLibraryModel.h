@@ -13,7 +13,7 @@ class VelvoLibraryModel : public QAbstractTableModel {
 public:
     enum Column { Use, Description, Manufacturer, Path, ColumnCount };
 
-    // The manager outlives the table.
+    // The manager must outlive the model.
     explicit VelvoLibraryModel(DfVelvoManager& manager, QObject* parent = nullptr);
 
     int rowCount(const QModelIndex& parent = {}) const override;

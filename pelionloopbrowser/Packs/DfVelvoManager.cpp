@@ -28,7 +28,7 @@ VelvoLibraries those(VelvoLibraries libraries, const std::function<bool(const Ve
     return libraries;
 }
 
-// The pop-up can show one library or all, nothing between.
+// The pop-up can only show one library or all.
 bool isOneOrAll(const VelvoLibraries& enabled, const VelvoLibraries& all)
 {
     return enabled.size() == 1 || enabled.size() == all.size();
@@ -170,7 +170,8 @@ void DfVelvoManager::enableLibraries(VelvoSide side, const std::function<bool(co
     announce(side);
 }
 
-// Loops on a disk that is gone belong to no library, but follow the choice, for when the disk is back.
+// Loops on a missing disk belong to no library. They are enabled or disabled with the others, for when the disk is
+// back.
 void DfVelvoManager::setMissingLoopsEnabled(bool enabled)
 {
     for (const auto& folder : m_loops->folders())

@@ -75,7 +75,7 @@ public:
     QStringList enabledChannelStripsForTrackTypeAndCategory(const QString& trackType, const QString& category) const;
     QStringList enabledSettingsForPlugIn(const QString& plugIn) const;
 
-    // ---- Folders. The factory's comes first, and is listed even when it does not exist.
+    // ---- Folders. The factory folder comes first, and is included even if it does not exist.
 
     QStringList allTrackSettingsFoldersForTrackType(const QString& trackType) const;
     QStringList allPlugInSettingsFoldersForPlugInName(const QString& plugIn) const;
@@ -94,7 +94,7 @@ public:
 
     // ---- Pop-ups and menus
 
-    // Fills the pop-up; choosing in it switches one library on alone, or all, or none.
+    // Fills the pop-up, with which the user enables a single library, all or none.
     void setupInstrLibrPopUp(QComboBox& popUp);
     void setupLoopLibrPopUp(QComboBox& popUp);
     void popUpContextLoopsMenu(const QPoint& globalPosition, QWidget* view);
@@ -105,7 +105,7 @@ public:
         QMenu& menu, const QString& trackType, const QString& category);
 
 private:
-    struct Place;  // where settings of one kind lie, below the folder of each library
+    struct Place;  // the location of one kind of settings in the folder of each library
     VelvoLibrary instrumentLibrary(const QString& key) const;
     static Place channelStrips(const QString& trackType, const QString& category);
     static Place plugInSettings(const QString& plugIn);
@@ -129,6 +129,6 @@ private:
     std::unique_ptr<LoopFolders> m_loops;
     VelvoLibraries m_libraries;
     QSet<QString> m_listedSettings;       // of all libraries
-    bool m_ignoresNotifications = false;  // while it posts them itself
+    bool m_ignoresNotifications = false;  // set while this object posts notifications
     std::vector<Observation> m_observations;
 };

@@ -15,7 +15,7 @@
 
 namespace {
 
-// What a row of a library menu does. The texts can be the names of libraries, too, so they tell nothing.
+// The function of a row in a library menu. Its text does not identify it, as libraries can have any name.
 enum class Choice { ShowAll, Library, MultipleSelection, None };
 
 struct Row {
@@ -38,7 +38,7 @@ bool isShared(const VelvoLibrary& library)
     return library.key == velvoKey::oldUser || library.key == velvoKey::sharedLoops;
 }
 
-// Stands below a heading with its maker's name.
+// True if the library is listed below a heading with its maker's name.
 bool hasHeading(const VelvoLibrary& library)
 {
     return !library.isByKorvan() && library.key != velvoKey::user && !isShared(library);
@@ -76,7 +76,7 @@ struct LibraryMenu {
     int selected = 0;
 };
 
-// "Show All", what is switched on when that is neither one library nor all, and the libraries.
+// "Show All"; a row that says so if neither all libraries nor a single one is enabled; and the libraries.
 LibraryMenu libraryMenu(const QList<VelvoLibrary>& libraries, VelvoSide side)
 {
     const auto isOn = [side](const VelvoLibrary& library) { return library.isEnabled(side); };
@@ -104,7 +104,7 @@ LibraryMenu libraryMenu(const QList<VelvoLibrary>& libraries, VelvoSide side)
 // Draws a row of a pop-up's list like the others, but further to the right.
 class IndentedRow : public QAbstractItemDelegate {
 public:
-    // The one of that view.
+    // The delegate of that view.
     static QAbstractItemDelegate* in(QAbstractItemView* view)
     {
         auto* former = view->findChild<QAbstractItemDelegate*>(name);
@@ -174,7 +174,7 @@ void addSettings(QMenu& menu, const QStringList& paths)
         menu.addAction(titleOfSetting(path))->setData(path);
 }
 
-// A menu in the menu, unless nothing is in it.
+// Adds a submenu, unless it would be empty.
 void addSubmenu(QMenu& menu, const QString& title, const std::function<void(QMenu&)>& fill)
 {
     auto* submenu = menu.addMenu(title);

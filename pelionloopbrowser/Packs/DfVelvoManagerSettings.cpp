@@ -18,7 +18,7 @@ const LBPreferences& preferences() { return LBPreferences::sharedPreferences(); 
 
 struct DfVelvoManager::Place {
     QString subfolder;  // of the library
-    QString name;       // of the folder in there, "Software/Keys" or that of a plug-in
+    QString name;       // of the folder in it: "Software/Keys", or the name of a plug-in
     QString extension;
     QString (LBPreferences::*factoryFolder)() const;  // shared by all libraries that have no folder of their own
     QStringList VelvoLibrary::*listed;
@@ -39,7 +39,7 @@ void appendOnce(QStringList& paths, const QString& path)
     paths.append(path);
 }
 
-// Of the listed channel strips for that type. Their files may be missing.
+// The categories of the listed channel strips of that type, if their folders exist. The files may be missing.
 QStringList listedCategories(const VelvoLibrary& library, const QString& trackType)
 {
     QStringList categories;
@@ -201,14 +201,14 @@ QStringList DfVelvoManager::enabledSettingsForPlugIn(const QString& plugIn) cons
 QStringList DfVelvoManager::enabledSettings(const Place& place) const
 {
     const auto libraries = sorted(enabledInstrLibraries());
-    QMap<QString, QString> byName;  // later ones replace earlier ones
+    QMap<QString, QString> byName;  // later files replace earlier ones of the same name
     const auto add = [&](const QStringList& files) {
         for (const auto& path : files)
             byName[nameOf(path)] = path;
     };
     for (const auto& library : libraries)
         add(library.key == velvoKey::oldUser ? oldUserSettings(place) : listedSettings(library, place));
-    for (const auto& library : libraries | std::views::reverse)  // the user's own stand at the front
+    for (const auto& library : libraries | std::views::reverse)  // in reverse, so that the user's own settings win
         if (hasFolderOfItsOwn(library))
             add(filesIn(place.folderIn(library.instrumentLibrary), place.extension));
     QStringList files = byName.values();
@@ -221,7 +221,7 @@ QStringList DfVelvoManager::enabledSettings(const Place& place) const
 QStringList DfVelvoManager::settingsFolders(const Place& place) const
 {
     QStringList folders {place.sharedFolder()};
-    for (const auto& library : m_libraries)  // those, too, that are shown as a part of another one
+    for (const auto& library : m_libraries)  // including those that are hidden, as they are part of another one
         if (const auto folder = place.folderIn(library.instrumentLibrary);
             !library.instrumentLibrary.isEmpty() && isFolder(folder))
             folders.append(folder);

@@ -75,7 +75,7 @@ QStringList filesBelow(const QString& folder, const QString& extension)
     return files;
 }
 
-// A file that was listed in another place and is there no more has moved here.
+// Adds the files that were found. A listed file of the same name that no longer exists has moved, and is removed.
 void addListed(QStringList& listed, const QStringList& found)
 {
     const QSet<QString> paths(found.begin(), found.end());
@@ -136,7 +136,7 @@ void addPackage(VelvoLibraries& libraries, VelvoLibrary package)
 
 // ---- Folders of loops ----------------------------------------------------------------------------------------------
 
-// Loops that came without a pack. In the factory's library they lie in a folder of their maker.
+// A library for loops that do not belong to a pack. In the factory library, they are in a folder of their maker.
 VelvoLibrary libraryOfLoops(const QString& folder)
 {
     const auto path = resolvedPath(folder);
@@ -258,7 +258,7 @@ void velvo::addThirdParty(VelvoLibraries& libraries)
 
 void velvo::followLoopFolders(VelvoLibraries& libraries, LoopFolders& loops)
 {
-    QMap<QString, QString> searched;  // by their places
+    QMap<QString, QString> searched;  // by resolved path
     for (const auto& folder : loops.folders()) {
         const bool isMissing = !isFolder(folder);
         loops.setMissing(folder, isMissing);

@@ -17,10 +17,11 @@ void addStored(VelvoLibraries& libraries, const QVariantMap& stored);
 // Adds libraries that installers have registered.
 void addRegistered(VelvoLibraries& libraries);
 
-// Other makers' libraries lie in "Brimble Content", in a folder of their maker.
+// Adds other makers' libraries, which are in "Brimble Content", in a folder for each maker.
 void addThirdParty(VelvoLibraries& libraries);
 
-// Each indexed folder of loops belongs to a library, or is one itself. Folders without a loop are no longer searched.
+// Assigns each indexed folder of loops to its library, or makes it a library of its own. Removes folders without loops
+// from the index.
 void followLoopFolders(VelvoLibraries& libraries, LoopFolders& loops);
 
 // Removes libraries that no longer exist on disk, and completes the names of the others.

@@ -10,20 +10,21 @@ class LoopFolders {
 public:
     virtual ~LoopFolders() = default;
 
-    // Those of the search engine that all loop browsers share.
+    // The indexed folders of the search engine that all loop browsers share.
     static std::unique_ptr<LoopFolders> ofSearchEngine();
 
     virtual QStringList folders() = 0;
     virtual bool isEmpty(const QString& folder) = 0;
-    // Whether it is still being indexed, here or by another program, or was when the program ended. Its first loops may
-    // be missing then.
+    // True if indexing is still running, here or in another program, or was interrupted when a program ended. Then
+    // isEmpty() can return true although the folder contains loops.
     virtual bool isUnfinished(const QString& folder) = 0;
     virtual bool isOnTheWeb(const QString& folder) = 0;
     virtual bool isEnabled(const QString& folder) = 0;
-    // Whether its loops are found. A folder that is not indexed is passed over.
+    // Whether searches include its loops. setEnabled() ignores folders that are not indexed.
     virtual void setEnabled(const QString& folder, bool enabled) = 0;
-    // Whether its disk is gone. Its loops are not found then, but it stays enabled.
+    // Whether the folder is missing, for instance because its disk is not connected. Searches then skip it, but it
+    // stays enabled.
     virtual void setMissing(const QString& folder, bool isMissing) = 0;
-    // Takes it out of the index; the loops stay where they are.
+    // Removes the folder from the index. Its files are kept.
     virtual void forget(const QString& folder) = 0;
 };

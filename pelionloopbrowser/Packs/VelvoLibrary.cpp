@@ -32,7 +32,7 @@ constexpr Field<bool> switches[] = {
     {"_DfKvnLpsEnabled", &VelvoLibrary::hasLoopsEnabled},
 };
 
-// There or not; the value is the key itself.
+// These keys are either missing or have themselves as their value.
 constexpr Field<bool> marks[] = {
     {"_DfShowAlways", &VelvoLibrary::isKept},
     {"_DfIgnore", &VelvoLibrary::isHidden},

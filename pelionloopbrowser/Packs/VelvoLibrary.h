@@ -24,7 +24,7 @@ struct VelvoLibrary {
     QStringList listedPlugInSettings;
 
     QString loopsLibrary;     // the folder that is indexed
-    QStringList loopFolders;  // where it can be
+    QStringList loopFolders;  // possible locations of loopsLibrary
 
     QString receipt;        // folder with the installer's receipt
     QString templates;      // a folder
@@ -40,14 +40,14 @@ struct VelvoLibrary {
     }
     bool isByKorvan() const { return manufacturer.startsWith("Korvan"); }
 
-    // As it is stored, and as installers write it.
+    // Conversion from and to the property lists that are stored, and that installers write.
     static VelvoLibrary fromPropertyList(const QString& key, const QVariantMap& entry);
     QVariantMap toPropertyList() const;
 };
 
 using VelvoLibraries = QMap<QString, VelvoLibrary>;
 
-// The libraries that are no packs.
+// Keys of the libraries that are not content packs.
 namespace velvoKey {
 inline const QString brimble = "_DfBrimbleAll";           // what came with the consumer product
 inline const QString user = "_DfBrimbleUser";             // what this user has saved

@@ -20,7 +20,7 @@ constexpr std::pair<Alert::Answer, QMessageBox::ButtonRole> buttons[] {
 
 constexpr const char* answerProperty = "answer";
 
-// What an alert must stay above. While no window of the program has the keyboard, that is one that fills the screen.
+// The window that an alert must stay above: the active one or, if the program has none, a full-screen window.
 QWidget* windowInFront()
 {
     const auto windows = QApplication::topLevelWidgets();
@@ -116,7 +116,7 @@ Alert::Answer Alert::runModal()
     m_box = box.data();
     box->exec();
     if (!box)
-        return escapeAnswer();  // the window in front was closed, and took it along
+        return escapeAnswer();  // the window in front was closed, which has deleted the alert
     const auto answer = answerOf(*box);
     delete box;
     return answer;

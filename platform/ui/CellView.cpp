@@ -25,7 +25,7 @@ Click clickOf(const QMouseEvent& event)
     return event.type() == QEvent::MouseButtonDblClick ? Click::Double : Click::Single;
 }
 
-// The field of editText(). It lasts until its text is taken or dropped.
+// The field of editText(). It deletes itself when the text was committed or cancelled.
 class InPlaceField : public TextField {
 public:
     InPlaceField(QWidget* view, const QString& text, std::function<void(const QString&)> take)
@@ -46,7 +46,7 @@ protected:
             QLineEdit::keyPressEvent(event);
     }
 
-    // Another window that comes to the front, such as one that the program itself opens, does not end the typing.
+    // Editing continues when another window becomes active, for instance one that the program opens.
     void focusOutEvent(QFocusEvent* event) override
     {
         event->reason() == Qt::ActiveWindowFocusReason ? QWidget::focusOutEvent(event) : TextField::focusOutEvent(event);
@@ -85,7 +85,7 @@ CellView::CellView(QWidget* parent) : QWidget(parent)
 {
     static const bool isAccessible = (showCellsToScreenReaders(), true);
     Q_UNUSED(isAccessible);
-    setMouseTracking(true);  // a move without buttons tells that a release got lost
+    setMouseTracking(true);  // a move without a pressed button reveals a lost release event
 }
 
 CellView::~CellView()
@@ -107,7 +107,7 @@ void CellView::remove(const std::shared_ptr<Cell>& cell)
 {
     if (cell->m_view != this)
         return;
-    const auto removed = cell;  // may be the very member of the list
+    const auto removed = cell;  // `cell` may refer to the element of the list
     if (removed == m_trackedCell)
         stopTracking(false);
     removed->setNeedsDisplay();
@@ -231,13 +231,13 @@ void CellView::press(QMouseEvent& event)
 {
     if (m_trackedCell && event.button() != Qt::LeftButton)
         return;
-    stopTracking(false);  // a menu can have had the last release
+    stopTracking(false);  // the last release may have gone to a menu
     const auto cell = event.button() == Qt::LeftButton ? cellAt(event.position()) : nullptr;
     if (!cell || !cell->isEnabled()) {
         event.ignore();
         return;
     }
-    // The cell may act at once, and so remove itself or even close the window.
+    // The cell's action may remove the cell or even close the window.
     const QPointer<CellView> self = this;
     m_trackedCell = cell;
     const bool isTaken = cell->startTracking(event.position(), clickOf(event));

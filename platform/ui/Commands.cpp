@@ -28,7 +28,8 @@ QObject* ownerOf(const QObject* object)
     return object->property(ownerProperty).value<QPointer<QObject>>();
 }
 
-// Of a main window; null for others. Other owners can stand between it and its controller.
+// The document of a main window; null for other windows. There can be other owners between the window and its
+// controller.
 Document* documentOf(const QWidget* window)
 {
     const auto* owner = window ? ownerOf(window) : nullptr;
@@ -39,7 +40,7 @@ Document* documentOf(const QWidget* window)
 
 bool isMainWindow(const QWidget* window) { return documentOf(window); }
 
-// Remembers where the user works, and validates tool bars after what the user does.
+// Remembers the last focused widget, and validates tool bars after user actions.
 class Watcher : public QObject {
 public:
     static Watcher& instance()
@@ -50,7 +51,7 @@ public:
         return *watcher;
     }
 
-    // Null if its window or the one above which that stands has closed: an alert can outlive its concert for a moment.
+    // Null if the widget's window, or one below that window, has closed: an alert can briefly outlive its concert.
     QWidget* focus() const
     {
         const QWidget* widget = m_focus;
@@ -116,8 +117,8 @@ private:
         connect(qGuiApp, &QGuiApplication::focusWindowChanged, this, &Watcher::shareKeys);
     }
 
-    // Panic and the other shortcuts of the main window work in all windows that do not block it. What needs a selection
-    // is left to the lists of the window, and closing to the window itself.
+    // The shortcuts of the main window, such as Panic, also work in other windows, except modal ones. Those windows
+    // handle closing, and commands that need a selection, themselves.
     void shareKeys()
     {
         auto* window = QApplication::activeWindow();
@@ -138,7 +139,7 @@ private:
         }
     }
 
-    // A press elsewhere ends the typing before it does anything. What was typed is a step of undo by itself.
+    // A click elsewhere ends typing before it has any other effect. The typed text is an undo step of its own.
     static void endTypingByMouse(const QWidget* field)
     {
         auto* document = takesTyping(field) && QGuiApplication::mouseButtons() ? documentOf(instance().mainWindow()) : nullptr;
@@ -151,7 +152,7 @@ private:
         // A menu that is opened by key takes the focus, but its commands are for the widget that had it.
         if (!focus || qobject_cast<QMenu*>(focus) || qobject_cast<QMenuBar*>(focus))
             return;
-        // So it is with a floating window that has no field.
+        // The same applies to a floating window without a focused field.
         if (focus->windowType() == Qt::Tool)
             return;
         m_focus = focus;
@@ -159,7 +160,7 @@ private:
             m_mainWindow = focus->window();
     }
 
-    // Commands go to the main window that was used last. What it answers is not true of the others.
+    // True for main windows other than the last used one, which receives the commands. Their items cannot be validated.
     bool isBehind(const QWidget& window) const
     {
         return isMainWindow(&window) && &window != mainWindow() && !window.isActiveWindow();
@@ -199,7 +200,8 @@ QObject* receiverFrom(QObject* object, const QString& command)
     return object;
 }
 
-// The widget that is asked after this one: what was last used in the pane that an inspector edits, or else the parent.
+// The next widget to search for a command: the last focused one in the pane that an inspector edits, or else the
+// parent.
 QWidget* nextForCommands(const QWidget& widget)
 {
     const auto pane = widget.property(editedPaneProperty).value<QPointer<QWidget>>();
@@ -213,7 +215,7 @@ bool isTextCommand(const QObject* receiver, const QString& command)
     return receiver->isWidgetType() && takesTextCommand(static_cast<const QWidget*>(receiver), command);
 }
 
-// What was typed is a step of undo by itself, and not part of the command that ends the typing.
+// The typed text is an undo step of its own, and not part of the command that ends typing.
 void commitEditingBeforeCommand()
 {
     auto* document = documentOf(Watcher::instance().mainWindow());
@@ -298,7 +300,7 @@ QMenu* Commands::menu(const QString& title, const std::vector<MenuItem>& items, 
         for (auto* item : menu->actions())
             validate(*item);
     });
-    // The keys of a disabled action are dead.
+    // Shortcuts of disabled actions do not work, so enable all items while the menu is closed.
     QObject::connect(menu, &QMenu::aboutToHide, menu, [menu] {
         for (auto* item : menu->actions())
             item->setEnabled(true);

@@ -14,7 +14,7 @@
 
 namespace {
 
-// Answers the requests for dragged data that have the seconds since 1970 as their time.
+// Answers requests for dragged data whose time is in seconds since 1970, instead of the X server's time.
 class MistimedRequests : public QAbstractNativeEventFilter {
 public:
     explicit MistimedRequests(xcb_connection_t* display) : m_display(display)
@@ -22,7 +22,7 @@ public:
         qApp->installNativeEventFilter(this);
     }
 
-    // Also after a drag, when nobody gets anything any more.
+    // Null after the drag. Requests are then still answered, but without data.
     QPointer<const QMimeData> dragged;
 
 private:

@@ -15,7 +15,7 @@
 
 namespace {
 
-// Gives packages the icon and the kind of a document.
+// Shows packages with the icon and the type of a document.
 class PackageIcons : public QFileIconProvider {
 public:
     explicit PackageIcons(const PackageType& type) : m_type(type), m_icon(Picture::named(type.picture).icon()) {}
@@ -41,7 +41,7 @@ private:
     const QIcon m_icon;
 };
 
-// The icons are a base, as they have to outlive the dialog, whose own thread asks them.
+// The icon provider is a base class, as it has to outlive the dialog, whose own thread uses it.
 class PackagePanel : private PackageIcons, public QFileDialog {
 public:
     PackagePanel(QWidget* parent, const QString& title, const QString& folder, const PackageType& type, AcceptMode mode,
@@ -51,7 +51,7 @@ public:
           m_extension('.' + type.extension),
           m_options(std::move(options))
     {
-        // The desktop's own panels would let the user walk into the folder.
+        // The desktop's own dialogs would let the user open packages as folders.
         setOption(DontUseNativeDialog);
         setAcceptMode(mode);
         if (!m_options.action.isEmpty())
@@ -62,7 +62,7 @@ public:
             patterns += " *." + other;
         setNameFilter(QStringLiteral("%1 (%2)").arg(type.pluralName, patterns));
         setIconProvider(this);
-        // The dialog only takes the names of files into its field.
+        // Qt only copies the names of files into the text field, not those of folders.
         connect(this, &QFileDialog::currentChanged, this, [this](const QString& current) {
             if (auto* field = findChild<QLineEdit*>("fileNameEdit"); field && isPackage(current) && !field->hasFocus())
                 field->setText(QFileInfo(current).fileName());
@@ -75,7 +75,7 @@ public:
             selectFile(package.fileName());
             accept();
         });
-        // With the name of a folder, Qt calls the button "Open", but a package is no folder to go into.
+        // For the name of a folder, Qt changes the button's title to "Open". Restore it for packages.
         if (const auto* field = findChild<QLineEdit*>("fileNameEdit"); field) {
             const auto keepAction = [this, action = labelText(Accept)](const QString& name) {
                 if (isPackage(name))
@@ -118,7 +118,7 @@ protected:
     }
 
 private:
-    // The dialog itself takes quotation marks in a name for those around each of several names.
+    // If a name contains quotation marks, Qt would interpret it as a list of several names.
     QString chosenPath() const
     {
         const auto* field = findChild<QLineEdit*>("fileNameEdit");
@@ -126,7 +126,7 @@ private:
                                                     : selectedFiles().value(0);
     }
 
-    // A slash in the name leads into a folder: "AC/DC".
+    // A name with a slash, such as "AC/DC", refers to a folder that may not exist.
     bool isNamePossible() const
     {
         const QFileInfo file(m_path);

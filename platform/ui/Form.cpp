@@ -26,7 +26,7 @@ QVariant firstOf(const QVariant& value)
     return isMultiple(value) ? value.value<Multiple>().first : value;
 }
 
-// Where the objects differ, neither the key nor its opposite holds.
+// If the objects differ, both the key and its negation are false.
 bool holds(const QVariant& value, bool isNegated)
 {
     return !isMultiple(value) && value.toBool() != isNegated;
@@ -61,8 +61,8 @@ int rowOf(const QComboBox& box, const QVariant& value)
     return -1;
 }
 
-// QFormLayout (6.4) keeps the old place of a hidden row and gives the size 0 to the row that stands there now. A row
-// that is put in anew has no place until it is shown.
+// QFormLayout (6.4) remembers the position of a hidden row, and gives the row that is there now a size of 0. A row that
+// is inserted again has no position until it is shown.
 void setRowVisible(QFormLayout& layout, QWidget* field, bool isVisible)
 {
     if (!isVisible && layout.isRowVisible(field)) {
@@ -280,7 +280,7 @@ void Form::write(const QString& key, const QVariant& value)
     const QPointer<Form> self = this;
     object->setValueForKey(value, key);
     if (self)
-        keyChanged(key);  // the object may have refused the value, or made another of it
+        keyChanged(key);  // the object may have rejected or changed the value
 }
 
 QStringList Form::keysThatNoObjectHad() const
@@ -296,7 +296,7 @@ QStringList Form::keysThatNoObjectHad() const
 
 bool Form::eventFilter(QObject* receiver, QEvent* event)
 {
-    // Scrolling the form must not turn the fields that pass under the mouse.
+    // Scrolling the form must not change the fields that pass under the mouse.
     if (event->type() != QEvent::Wheel || static_cast<QWidget*>(receiver)->hasFocus())
         return false;
     event->ignore();

@@ -37,7 +37,8 @@ QSurfaceFormat GLContext::format() const { return m_context->format(); }
 
 bool GLContext::makeCurrent()
 {
-    // Qt makes a context current only on the thread that it belongs to; one that belongs to none can be taken by any.
+    // Qt makes a context current only on the context's own thread. Without one, the context can be moved to this
+    // thread.
     if (!m_context->thread())
         m_context->moveToThread(QThread::currentThread());
     if (m_window && m_context->makeCurrent(m_window))

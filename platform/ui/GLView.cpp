@@ -42,7 +42,7 @@ private:
         view->reshape();
     }
 
-    // An Expose follows a change of size, except when the window shrinks just after it has been made.
+    // Qt sends an expose event after each change of size, except if the window shrinks just after its creation.
     QTimer m_settling;
     QSize m_shapedSize;
 };

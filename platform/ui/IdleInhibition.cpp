@@ -25,7 +25,7 @@ void callScreenSaver(const QString& method, const QVariantList& arguments, QDBus
 }  // namespace
 
 struct IdleInhibition::Request {
-    std::optional<uint> cookie;  // by which the desktop knows it, once it has answered
+    std::optional<uint> cookie;  // identifies the request; set when the desktop has replied
     bool isOver = false;
 
     void release() const { callScreenSaver("UnInhibit", {*cookie}); }

@@ -22,7 +22,7 @@ NumberField::NumberField(const NumberRange& range, QWidget* parent)
     connect(this, &QAbstractSpinBox::editingFinished, this, [this] {
         if (!std::exchange(m_isTyped, false) || m_isMultiple)
             return;
-        lineEdit()->setText(lineEdit()->text());  // forgets what was typed, so that undo is the program's again
+        lineEdit()->setText(lineEdit()->text());  // clears the field's undo history, so that undo goes to the program
         take();
     });
 }
@@ -38,7 +38,7 @@ void NumberField::show(const Shown& shown)
         return;
     m_isMultiple = shown.isMultiple;
     setValue(shown.number);
-    setSuffix(shown.isMultiple ? QString() : m_unit);  // also shows the text anew
+    setSuffix(shown.isMultiple ? QString() : m_unit);  // also updates the text
 }
 
 void NumberField::take()
@@ -83,12 +83,12 @@ QValidator::State NumberField::validate(QString& text, int& position) const
     if (m_formatter)
         return QValidator::Acceptable;
     if (decimals() > 0 && !text.contains('.'))
-        text.replace(',', '.');  // as many write it
+        text.replace(',', '.');  // many users type a comma
     const auto state = QDoubleSpinBox::validate(text, position);
     return state == QValidator::Invalid && typedNumber(text) ? QValidator::Intermediate : state;
 }
 
-// Qt would refuse the digit that leads out of the range, and take 12 for 129.
+// Clamps the number. Qt would reject the digit that exceeds the range, and read 129 as 12.
 void NumberField::fixup(QString& text) const
 {
     if (const auto number = m_formatter ? std::nullopt : typedNumber(text))
@@ -97,7 +97,7 @@ void NumberField::fixup(QString& text) const
         QDoubleSpinBox::fixup(text);
 }
 
-// Also one outside the range.
+// Also returns numbers outside of the range.
 std::optional<double> NumberField::typedNumber(QString text) const
 {
     text.chop(text.endsWith(suffix()) ? suffix().size() : 0);

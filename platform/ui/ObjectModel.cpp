@@ -10,7 +10,7 @@ struct ObjectModel::Row {
     Row* parent = nullptr;
     int position = 0;
     bool isLeaf = false;
-    bool isLoaded = false;  // whether its rows were asked for
+    bool isLoaded = false;  // whether its child rows were requested
     std::vector<std::unique_ptr<Row>> rows = {};
 
     void renumber()
@@ -27,12 +27,12 @@ ObjectModel::~ObjectModel() = default;
 void ObjectModel::reload()
 {
     reload(*m_root);
-    // What the rows show may differ, too. Unlike dataChanged() this leaves the text in an open editor alone.
+    // The content of rows may have changed, too. Unlike dataChanged(), this keeps the text in an open editor.
     emit layoutAboutToBeChanged();
     emit layoutChanged();
 }
 
-// Turns the rows below `row` into those that its object has now, and tells each step.
+// Updates the rows below `row` to the current children of its object, and emits the signals for each step.
 void ObjectModel::reload(Row& row)
 {
     if (!row.isLoaded)
@@ -199,7 +199,7 @@ bool ObjectModel::setData(const QModelIndex& index, const QVariant& value, int r
 {
     const auto object = index.isValid() && role == Qt::EditRole ? rowAt(index).object : QVariant();
     auto* observable = observableIn(object);
-    const QPersistentModelIndex cell = index;  // the change may well reload the list
+    const QPersistentModelIndex cell = index;  // the change may reload the model
     if (!observable || !observable->setValueForKey(value, columns[size_t(index.column())].key))
         return false;
     if (cell.isValid())

@@ -30,7 +30,7 @@ struct Picture::Images {
 
     const QImage& atLeast(qreal scale)
     {
-        // A hair above a whole number is rounding and asks for no larger image.
+        // Ignore rounding errors slightly above a whole number.
         return at(int(std::clamp<qreal>(std::ceil(scale - 0.01), 1, largest)));
     }
 
@@ -126,7 +126,7 @@ QIcon Picture::icon() const
     for (int scale = 1; m_images && scale <= Images::largest; ++scale) {
         const auto& image = m_images->at(scale);
         icon.addPixmap(QPixmap::fromImage(image));
-        // What Qt makes of light pictures for disabled buttons looks enabled on a dark ground.
+        // Qt's own disabled version of a light picture looks enabled on a dark background.
         QPixmap faint(image.size());
         faint.fill(Qt::transparent);
         QPainter painter(&faint);

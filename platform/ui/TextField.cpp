@@ -12,7 +12,7 @@ TextField::TextField(QWidget* parent) : QLineEdit(parent)
             return;
         m_text = text();
         const int cursor = cursorPosition();
-        setText(m_text);  // forgets what was typed, so that undo is the program's again
+        setText(m_text);  // clears the field's undo history, so that undo goes to the program
         setCursorPosition(cursor);
         emit taken(m_text);
     });
@@ -44,7 +44,7 @@ void commitEditing()
     const QPointer<QWidget> field = QApplication::focusWidget();
     if (!takesTyping(field))
         return;
-    // A list closes its editor; then the focus is the list's again.
+    // A list closes its editor when that loses the focus. Then the list gets the focus.
     QPointer<QWidget> list = field->parentWidget();
     while (list && !qobject_cast<QAbstractItemView*>(list))
         list = list->parentWidget();

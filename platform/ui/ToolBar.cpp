@@ -131,7 +131,7 @@ void ToolBar::showItems()
 void ToolBar::addView(QWidget* view)
 {
     auto* action = addWidget(view);
-    action->setParent(m_contents);  // and the view is the action's
+    action->setParent(m_contents);  // which also deletes the view
 }
 
 void ToolBar::addItem(const QString& identifier)
@@ -234,7 +234,8 @@ bool ToolBar::eventFilter(QObject*, QEvent* event)
     return false;
 }
 
-// Of those that seem to be pointed at. True when one still does.
+// Sends leave events to the buttons under the mouse for which `isLeft` is true. Returns whether one is still under the
+// mouse.
 bool ToolBar::leaveButtons(const std::function<bool(const QWidget&)>& isLeft)
 {
     bool isPointedAt = false;
@@ -262,7 +263,7 @@ void ToolBar::centerItems()
             widths[part] += view->sizeHint().width() + gap;
     }
     auto [left, right] = centeringWidths(widths[0], widths[2]);
-    // Where there is no room for that, the items come before the middle.
+    // If there is not enough room, the items are left of the centre.
     const int room = std::max(width() - widths[0] - widths[1] - widths[2] - 8 * narrowestSpacer, narrowestSpacer);
     m_spacers[0]->setFixedWidth(std::min(left, room));
     m_spacers[1]->setFixedWidth(std::min(right, room));

@@ -1,17 +1,20 @@
 // A customisable tool bar, described by a property list: the resource NAME.toolbar. Main thread only.
 //
 //     "default set"    the items that the tool bar shows, by their identifiers
-//     "toolbar array"  a description of each item: its "identifier", its "label" and "help" in English, the picture
-//                      "image", another one, "imageAlt", for while the item is checked, and the command "action";
-//                      without it the identifier is the command. The action's data() is the "tag". "segments" describe
-//                      several buttons of one command; without a "tag" each one's is its place, from 0. When the item
-//                      has a "label" itself, they are small and stand above it. An item with a "class" shows a view
-//                      that the owner of the tool bar makes
+//     "toolbar array"  a dictionary for each item:
+//         "identifier"
+//         "label", "help"      in English
+//         "image", "imageAlt"  pictures; the second is shown while the item is checked
+//         "action"             the command; default: the identifier
+//         "tag"                the action's data()
+//         "segments"           several buttons for one command. The default tag of a segment is its index. If the item
+//                              itself has a "label", they are small and above it
+//         "class"              the item is a widget that the tool bar's owner creates, see ViewMaker
 //     "DisplayMode"    1 for pictures with labels, 2 for pictures alone, 3 for labels alone
 //
 // Some identifiers need no description: NSToolbarSeparatorItemIdentifier, NSToolbarSpaceItemIdentifier,
-// NSToolbarFlexibleSpaceItemIdentifier, and CenteringSpacer. Two of the last keep what is between them in the middle.
-// Texts are translated in the context NAME.
+// NSToolbarFlexibleSpaceItemIdentifier, and CenteringSpacer. Items between two CenteringSpacers are centred. Texts are
+// translated in the context NAME.
 //
 // The user can choose the items. The choice is stored in the preference "Toolbar Configuration NAME".
 #pragma once

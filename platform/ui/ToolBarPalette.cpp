@@ -58,7 +58,7 @@ private:
     {
         const auto title = m_toolBar.paletteLabel(identifier);
         if (title.isEmpty())
-            return;  // the spacers go with what is between them
+            return;  // spacers are not listed: they belong to the items between them
         auto icon = m_toolBar.paletteIcon(identifier);
         if (icon.isNull()) {
             QPixmap room(m_list->iconSize());
@@ -71,7 +71,7 @@ private:
         item->setCheckState(isShown ? Qt::Checked : Qt::Unchecked);
     }
 
-    // The tool bar's description says so.
+    // True if the item follows a spacer in the default configuration.
     bool isCentred(const QString& identifier) const
     {
         const auto identifiers = m_toolBar.defaultConfiguration().identifiers;

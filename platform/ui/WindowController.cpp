@@ -35,7 +35,7 @@ void WindowController::setDocument(Document* document)
 
 void WindowController::synchronizeWindowTitleWithDocumentName()
 {
-    // Qt shows the change mark in place of [*]; it is doubled to stand for itself.
+    // Qt replaces [*] by the mark for unsaved changes, and [*][*] by a literal [*].
     m_window->setWindowTitle(m_document->displayName().replace("[*]", "[*][*]") + "[*]");
 }
 

@@ -18,8 +18,8 @@ public:
 
     QString text(QAccessible::Text kind) const override
     {
-        // As Qt's combo boxes do on Linux: a button without a name of its own has its value for a name, and screen
-        // readers find its label by the relation between both.
+        // Like Qt's combo boxes on Linux: a button without a name of its own uses its value as name, and screen readers
+        // find its label through the relation between both.
         const bool isNameless = kind == QAccessible::Name && button()->accessibleName().isEmpty();
         return kind == QAccessible::Value || isNameless ? button()->property(valueProperty).toString()
                                                         : QAccessibleWidget::text(kind);

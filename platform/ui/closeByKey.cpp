@@ -17,12 +17,12 @@ protected:
         if (!(isPress || event->type() == QEvent::ShortcutOverride)
             || !static_cast<QKeyEvent*>(event)->matches(QKeySequence::Close))
             return false;
-        event->accept();  // then it is no shortcut, but comes again as a press
+        event->accept();  // prevents a shortcut; the key then arrives as a key press
         auto* window = static_cast<QWidget*>(receiver);
         if (isPress) {
             window->close();
         } else {
-            // A pop-up menu would take the press as text to search for, and not pass it on to the window.
+            // A pop-up menu would use the key press to search its items, and not pass it on to the window.
             const auto closeUnlessClosed = [window] { return !window->isVisible() || window->close(); };
             QMetaObject::invokeMethod(window, closeUnlessClosed, Qt::QueuedConnection);
         }

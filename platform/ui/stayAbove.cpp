@@ -7,10 +7,10 @@
 
 void stayAbove(QWidget& window, const QWidget* other)
 {
-    // Qt keeps no ordinary window above another.
+    // Qt does not keep ordinary windows above other windows.
     if (window.windowType() == Qt::Window && !window.isVisible())
         window.setWindowFlag(Qt::Dialog);
-    window.winId();  // makes the native window
+    window.winId();  // creates the native window
     window.windowHandle()->setTransientParent(other ? other->window()->windowHandle() : nullptr);
 }
 

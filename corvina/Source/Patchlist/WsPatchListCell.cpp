@@ -31,7 +31,7 @@ Picture imageOf(const WsAbstractNode& node)
     return image ? image : Picture::named("Patch");
 }
 
-// The row's frame without the gap, from where its indentation ends. The concert has no triangle to make room for.
+// The row's frame without the gap. The concert has no triangle, so its frame starts further left.
 QRectF frameOf(const QRect& row, const WsAbstractNode& node)
 {
     const auto frame = QRectF(row).adjusted(0, gap / 2, 0, -gap / 2);

@@ -104,7 +104,7 @@ void WsPatchListController::documentDidClose()
     m_newPatch = nullptr;
     m_document = nullptr;
     const QScopedValueRollback guard(m_isUpdatingSelection, true);
-    m_model.reload();  // lets go of the nodes
+    m_model.reload();  // releases the nodes
 }
 
 bool WsPatchListController::isPerforming() const
@@ -117,7 +117,7 @@ bool WsPatchListController::isPerforming() const
 
 void WsPatchListController::reload()
 {
-    // While a patch is performed the list does not show; it catches up afterwards.
+    // The list is hidden during a performance, and is updated afterwards.
     if (m_ignoreUpdates || isPerforming())
         return;
     const auto selected = selectedNodes();
@@ -125,7 +125,7 @@ void WsPatchListController::reload()
         const QScopedValueRollback guard(m_isUpdatingSelection, true);
         m_model.reload();
         restoreExpandedChildren();
-        // The view selects a neighbour of its own choice when the current row goes.
+        // If the current row has disappeared, the view has selected one of its neighbours.
         if (selectedNodes() != selected)
             ::selectItemsByExtendingSelection(*m_outlineView, listOf(selected), false);
     }
@@ -342,7 +342,7 @@ void WsPatchListController::processQuickSearchString()
 {
     const auto text = std::exchange(m_quickSearchString, {});
     const auto event = std::move(m_deferredQuickSearchEvent);
-    if (!m_outlineView->isVisible()) // the window has gone to another mode meanwhile
+    if (!m_outlineView->isVisible()) // the window's mode has changed meanwhile
         return;
     if (text.size() < 2 && !text.front().isDigit())
         m_outlineView->sendDeferredKeyEvent(*event);
@@ -356,7 +356,7 @@ void WsPatchListController::processQuickSearchWithStringRestrictToPatches(const 
     bool isNumber = false;
     const int number = plain(text).toInt(&isNumber);
     const auto matches = [&](const WsAbstractNode& node) {
-        // A skipped patch shows no number, and the one that it has kept is another patch's by now.
+        // A skipped patch shows no number, and the number that it has stored may belong to another patch by now.
         if (isNumber)
             return node.isPatch() && !node.disabled() && static_cast<const WsPatch&>(node).patchNumber() == number;
         return (node.isPatch() || !restrictsToPatches)
@@ -381,7 +381,7 @@ bool WsPatchListController::validate(const QString& command, QAction&)
         return any([=](const auto& node) { return node->isSet() && !node->disabled() && node->expanded() == isExpanded; });
     };
     const auto always = [] { return true; };
-    // A menu that is opened by key takes the keyboard from the list.
+    // A menu that was opened with the keyboard takes the focus from the list.
     const auto hasKeyboard = [&] {
         const auto* focus = QApplication::focusWidget();
         return m_outlineView->hasKeyboard() || qobject_cast<const QMenuBar*>(focus) || qobject_cast<const QMenu*>(focus);

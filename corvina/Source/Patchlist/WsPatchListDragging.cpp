@@ -1,4 +1,4 @@
-// What is dragged out of the patch list, and what is dropped on it.
+// Dragging from the patch list, and dropping onto it.
 #include <QDir>
 #include <QFileInfo>
 #include <QUrl>
@@ -29,7 +29,7 @@ DroppedFile kindOfDroppedFile(const QString& path, const WsAbstractNode& node)
     return info.isDir() && info.suffix().isEmpty() ? DroppedFile::Folder : DroppedFile::Other;
 }
 
-// An address that is no local file gives an empty path.
+// A URL that is not a local file gives an empty path.
 QStringList droppedPaths(const QMimeData& data)
 {
     QStringList paths;
@@ -78,9 +78,9 @@ WsPatchListController::DropOperation WsPatchListController::validateDrop(
     const auto& concert = m_document->concert();
     if (!target.node)
         target = {concert, concert->numberOfChildren()};
-    if (target.node->isSet() && target.node->disabled())  // where nobody would see it
+    if (target.node->isSet() && target.node->disabled())  // the nodes would be hidden in a skipped set
         target = {concert, concert->indexOfChild(*target.node) + 1};
-    // Nodes come first: asking a drag of nodes for its files would write them.
+    // Check for nodes first: asking a drag of nodes for its files would write these.
     if (!data.hasFormat(pasteboardType::nodes))
         return validateFileDrop(droppedPaths(data), target);
 

@@ -46,7 +46,7 @@ bool isTaken(int programChange, const WsNodes& patches)
         patches, [=](const auto& patch) { return patch->engineNode()->answersProgramChange(programChange); });
 }
 
-// The first number, from the count of the others on, that none of them has; no program change if there is none.
+// Assigns the first free number, starting with the number of other patches; no program change if all are taken.
 void takeFreeProgramChange(const WsAbstractNode& patch, const WsNodes& others)
 {
     auto number = int(others.size());
@@ -126,7 +126,7 @@ bool WsPatchListController::allOrNothing(const std::function<bool()>& work)
     return ::allOrNothing(*m_document->undoManager(), work);
 }
 
-// The first step of an action is the last that undo runs.
+// Call this first in an action: undo runs the steps in reverse order, so this one comes last.
 void WsPatchListController::selectWhenUndone(const WsNodes& nodes)
 {
     auto* undo = m_document->undoManager();
@@ -170,7 +170,7 @@ void WsPatchListController::addPatch(QObject*)
 {
     const auto patch = insertNewPatch();
     takeFocus();
-    // A sound can be chosen at once; without the library on the screen, the name is typed first.
+    // If the library is visible, the user can choose a sound at once. Otherwise start editing the name.
     if (!m_inspectors->showLibrary())
         m_outlineView->edit(indexOf(patch));
 }
@@ -250,7 +250,7 @@ void WsPatchListController::newPatchFromSelection(QObject*)
 std::shared_ptr<WsAbstractFolder> WsPatchListController::insertNewSet(qsizetype index)
 {
     const auto& concert = m_document->concert();
-    const auto set = make<WsSet>();  // in no concert yet: its name is no change to undo or to save
+    const auto set = make<WsSet>();  // not in a concert yet, so naming it needs no undo
     set->setUniqueUntitledNameInFolder(*concert, tr("Untitled Set"), tr("Untitled Set %1"));
     set->setExpanded(true);
     addNodes({set}, {{concert, index}}, tr("Create New Set"));
@@ -291,7 +291,7 @@ void WsPatchListController::addNodes(const WsNodes& nodes, const Places& places,
 void WsPatchListController::disableSelection(QObject*) { setSelectionDisabled(true); }
 void WsPatchListController::enableSelection(QObject*) { setSelectionDisabled(false); }
 
-// Each node registers its own undo, so that one that was skipped before stays so.
+// Each node registers its own undo, so nodes that were already skipped stay skipped.
 void WsPatchListController::setSelectionDisabled(bool disabled)
 {
     const auto selected = selectedNodes();
@@ -324,7 +324,7 @@ void WsPatchListController::renumberProgramChanges(QObject*)
 
 // ---- Moving --------------------------------------------------------------------------------------------------------
 
-// Undo walks back the same way: the last node first, each to where it was just before its own move.
+// Undo moves the nodes back in reverse order, each to where it was just before its own move.
 void WsPatchListController::moveNodes(
     const WsNodes& nodes, const std::function<Place(const WsAbstractNode&)>& nextPlace)
 {

@@ -34,7 +34,7 @@ class ReadNodes {
     Q_DECLARE_TR_FUNCTIONS(WsPatchListController)
 
 public:
-    // Throws unless they are patches, or sets of patches, each of them once.
+    // Throws unless the nodes are patches or sets of patches, without duplicates.
     static void checkShape(const WsNodes& nodes)
     {
         QSet<const WsAbstractNode*> seen;
@@ -61,7 +61,7 @@ public:
         return alert.runModal() == Alert::Default;
     }
 
-    // Aliases in older files do not bring their channels along.
+    // Older files can contain aliases without their channels.
     static WsChannels aliasesWithoutChannel(const WsAbstractNode& node)
     {
         auto channels = node.channels();
@@ -78,7 +78,7 @@ public:
         return alert.runModal() != Alert::Default;
     }
 
-    // The microphones of the new patches may be open, and stand in front of the loudspeakers.
+    // Channels of the new patches that could cause feedback.
     static WsChannels openMicrophones(const WsNodes& nodes, const WsMixerModel& mixer)
     {
         const auto master = mixer.masterChannel();
@@ -185,7 +185,7 @@ bool WsPatchListController::importWithAnswers(const std::function<bool(ImportQue
 {
     const QPointer<WsPatchListController> self(this);
     ImportQuestions questions;
-    PnAlertCollector::sharedInstance().startCollecting();  // each attempt has the same to tell
+    PnAlertCollector::sharedInstance().startCollecting();  // show alerts once, as each attempt causes the same ones
     bool isImported = import(questions);
     while (!isImported && questions.ask() && self && m_document)  // the concert may have been closed meanwhile
         isImported = import(questions);
@@ -352,7 +352,7 @@ void WsPatchListController::cut(QObject*)
         putOnClipboard(nodes);
 }
 
-// Without nodes on the clipboard, the selected patch gets the channels that are there.
+// If there are no nodes on the clipboard, pastes channels into the selected patch.
 void WsPatchListController::pasteFromClipboard(bool asAliases)
 {
     if (const auto nodes = nodesOnClipboard(); !nodes.isEmpty())
@@ -368,7 +368,7 @@ void WsPatchListController::duplicate(QObject*) { pasteNodeData(archiveSelection
 
 // ---- Loading a file ------------------------------------------------------------------------------------------------
 
-// Null when the channel cannot be made; no patch is left then.
+// Returns null, and adds no patch, if the channel cannot be created.
 std::shared_ptr<WsPatch> WsPatchListController::addPatchForCSTPath(const QString& path, Place& place)
 {
     if (!WsNewChannelController::canCreateChannelsWithCSTPathsAtIndexInNode({path}, 0, *place.folder))
@@ -406,7 +406,7 @@ bool WsPatchListController::loadInPlaceOf(
 
     const bool wasBlank = old->patchPath().isEmpty() && old->channels().isEmpty();
     auto place = placeOf(*old);
-    std::shared_ptr<WsPatch> patch;  // in place of the old one, which stays when there is a set or there are several
+    std::shared_ptr<WsPatch> patch;  // replaces the old patch; null for a set or several patches, which do not
     const bool isLoaded = allOrNothing([&] {
         WsNodes loaded;
         selectWhenUndone({old});
@@ -426,11 +426,11 @@ bool WsPatchListController::loadInPlaceOf(
 
     willUnloadPatch(old);
     removeNodesDeleteChannels({old}, true, {});
-    // The file of a patch has attributes of its own, and a new patch nothing but its number.
+    // Patch files have their own attributes, so a blank patch keeps only its number, if necessary.
     if (!wasBlank || !patchFile::hasExtension(path))
         takeOverAttributes(*patch->engineNode(), *old->engineNode());
     else if (patch->hasProgramChange() && m_document->concert()->programChangeCount(patch->patchChangeNumber()) > 1)
-        takeOverProgramChange(*patch->engineNode(), *old->engineNode());  // a pedal is to go on choosing the other one
+        takeOverProgramChange(*patch->engineNode(), *old->engineNode());  // another patch has the file's number
     patch->setPatchPath(path);
     didLoadPatch(patch);
     return true;

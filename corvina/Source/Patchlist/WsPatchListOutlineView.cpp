@@ -174,7 +174,7 @@ void WsPatchListOutlineView::mouseDoubleClickEvent(QMouseEvent* event)
     const bool isOnIcon = fromLeft >= 0 && fromLeft < m_cellHeight + 11;
     if (event->button() == Qt::LeftButton && !row.isValid())
         Commands::send("addPatch", this);
-    else if (!isOnIcon)  // only the name is edited
+    else if (!isOnIcon)  // double-clicking the icon does not edit the name
         QTreeView::mouseDoubleClickEvent(event);
 }
 
@@ -205,8 +205,8 @@ QPixmap WsPatchListOutlineView::dragImage(qsizetype count, double pixelRatio)
     return image;
 }
 
-// Other programs only ever get copies: whatever they answer, nothing leaves the concert. No link is offered, which
-// would lead to a temporary file.
+// Other programs only get copies: whatever action they report, nothing is removed from the concert. Links are not
+// offered, as they would lead to a temporary file.
 void WsPatchListOutlineView::startDrag(Qt::DropActions)
 {
     auto dragged = m_controller ? m_controller->writeSelectedItems() : nullptr;
@@ -228,7 +228,7 @@ PatchListDropTarget WsPatchListOutlineView::proposedTarget(const QDropEvent& eve
         return {};
     const auto frame = visualRect(row);
     const double height = double(point.y() - frame.top()) / frame.height();
-    // Nodes cannot be dropped onto a patch, so all of its row means before or after it.
+    // Nodes cannot be dropped onto a patch: its upper half means before it, its lower half after it.
     const double edge = node->isPatch() && event.mimeData()->hasFormat(pasteboardType::nodes) ? 0.5 : 0.25;
     const bool isBefore = height < edge;
     const bool isAfter = height >= 1 - edge;
@@ -237,7 +237,7 @@ PatchListDropTarget WsPatchListOutlineView::proposedTarget(const QDropEvent& eve
     const auto parent = node->parent();
     if (!parent || !(isBefore || isAfter))
         return {node};
-    // Below the last patch of a set, further left is outside the set.
+    // Below the last patch of a set, a position left of the patch is outside of the set.
     if (isAfter && parent->isSet() && node == parent->children().last() && point.x() < frame.left())
         return {parent->parent(), row.parent().row() + 1};
     return {parent, row.row() + isAfter};
@@ -281,7 +281,7 @@ void WsPatchListOutlineView::showDropGuideFor(QDragMoveEvent& event)
     event.setAccepted(operation != None);
 }
 
-// Goes on while the mouse rests near an edge, where no events come.
+// Continues scrolling while the mouse rests near an edge, as no events arrive then.
 void WsPatchListOutlineView::scrollSoon(const QDragMoveEvent& event)
 {
     const double y = event.position().y();

@@ -9,7 +9,7 @@ namespace {
 using MediaDataList = std::vector<std::unique_ptr<MP4MediaDataAtom>>;
 using FragmentList = std::vector<std::unique_ptr<MP4MovieFragmentAtom>>;
 
-// The factory makes atoms of these types as what they are cast to.
+// Only for types for which the factory creates an `Atom`.
 template <typename Atom>
 std::unique_ptr<Atom> as(std::unique_ptr<MP4Atom>& atom)
 {

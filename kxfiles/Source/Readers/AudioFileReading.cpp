@@ -45,7 +45,7 @@ public:
             m_mask |= 1U << channelID;
     }
 
-    // Speakers at the sides stand for the surround speakers that the bus formats have, where a file has no others.
+    // If a file has side speakers but no surround speakers, uses them as the surround speakers of the bus formats.
     TAudioBusFormat busFormat()
     {
         constexpr uint32_t kSides = 1 << kChannelLeftSide | 1 << kChannelRightSide;

@@ -38,7 +38,7 @@ public:
     std::span<uint8_t> bytes() const { return {m_data, size_t(m_size)}; }
     int32_t room(size_t recordSize) const { return int32_t(size_t(m_size) / recordSize); }
 
-    // Writes a record of that list, when it is the wanted one and has room.
+    // Copies the record to the caller's buffer if this list is wanted and the buffer has room.
     template <typename Record>
     void put(eGetDataType type, int32_t index, const Record& record) const
     {
@@ -58,7 +58,7 @@ struct AudioFileReading {
     WantedList wanted;
     const AudioFileUpdate* update = nullptr;  // null: the file is only read
 
-    // Found so far, whether or not the wanted list had room.
+    // Found so far, whether or not the caller's buffer had room for them.
     int32_t markersFound = 0;
     int32_t tempoEventsFound = 0;
     int32_t regionsFound = 0;
@@ -82,16 +82,15 @@ void ReadSoundDesigner2Info(AudioFileReading& reading, const ResourceFork& fork)
 void ReadRegionResource(AudioFileReading& reading, const ResourceFork& fork);
 
 // Describes compressed audio as the 16-bit samples that decoding it yields (see kKeepsSampleRate), by opening it as a
-// stream.
-// False when that fails or the samples are not compressed; `info` is then half filled. A kind of file that the system
-// does not decode leaves all but the file type as it was.
+// stream. Returns false if that fails or the samples are not compressed; the file type may be set anyway. If the system
+// cannot decode this type of file, returns true and sets nothing but the file type.
 bool ReadStreamInfo(const CFileRef& file, uint32_t openFlags, AudioFileInfo& info);
 
-// The rest is for these readers.
+// Helper functions of the readers.
 
 inline namespace kxfiles {
 
-// What a chunk means for the walk over the chunks.
+// What to do after reading a chunk.
 enum class Walk {
     Continue,
     Stop,   // with what was read so far
@@ -103,7 +102,7 @@ enum class Walk {
 // Converts bytes to frames in the described format; 0 if that has no channels or no sample width.
 int32_t framesInBytes(const AudioFileInfo& info, int64_t numBytes);
 
-// Notes where data lie in the file that are handed out as they are, and copies them if they are wanted.
+// Stores the location of data that callers get unconverted, and copies the data if they are wanted.
 void takeEmbeddedData(AudioFileReading& reading, eGetDataType type, int64_t offset, int64_t size, int64_t& infoOffset,
                       int32_t& infoSize);
 
@@ -113,12 +112,12 @@ void takeRecordedPitch(AudioFileInfo& info, double note);
 
 inline namespace kxfiles {
 
-// A table of records of which each names a transient's position.
+// A table of records in the file, each with the position of a transient.
 struct TransientTable {
     int64_t offset = 0;  // of the first record in the file
     int64_t count = 0;   // of the records that are there
     int32_t recordSize = 0;
-    int32_t positionAt = 0;       // where a record holds the position
+    int32_t positionAt = 0;       // offset of the position within a record
     bool beginsWithKind = false;  // the first 16 bits are 1 in a transient; any other record ends the table
     ByteOrder order = ByteOrder::Big;
 };
@@ -128,7 +127,7 @@ void readTransients(AudioFileReading& reading, const TransientTable& table);
 
 inline namespace kxfiles {
 
-// A region as a chunk or a resource has it, in frames.
+// A region as stored in a chunk or a resource, in frames.
 struct StoredRegion {
     int64_t start = 0;
     int64_t end = 0;
@@ -142,17 +141,16 @@ struct StoredRegion {
 // Counts the region, cut to the file's frames, and copies it if it is wanted.
 void takeRegion(AudioFileReading& reading, const StoredRegion& stored);
 
-// Reads a 'regn' chunk, which AIFF and WAVE files have in common but for the byte order. Needs the number of frames.
+// Reads a 'regn' chunk, which only differs in its byte order between AIFF and WAVE files. Needs the number of frames.
 void ReadRegionChunk(AudioFileReading& reading, int64_t dataPosition, uint32_t size, ByteOrder order);
 
-// Takes a marker whose text tells the tempo, or the time signature or key, which are not kept. False for any other
-// text.
+// Returns true if the marker's text states a tempo, a time signature or a key. Only the tempo is stored.
 bool takeTempoOrSignature(AudioFileReading& reading, int32_t position, std::string_view text);
 
-// Takes any other marker.
+// Counts a marker with any other text, and copies it if it is wanted.
 void takeMarker(AudioFileReading& reading, int32_t position, std::string_view text);
 
-// The text without `prefix` if it begins so.
+// Removes the prefix from the text. Returns false if the text does not start with it.
 bool removePrefix(std::string_view& text, std::string_view prefix);
 
 // The number at the start of a text, 0 when there is none.

@@ -1,4 +1,4 @@
-// The chunks of an AIFF or WAVE file, which can be changed while they are read. Of each only the first bytes are read.
+// Iterates over the chunks of an AIFF or WAVE file, and can change them. Only the first bytes of each chunk are read.
 //     FileChunks chunk(file, file.GetEOF(), ByteOrder::Big);
 //     while (chunk.next())
 //         if (chunk.type() == bytes::fourCC("COMM")) channels = chunk.field<uint16_t>(0);
@@ -11,10 +11,10 @@
 
 inline namespace kxfiles {
 
-// For ChunkWalker. The file must outlive it.
+// The function with which a ChunkWalker reads the file. The file must outlive it.
 ChunkWalker::Read readerOf(CFileIO& file);
 
-// A chunk's data that are to be read later.
+// The location of a chunk's data, to read them later.
 struct HeldChunk {
     int64_t dataPosition = 0;
     int64_t dataSize = 0;
@@ -25,7 +25,7 @@ struct HeldChunk {
 
 class FileChunks : public ChunkWalker {
 public:
-    // `end` is the file's length, or where to stop before.
+    // `end`: where to stop, normally the file's length.
     FileChunks(CFileIO& file, int64_t end, ByteOrder order)
         : ChunkWalker(readerOf(file), {.end = end, .order = order, .dataRead = kMostDataRead}),
           m_file(file),

@@ -35,7 +35,7 @@ int32_t rounded(double value)
 
 std::string_view beforeZero(std::string_view text) { return text.substr(0, text.find('\0')); }
 
-// Calls `take` with each key and value of a count and that many pairs of strings.
+// Calls `take` for each key and value in a table, which consists of a count and that many pairs of strings.
 void forEachPair(std::span<const uint8_t> table, const auto& take)
 {
     ByteReader reader(table);
@@ -102,7 +102,7 @@ struct Stretch {
     }
 };
 
-// What the markers of a list or of a region say together.
+// The combined information of the markers in a list or region.
 struct Region {
     uint32_t id = 0;
     Stretch extent;
@@ -150,7 +150,7 @@ private:
     uint32_t m_chsType = 0;
     bool m_hasTransients = false;
 
-    // Each of the first chunk that has any.
+    // Each of these is from the first chunk that contains any.
     std::vector<Marker> m_markers;
     std::vector<Marker> m_tempoMarkers;
     std::vector<Region> m_regions;
@@ -192,7 +192,7 @@ bool CAFReader::walk()
     return end > kFileHeaderSize + kChunkHeaderSize;
 }
 
-// The size that the 'data' chunk has now; an update writes it into the file.
+// Returns the actual size of the 'data' chunk. An update also writes it into the file.
 int64_t CAFReader::settleDataSize(int64_t position, int64_t size)
 {
     const auto* update = m_reading.update;
@@ -271,7 +271,7 @@ void CAFReader::takeDescription(const HeldChunk& chunk)
     }
 }
 
-// A sample may lie in the high bits of a wider word. False when a packet is no whole frame.
+// A sample may be in the high bits of a wider word. Returns false if a packet is not a whole frame.
 bool CAFReader::settleSampleWidth()
 {
     if (m_info.sampleRate < 1 || m_info.numChannels < 1 || m_info.bitDepth < 1)

@@ -14,7 +14,7 @@ constexpr int32_t kDefaultRate = 44100;
 constexpr uint32_t kTextResource = fourCC("STR ");
 constexpr int16_t kSampleSizeID = 1000, kSampleRateID = 1001, kChannelsID = 1002, kRootKeyID = 2356, kListID = 1000;
 
-// A length byte and that many characters, as far as they are there.
+// A text with a length byte in front, truncated if the data are too short.
 std::string_view countedText(std::span<const uint8_t> data)
 {
     return data.empty() ? std::string_view() : textOf(data.subspan(1)).substr(0, data[0]);
@@ -26,14 +26,14 @@ std::optional<std::string_view> textResource(const ResourceFork& fork, int16_t i
     return data ? std::optional(countedText(*data)) : std::nullopt;
 }
 
-// The first character of a text resource as a digit from 1 to 8; else 0.
+// The first character of a text resource if it is a digit from 1 to 8; otherwise 0.
 int firstDigit(const ResourceFork& fork, int16_t id)
 {
     const auto text = textResource(fork, id).value_or("");
     return !text.empty() && text[0] >= '1' && text[0] <= '8' ? text[0] - '0' : 0;
 }
 
-// A list's version is small: one that seems large has its bytes the other way round.
+// The version of a list is a small number. If it seems large, the list has the other byte order.
 ByteReader versionedReader(std::span<const uint8_t> list)
 {
     return ByteReader(list, bytes::loadBig<uint16_t>(list.data()) > 255 ? ByteOrder::Little : ByteOrder::Big);

@@ -34,7 +34,7 @@ bool isDecoded(uint32_t fileType)
     return std::ranges::find(kDecoded, fileType) != std::end(kDecoded);
 }
 
-// The number of frames before decoding; 0 when the stream does not know it.
+// The number of frames before decoding; 0 if the stream does not know it.
 double framesOf(const OpenStream& stream, uint32_t fileType, uint32_t framesPerPacket)
 {
     int64_t count = 0;
@@ -45,8 +45,8 @@ double framesOf(const OpenStream& stream, uint32_t fileType, uint32_t framesPerP
     return hasPackets ? double(count) * framesPerPacket : 0;
 }
 
-// Slow AAC often has spectral band replication, with which it decodes to twice the rate that its file states, and one
-// channel can become two. Only the decoder finds out.
+// AAC with a low sample rate often uses spectral band replication: it decodes to twice the stated rate, and mono can
+// become stereo. Only the decoder knows.
 AudioStreamBasicDescription fullFormatOf(AudioStreamBasicDescription format)
 {
     constexpr double kFastestWithReplication = 24000;

@@ -13,7 +13,7 @@ namespace {
 
 struct SamplerKey {
     uint32_t note = 0;
-    uint32_t fraction = 0;  // of a semitone, in 2^-32, by which the recording lies above the note
+    uint32_t fraction = 0;  // how far the recording is above the note: in 2^-32 semitones
 };
 
 struct SamplerLoop {
@@ -22,7 +22,7 @@ struct SamplerLoop {
     int32_t end = 0;  // the last frame that is played
 };
 
-// What an 'adtl' list says about one cue point.
+// What an 'adtl' list states about one cue point.
 struct CueNote {
     std::string_view text;
     int32_t length = 0;  // 0: the cue is a marker, otherwise a region
@@ -74,7 +74,7 @@ private:
 
 int32_t WAVEReader::read()
 {
-    // A recorder that lost power has not written the container's size: up to the sound, that is no bound.
+    // If a recorder has lost power, the container's size is missing. So ignore that size until the sound is found.
     while (m_chunk.next() && (m_chunk.position() < m_containerEnd || !m_soundBytes)) {
         const Walk walk = takeChunk();
         if (walk == Walk::Refuse)
@@ -279,7 +279,7 @@ std::string_view textOf(std::span<const uint8_t> data)
     return text.substr(0, text.find('\0'));
 }
 
-// The notes of an 'adtl' list by the cue point that they name.
+// The notes of an 'adtl' list, by the cue points that they refer to.
 std::unordered_map<uint32_t, CueNote> cueNotes(std::span<const uint8_t> list)
 {
     constexpr int kMostForOneCue = 2;  // a label and a length

@@ -61,7 +61,7 @@ void CAIFFileParser::readFormat()
     if (compression == bytes::fourCC("sowt"))
         format.formatFlags &= ~kPCMIsBigEndian;
     else if (compression != 0 && compression != bytes::fourCC("NONE") && compression != bytes::fourCC("twos"))
-        format.formatID = compression;  // which nobody here decodes
+        format.formatID = compression;  // not decoded here
     setFormat(format);
     m_isMidiFile = findChunk(".mid");
 }
@@ -108,7 +108,7 @@ void CAIFFileParser::readCategory()
             textField(reinterpret_cast<const char*>(data.data() + sizeof(Record) + i * kTextFieldSize)));
 }
 
-// Transients are out of date once the file has been changed without them.
+// Transients are outdated if the file was changed after they were stored.
 bool CAIFFileParser::isCurrent(const tagging::TransientsChunk& chunk) const
 {
     return chunk.version == 1 && ModificationTime {chunk.seconds, chunk.nanoseconds} == file().modificationTime();

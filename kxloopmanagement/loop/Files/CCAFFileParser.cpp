@@ -24,7 +24,7 @@ Items split(std::string_view text, char separator)
     return items;
 }
 
-// The texts of the metadata chunk, each with its items, which commas separate.
+// The strings of the metadata chunk. Each is a list of items that are separated by commas.
 class Metadata {
 public:
     explicit Metadata(std::span<const uint8_t> data)
@@ -108,7 +108,7 @@ void CCAFFileParser::readDataChunk()
 void CCAFFileParser::readFormat()
 {
     constexpr size_t kSize = 32;
-    constexpr uint32_t kIsLittleEndian = 2;  // where our flags have the opposite
+    constexpr uint32_t kIsLittleEndian = 2;  // our flags state the opposite, big-endian
     const auto* chunk = findChunk("desc");
     if (!chunk)
         return;

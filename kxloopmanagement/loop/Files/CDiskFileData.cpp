@@ -49,7 +49,7 @@ std::span<const uint8_t> CDiskFileData::readSamples(int64_t first, int64_t last,
     if (first >= m_sampleCount)
         return m_silence;
     if (load && !areSamplesLoaded(first, std::max(first, last))) {
-        // What is used already keeps its buffer, and no more is loaded than there are buffers.
+        // Blocks that are already loaded keep their buffers. Never load more blocks than there are buffers.
         const auto partials = partialsOf(first, std::max(first, last));
         for (auto& partial : partials.first(std::min(partials.size(), CBufferPool::kMaxEntries))) {
             if (!partial.isLoaded())
@@ -69,7 +69,7 @@ void CDiskFileData::load(CPartialFileData& partial)
 {
     const int64_t firstSample = (&partial - m_partials.data()) * m_samplesPerPartial;
     const int64_t lastSample = std::min(firstSample + m_samplesPerPartial, m_sampleCount);
-    // Only what could be read takes the place of another piece.
+    // Read first: on failure, no other block loses its buffer.
     std::vector<uint8_t> converted(size_t(lastSample - firstSample) * m_converter->bytesPerSample());
     m_converter->read(firstSample / m_converter->channels(), converted);
     CBufferPool::shared().assignBuffer(partial);

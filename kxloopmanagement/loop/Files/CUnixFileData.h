@@ -9,11 +9,11 @@ namespace loop {
 
 class CUnixFileData : public IFileData {
 public:
-    // With `create` a file that does not exist is made, empty.
+    // `create`: creates an empty file if it does not exist.
     CUnixFileData(const std::string& path, bool create, ByteOrder order);
     ~CUnixFileData() override;
 
-    // As they were when the file was opened.
+    // Size and time when the file was opened.
     int64_t size() const override { return m_size; }
     ModificationTime modificationTime() const override { return m_modificationTime; }
 

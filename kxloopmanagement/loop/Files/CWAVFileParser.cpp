@@ -99,7 +99,7 @@ bool CWAVFileParser::takeTransients(std::span<const uint8_t> data)
             return false;
     }
 
-    // The list begins at its last marker of position 0; one at the very end only fills the chunk.
+    // The list begins at its last marker with position 0. Ignore one at the very end, which is padding.
     size_t start = 0;
     for (size_t i = 0; i + 1 < markers.size(); ++i) {
         if (markers[i].position == 0)

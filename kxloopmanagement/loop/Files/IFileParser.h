@@ -103,8 +103,8 @@ protected:
     IFileData& file() const { return *m_fileData; }
     const std::vector<Chunk>& chunks() const { return m_chunks; }
     const Chunk* findChunk(const char (&type)[5]) const;
-    // Goes to the data of the first chunk of that type in an AIFF or WAVE file; false when there is none. At the file's
-    // start its size does not matter: an unfinished recording has left it 0.
+    // Seeks to the data of the first chunk of that type in an AIFF or WAVE file; returns false if there is none.
+    // Ignores the size of a chunk at the start of the file, as it is 0 in unfinished recordings.
     bool seekContainer(const char (&type)[5]);
 
     void setFormat(const AudioStreamBasicDescription& format);
@@ -118,7 +118,8 @@ protected:
     void estimateBeats();
     void markOneShotByDuration();
 
-    // What validate() asks of AIFF and WAVE files: the container fills the file, and these chunks come first.
+    // For validate(): true if this container extends to the end of the AIFF or WAVE file, and starts with these two
+    // chunks.
     bool beginsWith(const char (&container)[5], const char (&first)[5], const char (&second)[5]);
 
     tagging::BasicTaggingChunk m_basicInfo;

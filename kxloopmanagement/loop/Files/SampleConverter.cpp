@@ -49,7 +49,7 @@ SampleConverter::SampleConverter(IFileData& file, const SampleConversion& conver
 
 void SampleConverter::read(int64_t firstFrame, std::span<uint8_t> frames)
 {
-    // Unknown until the end: should the file fail, the next call begins anew.
+    // The position is unknown during the conversion: if reading fails, the next call starts again.
     if (firstFrame != std::exchange(m_nextFrame, -1)) {
         const auto start = m_converter->startingPointFor(firstFrame);
         m_converter->reset();
@@ -62,7 +62,7 @@ void SampleConverter::read(int64_t firstFrame, std::span<uint8_t> frames)
     m_nextFrame = firstFrame + int64_t(frames.size() / bytesPerFrame());
 }
 
-// Returns how many frames there were.
+// Returns the number of converted frames.
 uint32_t SampleConverter::convert(std::span<uint8_t> frames)
 {
     const auto wanted = uint32_t(frames.size() / bytesPerFrame());

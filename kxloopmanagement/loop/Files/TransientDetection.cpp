@@ -13,12 +13,12 @@ namespace {
 
 constexpr double kLargest = UINT32_MAX;
 
-// A Butterworth filter of second order that lets pass what lies above 1 kHz.
+// A second-order Butterworth high-pass filter at 1 kHz.
 class HighPass {
 public:
     explicit HighPass(double sampleRate)
     {
-        // Sounds of any other rate go through the filter for 44100 Hz.
+        // Other sample rates use the filter for 44100 Hz.
         constexpr double kRates[] = {8000, 11000, 16000, 22050, 32000, 48000, 88200, 96000, 176400, 192000};
         const double rate = std::ranges::count(kRates, sampleRate) > 0 ? sampleRate : 44100;
         const double k = std::tan(std::numbers::pi * 1000 / rate);
@@ -50,7 +50,7 @@ private:
 
 int64_t framesPerBlock(double sampleRate) { return int64_t(0.001 * sampleRate); }
 
-// Adds up the energy of frames that are handed over one after another.
+// Adds up the energy of successive frames.
 class EnergyMeter {
 public:
     EnergyMeter(BlockEnergies& energies, uint32_t channels)
@@ -82,7 +82,7 @@ public:
     }
 
 private:
-    static constexpr int64_t kFirstFrame = 2;  // the filter begins with a past
+    static constexpr int64_t kFirstFrame = 2;  // the filter needs two earlier frames
 
     std::vector<double>& m_blocks;
     int64_t m_blockSize;
@@ -91,7 +91,7 @@ private:
     int64_t m_end = 0;
 };
 
-// What makes an onset, and which distances markers keep; in frames.
+// The thresholds for an onset, and the distances between markers in frames.
 struct Thresholds {
     Thresholds(const BlockEnergies& energies, const TransientSettings& settings)
     {

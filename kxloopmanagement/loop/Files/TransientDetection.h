@@ -14,7 +14,7 @@ namespace loop {
 
 struct TransientMarker {
     uint32_t position = 0;    // in frames
-    uint16_t kind = 1;        // as the file's chunk has it
+    uint16_t kind = 1;        // as in the file's chunk
     bool isDetected = false;  // not from the file
     bool isOnGrid = false;    // placed on the grid, without an onset
 };
@@ -36,7 +36,7 @@ struct TransientSettings {
     int32_t quarterNoteCount = 0;
 };
 
-// The first marker is always at 0. A loop of no quarter notes has no others.
+// The first marker is always at 0. If quarterNoteCount is 0, there are no others.
 std::vector<TransientMarker> findTransients(const BlockEnergies& energies, const TransientSettings& settings);
 
 }  // namespace loop

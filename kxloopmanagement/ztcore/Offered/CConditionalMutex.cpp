@@ -44,7 +44,7 @@ void CConditionalMutex::release(const int32_t* value)
     m_locked = false;
     if (value)
         m_conditionValue = *value;
-    m_changed.notify_all();  // one of them alone might wait for another value
+    m_changed.notify_all();  // all threads, as a single one might wait for another value
 }
 
 int32_t CConditionalMutex::getConditionValue() const

@@ -43,7 +43,7 @@ public:
 
 protected:
     using Number = std::variant<int64_t, uint64_t, double>;
-    virtual Number number() const;  // refuses
+    virtual Number number() const;  // throws a CException
 
 private:
     template <typename To>
@@ -84,7 +84,7 @@ public:
         else
             return std::to_string(m_value);
     }
-    // As property lists have numbers.
+    // The number as a property list value.
     plist::Value toNSNumber() const { return m_value; }
 
 private:

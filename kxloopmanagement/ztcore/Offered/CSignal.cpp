@@ -9,7 +9,7 @@
 namespace ztcore {
 namespace {
 
-// The signals that are held back meanwhile stay as they were.
+// Only replaces the handler, and keeps the mask of blocked signals.
 void setHandler(int signal, void (*handler)(int))
 {
     struct sigaction action {};

@@ -8,7 +8,7 @@ struct CSignal {
     static void ignoreSignal(int signal);
     // Ends the process at once with the status -1, without any clean-up.
     static void exitOnSignal(int signal);
-    // Does this for crash signals, SIGHUP and SIGALRM.
+    // Calls exitOnSignal() for crash signals, SIGHUP and SIGALRM.
     static void exitOnFatalSignals();
 };
 

@@ -16,7 +16,7 @@ std::optional<std::string> decoded(const Text& text)
     return text ? std::optional(withoutPercentCodes(*text)) : std::nullopt;
 }
 
-// Cuts the text at the first of these characters, and returns what stands behind that one.
+// Truncates the text at the first of these characters, and returns the part after it.
 Text takeTail(std::string_view& text, const char* separators)
 {
     const auto end = text.find_first_of(separators);
@@ -50,7 +50,7 @@ CURL::Parts CURL::parts() const
             parts.password = takeTail(*parts.user, ":");
             host.remove_prefix(at + 1);
         }
-        // An address of the sixth version has colons of its own, in brackets.
+        // An IPv6 address contains colons itself, but is in brackets.
         if (const auto colon = host.rfind(':'); colon != host.npos && host.find(']', colon) == host.npos) {
             parts.port = host.substr(colon + 1);
             host = host.substr(0, colon);

@@ -10,7 +10,7 @@
 
 class CURL {
 public:
-    // Throws a CException for what does not begin with a scheme, such as "http:".
+    // Throws a CException if the text does not begin with a scheme, such as "http:".
     explicit CURL(std::string url);
     static CURL ofFile(std::string_view path, bool isDirectory = false);
 
@@ -19,7 +19,7 @@ public:
     std::string getScheme() const;
     std::string getPath() const;  // without parameters
 
-    // None when the URL has none.
+    // Returns nullopt if the URL has no host.
     std::optional<std::string> getHostName() const;
     std::optional<std::string> getUserName() const;
     std::optional<std::string> getPassword() const;

@@ -35,7 +35,7 @@ public:
             QMetaObject::invokeMethod(application, std::move(call), Qt::QueuedConnection);
             return;
         }
-        // A timer starts on the thread that it is to fire on.
+        // A timer has to be started on the thread on which it fires.
         const auto time = std::chrono::ceil<std::chrono::milliseconds>(delay);
         const auto start = [application, time, call = std::move(call)] {
             QTimer::singleShot(time, Qt::PreciseTimer, application, call);

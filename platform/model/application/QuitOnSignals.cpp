@@ -12,7 +12,7 @@ namespace {
 
 int g_signalled = -1;
 
-// A signal handler may do next to nothing; it wakes the event loop, which does the rest.
+// Signal handlers may call very few functions. This one only wakes the event loop, which does the rest.
 void wakeEventLoop(int)
 {
     const int error = errno;

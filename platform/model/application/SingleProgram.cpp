@@ -54,7 +54,7 @@ bool waitUntilTaken(QLocalSocket& other, QDeadlineTimer& deadline, std::chrono::
 
 SingleProgram::SingleProgram(const QString& purpose) : m_name(nameFor(purpose)), m_lock(m_name + ".lock")
 {
-    m_lock.setStaleLockTime(0);  // however old it is, it holds as long as its program lives
+    m_lock.setStaleLockTime(0);  // the lock is valid as long as its program is running
 }
 
 SingleProgram::~SingleProgram() = default;

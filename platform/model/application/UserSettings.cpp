@@ -14,7 +14,7 @@
 
 UserSettings& UserSettings::standard()
 {
-    // Never destroyed: threads that play on while the program ends still read it.
+    // Never destroyed: threads that are still running at exit read it.
     static const auto& settings = *new std::shared_ptr(std::make_shared<UserSettings>());
     return *settings;
 }

@@ -17,7 +17,7 @@ struct Tables {
             addValue(type, std::move(info));
     }
 
-    // What was registered before stays where it is, since others may point to it.
+    // Existing entries keep their address, as others may point to them.
     template <typename Map, typename Type>
     void add(Map& map, const Type& type, ClassInfo info)
     {

@@ -109,7 +109,7 @@ quint32 KeyedArchiver::indexOf(const QVariant& value)
     }
     if (const auto* info = ClassRegistry::infoOf(type))
         return writeFields(write({}), *info, [&] { info->encodeValue(value, *this); });
-    // A number or bytes: the property list refuses what it cannot hold.
+    // A number or bytes. Types that property lists do not support are rejected later.
     return write(value);
 }
 
@@ -170,7 +170,7 @@ quint32 KeyedArchiver::write(const QVariant& content)
     return quint32(m_objects.size() - 1);
 }
 
-// Fills the place `index`, which is kept for this object, with what `encode` encodes.
+// Fills the entry `index`, which is reserved for this object, with the fields that `encode` writes.
 quint32 KeyedArchiver::writeFields(quint32 index, const ClassInfo& info, const std::function<void()>& encode)
 {
     QVariantMap fields { { "$class", reference(indexOfClass(info)) } };

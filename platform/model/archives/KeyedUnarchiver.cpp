@@ -29,7 +29,7 @@ KeyedUnarchiver::KeyedUnarchiver(const QByteArray& data)
     QString problem;
     const auto archive = readPropertyList(data, &problem).toMap();
     if (const auto objects = archive.value("$objects"); objects.typeId() == QMetaType::QVariantList)
-        m_objects = objects.toList();  // a text would become a list of its letters
+        m_objects = objects.toList();  // toList() would split a string into its characters
     m_top = archive.value("$top").toMap();
     if (m_objects.isEmpty())
         refuse(problem.isEmpty() ? QStringLiteral("it holds no objects.") : problem);
@@ -144,7 +144,7 @@ void KeyedUnarchiver::read(Entry& entry, const QVariantMap& fields)
 
 void KeyedUnarchiver::readSharedObject(Entry& entry, const ClassInfo& info)
 {
-    // Objects that it reads may refer back to it.
+    // Store the object first: objects that it reads may refer back to it.
     const auto object = info.create();
     entry.value = variantOf(object);
     entry.state = Entry::Read;
@@ -167,7 +167,7 @@ std::optional<QVariant> KeyedUnarchiver::readPlatformValue(const QString& classN
             refuse(QStringLiteral("a dictionary has not as many keys as values."));
         Dictionary dictionary;
         if (!keys.isEmpty())
-            dictionary.reserve(keys.size());  // which allocates even for none
+            dictionary.reserve(keys.size());  // reserve(0) would allocate memory
         for (qsizetype i = 0; i < keys.size(); ++i)
             dictionary.insert(Key::fromVariant(keys[i]), values[i]);
         return QVariant::fromValue(dictionary);

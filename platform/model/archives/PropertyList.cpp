@@ -10,7 +10,8 @@
 
 namespace {
 
-// Converts each part once, however often the file refers to it: the variants share their memory as the values do.
+// Converts each part once, even if the file refers to it several times. The variants share memory like the original
+// values.
 class VariantMaker {
 public:
     QVariant variantOf(const plist::Value& value) { return value.visit(*this); }
@@ -81,7 +82,7 @@ plist::Dictionary dictionaryOf(const QVariantMap& members, int depth)
     return dictionary;
 }
 
-// Throws ArchiveError for what property lists have no form for.
+// Throws ArchiveError for types that property lists do not support.
 plist::Value valueOf(const QVariant& value, int depth)
 {
     if (depth > maxPropertyListDepth)

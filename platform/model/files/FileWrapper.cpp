@@ -18,13 +18,13 @@ namespace fs = std::filesystem;
 
 namespace {
 
-// Folders that lie deeper in each other are no document.
+// The limit for nested folders, which no real document reaches.
 constexpr int maxDepth = 64;
 
 // Bytes in all files of a document. More is read only if there is memory for it.
 constexpr qint64 largestUsual = qint64(1) << 30;
 
-// By the file systems of USB sticks, which refuse a space at the end, too.
+// Rejected by the file systems of USB sticks, which also reject a space at the end.
 const auto refusedSigns = QStringLiteral("/\\:*?\"<>|");
 
 QString comparable(const QString& name)
@@ -83,7 +83,7 @@ void FileWrapper::addFromDisk(const fs::path& item)
 {
     auto member = std::make_shared<FileWrapper>(QByteArray());
     member->m_source = item;
-    // Not taken: the user may have "Notes.txt" and "notes.txt".
+    // Do not reserve the name: the user may have both "Notes.txt" and "notes.txt".
     m_members[freeName(QString::fromStdString(item.filename()))] = std::move(member);
 }
 
@@ -112,7 +112,7 @@ class FileWrapper::Reading {
 public:
     explicit Reading(const Choice& isWanted) : m_isWanted(isWanted) {}
 
-    // `name` is the path from the top.
+    // `name` is the path relative to the top folder.
     std::shared_ptr<FileWrapper> read(const fs::path& path, const QString& name, int depth, std::error_code& error)
     {
         const auto status = fs::status(path, error);
@@ -184,7 +184,7 @@ std::optional<mode_t> permissionsOf(const fs::path& path, bool isFolder)
 
 class FileWrapper::Writing {
 public:
-    // `place` is what the new tree will replace. `unlocks`: the owner may always write.
+    // `place` is what the new tree will replace. `unlocks`: the owner gets write permission.
     Writing(const fs::path& place, bool unlocks, const Progress& progress) : m_place(place), m_unlocks(unlocks)
     {
         m_copying.leavesOutLinks = true;
@@ -195,8 +195,8 @@ public:
         }
     }
 
-    // The new item gets the permissions of `former`. If that does not exist, it gets those of its new folder, which are
-    // `folderMode`, or nullopt for the system's default.
+    // The new item gets the permissions of `former` or, if that does not exist, those of its new folder. These are
+    // `folderMode`, or the system's default for nullopt.
     std::error_code write(const FileWrapper& tree, const fs::path& path, const fs::path& former,
         std::optional<mode_t> folderMode = std::nullopt)
     {
@@ -232,7 +232,7 @@ private:
         return error;
     }
 
-    // It lies in the folder that is replaced, and goes with that.
+    // True if the file is in the folder that is being replaced, and will be deleted with it.
     bool isReplaced(const fs::path& source) const
     {
         std::error_code error;
@@ -246,7 +246,7 @@ private:
     fs::path m_failed;
 };
 
-// The user's own names need not be UTF-8.
+// The names of the user's own files need not be UTF-8.
 fs::path FileWrapper::nameOnDisk(const QString& name) const
 {
     const auto source = m_source.filename();

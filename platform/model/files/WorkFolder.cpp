@@ -22,7 +22,7 @@ namespace {
 
 constexpr const char* workPrefix = ".corvina-saving-";
 
-// What lies in a folder, as far as the disk tells: a plain loop would throw when that fails half-way.
+// The items in a folder, as far as they can be read. A range-based loop would throw if the disk fails half-way.
 std::vector<fs::path> membersOf(const fs::path& folder, std::error_code& error)
 {
     std::vector<fs::path> members;
@@ -34,8 +34,8 @@ std::vector<fs::path> membersOf(const fs::path& folder, std::error_code& error)
 
 }  // namespace
 
-// It holds the new ones under "new" and, where a disk cannot exchange two folders at one stroke, for a moment the old
-// ones under "old". It is locked while its program lives.
+// The folder contains the new items in "new". If the disk cannot exchange two items atomically, the old ones are
+// temporarily in "old". The folder is locked while the program that created it is running.
 WorkFolder::WorkFolder(const fs::path& parent)
 {
     recover(parent);
@@ -80,7 +80,7 @@ void WorkFolder::recover(const fs::path& parent)
             continue;
         WorkFolder left;
         left.m_path = path;
-        left.lock();  // which fails when its program lives
+        left.lock();  // fails if the program that created it is still running
     }
 }
 
@@ -92,8 +92,8 @@ bool WorkFolder::lock()
     return m_lock >= 0;
 }
 
-// Moves what was taken away and not replaced back to its place; false when something has to stay here. What this program
-// has taken away is still awaited by a new one: anything else comes from a stranger, who may have packed such a folder.
+// Moves originals that were not replaced back to their place. Returns false if one has to stay here. An original
+// without a new counterpart does not come from this program: such a folder may be part of a package from a stranger.
 bool WorkFolder::putBack() const
 {
     std::error_code error;
@@ -122,13 +122,13 @@ std::error_code WorkFolder::putInPlace(const fs::path& name) const
     const auto place = m_path.parent_path() / name;
     if (::renameat2(AT_FDCWD, fresh.c_str(), AT_FDCWD, place.c_str(), RENAME_EXCHANGE) == 0)
         return {};
-    // There is nothing yet, or the disk cannot do it.
+    // There is no old item yet, or the disk cannot exchange items.
     const auto old = m_path / "old" / name;
     if (::rename(place.c_str(), old.c_str()) != 0 && errno != ENOENT)
         return lastError();
     if (::rename(fresh.c_str(), place.c_str()) != 0)
         return lastError();
-    // Where an exchange would have left it: it has been replaced, and must not be put back when the new one moves.
+    // Move the old item to where an exchange would have left it. It was replaced, and must not be restored from "old".
     ::rename(old.c_str(), fresh.c_str());
     return {};
 }

@@ -18,7 +18,7 @@ NotificationSender NotificationSender::engineObject(const void* object)
     return sender;
 }
 
-// Weak pointers that share an owner still do so when the object has gone.
+// Weak pointers with the same owner compare equal even after the object was destroyed.
 bool operator==(const NotificationSender& a, const NotificationSender& b)
 {
     return a.m_address == b.m_address && !a.m_owner.owner_before(b.m_owner) && !b.m_owner.owner_before(a.m_owner)
@@ -29,7 +29,7 @@ struct NotificationCenter::Observer {
     NotificationSender sender;
     const std::type_info* detailsType;
     std::function<void(const Notification&)> hear;
-    std::vector<std::thread::id> callers;  // threads that call it just now
+    std::vector<std::thread::id> callers;  // threads that are currently calling it
     bool hasEnded = false;
 };
 
@@ -103,7 +103,7 @@ struct ThreadNotificationCenter::Pending {
     std::mutex mutex;
     std::vector<Post> posts;
     std::thread::id thread;
-    std::unique_ptr<QObject> loop;  // lives on the bound thread when that has an event loop
+    std::unique_ptr<QObject> loop;  // on the bound thread, if that has an event loop
 };
 
 ThreadNotificationCenter::ThreadNotificationCenter() : m_pending(std::make_unique<Pending>()) {}

@@ -122,7 +122,7 @@ Observation Observable::add(const std::shared_ptr<Observer>& observer)
     return Observation([observer] { observer->end(); });
 }
 
-// Every change comes by here, so a property is found without allocating.
+// Called for every change, so it finds properties without allocating.
 bool Observable::checkKey(QAnyStringView key) const
 {
     const auto& properties = keys();

@@ -31,7 +31,7 @@ void ScriptState::checkTime(lua_State* lua)
         m_isTimeOver = true;
     if (!m_isTimeOver)
         return;
-    // The function that runs, or the script that has called it.
+    // Find the innermost function with a line number; built-in functions have none.
     lua_Debug place {};
     for (int level = 0; lua_getstack(lua, level, &place) && lua_getinfo(lua, "Sl", &place); ++level) {
         if (place.currentline > 0) {
@@ -55,7 +55,7 @@ void* ScriptState::allocate(void* state, void* block, size_t before, size_t afte
         return nullptr;
     void* result = std::realloc(block, after);
     if (!result)
-        return after <= before ? block : nullptr;  // a block may always become smaller
+        return after <= before ? block : nullptr;  // shrinking a block must never fail
     self.m_used += after - before;
     return result;
 }
@@ -77,7 +77,7 @@ void checkTimeOf(lua_State* lua) { ScriptState::of(lua).checkTime(lua); }
 
 void hook(lua_State* lua, lua_Debug*) { checkTimeOf(lua); }
 
-// The results of a protected call, which are on the stack.
+// Returns the results of a protected call, which are on the stack, after a boolean for its success.
 int resultsOf(lua_State* lua, int status)
 {
     checkTimeOf(lua);
@@ -92,7 +92,7 @@ int pcall(lua_State* lua)
     return resultsOf(lua, lua_pcall(lua, lua_gettop(lua) - 1, LUA_MULTRET, 0));
 }
 
-// The script's own handler could run on for ever: while an error of the time limit rises, no other can.
+// Calls the script's error handler, except after a timeout: it could run forever, as no second timeout can be raised.
 int handleError(lua_State* lua)
 {
     if (ScriptState::of(lua).isTimeOver())
@@ -123,7 +123,7 @@ int resume(lua_State* lua)
     return lua_gettop(lua);
 }
 
-// False with a message on the stack, else the function.
+// Pushes the compiled function and returns true, or pushes an error message and returns false.
 bool compile(lua_State* lua, const char* text, size_t length, const char* name)
 {
     if (length > 0 && text[0] == startOfCompiledCode) {
@@ -191,7 +191,8 @@ int print(lua_State* lua)
     return 0;
 }
 
-// The stock one moves all that lies between the end and the place, even if that is far below the first.
+// Rejects positions below 1. For these, Lua's own function would move everything from there to the end, which can take
+// hours.
 int insertIntoTable(lua_State* lua)
 {
     if (lua_gettop(lua) == 3)
@@ -202,7 +203,7 @@ int insertIntoTable(lua_State* lua)
     return 0;
 }
 
-// Replaces a function of the table at the top of the stack by one that has the old one as its upvalue.
+// Replaces a function in the table at the top of the stack. The new function has the old one as its upvalue.
 void wrap(lua_State* lua, const char* name, lua_CFunction function)
 {
     lua_getfield(lua, -1, name);
@@ -224,7 +225,7 @@ void openLibraries(lua_State* lua)
     openLibrary(lua, luaopen_string, LUA_STRLIBNAME);
     openLibrary(lua, luaopen_math, LUA_MATHLIBNAME);
 
-    // The last could make objects whose end runs code of the script that nothing interrupts.
+    // With newproxy, scripts could create objects with finalisers, which cannot be interrupted.
     for (const char* name : {"loadfile", "dofile", "newproxy"}) {
         lua_pushnil(lua);
         lua_setglobal(lua, name);
@@ -285,7 +286,7 @@ void push(lua_State* lua, const QVariant& value)
     lua_pushlstring(lua, text.constData(), size_t(text.size()));
 }
 
-// Tables may stand in others many times over, and become as many lists: `room` is what all of it may take.
+// A table that is referenced several times is converted each time, so `room` limits the total size.
 QVariant valueAt(lua_State* lua, int index, size_t& room, int depth = 0)
 {
     size_t length = 0;
@@ -339,12 +340,12 @@ public:
         m_lua = lua_newstate(&ScriptState::allocate, &state);
         if (!m_lua)
             throw std::bad_alloc();
-        lua_sethook(m_lua, hook, LUA_MASKCOUNT, stepsBetweenChecks);  // coroutines get it from here
+        lua_sethook(m_lua, hook, LUA_MASKCOUNT, stepsBetweenChecks);  // inherited by coroutines
         protect(openLibraries);
     }
     ~Implementation() { lua_close(m_lua); }
 
-    // Runs work that may raise errors. False when it has.
+    // Runs work that may raise Lua errors. Returns false if it has raised one.
     template <typename Work>
     bool protect(Work work)
     {

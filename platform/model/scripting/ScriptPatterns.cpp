@@ -12,7 +12,7 @@ namespace {
 
 constexpr char escape = '%';
 
-// Matches a pattern against one text, from any place on.
+// Matches a pattern against a text, starting at any position.
 class Matcher {
 public:
     Matcher(lua_State* lua, std::string_view text, std::string_view pattern)
@@ -21,14 +21,14 @@ public:
     {
     }
 
-    // The end of the match that begins at `place`; null when there is none.
+    // Returns the end of the match that starts at `place`, or null.
     const char* matchFrom(const char* place, const char* pattern)
     {
         m_captureCount = 0;
         return match(place, pattern);
     }
 
-    // Pushes the captures, or the whole match in place of none, and returns their number.
+    // Pushes the captures or, if there are none, the whole match. Returns the number of pushed values.
     int pushCaptures(const char* start, const char* end, bool wholeIfNone = true) const
     {
         const int count = m_captureCount == 0 && wholeIfNone ? 1 : m_captureCount;

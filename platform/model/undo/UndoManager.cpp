@@ -172,7 +172,7 @@ void UndoManager::removeAllActions()
     const auto redo = std::exchange(m_redo, {});
     const auto redoBefore = std::exchange(m_redoBefore, {});
     const auto steps = std::exchange(m_action.steps, {});
-    m_action.stateBefore = m_state;  // undo leads no further back, also within the action under way
+    m_action.stateBefore = m_state;  // nothing before this can be undone, not even within the current action
     m_endedGroup.reset();
 }
 
@@ -226,7 +226,7 @@ void UndoManager::closeAction()
         m_undo.push_back(std::move(action));
 }
 
-// deleteLater() destroys an object when the event loop that it was called in gets control back, and in no loop within.
+// deleteLater() destroys the object when control returns to the event loop that is running now, not in a nested one.
 void UndoManager::closeActionWhenLoopReturns()
 {
     if (m_loopMark)
@@ -242,8 +242,8 @@ void UndoManager::closeActionUnlessHeld(Qt::MouseButtons buttons)
         closeAction();
 }
 
-// Input that arrives while an action is open. It can come before the loop destroys the mark, as the loop may hand out
-// several events in one go, and it tells when the mouse button is released.
+// Handles input while an action is open. Input can arrive before the event loop has destroyed the mark, as the loop can
+// deliver several events at once. Also detects when the mouse button is released.
 bool UndoManager::eventFilter(QObject* receiver, QEvent* event)
 {
     if (!receiver->isWindowType() || !event->spontaneous() || !event->isInputEvent())

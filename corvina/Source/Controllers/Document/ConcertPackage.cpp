@@ -28,7 +28,7 @@ const QStringList programsMembers {concertPackage::autosaveMember, "base.plist",
 const QStringList layoutsMembers {"layoutPreview.jp2", "setup.layout", "setupZ.layout"};
 const QStringList archivesOfNode {"base.plist", "uidata.plist", "mappings.plist"};
 
-// The copies of its channels' strips have names such as "000 Piano.cst". Very long ones have lost their ends.
+// Copies of channel strips have names such as "000 Piano.cst". Very long names are truncated.
 bool isFileOfNode(const QString& name)
 {
     constexpr qsizetype longName = 250;

@@ -18,7 +18,7 @@ QString comparable(const QString& path) { return path.normalized(QString::Normal
 
 }  // namespace
 
-// ---- Whose folders there are ----
+// ---- Owners of folders ----
 
 UserFiles::UserFiles(const std::shared_ptr<WsAbstractNode>& concert, const FileWrapper& package)
 {
@@ -186,7 +186,7 @@ private:
         return folder;
     }
 
-    // Adds to a folder what the user has put into one of the same name.
+    // Adds an item of the user. Folders are merged with existing folders of the same name.
     static void add(const fs::path& item, FileWrapper& to)
     {
         std::error_code error;

@@ -60,7 +60,7 @@ QString hashOf(const QByteArray& data)
     return QString::fromLatin1(QCryptographicHash::hash(data, QCryptographicHash::Sha256).toHex());
 }
 
-// With this begin the fingerprints of all scripts of the concert at that path.
+// The prefix of the fingerprints of all scripts in the concert at that path.
 QString fingerprintOfConcert(const QString& path) { return hashOf(path.toUtf8()) + ' '; }
 
 // Identifies the concert and the script's content; empty if the script cannot be read.

@@ -61,7 +61,7 @@ protected:
 
 void WsBrowserCell::setSmallImage(const Picture& image)
 {
-    static QList<std::pair<Picture, Picture>> made;  // the icons of a browser are few
+    static QList<std::pair<Picture, Picture>> made;  // never cleared, as browsers only have a few icons
     auto known = std::ranges::find(made, image, &std::pair<Picture, Picture>::first);
     if (known == made.end()) {
         made.append({image, withRoomBeside(image)});
@@ -140,7 +140,7 @@ void WsBrowser::setBackgroundType(BackgroundType type)
         return;
     m_backgroundType = type;
     setFrameShape(type == Plain ? QFrame::NoFrame : QFrame::StyledPanel);
-    // In an inspector the scroll bar is always there, between two squares.
+    // In an inspector, the scroll bar is always visible, between two squares.
     const bool isInspector = type >= Inspector;
     setHorizontalScrollBarPolicy(isInspector ? Qt::ScrollBarAlwaysOn : Qt::ScrollBarAsNeeded);
     for (const auto side : {Qt::AlignLeft, Qt::AlignRight}) {

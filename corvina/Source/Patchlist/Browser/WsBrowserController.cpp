@@ -182,7 +182,7 @@ void WsBrowserController::focusChanged()
         follow(current);
 }
 
-// Its setting or its connections have changed.
+// The setting or the connections of a channel strip have changed.
 void WsBrowserController::channelStripDirty()
 {
     updateLooperChannelsListWithNode(m_currentNode.lock());

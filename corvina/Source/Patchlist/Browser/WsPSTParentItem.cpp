@@ -95,7 +95,7 @@ bool WsPSTParentItem::action(const WsBrowserRow& row)
     QString name;
     if (row.tag == settingFolders::fileTag) {
         const QFileInfo file(row.reference.toString());
-        const auto channel = plugIn->channel();  // makes it a step of undo
+        const auto channel = plugIn->channel();  // loading through the channel registers undo
         name = file.fileName();
         if (channel && plugIn->requiredFileExtension().contains(file.suffix().toLower()))
             isLoaded = channel->loadSettingFromFileForSlot(file.filePath(), plugIn->slot());

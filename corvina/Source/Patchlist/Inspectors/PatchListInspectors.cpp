@@ -42,7 +42,7 @@ protected:
     }
 
 private:
-    QPointer<WsPatchListController> m_patchList;  // which can end earlier
+    QPointer<WsPatchListController> m_patchList;  // may be destroyed earlier
 };
 
 QString tr(const char* text) { return QCoreApplication::translate("PatchListInspectors", text); }
@@ -98,7 +98,7 @@ void addIconRow(Form& form, const WsPatchListController& patchList)
     });
 }
 
-// Its menu has the port's own names for the channels.
+// The menu shows the port's own names for its channels.
 void addProgramChangeChannelRow(Form& form, const NodeAttributes& attributes)
 {
     auto* popUp = new WsPopUpButton;

@@ -52,7 +52,7 @@ void MappingSlots::addEmpty(qsizetype slot)
 {
     m_keepsEmptySlots = true;
     if (m_slots.isEmpty())
-        m_slots.append(nullptr);  // the one that was shown
+        m_slots.append(nullptr);  // the empty slot that was visible so far
     m_slots.insert(std::clamp<qsizetype>(slot, 0, m_slots.size()), nullptr);
 }
 

@@ -42,7 +42,7 @@ void WsAbstractFolder::putIn(const WsNodes& children, qsizetype index)
         child->setDocument(document());
         child->setMixerModel(mixerModel());
         child->updateEffectiveMultiOutputInstruments();
-        // A node that was moved has stayed in the mixer, but other auxes may listen to it here.
+        // A node that was moved has stayed in the mixer, but in its new place it may be connected to other auxes.
         for (const auto& node : child->allNodes())
             for (const auto& channel : node->channels())
                 channel->updateSignalFlow();
@@ -130,7 +130,7 @@ void WsAbstractFolder::removePatchAtIndex(qsizetype index)
         removeChild(patch);
 }
 
-// ---- All that is below ----
+// ---- Descendants ----
 
 int WsAbstractFolder::patchCount() const
 {

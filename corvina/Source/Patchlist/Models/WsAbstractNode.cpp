@@ -16,7 +16,7 @@
 
 namespace {
 
-// A missing picture is looked for in the folders of the program.
+// Searches for a missing picture in the program's folders.
 QString existingImagePath(const QString& path)
 {
     return path.isEmpty() || QFileInfo::exists(path) ? path : WsPreferences::getImagePath(QFileInfo(path).fileName());
@@ -40,7 +40,7 @@ void WsAbstractNode::init()
 
 void WsAbstractNode::teardown()
 {
-    if (!m_engineNode)  // a damaged archive ended before it
+    if (!m_engineNode)  // not set if reading has failed because of a damaged archive
         return;
     setMixerModel(nullptr);
     for (const auto& channel : channels())
@@ -55,7 +55,7 @@ void WsAbstractNode::setDocument(ConcertDocument* document)
 {
     if (document == m_document)
         return;
-    const auto held = self(this);  // the document may be the only one that holds the node
+    const auto held = self(this);  // the document may have the last reference to the node
     if (m_document)
         willLeaveDocument();
     m_document = document;

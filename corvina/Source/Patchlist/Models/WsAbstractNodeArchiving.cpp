@@ -133,7 +133,7 @@ QStringList WsAbstractNode::decodePackageNames(Coder& coder)
     QStringList normalized;
     for (const auto& name : names)
         normalized.append(name.normalized(QString::NormalizationForm_C));
-    // A few small packages inside each other, listed many times, would take hours to read.
+    // Reject duplicates: a few small packages inside each other, listed many times, would take hours to read.
     if (normalized.removeDuplicates() > 0)
         throw ArchiveError(QStringLiteral("The archive lists a node twice."));
     return names;

@@ -16,7 +16,7 @@
 
 namespace {
 
-// The instrument that a channel plays, or whose further output it takes; null for others.
+// The instrument that a channel plays, or from which it receives an additional output; null for others.
 std::shared_ptr<DfPlugIn> sourceOf(const WsAbstractChannel& channel)
 {
     if (channel.isSoftware())
@@ -45,7 +45,8 @@ void WsAbstractNode::enterMixer()
         observeChannel(channel);
     {
         const UndoRegistrationDisabled disabled(m_document ? m_document->undoManager() : nullptr);
-        // Its mappings name channels of the concert that it comes from. The new channels bring mappings of their own.
+        // The node's mappings refer to channels of the concert from which it was copied. The new channels bring their
+        // own mappings.
         if (!isUndoingOrRedoing() && std::exchange(m_wasCopiedOrImported, false))
             removeParameterMappingsForPluginIdentities(channelMappings());
         channelMappings::bringBack(*this, channels(), channelMappings::Order::AsBefore);
@@ -113,7 +114,7 @@ void WsAbstractNode::ignoreChannel(const std::shared_ptr<WsAbstractChannel>& cha
 
 void WsAbstractNode::channelNameChanged(const WsAbstractChannel& channel)
 {
-    // Sends and outputs are shown by the name of the aux that listens.
+    // Sends and outputs show the name of the aux that receives their bus.
     if (const auto bus = channel.isAux() ? channel.inputChannels().value(0) : nullptr; bus && bus->isBus())
         effectiveAuxesChangedForBus(bus, effectiveAuxesForBus(*bus), effectiveAuxesForBus(*bus));
     willChange("name");  // which is shown with that of the channel
@@ -131,7 +132,7 @@ void WsAbstractNode::resetChannelName()
     updateNames();
 }
 
-// Where each channel is, and which of them the mixer draws as one group: those that play one instrument.
+// Updates the positions of the channels, and the groups that the mixer draws for channels with the same instrument.
 void WsAbstractNode::updateChannelPlacement()
 {
     std::shared_ptr<WsAbstractChannel> previous;
@@ -270,7 +271,8 @@ void WsAbstractNode::removeChannelsAtIndexesInteractively(const WsChannelList::I
     }
     m_channelList->removeObjectsFromChannelsAtIndexes(indexes);
     for (const auto& channel : channels) {
-        // An alias shares the twin of its channel with the keyboard layer, which another one in this node may still need.
+        // An alias shares the twin and the keyboard layer of its channel. Keep them if another channel in this node
+        // uses them.
         const auto twin = channel->channelEngine();
         if (std::ranges::any_of(this->channels(), [&](const auto& other) { return other->channelEngine() == twin; }))
             continue;
@@ -416,7 +418,7 @@ bool WsAbstractNode::countSignalFlowOut(const WsChannels& channels)
     return hasChanged;
 }
 
-// As long as a list is counted, the node observes its changes.
+// Adds the signal flow of these channels to the count, and observes its changes until countSignalFlowOutOf() is called.
 bool WsAbstractNode::countSignalFlowInOf(const WsChannels& ownChannels)
 {
     bool hasChanged = false;
@@ -537,7 +539,7 @@ bool WsAbstractNode::ensureAuxExistsForBus(const std::shared_ptr<WsAbstractChann
             *error = tr("“%1” belongs to no open concert.").arg(name());
         return false;
     }
-    // A node outside the tree has not sorted its auxes yet, and will have those of the concert.
+    // A node outside the tree has no auxes from the concert yet, but will have them. So check the concert's auxes, too.
     const auto listens = [&](const auto& one) { return one->isAux() && one->inputChannels().contains(bus); };
     if (std::ranges::any_of(effectiveChannels(), listens) || !concert->auxesForBus(*bus).isEmpty())
         return true;

@@ -1,4 +1,4 @@
-// What the screen controls drive on a node.
+// The mappings of the screen controls on a node.
 #include <QScopedValueRollback>
 #include <algorithm>
 
@@ -31,7 +31,7 @@ bool drives(const std::shared_ptr<WsMapping>& mapping, const WsAbstractChannel& 
     return ofChannel && ofChannel->channelID() && ofChannel->channelID()->isEqual(*channel.channelID());
 }
 
-// A mapping of a channel sleeps and wakes with its node, so it cannot be shared.
+// Mappings of channels are activated and deactivated with their node, so nodes cannot share them.
 std::shared_ptr<WsMapping> copyToStore(const std::shared_ptr<WsMapping>& mapping)
 {
     return channelBased(mapping) ? channelBased(mapping)->distinctCopy() : mapping->copy();
@@ -259,7 +259,7 @@ void WsAbstractNode::setMappingAtIndexForPluginIdentity(
     const auto old = controlSlots.mappingAt(slot);
     auto others = controlSlots;
     others.makeEmpty(slot);
-    // Mappings that transpose the same keyboard are equal, but may do it by other steps.
+    // Mappings that transpose the same keyboard are equal, even if their steps differ.
     const bool isSetAgain = old && old->isEqual(*mapping) && mapping->kind() != WsMapping::Kind::Keyboard;
     if (isSetAgain || others.hasEqualMapping(*mapping)) {
         post(mappingWasSetAgainNotification, {identity, slot, mapping});

@@ -134,7 +134,7 @@ bool WsConcert::hasUnusedChannels() const
     return std::ranges::any_of(channels(), [](const auto& channel) { return channel->isUnused(); });
 }
 
-// Deleting one channel can leave others unused to which it led.
+// Deleting a channel can leave the channels unused that it was connected to, so this repeats until there are none.
 void WsConcert::deleteUnusedChannels()
 {
     while (true) {
@@ -146,7 +146,7 @@ void WsConcert::deleteUnusedChannels()
     }
 }
 
-// Concerts of older programs hold buses, in whose place there are auxes today.
+// Replaces the buses in concerts of older programs by auxes.
 void WsConcert::setMixerModel(const std::shared_ptr<WsMixerModel>& mixerModel)
 {
     const bool isNew = mixerModel && mixerModel != this->mixerModel();

@@ -133,7 +133,7 @@ void WsMaskedDictionary::encodeWithCoder(Coder& coder) const
     const auto values = m_storeDict;
     const auto overrides = m_overrideDict;
     const auto contains = m_containsDictionary;
-    lock.unlock();  // the values may ask for other settings while they are written
+    lock.unlock();  // encoding a value may read other settings
     coder.encodeObjectForKey(QVariant::fromValue(values), "storeDict");
     coder.encodeObjectForKey(QVariant::fromValue(overrides), "overrideDict");
     coder.encodeObjectForKey(QVariant::fromValue(contains), "containsDictionary");

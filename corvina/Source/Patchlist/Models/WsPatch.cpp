@@ -59,7 +59,7 @@ void WsPatch::setInstantlyKillsPatches(bool kills)
         kills ? tr("Enable Instantly Silence Previous Patch") : tr("Disable Instantly Silence Previous Patch"));
 }
 
-// Patches from 0 to 127 take the number. A disabled one leaves it to the next.
+// Takes the number, unless it is above 127 or the patch is disabled. Returns the number for the next patch.
 int WsPatch::returnNextAndResetPatchNumberTo(int number)
 {
     const bool isNumbered = number <= 127 && !disabled();

@@ -39,8 +39,8 @@ bool WsPluginHierarchicalDictionary::saysNothing() const
     return _saysNothing() && m_containsBasedOnMappingExistence.isEmpty();
 }
 
-// True is what a key without a flag reads as. A patch has settings for each screen control that was shown with it, so
-// what says nothing must not take room.
+// A key without a flag reads as true, so only false is stored. This saves memory, as a patch has settings for each
+// screen control that was shown with it.
 void WsPluginHierarchicalDictionary::_setContainsBasedOnMappingForKey(bool basedOnMapping, const Key& key)
 {
     if (basedOnMapping)
@@ -146,8 +146,8 @@ QVariant WsPluginHierarchicalDictionary::_nearestObjectForKey(const Key& key) co
     return parent->_nearestObjectForKey(key);
 }
 
-// A node that overrides the control's mappings and does not count the key as its own has the layout's value, whatever
-// the nodes above say.
+// If a node overrides the control's mappings but does not contain the key itself, the layout's value applies,
+// regardless of the nodes above.
 QVariant WsPluginHierarchicalDictionary::_effectiveObjectForKey(const Key& key) const
 {
     if (const auto nearest = _nearestObjectForKey(key); nearest.isValid() && _hasMappingsOfLayout())

@@ -225,7 +225,7 @@ std::shared_ptr<Object> WsReversingHierarchicalDictionary::copyConvertingObjects
     return copy;
 }
 
-// Lists of older archives hold one mapping, which stands there by itself.
+// In older archives, an entry can be a single mapping instead of a list.
 std::shared_ptr<Object> WsReversingHierarchicalDictionary::initWithCoder(Coder& coder)
 {
     WsHierarchicalDictionary::initWithCoder(coder);

@@ -18,7 +18,7 @@ void sort(QStringList& texts)
     std::ranges::sort(texts, [](const QString& a, const QString& b) { return numericCompare(a, b) < 0; });
 }
 
-// The folders in it, without those that the preference leaves out.
+// The subfolders, except those whose names start with the text in the preference.
 QStringList foldersIn(const QString& path)
 {
     const auto filter = UserSettings::standard().value("filterTemplateCategories").toString();
@@ -32,7 +32,7 @@ QStringList foldersIn(const QString& path)
 
 bool isConcert(const QString& path) { return QFileInfo(path).suffix() == "concert"; }
 
-// The concert at that path, or that of the project at it. Null when there is neither.
+// The concert at that path, or in the project folder at that path; null if there is neither.
 WsFanshowTemplateCatalog::Item templateAt(const QString& path)
 {
     if (isConcert(path))
@@ -100,7 +100,7 @@ void WsFanshowTemplateCatalog::add(const Items& items, const QString& path)
     m_categories.first().items += items;
 }
 
-// Adds the items to the category of templates that are in no folder, which follows the recent concerts.
+// Adds the items to the category for templates outside of any folder. It comes after the recent concerts.
 void WsFanshowTemplateCatalog::addToOwn(const Items& items, const QString& path, const QString& displayName)
 {
     const int index = indexOfCategoryWithDisplayName(displayName);

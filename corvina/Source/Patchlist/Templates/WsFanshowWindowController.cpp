@@ -31,7 +31,7 @@ constexpr const char* zoomKey = "templatePickerZoom";
 constexpr const char* categoryKey = "selectedCategoryName";
 constexpr const char* pathKey = "selectedTemplatePath";
 constexpr int subtitleHeight = 57;
-constexpr int titleHeight = 40;  // of the window itself, at most
+constexpr int titleHeight = 40;  // room for the window's own title bar
 constexpr double usualZoom = 0.4;
 
 UserSettings& settings() { return UserSettings::standard(); }
@@ -229,7 +229,7 @@ void WsFanshowWindowController::selectCategory(int row)
     showCategory();
 }
 
-// In both lists, with the item that was chosen last.
+// Updates both lists, and selects the item that was chosen last.
 void WsFanshowWindowController::showCategory()
 {
     m_categoryTable->setDataSource(m_catalog.get());

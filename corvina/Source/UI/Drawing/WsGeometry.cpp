@@ -181,7 +181,7 @@ QRectF WsRectSubtractRect(const QRectF& rect, const QRectF& cut)
     const auto common = rect & cut;
     if (common.isEmpty())
         return rect;
-    // By the edges, as the size of the common part can be off by a rounding error.
+    // Compare the edges, as the size of the common part can have a rounding error.
     if (cut.y() <= rect.y() && cut.bottom() >= rect.bottom())
         return {
             cut.x() <= rect.x() ? common.right() : rect.x(), rect.y(), rect.width() - common.width(), rect.height()};
@@ -271,7 +271,7 @@ QRectF WsRectCenterInRect(const QRectF& rect, const QRectF& bounds)
 
 QSizeF WsSizeWithAspectInside(QSizeF aspectSize, QSizeF bounds)
 {
-    // Products in place of ratios, whose rounding would cost a whole point.
+    // Compare products: the rounding error of a ratio could make the result a whole point too small.
     const double wide = aspectSize.width() * bounds.height(), tall = bounds.width() * aspectSize.height();
     if (wide > tall)
         return {bounds.width(), std::floor(tall / aspectSize.width())};
@@ -394,7 +394,7 @@ WsCorners WsRectTransformCorners(const QRectF& rect, const QTransform* transform
     for (size_t i = 0; i < 2; ++i) {
         for (size_t k = i + 2; k < corners.size(); ++k) {
             const double area = 0.5 * cross(corners[i + 1] - corners[i], corners[k] - corners[i]);
-            if (area < 1)  // no turn to the left
+            if (area < 1)  // not counter-clockwise
                 std::swap(corners[i + 1], corners[k]);
         }
     }

@@ -1,4 +1,4 @@
-// The program change that is sent to an instrument outside, or "---" for none.
+// Shows the number of the program change that is sent to an external instrument, or "---" for none.
 //
 //     auto* field = new Scrubber(WsExtProgramChangeFormatter::range());
 #pragma once
@@ -21,7 +21,7 @@ public:
         return value.toInt() == noProgramChange ? none : ScrubbableNumberFormatter::stringForObjectValue(value);
     }
 
-    // An emptied field means none, too. Any other text without digits is read as 0.
+    // An empty text also means none. Any other text without digits is read as 0.
     QVariant getObjectValueForString(const QString& string) const override
     {
         const auto typed = string.trimmed();

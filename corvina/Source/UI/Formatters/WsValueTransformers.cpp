@@ -23,7 +23,7 @@ double numberOf(const QVariant& value)
     return number;
 }
 
-// Towards zero; what does not fit becomes the nearest that does.
+// Truncates towards zero, and clamps to the range of int.
 int wholeNumber(double number)
 {
     using Limits = std::numeric_limits<int>;

@@ -1,5 +1,5 @@
-// The program's value transformers. Both throw std::invalid_argument for a value that is no number and no text. From
-// any thread.
+// The program's value transformers. Both throw std::invalid_argument for a value that is neither a number nor a text.
+// Thread-safe.
 #pragma once
 
 #include "platform/model/values/ValueTransformer.h"

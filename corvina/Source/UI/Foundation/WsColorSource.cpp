@@ -16,7 +16,7 @@ constexpr std::array presetFiles {"DefaultObjectColors.plist", "DefaultColors.pl
 
 bool isType(int type) { return type >= 0 && type < int(presetFiles.size()); }
 
-// For other threads, which must not read the files of the open concert.
+// Default colours for threads other than the main thread, which must not read the files of the open concert.
 constexpr quint64 grey = QRgba64::fromRgba(192, 192, 192, 255);
 std::array<std::atomic<quint64>, presetFiles.size()> defaultColors {grey, grey, grey};
 
@@ -49,7 +49,7 @@ QList<QColor> WsColorSource::menuColorsForType(int type)
     for (const auto& preset : presetsOfType(type))
         colors << colorOf(preset);
     if (colors.size() > customColorTag)
-        colors.resize(customColorTag);  // the tags from there on mean other things
+        colors.resize(customColorTag);  // higher tags have other meanings
     if (colors.isEmpty()) {
         logText("Color plist not opened");
         return {QColor()};

@@ -24,7 +24,8 @@ public:
     static QList<QColor> menuColorsForType(int type);
     // The index of the colour in that list, the last one if it is there twice; or customColorTag.
     static int tagForColorWithType(const QColor& color, int type);
-    // Always a valid colour, whatever the file contains. Any thread: others get what the main thread has read last.
+    // Always a valid colour, whatever the file contains. Any thread; other threads get the colour that the main thread
+    // has read last.
     static QColor defaultColorForType(int type);
     // The stored colour of a screen control, or the default if it has none. Any thread.
     static QColor objectColorFrom(const QVariant& stored = {});

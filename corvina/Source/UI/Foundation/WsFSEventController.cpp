@@ -144,8 +144,8 @@ void WsFSEventController::tellChanges()
     }
 }
 
-// Brings the watches in line with the folders that there are now. A folder that is found with something in it has
-// changed as well: that came before the folder was watched.
+// Updates the watches to match the existing folders. A new folder that is not empty is reported as changed, too: its
+// contents appeared before it was watched.
 void WsFSEventController::watchFolders()
 {
     const auto before = std::exchange(m_watched, {});
@@ -172,8 +172,8 @@ void WsFSEventController::watchFolders()
     }
 }
 
-// Watches a folder and all below, and returns their paths. Each is watched before it is listed, so that nothing that is
-// created meanwhile is missed.
+// Watches a folder with all its subfolders, and returns their paths. Each folder is watched before it is listed, so
+// that no new item is missed.
 QStringList WsFSEventController::watchTree(const QString& path)
 {
     QStringList folders {path};

@@ -3,8 +3,8 @@
 //
 //     m_watcher = WsFSEventController::eventStreamControllerWithPathsLatencyDelegate({folder}, 2.0, this);
 //
-// Watching goes on as long as the pointer is held. A folder that does not exist yet is reported when it appears. Made,
-// used and released on the main thread, where the delegate is called, also while a dialog is open.
+// Watching ends when the last pointer to the controller is released. A folder that does not exist yet is reported when
+// it appears. Main thread only; the delegate is called there, even while a dialog is open.
 #pragma once
 
 #include <QHash>

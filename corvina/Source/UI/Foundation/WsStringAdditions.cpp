@@ -20,7 +20,7 @@ QString home()
     return QString::fromStdString(homeFolder().string());
 }
 
-// What follows `folder` in the path of something in it: "" for the folder itself, null for what lies elsewhere.
+// The path relative to `folder`: "" for the folder itself, null for paths outside of it.
 QString pathWithin(const QString& folder, const QString& path)
 {
     if (folder.isEmpty() || !path.startsWith(folder))

@@ -22,8 +22,7 @@ int lastPathcomponentLocalizedCompare(const QString& path, const QString& otherP
 // list.
 QString nameInOneLine(const QString& text);
 
-// A path as it is stored: "+" and the rest for what lies in the concert at `concertPath`, which therefore survives
-// moving the concert; "~" and the rest for what lies in the home folder. The concert's path is empty while it is
-// untitled.
+// Shortens a path for storage: "+" stands for the concert at `concertPath`, so that the path stays valid when the
+// concert is moved, and "~" for the home folder. The concert's path is empty while it is untitled.
 QString abbreviatePath(const QString& path, const QString& concertPath);
 QString expandPath(const QString& path, const QString& concertPath);

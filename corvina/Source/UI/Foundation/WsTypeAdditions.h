@@ -1,4 +1,4 @@
-// Fields of the integer types that a coder has no operation for. They are written as number objects; plain 32-bit
+// Writes and reads integer types for which Coder has no function. They are written as number objects; plain 32-bit
 // integers in an archive can be read, too. An absent key reads as 0, and a number too large for the type loses its
 // upper bits: 300 reads as the unsigned char 44.
 #pragma once

@@ -9,7 +9,8 @@ QAction* addMenuItem(QMenu& menu, const QString& title, int tag, const MenuActio
 {
     auto* item = new QAction(QString(title).replace('&', "&&"), &menu);
     item->setData(tag);
-    // The menu tells its listeners of a chosen item before the action runs, which may change the choice.
+    // Insert the item before connecting its action, so that the menu's own signal comes first: the action may change
+    // the choice.
     menu.insertAction(before, item);
     if (action)
         QObject::connect(item, &QAction::triggered, item, [item, action] { action(item); });

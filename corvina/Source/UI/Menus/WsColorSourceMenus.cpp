@@ -1,4 +1,4 @@
-// The menus of colours, and the chips in them.
+// The menus of colours, and the colour chips in them.
 #include <QMenu>
 #include <QPainter>
 #include <QProxyStyle>
@@ -14,7 +14,8 @@ namespace {
 
 constexpr QSize chipSize(41, 9);
 
-// Menus make their pictures square, and each row as high as that. The names of colours are only for screen readers.
+// Menus make icons square, and rows as high as icons; this style corrects that for wide chips. The names of colours are
+// only for screen readers.
 class ChipMenuStyle : public QProxyStyle {
 public:
     int pixelMetric(PixelMetric metric, const QStyleOption* option, const QWidget* widget) const override

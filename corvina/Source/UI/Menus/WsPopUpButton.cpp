@@ -41,7 +41,7 @@ void WsPopUpButton::selectItem(QAction* item)
 {
     if (auto* radioMenu = qobject_cast<WsRadioMenu*>(m_menu)) {
         if (item && item == radioMenu->actions().first())
-            return;  // stands for the item that is selected already
+            return;  // this item only repeats the one that is selected in a submenu
         radioMenu->setSelectedItem(item);
     } else {
         if (m_selectedItem)
@@ -60,7 +60,7 @@ void WsPopUpButton::initStyleOption(QStyleOptionButton* option) const
     option->features |= QStyleOptionButton::HasMenu;
 }
 
-// Like the combo boxes that stand beside it in a form.
+// Drawn like the combo boxes next to it in forms.
 void WsPopUpButton::paintEvent(QPaintEvent*)
 {
     QStyleOptionComboBox option;

@@ -8,7 +8,7 @@
 
 namespace {
 
-// A dash where a chosen item has its mark: menus have no such mark of their own.
+// A dash instead of a check mark, for items whose submenu contains the chosen item. Qt's menus have no such mark.
 class MixedMark : public QIconEngine {
 public:
     void paint(QPainter* painter, const QRect& rect, QIcon::Mode mode, QIcon::State) override
@@ -29,7 +29,7 @@ public:
     QIconEngine* clone() const override { return new MixedMark(*this); }
 };
 
-// The menu that the item stands in.
+// The menu that contains the item.
 QMenu* menuOf(const QAction* item)
 {
     for (auto* object : item->associatedObjects())
@@ -52,7 +52,7 @@ WsRadioMenu::WsRadioMenu(const QString& title, QWidget* parent) : QMenu(title, p
     updateIndicatorItem();
 }
 
-// Submenus and their items are deleted later.
+// Submenus and their items are deleted after this, so disconnect from the chosen item first.
 WsRadioMenu::~WsRadioMenu()
 {
     disconnect(m_itemDestroyed);
@@ -63,7 +63,7 @@ void WsRadioMenu::setSelectedItem(QAction* item)
     if (item == m_selectedItem)
         return;
     if (m_selectedItem) {
-        disconnect(m_itemDestroyed);  // nothing else: the menu itself also listens to its items
+        disconnect(m_itemDestroyed);  // only this connection: the menu itself also observes its items
         setMenuItemMarked(m_selectedItem, false);
     }
     clearPath();

@@ -12,7 +12,7 @@ public:
     // Takes the picture now; it becomes visible with show().
     explicit WsTransitionWindow(QWidget& window);
 
-    // In steps of a quarter, and closes after the last.
+    // Fades out, then closes the window.
     void fadeOut();
     void updateFade();
 

@@ -6,7 +6,7 @@
 
 EscapeKey::EscapeKey(std::function<void()> pressed) : m_pressed(std::move(pressed)) { qApp->installEventFilter(this); }
 
-// Also in a plug-in's window. A menu closes while a key is still asked whether it is a shortcut.
+// Also works in plug-in windows. Escape first closes an open menu, which happens between ShortcutOverride and KeyPress.
 bool EscapeKey::eventFilter(QObject* receiver, QEvent* event)
 {
     if (event->type() == QEvent::ShortcutOverride && QApplication::activePopupWidget())

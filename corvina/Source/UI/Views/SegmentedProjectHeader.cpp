@@ -11,7 +11,7 @@
 
 namespace {
 
-// Below the header's line there is a gap to the pane.
+// The space between the header's line and the pane.
 constexpr int gap = 5;
 constexpr int radius = 5;
 
@@ -34,10 +34,10 @@ SegmentedProjectHeader::SegmentedProjectHeader(QWidget* parent) : SegmentedContr
     });
 }
 
-// Menus ask where the focus is while they open. As after a click in the pane, nothing is selected that was not.
+// Menus validate their items for the focused widget, so focus the pane before its menu opens.
 void SegmentedProjectHeader::mousePressEvent(QMouseEvent* event)
 {
-    commitEditing();  // a button leaves the keyboard where it is, and what was typed is no part of what it does
+    commitEditing();  // buttons do not take the focus, and typed text is not part of their action
     const int index = segmentAtPoint(event->position());
     if (index >= 0 && segment(index).menu() && m_primaryPaneView)
         m_primaryPaneView->setFocus(Qt::MouseFocusReason);
@@ -77,7 +77,7 @@ int SegmentedProjectHeader::segmentAtPoint(QPointF point) const
     return -1;
 }
 
-// One point between two segments is for the line that separates them.
+// A line of one point separates the segments.
 int SegmentedProjectHeader::offsetOfSegment(int index) const
 {
     if (index == segmentCount())

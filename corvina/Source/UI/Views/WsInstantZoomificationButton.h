@@ -9,7 +9,7 @@ class WsInstantZoomificationButton : public QToolButton {
 public:
     explicit WsInstantZoomificationButton(bool isMaxedOut, QWidget* parent = nullptr);
 
-    // To be called when it may have changed whether all of the stage is in view.
+    // Updates the picture. `isMaxedOut`: all of the stage is in view.
     void resetImage(bool isMaxedOut);
 
 private:

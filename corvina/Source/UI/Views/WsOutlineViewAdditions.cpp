@@ -4,7 +4,7 @@
 
 namespace {
 
-// The rows that show, from top to bottom.
+// The visible rows, from top to bottom.
 QModelIndexList shownRows(const QTreeView& outline)
 {
     QModelIndexList rows;

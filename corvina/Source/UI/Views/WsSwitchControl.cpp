@@ -19,7 +19,7 @@ std::shared_ptr<T> toggleWithImage(WsImageSet image)
     return cell;
 }
 
-// Shown, but neither clicked nor read out.
+// Visible, but ignored by clicks and screen readers.
 class DividerCell : public WsSwitchButtonCell {
     bool isClickable() const override { return false; }
     bool startTracking(QPointF, Click) override { return true; }
@@ -97,7 +97,7 @@ void WsSwitchControl::setSelectedIndex(int index)
         dividerCell(i).setOn(isButton && (i == index || i == index - 1));
 }
 
-// The dividers beside the selected button look pressed with it.
+// The dividers next to the selected button look pressed when it is pressed.
 void WsSwitchControl::mirrorInDividers(int index)
 {
     if (!buttonCell(index).isOn())
@@ -146,7 +146,7 @@ void WsSwitchControl::layoutCells()
     }
 }
 
-// One point is left for each divider; the last button gets what remains.
+// Each divider takes one point; the last button gets the remaining width.
 void WsSwitchControl::divideWidth()
 {
     const int count = buttonCount();
@@ -167,5 +167,5 @@ void WsSwitchControl::mousePressEvent(QMouseEvent* event)
 {
     if (m_acceptsFirstMouse || m_activatingClick.hasExpired())
         WsSwitchButtonView::mousePressEvent(event);
-    event->accept();  // never a drag of the window
+    event->accept();  // prevents dragging the window
 }

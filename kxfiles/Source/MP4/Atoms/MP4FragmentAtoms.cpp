@@ -104,7 +104,7 @@ MP4Err MP4TrackFragmentAtom::adopt(MP4Atom& child)
     }
 }
 
-// The defaults are those of the first samples. What the 'trex' atom says too is left out.
+// Uses the values of the first samples as defaults, and omits those that the 'trex' atom already states.
 void MP4TrackFragmentAtom::prepare()
 {
     if (!header)

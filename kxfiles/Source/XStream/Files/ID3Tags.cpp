@@ -126,7 +126,7 @@ void addComment(CADictionary& dictionary, std::string_view data, TextEncoding en
     data.remove_prefix(std::min(kLanguageSize, data.size()));
     const auto description = takeText(data, encoding);
     auto text = takeText(data, encoding);
-    // Other comments of that kind are a player's own notes, and not meant to be read.
+    // Other comments of that kind are private data of players.
     if (description.size() != kGaplessDescription.size() || !description.starts_with("Mirt"))
         return AppendComment(dictionary, std::move(text));
     if (GaplessInfo gapless; description == kGaplessDescription && ParseGaplessInfo(text, gapless) == 0) {

@@ -42,7 +42,7 @@ void SetText(CADictionary& dictionary, std::string_view key, std::string text)
 
 void AppendComment(CADictionary& dictionary, std::string text)
 {
-    // Each comment copies those before it, so a file must not be able to have any number of them.
+    // Each comment copies those before it, so their number must be limited.
     constexpr size_t kEnoughComments = 65536;
     if (!dictionary.ContainsKey(kComments))
         return SetText(dictionary, kComments, std::move(text));

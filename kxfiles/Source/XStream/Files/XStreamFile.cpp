@@ -167,7 +167,7 @@ OSStatus XStreamFile::finishOpening(uint32_t flags)
     m_dataSource->SetReadOrder(0);
     m_dataSource->SetBufferSize(bufferSizeFor(m_dataFormat, kFramesBufferedAtFirst));
     const OSStatus status = OpenFromDataSource(flags, m_permissions);
-    m_sizeDirty = false;  // what was read from the header is no change to it
+    m_sizeDirty = false;  // reading the header does not change it
     if (status != 0)
         Close();
     return status;

@@ -80,7 +80,7 @@ std::string takeText(std::span<const uint8_t>& data)
 
 }  // namespace
 
-// ---- Markers and regions. When their names cannot be read, they come without.
+// ---- Markers and regions. If their names cannot be read, they have none.
 
 OSStatus CAFAudioFile::LoadStringTable(CAFStringTable& table)
 {

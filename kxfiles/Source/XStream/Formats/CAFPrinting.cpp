@@ -1,4 +1,4 @@
-// What a CAF file holds, printed for debugging.
+// Prints the contents of a CAF file for debugging.
 // Offered to other programs: Corvina does not run it.
 #include "kxfiles/Source/XStream/Formats/CAFAudioFile.h"
 

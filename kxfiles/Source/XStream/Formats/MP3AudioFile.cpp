@@ -199,7 +199,7 @@ void MP3AudioFile::estimateLength(std::span<const uint8_t> firstFrame, const Fra
     }
 }
 
-// Behind the counts, many encoders say how many frames they have added at either end. `header` begins with 'Xing' or
+// After these counts, many encoders state how many frames they have added at both ends. `header` begins with 'Xing' or
 // 'Info'.
 void MP3AudioFile::readEncoderDelay(std::span<const uint8_t> header, uint32_t flags)
 {
@@ -273,7 +273,7 @@ OSStatus MP3AudioFile::findFrames(int64_t wanted)
             m_isScanned = true;
             break;
         }
-        // What lies between two frames belongs to the first. A frame that does not say how long it is lies there too.
+        // Bytes between two frames are counted as part of the first one. So are frames that do not state their length.
         const int64_t next = findFrame(window, position + length, end);
         m_isScanned = next == kNone;
         appendPacket(position, m_isScanned ? length : uint32_t(next - position), header.sampleRate(m_version));

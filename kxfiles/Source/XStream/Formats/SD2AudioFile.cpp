@@ -22,8 +22,8 @@ constexpr ResourceName kSampleRate {"sample-rate", 1001}, kSampleSize {"sample-s
     kChannels {"channels", 1002};
 constexpr uint32_t kFlags = kPCMIsSigned | kPCMIsBigEndian;
 
-// The number at the start of a text with its length in front; nothing without such a resource. Some programs misspell
-// the names. The user's language must not matter here.
+// The number at the start of a text resource; nullopt if there is none. Some programs misspell the resource's name, so
+// it is also searched by id. Independent of the locale.
 template <typename T>
 std::optional<T> readNumber(const ResourceFork& fork, const ResourceName& resource)
 {

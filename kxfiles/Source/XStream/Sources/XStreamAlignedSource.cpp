@@ -9,7 +9,7 @@ namespace {
 constexpr uint32_t kLargestBuffer = 1 << 20;
 // From this size on, copying the bytes a second time costs more than whole blocks could gain.
 constexpr size_t kLongRead = 32768;
-// Shorter ones lie in at most as many blocks. A larger buffer would only cost each stream time when it opens.
+// Shorter reads span at most this many blocks. A larger buffer would only slow down opening a stream.
 constexpr size_t kMostBlocks = kLongRead / XStreamAlignedSource::kAlignment + 1;
 
 constexpr size_t inWholeBlocks(size_t size)

@@ -15,7 +15,7 @@ struct ActionRow {
     WsAction action;
     const char* title;
     const char* icon;
-    // Null if it is the same.
+    // Null if it is the same as the title.
     const char* displayName = nullptr;
     const char* displayIcon = nullptr;
 };

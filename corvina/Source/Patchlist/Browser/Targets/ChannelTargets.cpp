@@ -165,7 +165,7 @@ WsBrowserItems WsMappingPluginsItem::childrenAtIndex(int index)
     return items;
 }
 
-// The favourites are in a file that users write for the plug-in.
+// Users can list a plug-in's favourite parameters in a support file with the plug-in's name.
 std::shared_ptr<WsBrowserItem> WsMappingPluginsItem::favoritesOf(const DfPlugIn& plugIn, int tag) const
 {
     const auto name = plugIn.shortName();
@@ -184,7 +184,7 @@ namespace {
 struct ParameterGroup {
     std::map<QString, std::unique_ptr<ParameterGroup>> groups;
     std::map<QString, int> parameters;
-    QHash<QString, int> repetitions;  // of a name
+    QHash<QString, int> repetitions;  // how many parameters have the same name
 
     QVariantMap toMap() const
     {
@@ -197,7 +197,7 @@ struct ParameterGroup {
     }
 };
 
-// Null when the path leads through a parameter.
+// Returns null if a component of the path is already the name of a parameter.
 ParameterGroup* groupAt(ParameterGroup& root, const QString& path)
 {
     auto* group = &root;
@@ -228,7 +228,7 @@ QVariantMap plugInParameterTree(const DfPlugIn& plugIn)
             || (!isAutomatable && (isHidden || !showsNonAutomation)))
             continue;
         const auto name = plugIn.paramName(parameter);
-        if (name.isEmpty())  // nobody could choose it
+        if (name.isEmpty())  // the user could not identify it
             continue;
         const auto path = plugIn.paramPath(parameter);
         auto* group = groupAt(root, path);

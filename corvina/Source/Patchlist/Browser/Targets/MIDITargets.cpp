@@ -42,7 +42,7 @@ WsBrowserItems WsBrowserMIDINotesParentItem::childrenAtIndex(int)
 
 // ---- Keyboards -----------------------------------------------------------------------------------------------------
 
-// The keyboard that is selected is listed even when it has left the layout.
+// The selected keyboard is listed even if it is no longer in the layout.
 WsBrowserItems WsBrowserKeyboardParentItem::childrenAtIndex(int)
 {
     const auto manager = parent()->document() ? parent()->document()->workspaceManager() : nullptr;

@@ -1,4 +1,4 @@
-// The way to the target of a mapping.
+// The path in the browser that leads to the target of a mapping.
 #include <QFileInfo>
 
 #include "corvina/Source/Controllers/Document/WsDocument.h"
@@ -17,7 +17,8 @@ namespace {
 
 MappingPathStep step(const QString& text, const char* icon) { return {text, PelionImageFromName(icon)}; }
 
-// Whether the control does what the layout has for it: a selector lists the patches, a wheel sends what it receives.
+// True if the control has the function that the layout gives it: a selector lists the patches, a wheel sends what it
+// receives.
 bool isByDefault(const WsAbstractNode& node, const Key& identity, WsMapping::Kind kind)
 {
     const auto defaults = node.defaultsNode();

@@ -25,7 +25,8 @@ namespace {
 
 constexpr char showHiddenForNow[] = "parameters_ShowHiddenTemp";
 
-// The description of a control: that of the selected one, or the object itself. Empty if there is none.
+// Returns the description of the control that is selected in the workspace, or `object` itself if that is a
+// description. Empty if there is none.
 QVariantMap controlIn(const QVariant& object)
 {
     if (const auto* workspace = browserObjectIn<WsStandardWorkspaceController>(object))
@@ -66,7 +67,7 @@ int WsMappingParentItem::currentMappingIndex() const
     return controller ? controller->currentMappingIndex() : 0;
 }
 
-// The control's messages go to the instruments as long as nothing else is mapped.
+// True if the control, without any other mapping, sends its messages to the instruments.
 bool WsMappingParentItem::translatesInput() const
 {
     const auto node = m_node.lock();
@@ -76,7 +77,7 @@ bool WsMappingParentItem::translatesInput() const
         && (mapping->kind() == WsMapping::Kind::TranslatingMIDI || mapping->kind() == WsMapping::Kind::AutoAssociate);
 }
 
-// Whether the parent's mapping is in force while the current slot is empty: then no other slot holds a mapping.
+// Whether the parent's mapping would apply if the current slot were empty. That requires all other slots to be empty.
 bool WsMappingParentItem::canLeaveToParent() const
 {
     const auto node = m_node.lock();
@@ -188,7 +189,7 @@ bool WsMappingParentItem::action(const WsBrowserRow& row)
         updateRows();
         return true;
     }
-    // An empty mapping equals the empty slot, but it blocks what is inherited.
+    // An empty mapping equals an empty slot, but it also blocks inherited mappings.
     const bool isOther = !mapping->isEqual(*current) || row.tag == block;
     if (isOther && isInherited()) {
         if (!mayOverride()) {
@@ -197,7 +198,7 @@ bool WsMappingParentItem::action(const WsBrowserRow& row)
         }
         if (const auto controller = m_pluginController.lock())
             controller->setOverrideParent(true);
-        parent()->setReloadBlocked(false);  // there are other rows now
+        parent()->setReloadBlocked(false);  // the rows have changed
     }
     store(mapping, *current);
     return true;
@@ -230,7 +231,8 @@ void WsMappingParentItem::store(const std::shared_ptr<WsMapping>& mapping, const
     auto* browser = browserController();
     if (browser)
         browser->setIgnoresUpdate(true);
-    // Some targets count as equal though they have rows of their own. The node would keep the old one.
+    // Some targets are equal but have different rows. The node would ignore an equal mapping, so remove the old one
+    // first.
     const TargetRows rows {*parent()->document(), *node, m_plugin, m_user};
     if (mapping->isEqual(current) && rows.rowOf(*mapping) != rows.rowOf(current))
         node->convertToVirtualMappingAtIndexForPluginIdentity(index, m_plugin);
