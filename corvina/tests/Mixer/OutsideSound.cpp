@@ -314,9 +314,12 @@ TEST_F(OutsideSound, aWhistleIsReportedOnAProtectedChannel)
             EXPECT_TRUE(voice.isFeedbackDetected());
             EXPECT_TRUE(voice.inputChannels().value(0)->isFeedbackDetected());
             player.play("synth 2 sawtooth 220 vol 0.3");
-            voice.setFeedbackDetected(false);
-            EXPECT_FALSE(voice.isFeedbackDetected());
-            EXPECT_TRUE(staysTrue([&] { return !voice.isFeedbackDetected(); }));
+            const auto isQuiet = [&] {
+                voice.setFeedbackDetected(false);
+                EXPECT_FALSE(voice.isFeedbackDetected());
+                return staysTrue([&] { return !voice.isFeedbackDetected(); });
+            };
+            EXPECT_TRUE(eventually(isQuiet)) << "the last of the whistle may still be reported";
         }
     }
 }
