@@ -36,13 +36,7 @@ int32_t copyToNewFile(const CFileRef& copy, const CFileRef& source, const std::f
     const std::string to(copy), from(source);
     if (!filesystem::realPath(filesystem::parentPath(to)))
         return kFileNoFolder;
-    auto status = copyFileData(to, from, progress);
-    if (status == kFileOk && resourceForkSize(from) > 0) {
-        unlink(sidecarPath(to).c_str());  // left over from an earlier file of that name
-        status = copyFileData(sidecarPath(to), sidecarPath(from), nullptr);
-        if (status != kFileOk)
-            unlink(to.c_str());
-    }
+    const auto status = copyFileWithResources(to, from, progress);
     CFileRef overview, copyOfOverview;
     if (status == kFileOk && CFileUtilGetOverviewFile(source, &overview) && overview.Exists()
         && CFileUtilGetOverviewFile(copy, &copyOfOverview))

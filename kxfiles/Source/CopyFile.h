@@ -10,3 +10,8 @@
 // safe.
 int32_t copyFileData(
     const std::string& to, const std::string& from, const std::function<void(int percent)>& progress = nullptr);
+// Copies the file's resources (see ResourceFork.h), too.
+int32_t copyFileWithResources(
+    const std::string& to, const std::string& from, const std::function<void(int percent)>& progress = nullptr);
+// Only the resources, if there are any. They replace those of `to`.
+int32_t copyResources(const std::string& to, const std::string& from);

@@ -10,6 +10,7 @@
 #include "kxfiles/Source/CFileUtil.h"
 #include "kxfiles/Source/CopyFile.h"
 #include "kxfiles/Source/FileStatus.h"
+#include "kxfiles/Source/ResourceFork.h"
 #include "platform/base/MovedFiles.h"
 
 namespace fs = std::filesystem;
@@ -55,12 +56,24 @@ bool isCurrent(const FileCopy& copy, const fs::path& source, const fs::path& fol
     return path.parent_path() == folder && copy == stateOf(source, path) && fs::is_regular_file(path, error);
 }
 
+void removeWithResources(const fs::path& file)
+{
+    ::unlink(file.c_str());
+    ::unlink(sidecarPath(file).c_str());
+}
+
 // The path of a copy until it is complete. Incomplete copies that a crash has left are overwritten.
 fs::path unfinishedIn(const fs::path& folder)
 {
     const auto path = folder / ".copying";
-    ::unlink(path.c_str());
+    removeWithResources(path);
     return path;
+}
+
+// Earlier versions copied files without their resources.
+int32_t addMissingResources(const fs::path& copy, const fs::path& source)
+{
+    return isThere(sidecarPath(copy)) ? int32_t(kFileOk) : copyResources(copy, source);
 }
 
 }  // namespace
@@ -102,8 +115,7 @@ int32_t FileCollector::run(const UsedFiles& files)
 void FileCollector::takeBack()
 {
     for (const auto& path : m_made | std::views::reverse) {
-        std::error_code error;
-        fs::remove(path, error);  // folders are only removed if they are empty
+        CFileUtilDelete(reference(path));  // folders are only removed if they are empty
     }
     m_made.clear();
 }
@@ -190,7 +202,7 @@ int32_t FileCollector::takeInstrument(const std::string& path)
     if (status == kFileOk)
         copies[path] = stateOf(*source, copied);
     else
-        ::unlink(written.c_str()), failedFile = source->filename().string();
+        removeWithResources(written), failedFile = source->filename().string();
     return status;
 }
 
@@ -242,11 +254,14 @@ bool FileCollector::makeFolder(const fs::path& folder, int32_t& status)
 fs::path FileCollector::copy(const fs::path& source, const fs::path& folder, int32_t& status)
 {
     const auto known = copies.find(source.string());
-    if (known != copies.end() && isCurrent(known->second, source, folder))
+    const bool isKnown = known != copies.end() && isCurrent(known->second, source, folder);
+    if (isKnown && (status = addMissingResources(known->second.path, source)) == kFileOk)
         return known->second.path;
+    failedFile = source.filename().string();
+    if (status != kFileOk)
+        return {};
     m_hasNewCopy = true;
     begin(source);
-    failedFile = source.filename().string();
     if (!makeFolder(folder, status))
         return {};
     const auto state = stateOf(source, {});
@@ -258,16 +273,17 @@ fs::path FileCollector::copy(const fs::path& source, const fs::path& folder, int
         if (haveSameContents(source, path))
             copied = path;
     }
-    if (copied.empty()) {
+    if (!copied.empty()) {
+        status = addMissingResources(copied, source);
+    } else {
         const auto written = unfinishedIn(folder);
         const auto showPart = [this, done = share()](int percent) { m_share = done + m_shareOfCopy * percent / 100; };
-        status = copyFileData(written, source, showPart);
-        if (status != kFileOk)
-            return {};
-        copied = publish(written, folder, source.filename(), status);
-        if (status != kFileOk)
-            return {};
+        status = copyFileWithResources(written, source, showPart);
+        if (status == kFileOk)
+            copied = publish(written, folder, source.filename(), status);
     }
+    if (status != kFileOk)
+        return {};
     failedFile.clear();
     copies[source.string()] = {copied.string(), state.size, state.time};
     return copied;
@@ -281,14 +297,14 @@ fs::path FileCollector::publish(const fs::path& written, const fs::path& folder,
         if (isThere(path)) {
             if (!haveSameContents(written, path))
                 continue;
-            ::unlink(written.c_str());
+            removeWithResources(written);
             return path;
         }
         status = moveItem(written, path);
         if (status == kFileExists)
             continue;
         if (status != kFileOk) {
-            ::unlink(written.c_str());
+            removeWithResources(written);
             return {};
         }
         m_made.push_back(path);

@@ -4,6 +4,7 @@
 
 #include "frameworks/KxDSP/Loops/Playback.h"
 #include "kxfiles/Source/FileStatus.h"
+#include "kxfiles/Source/ResourceFork.h"
 #include "pelionpro/core/Files/FileCollector.h"
 #include "pelionpro/core/Files/PnProjectFiles.h"
 #include "pelionpro/core/PnAlert.h"
@@ -249,6 +250,29 @@ TEST_F(ProjectFolders, takeTheOriginalsOnlyWhenTheConcertNamesTheCopies)
     ASSERT_TRUE(save(concert));
     open(concert);
     EXPECT_NEAR(listen(piano).frequency, kSquareFrequency, 0.2);
+}
+
+TEST_F(ProjectFolders, takeTheResourcesOfASongAlong)
+{
+    const auto song = library / "Strings.sd2";
+    const auto copy = show / "Audio Files/Strings.sd2";
+    outputOf("sox -n -r 48000 -b 24 -c 2 '" + (library / "a.wav").string()
+        + "' synth 2 sine 330 gain -6 && sndfile-convert '" + (library / "a.wav").string() + "' '" + song.string()
+        + "'");
+    const auto resources = readFile(sidecarPath(song));
+    ASSERT_TRUE(resources);
+    load(stage.addPlugIn(kPnPlayback), song);
+    ASSERT_TRUE(save(concert));
+    EXPECT_EQ(filesIn(show), Files({"Audio Files/Strings.sd2", "Audio Files/._Strings.sd2"}));
+    EXPECT_EQ(readFile(sidecarPath(copy)), resources);
+
+    // As an earlier version has left it.
+    fs::remove(sidecarPath(copy));
+    const PnConsolidation move {.loops = kPnMoveFiles};
+    EXPECT_EQ(PnDocumentConsolidateProject(stage.document, move, [&] { return save(concert); }), 1);
+    EXPECT_EQ(filesIn(library), Files({"a.wav"}));
+    EXPECT_EQ(filesIn(show), Files({"Audio Files/Strings.sd2", "Audio Files/._Strings.sd2"}));
+    EXPECT_EQ(readFile(sidecarPath(copy)), resources);
 }
 
 TEST_F(ProjectFolders, copyWhatComesWithAnyInstallationOfTheProgram)
