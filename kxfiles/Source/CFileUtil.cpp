@@ -187,8 +187,7 @@ int32_t CFileUtilDirItemCount(const CFileRef& folder, uint32_t* count)
     uint32_t found = 0;
     for (fs::directory_iterator item(folder.IsFile() ? filesystem::parentPath(path) : path, error); item != end(item);
          item.increment(error)) {
-        const auto name = item->path().filename().string();
-        found += !(name.starts_with("._") && filesystem::itemAt(item->path().parent_path() / name.substr(2)));
+        found += !isSidecar(item->path());
     }
     if (!error)
         *count = found;

@@ -12,6 +12,7 @@
 #include "kxfiles/Source/CFileIO.h"
 #include "kxfiles/Source/CFileUtil.h"
 #include "kxfiles/Source/FileAttributes.h"
+#include "kxfiles/Source/ResourceFork.h"
 #include "platform/base/Folders.h"
 #include "platform/base/PercentCodes.h"
 #include "platform/base/ReplaceFile.h"
@@ -57,12 +58,15 @@ bool throwAway(const std::string& path)
         const auto freeName = number == 1
             ? name.string()
             : name.stem().string() + " " + std::to_string(number) + name.extension().string();
+        const auto place = trash / "files" / freeName;
+        if (filesystem::itemAt(sidecarPath(place)))  // an item of its own, which the new one's would replace
+            continue;
         const auto note = trash / "info" / (freeName + ".trashinfo");
         auto status = CFileUtilCreate(CFileRef(note.c_str()), 0, 0, S_IRUSR | S_IWUSR);  // claims the name
         if (status == kFileOk) {
             const auto error =
                 replaceFile(note, trashNote(volume.root == "/" ? path : path.substr(volume.root.size() + 1)));
-            status = error ? fileStatusFromErrno(error.value()) : moveItem(path, trash / "files" / freeName);
+            status = error ? fileStatusFromErrno(error.value()) : moveItem(path, place);
             if (status != kFileOk)
                 unlink(note.c_str());
         }

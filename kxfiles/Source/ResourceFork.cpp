@@ -268,6 +268,12 @@ std::string sidecarPath(const std::string& path)
     return filesystem::join(filesystem::parentPath(path), "._" + filesystem::lastComponent(path));
 }
 
+bool isSidecar(const std::string& path)
+{
+    const auto name = filesystem::lastComponent(path);
+    return name.starts_with("._") && filesystem::itemAt(filesystem::join(filesystem::parentPath(path), name.substr(2)));
+}
+
 int64_t resourceForkSize(const std::string& path)
 {
     Sidecar sidecar;

@@ -54,6 +54,8 @@ private:
 }  // namespace kxfiles
 
 std::string sidecarPath(const std::string& path);
+// True for the sidecar of a file that exists: what moves or deletes that file does the same to it.
+bool isSidecar(const std::string& path);
 // The length of the resource fork in the file's sidecar; 0 when it has none.
 int64_t resourceForkSize(const std::string& path);
 // Gives the file a sidecar with an empty resource fork. False when it has a sidecar already, or none can be written.

@@ -135,6 +135,12 @@ TEST_F(MovingAndFinding, theTrashKeepsAllAndTheirPlaces)
     EXPECT_EQ(read("data/Trash/files/a b 2.aif"), "two/a b.aif");
     EXPECT_TRUE(read("data/Trash/info/a b 2.aif.trashinfo")
                     .starts_with("[Trash Info]\nPath=" + folder.path().string() + "/two/a%20b.aif\nDeletionDate=2"));
+
+    make({"one/._a.sd2", "two/a.sd2", "two/._a.sd2"});
+    EXPECT_EQ(CFileUtilMoveToTrash(at("one/._a.sd2")), kFileOk);
+    EXPECT_EQ(CFileUtilMoveToTrash(at("two/a.sd2")), kFileOk);
+    EXPECT_EQ(read("data/Trash/files/._a.sd2"), "one/._a.sd2");
+    EXPECT_EQ(read("data/Trash/files/._a 2.sd2"), "two/._a.sd2");
 }
 
 TEST_F(MovingAndFinding, theFileManagerGetsTheItemAsOneWord)

@@ -11,6 +11,7 @@
 #include "kxfiles/Source/CFileUtil.h"
 #include "kxfiles/Source/CFileUtilDesktop.h"
 #include "kxfiles/Source/FileStatus.h"
+#include "kxfiles/Source/ResourceFork.h"
 #include "pelionpro/core/Files/ProjectFile.h"
 #include "pelionpro/core/PnAlert.h"
 #include "pelionpro/core/PnApplication.h"
@@ -341,7 +342,7 @@ public:
     {
         std::error_code error;
         if (const auto file = fs::canonical(presentPath(path), error); !error)
-            m_files.insert(file);
+            m_files.insert({file, sidecarPath(file)});
     }
 
 private:
@@ -349,7 +350,7 @@ private:
     std::set<std::string> m_instruments;  // instruments whose samples were already added
 };
 
-// Returns the files in the folder that are not in use. Never follows links.
+// Returns the files in the folder that are not in use, without their sidecars. Never follows links.
 std::vector<fs::path> unusedIn(const fs::path& folder, const KeptFiles& kept)
 {
     std::vector<fs::path> unused;
@@ -359,7 +360,7 @@ std::vector<fs::path> unusedIn(const fs::path& folder, const KeptFiles& kept)
     for (fs::recursive_directory_iterator entry(folder, error); !error && entry != end(entry); entry.increment(error)) {
         std::error_code ignored;
         const auto path = fs::canonical(entry->path().parent_path(), ignored) / entry->path().filename();
-        if (!ignored && fs::is_regular_file(entry->symlink_status(ignored)) && !kept.contains(path))
+        if (!ignored && fs::is_regular_file(entry->symlink_status(ignored)) && !kept.contains(path) && !isSidecar(path))
             unused.push_back(entry->path());
     }
     return unused;

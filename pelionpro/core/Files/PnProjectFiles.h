@@ -38,7 +38,8 @@ struct PnConsolidation {
 int32_t PnDocumentConsolidateProject(
     PNDOCUMENT document, const PnConsolidation& consolidation, const std::function<bool()>& save);
 
-// The files that the project uses, as the disk knows them. Empty if a plug-in cannot say which it uses.
+// The files that the project uses and their sidecars, as the disk knows them. Empty if a plug-in cannot say which it
+// uses.
 std::optional<std::set<std::filesystem::path>> PnDocumentUsedFiles(PNDOCUMENT document);
 
 // The stored data of another concert that may use files in this one's folder.

@@ -11,6 +11,7 @@
 #include "pelionpro/core/PnRuntime.h"
 #include "pelionpro/core/tests/Playing.h"
 #include "pelionpro/core/tests/SquareInstrument.h"
+#include "platform/base/Folders.h"
 #include "platform/base/ReadFile.h"
 #include "platform/testing/FileSizeLimit.h"
 
@@ -66,6 +67,12 @@ struct ProjectFolders : testing::Test {
         sound.frequency = frequencyOf(samples);
         stage.play(0.3);
         return sound;
+    }
+    // In Sound Designer II format, which has its sample rate and width in a sidecar.
+    void makeSong(const fs::path& path) const
+    {
+        const auto sound = makeSound(stage.folder, "song.wav", "synth 2 sine 330 gain -6");
+        outputOf("sndfile-convert '" + sound.string() + "' '" + path.string() + "'");
     }
     // All files in the folder, as they look from there.
     static std::set<std::string> filesIn(const fs::path& folder)
@@ -256,12 +263,11 @@ TEST_F(ProjectFolders, takeTheResourcesOfASongAlong)
 {
     const auto song = library / "Strings.sd2";
     const auto copy = show / "Audio Files/Strings.sd2";
-    outputOf("sox -n -r 48000 -b 24 -c 2 '" + (library / "a.wav").string()
-        + "' synth 2 sine 330 gain -6 && sndfile-convert '" + (library / "a.wav").string() + "' '" + song.string()
-        + "'");
+    makeSong(song);
     const auto resources = readFile(sidecarPath(song));
     ASSERT_TRUE(resources);
-    load(stage.addPlugIn(kPnPlayback), song);
+    const int32_t track = stage.addPlugIn(kPnPlayback);
+    load(track, song);
     ASSERT_TRUE(save(concert));
     EXPECT_EQ(filesIn(show), Files({"Audio Files/Strings.sd2", "Audio Files/._Strings.sd2"}));
     EXPECT_EQ(readFile(sidecarPath(copy)), resources);
@@ -270,9 +276,32 @@ TEST_F(ProjectFolders, takeTheResourcesOfASongAlong)
     fs::remove(sidecarPath(copy));
     const PnConsolidation move {.loops = kPnMoveFiles};
     EXPECT_EQ(PnDocumentConsolidateProject(stage.document, move, [&] { return save(concert); }), 1);
-    EXPECT_EQ(filesIn(library), Files({"a.wav"}));
+    EXPECT_EQ(filesIn(library), Files());
     EXPECT_EQ(filesIn(show), Files({"Audio Files/Strings.sd2", "Audio Files/._Strings.sd2"}));
     EXPECT_EQ(readFile(sidecarPath(copy)), resources);
+    open(concert);
+    stage.set(track, Playback::Play, 1);
+    stage.play(0.5);
+    stage.play(0.5);
+    EXPECT_NEAR(stage.measure().frequency, 330, 1);
+}
+
+TEST_F(ProjectFolders, areCleanedOfSongsTogetherWithTheirResources)
+{
+    const auto songs = show / "Audio Files";
+    const auto old = stage.folder.path().filename().string() + ".sd2";  // no other has that name in the trash
+    fs::create_directories(songs);
+    makeSong(songs / "Used.sd2");
+    makeSong(songs / old);
+    load(stage.addPlugIn(kPnPlayback), songs / "Used.sd2");
+    ASSERT_TRUE(save(concert));
+    const auto used = PnDocumentUsedFiles(stage.document);
+    EXPECT_TRUE(used && used->contains(fs::canonical(songs / "._Used.sd2")));
+    EXPECT_EQ(PnDocumentCleanUpProject(stage.document, {}), 1);
+    EXPECT_EQ(filesIn(songs), Files({"Used.sd2", "._Used.sd2"}));
+    const auto trash = applicationSupportFolder(Domain::User) / "Trash/files";
+    EXPECT_TRUE(fs::exists(trash / old));
+    EXPECT_TRUE(fs::exists(sidecarPath(trash / old)));
 }
 
 TEST_F(ProjectFolders, copyWhatComesWithAnyInstallationOfTheProgram)
