@@ -78,6 +78,7 @@ TEST(AudioFileDescriptions, otherFiles)
         {"sliced loop", "CAT " + zeros(4) + "REX2" + zeros(88), 0, fourCC("REX2"), 50},
         {"AIFF of another type", "FORM" + big(uint32_t(92)) + "8SVX" + zeros(88), 0, fourCC("Sd2f"), 50},
         {"AIFF without sound", aiffFile(aiffCommon(1, 16, 44100)), -50, fourCC("AIFF"), 19},
+        {"AIFF without a format", aiffFile(aiffSound(20)), -50, fourCC("AIFF"), 24},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.name);

@@ -81,7 +81,8 @@ int32_t AIFFReader::read()
     }
     if (!m_hasTransients)
         m_info.numEighths = 0;
-    if (!m_soundBytes)
+    const bool hasDescription = m_info.dataFormat != 0;
+    if (!m_soundBytes || !hasDescription)
         return kNoAudioData;
 
     m_info.numFrames = framesInBytes(m_info, *m_soundBytes);
