@@ -175,9 +175,12 @@ TEST(CAFChunks, packetsKeysAndLoops)
     const auto withTransients = caf(loop
         + chunk("uuid", big(0x0352811b9d5d42e1ULL, 0x882d6af61a6b330cULL, 0, 0x10000, zeros(8), 1, 0x10000, 0, 77)));
     const auto info = describe(withTransients).info;
-    EXPECT_EQ(std::tuple(info.numEighths, info.rootKey, info.isOneShot), std::tuple(6, 3, false));
+    EXPECT_EQ(std::tuple(info.numEighths, info.rootKey, info.isOneShot), std::tuple(6, 51, false));
     EXPECT_EQ(listOf<uint32_t>(withTransients, eGetTransients, 2, &AudioFileInfo::numTransients), std::vector {77U});
     EXPECT_EQ(describe(caf(loop)).info.numEighths, 0);
+
+    const auto keyless = chunk("uuid", big(0x29819273b5bf4aefULL, 0xb78d62d1ef90bb2cULL, 1) + texts({"beat count", "0"}));
+    EXPECT_EQ(describe(caf(chunk("inst", big(69.0F, zeros(24))) + keyless)).info.rootKey, 69);
 }
 
 }  // namespace

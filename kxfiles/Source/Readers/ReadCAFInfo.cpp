@@ -52,14 +52,15 @@ void forEachPair(std::span<const uint8_t> table, const auto& take)
     }
 }
 
-// From 0 for C to 11 for B.
-uint8_t keyOfSignature(std::string_view text)
+// A key has no octave: its MIDI note is taken from the one below middle C, as AIFF loops have it.
+std::optional<uint8_t> noteOfKey(std::string_view text)
 {
+    constexpr int kOctave = 48;
     constexpr int kKeys[] = {9, 11, 0, 2, 4, 5, 7};
     if (text.empty() || text[0] < 'A' || text[0] > 'G')
-        return 0;
+        return std::nullopt;
     const auto sign = text.substr(1, 1);
-    return uint8_t((kKeys[text[0] - 'A'] + (sign == "#") - (sign == "b") + 12) % 12);
+    return uint8_t(kOctave + (kKeys[text[0] - 'A'] + (sign == "#") - (sign == "b") + 12) % 12);
 }
 
 struct Marker {
@@ -420,14 +421,13 @@ void CAFReader::takeUUID(const HeldChunk& chunk)
 void CAFReader::takeLoopDescription(const HeldChunk& payload)
 {
     int64_t beats = 0, denominator = 4;
-    m_info.rootKey = 0;
     forEachPair(payload.read(m_file), [&](std::string_view key, std::string_view value) {
         if (key == "beat count")
             beats = leadingNumber(value);
         else if (const auto slash = value.find('/'); key == "time signature" && slash != value.npos)
             denominator = leadingNumber(value.substr(slash + 1));
         else if (key == "key signature")
-            m_info.rootKey = keyOfSignature(value);
+            m_info.rootKey = noteOfKey(value).value_or(m_info.rootKey);
     });
     if (beats >= 1 && denominator >= 1)
         m_info.numEighths = float(beats * 8 / denominator);
