@@ -8,12 +8,14 @@
 #include "platform/audio/codecs/AudioConverter.h"
 #include "platform/base/Folders.h"
 #include "platform/base/MovedFiles.h"
+#include "platform/base/TextEncoding.h"
 
 inline namespace kxaudioengine {
 
 namespace {
 
 constexpr int64_t kFramesAtOnce = 4096;
+constexpr uint32_t kOpenFlags = kAcceptsEstimatedLength | kAcceptsAnyMovie | kKeepsSampleRate;
 
 AudioStreamBasicDescription stereoFloats(double sampleRate)
 {
@@ -21,10 +23,16 @@ AudioStreamBasicDescription stereoFloats(double sampleRate)
     return {sampleRate, kLinearPCM, kPCMIsFloat | kPCMIsPacked, size, 1, size, 2, 32};
 }
 
+// Workstations write the timeline of a song into markers, too.
+bool isOfWorkstation(std::string_view marker)
+{
+    constexpr std::string_view kPrefixes[] = {"Timestamp: ", "Tempo: ", "Time Signature: ", "Key Signature: "};
+    return std::ranges::any_of(kPrefixes, [&](auto prefix) { return marker.starts_with(prefix); });
+}
+
 class LibrarySoundFile : public KxDSPSoundFile {
 public:
-    LibrarySoundFile(const CFileRef& file, double sampleRate)
-        : m_file(file, kAcceptsEstimatedLength | kAcceptsAnyMovie | kKeepsSampleRate), m_rate(int64_t(sampleRate))
+    LibrarySoundFile(const CFileRef& file, double sampleRate) : m_file(file, kOpenFlags), m_rate(int64_t(sampleRate))
     {
         const auto& info = m_file.info();
         if (!m_file.isOpen() || info.readError != 0 || info.isRaw || info.numFrames <= 0 || info.numChannels <= 0
@@ -53,30 +61,45 @@ public:
 private:
     int64_t converted(int64_t frame) const { return (frame * m_rate + m_fileRate / 2) / m_fileRate; }
 
-    void readMarkers(const CFileRef& file, AudioFileInfo info)
+    void readMarkers(const CFileRef& file, const AudioFileInfo& info)
     {
-        if (info.numMarkers <= 0)
-            return readCuePoints(file);
-        std::vector<AudioFileMarker> records(size_t(info.numMarkers));
-        if (GetAudioFileInfo(file, &info, records.data(), int32_t(records.size() * sizeof(AudioFileMarker)), eGetMarkers)
-            != 0)
+        // The description of a WAVE or CAF file leaves out markers without names, and all of compressed sound.
+        const bool isDescribed =
+            !info.isCompressed && info.fileType != bytes::fourCC("WAVE") && info.fileType != bytes::fourCC("caff");
+        if (isDescribed)
+            readDescribedMarkers(file, info.numMarkers);
+        else
+            readStreamMarkers(file);
+    }
+
+    void readDescribedMarkers(const CFileRef& file, int32_t count)
+    {
+        std::vector<AudioFileMarker> records(size_t(std::max(count, 0)));
+        AudioFileInfo info;
+        if (records.empty()
+            || GetAudioFileInfo(file, kOpenFlags, &info, records.data(),
+                   int32_t(records.size() * sizeof(AudioFileMarker)), eGetMarkers)
+                != 0)
             return;
         for (const auto& record : records) {
-            const std::string name(record.text, strnlen(record.text, sizeof record.text));
-            markers.push_back({name, converted(record.position)});
+            const std::string_view name(record.text, strnlen(record.text, sizeof record.text));
+            markers.push_back({decodeLegacyText(name).value_or(""), converted(record.position)});
         }
     }
 
-    // Adds cue points without names, which the file's description omits but musicians need.
-    void readCuePoints(const CFileRef& file)
+    void readStreamMarkers(const CFileRef& file)
     {
         XStreamRef stream = nullptr;
-        if (XStreamOpenWithFileRef(file, 0, kXStreamRead, 0, nullptr, nullptr, &stream) != 0)
+        if (XStreamOpenWithFileRef(file, streamFlagsOf(kOpenFlags), kXStreamRead, 0, nullptr, nullptr, &stream) != 0)
             return;
         std::unique_ptr<XStreamMarkerList> list;
         if (XStreamGetProperty(stream, kXStreamMarkerList, list) == 0 && list) {
-            for (const auto& marker : list->markers)
-                markers.push_back({marker.name.value_or(""), converted(int64_t(marker.framePosition))});
+            for (const auto& marker : list->markers) {
+                const auto name = marker.name.value_or("");
+                const bool isInSong = marker.framePosition >= 0 && marker.framePosition < m_file.info().numFrames;
+                if (marker.type == 0 && isInSong && !isOfWorkstation(name))
+                    markers.push_back({name, converted(int64_t(marker.framePosition))});
+            }
         }
         XStreamClose(stream);
     }

@@ -27,11 +27,13 @@ std::string_view untilZero(std::span<const uint8_t> data)
 
 std::string legacyText(std::span<const uint8_t> data) { return decodeLegacyText(untilZero(data)).value_or(""); }
 
-std::string markerName(std::span<const uint8_t> data)
+std::string markerName(std::span<const uint8_t> data, const char* oldEncoding)
 {
     constexpr size_t kLongestName = 1024;
     const auto text = untilZero(data.first(std::min(data.size(), kLongestName + 1)));
-    return decodeLegacyText(firstCharacters(text, kLongestName)).value_or("");
+    const auto name = firstCharacters(text, kLongestName);
+    auto decoded = decodeText(name, "UTF-8");
+    return decoded ? *decoded : decodeText(name, oldEncoding).value_or("");
 }
 
 void SetText(CADictionary& dictionary, std::string_view key, std::string text)

@@ -34,8 +34,9 @@ std::string_view untilZero(std::span<const uint8_t> data);
 // Like untilZero(), converted to UTF-8 from an unspecified encoding.
 std::string legacyText(std::span<const uint8_t> data);
 
-// Like legacyText(), truncated to 1024 bytes, as many markers can refer to one long string in a damaged file.
-std::string markerName(std::span<const uint8_t> data);
+// Like legacyText(), truncated to 1024 bytes, as many markers can refer to one long string in a damaged file. Names
+// that are not UTF-8 are in `oldEncoding`.
+std::string markerName(std::span<const uint8_t> data, const char* oldEncoding = "MACINTOSH");
 
 // These do nothing for an empty text.
 void SetText(CADictionary& dictionary, std::string_view key, std::string text);

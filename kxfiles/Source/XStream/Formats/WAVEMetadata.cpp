@@ -144,7 +144,7 @@ OSStatus WAVEAudioFile::GetMarkerList(XStreamMarkerList& list)
         reader.skip(kCuePointSize - 2 * sizeof(int32_t));
         marker.framePosition = reader.read<int32_t>();
         if (const auto name = names.find(marker.markerID); name != names.end())
-            marker.name = info::markerName(name->second);
+            marker.name = info::markerName(name->second, "WINDOWS-1252");
     }
     return 0;
 }

@@ -1,0 +1,79 @@
+// The markers of sound files that plug-ins play.
+#include <gtest/gtest.h>
+
+#include "kxaudioengine/Engine/PlugIns/PlugInSoundFiles.h"
+#include "platform/testing/AudioChunks.h"
+#include "platform/testing/TemporaryFolder.h"
+
+namespace {
+
+using Marked = std::vector<std::pair<std::string, int64_t>>;
+
+std::string aiffSong(const Marked& markers)
+{
+    std::string list = big(uint16_t(markers.size()));
+    for (uint16_t id = 1; const auto& [name, frame] : markers)
+        list += big(id++, uint32_t(frame), uint8_t(name.size()), name) + zeros((name.size() + 1) % 2);
+    const auto loopOfMarkers1And2 = big(uint8_t(60), zeros(7), uint16_t(1), uint16_t(1), uint16_t(2), zeros(6));
+    return aiffFile(
+        aiffCommon(1, 16, 44100) + aiffChunk("INST", loopOfMarkers1And2) + aiffChunk("MARK", list) + aiffSound(2000));
+}
+
+std::string waveSong(const Marked& markers)
+{
+    std::string cues = little(uint32_t(markers.size()));
+    std::string labels = "adtl";
+    for (uint32_t id = 1; const auto& [name, frame] : markers) {
+        cues += little(id, uint32_t(frame), "data", zeros(8), uint32_t(frame));
+        if (!name.empty())
+            labels += waveChunk("labl", little(id, name, uint8_t(0)));
+        ++id;
+    }
+    return waveFile(waveFormat(1, 1, 16, 44100) + waveChunk("data", zeros(2000)) + waveChunk("cue ", cues)
+        + waveChunk("LIST", labels));
+}
+
+// The second marker has no name, the third is the start of a loop.
+std::string cafSong(const std::string& codec, uint32_t bytes)
+{
+    const auto chunk = [](const std::string& type, const std::string& data) {
+        return type + big(int64_t(data.size())) + data;
+    };
+    const auto marker = [](const std::string& type, double frame, uint32_t id) {
+        return big(type, frame, id, zeros(12));
+    };
+    return "caff" + big(0x10000) + chunk("desc", big(44100.0, codec, 0, bytes, 1, 1, 8 * bytes))
+        + chunk("mark", big(0, 3) + marker(zeros(4), 100, 1) + marker(zeros(4), 300, 9) + marker("slbg", 400, 1))
+        + chunk("strg", big(1, 1, int64_t(0), "Verse", uint8_t(0))) + chunk("data", zeros(4 + 1000 * bytes));
+}
+
+TEST(SongMarkers, areThoseOfTheMusician)
+{
+    const Marked timeline {{"Timestamp: 172800000", 0}, {"Tempo: 96.0000", 0}, {"Time Signature: 4/4", 0}};
+    const struct {
+        const char* name;
+        std::string contents;
+        Marked markers;
+    } cases[] = {
+        {"timeline.aif", aiffSong(timeline), {}},
+        {"loop.aif", aiffSong({{"beg loop", 10}, {"end loop", 900}, {"Start", 0}, {"End ", 950}}), {}},
+        {"accents.aif", aiffSong({{"in", 1}, {"out", 2}, {"Refr\x8Bo", 30}}), {{"Refrão", 30}}},
+        {"timeline.wav", waveSong(timeline), {}},
+        {"accents.wav", waveSong({{"Refr\xE3o", 30}, {"", 40}, {"Überleitung", 50}}),
+            {{"Refrão", 30}, {"", 40}, {"Überleitung", 50}}},
+        {"song.caf", cafSong("lpcm", 2), {{"Verse", 100}, {"", 300}}},
+        {"compressed.caf", cafSong("ulaw", 1), {{"Verse", 100}, {"", 300}}},
+    };
+    const TemporaryFolder folder;
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        const auto file = openSoundFile(folder.write(c.name, c.contents), 44100);
+        ASSERT_TRUE(file);
+        Marked markers;
+        for (const auto& [name, frame] : file->markers)
+            markers.emplace_back(name, frame);
+        EXPECT_EQ(markers, c.markers);
+    }
+}
+
+}  // namespace
