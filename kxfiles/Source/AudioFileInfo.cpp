@@ -1,6 +1,7 @@
 #include "kxfiles/Source/AudioFileInfo.h"
 
 #include <array>
+#include <cmath>
 
 #include "frameworks/KxCore/core/ChannelLayout.h"
 #include "kxfiles/Source/AudioFileHeader.h"
@@ -121,6 +122,43 @@ bool describeAIFF(AudioFileReading& reading, uint32_t openFlags)
     return true;
 }
 
+// Compressed sound may be decoded to another rate than that of the file, in which its positions are stored.
+void convertPositions(AudioFileReading& reading, int32_t storedRate)
+{
+    auto& info = reading.info;
+    if (storedRate <= 0 || storedRate == info.sampleRate)
+        return;
+    const double ratio = double(info.sampleRate) / storedRate;
+    const auto converted = [&](int64_t frame) {
+        return int32_t(std::clamp<double>(std::round(double(frame) * ratio), 0, info.numFrames));
+    };
+    const auto convertStretch = [&](int32_t& start, int32_t& length) {
+        const int32_t end = converted(int64_t(start) + length);
+        start = converted(start);
+        length = end - start;
+    };
+    convertStretch(info.loopStart, info.loopLength);
+    convertStretch(info.regionStart, info.regionLength);
+    info.timestamp = std::llround(double(info.timestamp) * ratio);
+    if (reading.wanted.is(eGetTransients) && info.numEighths > 0)  // otherwise there are none
+        for (int32_t i = 0; i < info.numTransients; ++i) {
+            uint32_t frame = 0;
+            std::memcpy(&frame, &reading.wanted.bytes()[size_t(i) * sizeof(frame)], sizeof(frame));
+            reading.wanted.put(eGetTransients, i, uint32_t(converted(frame)));
+        }
+}
+
+bool describeCAF(AudioFileReading& reading, uint32_t openFlags)
+{
+    if (ReadCAFInfo(reading) >= 0)
+        return true;
+    const int32_t storedRate = reading.info.sampleRate;
+    if (!ReadStreamInfo(reading.file, openFlags, reading.info))
+        return false;
+    convertPositions(reading, storedRate);
+    return true;
+}
+
 bool describeWAVE(AudioFileReading& reading)
 {
     const int32_t result = ReadWAVEInfo(reading);
@@ -136,7 +174,7 @@ bool describeByType(AudioFileReading& reading, uint32_t openFlags)
         reading.info.isRex = true;
         return true;
     case fourCC("AIFF"): return describeAIFF(reading, openFlags);
-    case fourCC("caff"): return ReadCAFInfo(reading) >= 0 || ReadStreamInfo(reading.file, openFlags, reading.info);
+    case fourCC("caff"): return describeCAF(reading, openFlags);
     case fourCC("WAVE"):
         return describeWAVE(reading);
     case fourCC("SFIL"): return ReadSoundDesigner1Info(reading) >= 0;

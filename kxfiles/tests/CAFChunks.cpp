@@ -71,6 +71,27 @@ TEST(CAFChunks, compressedSoundIsDescribedAsDecodedAndSurvivesAChunk)
     EXPECT_TRUE(after == before);
 }
 
+TEST(CAFChunks, positionsInCompressedSoundAreAtTheDecodedRate)
+{
+    const auto loop = chunk("uuid", big(0x29819273b5bf4aefULL, 0xb78d62d1ef90bb2cULL, 1) + texts({"beat count", "4"}));
+    const auto transients =
+        chunk("uuid", big(0x0352811b9d5d42e1ULL, 0x882d6af61a6b330cULL, 0, 0x10000, zeros(8), 1, 0x10000, 0, 1600));
+    const TemporaryFolder folder;
+    const CFileRef file(folder
+                            .write("a.caf",
+                                "caff" + big(0x10000) + chunk("desc", big(48000.0, "ulaw", 0, 1, 1, 1, 8))
+                                    + chunk("mark", big(0, 2) + marker("slbg", 480) + marker("slen", 1440)) + loop
+                                    + transients + chunk("data", zeros(4 + 4800)))
+                            .c_str());
+    for (const auto& [flags, start, length, transient] :
+        {std::tuple(0U, 441, 882, 1470U), std::tuple(uint32_t(kKeepsSampleRate), 480, 960, 1600U)}) {
+        AudioFileInfo info;
+        uint32_t found = 0;
+        ASSERT_EQ(GetAudioFileInfo(file, flags, &info, &found, sizeof found, eGetTransients), 0);
+        EXPECT_EQ(std::tuple(info.loopStart, info.loopLength, found), std::tuple(start, length, transient));
+    }
+}
+
 TEST(CAFChunks, framesAreThoseThatTheFileHolds)
 {
     const struct {
