@@ -77,9 +77,6 @@ public:
         return item;
     }
 
-    // Real-time safe, but only for the thread that calls take().
-    bool isEmpty() { return record(m_first).next.load().index == none; }
-
 private:
     // A record's index with a counter of changes (against the ABA problem): a thread that was suspended between reading
     // and replacing a link notices the change even if the index is the same again.
