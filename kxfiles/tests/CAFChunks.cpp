@@ -200,8 +200,10 @@ TEST(CAFChunks, packetsKeysAndLoops)
     EXPECT_EQ(listOf<uint32_t>(withTransients, eGetTransients, 2, &AudioFileInfo::numTransients), std::vector {77U});
     EXPECT_EQ(describe(caf(loop)).info.numEighths, 0);
 
+    const auto a4 = chunk("inst", big(69.0F, zeros(24)));
+    EXPECT_EQ(describe(caf(a4 + loop)).info.rootKey, 69) << "without transients it is no loop";
     const auto keyless = chunk("uuid", big(0x29819273b5bf4aefULL, 0xb78d62d1ef90bb2cULL, 1) + texts({"beat count", "0"}));
-    EXPECT_EQ(describe(caf(chunk("inst", big(69.0F, zeros(24))) + keyless)).info.rootKey, 69);
+    EXPECT_EQ(describe(caf(a4 + keyless)).info.rootKey, 69);
 }
 
 }  // namespace

@@ -150,6 +150,8 @@ private:
     std::optional<int64_t> m_soundBytes;
     uint32_t m_chsType = 0;
     bool m_hasTransients = false;
+    bool m_hasRecordedPitch = false;
+    std::optional<uint8_t> m_loopKey;
 
     // Each of these is from the first chunk that contains any.
     std::vector<Marker> m_markers;
@@ -165,6 +167,8 @@ int32_t CAFReader::read()
         return kNoAudioData;
     if (!m_hasTransients)
         m_info.numEighths = 0;
+    if (m_loopKey && (m_info.numEighths > 0 || !m_hasRecordedPitch))
+        m_info.rootKey = *m_loopKey;
     if (!m_strings)
         m_info.numMarkers = m_info.numTempoEvents = 0;
     if (m_info.dataFormat == fourCC("COMP") || !m_soundBytes || !settleSampleWidth())
@@ -291,8 +295,10 @@ void CAFReader::takeInstrument(const HeldChunk& chunk)
 {
     const auto data = head(chunk, 8);
     ByteReader reader(data);
-    if (const double pitch = reader.read<float>(); pitch >= 0 && pitch <= 127)
+    if (const double pitch = reader.read<float>(); pitch >= 0 && pitch <= 127) {
         takeRecordedPitch(m_info, pitch);
+        m_hasRecordedPitch = true;
+    }
     for (auto* field : {&m_info.lowKey, &m_info.highKey, &m_info.lowVelocity, &m_info.highVelocity})
         *field = reader.read<uint8_t>();
 }
@@ -427,7 +433,7 @@ void CAFReader::takeLoopDescription(const HeldChunk& payload)
         else if (const auto slash = value.find('/'); key == "time signature" && slash != value.npos)
             denominator = leadingNumber(value.substr(slash + 1));
         else if (key == "key signature")
-            m_info.rootKey = noteOfKey(value).value_or(m_info.rootKey);
+            m_loopKey = noteOfKey(value);
     });
     if (beats >= 1 && denominator >= 1)
         m_info.numEighths = float(beats * 8 / denominator);
