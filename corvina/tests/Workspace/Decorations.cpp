@@ -451,6 +451,17 @@ TEST_F(Decorations, aPastedTextLooksLikeATypedOne)
     for (const auto& run : control->text())
         EXPECT_EQ(run.attributes(), typed) << run.text.toStdString();
     EXPECT_EQ(textDefaults::attributes().color, typed.color);
+
+    const auto pasteOverAll = [&](const std::function<void(QMimeData&)>& fill) {
+        auto copied = std::make_unique<QMimeData>();
+        fill(*copied);
+        QGuiApplication::clipboard()->setMimeData(copied.release());
+        view.selectAll();
+        view.paste();
+        return view.toPlainText();
+    };
+    EXPECT_EQ(pasteOverAll([](auto& copied) { copied.setHtml("<b>Refrain</b>"); }), "Refrain");
+    EXPECT_EQ(pasteOverAll([](auto& copied) { copied.setImageData(QImage(4, 4, QImage::Format_RGB32)); }), "Refrain");
 }
 
 TEST_F(Decorations, aStyledTextShowsOnItsPatchAndBecomesTheDefault)

@@ -3,6 +3,7 @@
 #include <QMimeData>
 #include <QScopedValueRollback>
 #include <QTextBlock>
+#include <QTextDocumentFragment>
 
 #include "corvina/Source/Workspace/Standard/Render/Text/WsTextBlockRenderer.h"
 
@@ -141,7 +142,13 @@ void WsMonoFontTextView::applyAlignment(TextAlignment alignment)
 
 void WsMonoFontTextView::insertFromMimeData(const QMimeData* source)
 {
-    insertPlainText(source->text());
+    // Some programs offer a text only as HTML. A picture must not replace the selected text by nothing.
+    const auto text = source->text().isEmpty() && source->hasHtml()
+        ? QTextDocumentFragment::fromHtml(source->html()).toPlainText()
+        : source->text();
+    if (text.isEmpty())
+        return;
+    insertPlainText(text);
     ensureCursorVisible();
 }
 
