@@ -53,8 +53,15 @@ public:
         switch (kind) {
         case QAccessible::Name:
             return cell()->accessibleName.isEmpty() ? cell()->toolTip : cell()->accessibleName;
-        case QAccessible::Description:
-            return cell()->accessibleName.isEmpty() ? QString() : cell()->toolTip;
+        case QAccessible::Description: {
+            // Begins with the value, because Qt does not pass QAccessible::Value on to screen readers on Linux.
+            QStringList parts {cell()->accessibleValue()};
+            if (!cell()->accessibleName.isEmpty())
+                parts.append(cell()->toolTip);
+            parts.removeAll(QString());
+            parts.removeDuplicates();
+            return parts.join(", ");
+        }
         case QAccessible::Value:
             return cell()->accessibleValue();
         default:

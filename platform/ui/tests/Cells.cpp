@@ -35,6 +35,7 @@ private:
 class FaderCell : public ColorCell {
 public:
     FaderCell() : ColorCell(Qt::darkGreen) {}
+    QString accessibleValue() const override { return "-3.0 dB"; }
     std::function<void()> pressed;
     std::string log;
 
@@ -253,6 +254,7 @@ TEST_F(Cells, AreKnownToScreenReaders)
     EXPECT_EQ(view->clicks, QList {Click::Single});
     auto* fader = strip->child(1);
     EXPECT_EQ(fader->text(QAccessible::Name), "Volume");
+    EXPECT_EQ(fader->text(QAccessible::Description), "-3.0 dB");
     EXPECT_TRUE(fader->state().disabled);
 
     view->remove(view->fader);
