@@ -202,7 +202,8 @@ TEST(CAFChunks, packetsKeysAndLoops)
 
     const auto a4 = chunk("inst", big(69.0F, zeros(24)));
     EXPECT_EQ(describe(caf(a4 + loop)).info.rootKey, 69) << "without transients it is no loop";
-    const auto keyless = chunk("uuid", big(0x29819273b5bf4aefULL, 0xb78d62d1ef90bb2cULL, 1) + texts({"beat count", "0"}));
+    const auto keyless =
+        chunk("uuid", big(0x29819273b5bf4aefULL, 0xb78d62d1ef90bb2cULL, 1) + texts({"beat count", "0"}));
     EXPECT_EQ(describe(caf(a4 + keyless)).info.rootKey, 69);
 }
 

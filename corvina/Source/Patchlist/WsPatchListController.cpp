@@ -342,7 +342,7 @@ void WsPatchListController::processQuickSearchString()
 {
     const auto text = std::exchange(m_quickSearchString, {});
     const auto event = std::move(m_deferredQuickSearchEvent);
-    if (!m_outlineView->isVisible()) // the window's mode has changed meanwhile
+    if (!m_outlineView->isVisible())  // the window's mode has changed meanwhile
         return;
     if (text.size() < 2 && !text.front().isDigit())
         m_outlineView->sendDeferredKeyEvent(*event);

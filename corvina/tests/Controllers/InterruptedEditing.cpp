@@ -81,7 +81,7 @@ TEST_F(InterruptedEditing, whatIsTypedIntoAChannelStripIsTakenBeforeThePatchChan
     auto* strip = document.mainWindowController()->window()->findChild<CellView*>();
     ASSERT_TRUE(strip);
     ManualMainThread mainThread;
-    const uint64_t usualWait = WsCorvinaEngine::longestWaitForTyping.exchange(60'000'000);  // as this machine may be busy
+    const uint64_t usualWait = WsCorvinaEngine::longestWaitForTyping.exchange(60'000'000);  // for busy machines
     const auto engine = document.corvinaEngine();
     engine->beginProcessing();
     const struct {
