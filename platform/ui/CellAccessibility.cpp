@@ -56,7 +56,7 @@ public:
         case QAccessible::Description: {
             // Begins with the value, because Qt does not pass QAccessible::Value on to screen readers on Linux.
             QStringList parts {cell()->accessibleValue()};
-            if (!cell()->accessibleName.isEmpty())
+            if (cell()->toolTip != text(QAccessible::Name))
                 parts.append(cell()->toolTip);
             parts.removeAll(QString());
             parts.removeDuplicates();

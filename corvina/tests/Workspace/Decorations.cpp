@@ -462,6 +462,7 @@ TEST_F(Decorations, aPastedTextLooksLikeATypedOne)
     };
     EXPECT_EQ(pasteOverAll([](auto& copied) { copied.setHtml("<b>Refrain</b>"); }), "Refrain");
     EXPECT_EQ(pasteOverAll([](auto& copied) { copied.setImageData(QImage(4, 4, QImage::Format_RGB32)); }), "Refrain");
+    EXPECT_EQ(pasteOverAll([](auto& copied) { copied.setHtml("<img src='harbour.png'>"); }), "Refrain");
 }
 
 TEST_F(Decorations, aStyledTextShowsOnItsPatchAndBecomesTheDefault)

@@ -143,9 +143,10 @@ void WsMonoFontTextView::applyAlignment(TextAlignment alignment)
 void WsMonoFontTextView::insertFromMimeData(const QMimeData* source)
 {
     // Some programs offer a text only as HTML. A picture must not replace the selected text by nothing.
-    const auto text = source->text().isEmpty() && source->hasHtml()
+    auto text = source->text().isEmpty() && source->hasHtml()
         ? QTextDocumentFragment::fromHtml(source->html()).toPlainText()
         : source->text();
+    text.remove(QChar::ObjectReplacementCharacter);  // stands for a picture
     if (text.isEmpty())
         return;
     insertPlainText(text);
