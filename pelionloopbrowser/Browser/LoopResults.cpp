@@ -16,6 +16,7 @@
 #include "pelionloopbrowser/Library/SharedSearchEngine.h"
 #include "platform/midi/NoteNames.h"
 #include "platform/model/archives/PropertyList.h"
+#include "platform/ui/plainToolTip.h"
 
 namespace {
 
@@ -159,7 +160,7 @@ QVariant LoopResults::data(const QModelIndex& index, int role) const
     case Qt::ToolTipRole:
         if (column == Favorites)
             return LBResourceProvider::localizedString("Add this loop to the favorites list.");
-        return column == Name ? fileName(loop) : QVariant();
+        return column == Name ? QVariant(plainToolTip(fileName(loop))) : QVariant();
     case Qt::AccessibleTextRole:
         if (column != Icon)
             return {};

@@ -14,6 +14,7 @@
 
 #include "platform/model/observing/NotificationCenter.h"
 #include "platform/ui/ObjectModel.h"
+#include "platform/ui/plainToolTip.h"
 
 namespace {
 
@@ -117,7 +118,7 @@ struct DfBrowserControl::Column {
             switch (role) {
             case Qt::DisplayRole: return cell(index)->title;
             case Qt::DecorationRole: return cell(index)->iconImage ? QVariant(cell(index)->iconImage.icon()) : QVariant();
-            case Qt::ToolTipRole: return cell(index)->toolTip;
+            case Qt::ToolTipRole: return plainToolTip(cell(index)->toolTip);
             case rowObjectRole: return variantOf(cell(index));
             default: return {};
             }
