@@ -18,6 +18,7 @@
 #include "platform/ui/ColorWell.h"
 #include "platform/ui/Multiple.h"
 #include "platform/ui/TextField.h"
+#include "platform/ui/plainToolTip.h"
 
 namespace {
 
@@ -117,7 +118,7 @@ FormRow& FormRow::titleFrom(const QString& key)
 
 FormRow& FormRow::toolTipFrom(const QString& key)
 {
-    m_form->bind(key, [this](const QVariant& value) { toolTip(value.toString()); });
+    m_form->bind(key, [this](const QVariant& value) { toolTip(plainToolTip(value.toString())); });
     return *this;
 }
 
@@ -247,6 +248,7 @@ FormRow& Form::color(const QString& label, const QString& key)
 FormRow& Form::note(const QString& key)
 {
     auto* field = new QLabel;
+    field->setTextFormat(Qt::PlainText);
     field->setWordWrap(true);
     return this->field({}, key, field, [field](const QVariant& value) { field->setText(value.toString()); });
 }

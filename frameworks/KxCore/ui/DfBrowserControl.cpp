@@ -199,6 +199,7 @@ void DfBrowserControl::setSelectionMode(int column, QAbstractItemView::Selection
 QWidget* DfBrowserControl::createTitleView(const QString& title)
 {
     auto* label = new QLabel(title);
+    label->setTextFormat(Qt::PlainText);
     label->setAlignment(Qt::AlignCenter);
     label->setAutoFillBackground(true);
     label->setBackgroundRole(QPalette::Button);

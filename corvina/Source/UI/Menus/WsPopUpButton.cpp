@@ -8,6 +8,7 @@
 #include "corvina/Source/UI/Menus/MenuItems.h"
 #include "corvina/Source/UI/Menus/WsRadioMenu.h"
 #include "platform/ui/accessibleValue.h"
+#include "platform/ui/plainToolTip.h"
 
 WsPopUpButton::WsPopUpButton(QWidget* parent) : QPushButton(parent)
 {
@@ -76,6 +77,6 @@ bool WsPopUpButton::event(QEvent* event)
 {
     if (event->type() != QEvent::ToolTip || toolTip().isEmpty())
         return QPushButton::event(event);
-    QToolTip::showText(mapToGlobal(rect().bottomLeft()), toolTip(), this);
+    QToolTip::showText(mapToGlobal(rect().bottomLeft()), plainToolTip(toolTip()), this);
     return true;
 }
