@@ -279,8 +279,12 @@ TEST_F(Mixing, aLooperOnAReturnStartsAfterAnySilence)
         };
         press(LoopPlugIn::Sync, 0);
         press(LoopPlugIn::CountIn, 0);
+        const auto sounds = [&] {
+            stage.play(0.5);
+            return stage.measure(0.2).peak > 0.01;
+        };
         stage.press(tone, 69);
-        stage.play(0.2);
+        ASSERT_TRUE(eventually(sounds)) << "nothing reaches the looper";
         press(Loopback::Record, 1);
         stage.play(0.5);
         press(Loopback::Record, 0);
@@ -290,11 +294,7 @@ TEST_F(Mixing, aLooperOnAReturnStartsAfterAnySilence)
         stage.play(6);
         EXPECT_EQ(stage.measure(5).peak, 0);
         press(LoopPlugIn::Play, 1);
-        const auto sounds = [&] {
-            stage.play(0.5);
-            return stage.measure(0.2).peak > 0.01;
-        };
-        EXPECT_TRUE(eventually(sounds)) << (hearsBus ? "of a bus" : "of an instrument");
+        EXPECT_TRUE(sounds()) << (hearsBus ? "of a bus" : "of an instrument");
         PnStripDelete(stage.document, aux);
     }
 }
