@@ -283,7 +283,6 @@ TEST_F(Mixing, aLooperOnAReturnStartsAfterAnySilence)
             stage.play(0.5);
             return stage.measure(0.2).peak > 0.01;
         };
-        stage.press(tone, 69);
         ASSERT_TRUE(eventually(sounds)) << "nothing reaches the looper";
         press(Loopback::Record, 1);
         stage.play(0.5);
