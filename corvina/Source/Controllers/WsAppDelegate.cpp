@@ -260,11 +260,12 @@ void WsAppDelegate::applicationOpenFiles(const QStringList& paths, const std::sh
 {
     if (m_isLoaded && m_documents.isBusy())
         return m_delayed.perform("retryOpenFiles", 0.5, [=, this] { applicationOpenFiles(paths, waiting); });
-    const auto isConcert = [](const QString& path) { return typeOf(path) == "concert"; };
+    auto concerts = paths;
+    concerts.removeIf([](const QString& path) { return typeOf(path) != "concert"; });
     const QEventLoopLocker keepsRunning;  // without a window, the program would quit
-    if (m_isLoaded && std::ranges::any_of(paths, isConcert)) {
+    if (m_isLoaded && !concerts.isEmpty()) {
         m_documents.hideTemplates();
-        if (!m_documents.checkToCloseCurrentDocument())
+        if (!m_documents.checkToCloseCurrentDocument(concerts))
             return;
     }
     m_deferredFiles += paths;

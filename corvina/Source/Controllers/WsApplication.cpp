@@ -43,6 +43,13 @@ bool opensConcert(const QString& command)
     return command == "newDocument" || command == "openDocument" || command == "openRecentDocument";
 }
 
+// The concert that "openRecentDocument" opens; the other commands let the user choose one later.
+QStringList concertOf(const QString& command, const QObject* sender)
+{
+    const auto* item = command == "openRecentDocument" ? qobject_cast<const QAction*>(sender) : nullptr;
+    return item ? QStringList(item->data().toString()) : QStringList();
+}
+
 }  // namespace
 
 WsApplication::WsApplication(int& argc, char** argv) : QApplication(argc, argv)
@@ -53,7 +60,8 @@ WsApplication::WsApplication(int& argc, char** argv) : QApplication(argc, argv)
             window->standardWorkspaceController()->finishLayoutDrag();
         if (hasCommandInMode(command, currentWindowMode()))
             return !opensConcert(command)
-                || WsDocumentController::sharedDocumentController()->checkToCloseCurrentDocument();
+                || WsDocumentController::sharedDocumentController()->checkToCloseCurrentDocument(
+                    concertOf(command, sender));
         if (const auto other = fullScreenCommand(command); hasCommandInMode(other, currentWindowMode()))
             Commands::sendUnasked(other, sender);
         return false;

@@ -180,6 +180,18 @@ TEST_F(Launch, aConcertBehindThatWhichIsPlayedRestsAsAPicture)
     EXPECT_FALSE(first->isActive());
 }
 
+TEST_F(Launch, asksNothingBeforeAConcertThatIsOpenComesToTheFront)
+{
+    const auto open = makeConcert(QString::fromStdString((folder.path() / "Show.concert").string()));
+    const auto other = makeConcert(QString::fromStdString((folder.path() / "Other.concert").string()));
+    ASSERT_TRUE(documents.openDocumentWithContentsOfURLDisplay(open, true));
+    const AlertAnswer answer("Cancel");
+    EXPECT_TRUE(documents.checkToCloseCurrentDocument({open + '/'}));
+    EXPECT_EQ(answer.messages(), QStringList());
+    EXPECT_FALSE(documents.checkToCloseCurrentDocument({open, other}));
+    EXPECT_EQ(answer.messages().size(), 1);
+}
+
 TEST_F(Launch, asksBeforeAnotherConcertOpens)
 {
     EXPECT_TRUE(documents.checkToCloseCurrentDocument()) << "nothing is open";

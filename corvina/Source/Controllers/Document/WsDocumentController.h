@@ -70,8 +70,8 @@ public:
     void applicationDidFinishLaunching();
 
     // Call before opening another concert: asks whether to close the open ones, and closes them. False if the user
-    // cancels. Does not ask again while templates are offered.
-    bool checkToCloseCurrentDocument();
+    // cancels. Does not ask again while templates are offered, nor if all the concerts at these paths are open already.
+    bool checkToCloseCurrentDocument(const QStringList& paths = {});
     // Hides the template chooser.
     void hideTemplates();
 

@@ -198,10 +198,12 @@ bool WsDocumentController::isBusy() const
         || QThread::currentThread()->loopLevel() > 1;
 }
 
-bool WsDocumentController::checkToCloseCurrentDocument()
+bool WsDocumentController::checkToCloseCurrentDocument(const QStringList& paths)
 {
     const bool isOffering = m_templatePicker && m_templatePicker->isShown();
-    if (m_documents.empty() || isOffering || m_isAskingToClose)
+    const auto isOpen = [this](const QString& path) { return documentAt(path) != nullptr; };
+    const bool areOpen = !paths.isEmpty() && std::ranges::all_of(paths, isOpen);
+    if (m_documents.empty() || isOffering || areOpen || m_isAskingToClose)
         return true;
     const QScopedValueRollback isAsking(m_isAskingToClose, true);
     const bool isOne = m_documents.size() == 1;
