@@ -187,7 +187,7 @@ QString WsPlugInParameterMapping::stringValue() const
 std::optional<int32_t> WsPlugInParameterMapping::longValueForString(const QString& string) const
 {
     const auto target = plugInForText();
-    return target ? std::optional(target->longValueOfParamForString(index(), string)) : std::nullopt;
+    return target ? target->longValueOfParamForString(index(), string) : std::nullopt;
 }
 
 // ---- Equality and archives ----

@@ -203,9 +203,9 @@ QString DfPlugIn::stringValueOfParamWithValue(int index, qint32 value) const
     return QString::fromStdString(PnPlugInParamText(pelionDocument(), instID(), m_slot, index, value));
 }
 
-qint32 DfPlugIn::longValueOfParamForString(int index, const QString& text) const
+std::optional<qint32> DfPlugIn::longValueOfParamForString(int index, const QString& text) const
 {
-    return PnPlugInParamFromText(pelionDocument(), instID(), m_slot, index, text.toStdString()).value_or(0);
+    return PnPlugInParamFromText(pelionDocument(), instID(), m_slot, index, text.toStdString());
 }
 
 // ---- Settings ----

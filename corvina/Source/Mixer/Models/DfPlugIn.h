@@ -8,6 +8,7 @@
 #include <QCoreApplication>
 #include <QStringList>
 #include <map>
+#include <optional>
 #include <thread>
 
 #include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
@@ -82,8 +83,8 @@ public:
     float floatValueOfParam(int index) const;  // as a fraction of the range, from 0 to 1
     QString stringValueOfParam(int index) const { return stringValueOfParamWithValue(index, longValueOfParam(index)); }
     QString stringValueOfParamWithValue(int index, qint32 value) const;
-    // 0 for a text that is not a value of the parameter.
-    qint32 longValueOfParamForString(int index, const QString& text) const;
+    // nullopt for a text that is not a value of the parameter.
+    std::optional<qint32> longValueOfParamForString(int index, const QString& text) const;
     // See ControlFlag.
     quint32 controlFlags(int index) const;
     bool isParamReadOnly(int index) const;
