@@ -2,6 +2,7 @@
 
 #include <QApplication>
 #include <QHash>
+#include <QLabel>
 #include <QPainter>
 #include <QPalette>
 #include <QProxyStyle>
@@ -104,6 +105,16 @@ QPalette palette()
 class Style : public QProxyStyle {
 public:
     Style() : QProxyStyle("Fusion") {}
+
+    // Labels and tool tips show names as they are. Qt would take "<img src=...>" for HTML and load the file. To show
+    // HTML, a label sets the format Qt::RichText.
+    using QProxyStyle::polish;
+    void polish(QWidget* widget) override
+    {
+        QProxyStyle::polish(widget);
+        if (auto* label = qobject_cast<QLabel*>(widget); label && label->textFormat() == Qt::AutoText)
+            label->setTextFormat(Qt::PlainText);
+    }
 
     // No icons in buttons, including those that Qt adds to dialogs.
     int styleHint(StyleHint hint, const QStyleOption* option, const QWidget* widget, QStyleHintReturn* data) const override

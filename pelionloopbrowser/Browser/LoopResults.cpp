@@ -16,7 +16,6 @@
 #include "pelionloopbrowser/Library/SharedSearchEngine.h"
 #include "platform/midi/NoteNames.h"
 #include "platform/model/archives/PropertyList.h"
-#include "platform/ui/plainToolTip.h"
 
 namespace {
 
@@ -160,7 +159,7 @@ QVariant LoopResults::data(const QModelIndex& index, int role) const
     case Qt::ToolTipRole:
         if (column == Favorites)
             return LBResourceProvider::localizedString("Add this loop to the favorites list.");
-        return column == Name ? QVariant(plainToolTip(fileName(loop))) : QVariant();
+        return column == Name ? QVariant(fileName(loop)) : QVariant();
     case Qt::AccessibleTextRole:
         if (column != Icon)
             return {};

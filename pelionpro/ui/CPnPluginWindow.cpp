@@ -57,7 +57,6 @@ CPnPluginWindow::CPnPluginWindow(const PlugInPlace& place, QWidget* mainWindow)
     connect(addButton(*header, tr("Next")), &QPushButton::clicked, this, [this] { stepSetting(1); });
 
     m_message->setAccessibleName(tr("Message"));
-    m_message->setTextFormat(Qt::PlainText);
     m_message->setWordWrap(true);
     auto* column = new QVBoxLayout(this);
     column->addLayout(header);

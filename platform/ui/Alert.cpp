@@ -68,8 +68,6 @@ std::unique_ptr<QMessageBox> Alert::makeBox(QWidget* window) const
     box->setIcon(icons[m_style]);
     box->setText(m_message);
     box->setInformativeText(m_informativeText);
-    for (auto* label : box->findChildren<QLabel*>())
-        label->setTextFormat(Qt::PlainText);  // names of channels and files are no markup, whatever they hold
     if (auto* message = box->findChild<QLabel*>("qt_msgbox_label")) {
         auto font = message->font();
         font.setBold(true);

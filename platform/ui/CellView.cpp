@@ -13,7 +13,6 @@
 
 #include "platform/ui/CellAccessibility.h"
 #include "platform/ui/TextField.h"
-#include "platform/ui/plainToolTip.h"
 
 namespace {
 
@@ -184,7 +183,7 @@ bool CellView::event(QEvent* event)
         const auto cell = cellAt(help.pos());
         if (!cell || cell->toolTip.isEmpty())
             break;
-        QToolTip::showText(help.globalPos(), plainToolTip(cell->toolTip), this, cell->frame().toAlignedRect());
+        QToolTip::showText(help.globalPos(), cell->toolTip, this, cell->frame().toAlignedRect());
         return true;
     }
     case QEvent::Leave:

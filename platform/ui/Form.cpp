@@ -18,7 +18,6 @@
 #include "platform/ui/ColorWell.h"
 #include "platform/ui/Multiple.h"
 #include "platform/ui/TextField.h"
-#include "platform/ui/plainToolTip.h"
 
 namespace {
 
@@ -118,7 +117,7 @@ FormRow& FormRow::titleFrom(const QString& key)
 
 FormRow& FormRow::toolTipFrom(const QString& key)
 {
-    m_form->bind(key, [this](const QVariant& value) { toolTip(plainToolTip(value.toString())); });
+    m_form->bind(key, [this](const QVariant& value) { toolTip(value.toString()); });
     return *this;
 }
 
@@ -248,7 +247,6 @@ FormRow& Form::color(const QString& label, const QString& key)
 FormRow& Form::note(const QString& key)
 {
     auto* field = new QLabel;
-    field->setTextFormat(Qt::PlainText);
     field->setWordWrap(true);
     return this->field({}, key, field, [field](const QVariant& value) { field->setText(value.toString()); });
 }

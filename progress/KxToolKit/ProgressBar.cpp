@@ -51,10 +51,8 @@ ProgressBar::ProgressBar(KxTkToolkit toolkit)
     font.setPixelSize(isSmall ? 10 : 11);
     m_info->setFont(font);
     // Truncate long texts instead of widening the window.
-    for (auto* text : {m_label, m_info}) {
-        text->setTextFormat(Qt::PlainText);
+    for (auto* text : {m_label, m_info})
         text->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Fixed);
-    }
     m_indicator->setTextVisible(false);
     m_indicator->setFixedHeight(isSmall ? 10 : 14);
     m_separator->setFixedHeight(1);

@@ -23,7 +23,6 @@
 #include "corvina/Source/Patchlist/WsPatchListOutlineView.h"
 #include "corvina/Source/UI/Views/WsOutlineViewAdditions.h"
 #include "platform/model/files/FileWrapper.h"
-#include "platform/ui/plainToolTip.h"
 
 QString WsPatchListController::titleOf(const WsAbstractNode& node) { return ::titleOf(*node.engineNode()); }
 
@@ -48,10 +47,8 @@ WsPatchListController::WsPatchListController(
         return node->isPatch() || node->disabled();
     };
     m_model.dataFor = [](const QVariant& object, int, int role) {
-        if (role != Qt::DisplayRole && role != Qt::ToolTipRole)
-            return QVariant();
-        const auto title = titleOf(*objectIn<WsAbstractNode>(object));
-        return QVariant(role == Qt::ToolTipRole ? plainToolTip(title) : title);
+        const bool isText = role == Qt::DisplayRole || role == Qt::ToolTipRole;
+        return isText ? QVariant(titleOf(*objectIn<WsAbstractNode>(object))) : QVariant();
     };
     m_model.flagsFor = [](const QVariant& object, int) {
         const auto node = objectIn<WsAbstractNode>(object);

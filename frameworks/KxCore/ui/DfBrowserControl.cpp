@@ -14,7 +14,6 @@
 
 #include "platform/model/observing/NotificationCenter.h"
 #include "platform/ui/ObjectModel.h"
-#include "platform/ui/plainToolTip.h"
 
 namespace {
 
@@ -118,7 +117,7 @@ struct DfBrowserControl::Column {
             switch (role) {
             case Qt::DisplayRole: return cell(index)->title;
             case Qt::DecorationRole: return cell(index)->iconImage ? QVariant(cell(index)->iconImage.icon()) : QVariant();
-            case Qt::ToolTipRole: return plainToolTip(cell(index)->toolTip);
+            case Qt::ToolTipRole: return cell(index)->toolTip;
             case rowObjectRole: return variantOf(cell(index));
             default: return {};
             }
@@ -199,7 +198,6 @@ void DfBrowserControl::setSelectionMode(int column, QAbstractItemView::Selection
 QWidget* DfBrowserControl::createTitleView(const QString& title)
 {
     auto* label = new QLabel(title);
-    label->setTextFormat(Qt::PlainText);
     label->setAlignment(Qt::AlignCenter);
     label->setAutoFillBackground(true);
     label->setBackgroundRole(QPalette::Button);

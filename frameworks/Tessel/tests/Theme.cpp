@@ -1,7 +1,9 @@
 #include <gtest/gtest.h>
 
 #include <QApplication>
+#include <QLabel>
 #include <QPalette>
+#include <QToolTip>
 #include <cmath>
 
 #include "frameworks/Tessel/theme.h"
@@ -49,6 +51,26 @@ TEST(Theme, isDarkAndCanBeRead)
         theme::color("secondarySelectedControlColor")};
     for (const auto& row : rows)
         EXPECT_GE(contrast(theme::color("patchlistLabelColor"), row), 4.5) << row.name().toStdString();
+}
+
+TEST(Theme, showsNamesAsTheyAre)
+{
+    theme::apply();
+    const QString name = "<img src=\"file:///photos/tour.png\">";
+    const QLabel label(name);
+    EXPECT_GE(label.sizeHint().width(), label.fontMetrics().horizontalAdvance(name));
+
+    QToolTip::showText({}, name);
+    const auto windows = QApplication::topLevelWidgets();
+    const auto tip = std::ranges::find_if(windows, [](const QWidget* window) { return window->inherits("QTipLabel"); });
+    ASSERT_NE(tip, windows.end());
+    EXPECT_EQ(qobject_cast<QLabel*>(*tip)->textFormat(), Qt::PlainText);
+    QToolTip::hideText();
+
+    QLabel html("<b>Cutoff</b>");
+    html.setTextFormat(Qt::RichText);
+    html.ensurePolished();
+    EXPECT_EQ(html.textFormat(), Qt::RichText);
 }
 
 TEST(Theme, saysWhichColorIsMissing)

@@ -6,7 +6,6 @@
 #include <QPainter>
 #include <QPointer>
 #include <QPushButton>
-#include <QTextDocumentFragment>
 #include <QToolTip>
 
 #include "platform/testing/Screen.h"
@@ -235,10 +234,6 @@ TEST_F(Cells, ShowTheirToolTips)
         QCoreApplication::sendEvent(view.get(), &help);
         EXPECT_EQ(QToolTip::text(), at == onButton ? "Mute" : "");
     }
-    view->button->toolTip = "<img src='harbour.png'>";  // a patch's name
-    QHelpEvent help(QEvent::ToolTip, onButton, view->mapToGlobal(onButton));
-    QCoreApplication::sendEvent(view.get(), &help);
-    EXPECT_EQ(QTextDocumentFragment::fromHtml(QToolTip::text()).toPlainText(), view->button->toolTip);
 }
 
 TEST_F(Cells, AreKnownToScreenReaders)

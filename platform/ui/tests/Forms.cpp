@@ -337,15 +337,6 @@ TEST_F(Forms, ShowLongTextsWholeInNarrowPanes)
     EXPECT_GE(box->width(), box->sizeHint().width());
 }
 
-TEST_F(Forms, ShowNamesInNotesAsTheyAre)
-{
-    auto* note = field<QLabel>(form.note("name"));
-    const QString name = "<img src=\"file:///photos/tour.png\">";
-    edit({make<Channel>(name)});
-    note->setWordWrap(false);
-    EXPECT_GE(note->sizeHint().width(), note->fontMetrics().horizontalAdvance(name));
-}
-
 TEST_F(Forms, ShareOneColorPanel)
 {
     edit({piano});

@@ -121,7 +121,6 @@ void WsGraphPanelController::makePanel()
     auto* inputs = new QHBoxLayout;
     for (auto** label : {&m_xminLabel, &m_xLabel, &m_xmaxLabel}) {
         *label = new QLabel;
-        (*label)->setTextFormat(Qt::PlainText);
         inputs->addWidget(*label);
     }
     inputs->setStretchFactor(m_xLabel, 1);
@@ -179,7 +178,6 @@ QWidget* WsGraphPanelController::makeRangeFields()
     m_ymaxScrubber = makeScrubber(tr("Highest Output"));
     m_yminScrubber = makeScrubber(tr("Lowest Output"));
     m_yLabel = new QLabel;
-    m_yLabel->setTextFormat(Qt::PlainText);
     m_yLabel->setWordWrap(true);
     m_yLabel->setAlignment(Qt::AlignRight | Qt::AlignVCenter);
     m_yLabel->setFixedWidth(rangeFieldWidth);

@@ -23,8 +23,6 @@ MultitimbralPanel::MultitimbralPanel(WsChannelController& controller, QWidget* m
     setAttribute(Qt::WA_QuitOnClose, false);
     closeByKey(*this);
     closeByEscape(*this);
-    for (auto* header : {m_deviceHeader, m_channelHeader})
-        header->setTextFormat(Qt::PlainText);
     auto* layout = new QGridLayout(this);
     layout->setVerticalSpacing(2);
     layout->addWidget(m_deviceHeader, 0, 1);

@@ -40,7 +40,6 @@ void FeedbackPanel::showChannels()
     for (const auto& channel : std::as_const(m_channels))
         names.append(channel->name());
     m_box->setInformativeText(
-        tr("The input of these channel strips hears the loudspeakers, and is silent until you answer:\n%1").arg(names.join('\n')));
-    for (auto* label : m_box->findChildren<QLabel*>())
-        label->setTextFormat(Qt::PlainText);  // names are not markup
+        tr("The input of these channel strips hears the loudspeakers, and is silent until you answer:\n%1")
+            .arg(names.join('\n')));
 }

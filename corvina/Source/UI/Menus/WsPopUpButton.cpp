@@ -8,7 +8,6 @@
 #include "corvina/Source/UI/Menus/MenuItems.h"
 #include "corvina/Source/UI/Menus/WsRadioMenu.h"
 #include "platform/ui/accessibleValue.h"
-#include "platform/ui/plainToolTip.h"
 
 WsPopUpButton::WsPopUpButton(QWidget* parent) : QPushButton(parent)
 {
@@ -77,6 +76,6 @@ bool WsPopUpButton::event(QEvent* event)
 {
     if (event->type() != QEvent::ToolTip || toolTip().isEmpty())
         return QPushButton::event(event);
-    QToolTip::showText(mapToGlobal(rect().bottomLeft()), plainToolTip(toolTip()), this);
+    QToolTip::showText(mapToGlobal(rect().bottomLeft()), toolTip(), this);
     return true;
 }

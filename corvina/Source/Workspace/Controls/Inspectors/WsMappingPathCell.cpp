@@ -8,7 +8,6 @@
 
 #include "corvina/Source/Patchlist/Browser/Targets/WsMappingParentItem.h"
 #include "frameworks/Tessel/theme.h"
-#include "platform/ui/plainToolTip.h"
 
 namespace {
 
@@ -88,6 +87,6 @@ bool WsMappingPathCell::helpEvent(
     QStringList names;
     for (const auto& step : path)
         names.append(step.text);
-    QToolTip::showText(event->globalPos(), plainToolTip(names.join(QStringLiteral(" › "))), view, option.rect);
+    QToolTip::showText(event->globalPos(), names.join(QStringLiteral(" › ")), view, option.rect);
     return true;
 }
