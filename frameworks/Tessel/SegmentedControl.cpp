@@ -77,6 +77,7 @@ void Segment::click(Click click)
     const auto self = std::static_pointer_cast<Segment>(shared_from_this());
     QObject::connect(
         m_menu, &QMenu::aboutToHide, view(), [self] { self->setPressed(false); }, Qt::SingleShotConnection);
+    emit control().menuWillOpen();
     m_menu->popup(view()->mapToGlobal(frame().bottomLeft().toPoint()));
 }
 

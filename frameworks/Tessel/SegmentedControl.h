@@ -74,6 +74,8 @@ public:
 signals:
     // Emitted on a click by mouse or keyboard, after the selection has changed. Not emitted for segments with a menu.
     void clicked(int index);
+    // Emitted before the menu of a segment opens, by mouse, keyboard or screen reader.
+    void menuWillOpen();
 
 protected:
     friend class Segment;

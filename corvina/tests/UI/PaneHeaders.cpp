@@ -123,6 +123,7 @@ TEST_F(PaneHeaders, canBeUsedWithTheKeyboard)
     for (const auto key : {Qt::Key_Right, Qt::Key_Right, Qt::Key_Space})
         QTest::keyClick(window.windowHandle(), key);
     EXPECT_TRUE(menu.isVisible());
+    EXPECT_TRUE(pane.hasFocus()) << "its commands are this pane's";
 }
 
 }  // namespace

@@ -32,15 +32,16 @@ SegmentedProjectHeader::SegmentedProjectHeader(QWidget* parent) : SegmentedContr
         if (!segment(index).action && m_primaryPaneView)
             m_primaryPaneView->setFocus();
     });
+    // Menus validate their items for the focused widget.
+    connect(this, &SegmentedControl::menuWillOpen, this, [this] {
+        if (m_primaryPaneView)
+            m_primaryPaneView->setFocus(Qt::PopupFocusReason);
+    });
 }
 
-// Menus validate their items for the focused widget, so focus the pane before its menu opens.
 void SegmentedProjectHeader::mousePressEvent(QMouseEvent* event)
 {
     commitEditing();  // buttons do not take the focus, and typed text is not part of their action
-    const int index = segmentAtPoint(event->position());
-    if (index >= 0 && segment(index).menu() && m_primaryPaneView)
-        m_primaryPaneView->setFocus(Qt::MouseFocusReason);
     SegmentedControl::mousePressEvent(event);
 }
 
