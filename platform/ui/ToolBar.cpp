@@ -59,12 +59,13 @@ ToolBar::ToolBar(const QString& name, const QVariantMap& description, QWidget* p
 {
     for (const auto& item : description["toolbar array"].toList())
         m_items.insert(item.toMap()["identifier"].toString(), item.toMap());
-    m_configuration = defaultConfiguration();
-    const auto chosen = UserSettings::standard().value("Toolbar Configuration " + name).toMap();
-    if (!chosen.isEmpty())
-        m_configuration = {chosen["items"].toStringList(), DisplayMode(chosen["displayMode"].toInt())};
     showItems();
     Commands::keepValidated(this);
+    // Each window has a tool bar of this name.
+    m_observation = UserSettings::standard().observe(preference(), [this](const auto&) {
+        showItems();
+        Commands::validateToolBars();
+    });
 }
 
 // ---- The items -----------------------------------------------------------------------------------------------------
@@ -77,12 +78,9 @@ ToolBar::Configuration ToolBar::defaultConfiguration() const
 
 void ToolBar::setConfiguration(const Configuration& configuration)
 {
-    m_configuration = configuration;
     UserSettings::standard().setValue(
         QVariantMap {{"items", configuration.identifiers}, {"displayMode", int(configuration.displayMode)}},
-        "Toolbar Configuration " + m_name);
-    showItems();
-    Commands::validateToolBars();
+        preference());
 }
 
 QStringList ToolBar::allowedIdentifiers() const
@@ -119,6 +117,10 @@ QIcon ToolBar::paletteIcon(const QString& identifier) const
 
 void ToolBar::showItems()
 {
+    const auto chosen = UserSettings::standard().value(preference()).toMap();
+    m_configuration = chosen.isEmpty()
+        ? defaultConfiguration()
+        : Configuration {chosen["items"].toStringList(), DisplayMode(chosen["displayMode"].toInt())};
     clear();
     delete m_contents;
     m_contents = new QObject(this);

@@ -24,6 +24,8 @@
 #include <functional>
 #include <utility>
 
+#include "platform/model/observing/Observable.h"
+
 class ToolBar : public QToolBar {
     Q_OBJECT
 public:
@@ -40,7 +42,7 @@ public:
     };
     Configuration configuration() const { return m_configuration; }
     Configuration defaultConfiguration() const;
-    // Shows these items and stores them as the user's choice. Unknown items are ignored.
+    // Shows these items in all tool bars of this name, and stores them as the user's choice. Unknown items are ignored.
     void setConfiguration(const Configuration& configuration);
 
     // Opens the dialog in which the user chooses items. Returns at once.
@@ -60,6 +62,7 @@ protected:
 
 private:
     bool leaveButtons(const std::function<bool(const QWidget&)>& isLeft);
+    QString preference() const { return "Toolbar Configuration " + m_name; }
     void showItems();
     void addItem(const QString& identifier);
     void addView(QWidget* view);
@@ -75,4 +78,5 @@ private:
     Configuration m_configuration;
     QObject* m_contents = nullptr;  // parent of everything that belongs to the current items
     QWidget* m_spacers[2] {};
+    Observation m_observation;
 };

@@ -123,6 +123,7 @@ TEST_F(ToolBars, showWhatTheUserChoosesAlsoTheNextTime)
     toolBar.setConfiguration({toolBar.configuration().identifiers, ToolBar::Labels});
     settle();
     EXPECT_EQ(buttons(), chosen);
+    EXPECT_EQ(next.toolButtonStyle(), Qt::ToolButtonTextOnly) << "in the other window, too";
 }
 
 }  // namespace
