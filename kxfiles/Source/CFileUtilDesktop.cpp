@@ -7,6 +7,7 @@
 #include <unistd.h>
 
 #include <cerrno>
+#include <climits>
 #include <ctime>
 
 #include "kxfiles/Source/CFileIO.h"
@@ -16,10 +17,13 @@
 #include "platform/base/Folders.h"
 #include "platform/base/PercentCodes.h"
 #include "platform/base/ReplaceFile.h"
+#include "platform/base/TextEncoding.h"
 
 namespace fs = std::filesystem;
 
 namespace {
+
+constexpr std::string_view noteExtension = ".trashinfo";
 
 // A trash folder contains the items in "files" and, in "info", a file for each item with its original location.
 int32_t makeTrash(const Volume& volume, fs::path* trash)
@@ -47,6 +51,16 @@ std::string trashNote(const std::string& path)
     return "[Trash Info]\nPath=" + withPercentCodes(path) + "\nDeletionDate=" + date + "\n";
 }
 
+// The name of an item in the trash, short enough for the name of its note.
+std::string nameInTrash(const fs::path& name, int number)
+{
+    constexpr size_t longest = NAME_MAX - noteExtension.size();
+    const auto end = (number == 1 ? "" : " " + std::to_string(number)) + name.extension().string();
+    if (end.size() >= longest)
+        return nameInTrash(firstCharacters(name.string(), longest / 2), number);
+    return std::string(firstCharacters(name.stem().string(), longest - end.size())) + end;
+}
+
 bool throwAway(const std::string& path)
 {
     const auto volume = filesystem::volumeOfPath(path);
@@ -55,13 +69,11 @@ bool throwAway(const std::string& path)
         return false;
     const fs::path name = filesystem::lastComponent(path);
     for (int number = 1;; ++number) {
-        const auto freeName = number == 1
-            ? name.string()
-            : name.stem().string() + " " + std::to_string(number) + name.extension().string();
+        const auto freeName = nameInTrash(name, number);
         const auto place = trash / "files" / freeName;
         if (filesystem::itemAt(sidecarPath(place)))  // an item of its own, which the new one's would replace
             continue;
-        const auto note = trash / "info" / (freeName + ".trashinfo");
+        const auto note = trash / "info" / (freeName + std::string(noteExtension));
         auto status = CFileUtilCreate(CFileRef(note.c_str()), 0, 0, S_IRUSR | S_IWUSR);  // claims the name
         if (status == kFileOk) {
             const auto error =

@@ -141,6 +141,16 @@ TEST_F(MovingAndFinding, theTrashKeepsAllAndTheirPlaces)
     EXPECT_EQ(CFileUtilMoveToTrash(at("two/a.sd2")), kFileOk);
     EXPECT_EQ(read("data/Trash/files/._a.sd2"), "one/._a.sd2");
     EXPECT_EQ(read("data/Trash/files/._a 2.sd2"), "two/._a.sd2");
+
+    const std::string sign = "\u00e9", most(NAME_MAX - 5, 'a');  // the note's name is longer than the item's
+    for (const auto& name : {most + sign + ".sd", "a." + most + sign}) {
+        make({"one/" + name, "two/" + name});
+        EXPECT_EQ(CFileUtilMoveToTrash(at("one/" + name)), kFileOk);
+        EXPECT_EQ(CFileUtilMoveToTrash(at("two/" + name)), kFileOk);
+    }
+    const std::string kept(242, 'a');
+    EXPECT_EQ(read("data/Trash/files/" + kept + ".sd"), "one/" + most + sign + ".sd");
+    EXPECT_EQ(read("data/Trash/files/" + kept.substr(2) + " 2.sd"), "two/" + most + sign + ".sd");
 }
 
 TEST_F(MovingAndFinding, theFileManagerGetsTheItemAsOneWord)
