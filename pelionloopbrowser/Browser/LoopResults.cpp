@@ -2,6 +2,7 @@
 
 #include <unistd.h>
 
+#include <QFile>
 #include <QFileInfo>
 #include <QHash>
 #include <QIcon>
@@ -22,7 +23,7 @@ namespace {
 QString fileName(const DfSearchEngineResultItem& loop)
 {
     const auto& path = loop.filename();
-    return pathFromEngine(path.substr(path.rfind('/') + 1));
+    return QFile::decodeName(path.substr(path.rfind('/') + 1).c_str());
 }
 
 QString nameOfKey(int rootNote)

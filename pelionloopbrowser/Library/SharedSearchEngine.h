@@ -1,7 +1,6 @@
 // The search interface that all loop browsers of the process share. Main thread only.
 #pragma once
 
-#include <QFile>
 #include <QString>
 #include <QStringList>
 #include <string>
@@ -13,9 +12,10 @@ DfSearchEngineWrapper& sharedSEWrapper();
 // The next call of sharedSEWrapper() creates a new one.
 void deleteSharedSEWrapper();
 
-// Convert paths between Qt and the search interface, which uses the bytes of the file system.
-inline std::string enginePath(const QString& path) { return QFile::encodeName(path).toStdString(); }
-inline QString pathFromEngine(const std::string& path) { return QFile::decodeName(path.c_str()); }
+// Convert paths between Qt and the search interface, which uses the bytes of the file system. Bytes that are not UTF-8
+// become characters for private use, so that enginePath() restores them: QFile would not find such a file.
+std::string enginePath(const QString& path);
+QString pathFromEngine(const std::string& path);
 inline DfSearchEngineWrapper::Paths enginePaths(const QStringList& paths)
 {
     DfSearchEngineWrapper::Paths result;

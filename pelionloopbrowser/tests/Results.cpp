@@ -5,6 +5,7 @@
 #include <QUrl>
 
 #include "pelionloopbrowser/Browser/LoopResults.h"
+#include "pelionloopbrowser/Library/SharedSearchEngine.h"
 #include "platform/model/archives/PropertyList.h"
 #include "platform/testing/TemporaryFolder.h"
 
@@ -45,6 +46,19 @@ TEST_F(Results, AreSortedByNameWhereAColumnIsAlike)
     };
     EXPECT_EQ(order(LoopResults::Tempo), Qt::DescendingOrder);
     EXPECT_EQ(order(LoopResults::Beats), Qt::AscendingOrder);
+}
+
+TEST_F(Results, FindLoopsWithAnyName)
+{
+    for (const std::string path :
+        {"/1/gr\xfc\xdf.wav", "/\xfc/\x80\xc3.wav", "/1/\u00e9\x80.wav", "/1/\U0001f3b9\uef80.wav"}) {
+        results.setSearchResults({{path, {}}});
+        const auto stored = QString::fromUtf8(results.path(0).toUtf8());  // as a favourite is
+        EXPECT_EQ(enginePath(stored), path);
+        EXPECT_EQ(results.rowOfPath(stored), 0);
+    }
+    results.setSearchResults({{"/1/gr\xfc\xdf.wav", {}}});
+    EXPECT_EQ(column(LoopResults::Name), QStringList("gr\ufffd\ufffd"));
 }
 
 TEST_F(Results, ShowWhatIsKnownOfALoop)

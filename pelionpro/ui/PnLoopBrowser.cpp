@@ -2,7 +2,6 @@
 
 #include <QApplication>
 #include <QDirIterator>
-#include <QFile>
 #include <QFileInfo>
 #include <QMouseEvent>
 #include <QTimer>
@@ -15,6 +14,7 @@
 #include "pelionloopbrowser/LBPelionFunctions.h"
 #include "pelionloopbrowser/LBPreferences.h"
 #include "pelionloopbrowser/Library/AddLoops.h"
+#include "pelionloopbrowser/Library/SharedSearchEngine.h"
 #include "pelionpro/core/Audition/PnAudition.h"
 #include "pelionpro/core/PnApplication.h"
 #include "pelionpro/core/Project/PnDocument.h"
@@ -51,7 +51,7 @@ void showToolTip(const QString& text)
 // Shows errors in a tool tip beside the loop, as an alert would block the next click.
 bool startAudition(const QString& path, int key)
 {
-    if (PnAuditionStart(QFile::encodeName(path).toStdString(), key))
+    if (PnAuditionStart(enginePath(path), key))
         return true;
     const auto problem = PnAuditionWasTooSlow()
         ? QCoreApplication::translate("PnLoopBrowser", "Its disk takes too long to read it.")
