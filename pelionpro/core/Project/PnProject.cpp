@@ -717,9 +717,7 @@ void PnProject::reportChanges()
             if (slot >= 0) {
                 LivePlugIn& plugIn = *strip->live.plugIns[size_t(slot)].load();
                 const int32_t value = plugIn.wanted[size_t(index)].exchange(LivePlugIn::kNothingWanted);
-                const Long before = plugIn.node.GetControlValue(short(index));
-                if (value != LivePlugIn::kNothingWanted
-                    && (!setParam(*strip, slot, index, value) || plugIn.node.GetControlValue(short(index)) == before))
+                if (value != LivePlugIn::kNothingWanted && !plugIn.setParam(index, value))
                     return;
             }
             changes.push_back({instance, slot, index});

@@ -49,6 +49,13 @@ LivePlugIn::LivePlugIn(CPlugIn& plugIn)
         isLive[control] = !(plugIn.GetControlFlags(short(control)) & kPnParamNotAutomatable);
 }
 
+bool LivePlugIn::setParam(int32_t index, int32_t value)
+{
+    const auto control = short(index);
+    const Long before = node.GetControlValue(control);
+    return node.SetControlValue(control, value) == 0 && node.GetControlValue(control) != before;
+}
+
 // ---- Values --------------------------------------------------------------------------------------------------------
 
 bool LiveStrip::get(int32_t index, int32_t& value) const

@@ -23,6 +23,9 @@ namespace pelion {
 struct LivePlugIn {
     explicit LivePlugIn(CPlugIn& node);
 
+    // Returns whether the value is different afterwards: plug-ins can refuse or round it.
+    bool setParam(int32_t index, int32_t value);
+
     CPlugIn& node;
     MDPlug* const plug;  // the same plug-in as an engine object
     // Which parameters any thread may set. Others have side effects and are set on the main thread.

@@ -39,9 +39,7 @@ void setParam(PnProject& project, LiveStrip& strip, CDriver* engine, const PnStr
         strip.notePlugInChange(*plugIn, where.index);
         return;
     }
-    const auto control = short(where.index);
-    const Long before = plugIn->node.GetControlValue(control);
-    if (plugIn->node.SetControlValue(control, value) == 0 && plugIn->node.GetControlValue(control) != before)
+    if (plugIn->setParam(where.index, value))
         strip.notePlugInChange(*plugIn, where.index);
 }
 
