@@ -6,6 +6,8 @@
 #include <algorithm>
 #include <utility>
 
+#include "platform/ui/ancestorOfType.h"
+
 TileView::TileView(QWidget* parent) : QWidget(parent) { setFocusPolicy(Qt::StrongFocus); }
 
 // ---- Tiles ----
@@ -76,9 +78,8 @@ int TileView::indexOfTileAt(QPoint point) const
 
 void TileView::scrollTileToVisible(QWidget* tile)
 {
-    for (auto* around = parentWidget(); around; around = around->parentWidget())
-        if (auto* area = qobject_cast<QScrollArea*>(around))
-            return area->ensureWidgetVisible(tile, 0, 0);
+    if (auto* area = ancestorOfType<QScrollArea>(parentWidget()))
+        area->ensureWidgetVisible(tile, 0, 0);
 }
 
 // ---- Selection ----

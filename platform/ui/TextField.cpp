@@ -5,6 +5,8 @@
 #include <QKeyEvent>
 #include <QPointer>
 
+#include "platform/ui/ancestorOfType.h"
+
 TextField::TextField(QWidget* parent) : QLineEdit(parent)
 {
     connect(this, &QLineEdit::editingFinished, this, [this] {
@@ -45,9 +47,7 @@ void commitEditing()
     if (!takesTyping(field))
         return;
     // A list closes its editor when that loses the focus. Then the list gets the focus.
-    QPointer<QWidget> list = field->parentWidget();
-    while (list && !qobject_cast<QAbstractItemView*>(list))
-        list = list->parentWidget();
+    const QPointer<QWidget> list = ancestorOfType<QAbstractItemView>(field->parentWidget());
     field->clearFocus();
     if (QApplication::focusWidget())
         return;

@@ -10,6 +10,7 @@
 #include "corvina/Source/Controllers/Focus/WsPaneTabView.h"
 #include "corvina/Source/UI/Views/SegmentedProjectHeader.h"
 #include "platform/ui/Commands.h"
+#include "platform/ui/ancestorOfType.h"
 
 InspectorPane::InspectorPane(QWidget* parent)
     : QWidget(parent), m_header(new SegmentedProjectHeader), m_tabView(new WsPaneTabView)
@@ -45,10 +46,7 @@ void InspectorPane::setInspectorHeader(const QString& title, bool hasPlusButton,
 
 bool InspectorPane::listHasKeyboard() const
 {
-    const auto* widget = QApplication::focusWidget();
-    while (widget && !qobject_cast<const QAbstractItemView*>(widget))
-        widget = widget->parentWidget();
-    return isAncestorOf(widget);
+    return isAncestorOf(ancestorOfType<QAbstractItemView>(QApplication::focusWidget()));
 }
 
 void InspectorPane::keyPressEvent(QKeyEvent* event)

@@ -19,6 +19,7 @@
 #include "platform/ui/ColorPanel.h"
 #include "platform/ui/Form.h"
 #include "platform/ui/TextField.h"
+#include "platform/ui/ancestorOfType.h"
 
 namespace {
 
@@ -52,9 +53,7 @@ bool endsTyping(const QKeyEvent& key)
 template <typename T>
 bool isWithin(const QWidget* widget)
 {
-    while (widget && !dynamic_cast<const T*>(widget))
-        widget = widget->parentWidget();
-    return widget;
+    return ancestorOfType<const T>(widget);
 }
 
 // Such a field stays when the patch changes, but then belongs to the new patch.
