@@ -83,6 +83,29 @@ TEST_F(SelectedStrips, loseTheirInputAndChangeTheirFormatTogether)
     }
 }
 
+TEST_F(SelectedStrips, keepTheirInputsOfTheDeviceInAnotherFormat)
+{
+    const auto guitar = add(WsChannelType::Audio, patch), voice = add(WsChannelType::Audio, patch);
+    const auto inputs = [&] {
+        return std::tuple(guitar->numChannels(), guitar->getInputIndex()->index, voice->getInputIndex()->index);
+    };
+    for (const auto& [channel, input] : {std::pair(guitar, 1), {voice, 2}}) {
+        channel->setNumChannels(1);
+        channel->setInputIndexIsBus(input, false);
+    }
+    settle();
+    undo.removeAllActions();
+    selectStrips({guitar, voice});
+    const auto row = size_t(patch->indexOfChannel(guitar));
+    click("Channels", {}, row);
+    EXPECT_EQ(inputs(), std::tuple(2, 0, 1)) << "inputs 1-2 and 3-4";
+    click("Channels", {}, row);
+    EXPECT_EQ(inputs(), std::tuple(1, 0, 2));
+    undo.undo();
+    undo.undo();
+    EXPECT_EQ(inputs(), std::tuple(1, 1, 2));
+}
+
 TEST_F(SelectedStrips, areLeftAloneByAnUnselectedOneAndByAnExclusiveSolo)
 {
     selectStrips({second, third});

@@ -411,7 +411,19 @@ void WsChannelStripEditor::changeAllOutputIndexes(int tag)
     setOutputOfChannelsFromTag(channels, tag);
 }
 
-void WsChannelStripEditor::setNumChannels(int count) { m_currentChannel->setNumChannels(count); }
+void WsChannelStripEditor::setNumChannels(int count) { setNumChannelsOfChannels({m_currentChannel}, count); }
+
+// Keeps the selected inputs of the device. Their index changes between mono and stereo.
+void WsChannelStripEditor::setNumChannelsOfChannels(const WsChannels& channels, int count)
+{
+    for (const auto& channel : channels) {
+        const auto input = inputOf(*channel);
+        const int former = channel->numChannels();
+        channel->setNumChannels(count);
+        if (input.index > 0 && !input.isBus)
+            channel->setInputIndexIsBus(input.index * former / channel->numChannels(), false);
+    }
+}
 
 void WsChannelStripEditor::createMultiOutputAux()
 {

@@ -108,6 +108,7 @@ protected:
     void setInputOfChannelsFromTag(const WsChannels& channels, int tag);
     void setSourceOfChannelsFromTag(const WsChannels& channels, int tag);
     void setOutputOfChannelsFromTag(const WsChannels& channels, int tag);
+    static void setNumChannelsOfChannels(const WsChannels& channels, int count);
 
 private:
     void tellError(const QString& message, const QString& error = {}) const;

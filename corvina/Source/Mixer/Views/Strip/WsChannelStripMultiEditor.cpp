@@ -55,8 +55,7 @@ void WsChannelStripMultiEditor::setNumChannels(int count)
 {
     const auto others = otherSelectedChannels(::hasInputStream);
     WsChannelStripEditor::setNumChannels(count);
-    for (const auto& channel : others)
-        channel->setNumChannels(count);
+    setNumChannelsOfChannels(others, count);
 }
 
 // ---- Values ----
