@@ -54,12 +54,14 @@ TEST(AIFFChunks, compressionTypes)
         int32_t status;
         bool swapped;
         bool isFloat;
-    } cases[] = {{"NONE", 0, false, false}, {"twos", 0, false, false},      {"sowt", 0, true, false},
-                 {"in24", 0, false, false}, {"fl32", 0, false, true}, {"ima4", -50, false, false}};
+        int bytes = 4;
+    } cases[] = {{"NONE", 0, false, false}, {"twos", 0, false, false}, {"sowt", 0, true, false},
+        {"in24", 0, false, false, 3}, {"fl32", 0, false, true}, {"ima4", -50, false, false}};
     for (const auto& c : cases) {
         SCOPED_TRACE(c.type);
         LogCapture log;
-        const auto [status, info] = describe(aiffFile(aiffCommon(2, 32, 44100, c.type) + aiffSound(80), "AIFC"));
+        const auto [status, info] =
+            describe(aiffFile(aiffCommon(2, 32, 44100, c.type) + aiffSound(2 * c.bytes * 10), "AIFC"));
         EXPECT_EQ(status, c.status);
         EXPECT_EQ(info.readError, status == 0 ? 0 : -1);
         EXPECT_EQ(log.take(), status == 0 ? "" : "unhandled compressionType: ima4\n");
@@ -69,6 +71,20 @@ TEST(AIFFChunks, compressionTypes)
         EXPECT_EQ(info.numFrames, 10);
         EXPECT_EQ(info.swapped, c.swapped);
         EXPECT_EQ(info.isFloat, c.isFloat);
+    }
+}
+
+TEST(AIFFChunks, theFormatDeterminesTheWidthOfSamples)
+{
+    const struct {
+        const char* type;
+        int8_t bits;
+    } cases[] = {{"in24", 24}, {"fl32", 32}, {"twos", 16}};
+    for (const auto& c : cases) {
+        const auto info =
+            describe(aiffFile(aiffCommon(1, 16, 44100, c.type) + aiffSound(c.bits / 8 * 10), "AIFC")).info;
+        EXPECT_EQ(info.bitDepth, c.bits) << c.type;
+        EXPECT_EQ(info.numFrames, 10) << c.type;
     }
 }
 

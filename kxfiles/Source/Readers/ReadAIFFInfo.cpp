@@ -198,7 +198,10 @@ Walk AIFFReader::takeCommon()
         return Walk::Refuse;
     m_info.dataFormat = m_compression;
     m_info.numChannels = int8_t(channels);
-    m_info.bitDepth = m_compression == fourCC("fl32") ? int8_t(32) : int8_t(m_chunk.field<uint16_t>(6));
+    // These formats determine the width, whatever the file states.
+    m_info.bitDepth = m_compression == fourCC("fl32") ? int8_t(32)
+        : m_compression == fourCC("in24")             ? int8_t(24)
+                                                      : int8_t(m_chunk.field<uint16_t>(6));
     m_info.sampleRate = loadExtendedRate(m_chunk.data().data() + 8).value_or(m_info.sampleRate);
     return m_reading.update ? updateCommon(channels) : Walk::Continue;
 }
