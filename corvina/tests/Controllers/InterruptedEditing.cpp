@@ -1,5 +1,6 @@
 // What the user holds down in a field while the patch changes.
 #include <QAccessible>
+#include <QMenu>
 #include <QStandardItemModel>
 
 #include "corvina/Source/Controllers/Focus/InspectorPane.h"
@@ -74,6 +75,49 @@ TEST_F(InterruptedEditing, aMouseButtonThatIsHeldHasNoEffectOnTheNextPatch)
     mouse.release(upperArrow);
     mouse.click(upperArrow);
     EXPECT_EQ(next->patchChangeNumber(), 21);
+}
+
+TEST_F(InterruptedEditing, anOpenMenuHasNoEffectOnTheNextPatch)
+{
+    auto* controller = document.mainWindowController();
+    auto* window = controller->window();
+    int chosen = 0;
+    QMenu menu(window);
+    auto* item = menu.addAction("Choose", [&] { ++chosen; });
+    const auto itemPlace = [&] { return menu.actionGeometry(item).center(); };
+    const auto open = [&] {
+        menu.popup(window->mapToGlobal(QPoint(100, 100)));
+        EXPECT_TRUE(eventually([&] { return QApplication::activePopupWidget() == &menu; }));
+    };
+    const struct {
+        const char* way;
+        std::function<void()> choose;
+    } cases[] = {
+        {"mouse", [&] { QTest::mouseClick(menu.windowHandle(), Qt::LeftButton, {}, itemPlace()); }},
+        {"key", [&] { QTest::keyClick(menu.windowHandle(), Qt::Key_Return); }},
+    };
+    for (const auto& [way, choose] : cases) {
+        SCOPED_TRACE(way);
+        select(patch);
+        settle();
+        open();
+        changePatch();
+        EXPECT_TRUE(menu.isVisible());
+        choose();
+        EXPECT_FALSE(menu.isVisible());
+        EXPECT_EQ(std::exchange(chosen, 0), 0);
+        open();
+        menu.setActiveAction(item);
+        choose();
+        EXPECT_EQ(std::exchange(chosen, 0), 1) << "it was opened for this patch";
+    }
+    controller->setWindowMode(WsWindowMode::Perform);
+    settle();
+    open();
+    select(patch);
+    settle();
+    cases[0].choose();
+    EXPECT_EQ(chosen, 1) << "such as Panic";
 }
 
 TEST_F(InterruptedEditing, whatIsTypedIntoAChannelStripIsTakenBeforeThePatchChanges)

@@ -78,6 +78,26 @@ bool isEditedByKeys(const QWidget* field)
     return takesTyping(field) || qobject_cast<const QAbstractSlider*>(field) || qobject_cast<const QComboBox*>(field);
 }
 
+bool isPopup(const QObject* receiver)
+{
+    return receiver->isWidgetType() && static_cast<const QWidget*>(receiver)->windowType() == Qt::Popup;
+}
+
+// Drops the whole click, so that it has no effect on what is below. Returns false if no disabled popup is open.
+bool closeDisabledPopup(const QEvent& event)
+{
+    const auto* front = QApplication::activePopupWidget();
+    if (!front || front->isEnabled())
+        return false;
+    if (event.type() == QEvent::MouseButtonRelease || event.type() == QEvent::KeyPress) {
+        for (auto* window : QApplication::topLevelWidgets()) {
+            if (isPopup(window) && !window->isEnabled())
+                window->close();
+        }
+    }
+    return true;
+}
+
 // False if a user command has taken over the text before changing the patch.
 bool hasTypedText(const QWidget* field)
 {
@@ -101,6 +121,7 @@ InterruptedEditing::InterruptedEditing(const std::shared_ptr<WsCorvinaEngine>& e
 void InterruptedEditing::interrupt()
 {
     endMousePress();
+    disablePopups();
     const auto* field = QApplication::focusWidget();
     if (editsCurrentPatch(field) && !hasTypedText(field)) {
         if (isEditedByKeys(field) && !m_lastKeyPress.hasExpired())
@@ -129,6 +150,20 @@ void InterruptedEditing::endMousePress()
     QCoreApplication::sendEvent(pressed->window()->windowHandle(), &release);
 }
 
+// The menus of channel strips act on the strip for which they were opened, and close with it. During a performance the
+// user edits nothing, but may need a command such as Panic.
+void InterruptedEditing::disablePopups()
+{
+    const auto engine = m_engine.lock();
+    if (!engine || engine->windowMode() != WsWindowMode::Edit)
+        return;
+    for (auto* window : QApplication::topLevelWidgets()) {
+        if (isPopup(window) && window->isVisible() && !takesTyping(window->focusWidget())
+            && !qobject_cast<CellView*>(window->parentWidget()))
+            window->setEnabled(false);
+    }
+}
+
 bool InterruptedEditing::eventFilter(QObject* receiver, QEvent* event)
 {
     switch (event->type()) {
@@ -136,13 +171,21 @@ bool InterruptedEditing::eventFilter(QObject* receiver, QEvent* event)
     case QEvent::MouseButtonDblClick:
         m_pause = {};
         // First comes the window, then the widget under the mouse, then perhaps its parents.
-        if (receiver->isWindowType())
+        if (receiver->isWindowType()) {
             m_pressed = nullptr;
-        else if (!m_pressed)
+            return closeDisabledPopup(*event);
+        }
+        if (!m_pressed)
             m_pressed = qobject_cast<QWidget*>(receiver);
         return false;
-    case QEvent::MouseButtonRelease: m_pressed = nullptr; return false;
-    case QEvent::KeyPress: return receiver->isWindowType() && isMeantForOldPatch(*static_cast<QKeyEvent*>(event));
+    case QEvent::MouseButtonRelease: m_pressed = nullptr; return receiver->isWindowType() && closeDisabledPopup(*event);
+    case QEvent::KeyPress:
+        return receiver->isWindowType()
+            && (closeDisabledPopup(*event) || isMeantForOldPatch(*static_cast<QKeyEvent*>(event)));
+    case QEvent::Hide:
+        if (isPopup(receiver))
+            static_cast<QWidget*>(receiver)->setEnabled(true);
+        return false;
     default: return false;
     }
 }

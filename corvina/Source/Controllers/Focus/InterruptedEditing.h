@@ -4,6 +4,9 @@
 // select other patches and Backspace deletes the current one. Or the field remains, but belongs to the new patch. So
 // this filter drops further key presses until the user finishes the entry, clicks, or pauses. A mouse button that is
 // held in such a field has no effect any more until it is pressed again.
+//
+// The commands of an open menu would act on the new patch. So the menu becomes grey, and the next click or key only
+// closes it. The same applies to the lists of icons and of values in the inspector.
 #pragma once
 
 #include <QDeadlineTimer>
@@ -27,6 +30,7 @@ protected:
 private:
     void interrupt();
     void endMousePress();
+    void disablePopups();
     void dropKeys(std::chrono::milliseconds longestPause);
     bool isMeantForOldPatch(const QKeyEvent& key);
 
