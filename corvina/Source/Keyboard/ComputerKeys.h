@@ -30,9 +30,9 @@ constexpr std::array modulation {Digit3, Digit4, Digit5, Digit6, Digit7, Digit8}
 constexpr std::array modulationValues {0, 32, 54, 76, 98, 127};
 constexpr auto sustain = Tab;
 
-// These keep their normal function in the program. Pedals send the page keys.
+// These keep their normal function in the program. Pedals send the page keys, and F6 leads to the next pane.
 constexpr std::array passThrough {
-    Space, Left, Right, Down, Up, PageUp, PageDown, Return, Backspace, Delete, Escape};
+    Space, Left, Right, Down, Up, PageUp, PageDown, Return, Backspace, Delete, Escape, F6};
 
 template <typename T, size_t count>
 constexpr std::optional<size_t> indexIn(const std::array<T, count>& list, T key)

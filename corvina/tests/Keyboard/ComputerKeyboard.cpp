@@ -139,7 +139,7 @@ TEST_F(ComputerKeyboard, letsGoWhenAnotherProgramGetsTheKeyboard)
 TEST_F(ComputerKeyboard, leavesKeysToTextFieldsAndShortcuts)
 {
     EXPECT_TRUE(down(Q));
-    EXPECT_FALSE(down(Space) || down(Up) || down(Escape));
+    EXPECT_FALSE(down(Space) || down(Up) || down(Escape) || send(QEvent::ShortcutOverride, F6));
     EXPECT_FALSE(
         send(QEvent::KeyPress, S, Qt::ControlModifier) || send(QEvent::ShortcutOverride, S, Qt::ControlModifier));
     EXPECT_TRUE(send(QEvent::ShortcutOverride, P));

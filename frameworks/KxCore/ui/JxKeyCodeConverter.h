@@ -18,7 +18,7 @@ enum class KeyCode : uint16_t {
     Return = 28,
     A = 30, S, D, F, G, H, J, K, L, Semicolon, Apostrophe,
     Z = 44, X, C, V,
-    Space = 57,
+    Space = 57, F6 = 64,
     Up = 103, PageUp, Left, Right, Down = 108, PageDown, Delete = 111,
     None = 0xFFFF,
     // clang-format on
