@@ -299,6 +299,9 @@ bool WsNewKeyboardWindowController::eventFilter(QObject* receiver, QEvent* event
         mainWindowEvent(*event);
     } else if (event->type() == QEvent::Close) {
         playingNotesOff();
+        // Without the window, nothing might end its vibrato.
+        if (capsLockKeyboardController().modulation() != 0)
+            capsLockKeyboardController().setModulation(0);
         capsLockKeyboardController().setEnabled(false);
         m_orderedOut = false;
         emit closed();

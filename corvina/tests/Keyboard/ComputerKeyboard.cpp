@@ -117,14 +117,15 @@ TEST_F(ComputerKeyboard, glidesThePitchAndComesToRest)
     EXPECT_TRUE(staysTrue([&] { return heard().empty(); }));
 }
 
-TEST_F(ComputerKeyboard, letsGoTheLowestNoteAndTheWheelWhenItCloses)
+TEST_F(ComputerKeyboard, letsGoTheLowestNoteAndTheWheelsWhenItCloses)
 {
     tap(Z, 5);
     down(Digit1);
     glideTo("b0");
     down(A);
+    tap(Digit8);
     window.close();
-    EXPECT_EQ(heard(), "+0/100 c64=0 -0 b8192");
+    EXPECT_EQ(heard(), "+0/100 c1=127 c64=0 -0 b8192 c1=0");
 }
 
 TEST_F(ComputerKeyboard, letsGoWhenAnotherProgramGetsTheKeyboard)
