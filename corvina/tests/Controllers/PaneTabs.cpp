@@ -128,7 +128,7 @@ TEST_F(PaneTabs, aDisabledTabCanNeitherBeClosedNorStaySelected)
 
 TEST_F(PaneTabs, onceOneHasNoRoomAllLaterOnesAreInTheMenu)
 {
-    show("a b c d wideenoughtobewiderthanahundredpixelsforsure_____________________ f g h");
+    show("a b c d wideenoughtobewiderthanahundredpixelsforsure_____________________ f g Bass&Pad");
     const auto isInMenu = [this](int index) { return pane.tabAtIndex(index)->isOverflow(); };
     EXPECT_FALSE(isInMenu(3));
     EXPECT_TRUE(isInMenu(4));
@@ -136,6 +136,7 @@ TEST_F(PaneTabs, onceOneHasNoRoomAllLaterOnesAreInTheMenu)
     QTimer::singleShot(0, &pane, [] {
         auto* menu = qobject_cast<QMenu*>(QApplication::activePopupWidget());
         ASSERT_TRUE(menu);
+        EXPECT_EQ(menu->actions().last()->text(), "Bass&&Pad") << "one & would mark a letter";
         menu->actions().last()->trigger();
         menu->close();
     });

@@ -7,6 +7,7 @@
 #include "corvina/Source/Controllers/Focus/WsPaneTabViewTabView.h"
 #include "corvina/Source/Controllers/Focus/WsTabDelegate.h"
 #include "corvina/Source/UI/Drawing/WsBoxStyles.h"
+#include "corvina/Source/UI/Menus/MenuItems.h"
 #include "frameworks/Tessel/SegmentedControl.h"
 #include "frameworks/Tessel/theme.h"
 #include "platform/base/Log.h"
@@ -36,7 +37,7 @@ public:
         for (int index = 0; index < m_pane.numberOfTabs(); ++index) {
             const auto tab = m_pane.tabAtIndex(index);
             if (tab->isOverflow())
-                menu.addAction(tab->title(), [tab] { tab->select(); })->setEnabled(!tab->disabled());
+                addMenuItem(menu, tab->title(), 0, [tab](QAction*) { tab->select(); })->setEnabled(!tab->disabled());
         }
         menu.exec(m_pane.mapToGlobal(frame().bottomLeft().toPoint()));
     }
