@@ -1,6 +1,7 @@
 // The concerts that the template chooser offers, and its window.
 #include <gtest/gtest.h>
 
+#include <QAccessible>
 #include <QDir>
 #include <QPushButton>
 #include <QToolButton>
@@ -125,6 +126,24 @@ struct TemplateChooserWindow : TemplateChooser {
     WsImageBrowserView& grid = *chooser.findChild<WsImageBrowserView*>();
     QString chosen;
 };
+
+TEST_F(TemplateChooserWindow, tellsScreenReadersWhichConcertIsInFront)
+{
+    makeFolders({"Gigs/A.concert", "Gigs/B.concert"});
+    show();
+    for (int i = 0; i < 20; ++i)
+        press(Qt::Key_Down);  // to the last category
+    settle();
+    const auto* list = QAccessible::queryAccessibleInterface(&flow);
+    EXPECT_EQ(list->childCount(), 2);
+    for (const auto& [key, name] : {std::pair(Qt::Key_Right, "B"), {Qt::Key_Left, "A"}}) {
+        press(key);
+        const auto* front = list->focusChild();
+        ASSERT_TRUE(front);
+        EXPECT_EQ(front->text(QAccessible::Name), name);
+        EXPECT_TRUE(front->state().focused);
+    }
+}
 
 TEST_F(TemplateChooserWindow, choosesWithTheKeyboardAndRemembersIt)
 {

@@ -6,7 +6,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "corvina/Source/Patchlist/Templates/WsFanshowTemplateCatalog.h"
+#include "corvina/Source/Patchlist/Templates/FlowAccessibility.h"
 #include "frameworks/Tessel/theme.h"
 
 namespace {
@@ -21,6 +21,7 @@ constexpr double aspectRatio = 1.6;  // of stages
 
 WsImageFlowView::WsImageFlowView(QWidget* parent) : QWidget(parent), m_selectedIndex(notFound)
 {
+    showFlowToScreenReaders();
     setFocusPolicy(Qt::StrongFocus);
     setAccessibleName(tr("Template Browser"));
     setAccessibleDescription(tr("A list of selectable templates"));
@@ -48,7 +49,19 @@ void WsImageFlowView::reloadData()
     update();
 }
 
-int WsImageFlowView::itemCount() const { return m_catalog ? int(m_catalog->items().size()) : 0; }
+WsFanshowTemplateCatalog::Items WsImageFlowView::items() const
+{
+    return m_catalog ? m_catalog->items() : WsFanshowTemplateCatalog::Items();
+}
+
+int WsImageFlowView::itemCount() const { return int(items().size()); }
+
+int WsImageFlowView::indexOfPath(const QString& path) const
+{
+    const auto all = items();
+    const auto found = std::ranges::find_if(all, [&](const auto& item) { return item->path() == path; });
+    return found == all.end() ? -1 : int(found - all.begin());
+}
 
 void WsImageFlowView::setSelectedIndex(int index)
 {
@@ -64,6 +77,15 @@ void WsImageFlowView::setSelectedIndex(int index)
         m_position = index;
         update();
     }
+    tellScreenReadersOfFront(*this);
+}
+
+void WsImageFlowView::focusInEvent(QFocusEvent* event)
+{
+    QWidget::focusInEvent(event);
+    // After this event, Qt announces the view itself.
+    QMetaObject::invokeMethod(
+        this, [this] { tellScreenReadersOfFront(*this); }, Qt::QueuedConnection);
 }
 
 void WsImageFlowView::select(int index)

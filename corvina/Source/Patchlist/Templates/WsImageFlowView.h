@@ -6,6 +6,7 @@
 #include <QWidget>
 
 #include "corvina/Source/Patchlist/Templates/ConcertThumbnails.h"
+#include "corvina/Source/Patchlist/Templates/WsFanshowTemplateCatalog.h"
 #include "corvina/Source/Patchlist/Templates/WsTemplateDisplay.h"
 
 class WsImageFlowView : public QWidget, public WsTemplateDisplay {
@@ -20,7 +21,14 @@ public:
     // True if a change of the concert in front is animated.
     void setAnimates(bool animates) { m_animates = animates; }
 
+    WsFanshowTemplateCatalog::Items items() const;
+    // -1 if there is none.
+    int indexOfPath(const QString& path) const;
+    // The place of the picture relative to the one in front; the further away, the smaller.
+    QRectF frameForIndex(int index) const;
+
 protected:
+    void focusInEvent(QFocusEvent* event) override;
     void paintEvent(QPaintEvent* event) override;
     void keyPressEvent(QKeyEvent* event) override;
     void wheelEvent(QWheelEvent* event) override;
@@ -30,8 +38,6 @@ protected:
 private:
     int itemCount() const;
     void select(int index);
-    // The place of the picture relative to the one in front; the further away, the smaller.
-    QRectF frameForIndex(int index) const;
     int indexAt(QPointF point) const;
     void drawItem(QPainter& painter, int index);
 
