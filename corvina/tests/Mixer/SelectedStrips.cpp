@@ -1,4 +1,6 @@
 // What is done to one of several selected strips is done to all of them.
+#include <QAccessible>
+
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Mappings/WsParameterMapping.h"
 #include "corvina/Source/Mixer/Views/Strip/WsChannelStripController.h"
@@ -44,6 +46,25 @@ TEST_F(SelectedStrips, keepTheirDistancesInADragAndComeBackFromTheirEnds)
     undo.undo();
     EXPECT_EQ(std::tuple(first->longVolume(), second->longVolume(), third->longVolume()),
         std::tuple(80 << 24, 64 << 24, 120 << 24));
+}
+
+TEST_F(SelectedStrips, haveTheFocusForScreenReaders)
+{
+    const auto focused = [&] {
+        QList<size_t> indexes;
+        for (size_t index = 0; index < 3; ++index) {
+            if (QAccessible::queryAccessibleInterface(&strip(index))->state().focused)
+                indexes.append(index);
+        }
+        return indexes;
+    };
+    selectStrips({first});
+    pane.view()->setFocus();
+    EXPECT_EQ(focused(), QList<size_t> {0});
+    QTest::keyClick(pane.view(), Qt::Key_Right);
+    EXPECT_EQ(focused(), QList<size_t> {1});
+    pane.view()->clearFocus();
+    EXPECT_EQ(focused(), QList<size_t>());
 }
 
 TEST_F(SelectedStrips, leaveOutWhatDoesNotHaveTheControl)

@@ -42,6 +42,8 @@ public:
         auto state = AccessibleCellView::state();
         state.selectable = true;
         state.selected = strip()->isSelected();
+        const auto* mixer = static_cast<const WsMixerView*>(strip()->parentWidget());
+        state.focused = mixer->hasFocus() && mixer->selectedTile() == strip();
         return state;
     }
     QStringList actionNames() const override { return {pressAction()}; }
@@ -77,6 +79,7 @@ WsMixerView::WsMixerView(WsMixerDataSource& dataSource, QWidget* parent) : TileV
     m_levelTimer.setInterval(levelInterval);
     connect(&m_levelTimer, &QTimer::timeout, this, [this] { updateAll(&WsChannelStripView::updateLevels); });
     connect(this, &TileView::selectionDidChange, this, &WsMixerView::updateLibraryIndicators);
+    connect(this, &TileView::selectionDidChange, this, &WsMixerView::tellScreenReadersOfSelection);
 }
 
 // ---- Strips ----
@@ -198,6 +201,15 @@ void WsMixerView::tileSelectionDidChange(QWidget* tile, bool isSelected)
     static_cast<WsChannelStripView*>(tile)->setSelected(isSelected);
 }
 
+void WsMixerView::tellScreenReadersOfSelection()
+{
+    auto* strip = hasFocus() ? selectedChannelStripView() : nullptr;
+    if (!strip)
+        return;
+    QAccessibleEvent event(strip, QAccessible::Focus);
+    QAccessible::updateAccessibility(&event);
+}
+
 void WsMixerView::updateLibraryIndicators()
 {
     const auto* selected = selectedChannelStripView();
@@ -232,6 +244,8 @@ void WsMixerView::focusInEvent(QFocusEvent* event)
         || event->reason() == ShortcutFocusReason || event->reason() == OtherFocusReason;
     if (hasCome && selectionIndexes().isEmpty())
         emit selectionWanted();
+    // After this event, Qt announces the mixer itself.
+    QMetaObject::invokeMethod(this, &WsMixerView::tellScreenReadersOfSelection, Qt::QueuedConnection);
 }
 
 void WsMixerView::keyPressEvent(QKeyEvent* event)

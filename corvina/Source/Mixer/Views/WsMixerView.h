@@ -74,6 +74,7 @@ private:
 
     WsChannelStripView* newStrip(const std::shared_ptr<WsChannelStripDataSource>& dataSource);
     void updateLibraryIndicators();
+    void tellScreenReadersOfSelection();
     DropTarget dropTargetFor(const QMimeData& files, QPoint point) const;
     void showDropTarget(const DropTarget& target);
     void dragPlugIn(const PlugInDragData& plugIn, QDragMoveEvent& event);
