@@ -265,6 +265,26 @@ TEST_F(InspectorsInWindow, eachMappingHasATabThatIsAddedDraggedAndClosed)
     EXPECT_EQ(tabs(), "Attributes, Mappings, [Volume], Pan");
 }
 
+TEST_F(InspectorsInWindow, aTabThatIsDraggedWhileThePatchChangesMovesNoMappingOfTheNextPatch)
+{
+    const auto next = addPatch("Next");
+    map(*knob, {kPnVolume, kPnPan}, patch);
+    map(*knob, {kPnVolume, kPnPan}, next);
+    inspect(*knob);
+
+    Mouse mouse {pane()};
+    const QPoint first(2 + 250, 9);
+    mouse.press(first);
+    mouse.move(first + QPoint(20, 0));
+    select(next);
+    settle();
+    for (int step = 2; step <= 10; ++step)
+        mouse.move(first + QPoint(step * 20, 0));
+    mouse.release(first + QPoint(200, 0));
+    EXPECT_EQ(mapped(next), "Volume, Pan");
+    EXPECT_EQ(mapped(patch), "Volume, Pan");
+}
+
 TEST_F(InspectorsInWindow, aFurtherTargetFollowsTheFirstOneFromWhereBothStand)
 {
     map(*knob, {kPnVolume}, patch);

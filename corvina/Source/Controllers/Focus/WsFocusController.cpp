@@ -120,8 +120,11 @@ void WsFocusController::observe()
     m_observations.push_back(center.addObserver(
         WsMainWindowController::windowModeChangedNotification, &m_windowController, [this] { reloadData(); }));
     // The panes switch to the new node one by one. Reload after all of them have.
-    m_observations.push_back(center.addObserver(WsCorvinaEngine::currentNodeChangingNotification,
-        document->corvinaEngine(), [this] { m_waitsForNode = true; }));
+    m_observations.push_back(
+        center.addObserver(WsCorvinaEngine::currentNodeChangingNotification, document->corvinaEngine(), [this] {
+            inspectorView()->interruptDragging();  // or else it would go on with the mappings of the new node
+            m_waitsForNode = true;
+        }));
     m_observations.push_back(
         center.addObserver(WsCorvinaEngine::currentNodeChangedNotification, document->corvinaEngine(), [this] {
             m_waitsForNode = false;

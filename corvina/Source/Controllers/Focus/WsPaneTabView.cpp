@@ -398,6 +398,13 @@ void WsPaneTabView::drawBackground(QPainter& painter)
 
 bool WsPaneTabView::isDragging() const { return std::ranges::any_of(m_tabs, &WsTabbedViewObject::isDragging); }
 
+void WsPaneTabView::interruptDragging()
+{
+    QEvent leave(QEvent::Leave);  // interrupts any press
+    if (isDragging())
+        QCoreApplication::sendEvent(this, &leave);
+}
+
 // The index at which the dragged tab would be inserted, not counting the tab itself; `from` for its own place.
 int WsPaneTabView::targetOfDrag(int from, double x, double width) const
 {

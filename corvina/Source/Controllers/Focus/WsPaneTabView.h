@@ -57,6 +57,8 @@ public:
     void performCloseTabAtIndex(int index);
     void createTab();
     bool isDragging() const;
+    // Leaves a tab that is being dragged where it is. The mouse does not move it any more.
+    void interruptDragging();
 
     // ---- Appearance ------------------------------------------------------------------------------------------------
 
