@@ -31,7 +31,7 @@ protected:
     QAccessibleInterface* child(const QString& kind) const
     {
         for (int index = 0; index < shown().childCount(); ++index) {
-            if (shown().child(index)->text(QAccessible::Description) == kind)
+            if (shown().child(index)->text(QAccessible::Description).endsWith(kind))
                 return shown().child(index);
         }
         return nullptr;
@@ -75,10 +75,32 @@ TEST_F(StageAccessibility, readsOutTheControlThatIsSelected)
     view().setFocus();
     for (const auto& [control, kind] : {std::pair(knob, "round knob"), {free, "button"}}) {
         stage().setActivePluginIdentity(control->identity());
-        EXPECT_EQ(read.value(read.size() - 1), kind);
+        EXPECT_TRUE(read.value(read.size() - 1).endsWith(kind));
         stage().selectionChanged();
-        EXPECT_EQ(read.count(kind), 1);
+        EXPECT_EQ(read.filter(kind).size(), 1);
     }
+    QAccessible::installUpdateHandler(former);
+}
+
+// Needs the same.
+TEST_F(StageAccessibility, readsOutThePatchThatIsChosenWhilePerforming)
+{
+    if (!QAccessible::isActive())
+        GTEST_SKIP() << "no screen reader can listen";
+    static QStringList read;
+    const auto former = QAccessible::installUpdateHandler([](QAccessibleEvent* event) {
+        if (event->type() == QAccessible::ObjectShow
+            && event->accessibleInterface()->role() == QAccessible::Notification)
+            read.append(event->accessibleInterface()->text(QAccessible::Name));
+    });
+    const auto next = WsPatch::patchWithNameAndDocument("Lead", &document);
+    document.concert()->addPatch(next);
+    select(next);
+    EXPECT_EQ(read, QStringList()) << "the patch list tells it";
+    select(patch);
+    document.mainWindowController()->setWindowMode(Perform);
+    select(next);
+    EXPECT_EQ(read, QStringList {"Lead"});
     QAccessible::installUpdateHandler(former);
 }
 
@@ -91,6 +113,7 @@ TEST_F(StageAccessibility, tellsWhatAControlDoesAndItsValue)
     EXPECT_EQ(volume->valueInterface()->minimumValue(), 0);
     EXPECT_GT(volume->valueInterface()->maximumValue().toInt(), volume->valueInterface()->currentValue().toInt());
     EXPECT_TRUE(volume->text(QAccessible::Value).contains("dB")) << qPrintable(volume->text(QAccessible::Value));
+    EXPECT_EQ(volume->text(QAccessible::Description), volume->text(QAccessible::Value) + ", round knob");
 
     auto* const unmapped = child("button");
     ASSERT_TRUE(unmapped);

@@ -60,6 +60,14 @@ void addRows(QJsonArray& rows, const QAbstractItemView& view, const QModelIndex&
 
 QJsonObject describe(QAccessibleInterface& control);
 
+// Some descriptions begin with the value, for screen readers that are not told it otherwise.
+QString descriptionWithoutValue(const QAccessibleInterface& control)
+{
+    const auto description = control.text(QAccessible::Description);
+    const auto start = control.text(QAccessible::Value) + ", ";
+    return description.startsWith(start) ? description.mid(start.size()) : description;
+}
+
 // Windows are listed at the top only, also those that have a parent.
 void addChild(QJsonArray& children, QAccessibleInterface* child)
 {
@@ -83,7 +91,7 @@ QJsonObject describe(QAccessibleInterface& control)
     const auto state = control.state();
     return {
         {"name", control.text(QAccessible::Name)},
-        {"description", control.text(QAccessible::Description)},
+        {"description", descriptionWithoutValue(control)},
         {"value", control.text(QAccessible::Value)},
         {"frame", toJson(control.rect())},
         {"enabled", !state.disabled},

@@ -63,11 +63,13 @@ public:
             return {};
         switch (kind) {
         case QAccessible::Name: return isInLayoutMode() ? assignment() : purposeOf(*shown);
-        case QAccessible::Description: return shown->objectType().value(WsPluginImageNameKey).toString().toLower();
-        case QAccessible::Value: {
-            const auto mapping = parameterMapping();
-            return mapping && !isInLayoutMode() ? mapping->stringValue() : QString();
+        case QAccessible::Description: {
+            // Begins with the value, because Qt does not pass QAccessible::Value on to screen readers on Linux.
+            QStringList parts {valueText(), shown->objectType().value(WsPluginImageNameKey).toString().toLower()};
+            parts.removeAll(QString());
+            return parts.join(", ");
         }
+        case QAccessible::Value: return valueText();
         default: return {};
         }
     }
@@ -99,6 +101,11 @@ private:
         const auto mappings = node ? node->effectiveParameterMappingsForPluginIdentity(m_identity) : WsMappings();
         return mappings.isEmpty() ? nullptr : mappings.first()->parameterMapping();
     }
+    QString valueText() const
+    {
+        const auto mapping = isInLayoutMode() ? nullptr : parameterMapping();
+        return mapping ? mapping->stringValue() : QString();
+    }
     int valueOf(int32_t (WsParameterMapping::*value)() const) const
     {
         const auto mapping = parameterMapping();
@@ -125,10 +132,45 @@ private:
     Key m_identity;
 };
 
+// Screen readers read a notification out when it is shown, whatever has the keyboard focus.
+class AccessibleNotification : public QAccessibleInterface {
+public:
+    explicit AccessibleNotification(WsPerformanceView* view) : m_view(view) {}
+
+    void setText(const QString& text) { m_text = text; }
+
+    bool isValid() const override { return m_view; }
+    QObject* object() const override { return nullptr; }
+    QWindow* window() const override { return m_view ? m_view->window()->windowHandle() : nullptr; }
+    QAccessibleInterface* parent() const override { return QAccessible::queryAccessibleInterface(m_view); }
+    QAccessibleInterface* child(int) const override { return nullptr; }
+    QAccessibleInterface* childAt(int, int) const override { return nullptr; }
+    int childCount() const override { return 0; }
+    int indexOfChild(const QAccessibleInterface*) const override { return -1; }
+    QAccessible::Role role() const override { return QAccessible::Notification; }
+    QAccessible::State state() const override { return {}; }
+    QRect rect() const override { return {}; }
+    QString text(QAccessible::Text kind) const override { return kind == QAccessible::Name ? m_text : QString(); }
+    void setText(QAccessible::Text, const QString&) override {}
+
+private:
+    QPointer<WsPerformanceView> m_view;
+    QString m_text;
+};
+
 class AccessibleStage : public QAccessibleWidget {
 public:
-    explicit AccessibleStage(WsPerformanceView* view) : QAccessibleWidget(view, QAccessible::Grouping) {}
-    ~AccessibleStage() override { std::ranges::for_each(m_ids, &QAccessible::deleteAccessibleInterface); }
+    explicit AccessibleStage(WsPerformanceView* view)
+        : QAccessibleWidget(view, QAccessible::Grouping),
+          m_notification(new AccessibleNotification(view)),
+          m_notificationId(QAccessible::registerAccessibleInterface(m_notification))
+    {
+    }
+    ~AccessibleStage() override
+    {
+        std::ranges::for_each(m_ids, &QAccessible::deleteAccessibleInterface);
+        QAccessible::deleteAccessibleInterface(m_notificationId);
+    }
 
     QString text(QAccessible::Text kind) const override
     {
@@ -175,6 +217,13 @@ public:
         QAccessible::updateAccessibility(&event);
     }
 
+    void notify(const QString& text)
+    {
+        m_notification->setText(text);
+        QAccessibleEvent event(m_notification, QAccessible::ObjectShow);
+        QAccessible::updateAccessibility(&event);
+    }
+
 private:
     WsPerformanceView* view() const { return static_cast<WsPerformanceView*>(widget()); }
 
@@ -197,9 +246,18 @@ private:
         return all;
     }
 
+    AccessibleNotification* const m_notification;
+    const QAccessible::Id m_notificationId;
     mutable QHash<Key, QAccessible::Id> m_ids;
     QAccessible::Id m_toldOf = 0;
 };
+
+// Null while no screen reader can listen.
+AccessibleStage* accessibleStage(WsPerformanceView& view)
+{
+    return QAccessible::isActive() ? dynamic_cast<AccessibleStage*>(QAccessible::queryAccessibleInterface(&view))
+                                   : nullptr;
+}
 
 }  // namespace
 
@@ -217,8 +275,12 @@ void showStageToScreenReaders()
 
 void tellScreenReadersOfSelection(WsPerformanceView& view)
 {
-    if (!QAccessible::isActive())
-        return;
-    if (auto* stage = dynamic_cast<AccessibleStage*>(QAccessible::queryAccessibleInterface(&view)))
+    if (auto* stage = accessibleStage(view))
         stage->tellOfSelection();
+}
+
+void notifyScreenReaders(WsPerformanceView& view, const QString& text)
+{
+    if (auto* stage = accessibleStage(view))
+        stage->notify(text);
 }

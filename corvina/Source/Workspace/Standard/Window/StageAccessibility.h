@@ -1,6 +1,7 @@
 // Shows the stage's controls to screen readers, as children of the view that they are drawn in.
 #pragma once
 
+class QString;
 class WsPerformanceView;
 
 // Installs the accessibility support. Call this before the first WsPerformanceView is queried. Further calls do
@@ -9,3 +10,5 @@ void showStageToScreenReaders();
 // Call this when another control has become the active one: screen readers read it out if the view has the keyboard
 // focus.
 void tellScreenReadersOfSelection(WsPerformanceView& view);
+// Has screen readers read out the text, whatever has the keyboard focus.
+void notifyScreenReaders(WsPerformanceView& view, const QString& text);

@@ -7,6 +7,8 @@
 
 #include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
+#include "corvina/Source/Engine/NodeTitle.h"
+#include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Mappings/WsHardwareSetup.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
 #include "corvina/Source/Workspace/Controls/Base/WsPluginObjectKeys.h"
@@ -98,6 +100,13 @@ WsStandardWorkspaceController::WsStandardWorkspaceController(WsMainWindowControl
         WsDocument::tunerChangedNotification, document(), [this](const WsDocument::TunerState& tuner) {
             if (standardWorkspace())
                 standardWorkspace()->setShowingHUD(tuner.state);
+        });
+    // In the other modes the patch list tells them.
+    m_nodeObservation = NotificationCenter::defaultCenter().addObserver(
+        WsCorvinaEngine::currentNodeChangedNotification, document()->corvinaEngine(), [this] {
+            const auto node = isPerforming(windowMode()) ? document()->corvinaEngine()->currentNode() : nullptr;
+            if (node && m_insertView)
+                notifyScreenReaders(*m_insertView->performanceView(), titleOf(*node));
         });
     m_patchesObservation = NotificationCenter::defaultCenter().addObserver(
         WsDocument::patchlistHasMultipleSelectionNotification, document(), [this] {

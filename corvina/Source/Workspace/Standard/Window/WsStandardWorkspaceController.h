@@ -161,6 +161,7 @@ private:
     Observation m_mappingObservation;
     Observation m_learnObservations[2];
     Observation m_tunerObservation;
+    Observation m_nodeObservation;
     Observation m_patchesObservation;
     std::unique_ptr<QObject> m_screenWatch;  // in full screen
 
