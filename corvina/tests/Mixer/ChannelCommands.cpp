@@ -216,7 +216,27 @@ TEST_F(ChannelCommands, newStripsGoBehindTheSelectedOne)
     settle();
     EXPECT_EQ(patch->indexOfChannel(second), 2);
     pane.view()->deselectAll();
-    EXPECT_EQ(pane.insertionIndex(), 3);
+    EXPECT_EQ(pane.insertionIndex(*patch), 3);
+}
+
+TEST_F(ChannelCommands, newStripsGoToTheNodeThatTheQuestionWasAbout)
+{
+    const auto concert = document.concert();
+    selectStrips({addNamed("Piano", patch)});
+    pane.copy();
+    const AlertAnswer answer("Create");
+    for (const auto command : {&WsMixerViewController::addInstrumentChannelStrip, &WsMixerViewController::paste}) {
+        select(concert);
+        settle();
+        const auto count = concert->countOfNormalChannels();
+        QTimer::singleShot(0, &pane, [&] { select(patch); });  // a program change while the question is open
+        (pane.*command)(nullptr);
+        settle();
+        EXPECT_EQ(pane.selectedNode(), patch);
+        EXPECT_EQ(concert->countOfNormalChannels(), count + 1);
+        EXPECT_EQ(names(), QStringList("Piano"));
+    }
+    EXPECT_EQ(answer.messages().size(), 2);
 }
 
 // ---- The clipboard ----
@@ -298,7 +318,7 @@ TEST_F(ChannelCommands, importedAudioFilesBecomeStripsOrTellWhatIsWrong)
           "-c:a pcm_alaw phone.wav -c:a pcm_f64le long.wav; echo no > a.wav; sox -n -r 8000 empty.wav trim 0 0");
     const AlertAnswer answer("OK");
     const Details details;
-    EXPECT_TRUE(pane.importAudioFilePathsAtIndex({at("song.m4a"), at("lossless.m4a"), at("a.wav")}, 0));
+    EXPECT_TRUE(pane.importAudioFilePathsAtIndexInNode({at("song.m4a"), at("lossless.m4a"), at("a.wav")}, 0, patch));
     EXPECT_EQ(answer.messages(), QStringList("Some audio files could not be imported."));
     ASSERT_EQ(names(), QStringList("song"));
     EXPECT_EQ(patch->effectiveKeyboardLayersForIndex(0), WsKeyboardLayers()) << "no key plays it";
@@ -322,7 +342,7 @@ TEST_F(ChannelCommands, anotherBackingTrackNamesItsStripUnlessTheUserHas)
     const TemporaryFolder folder;
     outputOf("cd " + folder.path().string() + " && for i in Waltz Ballad Tango; do sox -n $i.wav synth 1 sine; done");
     const auto at = [&](const char* name) { return QString::fromStdString(folder.path() / name); };
-    ASSERT_TRUE(pane.importAudioFilePathsAtIndex({at("Waltz.wav")}, 0));
+    ASSERT_TRUE(pane.importAudioFilePathsAtIndexInNode({at("Waltz.wav")}, 0, patch));
     const auto song = patch->channels().first();
     ASSERT_TRUE(song->loadAudioFileAtPath(at("Ballad.wav")));
     EXPECT_EQ(song->name(), "Waltz");
@@ -338,7 +358,7 @@ TEST_F(ChannelCommands, aSurroundFileIsImportedWithANoticeOfWhatDoesNotPlay)
     outputOf("ffmpeg -v error -f lavfi -i sine=d=1 -af aformat=channel_layouts=5.1 " + path.toStdString());
     const AlertAnswer answer("OK");
     const Details details;
-    EXPECT_TRUE(pane.importAudioFilePathsAtIndex({path}, 0));
+    EXPECT_TRUE(pane.importAudioFilePathsAtIndexInNode({path}, 0, patch));
     settle();
     EXPECT_EQ(names(), QStringList("film"));
     EXPECT_EQ(answer.messages(), QStringList("Some channels do not play."));

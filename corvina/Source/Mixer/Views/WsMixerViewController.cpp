@@ -435,6 +435,7 @@ bool WsMixerViewController::canDropAudioFilesWithPathsAtIndex(const QStringList&
 // Deferred, so that the other program does not have to wait until the files are read and the user has answered.
 bool WsMixerViewController::acceptDropOfAudioFilesWithPathsAtIndex(const QStringList& paths, int index)
 {
-    m_delayed.perform("importAudioFiles", 0, [this, paths, index] { importAudioFilePathsAtIndex(paths, index); });
+    m_delayed.perform("importAudioFiles", 0,
+        [this, paths, index, node = m_selectedNode] { importAudioFilePathsAtIndexInNode(paths, index, node); });
     return true;
 }

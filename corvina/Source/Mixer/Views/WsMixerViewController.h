@@ -143,10 +143,13 @@ public:
     //
     // All commands are disabled while several nodes are selected in the patch list.
 
+    // While the user answers a question of a command, a program change can select another node. The strips still go to
+    // the node for which the command was given.
+
     // Asks for confirmation before creating a strip that plays in many patches.
-    bool confirmCreateChannels() const;
+    static bool confirmCreateChannels(const WsAbstractNode& node);
     // Where to insert new strips: after the selected strip or its group, else after all strips of the node.
-    qsizetype insertionIndex() const;
+    qsizetype insertionIndex(const WsAbstractNode& node) const;
     // Deletes channels of one node, which need not be the shown one. Asks first if a channel has mappings or aliases,
     // and skips buses and outputs that are in use. False if nothing was deleted.
     bool deleteChannels(const WsChannels& channels);
@@ -160,7 +163,8 @@ public:
     // last file.
     static bool canCreateChannelsWithAudioFilePathsAtIndexInNode(
         const QStringList& paths, qsizetype index, const WsAbstractNode& node);
-    bool importAudioFilePathsAtIndex(const QStringList& paths, qsizetype index);
+    bool importAudioFilePathsAtIndexInNode(
+        const QStringList& paths, qsizetype index, const std::shared_ptr<WsAbstractNode>& node);
 
     bool validate(const QString& command, QAction& item) override;
 

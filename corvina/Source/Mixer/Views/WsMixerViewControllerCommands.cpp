@@ -153,15 +153,15 @@ void WsMixerViewController::toggleSignalFlow(QObject* /*sender*/)
 
 // ---- Adding --------------------------------------------------------------------------------------------------------
 
-qsizetype WsMixerViewController::insertionIndex() const
+qsizetype WsMixerViewController::insertionIndex(const WsAbstractNode& node) const
 {
-    const auto end = m_selectedNode->countOfNormalChannels();
-    const auto selected = m_view->selectionIndexes();
+    const auto end = node.countOfNormalChannels();
+    const auto selected = &node == m_selectedNode.get() ? m_view->selectionIndexes() : QList<int>();
     if (selected.isEmpty() || selected.last() >= end)
         return end;
     qsizetype index = selected.last();
     const auto isBeforeOthersOfGroup = [&] {
-        const auto part = m_selectedNode->objectInChannelsAtIndex(index)->groupingPart();
+        const auto part = node.objectInChannelsAtIndex(index)->groupingPart();
         return part != WsGroupingPart::None && part != WsGroupingPart::Last;
     };
     while (index + 1 < end && isBeforeOthersOfGroup())
@@ -177,8 +177,9 @@ void WsMixerViewController::openNewChannelPanel(QObject* /*sender*/)
 
 void WsMixerViewController::createChannelWithType(WsChannelType type)
 {
-    if (m_document && hasOneNode() && confirmCreateChannels())
-        m_newChannelController->createChannelWithTypeDocumentPerformConfiguration(type, *m_document, true);
+    const auto node = m_selectedNode;
+    if (m_document && hasOneNode() && confirmCreateChannels(*node))
+        m_newChannelController->createChannelWithTypeDocumentPerformConfiguration(type, *m_document, true, node);
 }
 
 void WsMixerViewController::addAudioChannelStrip(QObject* /*sender*/) { createChannelWithType(WsChannelType::Audio); }
@@ -194,13 +195,13 @@ void WsMixerViewController::addExtInstChannelStrip(QObject* /*sender*/)
     createChannelWithType(WsChannelType::ExternalInstrument);
 }
 
-bool WsMixerViewController::confirmCreateChannels() const
+bool WsMixerViewController::confirmCreateChannels(const WsAbstractNode& node)
 {
-    if (!m_selectedNode || m_selectedNode->isPatch())
-        return m_selectedNode != nullptr;
-    const auto message = m_selectedNode->isSet() ? tr("Creating a channel strip at the set level.")
-                                                 : tr("Creating a channel strip at the concert level.");
-    const auto scope = m_selectedNode->isSet()
+    if (node.isPatch())
+        return true;
+    const auto message = node.isSet() ? tr("Creating a channel strip at the set level.")
+                                      : tr("Creating a channel strip at the concert level.");
+    const auto scope = node.isSet()
         ? tr("The channel strip you are creating will be active in all the patches in the set.")
         : tr("The channel strip you are creating will be active in all the patches and sets in the concert.");
     const auto mappings =
@@ -225,12 +226,14 @@ void WsMixerViewController::importAudioFiles(QObject* /*sender*/)
 {
     if (!hasOneNode())
         return;
+    const auto node = m_selectedNode;
     FilesAndFoldersPanel panel(window(), tr("Import Audio Files"), audioFileFilter(), tr("Import"));
-    if (panel.exec() == QDialog::Accepted && hasOneNode())
-        importAudioFilePathsAtIndex(playableFilesIn(panel.chosen()), insertionIndex());
+    if (panel.exec() == QDialog::Accepted)
+        importAudioFilePathsAtIndexInNode(playableFilesIn(panel.chosen()), insertionIndex(*node), node);
 }
 
-bool WsMixerViewController::importAudioFilePathsAtIndex(const QStringList& paths, qsizetype index)
+bool WsMixerViewController::importAudioFilePathsAtIndexInNode(
+    const QStringList& paths, qsizetype index, const std::shared_ptr<WsAbstractNode>& node)
 {
     constexpr int manyFiles = 4;
     if (paths.size() >= manyFiles) {
@@ -241,9 +244,8 @@ bool WsMixerViewController::importAudioFilePathsAtIndex(const QStringList& paths
         if (alert.runModal() != Alert::Default)
             return false;
     }
-    if (!m_document || !hasOneNode())  // the user may have selected another node meanwhile
+    if (!m_document || !node->mixerModel())  // undo may have removed the node meanwhile
         return false;
-    const auto node = m_selectedNode;  // keep the node while the user answers the question about feedback
     const auto playback = QString::fromStdString((resourceFolder() / "Playback.cst").string());
     NewChannelConfiguration configuration;
     QStringList failed, imported;
@@ -366,14 +368,14 @@ bool WsMixerViewController::pasteChannels(const QMimeData* data, bool asAliases,
 {
     const auto copied = m_document && hasOneNode() ? CopiedChannels::in(data) : std::nullopt;
     const auto node = m_selectedNode;
-    if (!copied || !copied->canPaste(*node, asAliases) || !confirmCreateChannels() || node != m_selectedNode)
+    if (!copied || !copied->canPaste(*node, asAliases) || !confirmCreateChannels(*node))
         return false;
     QString problem;
     const bool isPasted = allOrNothing(*m_document->undoManager(), [&] {
         try {
             const auto channels = copied->read(*node, asAliases);
             WsChannelList::Indexes indexes(channels.size());
-            std::iota(indexes.begin(), indexes.end(), insertionIndex());
+            std::iota(indexes.begin(), indexes.end(), insertionIndex(*node));
             node->insertChannelsAtIndexesInteractively(channels, indexes, true);
             m_document->undoManager()->setActionName(actionName);
             return true;

@@ -60,7 +60,7 @@ void WsNewChannelController::createChannels(const NewChannelSheet& sheet, WsDocu
     if (const auto name = sheet.newPatchName(); node && node->isPatch() && !name.isEmpty())
         node->setName(name);
     bool hasCreated = false;
-    if (m_mixerController.confirmCreateChannels()) {
+    if (node && m_mixerController.confirmCreateChannels(*node)) {
         NewChannelConfiguration configuration;
         const LoadingBar bar(tr("Loading Channel..."));
         for (int i = 0; i < choices.count; ++i) {
@@ -77,11 +77,10 @@ void WsNewChannelController::createChannels(const NewChannelSheet& sheet, WsDocu
 // ---- One strip -----------------------------------------------------------------------------------------------------
 
 std::shared_ptr<WsAbstractChannel> WsNewChannelController::createChannelWithTypeDocumentPerformConfiguration(
-    WsChannelType type, WsDocument& document, bool performsConfiguration)
+    WsChannelType type, WsDocument& document, bool performsConfiguration, const std::shared_ptr<WsAbstractNode>& node)
 {
     NewChannelConfiguration configuration;
-    const auto channel =
-        createChannel(type, document, document.currentNode(), performsConfiguration ? &configuration : nullptr);
+    const auto channel = createChannel(type, document, node, performsConfiguration ? &configuration : nullptr);
     tellUnreadSetting();
     if (auto* controller = document.mainWindowController(); controller && channel)
         controller->didCreateNewChannel();
@@ -95,9 +94,7 @@ std::shared_ptr<WsAbstractChannel> WsNewChannelController::createChannel(WsChann
         logText("No selected node for channel create");
         return nullptr;
     }
-    // A patch change may have happened meanwhile.
-    const bool isShown = m_mixerController.selectedNode() == node;
-    const auto index = isShown ? m_mixerController.insertionIndex() : node->countOfNormalChannels();
+    const auto index = m_mixerController.insertionIndex(*node);
     QString error;
     const auto channel = document.mixerModel()->createChannelWithType(type, &error);
     if (!channel) {

@@ -23,10 +23,10 @@ public:
     // main window's controller is notified whether strips were created or not.
     void openNewChannelSheetForWindowAndDocument(QWidget* window, WsDocument& document);
 
-    // Adds a strip after the selected one. Null if there can be no more. Without `performsConfiguration`, the strip
-    // keeps the state of its default setting.
-    std::shared_ptr<WsAbstractChannel> createChannelWithTypeDocumentPerformConfiguration(
-        WsChannelType type, WsDocument& document, bool performsConfiguration);
+    // Adds a strip to the node, after the selected one. Null if there can be no more. Without `performsConfiguration`,
+    // the strip keeps the state of its default setting.
+    std::shared_ptr<WsAbstractChannel> createChannelWithTypeDocumentPerformConfiguration(WsChannelType type,
+        WsDocument& document, bool performsConfiguration, const std::shared_ptr<WsAbstractNode>& node);
 
     // ---- Setting files ----
 
