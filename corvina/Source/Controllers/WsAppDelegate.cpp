@@ -115,6 +115,8 @@ WsAppDelegate* WsAppDelegate::sharedDelegate() { return g_shared; }
 
 void WsAppDelegate::launch(const QStringList& files)
 {
+    // Until a window is shown: a later start can hand over its files now, and the end of any other lock would quit.
+    const QEventLoopLocker keepsRunning;
     if (!applicationWillFinishLaunching())
         return;
     applicationOpenFiles(files);

@@ -270,6 +270,27 @@ TEST_F(AppDelegate, hasAReceiverForEveryCommand)
     EXPECT_EQ(commands.join(' ').toStdString(), "");
 }
 
+// Who finds the start slow double-clicks again.
+TEST(Launching, goesOnWhenTheProgramIsStartedAgainMeanwhile)
+{
+    registerClasses();
+    WsDocumentController documents;
+    WsAppDelegate delegate(documents);
+    constexpr int wentOn = 7;
+    QTimer::singleShot(0, qApp, [&] {
+        // The splash panel handles events while it appears.
+        const auto startAgain = [&] {
+            delegate.applicationWasStartedAgain({}, nullptr);
+            QCoreApplication::processEvents();
+        };
+        QMetaObject::invokeMethod(qApp, startAgain, Qt::QueuedConnection);
+        delegate.launch({});
+        QTimer::singleShot(100, qApp, [] { QCoreApplication::exit(wentOn); });
+    });
+    EXPECT_EQ(QCoreApplication::exec(), wentOn) << "the program has ended by itself";
+    chooseTemplate(documents);
+}
+
 // Its last window is hidden while the concert is read.
 TEST(Templates, areOfferedAgainWhenAConcertThatIsHandedOverCannotBeOpened)
 {
