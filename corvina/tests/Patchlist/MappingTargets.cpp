@@ -134,6 +134,21 @@ TEST_F(MappingTargets, aRowThatIsChosenMapsTheSelectedControl)
     EXPECT_EQ(selectionIn(browser()), "None");
 }
 
+TEST_F(MappingTargets, aRowThatWasJustClickedMapsNothingInTheNextPatch)
+{
+    const auto next = addPatch("Organ");
+    add(WsChannelType::Instrument, next);
+    UserSettings::standard().setValue(0.5, "browserKeyboardDelay");
+    window().browserController().resetBrowserStatus(&window());
+    UserSettings::standard().remove("browserKeyboardDelay");
+    inspect(*knob);
+    const auto unmapped = stored(*knob)->kind();
+    clickRow(browser(), piano->name() + " (1)", 0);
+    clickRow(browser(), "Volume", 1);
+    select(next);
+    EXPECT_TRUE(staysTrue([&] { return stored(*knob)->kind() == unmapped; }, std::chrono::milliseconds(800)));
+}
+
 TEST_F(MappingTargets, everyRowLeadsToAMappingThatLeadsBackToIt)
 {
     auto& settings = UserSettings::standard();

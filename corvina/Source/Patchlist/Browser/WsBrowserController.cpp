@@ -112,6 +112,9 @@ void WsBrowserController::observe()
     auto* document = this->document();
     hear(WsDocument::selectionChangedNotification, document,
         [this](const WsDocument::SelectionChange& change) { selectionChanged(change.sender); });
+    // A row that was just clicked was meant for the old patch.
+    hear(
+        WsCorvinaEngine::currentNodeChangingNotification, document->corvinaEngine(), [this] { clearDelayedActions(); });
     connect(&m_mainWindowController->focusController(), &WsFocusController::focusUpdated, this,
         &WsBrowserController::focusChanged, Qt::UniqueConnection);
     // The visible panes have changed, and the purpose of a pane may be different now.
