@@ -114,6 +114,7 @@ void WsEditableGraph::replaceGraph(const TransformGraph& points)
     m_graphPoints = points;
     cacheGraph();
     update();
+    updateToolTip();
 }
 
 void WsEditableGraph::setGraphXminXmaxYminYmax(const TransformGraph& points, int xmin, int xmax, int ymin, int ymax)
