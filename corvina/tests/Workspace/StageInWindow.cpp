@@ -6,6 +6,7 @@
 #include "corvina/Source/Controllers/Focus/InspectorPane.h"
 #include "corvina/Source/Controllers/Focus/WsLayoutController.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
+#include "corvina/Source/Controllers/WsWindow.h"
 #include "corvina/Source/Models/WsPreferences.h"
 #include "corvina/Source/Patchlist/Models/WsLayoutProxy.h"
 #include "corvina/Source/Patchlist/Models/WsReversingHierarchicalDictionary.h"
@@ -273,9 +274,12 @@ TEST_F(StageInWindow, theStageFollowsThePreferredPerspective)
 TEST_F(StageInWindow, otherWindowsLeaveTheStageAloneInFullScreen)
 {
     QWidget browser(window().window(), Qt::Tool), closed(window().window(), Qt::Tool);
+    WsWindow otherConcert;
+    otherConcert.show();
     browser.show();
     setMode(FullScreen);
     EXPECT_FALSE(browser.isVisible());
+    EXPECT_TRUE(otherConcert.isVisible()) << "it would be active when it came back, and this concert silent";
     setMode(Edit);
     EXPECT_TRUE(browser.isVisible());
     EXPECT_FALSE(closed.isVisible());

@@ -7,6 +7,7 @@
 
 #include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
+#include "corvina/Source/Controllers/WsWindow.h"
 #include "corvina/Source/Engine/NodeTitle.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Mappings/WsHardwareSetup.h"
@@ -29,7 +30,8 @@
 namespace {
 
 // While it lives, the program's other windows do not cover the stage on its screen, except dialogs and the on-screen
-// keyboard. The main window itself hides the windows of plug-ins.
+// keyboard. The main window itself hides the windows of plug-ins. Those of other concerts lie below the stage anyway. If
+// they came back afterwards, they would be active for a moment, which ends the sound of this concert.
 class ClearedScreen : public QObject {
 public:
     ClearedScreen(QWidget& stage, QObject* parent) : QObject(parent), m_stage(stage)
@@ -37,8 +39,8 @@ public:
         for (auto* other : QApplication::topLevelWidgets()) {
             const auto type = other->windowType();
             const bool isOfUser = type == Qt::Window || type == Qt::Dialog || type == Qt::Tool;
-            const bool mayStay =
-                other->isModal() || qobject_cast<JxTexturedWindow*>(other) || qobject_cast<CPnPluginWindow*>(other);
+            const bool mayStay = other->isModal() || qobject_cast<JxTexturedWindow*>(other)
+                || qobject_cast<CPnPluginWindow*>(other) || qobject_cast<WsWindow*>(other);
             if (other == &stage || !isOfUser || mayStay || !other->isVisible() || other->screen() != stage.screen())
                 continue;
             m_hidden.emplace_back(other, other->pos());
