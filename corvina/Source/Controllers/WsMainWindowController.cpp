@@ -349,8 +349,11 @@ void WsMainWindowController::showKeyboardWindow(bool shows)
     if (!shows) {
         m_keyboardWindowMode = m_keyboardWindowMode.value_or(application->currentViewMode());
         application->closeKeyboardWindow();
-    } else if (const auto mode = std::exchange(m_keyboardWindowMode, std::nullopt)) {
-        application->openKeyboardWindowForModeAndCenter(*mode, false);
+    } else {
+        if (window()->isActiveWindow())  // the user may have opened it above another concert meanwhile
+            application->moveKeyboardWindowAbove(window());
+        if (const auto mode = std::exchange(m_keyboardWindowMode, std::nullopt))
+            application->openKeyboardWindowForModeAndCenter(*mode, false);
     }
 }
 

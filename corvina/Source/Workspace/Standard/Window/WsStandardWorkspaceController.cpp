@@ -30,8 +30,8 @@
 namespace {
 
 // While it lives, the program's other windows do not cover the stage on its screen, except dialogs and the on-screen
-// keyboard. The main window itself hides the windows of plug-ins. Those of other concerts lie below the stage anyway. If
-// they came back afterwards, they would be active for a moment, which ends the sound of this concert.
+// keyboard. The main window itself hides the windows of plug-ins. Those of other concerts lie below the stage anyway.
+// If they came back afterwards, they would be active for a moment, which ends the sound of this concert.
 class ClearedScreen : public QObject {
 public:
     ClearedScreen(QWidget& stage, QObject* parent) : QObject(parent), m_stage(stage)
