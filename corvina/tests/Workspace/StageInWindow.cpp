@@ -339,6 +339,29 @@ TEST_F(StageInWindow, aPictureOfTheWindowHasThePartOfTheStageThatIsInView)
     stage().unpauseCalculate();
 }
 
+TEST_F(StageInWindow, newControlsFromADoubleClickDoNotCoverEachOther)
+{
+    setMode(Layout);
+    const QVariantMap kinds[] = {
+        {{"Class", "WsPTextPlugin"}, {"Width", 14}, {"Height", 21}},
+        {{"Class", "WsPKBPlugin"}, {"Width", 80}, {"Height", 18}, {"SitsOnShelf", true}},
+    };
+    for (const auto& kind : kinds) {
+        WsPluginFactory::Controls made;
+        for (int i = 0; i < 3; ++i) {
+            view().createObject(kind);
+            made.push_back(stage().activePluginElement());
+            stage().calculate();  // a new shelf gets its place
+            for (const auto& other : made) {
+                const auto way = made.back()->renderLocation() - other->renderLocation();
+                EXPECT_TRUE(other == made.back() || way.manhattanLength() >= 2)
+                    << i << ": " << way.x() << ", " << way.y();
+            }
+        }
+        EXPECT_EQ(made.front()->shelf(), made.back()->shelf());
+    }
+}
+
 TEST_F(StageInWindow, theHeaderOffersTheLayoutsCommands)
 {
     const auto other = addControl<RecordingControl>({60, 10, 10, 10});

@@ -28,6 +28,28 @@ QRectF around(const WsStandardWorkspace::Controls& controls)
     return rect;
 }
 
+// Moves new controls that would cover others of their size, and hide them.
+void moveOffOthers(const WsStandardWorkspace::Controls& added, WsStandardWorkspace::Controls others)
+{
+    std::erase_if(others, [&](const auto& control) { return std::ranges::count(added, control) > 0; });
+    const auto covers = [&](const auto& control) {
+        return std::ranges::any_of(others, [&](const auto& other) {
+            const auto way = control->renderLocation() - other->renderLocation();
+            return other->shelf() == control->shelf() && other->unitSize() == control->unitSize()
+                && way.manhattanLength() < 2;
+        });
+    };
+    const auto aside = [](const auto& control) {
+        return control->unitRect().translated(2, control->sitsOnShelf() ? 2 : -2);
+    };
+    const auto hasRoom = [&](const auto& control) {
+        return control->shelf()->isBackgroundRectInBounds(aside(control));
+    };
+    while (std::ranges::any_of(added, covers) && std::ranges::all_of(added, hasRoom))
+        for (const auto& control : added)
+            control->setUnitRect(aside(control));
+}
+
 }  // namespace
 
 QVariantMap WsStandardWorkspace::draggingPlist() const
@@ -204,6 +226,7 @@ WsStandardWorkspace::Controls WsStandardWorkspace::createItemAtLocationInShelf(
         const EditingLock betweenTicks(*this);
         removeAllKeyPluginElements();
         made = createItem(location, shelf ? shelf : m_shelfManager->backingShelf());
+        moveOffOthers(made, selectableViewItems());
     }
     selectionChanged();
     return made;
