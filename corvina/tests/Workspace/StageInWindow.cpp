@@ -2,6 +2,7 @@
 #include <QAction>
 #include <QMenu>
 #include <QScrollBar>
+#include <QtTest>
 
 #include "corvina/Source/Controllers/Focus/InspectorPane.h"
 #include "corvina/Source/Controllers/Focus/WsLayoutController.h"
@@ -155,6 +156,38 @@ TEST_F(StageInWindow, aPressThatWasPlayedAlwaysGetsItsRelease)
         end(at);
         EXPECT_EQ(takePlayed().remove('-'), "^") << how;
     }
+}
+
+TEST_F(StageInWindow, eachFingerPlaysAControlOfItsOwn)
+{
+    const auto other = addControl<RecordingControl>({80, 40, 20, 20});
+    const std::unique_ptr<QPointingDevice> screen(QTest::createTouchDevice());
+    const auto played = [&] {
+        stage().calculate();
+        return control->played.exchange({}) + "|" + other->played.exchange({});
+    };
+    const auto touch = [&] { return QTest::touchEvent(&view(), screen.get()); };
+    setMode(Perform);
+    const auto here = centreOf(*control), there = centreOf(*other);
+    touch().press(1, here);
+    touch().stationary(1).press(2, there);
+    EXPECT_EQ(played(), "v|v");
+    touch().stationary(1).stationary(2).press(3, there);
+    touch().stationary(1).stationary(2).release(3, there);
+    EXPECT_EQ(played(), "|") << "a third finger disturbs the second";
+    touch().release(1, here).move(2, there + QPoint(5, 5));
+    EXPECT_EQ(played(), "^|-");
+    QEvent blocked(QEvent::WindowBlocked);
+    QCoreApplication::sendEvent(window().window(), &blocked);
+    EXPECT_EQ(played(), "|^");
+    touch().release(2, there);
+    EXPECT_EQ(played(), "|");
+
+    setMode(Layout);
+    touch().press(1, centreOf(*control));
+    touch().release(1, centreOf(*control));
+    EXPECT_EQ(played(), "|");
+    EXPECT_TRUE(control->isSelectedPlugin()) << "the first finger works as a mouse";
 }
 
 TEST_F(StageInWindow, layoutModeSelectsAndDoesNotPlay)

@@ -99,6 +99,7 @@ WsPerformanceView::WsPerformanceView(WsStandardWorkspaceController& controller, 
     setFocusPolicy(Qt::StrongFocus);
     setMouseTracking(true);
     setAcceptDrops(true);
+    setAttribute(Qt::WA_AcceptTouchEvents);
     m_paletteObservation = NotificationCenter::defaultCenter().addObserver(
         WsPluginPrototype::dragFromPaletteNotification, controller.document(),
         [this](const WsPluginPrototype::PaletteDrag& drag) { dragFromPalette(drag.showDragOutlines); });
@@ -291,12 +292,82 @@ void WsPerformanceView::wheelEvent(QWheelEvent* turn)
 bool WsPerformanceView::event(QEvent* event)
 {
     // No release follows these events, so a note would hang.
-    if (m_press && (event->type() == QEvent::WindowBlocked || event->type() == QEvent::Hide))
-        endPress({.type = WsEventType::LeftMouseUp});
+    if (event->type() == QEvent::WindowBlocked || event->type() == QEvent::Hide) {
+        if (m_press)
+            endPress({.type = WsEventType::LeftMouseUp});
+        liftFingers();
+    }
     // The release of the Command key would not come either, and the key is held in every shortcut that opens a window.
     if (event->type() == QEvent::FocusOut && workspace())
         workspace()->setInvertPanelLocking(false);
-    return WsStageView::event(event);
+    switch (event->type()) {
+    case QEvent::TouchBegin:
+        if (!playsWithFingers(static_cast<QTouchEvent&>(*event))) {
+            event->ignore();
+            return true;
+        }
+        setFocus(Qt::MouseFocusReason);
+        [[fallthrough]];
+    case QEvent::TouchUpdate:
+    case QEvent::TouchEnd: touchEvent(static_cast<QTouchEvent&>(*event)); return true;
+    case QEvent::TouchCancel: liftFingers(); return true;
+    default: return WsStageView::event(event);
+    }
+}
+
+// ---- Fingers ----
+
+// If not, Qt makes mouse events of the first finger. While that finger holds another widget, the stage has to leave
+// them alone: Qt makes none, and no release either, as soon as one widget takes the touch.
+bool WsPerformanceView::playsWithFingers(const QTouchEvent& begin) const
+{
+    const bool isOnCloseBox = m_controller.isFullScreen() && closeBox.contains(begin.points().first().position());
+    return workspace() && workspace()->viewState()->isPerforming() && !isOnCloseBox
+        && QGuiApplication::mouseButtons() == Qt::NoButton;
+}
+
+void WsPerformanceView::touchEvent(const QTouchEvent& touch)
+{
+    for (const auto& point : touch.points()) {
+        if (point.state() == QEventPoint::Pressed)
+            putFinger(point, touch.modifiers());
+        else if (point.state() == QEventPoint::Released)
+            moveFinger(point.id(), WsEventType::LeftMouseUp, point.position());
+        else if (point.state() == QEventPoint::Updated)
+            moveFinger(point.id(), WsEventType::LeftMouseDragged, point.position());
+    }
+}
+
+void WsPerformanceView::putFinger(const QEventPoint& point, Qt::KeyboardModifiers modifiers)
+{
+    if (!workspace())
+        return;
+    const auto event = mouseEvent({.type = WsEventType::LeftMouseDown, .modifiers = modifiers}, point.position());
+    const auto control = event->targetObjectInStandardWorkspace(*workspace());
+    const auto isHeld = [&](const auto& finger) { return finger.second.control == control; };
+    if (control && std::ranges::none_of(m_fingers, isHeld) && invokeMouseEvent(event))
+        m_fingers[point.id()] = {control, point.position()};
+}
+
+void WsPerformanceView::moveFinger(int id, WsEventType type, const QPointF& position)
+{
+    const auto finger = m_fingers.find(id);
+    if (finger == m_fingers.end())
+        return;
+    if (workspace()) {
+        const auto event = mouseEvent({.type = type, .delta = position - finger->second.position}, position);
+        event->setTargetObject(finger->second.control);
+        workspace()->eventQueue().addEvent(event);
+    }
+    finger->second.position = position;
+    if (type == WsEventType::LeftMouseUp)
+        m_fingers.erase(finger);
+}
+
+void WsPerformanceView::liftFingers()
+{
+    while (!m_fingers.empty())
+        moveFinger(m_fingers.begin()->first, WsEventType::LeftMouseUp, m_fingers.begin()->second.position);
 }
 
 void WsPerformanceView::dragScroll()

@@ -6,6 +6,7 @@
 
 #include <QTimer>
 #include <functional>
+#include <map>
 #include <optional>
 
 #include "corvina/Source/Workspace/Standard/Window/WsTrackingRects.h"
@@ -99,8 +100,20 @@ private:
     bool copySelection();
     void pasteWith(const std::function<bool(const QByteArray& data, QString& error)>& paste);
 
+    bool playsWithFingers(const QTouchEvent& begin) const;
+    void touchEvent(const QTouchEvent& touch);
+    void putFinger(const QEventPoint& point, Qt::KeyboardModifiers modifiers);
+    void moveFinger(int id, WsEventType type, const QPointF& position);
+    void liftFingers();
+
     WsStandardWorkspaceController& m_controller;
     std::optional<Press> m_press;
+    // While the concert is performed, each finger on the screen holds a control of its own.
+    struct Finger {
+        WsEvent::Target control;
+        QPointF position;  // in the widget
+    };
+    std::map<int, Finger> m_fingers;
     // A drag that was started by the last press, and that copies controls.
     struct CopyDrag {
         QPointF startedCopyPoint;   // where the pressed control is, in blocks
