@@ -255,6 +255,23 @@ TEST_F(PlugInSlots, anEffectFromMonoToStereoMakesTheNextSlotStereo)
     EXPECT_GT(measure(0.5, 0.4, 2).peak, 0.01);
 }
 
+TEST_F(PlugInSlots, thePlugInWithOtherOutputsKeepsItsSettingsAndMappings)
+{
+    const auto guitar = add(WsChannelType::Aux, patch);
+    guitar->setNumChannels(1);
+    addMapped(guitar, 1, -6);
+    for (const auto& offered : guitar->sortedPlugInsFromSlot(1)) {
+        if (offered->menuName() == "Gainer (Mono to Stereo)")
+            EXPECT_TRUE(guitar->setCurrentPlugInForSlot(offered, 1));
+    }
+    EXPECT_EQ(PnInsertInputChannels(document.pelionDocument(), guitar->instID(), 2), 2);
+    EXPECT_EQ(effectsOf(guitar), "1:-6m");
+    endAction();
+    undo.undo();
+    EXPECT_EQ(PnInsertInputChannels(document.pelionDocument(), guitar->instID(), 2), 1);
+    EXPECT_EQ(effectsOf(guitar), "1:-6m");
+}
+
 TEST_F(PlugInSlots, nextAndPreviousGoRoundTheFilesThatCanBeLoaded)
 {
     writeSetting("A", -1);

@@ -101,6 +101,16 @@ bool PnInsertSet(PNDOCUMENT document, int32_t instance, int32_t slot, int32_t pl
     return isLoaded;
 }
 
+bool PnInsertSetConfiguration(PNDOCUMENT document, int32_t instance, int32_t slot, int32_t configuration)
+{
+    const PlugInSlot* found = find(document, instance, slot);
+    if (!found)
+        return false;
+    PlugInData data = found->data();
+    data.configuration = configuration;
+    return document->setPlugIn(*document->find(instance), size_t(slot), std::move(data));
+}
+
 std::vector<uint8_t> PnInsertGetData(PNDOCUMENT document, int32_t instance, int32_t slot)
 {
     const PlugInSlot* found = find(document, instance, slot);

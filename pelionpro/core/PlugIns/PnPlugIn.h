@@ -70,6 +70,8 @@ std::optional<PnInsert> PnInsertGet(PNDOCUMENT document, int32_t instance, int32
 // Replaces the slot's content with a new plug-in from the catalogue; -1 empties the slot. By default, and for effects
 // whose `configuration` does not fit the slot's input channels, the first fitting configuration is used.
 bool PnInsertSet(PNDOCUMENT document, int32_t instance, int32_t slot, int32_t plugIn, int32_t configuration = -1);
+// Gives the slot's plug-in other inputs and outputs. It keeps its settings.
+bool PnInsertSetConfiguration(PNDOCUMENT document, int32_t instance, int32_t slot, int32_t configuration);
 
 // The number of channels at the slot's input: the strip's, or more after a mono-to-stereo effect.
 int32_t PnInsertInputChannels(PNDOCUMENT document, int32_t instance, int32_t slot);

@@ -78,13 +78,20 @@ bool WsAbstractChannel::setCurrentPlugInIndexForSlot(qint32 plugIn, int slot, qi
     if (plugIn < 0 && old.empty())
         return true;
     const bool wasBypassed = parameter(kPnBypass + slot);
+    // If only the outputs are different, keep the settings and the mappings.
+    const auto former = currentPlugInForSlot(slot);
+    const bool hasOtherOutputs =
+        former && plugIn >= 0 && former->catalogueIndex() == plugIn && former->configuration() != configuration;
     const QScopedValueRollback changing(m_shared->isChangingPlugIns, true);
-    if (!PnInsertSet(pelionDocument(), instID(), slot, plugIn, configuration)) {
+    const bool isSet = hasOtherOutputs ? PnInsertSetConfiguration(pelionDocument(), instID(), slot, configuration)
+                                       : PnInsertSet(pelionDocument(), instID(), slot, plugIn, configuration);
+    if (!isSet) {
         PnInsertSetData(pelionDocument(), instID(), slot, old);
         PnStripSetParam(pelionDocument(), instID(), -1, kPnBypass + slot, wasBypassed);
         return false;
     }
-    plugInMappings::remove(self(this), slot);
+    if (!hasOtherOutputs)
+        plugInMappings::remove(self(this), slot);
     willEditStrip();
     registerUndo([channel = self(this), slot, old, wasBypassed] { channel->setPlugInData(slot, old, wasBypassed); },
         tr("Change Plug-in"));
@@ -139,6 +146,7 @@ void WsAbstractChannel::plugInReplaced(int slot)
     m_shared->plugIns.remove(slot);
     updatePlugIns();
     slotDidChange(slot);
+    plugInMappings::awakenAgain(self(this));
 }
 
 void WsAbstractChannel::slotDidChange(int slot)
