@@ -149,11 +149,22 @@ TEST_F(Autosaving, tellsOnceThatNoCopyCanBeWritten)
     failToCopy();
     EXPECT_EQ(answer.messages(), QStringList("A crash would lose the changes to \"Live.concert\"."));
 
-    concert.performAutosave();
-    ASSERT_TRUE(isCopied());
-    ASSERT_TRUE(eventually([&] { return !concert.hasUnautosavedChanges(); }));
+    const auto copyAgain = [&] {
+        concert.performAutosave();
+        ASSERT_TRUE(isCopied());
+        ASSERT_TRUE(eventually([&] { return !concert.hasUnautosavedChanges(); }));
+    };
+    copyAgain();
     failToCopy();
     EXPECT_EQ(answer.messages().size(), 2) << "the disk is full again";
+
+    copyAgain();
+    auto* inFront = documents.openUntitledDocumentAndDisplay(false);
+    documents.setCurrentDocument(inFront);
+    inFront->setLiveMode(true);
+    failToCopy();
+    EXPECT_EQ(answer.messages().size(), 2) << "while another concert is performed";
+    inFront->setLiveMode(false);
 }
 
 TEST_F(Autosaving, neverCompresses)

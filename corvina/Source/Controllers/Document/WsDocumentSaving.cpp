@@ -251,9 +251,12 @@ void WsDocument::writeAutosavedCopy()
 void WsDocument::didEndAutosaving(const QString& problem)
 {
     didAutosave(problem.isEmpty());
+    const auto* documents = WsDocumentController::sharedDocumentController();
+    const auto* inFront = documents ? documents->currentDocument() : nullptr;
+    const bool isPerformance = m_isLive || (inFront && inFront->m_isLive);
     if (problem.isEmpty()) {
         m_hasToldOfMissingCopy = false;
-    } else if (m_pelionDocument && isDirty() && !m_isLive && !QApplication::activeModalWidget()
+    } else if (m_pelionDocument && isDirty() && !isPerformance && !QApplication::activeModalWidget()
         && !std::exchange(m_hasToldOfMissingCopy, true)) {
         const auto advice = tr("The copy that brings them back could not be written. Save the concert to keep them.");
         Alert(Alert::Warning, tr("A crash would lose the changes to \"%1\".").arg(displayName()),
