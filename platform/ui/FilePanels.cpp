@@ -1,11 +1,13 @@
 #include "platform/ui/FilePanels.h"
 
+#include <QDialogButtonBox>
 #include <QEventLoop>
 #include <QFileDialog>
 #include <QFileIconProvider>
 #include <QFileInfo>
 #include <QGridLayout>
 #include <QLineEdit>
+#include <QPushButton>
 #include <QTimer>
 #include <algorithm>
 #include <climits>
@@ -80,6 +82,9 @@ public:
             const auto keepAction = [this, action = labelText(Accept)](const QString& name) {
                 if (isPackage(name))
                     setLabelText(Accept, action);
+                auto* button = findChild<QDialogButtonBox*>()->button(QDialogButtonBox::Save);
+                if (button && !name.isEmpty())
+                    button->setEnabled(true);  // also if there is a folder of that name
             };
             connect(field, &QLineEdit::textChanged, this, keepAction, Qt::QueuedConnection);
         }
@@ -99,7 +104,7 @@ protected:
     {
         const auto chosen = QDir::cleanPath(chosenPath());
         const bool saves = acceptMode() == AcceptSave;
-        const bool isFolder = QFileInfo(chosen).isDir() && !isPackage(chosen);
+        const bool isFolder = QFileInfo(chosen).isDir() && !isPackage(chosen) && !(saves && isNewName(chosen));
         if (chosen.isEmpty() || isFolder) {
             if (isFolder)
                 setDirectory(chosen);
@@ -118,6 +123,13 @@ protected:
     }
 
 private:
+    // True if the user has entered just this name: "Gig" can be saved as "Gig.concert" beside a folder "Gig".
+    bool isNewName(const QString& path) const
+    {
+        const auto* field = findChild<QLineEdit*>("fileNameEdit");
+        return field && !field->text().contains('/') && path == directory().absoluteFilePath(field->text());
+    }
+
     // If a name contains quotation marks, Qt would interpret it as a list of several names.
     QString chosenPath() const
     {

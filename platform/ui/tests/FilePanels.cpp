@@ -4,8 +4,10 @@
 
 #include <QApplication>
 #include <QDialog>
+#include <QDialogButtonBox>
 #include <QFileDialog>
 #include <QLineEdit>
+#include <QPushButton>
 #include <QTimer>
 #include <filesystem>
 
@@ -27,6 +29,28 @@ TEST(FilePanels, saveUnderTheWholeNameWithQuotationMarks)
     });
     EXPECT_EQ(askWhereToSaveFile(nullptr, "Save", path, "Settings", "cst"),
         QString::fromStdString(folder.path() / "Tom's \"Big\" Pad 2.5.cst"));
+}
+
+TEST(FilePanels, saveBesideAFolderOfTheSameName)
+{
+    const TemporaryFolder folder;
+    std::filesystem::create_directory(folder.path() / "Gig");
+    QTimer::singleShot(0, qApp, [] {
+        auto* panel = qobject_cast<QDialog*>(QApplication::activeModalWidget());
+        ASSERT_TRUE(panel);
+        panel->findChild<QLineEdit*>("fileNameEdit")->setText("Gig");
+        const auto* save = panel->findChild<QDialogButtonBox*>()->button(QDialogButtonBox::Save);
+        EXPECT_TRUE(eventually([&] {
+            QApplication::processEvents();
+            return save->isEnabled();
+        }));
+        panel->accept();
+        if (panel->isVisible())
+            panel->reject();
+    });
+    const auto path = QString::fromStdString(folder.path() / "Pad.cst");
+    EXPECT_EQ(askWhereToSaveFile(nullptr, "Save", path, "Settings", "cst"),
+        QString::fromStdString(folder.path() / "Gig.cst"));
 }
 
 TEST(FilePanels, tellWhyANameIsNotPossibleAndStayOpen)
