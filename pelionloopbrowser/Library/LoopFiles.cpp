@@ -31,7 +31,7 @@ QString DfCreateFolderAlias(const QString& target, const QString& destinationFol
         return {};
     for (int counter = 1; counter < 1000; ++counter) {
         const auto path =
-            QDir(destinationFolder).filePath(counter == 1 ? name : QString("%1 %2").arg(name).arg(counter));
+            QDir(destinationFolder).filePath(counter == 1 ? name : QString("%1 %2").arg(name, QString::number(counter)));
         if (symlink(bytesOf(folder).c_str(), bytesOf(path).c_str()) == 0)
             return path;
         if (errno != EEXIST)

@@ -113,6 +113,14 @@ TEST_F(Copying, AsksWhatToDoWithATakenName)
     EXPECT_EQ(contents(), QStringList({"SingleFiles", "SingleFiles/Kick 2.wav", "SingleFiles/Kick.wav"}));
 }
 
+TEST_F(Copying, NumbersALoopWhoseNameHasAPercentSign)
+{
+    const auto loop = write("Funk%2C 50%1.wav");
+    copy({loop});
+    answer = Alert::Other;
+    EXPECT_EQ(copy({loop}), QStringList("SingleFiles/Funk%2C 50%1 2.wav"));
+}
+
 TEST_F(Copying, ReplacesALinkAndNotWhatItLeadsTo)
 {
     const auto linked = write("elsewhere/Drums/a.wav", "linked");

@@ -29,6 +29,9 @@ TEST_F(LoopFiles, GiveAnAliasANameThatIsFree)
     EXPECT_EQ(DfResolveAliasPath(path("library/Drums 3")), path("Drums"));
     EXPECT_TRUE(DfIsAliasFile(path("library/Drums 3")));
     EXPECT_FALSE(DfIsAliasFile(path("library/Drums")));
+    folder.write("50%1/beat.wav");
+    DfCreateFolderAlias(path("50%1"), path("library"));
+    EXPECT_EQ(DfCreateFolderAlias(path("50%1"), path("library")), path("library/50%1 2"));
     EXPECT_EQ(DfCreateFolderAlias(path("Gone"), path("library")), "");
     EXPECT_EQ(DfCreateFolderAlias(path("Drums"), path("Drums/beat.wav")), "");
 }

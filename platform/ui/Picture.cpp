@@ -63,7 +63,7 @@ Picture Picture::file(const QString& path)
             return image;
         const QFileInfo file(path);
         const QImage larger(
-            QStringLiteral("%1/%2@%3x.%4").arg(file.path(), file.completeBaseName()).arg(scale).arg(file.suffix()));
+            QStringLiteral("%1/%2@%3x.%4").arg(file.path(), file.completeBaseName(), QString::number(scale), file.suffix()));
         return larger.isNull() ? image.scaled(image.size() * scale, Qt::IgnoreAspectRatio, Qt::SmoothTransformation)
                                : larger;
     })));
