@@ -176,6 +176,8 @@ DfCopyFilesController::Result DfCopyFilesController::copyFiles()
         return {};
     }
     findLoops();
+    if (m_panel.isCanceled())
+        return {};
     if (std::ranges::none_of(m_items, [](const Item& item) { return item.isInPlace || !item.loops.empty(); })) {
         m_panel.ask(noLoops());
         return {};

@@ -121,6 +121,14 @@ TEST_F(Copying, NumbersALoopWhoseNameHasAPercentSign)
     EXPECT_EQ(copy({loop}), QStringList("SingleFiles/Funk%2C 50%1 2.wav"));
 }
 
+TEST_F(Copying, AsksNothingWhenTheUserCancelsTheSearchForLoops)
+{
+    write("Drums/a.wav");
+    isCanceled = [] { return true; };
+    EXPECT_EQ(copy({library.home.user() + "/Drums"}), QStringList());
+    EXPECT_EQ(questions, QStringList());
+}
+
 TEST_F(Copying, ReplacesALinkAndNotWhatItLeadsTo)
 {
     const auto linked = write("elsewhere/Drums/a.wav", "linked");
