@@ -119,6 +119,24 @@ TEST_F(ChannelCommands, theSheetCorrectsTheNumberAndKeepsTheSocketsOfTheOtherFor
     EXPECT_EQ(patch->countOfChannels(), 0);
 }
 
+TEST_F(ChannelCommands, aSheetCreatesInThePatchForWhichItWasOpened)
+{
+    const auto next = addPatch("Organ");
+    NewChannelChoices choices;
+    choices.selection = NewChannelChoices::Instrument;
+    choices.remember(1);
+    WsNewChannelController controller(pane);
+    controller.openNewChannelSheetForWindowAndDocument(&pane, document);
+    auto* sheet = pane.findChild<NewChannelSheet*>();
+    ASSERT_TRUE(sheet);
+    select(next);
+    settle();
+    sheet->accept();
+    settle();
+    EXPECT_EQ(patch->countOfChannels(), 1);
+    EXPECT_EQ(next->countOfChannels(), 0);
+}
+
 TEST_F(ChannelCommands, aSheetThatFindsNoRoomForAnotherInstrumentSaysSo)
 {
     while (mixer()->countOfAvailableChannelsOfType(WsChannelType::Instrument) > 0)

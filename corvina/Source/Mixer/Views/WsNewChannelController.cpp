@@ -42,7 +42,8 @@ void WsNewChannelController::openNewChannelSheetForWindowAndDocument(QWidget* wi
     }
     const auto* patchList = windowController ? windowController->outlineController() : nullptr;
     m_sheet = new NewChannelSheet(m_mixerController, document, patchList && patchList->creatingNewPatch(), window);
-    connect(m_sheet, &QDialog::accepted, this, [this, &document] { createChannels(*m_sheet, document); });
+    connect(m_sheet, &QDialog::accepted, this,
+        [this, &document, shown = document.currentNode()] { createChannels(*m_sheet, document, shown); });
     connect(m_sheet, &QDialog::rejected, this, [&document] {
         if (auto* controller = document.mainWindowController())
             controller->didCancelCreateNewChannel();
@@ -50,13 +51,14 @@ void WsNewChannelController::openNewChannelSheetForWindowAndDocument(QWidget* wi
     m_sheet->open();
 }
 
-void WsNewChannelController::createChannels(const NewChannelSheet& sheet, WsDocument& document)
+void WsNewChannelController::createChannels(
+    const NewChannelSheet& sheet, WsDocument& document, const std::shared_ptr<WsAbstractNode>& shown)
 {
     auto* windowController = document.mainWindowController();
     if (windowController)
         windowController->outlineController()->returnToNewPatch();
     const auto choices = sheet.choices();
-    const auto node = document.currentNode();
+    const auto node = shown && shown->mixerModel() ? shown : document.currentNode();
     if (const auto name = sheet.newPatchName(); node && node->isPatch() && !name.isEmpty())
         node->setName(name);
     bool hasCreated = false;

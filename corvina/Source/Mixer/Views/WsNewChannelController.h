@@ -45,7 +45,9 @@ public:
 private:
     std::shared_ptr<WsAbstractChannel> createChannel(WsChannelType type, WsDocument& document,
         const std::shared_ptr<WsAbstractNode>& node, NewChannelConfiguration* configuration);
-    void createChannels(const NewChannelSheet& sheet, WsDocument& document);
+    // In `shown`, the node for which the sheet was opened; if that has gone, in the current one.
+    void createChannels(
+        const NewChannelSheet& sheet, WsDocument& document, const std::shared_ptr<WsAbstractNode>& shown);
     void tellUnreadSetting();
 
     WsMixerViewController& m_mixerController;
