@@ -89,7 +89,7 @@ void WsPatchListCell::paint(QPainter* painter, const QStyleOptionViewItem& optio
         return;
     }
     const bool isSelected = option.state & QStyle::State_Selected;
-    const bool showsOnlyName = isSelected && m_outlineView.controller()->creatingNewPatch();
+    const bool showsOnlyName = isSelected && m_outlineView.controller()->isNewPatch(*node);
     const auto image = imageOf(*node);
     const auto imageSize = QSizeF(image.size());
     const auto size = imageSize * std::min(1.0, height / std::max({imageSize.width(), imageSize.height(), 1.0}));

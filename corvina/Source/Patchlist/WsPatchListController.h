@@ -110,6 +110,7 @@ public:
     // After newChannelPanelWanted(), one of these two functions must be called for the new patch. Cancelling removes it
     // without a redo.
     bool creatingNewPatch() const { return m_newPatch != nullptr; }
+    bool isNewPatch(const WsAbstractNode& node) const;
     // To be called before the new patch gets its channel. Makes it the current node if another one has been chosen
     // meanwhile, even while keys are held.
     void returnToNewPatch();

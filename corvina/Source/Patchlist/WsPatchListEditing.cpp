@@ -193,6 +193,8 @@ void WsPatchListController::addPatchFromPlusButton(QObject* sender)
         addPatch(sender);
 }
 
+bool WsPatchListController::isNewPatch(const WsAbstractNode& node) const { return m_newPatch.get() == &node; }
+
 void WsPatchListController::returnToNewPatch()
 {
     if (m_newPatch && m_newPatch != m_document->currentNode())
