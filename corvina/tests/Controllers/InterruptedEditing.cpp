@@ -111,6 +111,18 @@ TEST_F(InterruptedEditing, anOpenMenuHasNoEffectOnTheNextPatch)
         choose();
         EXPECT_EQ(std::exchange(chosen, 0), 1) << "it was opened for this patch";
     }
+    QWidget other;
+    showOnScreen(other);
+    menu.setParent(&other, menu.windowFlags());
+    open();
+    select(patch);
+    settle();
+    menu.setActiveAction(item);
+    cases[0].choose();
+    EXPECT_EQ(std::exchange(chosen, 0), 1) << "such as that of a plug-in";
+    menu.setParent(window, menu.windowFlags());
+    changePatch();
+
     controller->setWindowMode(WsWindowMode::Perform);
     settle();
     open();

@@ -5,6 +5,7 @@
 #include <QComboBox>
 #include <QKeyEvent>
 #include <QLineEdit>
+#include <QMainWindow>
 #include <QWindow>
 #include <chrono>
 #include <utility>
@@ -83,6 +84,15 @@ bool isPopup(const QObject* receiver)
     return receiver->isWidgetType() && static_cast<const QWidget*>(receiver)->windowType() == Qt::Popup;
 }
 
+// The menus of channel strips and of other windows, such as those of plug-ins, act on what they were opened for.
+bool isForSelection(const QWidget& popup)
+{
+    const auto* opener = popup.parentWidget();
+    while (opener && isPopup(opener))  // of a submenu
+        opener = opener->parentWidget();
+    return !opener || (qobject_cast<const QMainWindow*>(opener->window()) && !qobject_cast<const CellView*>(opener));
+}
+
 // Drops the whole click, so that it has no effect on what is below. Returns false if no disabled popup is open.
 bool closeDisabledPopup(const QEvent& event)
 {
@@ -150,16 +160,14 @@ void InterruptedEditing::endMousePress()
     QCoreApplication::sendEvent(pressed->window()->windowHandle(), &release);
 }
 
-// The menus of channel strips act on the strip for which they were opened, and close with it. During a performance the
-// user edits nothing, but may need a command such as Panic.
+// During a performance the user edits nothing, but may need a command such as Panic.
 void InterruptedEditing::disablePopups()
 {
     const auto engine = m_engine.lock();
     if (!engine || engine->windowMode() != WsWindowMode::Edit)
         return;
     for (auto* window : QApplication::topLevelWidgets()) {
-        if (isPopup(window) && window->isVisible() && !takesTyping(window->focusWidget())
-            && !qobject_cast<CellView*>(window->parentWidget()))
+        if (isPopup(window) && window->isVisible() && !takesTyping(window->focusWidget()) && isForSelection(*window))
             window->setEnabled(false);
     }
 }
