@@ -2,6 +2,7 @@
 #include "corvina/Source/Controllers/Focus/WsPaneTabView.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "corvina/Source/Mixer/Models/DfPlugIn.h"
+#include "corvina/Source/Patchlist/Browser/Targets/TargetTags.h"
 #include "corvina/Source/Patchlist/Browser/Targets/WsMappingParentItem.h"
 #include "corvina/Source/Patchlist/Browser/WsBrowserController.h"
 #include "corvina/Source/Workspace/Controls/Inspectors/WsPMappingController.h"
@@ -204,6 +205,24 @@ TEST_F(MappingTargets, anInheritedMappingIsOverriddenOrBlockedOnlyWhenTheUserAgr
         settle();
         EXPECT_FALSE(isOverridden()) << "both were one step";
     }
+}
+
+TEST_F(MappingTargets, thePatchThatComesDuringTheQuestionIsNotOverridden)
+{
+    const auto next = addPatch("Organ");
+    const auto shared = add(WsChannelType::Instrument, document.concert());
+    document.concert()->setMappingAtIndexForPluginIdentity(
+        WsBaseplateParameterMapping::mappingWithChannelParameterIndex(shared, kPnPan), 0, knob->identity());
+    inspect(*knob);
+    const AlertAnswer answer("Override");
+    QTimer::singleShot(0, &window(), [&] { select(next); });
+    const auto root = targets().rootItem();
+    root->action({root, targetTags::block, {}});
+    settle();
+    EXPECT_EQ(answer.messages().size(), 1);
+    EXPECT_EQ(document.currentNode(), next);
+    for (const auto& node : {patch, next})
+        EXPECT_FALSE(node->overrideParentMappingForIdentity(knob->identity()));
 }
 
 TEST_F(MappingTargets, aControlDrivesNothingTwice)

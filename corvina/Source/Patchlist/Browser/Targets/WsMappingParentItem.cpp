@@ -192,7 +192,8 @@ bool WsMappingParentItem::action(const WsBrowserRow& row)
     // An empty mapping equals an empty slot, but it also blocks inherited mappings.
     const bool isOther = !mapping->isEqual(*current) || row.tag == block;
     if (isOther && isInherited()) {
-        if (!mayOverride()) {
+        // A program change may have come while the question was open.
+        if (!mayOverride() || parent()->document()->currentNode() != node) {
             updateRows();
             return true;
         }
