@@ -201,6 +201,24 @@ TEST_F(MixerValues, aClickWithCtrlReturnsToTheDefault)
     EXPECT_NEAR(pan->inputFloatValue(), 64.0 / 127, 0.002);
 }
 
+TEST_F(MixerValues, aClickWithCtrlReturnsToTheDefaultAlsoWithAnotherRange)
+{
+    const auto fader = add("Vertical Fader");
+    const auto volume = mapToStrip(fader, BaseplateParameter::Volume);
+    auto& model = fader->mixerModel();
+    const auto click = [&] {
+        updateMappings();
+        send(fader, {LeftMouseDown, Qt::ControlModifier});
+        send(fader, {LeftMouseUp});
+        return volume->stringValue();
+    };
+    model.setRangeIsFlippedForMappingIndex(true, 0);
+    EXPECT_EQ(click(), "0.0 dB");
+    model.setRangeIsFlippedForMappingIndex(false, 0);
+    model.setRangeLowForMappingIndex(volume->maxLongValue() / 2, 0);
+    EXPECT_EQ(click(), "0.0 dB");
+}
+
 TEST_F(MixerValues, aPitchWheelSpringsBackWhateverKeyIsHeldAtTheRelease)
 {
     const auto wheel = add("Mod/Pitch Wheel");

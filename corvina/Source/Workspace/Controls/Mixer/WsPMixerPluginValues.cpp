@@ -4,6 +4,7 @@
 #include "corvina/Source/Engine/Mapping/ControllerInput.h"
 #include "corvina/Source/Engine/Mapping/MappingEngine.h"
 #include "corvina/Source/Mappings/Channel/WsLevelParameterMapping.h"
+#include "corvina/Source/Mixer/Models/TransformGraph.h"
 #include "corvina/Source/Workspace/Controls/Mixer/WsPMixerItem.h"
 #include "corvina/Source/Workspace/Controls/Mixer/WsPMixerPlugin.h"
 #include "corvina/Source/Workspace/Standard/Workspace/Events/WsMouseEvent.h"
@@ -27,6 +28,17 @@ float momentaryDisplayTime()
 bool isPassThrough(const WsMapping& mapping)
 {
     return mapping.kind() == WsMapping::Kind::PassThrough || mapping.kind() == WsMapping::Kind::AutoAssociate;
+}
+
+// The input from 0 to 1 that brings the parameter to its default, or as near as the mapping's range allows.
+float inputForDefault(const WsParameterMapping& mapping)
+{
+    const double low = mapping.rangeLow(), range = mapping.rangeHigh() - low;
+    const auto output = range > 0 ? float(std::clamp((mapping.defaultLongValue() - low) / range, 0.0, 1.0)) : 0;
+    if (mapping.rangeIsFlipped())
+        return 1 - output;
+    const auto graph = mapping.scalingGraph();
+    return graph.isEmpty() ? output : inverseValueForValue(output, graph);
 }
 
 // Also true if one of them refers to the other.
@@ -379,9 +391,8 @@ void WsPMixerPlugin::setParameterToDefault()
     const auto mapping = parameterMapping();
     if (!mapping || mixerItem()->type().isDisplayOnly)
         return;
-    const double lowest = mapping->minLongValue(), range = mapping->maxLongValue() - lowest;
-    if (range > 0)
-        setParameterMappingValueTo(float((mapping->defaultLongValue() - lowest) / range));
+    if (mapping->maxLongValue() > mapping->minLongValue())
+        setParameterMappingValueTo(inputForDefault(*mapping));
 }
 
 QPointF WsPMixerPlugin::adjustedAndScaledMousePointForPoint(const QPointF& point) const
