@@ -115,8 +115,6 @@ WsAppDelegate* WsAppDelegate::sharedDelegate() { return g_shared; }
 
 void WsAppDelegate::launch(const QStringList& files)
 {
-    // Until a window is shown: a later start can hand over its files now, and the end of any other lock would quit.
-    const QEventLoopLocker keepsRunning;
     if (!applicationWillFinishLaunching())
         return;
     applicationOpenFiles(files);
@@ -260,19 +258,25 @@ void WsAppDelegate::applicationWillTerminate()
 
 void WsAppDelegate::applicationOpenFiles(const QStringList& paths, const std::shared_ptr<void>& waiting)
 {
-    if (m_isLoaded && m_documents.isBusy())
+    const auto defer = [&] {
+        m_deferredFiles += paths;
+        m_waitingForFiles.push_back(waiting);
+    };
+    if (!m_isLoaded)
+        return defer();
+    if (m_documents.isBusy())
         return m_delayed.perform("retryOpenFiles", 0.5, [=, this] { applicationOpenFiles(paths, waiting); });
     auto concerts = paths;
     concerts.removeIf([](const QString& path) { return typeOf(path) != "concert"; });
-    const QEventLoopLocker keepsRunning;  // without a window, the program would quit
-    if (m_isLoaded && !concerts.isEmpty()) {
+    // Without a window, the program would quit. This lock must not end while it launches: it would quit then.
+    const QEventLoopLocker keepsRunning;
+    if (!concerts.isEmpty()) {
         m_documents.hideTemplates();
         if (!m_documents.checkToCloseCurrentDocument(concerts))
             return;
     }
-    m_deferredFiles += paths;
-    m_waitingForFiles.push_back(waiting);
-    if (!m_isLoaded || m_isOpeningFiles)
+    defer();
+    if (m_isOpeningFiles)
         return;
     openDeferredFiles(false);
     if (m_documents.documents().empty())
