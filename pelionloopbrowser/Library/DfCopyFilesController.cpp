@@ -57,7 +57,7 @@ QString freeName(const QString& path, const std::function<bool(const QString&)>&
     const auto extension = name.suffix().isEmpty() ? QString() : '.' + name.suffix();
     auto candidate = shortPath;
     for (int counter = 2; counter < 1000 && isTaken(candidate); ++counter)
-        candidate = QString("%1 %2%3").arg(base, QString::number(counter), extension);
+        candidate = base + ' ' + QString::number(counter) + extension;
     return candidate;
 }
 

@@ -30,8 +30,7 @@ QString DfCreateFolderAlias(const QString& target, const QString& destinationFol
     if (target.isEmpty() || name.isEmpty() || !QFileInfo::exists(folder) || !QFileInfo(destinationFolder).isDir())
         return {};
     for (int counter = 1; counter < 1000; ++counter) {
-        const auto path =
-            QDir(destinationFolder).filePath(counter == 1 ? name : QString("%1 %2").arg(name, QString::number(counter)));
+        const auto path = QDir(destinationFolder).filePath(counter == 1 ? name : name + ' ' + QString::number(counter));
         if (symlink(bytesOf(folder).c_str(), bytesOf(path).c_str()) == 0)
             return path;
         if (errno != EEXIST)

@@ -111,6 +111,10 @@ TEST_F(Copying, AsksWhatToDoWithATakenName)
     EXPECT_EQ(copy({other}), QStringList("SingleFiles/Kick.wav"));
     EXPECT_EQ(read("SingleFiles/Kick.wav"), "new");
     EXPECT_EQ(contents(), QStringList({"SingleFiles", "SingleFiles/Kick 2.wav", "SingleFiles/Kick.wav"}));
+
+    answer = Alert::Other;
+    copy({write("Funk%3A Slow.wav")});  // as some downloads are named
+    EXPECT_EQ(copy({write("other/Funk%3A Slow.wav")}), QStringList("SingleFiles/Funk%3A Slow 2.wav"));
 }
 
 TEST_F(Copying, NumbersALoopWhoseNameHasAPercentSign)

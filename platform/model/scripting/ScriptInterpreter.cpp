@@ -437,7 +437,7 @@ QString ScriptInterpreter::placeOf(const char* function)
         lua_Debug where {};
         lua_getglobal(lua, function);
         if (lua_isfunction(lua, -1) && lua_getinfo(lua, ">S", &where))
-            place = QStringLiteral("%1:%2").arg(where.short_src).arg(where.linedefined);
+            place = QStringLiteral("%1:%2").arg(where.short_src, QString::number(where.linedefined));
     });
     return place;
 }

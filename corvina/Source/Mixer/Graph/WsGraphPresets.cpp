@@ -67,7 +67,7 @@ std::array<TransformGraph, WsGraphPresets::factoryPresetCount> WsGraphPresets::f
     const auto folder = QString::fromStdString((resourceFolder() / "Graphs").string());
     std::array<TransformGraph, factoryPresetCount> graphs;
     for (size_t i = 0; i < graphs.size(); ++i)
-        graphs[i] = graphFromFile(QStringLiteral("%1/Graph%2.%3").arg(folder).arg(i + 1).arg(extension), damaged);
+        graphs[i] = graphFromFile(folder + "/Graph" + QString::number(i + 1) + '.' + extension, damaged);
     return graphs;
 }
 
