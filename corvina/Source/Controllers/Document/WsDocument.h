@@ -195,7 +195,7 @@ public:
     QVariant docValueForKey(const QString& key) const { return m_windowProperties.value(key); }
     void setDocValueForKey(const QVariant& value, const QString& key);
 
-    // ---- The concert's project in the engine framework: DfPelion*.cpp -----------------------------------------------
+    // ---- The concert's project in the engine framework: WsDocumentPlaying.cpp, ...Project.cpp, ...ProjectFolder.cpp -
     //
     // Without an open project, these have no effect and return nullopt, 0 or false.
 

@@ -1,13 +1,15 @@
-// Functions of the engine framework that the document uses while the concert is played.
+// What the document does with the engine framework while the concert is played: strips, panic and the transport.
 #include <algorithm>
 #include <array>
 
 #include "corvina/Source/Controllers/Document/WsDocument.h"
+#include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Engine/WsMIDILayer.h"
 #include "pelionpro/core/Audition/PnAudition.h"
 #include "pelionpro/core/Engine/PnAudio.h"
 #include "pelionpro/core/PnApplication.h"
 #include "pelionpro/core/Strips/PnStrip.h"
+#include "pelionpro/core/Time/PnTransport.h"
 #include "platform/base/Log.h"
 #include "platform/model/observing/NotificationCenter.h"
 
@@ -55,4 +57,42 @@ void WsDocument::panicWithExternalInstrumentsAllNotesOff(bool externalInstrument
     PnAuditionStop();
     PnStripSetParam(project, master, -1, kPnMute, wasMuted);
     NotificationCenter::defaultCenter().post(panicNotification, this);
+}
+
+// ---- The transport ----
+
+bool WsDocument::sequencerIsPlaying() const { return PnTransportIsPlaying(pelionDocument()); }
+
+void WsDocument::sequencerStartWithRewind(bool rewinds)
+{
+    if (!pelionDocument())
+        return logText("no pelionDocument");
+    willChange("sequencerIsPlaying");
+    PnTransportStart(pelionDocument(), rewinds);
+    didChange("sequencerIsPlaying");
+    m_corvinaEngine->corvinaConfiguration().setIsPlaying(true);
+}
+
+void WsDocument::sequencerStop()
+{
+    if (!pelionDocument())
+        return logText("no pelionDocument");
+    willChange("sequencerIsPlaying");
+    PnTransportStop(pelionDocument());
+    didChange("sequencerIsPlaying");
+    m_corvinaEngine->corvinaConfiguration().setIsPlaying(false);
+}
+
+void WsDocument::sequencerToggleStartStop()
+{
+    sequencerIsPlaying() ? sequencerStop() : sequencerStartWithRewind(false);
+}
+
+// Also called when MIDI has started or stopped the transport.
+void WsDocument::transportStateChangedIsPlaying(bool isPlaying)
+{
+    willChange("sequencerIsPlaying");
+    didChange("sequencerIsPlaying");
+    NotificationCenter::defaultCenter().post(transportStateDidChangeNotification, this, {isPlaying});
+    m_corvinaEngine->corvinaConfiguration().setIsPlaying(isPlaying);
 }
