@@ -1,24 +1,17 @@
 #include "platform/ui/CellAccessibility.h"
 
-#include <QAccessible>
 #include <algorithm>
 
+#include "platform/ui/AccessiblePart.h"
 #include "platform/ui/CellView.h"
 
 namespace {
 
-class AccessibleCell : public QAccessibleInterface, public QAccessibleActionInterface {
+class AccessibleCell : public AccessiblePart, public QAccessibleActionInterface {
 public:
     explicit AccessibleCell(const std::shared_ptr<Cell>& cell) : m_cell(cell) {}
 
     bool isValid() const override { return view(); }
-    QObject* object() const override { return nullptr; }
-    QWindow* window() const override { return view() ? view()->window()->windowHandle() : nullptr; }
-    QAccessibleInterface* parent() const override { return QAccessible::queryAccessibleInterface(view()); }
-    QAccessibleInterface* child(int) const override { return nullptr; }
-    QAccessibleInterface* childAt(int, int) const override { return nullptr; }
-    int childCount() const override { return 0; }
-    int indexOfChild(const QAccessibleInterface*) const override { return -1; }
 
     QRect rect() const override
     {
@@ -68,7 +61,6 @@ public:
             return {};
         }
     }
-    void setText(QAccessible::Text, const QString&) override {}
 
     void* interface_cast(QAccessible::InterfaceType type) override
     {
@@ -88,7 +80,7 @@ public:
 
 private:
     std::shared_ptr<Cell> cell() const { return m_cell.lock(); }
-    CellView* view() const
+    CellView* view() const override
     {
         const auto shown = cell();
         return shown ? shown->view() : nullptr;

@@ -5,21 +5,15 @@
 #include <algorithm>
 
 #include "corvina/Source/Patchlist/Templates/WsImageFlowView.h"
+#include "platform/ui/AccessiblePart.h"
 
 namespace {
 
-class AccessibleConcert : public QAccessibleInterface {
+class AccessibleConcert : public AccessiblePart {
 public:
     AccessibleConcert(WsImageFlowView* view, const QString& path) : m_view(view), m_path(path) {}
 
     bool isValid() const override { return index() >= 0; }
-    QObject* object() const override { return nullptr; }
-    QWindow* window() const override { return m_view ? m_view->window()->windowHandle() : nullptr; }
-    QAccessibleInterface* parent() const override { return QAccessible::queryAccessibleInterface(m_view); }
-    QAccessibleInterface* child(int) const override { return nullptr; }
-    QAccessibleInterface* childAt(int, int) const override { return nullptr; }
-    int childCount() const override { return 0; }
-    int indexOfChild(const QAccessibleInterface*) const override { return -1; }
     QAccessible::Role role() const override { return QAccessible::ListItem; }
     QRect rect() const override
     {
@@ -46,9 +40,9 @@ public:
             : kind == QAccessible::Description ? item->imageSubtitle()
                                                : QString();
     }
-    void setText(QAccessible::Text, const QString&) override {}
 
 private:
+    QWidget* view() const override { return m_view; }
     int index() const { return m_view ? m_view->indexOfPath(m_path) : -1; }
 
     QPointer<WsImageFlowView> m_view;

@@ -16,22 +16,16 @@
 #include "corvina/Source/Workspace/Standard/Window/WsStandardWorkspaceController.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsStandardWorkspace.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsWorkspaceManager.h"
+#include "platform/ui/AccessiblePart.h"
 
 namespace {
 
 // A control with its state in the current patch. Screen readers cannot change it.
-class AccessibleControl : public QAccessibleInterface, public QAccessibleValueInterface {
+class AccessibleControl : public AccessiblePart, public QAccessibleValueInterface {
 public:
     AccessibleControl(WsPerformanceView* view, const Key& identity) : m_view(view), m_identity(identity) {}
 
     bool isValid() const override { return control() != nullptr; }
-    QObject* object() const override { return nullptr; }
-    QWindow* window() const override { return m_view ? m_view->window()->windowHandle() : nullptr; }
-    QAccessibleInterface* parent() const override { return QAccessible::queryAccessibleInterface(m_view); }
-    QAccessibleInterface* child(int) const override { return nullptr; }
-    QAccessibleInterface* childAt(int, int) const override { return nullptr; }
-    int childCount() const override { return 0; }
-    int indexOfChild(const QAccessibleInterface*) const override { return -1; }
     // "Unknown" to screen readers; without a role it would be invalid to them.
     QAccessible::Role role() const override { return QAccessible::UserRole; }
 
@@ -73,7 +67,6 @@ public:
         default: return {};
         }
     }
-    void setText(QAccessible::Text, const QString&) override {}
 
     void* interface_cast(QAccessible::InterfaceType type) override
     {
@@ -87,6 +80,7 @@ public:
     void setCurrentValue(const QVariant&) override {}
 
 private:
+    QWidget* view() const override { return m_view; }
     std::shared_ptr<WsPluginFactory> control() const
     {
         const auto* stage = m_view ? m_view->standardWorkspaceController().standardWorkspace() : nullptr;
@@ -133,29 +127,23 @@ private:
 };
 
 // Screen readers read a notification out when it is shown, whatever has the keyboard focus.
-class AccessibleNotification : public QAccessibleInterface {
+class AccessibleNotification : public AccessiblePart {
 public:
     explicit AccessibleNotification(WsPerformanceView* view) : m_view(view) {}
 
-    void setText(const QString& text) { m_text = text; }
+    void setMessage(const QString& message) { m_message = message; }
 
     bool isValid() const override { return m_view; }
-    QObject* object() const override { return nullptr; }
-    QWindow* window() const override { return m_view ? m_view->window()->windowHandle() : nullptr; }
-    QAccessibleInterface* parent() const override { return QAccessible::queryAccessibleInterface(m_view); }
-    QAccessibleInterface* child(int) const override { return nullptr; }
-    QAccessibleInterface* childAt(int, int) const override { return nullptr; }
-    int childCount() const override { return 0; }
-    int indexOfChild(const QAccessibleInterface*) const override { return -1; }
     QAccessible::Role role() const override { return QAccessible::Notification; }
     QAccessible::State state() const override { return {}; }
     QRect rect() const override { return {}; }
-    QString text(QAccessible::Text kind) const override { return kind == QAccessible::Name ? m_text : QString(); }
-    void setText(QAccessible::Text, const QString&) override {}
+    QString text(QAccessible::Text kind) const override { return kind == QAccessible::Name ? m_message : QString(); }
 
 private:
+    QWidget* view() const override { return m_view; }
+
     QPointer<WsPerformanceView> m_view;
-    QString m_text;
+    QString m_message;
 };
 
 class AccessibleStage : public QAccessibleWidget {
@@ -219,7 +207,7 @@ public:
 
     void notify(const QString& text)
     {
-        m_notification->setText(text);
+        m_notification->setMessage(text);
         QAccessibleEvent event(m_notification, QAccessible::ObjectShow);
         QAccessible::updateAccessibility(&event);
     }
