@@ -3,7 +3,6 @@
 
 #include <QDir>
 #include <QDirIterator>
-#include <QScopeGuard>
 #include <QSignalSpy>
 
 #include "corvina/Source/Controllers/Document/AutosavedConcerts.h"
@@ -65,6 +64,18 @@ struct ProjectsOnDisk : testing::Test {
     TemporaryFolder folder;
     WsDocumentController documents;
     WsDocument* concert = nullptr;
+};
+
+// The engine runs, as only it knows which plug-ins there are.
+struct ProjectsWithPlugIns : ProjectsOnDisk {
+    ProjectsWithPlugIns() { EXPECT_EQ(PnApplicationInit(PnStartup()), 0); }
+    ~ProjectsWithPlugIns() override
+    {
+        concert->close();
+        PnApplicationExit();
+    }
+
+    AudioDevices devices {nullptr};
 };
 
 }  // namespace
@@ -129,14 +140,8 @@ TEST_F(ProjectsOnDisk, areMadeByConsolidating)
     EXPECT_TRUE(files.hasNext());
 }
 
-TEST_F(ProjectsOnDisk, takeTheirBackingTracksWhenConsolidated)
+TEST_F(ProjectsWithPlugIns, takeTheirBackingTracksWhenConsolidated)
 {
-    AudioDevices devices(nullptr);  // only the engine knows which plug-ins there are
-    ASSERT_EQ(PnApplicationInit(PnStartup()), 0);
-    const auto ends = qScopeGuard([&] {
-        concert->close();
-        PnApplicationExit();
-    });
     ASSERT_TRUE(save("Show.concert"));
     concert->close();
     concert = documents.openDocumentWithContentsOfURLDisplay(pathOf("Show.concert"), false);
@@ -158,14 +163,8 @@ TEST_F(ProjectsOnDisk, takeTheirBackingTracksWhenConsolidated)
     EXPECT_TRUE(copies());
 }
 
-TEST_F(ProjectsOnDisk, findABackingTrackInTheFolderOfAPatchThatHasANewName)
+TEST_F(ProjectsWithPlugIns, findABackingTrackInTheFolderOfAPatchThatHasANewName)
 {
-    AudioDevices devices(nullptr);  // only the engine knows which plug-ins there are
-    ASSERT_EQ(PnApplicationInit(PnStartup()), 0);
-    const auto ends = qScopeGuard([&] {
-        concert->close();
-        PnApplicationExit();
-    });
     ASSERT_TRUE(save("Show.concert"));
     const auto reopen = [&] {
         concert->close();
@@ -206,14 +205,8 @@ TEST_F(ProjectsOnDisk, areNotMovedBeforeTheirFilesAreCopied)
     EXPECT_EQ(QDir(pathOf("")).entryList(QDir::AllEntries | QDir::NoDotAndDotDot), QStringList("Show.concert"));
 }
 
-TEST_F(ProjectsOnDisk, keepWhatConcertsElsewherePlayWhenTheyAreCleanedUp)
+TEST_F(ProjectsWithPlugIns, keepWhatConcertsElsewherePlayWhenTheyAreCleanedUp)
 {
-    AudioDevices devices(nullptr);  // only the engine knows which plug-ins there are
-    ASSERT_EQ(PnApplicationInit(PnStartup()), 0);
-    const auto ends = qScopeGuard([&] {
-        concert->close();
-        PnApplicationExit();
-    });
     concert->setProject(true);
     ASSERT_TRUE(save("Show/Show.concert"));
     const auto reopen = [&] {
