@@ -93,7 +93,11 @@ void BasicLoopBrowserController::setupKeywords()
 void BasicLoopBrowserController::setupSearchField()
 {
     auto* field = m_view.searchField;
-    connect(field, &QLineEdit::returnPressed, this, &BasicLoopBrowserController::searchTextFieldAction);
+    connect(field, &QLineEdit::returnPressed, this, [this, field] {
+        searchTextFieldAction();
+        if (!field->text().isEmpty())
+            m_view.table->setFocus();
+    });
     connect(field, &QLineEdit::textEdited, this, [this](const QString& text) {
         if (text.isEmpty())
             searchTextFieldAction();
@@ -260,8 +264,6 @@ void BasicLoopBrowserController::searchTextFieldAction()
         updateSEInterface();
     }
     selectRow(m_view.results.rowCount() > 0 ? 0 : -1);
-    if (!m_view.searchField->text().isEmpty())
-        m_view.table->setFocus();
 }
 
 // ---- Columns of keywords -------------------------------------------------------------------------------------------
@@ -626,7 +628,8 @@ void BasicLoopBrowserController::loopLibraryChanged()
         button->setOn(button->isEnabled() && m_formerKeywords.contains(button->representedObject.toString()));
     matrix.favorites().setOn(m_hadFavoritesOn && matrix.favorites().isEnabled());
     matrix.all().setOn(m_hadAllOn);
-    m_view.searchField->setText(m_formerSearchText);
+    if (m_view.searchField->text() != m_formerSearchText)  // the user may be typing
+        m_view.searchField->setText(m_formerSearchText);
     {
         const QScopedValueRollback guard(m_clearsSearchField, false);
         for (int column = 0; column < DfProBrowser::columns; ++column)

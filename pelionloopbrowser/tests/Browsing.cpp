@@ -206,6 +206,21 @@ TEST_F(Browsing, SearchesNamesAmongTheChosenKeywordsOrAmongAll)
     EXPECT_EQ(browser.loops(), "Funk, Kick");
 }
 
+TEST_F(Browsing, LeavesTheKeyboardToTheSearchFieldWhenTheLibraryChanges)
+{
+    const Browser browser(host);
+    auto& field = *browser.view.searchField;
+    field.setFocus();
+    QTest::keyClicks(&field, "fuk");
+    field.setCursorPosition(2);
+    auto& center = NotificationCenter::defaultCenter();
+    center.post(loopbrowser::loopLibraryWillChange);
+    center.post(loopbrowser::loopLibraryChanged);
+    EXPECT_TRUE(field.hasFocus());
+    browser.type(Qt::Key_N);
+    EXPECT_EQ(field.text(), "funk");
+}
+
 TEST_F(Browsing, ShowsFavorites)
 {
     const Browser browser(host);
