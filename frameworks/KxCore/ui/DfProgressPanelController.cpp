@@ -33,6 +33,10 @@ public:
             cancel->click();
     }
 
+    // In full screen, the program hides its other windows, and shows them again later. The task may have ended by then.
+    void setVisible(bool isVisible) override { QDialog::setVisible(isVisible && isOpen); }
+
+    bool isOpen = false;
     QProgressBar* const bar = new QProgressBar;
     QLabel* const lowerText = new QLabel;
     QPushButton* const cancel = new QPushButton(tr("Cancel"));
@@ -54,6 +58,7 @@ void DfProgressPanelController::open(QWidget* window, bool isSheet)
         m_isCanceled = false;
         stayAbove(*m_panel, window);
         m_panel->setWindowModality(isSheet ? Qt::WindowModal : Qt::NonModal);
+        m_panel->isOpen = true;
         m_panel->show();
     }
     m_value = 0;
@@ -62,8 +67,11 @@ void DfProgressPanelController::open(QWidget* window, bool isSheet)
 
 void DfProgressPanelController::closeProgressSheet()
 {
+    m_panel->isOpen = false;
     m_panel->hide();
 }
+
+bool DfProgressPanelController::isVisible() const { return m_panel->isVisible(); }
 
 void DfProgressPanelController::setLowerText(const QString& text)
 {

@@ -23,6 +23,7 @@ public:
     void openProgressPanel(QWidget* inFrontOf = nullptr) { open(inFrontOf, false); }
     void openProgressSheetForWindow(QWidget* window) { open(window, true); }
     void closeProgressSheet();
+    bool isVisible() const;
 
     // Sets the text for the current step.
     void setLowerText(const QString& text);

@@ -134,6 +134,20 @@ TEST(ProgressPanel, LetsTheUserCancelAndStaysUntilTheTaskEnds)
     EXPECT_FALSE(QApplication::activeModalWidget());
 }
 
+TEST(ProgressPanel, StaysClosedWhenItWasHiddenMeanwhile)
+{
+    DfProgressPanelController panel;
+    panel.openProgressPanel();
+    auto* window = QApplication::topLevelWidgets().first();
+    window->hide();  // for the stage in full screen
+    window->show();
+    EXPECT_TRUE(window->isVisible());
+    window->hide();
+    panel.closeProgressSheet();
+    window->show();
+    EXPECT_FALSE(window->isVisible());
+}
+
 TEST(ProgressPanel, DoesNotKeepAProgramWhoseLastWindowIsClosed)
 {
     QWidget window;
