@@ -1,10 +1,13 @@
 #include "pelionloopbrowser/Library/LibraryJobs.h"
 
-#include <QCoreApplication>
+#include <QApplication>
 #include <QEventLoop>
+#include <QWidget>
+#include <algorithm>
 #include <chrono>
 #include <filesystem>
 #include <mutex>
+#include <optional>
 #include <semaphore>
 
 #include "pelionloopbrowser/LBResourceProvider.h"
@@ -41,6 +44,12 @@ struct Call {
     }
 };
 
+bool isStageFullScreen()
+{
+    return std::ranges::any_of(QApplication::topLevelWidgets(),
+        [](const QWidget* window) { return window->isVisible() && window->isFullScreen(); });
+}
+
 }  // namespace
 
 void LibraryJob::onMainThread(const std::function<void()>& work)
@@ -56,16 +65,21 @@ void LibraryJob::onMainThread(const std::function<void()>& work)
     }
 }
 
+// While the stage fills the screen, the question waits, as a performer must not be interrupted.
 Alert::Answer LibraryJob::ask(const DfCopyFilesController::Question& question)
 {
-    auto answer = Alert::Alternate;
-    onMainThread([&] {
+    std::optional<Alert::Answer> answer;
+    const auto askUnlessPerforming = [&] {
+        if (!m_jobs.m_panel.isVisible() && isStageFullScreen())
+            return;
         Alert alert(question.isCritical ? Alert::Critical : Alert::Informational, question.title, question.message);
         if (!question.defaultButton.isEmpty())
             alert.setButtons(question.defaultButton, question.alternateButton, question.otherButton);
         answer = alert.runModal();
-    });
-    return answer;
+    };
+    for (onMainThread(askUnlessPerforming); !answer; onMainThread(askUnlessPerforming))
+        std::this_thread::sleep_for(10 * lookInterval);
+    return *answer;
 }
 
 bool LibraryJob::isCanceled() const { return m_jobs.m_isStopping || (m_hasPanel && m_jobs.m_panel.canceled()); }

@@ -16,6 +16,7 @@
 #include "pelionloopbrowser/Library/LoopFiles.h"
 #include "pelionloopbrowser/tests/LoopLibrary.h"
 #include "platform/testing/AlertAnswer.h"
+#include "platform/testing/Eventually.h"
 #include "platform/testing/FileSizeLimit.h"
 
 // A disk can fail while it takes what the system has held back, long after each file was written.
@@ -306,6 +307,18 @@ TEST_F(AddingLoops, TellsThatTheIndexCannotBeWritten)
     LibraryJobs::shared().waitForEnd();
     EXPECT_EQ(answer.messages(), QStringList({message, message}));
     EXPECT_EQ(indexed(), QStringList());
+}
+
+TEST_F(AddingLoops, AsksNothingWhileTheStageFillsTheScreen)
+{
+    QWidget stage;
+    stage.showFullScreen();
+    const AlertAnswer answer("OK");
+    LibraryJobs::shared().add(nullptr, [](LibraryJob& job) { job.ask({.title = "Some loops could not be copied"}); });
+    EXPECT_TRUE(staysTrue([&] { return answer.messages().isEmpty(); }));
+    stage.showNormal();
+    LibraryJobs::shared().waitForEnd();
+    EXPECT_EQ(answer.messages().size(), 1);
 }
 
 TEST_F(AddingLoops, GoesOnAfterADiskThatFails)
