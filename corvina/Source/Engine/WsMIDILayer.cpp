@@ -12,7 +12,7 @@
 #include <utility>
 #include <vector>
 
-#include "corvina/Source/Engine/Mapping/MappingTable.h"
+#include "corvina/Source/Engine/Mapping/MappingEngine.h"
 #include "corvina/Source/Engine/MidiLayer.h"
 #include "corvina/Source/Engine/NodeTitle.h"
 #include "corvina/Source/Engine/PartPlayer.h"
@@ -117,6 +117,8 @@ void WsMIDISetActiveDocument(ConcertDocument* document)
     Reader reader(WsMIDIEvents());
     const Pass pass(reader);
     before->partPlayer().attend();
+    for (const auto& control : before->mappingEngine().table()->controls())
+        control->state->forgetHardware();
     silenceStrips(before->corvinaConfiguration().pelionDocument());
 }
 

@@ -10,6 +10,7 @@
 #include "corvina/Source/Engine/WsMIDIPorts.h"
 #include "corvina/Source/Mappings/WsController.h"
 #include "corvina/tests/Engine/Desk.h"
+#include "corvina/tests/Engine/MappedConcert.h"
 #include "corvina/tests/Mixer/OpenConcert.h"
 #include "platform/base/MainThread.h"
 #include "platform/jack/JackClient.h"
@@ -226,6 +227,49 @@ TEST(MIDILayer, playsLayersThroughTheirGraphs)
     for (const char* note : {": 94 3c 7f", ": 94 3c 60", ": 94 3c 40", ": 84 3c 00", ": 94 3e 40"})
         EXPECT_THAT(tool.output(), HasSubstr(note));
     WsMIDISetActiveDocument(nullptr);
+}
+
+TEST(MIDILayer, aFaderThatMovedUnheardPicksUpAnew)
+{
+    ManualMainThread mainThread;
+    const Layer layer;
+    MappedConcert concert;
+    const auto fader = concert.addControl(20);
+    addMapping(*concert.patch, fader, valueOf(concert.piano, kPnVolume));
+    concert.choose(*concert.patch, fader, "controllerBehavior", mapping::ControllerBehavior::PickUp);
+    concert.rebuild();
+    WsMIDISetActiveDocument(&concert.document);
+    concert.engine->beginProcessing();
+    const auto inputs = WsMIDIPortReference::all();
+    const auto volumeAfter = [&](std::initializer_list<uint8_t> values) {
+        for (const uint8_t value : values)
+            WsMIDIInjectEvent(inputs, 0xB0, 20, value);
+        WsMIDIInjectEvent(inputs, 0x90, 60, values.end()[-1]);
+        const auto isHolding = [&] { return concert.engine->partPlayer().isHolding(); };
+        EXPECT_TRUE(eventually(isHolding, running(mainThread)));
+        WsMIDIInjectEvent(inputs, 0x80, 60, 0);
+        EXPECT_TRUE(eventually([&] { return !isHolding(); }, running(mainThread)));
+        return concert.piano->longVolume() >> 24;
+    };
+    const std::pair<const char*, std::function<void()>> ways[] = {
+        {"another concert was in front",
+            [&] {
+                WsMIDISetActiveDocument(nullptr);
+                WsMIDISetActiveDocument(&concert.document);
+            }},
+        {"its port was silenced",
+            [&] {
+                WsMIDISetPortInputSuspended(inputs, false);
+                WsMIDISetPortInputSuspended(inputs, true);
+            }},
+    };
+    for (const auto& [way, leave] : ways) {
+        EXPECT_EQ(volumeAfter({80, 100}), 100) << way;
+        leave();
+        EXPECT_EQ(volumeAfter({11, 12}), 100) << way;
+    }
+    WsMIDISetActiveDocument(nullptr);
+    concert.engine->exit();
 }
 
 TEST(MIDILayer, suspendsAPortThatSendsTooMuch)

@@ -19,6 +19,11 @@ bool hears(const WsController& assigned, const WsController& message)
     return assigned.controllerID() == message.controllerID() && assigned.matchesController(message);
 }
 
+bool hearsPort(const WsController& assigned, WsMIDIPortReference port)
+{
+    return assigned.port() == port || assigned.port() == WsMIDIPortReference::all();
+}
+
 // The value at which a message is released; empty for messages that are never held.
 std::optional<int32_t> restingValue(const Target& target)
 {
@@ -177,6 +182,12 @@ void MappingPlayer::end(std::optional<WsMIDIPortReference> port)
         // Releasing everything does not affect parameters, such as the mute of a strip while its button is held.
         return port ? held.source && held.source->port() == *port : held.target.kind != Target::Kind::Parameter;
     });
+    if (!m_performance || !m_performance->mappings)
+        return;
+    for (const auto& control : m_performance->mappings->controls()) {
+        if (port && control->controller && hearsPort(*control->controller, *port))
+            control->state->forgetHardware();
+    }
 }
 
 bool MappingPlayer::isHolding(const Target& target) const

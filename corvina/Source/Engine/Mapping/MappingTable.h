@@ -109,6 +109,12 @@ struct ControlState {
     std::atomic<bool> isFeedbackDue = false;
     EchoGuard echoes;
 
+    // Call when the hardware may move without being heard. A fader then picks up its value anew.
+    void forgetHardware()
+    {
+        hardware = -1;
+        isPickedUp = false;
+    }
     // `now`: when hardware has moved the control; 0 for a move on the screen, which the hardware must follow.
     void take(const Move& move, uint64_t now)
     {
