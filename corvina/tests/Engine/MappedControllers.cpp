@@ -302,6 +302,43 @@ TEST_F(MappedControllers, whatHasGoneDownComesUpUnderOtherMappings)
     }
 }
 
+TEST_F(MappedControllers, whatIsReleasedComesUpOnTheScreen)
+{
+    const struct {
+        int32_t controller;
+        WsController message;
+        CEv down;
+        float rest;
+        bool endsWithPort;
+    } cases[] = {
+        {midi::Sustain, WsController::sustainPedalForMainController({}), eventFromMessage(0xB0, 64, 127), 0, true},
+        {WsController::PitchBend, WsController::pitchWheelForMainController({}), eventFromMessage(0xE0, 0, 127), 0.5F,
+            true},
+        {midi::Modulation, WsController::modWheelForMainController({}), eventFromMessage(0xB0, 1, 100), 0, false},
+    };
+    for (const auto& [controller, message, down, rest, endsWithPort] : cases) {
+        const auto mapping = addMapping(*patch, addControl(controller), make<WsAutoAssociateParameterMapping>(message));
+        rebuild();
+        const auto shown = [&] {
+            engine->mappingEngine().attend();
+            return mapping->inputController()->objectValue();
+        };
+        receive(down);
+        const float held = shown();
+        EXPECT_GT(held, 0.7F) << controller;
+        {
+            const Pass pass(reader);
+            engine->partPlayer().endPort({WsMIDIPortReference::Hardware, 1});
+        }
+        EXPECT_NEAR(shown(), endsWithPort ? rest : held, 0.001) << controller << ", unplugged";
+        receive(down);
+        EXPECT_EQ(shown(), held);
+        engine->partPlayer().endAll();
+        deliver();
+        EXPECT_NEAR(shown(), rest, 0.001) << controller << ", panic";
+    }
+}
+
 TEST_F(MappedControllers, messagesGoToTheirPartsOrChannel)
 {
     const auto strings = add(WsChannelType::Instrument, patch);

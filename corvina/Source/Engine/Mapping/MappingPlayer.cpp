@@ -126,9 +126,7 @@ void MappingPlayer::run(
         if (isFlip && !m_flips.tryAdd({control, move}) && move.isFlipped)
             ++control->lateFlips;
     }
-    control->hasMoved = true;
-    if (!m_hasReport.exchange(true))
-        m_outputs.report();
+    reportMove(*control);
 }
 
 std::optional<CEv> MappingPlayer::passThrough(const Record& record, const WsController& message, CEv event)
@@ -185,9 +183,33 @@ void MappingPlayer::end(std::optional<WsMIDIPortReference> port)
     if (!m_performance || !m_performance->mappings)
         return;
     for (const auto& control : m_performance->mappings->controls()) {
-        if (port && control->controller && hearsPort(*control->controller, *port))
+        if (!control->controller || (port && !hearsPort(*control->controller, *port)))
+            continue;
+        if (port)
             control->state->forgetHardware();
+        showReleased(*control, !port);
     }
+}
+
+// The parts have released the pedal or wheel, so its screen control goes back, too.
+void MappingPlayer::showReleased(const Control& control, bool resetsStrips)
+{
+    const auto& controller = *control.controller;
+    const bool isModulation = controller.controllerID() == midi::Modulation;
+    const auto rest = resetsStrips && isModulation ? std::optional(0) : restingValue(passingOn(controller));
+    const auto passes = [](const Record& record) { return record.target.kind == Target::Kind::PassThrough; };
+    if (!rest || control.records.empty() || !std::ranges::all_of(control.records, passes))
+        return;
+    const Position position = top * float(*rest) / float(controller.maxValue());
+    control.state->take(control.tellsRelease() ? release : Move {.position = position}, 0);
+    reportMove(control);
+}
+
+void MappingPlayer::reportMove(const Control& control)
+{
+    control.hasMoved = true;
+    if (!m_hasReport.exchange(true))
+        m_outputs.report();
 }
 
 bool MappingPlayer::isHolding(const Target& target) const

@@ -59,7 +59,8 @@ public:
     // Returns the event to pass on, or nullopt if a mapping consumed it.
     std::optional<CEv> play(const Performance& performance, WsMIDIPortReference port, const CEv& event);
     void attend(const Performance* performance);
-    // Releases notes, pedals and wheels that mappings hold for this port (default: all ports).
+    // Releases notes, pedals and wheels that mappings hold for this port (default: all ports). Screen controls of those
+    // that the parts have released go back, too.
     void end(std::optional<WsMIDIPortReference> port = {});
 
 private:
@@ -71,6 +72,8 @@ private:
 
     void run(const std::shared_ptr<const mapping::Control>& control, const mapping::Move& move,
         const WsController& message, uint32_t frame);
+    void showReleased(const mapping::Control& control, bool resetsStrips);
+    void reportMove(const mapping::Control& control);
     std::optional<CEv> passThrough(const mapping::Record& record, const WsController& message, CEv event);
     void endWhatIsMappedNoMore(const mapping::Table& table, const WsController& message);
     void sendAndHold(const mapping::Message& message);
