@@ -219,13 +219,20 @@ void PartPlayer::run(WsMIDIPortReference port, const CEv& event)
         letGo(input, event);
 }
 
-// A mapping has consumed the event. But notes and pedals that were pressed through the parts must be released there.
+// A mapping has consumed the event. But notes and pedals that were pressed through the parts must be released there,
+// and channels of other patches that a wheel has moved take its position when they come back.
 void PartPlayer::letGo(const MIDIInput& input, const CEv& event)
 {
     if (event.isNoteOff())
         release(input, event);
     if (event.isController(Sustain) && !isSustainDown(event))
         std::erase_if(m_sustainPedals, [&](const SustainPedal& pedal) { return pedal.input == input; });
+    for (auto& moved : m_movedChannels) {
+        if (moved.input == input && event.isController(moved.event.data1) && !isInPlay(input, moved.destination)) {
+            moved.event.value = event.value;
+            moved.isBehind = true;
+        }
+    }
     controlWhereHeld(input, event);
     updateHolding();
 }
@@ -417,13 +424,16 @@ void PartPlayer::endPort(WsMIDIPortReference port)
     updateHolding();
 }
 
+bool PartPlayer::isInPlay(const MIDIInput& input, const PartDestination& destination) const
+{
+    return m_performance && std::ranges::any_of(m_performance->parts, [&](const Part& part) {
+        return part.destination(input.channel) == destination;
+    });
+}
+
 void PartPlayer::endWhatPlaysElsewhere()
 {
-    const auto isElsewhere = [this](const auto& held) {
-        return !m_performance || std::ranges::none_of(m_performance->parts, [&](const Part& part) {
-            return part.destination(held.input.channel) == held.destination;
-        });
-    };
+    const auto isElsewhere = [this](const auto& held) { return !isInPlay(held.input, held.destination); };
     endNotesWhere(isElsewhere);
     endControlsWhere(isElsewhere);
     updateHolding();

@@ -113,6 +113,7 @@ private:
         uint64_t number = 0;
     };
 
+    bool isInPlay(const MIDIInput& input, const PartDestination& destination) const;
     void endWhatPlaysElsewhere();
     void endEverything();
     void sendOutsidePrograms();

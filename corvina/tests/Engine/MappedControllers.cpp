@@ -302,6 +302,30 @@ TEST_F(MappedControllers, whatHasGoneDownComesUpUnderOtherMappings)
     }
 }
 
+TEST_F(MappedControllers, aPedalThatMovedUnderOtherMappingsIsHeardWhereItStands)
+{
+    const auto swallowing = addPatch("Swallowing");
+    const auto pedal = addControl(midi::Expression);
+    addMapping(*swallowing, pedal, WsNoParameterMapping::emptyMapping());
+    const auto passing = addMapping(
+        *patch, pedal, make<WsAutoAssociateParameterMapping>(WsController::expressionPedalForMainController({})));
+    const auto arriveAt = [&](const auto& node) {
+        changeTo(node);
+        deliver();
+    };
+    for (const int value : {100, 20, 127}) {
+        arriveAt(patch);
+        turn(midi::Expression, value);
+        EXPECT_EQ(piano->expression(), value);
+        arriveAt(swallowing);
+        turn(midi::Expression, value / 2);
+        EXPECT_EQ(piano->expression(), value) << "swallowed";
+        arriveAt(patch);
+        EXPECT_EQ(piano->expression(), value / 2);
+        EXPECT_EQ(passing->inputController()->value(), value / 2) << "and so it is on the screen";
+    }
+}
+
 TEST_F(MappedControllers, whatIsReleasedComesUpOnTheScreen)
 {
     const struct {

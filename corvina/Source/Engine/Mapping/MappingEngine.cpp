@@ -184,6 +184,10 @@ void MappingEngine::clear()
 void MappingEngine::takeOver(const Control& control, const Control* before, bool isPatchChange)
 {
     const bool isNew = !before || !haveSameMappings(control, *before);
+    // The position in which hardware has left the control, perhaps under other mappings.
+    const auto& state = *control.state;
+    const Position position = control.tellsRelease() ? state.held : state.position;
+    const bool isKnown = control.tellsRelease() || position == state.hardware;
     if (isNew || isPatchChange)
         control.state->isPickedUp = false;
     if (isNew) {
@@ -197,6 +201,11 @@ void MappingEngine::takeOver(const Control& control, const Control* before, bool
         const size_t index = indexIn(control, record);
         if (!isNew)
             control.shownValues[index] = before->shownValues[index].load();
+        if (before && isNew && isKnown && record.target.kind == Target::Kind::PassThrough) {
+            noteSentValue(record, record.output(position));
+            setInput(record, control.controller, position);
+            show(control, record);
+        }
         // Other values are compared at the next tick.
         if (index != control.leader)
             continue;
