@@ -238,8 +238,8 @@ void Deliveries::remove(Known how, const WsController& controller)
     m_controllers[size_t(how)].remove(controller.key());
 }
 
-void Deliveries::forgetControllers()
+void Deliveries::forgetLearnedControllers()
 {
     const std::lock_guard lock(m_lock);
-    m_controllers = {};
+    m_controllers[size_t(Known::Learned)].clear();
 }

@@ -63,7 +63,7 @@ public:
     std::optional<WsController> find(Known how, const WsController& controller) const;
     void add(Known how, const WsController& controller);
     void remove(Known how, const WsController& controller);
-    void forgetControllers();
+    void forgetLearnedControllers();
 
 private:
     struct ForMainThread {

@@ -535,7 +535,7 @@ void WsCorvinaEngine::removeLearnedController(const WsController& controller)
     m_deliveries->remove(Deliveries::Known::Learned, controller);
 }
 
-void WsCorvinaEngine::resetSeenAndLearnedControllers() { m_deliveries->forgetControllers(); }
+void WsCorvinaEngine::resetLearnedControllers() { m_deliveries->forgetLearnedControllers(); }
 
 void WsCorvinaEngine::updateAssignmentWithController(const WsController& controller)
 {

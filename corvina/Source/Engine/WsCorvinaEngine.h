@@ -225,7 +225,7 @@ public:
     std::optional<WsController> learnedControllerOfController(const WsController& controller) const;
     void addLearnedController(const WsController& controller);
     void removeLearnedController(const WsController& controller);
-    void resetSeenAndLearnedControllers();
+    void resetLearnedControllers();
 
     // Observers are not owned. After removal an observer is not called again, but a call in progress is not waited for.
     // So destroy observers on the calculate thread, or while that thread cannot tick.

@@ -182,4 +182,6 @@ TEST_F(Learning, takesAChosenControllerWithItsLastValue)
     EXPECT_EQ(learned.front().value(), 90);
     manager->resetControllers();
     EXPECT_FALSE(document.corvinaEngine()->learnedControllerOfController(fader));
+    ASSERT_TRUE(document.corvinaEngine()->seenControllerOfController(fader)) << "screen controls stand there";
+    EXPECT_EQ(document.corvinaEngine()->seenControllerOfController(fader)->value(), 90);
 }

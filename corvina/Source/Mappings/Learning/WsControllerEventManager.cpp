@@ -133,7 +133,7 @@ void WsControllerEventManager::clearLearnQueue()
 
 void WsControllerEventManager::resetControllers()
 {
-    m_engine->resetSeenAndLearnedControllers();
+    m_engine->resetLearnedControllers();
     clearLearnQueue();
     const auto& setup = m_document.hardwareSetup();
     for (const auto& identity : m_document.screenControls()) {

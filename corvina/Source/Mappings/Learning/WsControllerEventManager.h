@@ -54,7 +54,7 @@ public:
 
     // Call before another control is learned: forgets the movements of the last one. Any thread.
     void clearLearnQueue();
-    // Forgets which controllers were moved and learned, except those assigned to screen controls.
+    // Forgets which controllers were learned, except those assigned to screen controls. Their last values remain.
     void resetControllers();
 
     // Passes the event on to the engine. Called by the MIDI layer on the MIDI thread.
