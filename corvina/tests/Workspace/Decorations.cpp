@@ -465,6 +465,27 @@ TEST_F(Decorations, aPastedTextLooksLikeATypedOne)
     EXPECT_EQ(pasteOverAll([](auto& copied) { copied.setHtml("<img src='harbour.png'>"); }), "Refrain");
 }
 
+// As when several texts are selected.
+TEST_F(Decorations, aStyleThatIsChosenWithoutTheTextFieldLeavesTheOthers)
+{
+    const auto control = addControl<WsPTextPlugin>({20, 20, 100, 30});
+    auto small = textDefaults::attributes(), large = small;
+    small.color = Qt::red;
+    large.color = Qt::green;
+    large.font.setPointSize(40);
+    auto text = AttributedString::styled("Harbour", small);
+    text.append("Lights", large);
+    control->setText(text);
+    static_cast<WsPTextController&>(*control->controller()).setAlignmentSegment(2);
+    for (auto& run : text)
+        run.alignment = control->text().front().alignment;
+    EXPECT_EQ(control->text(), text);
+    EXPECT_NE(control->text().front().alignment, small.alignment);
+    static_cast<WsPTextController&>(*control->controller()).setTextColor(Qt::yellow);
+    EXPECT_EQ(control->text().size(), 2);
+    EXPECT_EQ(control->text().back().font, large.font);
+}
+
 TEST_F(Decorations, aStyledTextShowsOnItsPatchAndBecomesTheDefault)
 {
     const auto control = addControl<WsPTextPlugin>({20, 20, 100, 30});

@@ -152,15 +152,27 @@ void WsPTextController::setTextAttributes(const TextAttributes& attributes)
     didReloadValues();
 }
 
-// Applies a style through the text view. Without one, or for the placeholder, the whole text gets `otherwise`.
-void WsPTextController::restyle(
-    const std::function<void(WsMonoFontTextView&)>& inView, const TextAttributes& otherwise, const QString& undoString)
+// Changes the style of the placeholder, or of the text: through the text view, which may have a selection, or else in
+// each run.
+void WsPTextController::restyle(const std::function<void(WsMonoFontTextView&)>& inView,
+    const std::function<void(TextAttributes&)>& change, const QString& undoString)
 {
-    if (!m_textView || usingDefaultString())
-        return setTextAttributes(otherwise);
+    const auto changed = [&](TextAttributes attributes) {
+        change(attributes);
+        return attributes;
+    };
     willReloadValues();
-    inView(*m_textView);
-    setText(m_textView->attributedString(), undoString);
+    if (usingDefaultString()) {
+        control().setTextAttributes(changed(textAttributes()));
+    } else if (m_textView) {
+        inView(*m_textView);
+        setText(m_textView->attributedString(), undoString);
+    } else {
+        AttributedString text;
+        for (const auto& run : control().text())
+            text.append(run.text, changed(run.attributes()));
+        control().setText(text, undoString);
+    }
     didReloadValues();
 }
 
@@ -175,25 +187,20 @@ void WsPTextController::setAlignmentSegment(int segment)
 {
     if (usingDefaultString() || segment < 0 || segment >= alignmentCount)
         return reloadValues();
-    auto attributes = textAttributes();
-    attributes.alignment = alignmentSegments[segment].alignment;
-    textDefaults::rememberAlignment(attributes.alignment);
-    restyle([&](auto& view) { view.applyAlignment(attributes.alignment); }, attributes,
-        tr(alignmentSegments[segment].actionName));
+    const auto alignment = alignmentSegments[segment].alignment;
+    textDefaults::rememberAlignment(alignment);
+    restyle([&](auto& view) { view.applyAlignment(alignment); },
+        [&](auto& attributes) { attributes.alignment = alignment; }, tr(alignmentSegments[segment].actionName));
 }
 
 void WsPTextController::setFont(const QFont& font)
 {
-    auto attributes = textAttributes();
-    attributes.font = font;
-    restyle([&](auto& view) { view.applyFont(font); }, attributes);
+    restyle([&](auto& view) { view.applyFont(font); }, [&](auto& attributes) { attributes.font = font; });
 }
 
 void WsPTextController::setTextColor(const QColor& color)
 {
-    auto attributes = textAttributes();
-    attributes.color = color;
-    restyle([&](auto& view) { view.applyColor(color); }, attributes);
+    restyle([&](auto& view) { view.applyColor(color); }, [&](auto& attributes) { attributes.color = color; });
 }
 
 QColor WsPTextController::backgroundColor() const { return control().backgroundColor(); }

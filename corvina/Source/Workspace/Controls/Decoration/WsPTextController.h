@@ -71,8 +71,8 @@ private:
     void addTextView(Form& form);
     void showText(bool isBeingEdited);
     void setText(const AttributedString& text, const QString& undoString = {});
-    void restyle(const std::function<void(WsMonoFontTextView&)>& inView, const TextAttributes& otherwise,
-        const QString& undoString = {});
+    void restyle(const std::function<void(WsMonoFontTextView&)>& inView,
+        const std::function<void(TextAttributes&)>& change, const QString& undoString = {});
     void textDidChange();
 
     QPointer<WsMonoFontTextView> m_textView;
