@@ -326,6 +326,29 @@ TEST_F(MappedControllers, aPedalThatMovedUnderOtherMappingsIsHeardWhereItStands)
     }
 }
 
+TEST_F(MappedControllers, aMotorFaderStandsWhereTheTextOfItsMappingSays)
+{
+    const auto fader = addControl(20);
+    const auto setup = document.hardwareSetup();
+    setup->setPluginIdentityForOutputController(fader, WsController({WsMIDIPortReference::Hardware, 1}, 1, 20, 5));
+    setup->setGlobalSettingKeyWithValueAndIdentity(WsHardwareSetup::outputEnabledSetting, true, fader);
+    addMapping(*patch, fader, valueOf(piano, kPnVolume));
+    const auto other = addPatch("Passing on");
+    const auto passing = addMapping(
+        *other, fader, make<WsAutoAssociateParameterMapping>(WsController({}, 1, 20, WsController::Absolute)));
+    const auto sent = [&] {
+        const auto table = engine->mappingEngine().table();
+        return table->controlWithIdentity(fader)->state->feedback.load();
+    };
+    changeTo(other);
+    turn(20, 30);
+    changeTo(patch);
+    EXPECT_EQ(sent(), 90);
+    changeTo(other);
+    EXPECT_EQ(passing->stringValue(), "30");
+    EXPECT_EQ(sent(), 30);
+}
+
 TEST_F(MappedControllers, whatIsReleasedComesUpOnTheScreen)
 {
     const struct {

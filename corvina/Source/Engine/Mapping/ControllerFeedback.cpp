@@ -7,13 +7,14 @@ namespace mapping {
 
 namespace {
 
-// A button that transposes is lit while the keyboard is transposed in its direction, like the control on the screen.
+// A button that transposes is lit while the keyboard is transposed in its direction, like the control on the screen. A
+// mapping that passes messages on stands where its last one has left it, which is also its text.
 Position shownPosition(const Control& control)
 {
     if (control.records.empty())
         return 0;
     const auto& first = control.records.front();
-    if (first.target.kind == Target::Kind::Transposition)
+    if (first.target.kind == Target::Kind::Transposition || first.target.kind == Target::Kind::PassThrough)
         return top * first.parameter->inputFloatValue();
     return first.isMomentary && control.tellsRelease() ? control.state->held : control.state->position;
 }
