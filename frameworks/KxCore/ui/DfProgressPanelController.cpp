@@ -34,9 +34,14 @@ public:
     }
 
     // In full screen, the program hides its other windows, and shows them again later. The task may have ended by then.
-    void setVisible(bool isVisible) override { QDialog::setVisible(isVisible && isOpen); }
+    void setVisible(bool isVisible) override
+    {
+        isHiddenByProgram = !isVisible && (isOpen || isHiddenByProgram);
+        QDialog::setVisible(isVisible && isOpen);
+    }
 
     bool isOpen = false;
+    bool isHiddenByProgram = false;
     QProgressBar* const bar = new QProgressBar;
     QLabel* const lowerText = new QLabel;
     QPushButton* const cancel = new QPushButton(tr("Cancel"));
@@ -59,7 +64,8 @@ void DfProgressPanelController::open(QWidget* window, bool isSheet)
         stayAbove(*m_panel, window);
         m_panel->setWindowModality(isSheet ? Qt::WindowModal : Qt::NonModal);
         m_panel->isOpen = true;
-        m_panel->show();
+        if (!m_panel->isHiddenByProgram || (window && window->isVisible()))
+            m_panel->show();
     }
     m_value = 0;
     m_panel->bar->setValue(0);

@@ -134,11 +134,17 @@ TEST(ProgressPanel, LetsTheUserCancelAndStaysUntilTheTaskEnds)
     EXPECT_FALSE(QApplication::activeModalWidget());
 }
 
+QWidget* visiblePanel()
+{
+    const auto windows = QApplication::topLevelWidgets();
+    return *std::ranges::find_if(windows, &QWidget::isVisible);
+}
+
 TEST(ProgressPanel, StaysClosedWhenItWasHiddenMeanwhile)
 {
     DfProgressPanelController panel;
     panel.openProgressPanel();
-    auto* window = QApplication::topLevelWidgets().first();
+    auto* window = visiblePanel();
     window->hide();  // for the stage in full screen
     window->show();
     EXPECT_TRUE(window->isVisible());
@@ -146,6 +152,25 @@ TEST(ProgressPanel, StaysClosedWhenItWasHiddenMeanwhile)
     panel.closeProgressSheet();
     window->show();
     EXPECT_FALSE(window->isVisible());
+}
+
+TEST(ProgressPanel, StaysHiddenForTheNextTaskWhileItsWindowIs)
+{
+    QWidget browser;
+    DfProgressPanelController panel;
+    panel.openProgressPanel();
+    auto* window = visiblePanel();
+    window->hide();  // for the stage in full screen
+    panel.closeProgressSheet();
+    panel.openProgressPanel(&browser);
+    EXPECT_FALSE(panel.isVisible());
+    window->show();
+    EXPECT_TRUE(panel.isVisible());
+    window->hide();
+    panel.closeProgressSheet();
+    browser.show();
+    panel.openProgressPanel(&browser);
+    EXPECT_TRUE(panel.isVisible());
 }
 
 TEST(ProgressPanel, DoesNotKeepAProgramWhoseLastWindowIsClosed)
