@@ -7,7 +7,6 @@
 #include <chrono>
 #include <filesystem>
 #include <mutex>
-#include <optional>
 #include <semaphore>
 
 #include "pelionloopbrowser/LBResourceProvider.h"
@@ -65,21 +64,37 @@ void LibraryJob::onMainThread(const std::function<void()>& work)
     }
 }
 
-// While the stage fills the screen, the question waits, as a performer must not be interrupted.
+// While the stage fills the screen, the question waits. In other windows, it leaves a performer the keyboard.
 Alert::Answer LibraryJob::ask(const DfCopyFilesController::Question& question)
 {
-    std::optional<Alert::Answer> answer;
-    const auto askUnlessPerforming = [&] {
+    struct Asked {
+        bool isShown = false;
+        Alert::Answer answer = Alert::Alternate;
+        std::binary_semaphore isAnswered {0};
+    };
+    const auto asked = std::make_shared<Asked>();  // the alert can outlive the job
+    const auto end = [asked](Alert::Answer answer) {
+        asked->answer = answer;
+        asked->isAnswered.release();
+    };
+    const auto askUnlessCovered = [&] {
         if (!m_jobs.m_panel.isVisible() && isStageFullScreen())
             return;
+        asked->isShown = true;
         Alert alert(question.isCritical ? Alert::Critical : Alert::Informational, question.title, question.message);
         if (!question.defaultButton.isEmpty())
             alert.setButtons(question.defaultButton, question.alternateButton, question.otherButton);
-        answer = alert.runModal();
+        if (m_jobs.isPerforming && m_jobs.isPerforming())
+            alert.showBeside(QApplication::activeWindow(), end);
+        else
+            end(alert.runModal());
     };
-    for (onMainThread(askUnlessPerforming); !answer; onMainThread(askUnlessPerforming))
+    for (onMainThread(askUnlessCovered); !asked->isShown; onMainThread(askUnlessCovered))
         std::this_thread::sleep_for(10 * lookInterval);
-    return *answer;
+    while (!asked->isAnswered.try_acquire_for(lookInterval))
+        if (m_jobs.m_isStopping)
+            throw Stopped();
+    return asked->answer;
 }
 
 bool LibraryJob::isCanceled() const { return m_jobs.m_isStopping || (m_hasPanel && m_jobs.m_panel.canceled()); }

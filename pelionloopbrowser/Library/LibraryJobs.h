@@ -64,6 +64,8 @@ public:
     // job runs on the main thread.
     void stop();
 
+    std::function<bool()> isPerforming;  // see LBPelionFunctions
+
 signals:
     void finished();  // after the last job
 

@@ -321,6 +321,31 @@ TEST_F(AddingLoops, AsksNothingWhileTheStageFillsTheScreen)
     EXPECT_EQ(answer.messages().size(), 1);
 }
 
+TEST_F(AddingLoops, LeavesAPerformerTheKeyboardWhenItAsks)
+{
+    struct : QObject {
+        bool eventFilter(QObject* receiver, QEvent* event) override
+        {
+            if (const auto* box = qobject_cast<QMessageBox*>(receiver); box && event->type() == QEvent::Show)
+                wasModal = box->isModal();
+            return false;
+        }
+        bool wasModal = true;
+    } watch;
+    qApp->installEventFilter(&watch);
+    auto& jobs = LibraryJobs::shared();
+    jobs.isPerforming = [] { return true; };
+    const AlertAnswer answer("Other");
+    auto given = Alert::Default;
+    jobs.add(nullptr, [&](LibraryJob& job) {
+        given = job.ask({.title = "?", .defaultButton = "Yes", .alternateButton = "No", .otherButton = "Other"});
+    });
+    jobs.waitForEnd();
+    jobs.isPerforming = nullptr;
+    EXPECT_EQ(given, Alert::Other);
+    EXPECT_FALSE(watch.wasModal);
+}
+
 TEST_F(AddingLoops, GoesOnAfterADiskThatFails)
 {
     const AlertAnswer answer("OK");
