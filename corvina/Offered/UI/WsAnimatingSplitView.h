@@ -1,5 +1,5 @@
 // Two panes, side by side or one above the other, with an invisible divider that the user drags. One pane at a time can
-// be collapsed; while it moves and as long as it is collapsed, a still picture stands in for it. Main thread only.
+// be collapsed; until it is expanded again, a picture of it is shown in its place. Main thread only.
 #pragma once
 
 #include <QPointer>
@@ -16,25 +16,26 @@ public:
     // Horizontal for panes side by side.
     explicit WsAnimatingSplitView(Qt::Orientation orientation, QWidget* parent = nullptr);
 
-    // Takes the panes, and gives each half of the room. Called once.
+    // Takes ownership of the panes, and gives each half of the space. Call it once.
     void setPanes(QWidget* first, QWidget* second);
 
-    // A locked view has no divider and ignores the mouse. The panes fill the gap when they are next laid out.
+    // A locked view has no divider and ignores the mouse. The next layout closes the gap.
     bool locked() const { return m_locked; }
     void setLocked(bool locked);
     int dividerThickness() const { return m_locked ? 0 : 3; }
 
-    // The pane that a double click on the divider collapses and expands. Of two panes side by side it keeps its width
-    // when the view's changes; without one, the second does.
+    // The pane that a double click on the divider collapses or expands. If the panes are side by side, this pane
+    // (default: the second) keeps its width when the view is resized.
     virtual QWidget* viewToCollapse() const { return nullptr; }
 
-    // The length of the first pane, or negated that of the second. Read in the form of the pane that keeps its width.
+    // The length of the first pane if it is viewToCollapse(), otherwise the negated length of the second. Setting it
+    // accepts both forms.
     int splitterPosition() const;
     void setSplitterPosition(int position, bool animate);
 
     bool isSubviewCollapsed(const QWidget* pane) const;
-    // Collapses the pane at that index, 0 or 1, or expands it to its former length. A move that is running is finished
-    // first, and the other pane is expanded if it is collapsed.
+    // Collapses the pane with this index (0 or 1), or expands it to its previous length. First completes a running
+    // animation, and expands the other pane if it is collapsed.
     struct Move {
         bool animate = true;
         bool lock = false;

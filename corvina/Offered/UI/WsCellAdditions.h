@@ -8,13 +8,13 @@ class QWidget;
 
 enum class WsEditingFrame { None, Bordered, Bezeled };
 
-// The room that the frame takes on each side of the text, and the text's rectangle with that room.
+// The width of the frame on each side of the text, and the text's rectangle including the frame.
 double editingFrameInset(WsEditingFrame frame);
 QRectF editingRectForTextRect(WsEditingFrame frame, const QRectF& textRect);
 
-// With an `editor`, the frame shows whether it has the keyboard.
+// With an `editor`, the frame shows whether the editor has the keyboard focus.
 void drawEditingFrameForTextRect(
     QPainter& painter, WsEditingFrame frame, const QRectF& textRect, const QWidget* editor = nullptr);
 
-// Closes the field of editText() and drops what was typed.
+// Closes the field of editText() and discards the input.
 void cancelEditing(QWidget& editor);

@@ -1,4 +1,4 @@
-// A colour well that tells when the mouse goes down on it, before it opens the panel. Main thread only.
+// A colour well that calls `clickAction` when the mouse is pressed on it, before it opens the panel. Main thread only.
 #pragma once
 
 #include <functional>

@@ -1,22 +1,22 @@
-// Points and rectangles on their way from one place to another, at the time `t` from 0 to 1. From any thread.
+// Positions of points and rectangles that move from one place to another. `t` is the time from 0 to 1. Thread-safe.
 #pragma once
 
 #include <QPointF>
 #include <QRectF>
 
-// At constant speed. Times outside 0 to 1 give the nearer end.
+// Linear. Times outside 0 to 1 are clamped.
 QPointF WsPointInterpolate(QPointF a, QPointF b, double t);
 QRectF WsRectInterpolate(const QRectF& from, const QRectF& to, double t);
 
-// Slow at both ends. Times outside 0 to 1 swing back.
+// Slower at both ends. Times outside 0 to 1 move back, as on a pendulum.
 QPointF WsPointEaseInterpolate(QPointF a, QPointF b, double t);
 QRectF WsRectEaseInterpolate(const QRectF& from, const QRectF& to, double t);
 
-// The same in an arc that is `amplitude` high: along y, or along x when the way itself is vertical.
+// The same on an arc with the height `amplitude`, which is added to y or, if the movement is vertical, to x.
 QPointF WsPointEaseHop(QPointF a, QPointF b, double t, double amplitude);
 QRectF WsRectEaseHop(const QRectF& from, const QRectF& to, double t, double amplitude);
 
-// Both coordinates are at least `low` and below `high`.
+// A random point. Both coordinates are at least `low` and below `high`.
 QPointF WsRandomPoint(double low, double high);
-// Anywhere within the bounds; a size that is too large covers them.
+// A rectangle at a random place within the bounds; it covers them if the size is too large.
 QRectF WsRectRandomPlacement(QSizeF size, const QRectF& bounds);

@@ -7,7 +7,7 @@
 
 #include "corvina/Offered/UI/WsQueue.h"
 
-// A WsQueue for any threads but those that play: each operation holds one lock.
+// A thread-safe WsQueue. Not real-time safe, as each operation locks a mutex.
 template <typename T>
 class WsLockingQueue : public WsQueue<T> {
 public:

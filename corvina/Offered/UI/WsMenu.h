@@ -1,6 +1,6 @@
-// A menu made of a list of titles, some of which say more than the text that they show:
+// A menu that is built from titles, in which some characters have a special meaning:
 //     "-"         is a separator,
-//     "-Title"    cannot be chosen,
+//     "-Title"    is disabled,
 //     "!Title"    is hidden; a pop-up button shows it while it is the selected one.
 #pragma once
 
@@ -13,6 +13,6 @@ class WsMenu : public QMenu {
 public:
     using QMenu::QMenu;
 
-    // Adds an item, before another one or at the end. Items that cannot be chosen get no action.
+    // Adds an item, before another one or at the end. Disabled and hidden items ignore `action`.
     QAction* addItemWithTitle(const QString& title, const MenuAction& action = {}, QAction* before = nullptr);
 };

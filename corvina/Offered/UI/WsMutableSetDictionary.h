@@ -1,5 +1,5 @@
 // A dictionary with a set of objects under each key. T is a text, a Key or an ObjectRef, or another type with == and
-// qHash. One thread at a time.
+// qHash. Not thread-safe.
 #pragma once
 
 #include <QHash>
@@ -16,20 +16,20 @@ class WsMutableSetDictionary {
 public:
     using Set = QSet<T>;
 
-    // Of all keys together.
+    // The number of objects under all keys.
     qsizetype count() const { return m_count; }
     qsizetype countForKey(const Key& key) const { return m_dictionary.value(key).size(); }
     bool containsObjectForKey(const T& object, const Key& key) const
     {
         return m_dictionary.value(key).contains(object);
     }
-    // The set as it stands, until the next change; null for a key that is not there.
+    // Valid until the next change. Null if the key does not exist.
     const Set* objectsForKey(const Key& key) const
     {
         const auto found = m_dictionary.find(key);
         return found == m_dictionary.end() ? nullptr : &*found;
     }
-    // The member that equals the object.
+    // The stored object that is equal to this one.
     std::optional<T> memberForKey(const T& object, const Key& key) const
     {
         const auto set = m_dictionary.value(key);
@@ -38,7 +38,7 @@ public:
     }
 
     QList<Key> allKeys() const { return m_dictionary.keys(); }
-    // Key after key, in the order of allKeys().
+    // Grouped by key, in the order of allKeys().
     QList<T> allValues() const
     {
         QList<T> values;
@@ -61,7 +61,7 @@ public:
         m_count += set.size() - before;
     }
 
-    // An empty set keeps its key, too; only removing an object or the key drops it.
+    // The key also exists with an empty set. Removing its last object removes it.
     void setObjectsForKey(const Set& objects, const Key& key)
     {
         auto& set = m_dictionary[key];

@@ -1,4 +1,4 @@
-// A stopwatch for code. It leaves out what starting and stopping cost, and averages over several runs:
+// Measures how long code takes, as the average of several runs. Subtracts the time that start() and stop() take:
 //
 //     WsNanoTimer timer;
 //     for (...) {
@@ -8,7 +8,7 @@
 //     }
 //     logText(timer.description());      // "2.5ms"
 //
-// A timer belongs to one thread.
+// Not thread-safe.
 #pragma once
 
 #include <cstdint>
@@ -18,24 +18,24 @@
 
 class WsNanoTimer {
 public:
-    // `clock` answers nanoseconds.
+    // `clock` returns nanoseconds.
     explicit WsNanoTimer(uint64_t (*clock)() = nanosecondsNow);
 
-    // Only when not running.
+    // No effect while it is running.
     void start();
-    // Only when running.
+    // No effect while it is stopped.
     void stop();
     bool isRunning() const { return m_isRunning; }
 
-    // Forgets all runs.
+    // Discards all runs.
     void reset();
 
-    // Sets by how many runs the sum is divided. Only when not running.
+    // Sets the number of runs for the average. No effect while it is running.
     void setLoopcounter(int32_t count);
 
-    // The time since start() while running; else the average run, or -1 when none has ended.
+    // While running, the time since start(); otherwise the average of the runs, or -1 if there are none.
     int64_t nanoseconds() const;
-    // The same in the unit that fits.
+    // The same as a text with a suitable unit.
     std::string description() const;
 
 private:

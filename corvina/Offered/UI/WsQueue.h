@@ -6,7 +6,7 @@
 #include <string>
 #include <utility>
 
-// A queue for one thread at a time.
+// A first-in, first-out queue. Not thread-safe.
 template <typename T>
 class WsQueue {
 public:
@@ -14,7 +14,7 @@ public:
 
     virtual void addObject(T object) { m_objects.push_back(std::move(object)); }
 
-    // The oldest object, or nothing when the queue is empty.
+    // Removes and returns the oldest object; nullopt if the queue is empty.
     virtual std::optional<T> dequeueObject()
     {
         if (m_objects.empty())
@@ -24,7 +24,7 @@ public:
         return first;
     }
 
-    // For the log: where the objects stand in memory, from the oldest on.
+    // The addresses of the objects, oldest first, for the log.
     virtual std::string description() const
     {
         std::string text;

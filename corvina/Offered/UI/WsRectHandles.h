@@ -1,10 +1,10 @@
-// The handles by which the user resizes a rectangle, and the shapes that it keeps meanwhile. As in WsGeometry.h, y
-// grows upwards. From any thread.
+// The handles with which the user resizes a rectangle, and functions that keep its aspect ratio. As in WsGeometry.h, y
+// grows upwards. Thread-safe.
 #pragma once
 
 #include "corvina/Source/UI/Drawing/WsGeometry.h"
 
-// In the order in which they take a click.
+// Where handles overlap, a click goes to the first in this order.
 enum WsRectHandle : unsigned {
     WsHandleNone,
     WsHandleTopLeft,
@@ -21,29 +21,29 @@ enum WsRectHandle : unsigned {
 WsRectPosition WsPositionFromHandle(WsRectHandle handle);
 WsRectHandle WsHandleFromPosition(WsRectPosition position);
 
-// The zones of the handles cover these bounds without gaps. A third of each lies outside the rectangle, unless they
-// are to be `inside`.
+// The bounds of all handles, which cover them without gaps. A third of each handle is outside the rectangle, unless
+// `inside` is set.
 QRectF WsRectHandleBounds(bool inside, double handleSize, const QRectF& rect);
 QRectF WsRectHandleZone(WsRectHandle handle, bool inside, double handleSize, const QRectF& rect);
 WsRectHandle WsRectHandleAtPoint(QPointF point, bool inside, double handleSize, const QRectF& rect);
-// The first position whose square, centred on it, contains the point.
+// The first position for which a square around it contains the point.
 WsRectPosition WsRectPositionAtPoint(QPointF point, QSizeF squareSize, const QRectF& rect);
 
 enum class WsSideEdge { None, Left, Right };
-// The edge that is nearer to the point than that fraction of the width. The point's y does not matter.
+// The left or right edge, if its distance to the point is less than this fraction of the width. Ignores y.
 WsSideEdge WsRectHitTestSideEdges(QPointF point, double fraction, const QRectF& rect);
 
-// Drags one position of the rectangle to the point. A positive `aspect` (width by height) is kept: the corner opposite
-// a dragged one stays, and beside a dragged edge the rectangle grows to both sides. Past the opposite edge the size
-// becomes negative.
+// Drags a corner or edge of the rectangle to the point. A positive `aspect` (width by height) is kept: the opposite
+// corner stays in place; if an edge is dragged, the rectangle grows to both sides of it. Beyond the opposite edge, the
+// size becomes negative.
 QRectF WsRectResizeByHandle(const QRectF& rect, WsRectPosition position, QPointF point, double aspect);
-// The same for a rectangle that is drawn out from its origin.
+// The same for dragging the corner opposite the origin.
 QRectF WsRectResizeToPoint(const QRectF& rect, QPointF point, double aspect);
 
-// Shortens one side so that the size has the aspect.
+// Reduces the width or the height to get this aspect ratio.
 QSizeF WsSizeFitToAspect(double aspect, QSizeF size);
 QSizeF WsSizeFitToAspectFloor(double aspect, QSizeF size);
-// Projects the vector on the diagonal of a rectangle with that aspect.
+// Projects the vector onto the diagonal of a rectangle with this aspect ratio.
 QPointF WsPointProjectOnAspect(QPointF vector, double aspect);
 
 struct WsAspectRatio {
@@ -51,5 +51,5 @@ struct WsAspectRatio {
     int second;
     friend bool operator==(WsAspectRatio, WsAspectRatio) = default;
 };
-// The usual name of a ratio, such as 16:9 or 3:4. One without a name is 100 to the longer side.
+// A common ratio, such as 16:9 or 3:4. For any other, `first` is 100 and `second` the longer side.
 WsAspectRatio WsAspectRatioComponents(double ratio);

@@ -1,4 +1,4 @@
-// The picture of a window's resize corner. It leaves the mouse to what lies behind it, such as the window's frame.
+// The picture of a window's resize corner. Mouse events pass through it to what is behind, such as the window's frame.
 #pragma once
 
 #include <QPainter>

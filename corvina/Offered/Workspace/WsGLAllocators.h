@@ -1,5 +1,5 @@
-// Hand out the numbers of a context that several users must not share: lights, selection names and stencil values.
-// What is given back is handed out again first. On the thread that has the context.
+// Allocate numbers that must be unique within an OpenGL context: lights, selection names and stencil values. Released
+// numbers are reused first. Call them on the thread that has the context.
 #pragma once
 
 #include <set>
@@ -11,7 +11,7 @@ public:
     static std::shared_ptr<WsGLLight> lightSetForCGLContextObjAndKey(GLContext& gl, WsGLContextKey key);
     explicit WsGLLight(int maxLights) : m_maxLights(maxLights) {}
 
-    // GL_LIGHT4 or a later one. When all are taken, the last is shared.
+    // GL_LIGHT4 or higher. If all are in use, returns the last one again.
     unsigned glGenLight();
     void glRemoveLight(unsigned light);
 

@@ -1,4 +1,4 @@
-// An animation from 0 to 1 that has its delegate draw at every step. Main thread.
+// An animation from 0 to 1 that calls its delegate to draw each step. Main thread only.
 #pragma once
 
 #include <QVariantAnimation>

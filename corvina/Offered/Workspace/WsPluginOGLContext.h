@@ -13,11 +13,10 @@ class WsPluginOGLContext : public WsPluginOpenGL {
 public:
     static std::unique_ptr<WsRenderNode> newRenderNodeInWorkspace(WsRenderHost& workspace);
 
-    // In pixels: the control's size, without fractions.
+    // The control's size in whole pixels.
     QSize renderSize() const { return {int(size().width()), int(size().height())}; }
-    // Calls `draw` on the draw thread with the pixel buffer bound, and has the stage show the result. Returns when that
-    // is done; does nothing on a stage without a context. The picture is to be drawn anew after a change of size. Main
-    // thread.
+    // Calls `draw` on the draw thread with the pixel buffer bound, waits until it has returned, and shows the result on
+    // the stage. Does nothing on a stage without a context. Call it again after the size has changed. Main thread only.
     void drawIntoPixelBuffer(const std::function<void(GLContext&)>& draw);
 
     void teardown() override;

@@ -10,21 +10,21 @@
 
 #include "kxfiles/Source/CAudioFileIO.h"
 
-// The part that is a CFileRef names the file, whether or not it is open.
+// Its base class refers to the file, whether or not it is open.
 class CAuFileIO : public CFileRef {
 public:
     CAuFileIO() = default;
     CAuFileIO(int32_t& status, const CFileRef& file, bool forWriting);  // opens
     ~CAuFileIO();                                                       // closes
 
-    // kFileBadFormat for a file that is no linear PCM. A file that is open in that way already stays open.
+    // Returns kFileBadFormat if the file is not linear PCM. No effect if it is already open in this mode.
     int32_t Open(bool forWriting);
-    // Closes the file that is open, and opens another.
+    // Closes the current file and opens another.
     int32_t Open(const CFileRef& file, bool forWriting);
-    // Makes a new file for whole numbers of 8, 16 or 24 bits, or floats for 32, and opens it for writing. The types are
-    // those of CAudioFileIO.
+    // Creates a file and opens it for writing. Its samples are integers of 8, 16 or 24 bits, or 32-bit floats. For the
+    // file types see CAudioFileIO.
     int32_t CreateAndOpen(const CFileRef& file, int32_t channels, int32_t bits, int32_t sampleRate, uint32_t fileType);
-    // What was known of the file can still be asked.
+    // The functions below still return the file's properties.
     int32_t Close();
     void CloseFileAndInit();
 
@@ -41,31 +41,31 @@ public:
     {
         return frameBytes() > 0 ? int64_t(bytes / uint64_t(frameBytes())) : 0;
     }
-    // Of the numbers in the file's chunks.
+    // The byte order of numbers in the file's chunks.
     ::ByteOrder ByteOrder() const
     {
         return FileType() == bytes::fourCC("WAVE") ? ::ByteOrder::Little : ::ByteOrder::Big;
     }
 
-    // Reads frames from `start` on. At the end of the file there may be fewer; `framesRead` receives their number.
-    // Returns kFileEnd past the end. The rest of the buffer is silent.
+    // Reads frames from `start` on; at the end of the file there may be fewer. `framesRead` receives their number, and
+    // the rest of the buffer is cleared. Returns kFileEnd if there are none.
     int32_t ReadFloat(float* samples, int32_t start, int32_t frames, int32_t* framesRead = nullptr);
-    // Writes frames over those from `start` on. The file grows when they reach past its end; none may begin beyond
-    // that. kFilePermission when the file is not open for writing.
+    // Overwrites frames from `start` on, which must not be beyond the end; the file grows if necessary. Returns
+    // kFilePermission if it is not open for writing.
     int32_t WriteFloat(const float* samples, int32_t start, int32_t frames);
     // Writes samples that already have the file's sample type. They must be signed and in native byte order.
     int32_t WriteData(const void* samples, int32_t start, int32_t frames);
 
     // Custom chunks of programs. If there are several of one type, the first one is used.
 
-    // 1 when it was found, -1 without an open file, -2 without such a chunk, -3 when it cannot be read. Of the record
-    // only the data and the code are set.
+    // Returns 1 if the chunk was found, -1 if no file is open, -2 if there is no such chunk, -3 if it cannot be read.
+    // Only sets the data and the code of `chunk`.
     int32_t FindChunk(uint32_t type, CChunkData& chunk);
-    // Adds the chunk, or puts its data into the one that is there. 1, or -1 when that fails.
+    // Adds the chunk, or replaces the data of an existing one. Returns 1, or -1 on failure.
     int32_t AddChunk(const CChunkData& chunk);
-    // Takes the chunk away, or empties it when others of its type follow. -1 when the file is not open for writing.
+    // Removes the chunk, or empties it if others of its type follow. Returns -1 if the file is not open for writing.
     int32_t RemoveChunk(uint32_t type);
-    // The file describes itself as a loop.
+    // Whether the file's metadata mark it as a loop.
     bool IsKorvanLoop();
 
 private:

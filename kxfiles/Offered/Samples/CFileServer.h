@@ -44,10 +44,10 @@ public:
     // Loads the file if necessary and adds the client. Returns the file's number of clients; 0 if it cannot be loaded;
     // -1 for client 0, for a missing file, and if the server is full (even if the file is already loaded).
     int32_t Register(uint32_t client, const CFileRef* file);
-    // Takes the client away from all its files, and frees those without another. Always returns 0.
+    // Removes the client from all its files, and frees those that have no other client. Always returns 0.
     int32_t UnRegister(uint32_t client);
 
-    // The smallest number that no client has. It is free until the client registers a file.
+    // Returns the smallest unused client number. It stays unused until the client registers a file.
     uint32_t CreateNewClientId() const;
     // Exchanges the files of two clients.
     void SwapClients(uint32_t a, uint32_t b);

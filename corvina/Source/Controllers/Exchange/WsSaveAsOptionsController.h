@@ -48,7 +48,7 @@ public:
     void setShouldShowAdvancedOptions(bool shows);
 
     SavePanelOptions panelOptions();
-    // Return the final path for the one that the user has confirmed, or nullopt if he cancels. Create the project's
+    // Return the final path for the one that the user has confirmed, or nullopt after Cancel. Create the project's
     // folder. panelUserEnteredFilename() also remembers the current folder.
     std::optional<QString> panelUserEnteredFilename(const QString& path);
     std::optional<QString> settledPath(const QString& path);

@@ -1,6 +1,6 @@
-// An entry of the palette: a kind of screen control, or a grouped control. What the user changes in the inspector of
-// his own grouped controls is written to the disk at once; if that fails, the user is told and nothing changes. Main
-// thread only.
+// An entry of the palette: a kind of screen control, or a grouped control. Changes in the inspector of a
+// user's grouped control are written to disk at once; if that fails, the user is told and nothing changes. Main thread
+// only.
 #pragma once
 
 #include <QCoreApplication>
