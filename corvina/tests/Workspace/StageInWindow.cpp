@@ -190,6 +190,53 @@ TEST_F(StageInWindow, eachFingerPlaysAControlOfItsOwn)
     EXPECT_TRUE(control->isSelectedPlugin()) << "the first finger works as a mouse";
 }
 
+TEST_F(StageInWindow, aFingerAlwaysGetsItsRelease)
+{
+    const std::unique_ptr<QPointingDevice> screen(QTest::createTouchDevice());
+    const auto touch = [&] { return QTest::touchEvent(&view(), screen.get()); };
+    setMode(Perform);
+    const auto at = centreOf(*control);
+    touch().press(1, at);
+    EXPECT_EQ(takePlayed(), "v");
+    {
+        QMenu menu(&view());
+        menu.addAction("Item");
+        menu.popup(view().mapToGlobal(QPoint()));
+        touch().release(1, at);
+        EXPECT_EQ(takePlayed(), "^") << "while a menu is open";
+    }
+    touch().press(2, at);
+    touch().press(3, at);
+    touch().release(3, at);
+    EXPECT_EQ(takePlayed(), "v^v^") << "if the window system has lost it";
+}
+
+TEST_F(StageInWindow, fingersPlayOnlyOnATouchScreenAndWhilePerforming)
+{
+    const std::unique_ptr<QPointingDevice> screen(QTest::createTouchDevice());
+    const std::unique_ptr<QPointingDevice> pad(QTest::createTouchDevice(QInputDevice::DeviceType::TouchPad,
+        QInputDevice::Capability::Position | QInputDevice::Capability::MouseEmulation));
+    const auto touch = [&] { return QTest::touchEvent(&view(), screen.get()); };
+    setMode(Perform);
+    const auto at = centreOf(*control);
+    QTest::touchEvent(&view(), pad.get()).press(1, at);
+    QTest::touchEvent(&view(), pad.get()).release(1, at);
+    EXPECT_EQ(takePlayed(), "") << "by a finger on the touchpad";
+
+    const auto other = addControl<RecordingControl>({80, 40, 20, 20});
+    touch().press(1, at);
+    EXPECT_EQ(takePlayed(), "v");
+    setMode(Layout);
+    const auto place = other->unitRect();
+    const auto there = centreOf(*other);
+    touch().stationary(1).press(2, there);
+    touch().stationary(1).move(2, there + QPoint(50, 50));
+    touch().stationary(1).release(2, there + QPoint(50, 50));
+    touch().release(1, at);
+    EXPECT_EQ(takePlayed(), "^");
+    EXPECT_EQ(other->unitRect(), place) << "a second finger edits the layout";
+}
+
 TEST_F(StageInWindow, layoutModeSelectsAndDoesNotPlay)
 {
     const auto other = addControl<RecordingControl>({80, 40, 20, 20});

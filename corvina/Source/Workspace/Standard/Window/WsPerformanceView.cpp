@@ -7,6 +7,7 @@
 #include <QMimeData>
 #include <QMouseEvent>
 #include <QPainter>
+#include <QWindow>
 #include <algorithm>
 
 #include "corvina/Source/Controllers/Document/WsDocument.h"
@@ -110,6 +111,8 @@ WsPerformanceView::WsPerformanceView(WsStandardWorkspaceController& controller, 
 WsStandardWorkspace* WsPerformanceView::workspace() const { return m_controller.standardWorkspace(); }
 
 bool WsPerformanceView::isInLayoutState() const { return workspace() && workspace()->viewState()->isInLayoutState(); }
+
+bool WsPerformanceView::isPerforming() const { return workspace() && workspace()->viewState()->isPerforming(); }
 
 QImage WsPerformanceView::snapshot()
 {
@@ -302,6 +305,7 @@ bool WsPerformanceView::event(QEvent* event)
         workspace()->setInvertPanelLocking(false);
     switch (event->type()) {
     case QEvent::TouchBegin:
+        liftFingers();  // no other finger is on the stage, so their releases were lost
         if (!playsWithFingers(static_cast<QTouchEvent&>(*event))) {
             event->ignore();
             return true;
@@ -317,12 +321,23 @@ bool WsPerformanceView::event(QEvent* event)
 
 // ---- Fingers ----
 
+// While a menu is open, Qt gives touches to no widget, so the releases are taken from the window.
+bool WsPerformanceView::eventFilter(QObject* window, QEvent* event)
+{
+    const bool endsTouch = event->type() == QEvent::TouchUpdate || event->type() == QEvent::TouchEnd;
+    if (endsTouch && QApplication::activePopupWidget())
+        for (const auto& point : static_cast<QTouchEvent*>(event)->points())
+            if (point.state() == QEventPoint::Released)
+                moveFinger(point.id(), WsEventType::LeftMouseUp, mapFromGlobal(point.globalPosition()));
+    return WsStageView::eventFilter(window, event);
+}
+
 // If not, Qt makes mouse events of the first finger. While that finger holds another widget, the stage has to leave
 // them alone: Qt makes none, and no release either, as soon as one widget takes the touch.
 bool WsPerformanceView::playsWithFingers(const QTouchEvent& begin) const
 {
     const bool isOnCloseBox = m_controller.isFullScreen() && closeBox.contains(begin.points().first().position());
-    return workspace() && workspace()->viewState()->isPerforming() && !isOnCloseBox
+    return begin.device()->type() == QInputDevice::DeviceType::TouchScreen && isPerforming() && !isOnCloseBox
         && QGuiApplication::mouseButtons() == Qt::NoButton;
 }
 
@@ -340,13 +355,14 @@ void WsPerformanceView::touchEvent(const QTouchEvent& touch)
 
 void WsPerformanceView::putFinger(const QEventPoint& point, Qt::KeyboardModifiers modifiers)
 {
-    if (!workspace())
+    if (!isPerforming())  // any more
         return;
     const auto event = mouseEvent({.type = WsEventType::LeftMouseDown, .modifiers = modifiers}, point.position());
     const auto control = event->targetObjectInStandardWorkspace(*workspace());
     const auto isHeld = [&](const auto& finger) { return finger.second.control == control; };
     if (control && std::ranges::none_of(m_fingers, isHeld) && invokeMouseEvent(event))
         m_fingers[point.id()] = {control, point.position()};
+    window()->windowHandle()->installEventFilter(this);
 }
 
 void WsPerformanceView::moveFinger(int id, WsEventType type, const QPointF& position)

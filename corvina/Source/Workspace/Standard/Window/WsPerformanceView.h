@@ -56,6 +56,7 @@ signals:
 
 protected:
     bool event(QEvent* event) override;
+    bool eventFilter(QObject* window, QEvent* event) override;
     void mousePressEvent(QMouseEvent* event) override;
     void mouseMoveEvent(QMouseEvent* event) override;
     void mouseReleaseEvent(QMouseEvent* event) override;
@@ -85,6 +86,7 @@ private:
 
     WsStandardWorkspace* workspace() const;
     bool isInLayoutState() const;
+    bool isPerforming() const;
     Event mouseEvent(const WsInputEvent& input, const QPointF& position) const;
     bool invokeMouseEvent(const Event& event);
     void pressWithModifierInLayout(const Event& event);
