@@ -1,4 +1,4 @@
-// What the targets need that read objects of the program: its classes, and an application without a screen.
+// For targets that read the program's objects: registers its classes, and creates an application without a screen.
 #pragma once
 
 #include <QApplication>
@@ -15,7 +15,7 @@ public:
     }
 
 private:
-    // Nobody is there to read an alert.
+    // Cancels all alerts.
     struct Answers : QObject {
         bool eventFilter(QObject* receiver, QEvent* event) override
         {
@@ -32,5 +32,5 @@ private:
     Answers m_answers;
 };
 
-// Made once. Nothing is torn down after the last input.
+// Creates the application at the first call. It is never destroyed.
 inline void startApplication() { [[maybe_unused]] static auto* const application = new Application; }

@@ -7,17 +7,17 @@
 #include "platform/model/undo/AllOrNothing.h"
 
 struct TriedConcert : OpenConcert {
-    // What is told to the stage would wait for its thread, and pile up.
+    // There is no calculate thread: without this, its notifications would accumulate.
     TriedConcert() { document.corvinaEngine()->workspaceCenter().bindToCurrentThread(); }
 
-    // Does something with the concert, and takes it back.
+    // Runs `work` and undoes its changes.
     void tryOut(const std::function<void()>& work)
     {
         allOrNothing(undo, [&] {
             try {
                 work();
             } catch (const ArchiveError&) {
-                // a message, as it should be
+                // expected for damaged input
             }
             return false;
         });

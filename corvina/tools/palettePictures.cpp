@@ -71,8 +71,8 @@ bool differs(QRgb a, QRgb b)
     return std::abs(qRed(a) - qRed(b)) + std::abs(qGreen(a) - qGreen(b)) + std::abs(qBlue(a) - qBlue(b)) > 3;
 }
 
-// What of the picture the empty stage does not show. Dark parts of the control stay, as they are not reached from
-// outside.
+// Makes the background transparent: all pixels that equal those of the empty stage and are connected with the corner. So
+// dark parts inside the control remain.
 QImage withoutGround(QImage picture, const QImage& ground)
 {
     picture = picture.convertToFormat(QImage::Format_ARGB32);

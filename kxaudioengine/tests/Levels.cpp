@@ -7,7 +7,7 @@
 
 namespace {
 
-// An engine whose threads are simulated: each works off what it has been woken for `answer` periods later.
+// Simulates the engine's threads: each finishes its blocks `answer` periods after it was woken.
 class Simulation {
 public:
     Simulation(EngineParts& parts, int answer)
@@ -25,7 +25,7 @@ public:
         return *this;
     }
 
-    // Answers how many blocks level 7 has lost.
+    // Returns how many blocks level 7 has lost.
     int play(int periods)
     {
         int lost = 0;

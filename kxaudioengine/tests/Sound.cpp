@@ -57,8 +57,8 @@ protected:
         engine->GetActMeters(0);
         engine->play(frames);
     }
-    // Makes one change after the other while the engine plays. Answers the largest click in the tone: what is left of
-    // it when each sample is told from the two before.
+    // Makes the changes one by one while the engine plays. Returns the largest click in the tone: the largest deviation
+    // of a sample from the value that continues the sine of the two samples before it.
     double largestClick(const std::vector<std::function<void()>>& changes)
     {
         EXPECT_TRUE(host.devices.nullDevice().record(file));

@@ -13,7 +13,7 @@
 
 namespace {
 
-// In place of a stretch it makes all that it hears half as loud, which can be told apart.
+// Stands for a time stretch. It halves the level, so that the test can tell which signals pass through it.
 struct StretchPlug : GainPlug {
     StretchPlug() : GainPlug(0.5F)
     {

@@ -50,7 +50,7 @@ void expectWithin(int64_t start, int64_t length, int64_t end)
     EXPECT_TRUE(start >= 0 && length >= 0 && start + length <= end) << start << " + " << length << " of " << end;
 }
 
-// Whatever the file says, what its description promises lies inside it, and a list's buffer is filled at most.
+// All positions in the description must be within the file, and lists must not overflow their buffer.
 void expectSoundDescription(const CFileRef& file, int64_t size)
 {
     AudioFileInfo info;

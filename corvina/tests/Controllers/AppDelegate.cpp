@@ -86,7 +86,7 @@ TEST_F(AppDelegate, opensConcertsBeforeTheFirstOneAndTheRestInIt)
     EXPECT_TRUE(eventually([&] { return delegate.opened.mid(4) == QStringList {"/Solo.PATCH", "/Stage.layout"}; }));
 }
 
-// Whoever waits for the end of a dialog goes on with the concert that is open.
+// Code that waits for a dialog continues with the current concert, so this must not change meanwhile.
 TEST_F(AppDelegate, opensNothingWhileADialogOrMenuIsOpen)
 {
     delegate.applicationDidFinishLaunching();

@@ -294,7 +294,7 @@ TEST_F(DamagedFiles, neitherCrashNorStopWhatIsPlayed)
     EXPECT_GT(numRefused, 0);
 }
 
-// Whoever packs a concert can put there what never ends, or fills the memory.
+// A malicious concert can contain files that never end or would fill the memory.
 TEST_F(DamagedFiles, thatAreNoFilesAreRefusedAtOnce)
 {
     const std::pair<const char*, std::function<void(const fs::path&)>> traps[] = {

@@ -119,7 +119,7 @@ TEST_F(DebugMenu, showsTablesOfPlugInsAndControls)
     EXPECT_FALSE(controls.first()[2].isEmpty());
 }
 
-// The concert is as it was, whatever the user has chosen for undo.
+// The concert stays unchanged, with and without the preference for undo.
 TEST_F(DebugMenu, exportsPlugInsWithoutATraceInTheConcert)
 {
     for (const bool hasUndo : {true, false}) {

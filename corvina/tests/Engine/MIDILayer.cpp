@@ -194,7 +194,7 @@ TEST(MIDILayer, passesEveryKindOfMessageOn)
     EXPECT_EQ(controllers.back()->port(), source);
 }
 
-// A layer with a velocity curve plays an external instrument, as that one hears it.
+// An external instrument receives the velocities as changed by the layer's curve.
 TEST(MIDILayer, playsLayersThroughTheirGraphs)
 {
     const JackServer server;

@@ -23,7 +23,7 @@ using namespace std::chrono_literals;
 using mapping::ControllerBehavior;
 using mapping::PatchChangeBehavior;
 
-// An action that writes down what it is told.
+// An action that records its values.
 struct NotedAction : WsParameterMapping {
     NotedAction(int32_t action, int32_t highest) : action(action), highest(highest) {}
     Kind kind() const override { return Kind::Action; }

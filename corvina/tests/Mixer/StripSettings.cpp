@@ -251,7 +251,7 @@ TEST_F(StripSettings, openAMicrophoneOnlyWhenAskedTo)
     ASSERT_TRUE(load(voice, pathOf("Closed"), true));
     EXPECT_TRUE(voice->isBypassingInput());
 
-    // The program cuts the input of a patch that is not played, which is nobody's setting.
+    // The program itself mutes the inputs of inactive patches; this must not change the strip's setting.
     voice->setBypassingInput(false);
     select(addPatch("Next"));
     document.mixerModelController()->updateActiveChannels();
@@ -335,7 +335,7 @@ TEST_F(StripSettings, areComparedWithoutLoadingASampleAgain)
     const auto saved = choose("Saved");
     mixer()->concertWasSaved();
     const auto edited = choose("Edited");
-    play(0.5);  // what nobody plays would be closed by now
+    play(0.5);  // long enough for an unused strip to be put to sleep
     for (const bool isSaved : {true, false, true, false}) {
         piano->setCompareActive(isSaved);
         EXPECT_EQ(sampler->fullSettingPath(), isSaved ? saved : edited);

@@ -1,4 +1,4 @@
-// The tuner listens to the node that is shown. If the user wants, nobody else hears the instrument meanwhile.
+// The tuner listens to the node that is shown. Optionally, the instrument is muted meanwhile.
 #include "corvina/tests/Mixer/ShownMixer.h"
 
 namespace {

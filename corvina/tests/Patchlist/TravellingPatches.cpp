@@ -164,7 +164,7 @@ TEST_F(TravellingPatches, bringTheChannelsOfTheirAliasesAlong)
     EXPECT_EQ(channel->longVolume(), 0x41000000);
     EXPECT_EQ(imported[1]->channels()[0]->originalChannel(), channel);
 
-    // Now the concert has the channel, and nobody is asked.
+    // Now the concert has the channel, so there is no question.
     EXPECT_EQ(import(path, other).value(0)->channels().value(0)->originalChannel(), channel);
     EXPECT_EQ(answer.messages().size(), 1);
 }

@@ -136,7 +136,7 @@ struct SplitOnStage : ChannelInspectorOnStage {
             command += ' ' + std::to_string((note - 48) * 1900) + ' ' + std::to_string(note) + " 900";
         return command;
     }
-    // What each of them hears of that.
+    // The notes that each of the two instruments receives.
     std::pair<std::string, std::string> heardNotes() const
     {
         program.sound.record(0.5);  // until the last change has reached the keyboard

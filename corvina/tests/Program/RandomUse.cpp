@@ -70,7 +70,7 @@ private:
         }
     }
 
-    // Nothing else: such a panel can delete and rename any file of whoever runs this.
+    // Only these actions, because a file dialog can delete and rename any file of the user who runs the test.
     QString filePanelAction()
     {
         return oneOf(

@@ -13,7 +13,7 @@
 
 namespace {
 
-// Every type's answer for one key.
+// The value under one key, read as each type.
 struct Read {
     quint8 asUnsignedChar;
     quint32 asUnsignedInt;

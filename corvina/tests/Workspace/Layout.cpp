@@ -131,7 +131,7 @@ TEST_F(Layout, notesReachTheLayersOfTheirKeyboard)
     const auto& engine = concert.document.corvinaEngine();
     engine->beginProcessing();
 
-    // Strikes a key until something holds it, and lets go again.
+    // Presses a key repeatedly until a part plays it, then releases it.
     const auto plays = [&](Port port, std::chrono::milliseconds limit = patience) {
         const auto isHolding = [&] { return engine->partPlayer().isHolding(); };
         const auto strike = [&] {

@@ -1,4 +1,4 @@
-// The concert for who plays along with a recording: its sound and its parts, the transport, pads, and a mixer with
+// The template for playing along with a recording: with its waveform and parts, the transport, pads, and a mixer with
 // meters.
 #pragma once
 

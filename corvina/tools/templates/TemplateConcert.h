@@ -1,4 +1,4 @@
-// A concert that comes with the program, while the build writes it. Whatever fails ends the build with a message.
+// Creates a concert that comes with the program. Runs during the build; any failure ends it with a message.
 //
 //     TemplateConcert concert;
 //     concert.addKeyboard();
@@ -27,7 +27,7 @@ class WsStandardWorkspace;
 
 enum class WsAction : int32_t;
 
-// A colour says what a control belongs to.
+// Controls that belong together have the same colour.
 namespace lights {
 
 inline const QColor blue(0x5F, 0xB4, 0xEE), amber(0xF2, 0xB5, 0x44), green(0x7E, 0xD5, 0x6F), red(0xF0, 0x65, 0x5F),
@@ -39,11 +39,11 @@ struct TemplateConcert {
     using Control = std::shared_ptr<WsPMixerPlugin>;
     using Channel = std::shared_ptr<WsAbstractChannel>;
 
-    // Where the template chooser's pictures lie: PNG files with the names of the concerts. One without shows a
-    // document.
+    // The folder with the pictures for the template chooser: PNG files with the names of the concerts. Concerts without
+    // one get a document icon.
     static inline QString pictures;
 
-    // What the template chooser says of it.
+    // The concert's entry in the template chooser.
     struct Description {
         QString category;
         QString name;
@@ -56,42 +56,43 @@ struct TemplateConcert {
     WsAbstractNode& concert() const;
 
     std::shared_ptr<WsAbstractNode> addPatch(const QString& name, WsAbstractFolder& folder) const;
-    // The sampler, which plays the instrument of that name.
+    // Inserts a sampler with the instrument of this name.
     void putInstrumentInto(WsAbstractChannel& channel, const QString& instrument) const;
-    // A strip whose sampler plays the instrument of that name, on these keys.
+    // Adds a strip with a sampler and the instrument of this name, played by these keys.
     std::shared_ptr<WsAbstractChannel> addInstrument(
         WsAbstractNode& node, const QString& instrument, int lowNote = 0, int highNote = 127) const;
 
     static void putEffectInto(WsAbstractChannel& channel, int slot, const QString& plugIn);
     void putPlaybackInto(WsAbstractChannel& channel) const;
-    // A strip of the concert that plays the backing track of that name.
+    // Adds a strip to the concert that plays the backing track of this name.
     Channel addPlayback(const QString& track) const;
 
-    // An aux of the concert that hears the bus, with an effect of another maker and its parameters from 0 to 1.
+    // Adds an aux to the concert that receives the bus, with an LV2 effect. Parameters range from 0 to 1.
     std::shared_ptr<WsAbstractChannel> addEffect(
         const QString& name, int bus, const QString& plugIn, const QMap<QString, double>& parameters) const;
 
-    // The tilted shelf at the front, with a piano's keys for all ports and channels.
+    // Adds the tilted shelf at the front, with a keyboard for all ports and channels.
     std::shared_ptr<WsPKBPlugin> addKeyboard(double x = 14.8);
-    // Frames are in the stage's blocks, from the lower left corner. Mixer controls are named as in the theme.
+    // Frames are in blocks of the stage, from its lower left corner. `type` is the name of a mixer control in the
+    // theme.
     void addPlate(const QRectF& frame) const;
     std::shared_ptr<WsPMixerPlugin> addControl(const QString& type, const QRectF& frame, bool isOnShelf = false) const;
-    // For the node and all below it that have no other.
+    // Applies to the node, and to all nodes below it without a mapping of their own.
     static void map(const WsPluginFactory& control, WsAbstractNode& node, const std::shared_ptr<WsMapping>& mapping);
     void setAction(const Control& control, WsAction action);
     static std::shared_ptr<WsMapping> channelParameter(const Channel& channel, int32_t parameter);
     static std::shared_ptr<WsMapping> levelOf(const Channel& channel);
 
-    // What is set while a node is current is that node's, and that of all below it.
+    // Applies to the current node and all nodes below it.
     static void look(const Control& control, const QColor& color, const QString& label = {});
-    // One line of text in place of two.
+    // Shows one line of text instead of two.
     void showOnlyName(const Control& control) const;
-    // A drum kit that is there in every patch and that no keyboard plays, with a plate of eight pads for it.
+    // Adds a drum kit to the concert, and a plate with eight pads that play it; keyboards do not.
     Channel addDrums(const QPointF& plate);
 
-    // With the first patch chosen.
+    // Selects the first patch before saving.
     void save(const QString& path);
-    // The same for the template chooser, which finds it in the folder.
+    // Saves a template, with its entry for the template chooser, below `folder`.
     void write(const QString& folder, const Description& description);
 
     WsDocument document;

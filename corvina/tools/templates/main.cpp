@@ -34,8 +34,8 @@ void writeKeyboard(const QString& folder)
     concert.write(folder, {"Starting Points", "Keyboard", "Two sounds and a keyboard, to begin with."});
 }
 
-// The effects that templates use, and no others: trying all that is installed here would take long. What is found comes
-// with the program, so that the first start need not look for them. The user's own list of plug-ins stays as it is.
+// Finds only the effects that the templates use, as testing all installed plug-ins would take long. Their descriptions
+// are installed with the program, so that its first start need not scan them. Does not change the user's own cache.
 class Effects {
 public:
     Effects()
@@ -104,7 +104,7 @@ int main(int argc, char** argv)
     registerClasses();
     installEngineServices();
     WsPreferences::initialize();
-    AudioDevices devices(nullptr);  // plug-ins exist only while the engine plays, if for nobody
+    AudioDevices devices(nullptr);  // plug-ins exist only while the engine runs; a null device is enough
     PnApplicationInit({.programName = "templates"});
     effects.find();
     if (isLarge) {

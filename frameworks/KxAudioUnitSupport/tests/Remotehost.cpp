@@ -127,7 +127,7 @@ TEST(Remotehost, doesNotOutliveItsClientWithAPlugInThatHangs)
     const int process = std::atoi(outputOf("CORVINA_LV2_BUNDLE=" + bundles.path("hang.lv2").string() + " python3 " + script
         + " " + TestBundles::libraryFolder().string() + "/remotehost " + folder.path().string() + "/page").c_str());
     ASSERT_GT(process, 0);
-    const auto state = [&] {  // it may stay as a dead entry where nobody collects those
+    const auto state = [&] {  // gone, or a zombie if the container has no init process
         const auto line = outputOf("ps -o stat= -p " + std::to_string(process));
         return line.empty() ? 'Z' : line[0];
     };

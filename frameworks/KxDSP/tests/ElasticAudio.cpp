@@ -68,7 +68,7 @@ double frequency(const std::vector<float>& sound, double from, double to)
     return count / (to - from);
 }
 
-// What is left of a sine when each frame is told from the two before it.
+// The largest deviation of a frame from the value that continues the sine of the two frames before it.
 double largestClick(const std::vector<float>& sound)
 {
     const double next = 2 * std::cos(2 * std::numbers::pi * kTone / kRate);

@@ -103,7 +103,7 @@ TEST(VoiceFilters, driveLoudSoundsIntoSaturation)
     EXPECT_LT(loud, soft - 12);
 }
 
-// Whatever the settings do, no voice gets louder than a resonance can be, and none is damaged for good.
+// With any settings, no voice becomes louder than a resonance can be, and all recover.
 TEST(VoiceFilters, stayStable)
 {
     std::mt19937 random(1);

@@ -224,7 +224,7 @@ TEST(Audition, playsWhatIsNoLoopOnceAndAsItIs)
     EXPECT_NEAR(stage.measure(0.1, 0.1).frequency, 440, 5);
 }
 
-// Whatever ends it, the browser is told. It is in no project, and no solo silences it.
+// The browser is notified however the loop ends. Loops belong to no project, so solo does not mute them.
 TEST(Audition, endsWithWhatItNeeds)
 {
     AuditionStage stage;

@@ -356,7 +356,7 @@ TEST(RecordedLoops, theSongCountsFromTheEndOfTheFirstTake)
     EXPECT_LT(distances[100], 0.01) << "beats";
 }
 
-// The main thread hears of the first take's end 40 ms later.
+// The main thread is notified 40 ms after the end of the first take.
 TEST(RecordedLoops, theMetronomeStaysWithTheLoopForTenMinutes)
 {
     constexpr double rate = 48000;

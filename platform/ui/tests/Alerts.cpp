@@ -41,7 +41,7 @@ TEST(Alerts, TakeReturnForTheDefaultAndEscapeForCancel)
     }
 }
 
-// An answer that the user did not mean to give must do no harm.
+// Escape must never select a destructive button.
 TEST(Alerts, TakeEscapeForTheHarmlessAnswerWhereverThatStands)
 {
     struct {

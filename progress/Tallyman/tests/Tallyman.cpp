@@ -120,12 +120,12 @@ host.wait(60)
 
 TEST(Tallyman, EndsWithItsClientAndWithoutOne)
 {
-    // The first one is told of its client, which dies at once; the second one never is.
+    // The first Tallyman gets the process id of its client, which ends at once; the second one never gets any.
     for (const auto* greeting : {"send(1, integer=os.getpid()); ask(2)", "eventCode()"}) {
         const auto said = run(std::string(greeting) + "\nsay(host.pid, ident)\nos._exit(0)\n");
         int process = 0, memory = 0;
         ASSERT_EQ(std::sscanf(said.c_str(), "%d %d", &process, &memory), 2) << said;
-        const auto isGone = [&] {  // it may stay as a dead entry where nobody collects those
+        const auto isGone = [&] {  // or a zombie, if the container has no init process
             const auto state = outputOf("ps -o stat= -p " + std::to_string(process));
             return state.empty() || state[0] == 'Z';
         };

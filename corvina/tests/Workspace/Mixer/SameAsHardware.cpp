@@ -20,7 +20,7 @@ using enum WsEventType;
 constexpr int number = 20;
 constexpr const char* buttons[] {"Button", "Foot Switch", "Sustain"};
 
-// An action that writes down what it is told.
+// An action that records its values.
 struct NotedAction : WsParameterMapping {
     NotedAction(WsAction action, int32_t highest, QStringList& log) : action(action), highest(highest), log(log) {}
     Kind kind() const override { return Kind::Action; }
@@ -30,7 +30,7 @@ struct NotedAction : WsParameterMapping {
     bool needsMomentaryFeedback() const override { return true; }
     void executeActionFromControllerWithValue(const std::optional<WsController>&, int32_t value) override
     {
-        // What takes no value is told one all the same.
+        // Actions without a value are called with one, too.
         log.append(isSwitch(action) ? QString::number(value >> 24) : "done");
     }
 

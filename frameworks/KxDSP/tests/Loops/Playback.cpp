@@ -91,7 +91,7 @@ TEST(SoundStream, keepsWhatFadesOutWhileTheRestIsReadElsewhere)
     }
 }
 
-// Whoever shows it looks again and again while it plays, also when the position rests between two blocks.
+// Displays poll only while it plays. So it must report this even if the position has not changed since the last block.
 TEST_F(PlaybackPlugIn, saysThatItPlaysUntilItStops)
 {
     host.files["song"] = {sine(2, 100)};
