@@ -94,6 +94,7 @@ private:
     bool m_isOpeningFiles = false;
 
     JxTimer m_pelionIdleTimer {std::chrono::milliseconds(40), [this] { queueIdle(); }};
+    bool m_isAtRest = false;
     int m_callsAtRest = 0;
     uint64_t m_timeAsleep;  // as of the last check
     std::vector<Observation> m_observations;

@@ -1,5 +1,7 @@
-// Tells whether the program is in use. While it is idle, the main thread polls less often.
+// Tells whether the program is in use. At rest, the main thread polls and the stage ticks less often.
 #pragma once
+
+#include "platform/base/NotificationName.h"
 
 namespace activity {
 
@@ -7,5 +9,12 @@ namespace activity {
 void note();
 // True if note() was called in the last few seconds.
 bool isRecent();
+
+struct Rest {
+    bool begins = false;  // or ends
+};
+// Posted on the main thread, without a sender, when the program is not in use any more, nothing sounds and nothing
+// moves by itself, and when that ends.
+inline constexpr NotificationName<Rest> restNotification {"Program Rest Notification"};
 
 }  // namespace activity

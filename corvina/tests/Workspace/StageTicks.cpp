@@ -158,6 +158,34 @@ TEST(StageThreads, hurriedTickComesAtOnceButNotTwiceInARow)
     EXPECT_TRUE(staysTrue([&] { return ticks == 2; }));
 }
 
+TEST(StageThreads, ticksAreRarerAtRestAndItsEndHurries)
+{
+    using namespace std::chrono;
+    constexpr milliseconds period(20);
+    std::atomic<bool> isAtRest = false;
+    std::vector<steady_clock::time_point> ticks;
+    std::promise<void> enough;
+    const auto tick = [&] {
+        if (!isAtRest || ticks.size() == 6)
+            return;
+        ticks.push_back(steady_clock::now());
+        if (ticks.size() == 6)
+            enough.set_value();
+    };
+    CalculateThread resting(period, {[] {}, tick, [] {}});
+    resting.setAtRest(true);
+    isAtRest = true;
+    enough.get_future().wait();
+    EXPECT_GE(ticks[5] - ticks[1], 9 * period);
+
+    std::atomic<int> count = 0;
+    CalculateThread waking(hours(1), {[] {}, [&] { ++count; }, [] {}});
+    waking.setAtRest(true);
+    ASSERT_TRUE(eventually([&] { return count == 1; }));
+    waking.setAtRest(false);
+    EXPECT_TRUE(eventually([&] { return count == 2; }));
+}
+
 TEST(StageThreads, viewItemsLockAdmitsItsHoldersAgainWhileAWriterWaits)
 {
     ReentrantSharedMutex mutex;

@@ -60,6 +60,7 @@ struct WsStandardWorkspace::Threads {
     // Used only by the main thread.
     std::optional<CalculateThread> calculateThread;
     Observation newNode;  // runs a tick at once when another node is played
+    Observation rest;
     bool didInitGL = false;
     bool isStopped = false;
     Observation wake;

@@ -28,13 +28,24 @@ void CalculateThread::hurry()
     m_changed.notify_all();
 }
 
+void CalculateThread::setAtRest(bool isAtRest)
+{
+    m_isAtRest = isAtRest;
+    if (!isAtRest)
+        hurry();
+}
+
 void CalculateThread::run(std::chrono::nanoseconds period, const Work& work)
 {
     using Clock = std::chrono::steady_clock;
+    constexpr int periodsAtRest = 3;
     becomeStageThread("stage calculate");
     work.begin();
-    for (auto due = Clock::now(); waitForTick(due); due += ((Clock::now() - due) / period + 1) * period)
+    for (auto due = Clock::now(); waitForTick(due);) {
         work.tick();
+        const auto step = m_isAtRest ? periodsAtRest * period : period;
+        due += ((Clock::now() - due) / step + 1) * step;
+    }
     work.end();
 }
 

@@ -1,6 +1,7 @@
 // The thread that ticks the stage. Missed ticks are skipped. Main thread, unless noted otherwise.
 #pragma once
 
+#include <atomic>
 #include <chrono>
 #include <condition_variable>
 #include <functional>
@@ -23,6 +24,8 @@ public:
     // Runs a tick at once, and the next one a period later. Of two ticks in a row only the first can come early, so
     // that calls in quick succession cannot keep the thread busy. From any thread.
     void hurry();
+    // At rest, ticks are rarer. The end of the rest hurries. From any thread.
+    void setAtRest(bool isAtRest);
 
 private:
     using Time = std::chrono::steady_clock::time_point;
@@ -31,6 +34,7 @@ private:
     // Returns false if the thread is to end. An early tick makes `due` earlier.
     bool waitForTick(Time& due);
 
+    std::atomic<bool> m_isAtRest = false;
     std::mutex m_lock;
     std::condition_variable m_changed;
     bool m_endThreadedCalculate = false;

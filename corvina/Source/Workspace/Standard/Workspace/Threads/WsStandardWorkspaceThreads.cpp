@@ -1,6 +1,7 @@
 #include <shared_mutex>
 
 #include "corvina/Source/Controllers/Document/WsDocument.h"
+#include "corvina/Source/Engine/Activity.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
 #include "corvina/Source/Workspace/Controls/Tuner/WsPTunerPlugin.h"
@@ -46,6 +47,8 @@ void WsStandardWorkspace::startDrawing()
     threads.newNode = NotificationCenter::defaultCenter().addObserver(
         WsCorvinaEngine::workspaceCurrentNodeChangedNotification, m_workspaceManager->corvinaEngine(),
         [&threads] { threads.calculateThread->hurry(); });
+    threads.rest = NotificationCenter::defaultCenter().addObserver(activity::restNotification, nullptr,
+        [&threads](const activity::Rest& rest) { threads.calculateThread->setAtRest(rest.begins); });
 }
 
 void WsStandardWorkspace::stopDrawing()
@@ -54,6 +57,7 @@ void WsStandardWorkspace::stopDrawing()
     m_threads->drawThread.stop();
     unpauseCalculate();
     m_threads->newNode = {};
+    m_threads->rest = {};
     m_threads->calculateThread.reset();
 }
 
