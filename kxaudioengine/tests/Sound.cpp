@@ -348,6 +348,7 @@ TEST_F(SoundTest, noChangeClicks)
     addTone(1, 2).amplitude = 0;
     GainPlug& gain = insert<GainPlug>(kInstStream, 0, 0.5F);
     engine->SetInputMonitoring(1);
+    play(kSecond / 10);  // on a busy machine, the tone begins late, in the middle of a wave
     GainPlug* onBus = nullptr;
     const auto volume = [&](short level) { return [=, this] { engine->SetStreamVolume(kInstStream, 0, level, 90); }; };
     const auto output = [&](short first, short second) {
