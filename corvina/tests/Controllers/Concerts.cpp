@@ -357,6 +357,16 @@ TEST_F(Concerts, doNotReplaceOneThatIsOpen)
     EXPECT_TRUE(second.saveToURLForSaveOperation(path, SaveOperation::SaveAs));
 }
 
+TEST_F(Concerts, areSavedWhenATemplateReplacesThem)
+{
+    auto& concert = savedConcert();
+    concert.undoManager()->registerUndo([] {});
+    ASSERT_TRUE(concert.saveToURLForSaveOperation(path, SaveOperation::SaveTo));
+    EXPECT_FALSE(concert.isDirty());
+    concert.undoManager()->undo();
+    EXPECT_TRUE(concert.isDirty()) << "what was undone is still on disk";
+}
+
 TEST_F(Concerts, stayWholeWhenSavingFails)
 {
     auto& concert = savedConcert();

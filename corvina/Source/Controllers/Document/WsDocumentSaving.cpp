@@ -171,6 +171,8 @@ bool WsDocument::isDiskMissing() const { return !QFileInfo::exists(filePath()) &
 
 bool WsDocument::saveToURLForSaveOperation(const QString& path, SaveOperation operation, DocumentError* error)
 {
+    if (operation == SaveOperation::SaveTo && path == filePath())  // a template that replaces the concert itself
+        operation = SaveOperation::Save;
     if (operation == SaveOperation::Save && path == filePath() && isDiskMissing()) {
         if (error)
             *error = {tr("The document \"%1\" could not be saved.").arg(QFileInfo(path).fileName()),
