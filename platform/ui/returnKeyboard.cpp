@@ -2,9 +2,14 @@
 
 #include <QGuiApplication>
 #include <QPointer>
+#include <QTimer>
 #include <QWindow>
+#include <algorithm>
+#include <chrono>
 
 namespace {
+
+bool isClosed(const QWindow* window) { return !window || !window->isVisible(); }
 
 class KeyboardHistory : public QObject {
 public:
@@ -18,7 +23,6 @@ private:
     {
         if (!window || window->type() == Qt::Popup)
             return;  // a menu has the keyboard on behalf of its window
-        const auto isClosed = [](const auto& other) { return !other || !other->isVisible(); };
         const bool hasWindowClosed = !m_windows.isEmpty() && isClosed(m_windows.last());
         m_windows.removeIf(isClosed);
         const auto last = m_windows.isEmpty() ? nullptr : m_windows.last();
@@ -27,6 +31,24 @@ private:
             return last->requestActivate();
         m_windows.removeOne(window);
         m_windows.append(window);
+        connect(window, &QWindow::visibleChanged, this, &KeyboardHistory::visibilityDidChange, Qt::UniqueConnection);
+    }
+
+    void visibilityDidChange()
+    {
+        constexpr auto timeForWindowManager = std::chrono::milliseconds(200);
+        if (const auto* window = QGuiApplication::focusWindow(); window && isClosed(window))
+            QTimer::singleShot(timeForWindowManager, this, &KeyboardHistory::returnLostKeyboard);
+    }
+
+    // The window manager may have chosen a window that takes no keys. A window that is minimised or on another desktop
+    // stays there.
+    void returnLostKeyboard()
+    {
+        const auto last = std::find_if_not(m_windows.rbegin(), m_windows.rend(), isClosed);
+        if (isClosed(QGuiApplication::focusWindow()) && !QGuiApplication::modalWindow() && last != m_windows.rend()
+            && (*last)->isExposed())
+            (*last)->requestActivate();
     }
 
     QList<QPointer<QWindow>> m_windows;  // in the order in which they had the keyboard

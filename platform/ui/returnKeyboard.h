@@ -3,5 +3,6 @@
 class QGuiApplication;
 
 // Returns the focus to the window that had it before a dialog. When a dialog above a tool window closes, some window
-// managers focus the main window instead, and pressing Delete would remove what is selected there. Call it once.
+// managers focus the main window instead, and pressing Delete would remove what is selected there. Or they focus a
+// message that takes no keys, and no key would do anything. Call it once.
 void returnKeyboardAfterDialogs(QGuiApplication& application);

@@ -34,6 +34,25 @@ TEST(KeyboardFocus, returnsToAToolWindowWhenItsDialogHasClosed)
     EXPECT_TRUE(staysTrue([&] { return main.isActiveWindow(); }, std::chrono::milliseconds(200)));
 }
 
+TEST(KeyboardFocus, returnsToTheStageWhenADialogClosesBelowAMessage)
+{
+    const WindowManager desktop;
+    returnKeyboardAfterDialogs(*qGuiApp);
+    QWidget stage;
+    stage.resize(400, 300);
+    showOnScreen(stage);
+    QWidget preferences;
+    preferences.resize(200, 100);
+    showOnScreen(preferences);
+    EXPECT_TRUE(becomesActive(preferences));
+    Alert(Alert::Warning, "System Overload.").showBeside(&stage, [](auto) {});
+    const auto* message = stage.findChild<QMessageBox*>();
+    ASSERT_TRUE(message);
+    EXPECT_TRUE(eventually([&] { return message->windowHandle()->isExposed(); }));
+    preferences.close();
+    EXPECT_TRUE(becomesActive(stage));
+}
+
 TEST(KeyboardFocus, aWindowClosesByItsKeysThoughAPopUpHasTheKeyboard)
 {
     for (const auto& key : {QKeySequence(QKeySequence::Close), QKeySequence(Qt::Key_Escape)}) {
