@@ -9,7 +9,13 @@
 namespace {
 
 std::function<bool(const PnAlert&)> s_show;
-std::deque<PnAlert> s_postponed;
+
+struct Message {
+    std::string text;
+    std::vector<std::string> arguments;
+    std::string button;
+};
+std::deque<Message> s_postponed;
 
 std::string filledIn(std::string text, const std::vector<std::string>& arguments)
 {
@@ -25,6 +31,14 @@ std::string filledIn(std::string text, const std::vector<std::string>& arguments
     return text;
 }
 
+// Asks for texts only now, as the program then leaves full screen.
+PnAlert localised(const Message& message, const std::string& otherButton = {})
+{
+    const auto& alertText = PnRuntime::shared().alertText;
+    const auto textOf = [&](const std::string& key) { return alertText && !key.empty() ? alertText(key) : key; };
+    return {filledIn(textOf(message.text), message.arguments), textOf(message.button), textOf(otherButton)};
+}
+
 }  // namespace
 
 void PnApplicationSetAlertHandler(std::function<bool(const PnAlert& alert)> show) { s_show = std::move(show); }
@@ -33,18 +47,24 @@ bool showAlert(const std::string& text, const std::vector<std::string>& argument
     const std::string& otherButton)
 {
     const auto& runtime = PnRuntime::shared();
-    if (runtime.isLive || !s_show) {
+    const Message message {text, arguments, defaultButton};
+    const bool isQuestion = !otherButton.empty();
+    if (runtime.isLive || !s_show)
         logText(filledIn(text, arguments));
+    if (!s_show || (runtime.isLive && isQuestion))
         return false;
-    }
-    const auto localised = [&](const std::string& key) {
-        return runtime.alertText && !key.empty() ? runtime.alertText(key) : key;
-    };
-    const PnAlert alert { filledIn(localised(text), arguments), localised(defaultButton), localised(otherButton) };
-    if (!runtime.isIdling || !otherButton.empty())
-        return s_show(alert);
-    s_postponed.push_back(alert);
+    if (isQuestion || !(runtime.isLive || runtime.isIdling))
+        return s_show(localised(message, otherButton));
+    s_postponed.push_back(message);
     return false;
+}
+
+void showAlertAtOnce(const std::string& text, const std::vector<std::string>& arguments)
+{
+    if (s_show)
+        s_show(localised({text, arguments, "OK"}));
+    else
+        logText(filledIn(text, arguments));
 }
 
 void showPostponedAlerts()
@@ -52,7 +72,7 @@ void showPostponedAlerts()
     static bool isShowing = false;
     if (std::exchange(isShowing, true))
         return;
-    for (; s_show && !s_postponed.empty(); s_postponed.pop_front())
-        s_show(s_postponed.front());
+    for (; s_show && !PnRuntime::shared().isLive && !s_postponed.empty(); s_postponed.pop_front())
+        s_show(localised(s_postponed.front()));
     isShowing = false;
 }

@@ -15,9 +15,14 @@ struct PnAlert {
 void PnApplicationSetAlertHandler(std::function<bool(const PnAlert& alert)> show);
 
 // Used within the framework. Texts are keys for the program's alert callback; each "%@" in `text` is replaced by the
-// next argument. In live mode, and without a handler, the alert is only logged and false is returned.
+// next argument. In live mode, alerts with a single button are postponed until it ends. Questions in live mode, and all
+// alerts without a handler, are only logged, and false is returned.
 bool showAlert(const std::string& text, const std::vector<std::string>& arguments = {},
     const std::string& defaultButton = "OK", const std::string& otherButton = {});
 
-// Shows one queued alert. Alerts with a single button are queued during PnApplicationIdle.
+// The same with a single button, also in live mode: for the outcome of what the user has just asked for.
+void showAlertAtOnce(const std::string& text, const std::vector<std::string>& arguments);
+
+// Shows the postponed alerts, except in live mode. Alerts with a single button are also postponed during
+// PnApplicationIdle.
 void showPostponedAlerts();

@@ -3,7 +3,6 @@
 #include <utility>
 
 #include "pelionpro/ui/EnginePanels.h"
-#include "platform/ui/Alert.h"
 
 namespace {
 
@@ -53,7 +52,7 @@ void PnAlertCollector::showCollected()
     while (!m_collected.isEmpty()) {
         auto messages = std::exchange(m_collected, {});
         messages.removeDuplicates();
-        Alert(Alert::Warning, shortList(messages, mostOnScreen).join('\n')).runModal();
+        show(Alert(Alert::Warning, shortList(messages, mostOnScreen).join('\n')));
     }
     m_isShowing = false;
 }

@@ -5,16 +5,21 @@
 #pragma once
 
 #include <QStringList>
+#include <functional>
 
 #include "frameworks/KxCore/ui/JxSingleton.h"
 #include "pelionpro/core/PnAlert.h"
 #include "platform/model/application/DelayedCalls.h"
+#include "platform/ui/Alert.h"
 
 class PnAlertCollector : public JxSingleton<PnAlertCollector> {
 public:
     // Calls can be nested; only the last finish call shows the alert.
     void startCollecting() { ++m_numCollecting; }
     void finishCollecting();
+
+    // Shows a message. Default: modal. May return before it is closed.
+    std::function<void(Alert message)> show = &Alert::runModal;
 
 private:
     friend class JxSingleton<PnAlertCollector>;

@@ -130,7 +130,7 @@ bool WsAppDelegate::applicationWillFinishLaunching()
             makeRoomForAlert();
             return QCoreApplication::translate("PelionPro", key.c_str()).toStdString();
         });
-    PnAlertCollector::sharedInstance();
+    PnAlertCollector::sharedInstance().show = [](const Alert& message) { showStageMessage(message, [](auto) {}); };
     if (const int stream = settings().intForKey("XSTREAM"); stream & 8)
         settings().setValue(stream & ~8, "XSTREAM");
 

@@ -71,7 +71,8 @@ void tellOfMissing(const std::vector<std::string>& files)
     for (size_t i = 0; i < std::min(files.size(), most); ++i)
         names += (i > 0 ? ", " : "") + fs::path(files[i]).filename().string();
     if (!files.empty())
-        showAlert("These files were not found, and are missing from the project: %@", {names + (files.size() > most ? ", ..." : "")});
+        showAlertAtOnce("These files were not found, and are missing from the project: %@",
+            {names + (files.size() > most ? ", ..." : "")});
 }
 
 }  // namespace
