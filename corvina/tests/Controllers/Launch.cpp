@@ -87,6 +87,16 @@ TEST_F(Launch, hasNothingMoreToChooseWhenAConcertOpens)
     EXPECT_EQ(shownChooser(), nullptr);
 }
 
+TEST_F(Launch, offersNoSecondChoiceWhenTheUserClosesTheChooserThatReplacedTheLastConcert)
+{
+    documents.openUntitledDocumentAndDisplay(true)->close();
+    ASSERT_TRUE(eventually([&] { return documents.documents().empty(); }));
+    documents.newDocument();
+    ASSERT_TRUE(shownChooser());
+    shownChooser()->close();
+    EXPECT_TRUE(staysTrue([] { return shownChooser() == nullptr; }, std::chrono::milliseconds(1000)));
+}
+
 TEST_F(Launch, offersTheChoiceAgainWhenAConcertCannotBeOpened)
 {
     const auto path = makeConcert(QString::fromStdString((folder.path() / "Damaged.concert").string()));

@@ -158,6 +158,7 @@ void WsDocumentController::showTemplates()
     }
     WsSplashPanel::sharedInstance().hideStartUpWindow();
     m_templatePicker->show();
+    m_delayed.cancel("lastDocumentDidClose");  // not earlier: without a window, the program would quit
 }
 
 void WsDocumentController::templatePickerDidSelectTemplateAtPathNewDocument(const QString& path, bool newDocument)
