@@ -9,6 +9,7 @@
 #include "corvina/Source/Controllers/Document/RecentConcerts.h"
 #include "corvina/Source/Models/WsPreferences.h"
 #include "corvina/Source/Patchlist/Templates/ConcertThumbnails.h"
+#include "corvina/Source/Patchlist/Templates/WsFanshowTableView.h"
 #include "corvina/Source/Patchlist/Templates/WsFanshowTemplateCatalog.h"
 #include "corvina/Source/Patchlist/Templates/WsFanshowWindowController.h"
 #include "corvina/Source/Patchlist/Templates/WsImageBrowserView.h"
@@ -171,6 +172,22 @@ TEST_F(TemplateChooserWindow, choosesWithTheKeyboardAndRemembersIt)
     press(Qt::Key_Escape);
     EXPECT_FALSE(chooser.isShown());
     EXPECT_EQ(chosen, "");
+}
+
+TEST_F(TemplateChooserWindow, leavesTheArrowKeysToTheConcertsAfterAClickOnACategory)
+{
+    makeFolders({"Gigs/A.concert", "Gigs/B.concert"});
+    show();
+    auto& categories = *chooser.findChild<WsFanshowTableView*>();
+    const auto last = categories.model()->index(categories.model()->rowCount() - 1, 0);
+    categories.scrollTo(last);
+    const auto place = categories.viewport()->mapTo(&chooser, categories.visualRect(last).center());
+    for (const auto& [key, selected] : {std::pair(Qt::Key_Right, 1), {Qt::Key_Left, 0}}) {
+        QTest::mouseClick(chooser.windowHandle(), Qt::LeftButton, {}, place);
+        EXPECT_EQ(categories.currentIndex(), last);
+        press(key);
+        EXPECT_EQ(flow.selectedIndex(), selected);
+    }
 }
 
 TEST_F(TemplateChooserWindow, keepsTheSelectionInTheOtherViewAndFindsNewTemplates)

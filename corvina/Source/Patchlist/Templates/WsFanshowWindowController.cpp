@@ -95,6 +95,7 @@ WsFanshowWindowController::WsFanshowWindowController()
     auto* panes = new QHBoxLayout;
     panes->setSpacing(1);
     m_categoryTable->setFixedWidth(210);
+    m_categoryTable->setFocusPolicy(Qt::TabFocus);  // a click leaves the keys to the concerts
     panes->addWidget(m_categoryTable);
     panes->addLayout(m_contentView, 1);
     auto* buttons = new QHBoxLayout;
@@ -165,7 +166,7 @@ void WsFanshowWindowController::show()
     QDialog::show();
     raise();
     activateWindow();
-    m_contentView->currentIndex() == Grid ? m_browserView->setFocus() : m_flowView->setFocus();
+    focusCurrentView();
 }
 
 void WsFanshowWindowController::done(int result)
@@ -227,6 +228,7 @@ void WsFanshowWindowController::selectCategory(int row)
     m_catalog->setSelectedIndex(row);
     settings().setValue(m_catalog->categories().at(row).name, categoryKey);
     showCategory();
+    focusCurrentView();
 }
 
 // Updates both lists, and selects the item that was chosen last.
@@ -276,7 +278,12 @@ void WsFanshowWindowController::changeView(int mode)
     currentView().setSelectedIndex(index);
     updateSelection();
     m_flowView->setAnimates(true);
-    mode == Grid ? m_browserView->setFocus() : m_flowView->setFocus();
+    focusCurrentView();
+}
+
+void WsFanshowWindowController::focusCurrentView()
+{
+    m_contentView->currentIndex() == Grid ? m_browserView->setFocus() : m_flowView->setFocus();
 }
 
 void WsFanshowWindowController::adjustZoom()

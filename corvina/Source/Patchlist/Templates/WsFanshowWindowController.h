@@ -58,6 +58,7 @@ private:
 
     WsTemplateDisplay& currentView() const;
     void changeView(int mode);
+    void focusCurrentView();
     void adjustZoom();
     void selectCategory(int row);
     void showCategory();
