@@ -228,7 +228,6 @@ void WsFanshowWindowController::selectCategory(int row)
     m_catalog->setSelectedIndex(row);
     settings().setValue(m_catalog->categories().at(row).name, categoryKey);
     showCategory();
-    focusCurrentView();
 }
 
 // Updates both lists, and selects the item that was chosen last.
