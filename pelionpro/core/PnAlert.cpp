@@ -1,5 +1,6 @@
 #include "pelionpro/core/PnAlert.h"
 
+#include <algorithm>
 #include <deque>
 #include <utility>
 
@@ -14,6 +15,7 @@ struct Message {
     std::string text;
     std::vector<std::string> arguments;
     std::string button;
+    bool operator==(const Message&) const = default;
 };
 std::deque<Message> s_postponed;
 
@@ -55,7 +57,8 @@ bool showAlert(const std::string& text, const std::vector<std::string>& argument
         return false;
     if (isQuestion || !(runtime.isLive || runtime.isIdling))
         return s_show(localised(message, otherButton));
-    s_postponed.push_back(message);
+    if (std::ranges::find(s_postponed, message) == s_postponed.end())  // it may be repeated all evening
+        s_postponed.push_back(message);
     return false;
 }
 
