@@ -3,8 +3,12 @@
 
 #include <QBuffer>
 #include <QClipboard>
+#include <QFileDialog>
+#include <QFontDialog>
+#include <QLineEdit>
 #include <QMessageBox>
 #include <QMimeData>
+#include <QPushButton>
 
 #include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "corvina/Source/Engine/WsLayoutProxyEngine.h"
@@ -214,6 +218,29 @@ TEST_F(Decorations, aDroppedPictureShowsOnItsPatchOnlyAndABadFileChangesNothing)
     EXPECT_TRUE(shows({40, 45}, dark));
     undo.undo();
     EXPECT_TRUE(shows({40, 45}, Qt::red));
+}
+
+TEST_F(Decorations, aPictureIsOnlyForThePatchForWhichItsDialogWasOpened)
+{
+    const auto control = addControl<WsPImagePlugin>({20, 20, 40, 40});
+    inspect<WsImageView>(*control);
+    const auto path = write("flag.png", fileOf(flag(Qt::red)));
+    const auto choose = [&](const std::function<void()>& meanwhile) {
+        QTimer::singleShot(0, pane.get(), [&] {
+            auto* dialog = qobject_cast<QFileDialog*>(QApplication::activeModalWidget());
+            ASSERT_TRUE(dialog);
+            meanwhile();
+            dialog->findChild<QLineEdit*>("fileNameEdit")->setText(path);
+            static_cast<QDialog*>(dialog)->accept();
+        });
+        pane->findChild<QPushButton*>()->click();
+    };
+    choose([&] { goTo(other); });
+    EXPECT_TRUE(control->imageData().isEmpty());
+    choose([] {});
+    EXPECT_FALSE(control->imageData().isEmpty());
+    goTo(patch);
+    EXPECT_TRUE(control->imageData().isEmpty());
 }
 
 TEST_F(Decorations, anInheritedPictureIsStretchedAsItsOwnerSays)
@@ -484,6 +511,35 @@ TEST_F(Decorations, aStyleThatIsChosenWithoutTheTextFieldLeavesTheOthers)
     static_cast<WsPTextController&>(*control->controller()).setTextColor(Qt::yellow);
     EXPECT_EQ(control->text().size(), 2);
     EXPECT_EQ(control->text().back().font, large.font);
+}
+
+TEST_F(Decorations, aFontIsOnlyForThePatchForWhichItsDialogWasOpened)
+{
+    const auto control = addControl<WsPTextPlugin>({20, 20, 100, 30});
+    for (const auto& node : {other, patch}) {
+        goTo(node);
+        control->setText(AttributedString::styled("Verse", textDefaults::attributes()));
+    }
+    inspect<WsMonoFontTextView>(*control);
+    const auto usual = control->textAttributes().font;
+    auto large = usual;
+    large.setPointSize(70);
+    auto* button = pane->findChild<QPushButton*>();
+    const auto choose = [&](const std::function<void()>& meanwhile) {
+        button->click();
+        auto* dialog = qobject_cast<QFontDialog*>(QApplication::activeModalWidget());
+        ASSERT_TRUE(dialog);
+        meanwhile();
+        dialog->setCurrentFont(large);
+        dialog->accept();
+        settle();
+    };
+    choose([&] { goTo(other); });
+    EXPECT_EQ(control->textAttributes().font, usual);
+    choose([] {});
+    EXPECT_EQ(control->textAttributes().font.pointSize(), 70);
+    goTo(patch);
+    EXPECT_EQ(control->textAttributes().font, usual);
 }
 
 TEST_F(Decorations, aStyledTextShowsOnItsPatchAndBecomesTheDefault)

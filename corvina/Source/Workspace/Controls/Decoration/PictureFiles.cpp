@@ -4,6 +4,7 @@
 #include <QFileDialog>
 #include <QFileInfo>
 
+#include "corvina/Source/Workspace/Controls/Decoration/PatchWatch.h"
 #include "corvina/Source/Workspace/Standard/Render/Texture/DecodePicture.h"
 #include "corvina/Source/Workspace/Standard/Render/Texture/WsGLTextureStore.h"
 #include "platform/model/files/FileContents.h"
@@ -34,7 +35,9 @@ QString PictureFiles::ask(const QString& folder, bool orPlate)
             panel.reject();
         }
     });
-    return panel.exec() == QDialog::Accepted ? panel.selectedFiles().value(0) : plate;
+    const PatchWatch patch;
+    const auto path = panel.exec() == QDialog::Accepted ? panel.selectedFiles().value(0) : plate;
+    return patch.hasChanged() ? QString() : path;
 }
 
 std::optional<QByteArray> PictureFiles::read(const QString& path)

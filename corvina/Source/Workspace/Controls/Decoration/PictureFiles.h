@@ -10,8 +10,8 @@ class PictureFiles {
     Q_DECLARE_TR_FUNCTIONS(PictureFiles)
 public:
     static bool hasAllowedType(const QString& path);
-    // Asks the user for a file and returns its path; empty if cancelled. With `orPlate` the user can also choose the
-    // package of a plate.
+    // Asks the user for a file and returns its path; empty if cancelled, or if the patch has changed meanwhile. With
+    // `orPlate` the user can also choose the package of a plate.
     static QString ask(const QString& folder, bool orPlate = false);
     // The bytes of the file. Returns nullopt after an alert if the file cannot be read or is not a picture.
     static std::optional<QByteArray> read(const QString& path);

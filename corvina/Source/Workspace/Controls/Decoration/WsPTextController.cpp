@@ -4,6 +4,7 @@
 #include <QPushButton>
 
 #include "corvina/Source/Controllers/Document/WsDocument.h"
+#include "corvina/Source/Workspace/Controls/Decoration/PatchWatch.h"
 #include "corvina/Source/Workspace/Controls/Decoration/TextDefaults.h"
 #include "corvina/Source/Workspace/Controls/Decoration/WsMonoFontTextView.h"
 #include "corvina/Source/Workspace/Controls/Decoration/WsPTextPlugin.h"
@@ -62,8 +63,11 @@ void addFontRow(Form& form)
     QObject::connect(button, &QPushButton::clicked, &form, [&form, shown] {
         auto* panel = new QFontDialog(*shown, &form);
         panel->setAttribute(Qt::WA_DeleteOnClose);
-        QObject::connect(
-            panel, &QFontDialog::fontSelected, &form, [&form](const QFont& font) { form.write("font", font); });
+        const auto take = [&form, patch = std::make_shared<PatchWatch>()](const QFont& font) {
+            if (!patch->hasChanged())
+                form.write("font", font);
+        };
+        QObject::connect(panel, &QFontDialog::fontSelected, &form, take);
         panel->open();
     });
 }
