@@ -3,7 +3,7 @@
 
 #include "corvina/Source/Mixer/Commands/CopiedChannels.h"
 #include "corvina/Source/Mixer/Commands/NewChannelConfiguration.h"
-#include "corvina/Source/Mixer/Views/WsNewChannelController.h"
+#include "corvina/Source/Mixer/Commands/WsNewChannelController.h"
 #include "corvina/fuzz/TriedConcert.h"
 #include "platform/base/Log.h"
 #include "platform/model/fuzz/PropertyListMutator.h"

@@ -10,7 +10,7 @@
 #include <QTreeView>
 #include <algorithm>
 
-#include "corvina/Source/UI/Foundation/WsColorSource.h"
+#include "corvina/Source/Foundation/WsColorSource.h"
 #include "corvina/Source/UI/Menus/WsColorPopUp.h"
 #include "corvina/Source/UI/Views/SegmentedProjectHeader.h"
 #include "corvina/tools/galleryPages.h"

@@ -4,10 +4,10 @@
 
 #include "corvina/Offered/UI/WsAnimatingSplitView.h"
 #include "corvina/Offered/UI/WsIconImageWell.h"
+#include "corvina/Source/Foundation/WsColorSource.h"
 #include "corvina/Source/Models/WsPreferences.h"
 #include "corvina/Source/UI/Formatters/WsExtProgramChangeFormatter.h"
 #include "corvina/Source/UI/Formatters/WsTimeSigFormatter.h"
-#include "corvina/Source/UI/Foundation/WsColorSource.h"
 #include "corvina/Source/UI/Menus/WsColorPopUp.h"
 #include "corvina/Source/UI/Transitions/WsTransitionController.h"
 #include "corvina/Source/UI/Views/WsIconPicker.h"

@@ -7,7 +7,7 @@
 #include <QVariant>
 #include <optional>
 
-#include "corvina/Source/UI/Containers/WsArrayAdditions.h"
+#include "corvina/Source/Foundation/WsArrayAdditions.h"
 #include "platform/base/Log.h"
 #include "platform/model/values/Key.h"
 

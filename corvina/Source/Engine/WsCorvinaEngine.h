@@ -11,9 +11,9 @@
 #include <thread>
 
 #include "corvina/Source/Engine/WsCorvinaConfiguration.h"
+#include "corvina/Source/Foundation/WsNonBlockingQueue.h"
 #include "corvina/Source/Mappings/MappingEvents.h"
 #include "corvina/Source/Models/WsWindowMode.h"
-#include "corvina/Source/UI/Containers/WsNonBlockingQueue.h"
 #include "platform/base/Semaphore.h"
 #include "platform/model/observing/NotificationCenter.h"
 #include "platform/model/values/Key.h"

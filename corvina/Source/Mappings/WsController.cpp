@@ -10,7 +10,7 @@
 
 #include "corvina/Source/Engine/WsMIDINames.h"
 #include "corvina/Source/Engine/WsMIDIPorts.h"
-#include "corvina/Source/UI/Foundation/WsTypeAdditions.h"
+#include "corvina/Source/Foundation/WsTypeAdditions.h"
 #include "pelionpro/ui/NoteFormatter.h"
 #include "platform/base/Log.h"
 #include "platform/model/application/UserSettings.h"

@@ -3,8 +3,8 @@
 #include <QCoreApplication>
 
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
+#include "corvina/Source/Foundation/WsTypeAdditions.h"
 #include "corvina/Source/Mappings/EngineOfCoder.h"
-#include "corvina/Source/UI/Foundation/WsTypeAdditions.h"
 #include "platform/model/archives/Coder.h"
 
 namespace {

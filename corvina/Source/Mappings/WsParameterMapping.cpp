@@ -4,7 +4,7 @@
 #include <algorithm>
 #include <typeinfo>
 
-#include "corvina/Source/UI/Foundation/WsTypeAdditions.h"
+#include "corvina/Source/Foundation/WsTypeAdditions.h"
 #include "platform/base/Log.h"
 #include "platform/model/application/UserSettings.h"
 #include "platform/model/archives/Coder.h"

@@ -1,8 +1,8 @@
 #include "corvina/Source/Mappings/WsParameterMappingLink.h"
 
 #include "corvina/Source/Engine/WsNodeEngine.h"
+#include "corvina/Source/Foundation/WsColorSource.h"
 #include "corvina/Source/Patchlist/Models/WsMaskedDictionary.h"
-#include "corvina/Source/UI/Foundation/WsColorSource.h"
 
 WsParameterMappingLink::WsParameterMappingLink(const std::shared_ptr<WsNodeEngine>& node,
     const std::shared_ptr<WsMapping>& mapping, const Key& identity, uint32_t group, uint32_t subIndex)

@@ -1,7 +1,7 @@
 #include "corvina/Source/Mappings/WsTranslatingMIDIParameterMapping.h"
 
+#include "corvina/Source/Foundation/WsTypeAdditions.h"
 #include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
-#include "corvina/Source/UI/Foundation/WsTypeAdditions.h"
 
 std::shared_ptr<WsTranslatingMIDIParameterMapping> WsTranslatingMIDIParameterMapping::midiMappingWithIndexAndController(
     uint32_t keyboardIndex, const WsController& controller)

@@ -8,7 +8,7 @@
 #include <algorithm>
 #include <bit>
 
-#include "corvina/Source/UI/Foundation/WsStringAdditions.h"
+#include "corvina/Source/Foundation/WsStringAdditions.h"
 #include "frameworks/KxCore/core/JxHardwareUtilities.h"
 #include "platform/base/Folders.h"
 #include "platform/base/Log.h"

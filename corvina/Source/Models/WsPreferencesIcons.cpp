@@ -5,8 +5,8 @@
 #include <algorithm>
 #include <utility>
 
+#include "corvina/Source/Foundation/WsStringAdditions.h"
 #include "corvina/Source/Models/WsPreferences.h"
-#include "corvina/Source/UI/Foundation/WsStringAdditions.h"
 
 namespace {
 

@@ -3,6 +3,7 @@
 #include "corvina/Source/Engine/WsFolderEngine.h"
 #include "corvina/Source/Engine/WsLayoutProxyEngine.h"
 #include "corvina/Source/Engine/WsTuningEngine.h"
+#include "corvina/Source/Foundation/WsPluginIdentity.h"
 #include "corvina/Source/Mappings/Actions/WsActionParameterMapping.h"
 #include "corvina/Source/Mappings/Channel/WsBaseplateParameterMapping.h"
 #include "corvina/Source/Mappings/Channel/WsBypassParameterMapping.h"
@@ -30,7 +31,6 @@
 #include "corvina/Source/Patchlist/Models/WsPluginHierarchicalDictionary.h"
 #include "corvina/Source/Patchlist/Models/WsReversingHierarchicalDictionary.h"
 #include "corvina/Source/Patchlist/Models/WsSet.h"
-#include "corvina/Source/UI/Foundation/WsPluginIdentity.h"
 #include "platform/model/archives/ClassRegistry.h"
 
 // Each class must be registered after its base class.

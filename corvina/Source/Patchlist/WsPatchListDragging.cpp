@@ -5,7 +5,7 @@
 
 #include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Controllers/Document/WsDocumentController.h"
-#include "corvina/Source/Mixer/Views/WsNewChannelController.h"
+#include "corvina/Source/Mixer/Commands/WsNewChannelController.h"
 #include "corvina/Source/Patchlist/Models/WsConcert.h"
 #include "corvina/Source/Patchlist/Models/WsPatch.h"
 #include "corvina/Source/Patchlist/PatchFile.h"

@@ -2,10 +2,10 @@
 #pragma once
 
 #include "corvina/Source/Engine/WsNodeEngine.h"
+#include "corvina/Source/Foundation/WsPluginIdentity.h"
 #include "corvina/Source/Mappings/Channel/WsBaseplateParameterMapping.h"
 #include "corvina/Source/Mappings/WsHardwareSetup.h"
 #include "corvina/Source/Patchlist/Models/WsMaskedDictionary.h"
-#include "corvina/Source/UI/Foundation/WsPluginIdentity.h"
 #include "corvina/tests/Engine/EngineOnThisThread.h"
 
 inline namespace corvina_tests {

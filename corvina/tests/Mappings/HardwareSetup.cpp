@@ -7,7 +7,7 @@
 
 #include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Engine/WsMIDILayer.h"
-#include "corvina/Source/UI/Foundation/WsPluginIdentity.h"
+#include "corvina/Source/Foundation/WsPluginIdentity.h"
 #include "corvina/Source/registerClasses.h"
 #include "platform/base/MainThread.h"
 #include "platform/jack/JackClient.h"

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
+#include "corvina/Source/Foundation/WsPluginIdentity.h"
 #include "corvina/Source/Mappings/EngineOfCoder.h"
 #include "corvina/Source/Mappings/WsKeyboardParameterMapping.h"
 #include "corvina/Source/Mappings/WsNoParameterMapping.h"
@@ -8,7 +9,6 @@
 #include "corvina/Source/Mappings/WsSameAsInputMIDIParameterMapping.h"
 #include "corvina/Source/Mappings/WsTranslatingMIDIParameterMapping.h"
 #include "corvina/Source/Mixer/Models/ChannelParameters.h"
-#include "corvina/Source/UI/Foundation/WsPluginIdentity.h"
 #include "corvina/Source/registerClasses.h"
 #include "platform/midi/Midi.h"
 #include "platform/model/application/UserSettings.h"

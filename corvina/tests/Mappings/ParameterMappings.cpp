@@ -1,10 +1,10 @@
 #include <gtest/gtest.h>
 
 #include "corvina/Source/Engine/WsNodeEngine.h"
+#include "corvina/Source/Foundation/WsPluginIdentity.h"
 #include "corvina/Source/Mappings/WsNoParameterMapping.h"
 #include "corvina/Source/Mappings/WsParameterMappingLink.h"
 #include "corvina/Source/Patchlist/Models/WsMaskedDictionary.h"
-#include "corvina/Source/UI/Foundation/WsPluginIdentity.h"
 #include "corvina/Source/registerClasses.h"
 #include "platform/base/Log.h"
 #include "platform/model/archives/KeyedArchiver.h"

@@ -4,7 +4,7 @@
 #include <QColorDialog>
 #include <QSignalSpy>
 
-#include "corvina/Source/UI/Foundation/WsColorSource.h"
+#include "corvina/Source/Foundation/WsColorSource.h"
 #include "corvina/Source/UI/Menus/MenuItems.h"
 #include "corvina/Source/UI/Menus/WsColorPopUp.h"
 #include "platform/base/Log.h"

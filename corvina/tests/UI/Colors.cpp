@@ -2,9 +2,9 @@
 
 #include <thread>
 
+#include "corvina/Source/Foundation/WsColorSource.h"
 #include "corvina/Source/Models/WsPreferences.h"
 #include "corvina/Source/UI/Drawing/WsThemeColor.h"
-#include "corvina/Source/UI/Foundation/WsColorSource.h"
 #include "platform/base/Log.h"
 #include "platform/model/archives/PropertyList.h"
 #include "platform/testing/TemporaryFolder.h"

@@ -2,7 +2,7 @@
 
 #include <QStandardItemModel>
 
-#include "corvina/Source/UI/Foundation/WsPluginIdentity.h"
+#include "corvina/Source/Foundation/WsPluginIdentity.h"
 #include "corvina/Source/UI/Views/WsOutlineViewAdditions.h"
 
 namespace {

@@ -6,11 +6,11 @@
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Engine/WsMIDILayer.h"
 #include "corvina/Source/Engine/WsNodeEngine.h"
+#include "corvina/Source/Foundation/WsColorSource.h"
 #include "corvina/Source/Mappings/WsHardwareSetup.h"
 #include "corvina/Source/Mappings/WsParameterMapping.h"
 #include "corvina/Source/Mappings/WsSameAsInputMIDIParameterMapping.h"
 #include "corvina/Source/Patchlist/Models/WsReversingHierarchicalDictionary.h"
-#include "corvina/Source/UI/Foundation/WsColorSource.h"
 #include "platform/model/application/UserSettings.h"
 
 namespace mapping {

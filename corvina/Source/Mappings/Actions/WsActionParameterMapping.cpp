@@ -5,12 +5,12 @@
 #include <cmath>
 
 #include "corvina/Source/Engine/WsMIDIPorts.h"
+#include "corvina/Source/Foundation/WsStringAdditions.h"
+#include "corvina/Source/Foundation/WsTypeAdditions.h"
 #include "corvina/Source/Mappings/Actions/Scene.h"
 #include "corvina/Source/Mappings/EngineOfCoder.h"
 #include "corvina/Source/Models/ConcertDocument.h"
 #include "corvina/Source/Patchlist/Models/WsUnarchiverDelegate.h"
-#include "corvina/Source/UI/Foundation/WsStringAdditions.h"
-#include "corvina/Source/UI/Foundation/WsTypeAdditions.h"
 #include "platform/base/Log.h"
 #include "platform/midi/Midi.h"
 #include "platform/model/archives/Coder.h"

@@ -1,8 +1,8 @@
 #include "corvina/Source/Mappings/Channel/WsAbstractChannelParameterMapping.h"
 
+#include "corvina/Source/Foundation/WsTypeAdditions.h"
 #include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
 #include "corvina/Source/Patchlist/Models/WsArchiverDelegate.h"
-#include "corvina/Source/UI/Foundation/WsTypeAdditions.h"
 #include "platform/base/Log.h"
 #include "platform/model/archives/Coder.h"
 

@@ -1,7 +1,7 @@
 #include "corvina/Source/Mappings/Channel/WsPlugInParameterMapping.h"
 
+#include "corvina/Source/Foundation/WsTypeAdditions.h"
 #include "corvina/Source/Mixer/Models/DfPlugIn.h"
-#include "corvina/Source/UI/Foundation/WsTypeAdditions.h"
 #include "platform/base/Log.h"
 #include "platform/midi/Midi.h"
 #include "platform/model/archives/Coder.h"

@@ -1,10 +1,10 @@
 #include "corvina/Source/Mappings/Lists/WsDataSourceBasedParameterMapping.h"
 
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
+#include "corvina/Source/Foundation/WsTypeAdditions.h"
 #include "corvina/Source/Mappings/MappingEvents.h"
 #include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
 #include "corvina/Source/Models/ConcertDocument.h"
-#include "corvina/Source/UI/Foundation/WsTypeAdditions.h"
 #include "frameworks/KxDSP/KxDSPDataSources.h"
 #include "platform/base/Log.h"
 #include "platform/base/MainThread.h"

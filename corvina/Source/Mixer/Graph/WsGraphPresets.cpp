@@ -5,9 +5,9 @@
 #include <algorithm>
 #include <cmath>
 
+#include "corvina/Source/Foundation/WsStringAdditions.h"
 #include "corvina/Source/Mixer/Graph/GraphPlane.h"
 #include "corvina/Source/Models/WsPreferences.h"
-#include "corvina/Source/UI/Foundation/WsStringAdditions.h"
 #include "platform/base/Folders.h"
 #include "platform/base/Log.h"
 #include "platform/base/ReplaceFile.h"

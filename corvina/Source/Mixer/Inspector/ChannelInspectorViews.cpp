@@ -4,12 +4,12 @@
 #include <QHideEvent>
 #include <QPushButton>
 
+#include "corvina/Source/Foundation/WsColorSource.h"
 #include "corvina/Source/Mixer/Graph/WsGraphOpenButton.h"
 #include "corvina/Source/Mixer/Inspector/WsChannelController.h"
 #include "corvina/Source/Mixer/Views/WsMIDISourceController.h"
 #include "corvina/Source/Models/WsPreferences.h"
 #include "corvina/Source/UI/Formatters/WsExtProgramChangeFormatter.h"
-#include "corvina/Source/UI/Foundation/WsColorSource.h"
 #include "corvina/Source/UI/Menus/WsColorPopUp.h"
 #include "corvina/Source/UI/Views/WsIconPicker.h"
 #include "corvina/Source/UI/Views/WsLearnButton.h"

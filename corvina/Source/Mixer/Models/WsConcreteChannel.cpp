@@ -1,12 +1,12 @@
 #include "corvina/Source/Mixer/Models/WsConcreteChannel.h"
 
+#include "corvina/Source/Foundation/WsColorSource.h"
 #include "corvina/Source/Mixer/Models/ChannelStripSetting.h"
 #include "corvina/Source/Mixer/Models/DfPlugIn.h"
 #include "corvina/Source/Mixer/Models/WsChannelAlias.h"
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
 #include "corvina/Source/Models/ConcertDocument.h"
 #include "corvina/Source/Patchlist/Models/WsUnarchiverDelegate.h"
-#include "corvina/Source/UI/Foundation/WsColorSource.h"
 #include "pelionpro/core/Strips/PnStrip.h"
 #include "platform/base/Log.h"
 #include "platform/model/files/FileWrapper.h"

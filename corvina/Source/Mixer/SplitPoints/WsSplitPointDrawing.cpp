@@ -3,11 +3,11 @@
 #include <QPainterPath>
 #include <algorithm>
 
+#include "corvina/Source/Foundation/WsColorSource.h"
 #include "corvina/Source/Mixer/Graph/GraphPlane.h"
 #include "corvina/Source/Mixer/Models/WsKeyboardLayer.h"
 #include "corvina/Source/Mixer/SplitPoints/KeyPlaces.h"
 #include "corvina/Source/Mixer/SplitPoints/WsSplitPointView.h"
-#include "corvina/Source/UI/Foundation/WsColorSource.h"
 #include "frameworks/Tessel/theme.h"
 #include "pelionpro/ui/NoteFormatter.h"
 

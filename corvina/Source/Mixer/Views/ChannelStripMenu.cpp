@@ -4,10 +4,10 @@
 #include <QFileInfo>
 #include <QKeyEvent>
 
+#include "corvina/Source/Foundation/WsStringAdditions.h"
 #include "corvina/Source/Mixer/Models/SettingFiles.h"
 #include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
 #include "corvina/Source/Models/WsPreferences.h"
-#include "corvina/Source/UI/Foundation/WsStringAdditions.h"
 #include "corvina/Source/UI/Menus/MenuItems.h"
 #include "corvina/Source/UI/Menus/WsRadioMenu.h"
 #include "platform/model/values/NameCollator.h"

@@ -8,13 +8,13 @@
 #include <utility>
 
 #include "corvina/Source/Controllers/Document/WsDocument.h"
+#include "corvina/Source/Mixer/Commands/WsNewChannelController.h"
 #include "corvina/Source/Mixer/Models/DfPlugIn.h"
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
 #include "corvina/Source/Mixer/Views/Strip/WsChannelStripController.h"
 #include "corvina/Source/Mixer/Views/Strip/WsChannelStripMultiEditor.h"
 #include "corvina/Source/Mixer/Views/WsMixerRulerView.h"
 #include "corvina/Source/Mixer/Views/WsMixerView.h"
-#include "corvina/Source/Mixer/Views/WsNewChannelController.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractFolder.h"
 #include "corvina/Source/Patchlist/Models/WsLayoutProxy.h"
 #include "corvina/Source/UI/Views/SegmentedProjectHeader.h"

@@ -11,8 +11,8 @@
 #include <algorithm>
 #include <filesystem>
 
-#include "corvina/Source/UI/Foundation/WsFSEventController.h"
-#include "corvina/Source/UI/Foundation/WsStringAdditions.h"
+#include "corvina/Source/Foundation/WsFSEventController.h"
+#include "corvina/Source/Foundation/WsStringAdditions.h"
 #include "platform/model/values/NameCollator.h"
 
 namespace {

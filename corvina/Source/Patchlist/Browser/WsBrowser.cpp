@@ -9,9 +9,9 @@
 #include <QScrollBar>
 #include <algorithm>
 
+#include "corvina/Source/Foundation/WsStringAdditions.h"
 #include "corvina/Source/Patchlist/Browser/WsBrowserMainController.h"
 #include "corvina/Source/UI/Drawing/WsThemeColor.h"
-#include "corvina/Source/UI/Foundation/WsStringAdditions.h"
 #include "resources/KxResources/KxResources.h"
 
 namespace {

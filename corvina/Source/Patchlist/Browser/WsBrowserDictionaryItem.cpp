@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
+#include "corvina/Source/Foundation/WsStringAdditions.h"
 #include "corvina/Source/Patchlist/Browser/WsBrowser.h"
-#include "corvina/Source/UI/Foundation/WsStringAdditions.h"
 #include "resources/KxResources/KxResources.h"
 
 WsBrowserDictionaryItem::WsBrowserDictionaryItem(WsBrowserMainController* parent, const QString& title, int tag,

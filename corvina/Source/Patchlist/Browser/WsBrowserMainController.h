@@ -12,9 +12,9 @@
 #include <QPointer>
 #include <vector>
 
+#include "corvina/Source/Foundation/WsFSEventController.h"
 #include "corvina/Source/Patchlist/Browser/BrowserFolders.h"
 #include "corvina/Source/Patchlist/Browser/WsBrowserItem.h"
-#include "corvina/Source/UI/Foundation/WsFSEventController.h"
 #include "platform/model/application/DelayedCalls.h"
 
 class WsBrowser;

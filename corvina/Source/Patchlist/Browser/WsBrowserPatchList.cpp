@@ -3,13 +3,13 @@
 #include <QFileInfo>
 
 #include "corvina/Source/Controllers/Document/WsDocument.h"
+#include "corvina/Source/Foundation/WsStringAdditions.h"
 #include "corvina/Source/Models/WsPreferences.h"
 #include "corvina/Source/Patchlist/Browser/SettingFolders.h"
 #include "corvina/Source/Patchlist/Browser/WsBrowserFileSystemItem.h"
 #include "corvina/Source/Patchlist/Browser/WsBrowserMainController.h"
 #include "corvina/Source/Patchlist/Models/WsPatch.h"
 #include "corvina/Source/Patchlist/WsPatchListController.h"
-#include "corvina/Source/UI/Foundation/WsStringAdditions.h"
 #include "resources/KxResources/KxResources.h"
 
 bool WsBrowserPatchList::isValidForObject(const QVariant& object)

@@ -2,6 +2,7 @@
 
 #include <QFileInfo>
 
+#include "corvina/Source/Foundation/WsStringAdditions.h"
 #include "corvina/Source/Mixer/Models/SettingFiles.h"
 #include "corvina/Source/Mixer/Views/WsMixerViewController.h"
 #include "corvina/Source/Models/WsPreferences.h"
@@ -9,7 +10,6 @@
 #include "corvina/Source/Patchlist/Browser/WsBrowser.h"
 #include "corvina/Source/Patchlist/Browser/WsBrowserMainController.h"
 #include "corvina/Source/Patchlist/Browser/WsVelvoItem.h"
-#include "corvina/Source/UI/Foundation/WsStringAdditions.h"
 #include "platform/model/application/UserSettings.h"
 #include "resources/KxResources/KxResources.h"
 

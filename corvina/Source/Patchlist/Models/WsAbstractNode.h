@@ -20,10 +20,10 @@
 #include <vector>
 
 #include "corvina/Source/Engine/WsNodeEngine.h"
+#include "corvina/Source/Foundation/WsMutableArrayDictionary.h"
 #include "corvina/Source/Mappings/WsMapping.h"
 #include "corvina/Source/Mixer/Models/WsChannelList.h"
 #include "corvina/Source/Patchlist/Models/MappingSlots.h"
-#include "corvina/Source/UI/Containers/WsMutableArrayDictionary.h"
 #include "platform/model/observing/NotificationCenter.h"
 #include "platform/model/undo/UndoableObject.h"
 #include "platform/model/values/Key.h"

@@ -3,6 +3,7 @@
 #include <numeric>
 
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
+#include "corvina/Source/Foundation/WsColorSource.h"
 #include "corvina/Source/Mixer/Models/ChannelMappings.h"
 #include "corvina/Source/Mixer/Models/DfPlugIn.h"
 #include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
@@ -10,7 +11,6 @@
 #include "corvina/Source/Models/ConcertDocument.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractFolder.h"
 #include "corvina/Source/Patchlist/Models/WsConcert.h"
-#include "corvina/Source/UI/Foundation/WsColorSource.h"
 #include "platform/base/Log.h"
 #include "platform/model/application/UserSettings.h"
 

@@ -4,8 +4,8 @@
 #include <algorithm>
 
 #include "corvina/Source/Controllers/Document/RecentConcerts.h"
+#include "corvina/Source/Foundation/WsStringAdditions.h"
 #include "corvina/Source/Models/WsPreferences.h"
-#include "corvina/Source/UI/Foundation/WsStringAdditions.h"
 #include "platform/base/Folders.h"
 #include "platform/model/application/UserSettings.h"
 

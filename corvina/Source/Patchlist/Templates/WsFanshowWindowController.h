@@ -9,7 +9,7 @@
 #include <functional>
 #include <memory>
 
-#include "corvina/Source/UI/Foundation/WsFSEventController.h"
+#include "corvina/Source/Foundation/WsFSEventController.h"
 
 class QPushButton;
 class QStackedLayout;

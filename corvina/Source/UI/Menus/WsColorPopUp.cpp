@@ -3,8 +3,8 @@
 #include <QStyleOptionButton>
 #include <QStylePainter>
 
+#include "corvina/Source/Foundation/WsColorSource.h"
 #include "corvina/Source/UI/Drawing/WsImageDrawing.h"
-#include "corvina/Source/UI/Foundation/WsColorSource.h"
 #include "corvina/Source/UI/Menus/MenuItems.h"
 #include "platform/ui/ColorPanel.h"
 #include "platform/ui/Form.h"

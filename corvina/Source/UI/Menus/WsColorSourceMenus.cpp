@@ -5,8 +5,8 @@
 #include <QStyleOption>
 #include <algorithm>
 
+#include "corvina/Source/Foundation/WsColorSource.h"
 #include "corvina/Source/UI/Drawing/WsBoxStyles.h"
-#include "corvina/Source/UI/Foundation/WsColorSource.h"
 #include "corvina/Source/UI/Menus/MenuItems.h"
 #include "platform/ui/accessibleValue.h"
 

@@ -3,7 +3,7 @@
 #include <QMimeData>
 #include <algorithm>
 
-#include "corvina/Source/UI/Foundation/WsIdentity.h"
+#include "corvina/Source/Foundation/WsIdentity.h"
 #include "corvina/Source/Workspace/Controls/Base/WsPluginObjectKeys.h"
 #include "corvina/Source/Workspace/Palette/StagePasteboard.h"
 #include "platform/model/archives/KeyedArchiver.h"

@@ -8,7 +8,7 @@
 
 #include "corvina/Source/Controllers/Focus/WsInspectorOwner.h"
 #include "corvina/Source/Controllers/Focus/WsTabDelegate.h"
-#include "corvina/Source/UI/Foundation/WsFSEventController.h"
+#include "corvina/Source/Foundation/WsFSEventController.h"
 #include "platform/ui/Commands.h"
 
 class Form;

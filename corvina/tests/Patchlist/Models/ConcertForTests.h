@@ -5,6 +5,7 @@
 
 #include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
+#include "corvina/Source/Foundation/WsPluginIdentity.h"
 #include "corvina/Source/Mappings/WsChannelBasedParameterMapping.h"
 #include "corvina/Source/Mappings/WsParameterMapping.h"
 #include "corvina/Source/Mappings/WsTranslatingMIDIParameterMapping.h"
@@ -12,7 +13,6 @@
 #include "corvina/Source/Patchlist/Models/WsConcert.h"
 #include "corvina/Source/Patchlist/Models/WsPatch.h"
 #include "corvina/Source/Patchlist/Models/WsSet.h"
-#include "corvina/Source/UI/Foundation/WsPluginIdentity.h"
 #include "corvina/Source/registerClasses.h"
 #include "platform/model/application/UserSettings.h"
 #include "platform/model/archives/Coder.h"

@@ -1,5 +1,5 @@
+#include "corvina/Source/Foundation/WsColorSource.h"
 #include "corvina/Source/Mixer/Models/WsChannelAlias.h"
-#include "corvina/Source/UI/Foundation/WsColorSource.h"
 #include "corvina/tests/Patchlist/Models/ConcertForTests.h"
 #include "platform/base/Log.h"
 #include "platform/model/application/UserSettings.h"

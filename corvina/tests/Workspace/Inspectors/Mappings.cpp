@@ -4,7 +4,7 @@
 #include "corvina/Source/Mixer/Graph/WsGraphPanelController.h"
 #include "corvina/Source/Workspace/Controls/Inspectors/RelationGraph.h"
 #include "corvina/Source/Workspace/Controls/Inspectors/ValueIncrements.h"
-#include "corvina/Source/Workspace/Controls/Mixer/MappingTable.h"
+#include "corvina/Source/Workspace/Controls/Mixer/InspectorMappingTable.h"
 #include "corvina/Source/Workspace/Controls/Mixer/WsPMixerController.h"
 #include "corvina/tests/Workspace/Mixer/MixerStage.h"
 #include "frameworks/Tessel/Scrubber.h"

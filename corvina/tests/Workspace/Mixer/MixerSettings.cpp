@@ -1,8 +1,8 @@
 // The settings of mixer controls, their undo and their archives.
 #include "corvina/Source/Engine/Mapping/MappingEngine.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
+#include "corvina/Source/Foundation/WsColorSource.h"
 #include "corvina/Source/Mixer/Models/ChannelParameters.h"
-#include "corvina/Source/UI/Foundation/WsColorSource.h"
 #include "corvina/Source/Workspace/Controls/Base/WsPluginController.h"
 #include "corvina/Source/Workspace/Controls/Mixer/Items/WsPMSVeskFader.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsOpenGLStateDelegate.h"

@@ -3,8 +3,8 @@
 #include <QPainter>
 #include <utility>
 
+#include "corvina/Source/Foundation/WsColorSource.h"
 #include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
-#include "corvina/Source/UI/Foundation/WsColorSource.h"
 #include "frameworks/Tessel/theme.h"
 
 void NameCell::show(const Content& content)

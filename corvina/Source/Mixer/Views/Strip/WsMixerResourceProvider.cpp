@@ -3,7 +3,7 @@
 #include <QPainter>
 #include <optional>
 
-#include "corvina/Source/UI/Foundation/WsUserDefaultsAdditions.h"
+#include "corvina/Source/Foundation/WsUserDefaultsAdditions.h"
 #include "platform/model/application/UserSettings.h"
 #include "resources/KxResources/KxResources.h"
 

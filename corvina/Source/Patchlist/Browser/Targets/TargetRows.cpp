@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "corvina/Source/Controllers/Document/WsDocument.h"
+#include "corvina/Source/Foundation/WsStringAdditions.h"
 #include "corvina/Source/Mappings/Actions/WsActionParameterMapping.h"
 #include "corvina/Source/Mappings/Channel/WsBaseplateParameterMapping.h"
 #include "corvina/Source/Mappings/Channel/WsBypassParameterMapping.h"
@@ -19,7 +20,6 @@
 #include "corvina/Source/Mappings/WsTranslatingMIDIParameterMapping.h"
 #include "corvina/Source/Patchlist/Browser/Targets/TargetTags.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
-#include "corvina/Source/UI/Foundation/WsStringAdditions.h"
 #include "corvina/Source/Workspace/Controls/Base/WsPluginObjectKeys.h"
 #include "platform/midi/CEv.h"
 

@@ -20,7 +20,7 @@
 #include <atomic>
 #include <optional>
 
-#include "corvina/Source/UI/Foundation/WsPluginIdentity.h"
+#include "corvina/Source/Foundation/WsPluginIdentity.h"
 #include "platform/model/undo/UndoableObject.h"
 #include "platform/model/values/Guarded.h"
 

@@ -1,6 +1,6 @@
 #include "corvina/Source/Workspace/Controls/Decoration/TextDefaults.h"
 
-#include "corvina/Source/UI/Foundation/WsColorSource.h"
+#include "corvina/Source/Foundation/WsColorSource.h"
 #include "platform/model/application/UserSettings.h"
 #include "platform/model/archives/KeyedArchiver.h"
 #include "platform/model/archives/KeyedUnarchiver.h"

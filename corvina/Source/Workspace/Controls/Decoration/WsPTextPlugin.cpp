@@ -1,6 +1,6 @@
 #include "corvina/Source/Workspace/Controls/Decoration/WsPTextPlugin.h"
 
-#include "corvina/Source/UI/Foundation/WsColorSource.h"
+#include "corvina/Source/Foundation/WsColorSource.h"
 #include "corvina/Source/Workspace/Controls/Decoration/NodeSettings.h"
 #include "corvina/Source/Workspace/Controls/Decoration/TextDefaults.h"
 #include "corvina/Source/Workspace/Controls/Decoration/WsPTextController.h"

@@ -5,8 +5,8 @@
 
 #include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Engine/WsMIDIPorts.h"
+#include "corvina/Source/Foundation/WsColorSource.h"
 #include "corvina/Source/Mappings/WsHardwareSetup.h"
-#include "corvina/Source/UI/Foundation/WsColorSource.h"
 #include "corvina/Source/UI/Menus/WsColorPopUp.h"
 #include "corvina/Source/Workspace/Controls/Base/WsPluginObjectKeys.h"
 #include "corvina/Source/Workspace/Controls/Decoration/WsPBackgroundController.h"

@@ -1,6 +1,6 @@
 #include "corvina/Source/Workspace/Controls/Inspectors/WsPAttributesController.h"
 
-#include "corvina/Source/UI/Foundation/WsColorSource.h"
+#include "corvina/Source/Foundation/WsColorSource.h"
 #include "corvina/Source/UI/Menus/WsColorPopUp.h"
 #include "corvina/Source/Workspace/Controls/Base/WsPAttributesModel.h"
 #include "corvina/Source/Workspace/Controls/Base/WsPluginFactory.h"

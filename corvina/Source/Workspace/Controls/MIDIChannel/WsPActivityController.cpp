@@ -1,6 +1,6 @@
 #include "corvina/Source/Workspace/Controls/MIDIChannel/WsPActivityController.h"
 
-#include "corvina/Source/UI/Foundation/WsColorSource.h"
+#include "corvina/Source/Foundation/WsColorSource.h"
 #include "corvina/Source/UI/Menus/WsColorPopUp.h"
 #include "corvina/Source/Workspace/Controls/MIDIChannel/WsPActivityPlugin.h"
 #include "platform/ui/Form.h"

@@ -2,15 +2,15 @@
 #include <QCheckBox>
 #include <QHBoxLayout>
 
+#include "corvina/Source/Foundation/WsColorSource.h"
 #include "corvina/Source/Mixer/Graph/WsGraphOpenButton.h"
 #include "corvina/Source/Mixer/Graph/WsGraphPanelController.h"
 #include "corvina/Source/Patchlist/Browser/WsBrowser.h"
-#include "corvina/Source/UI/Foundation/WsColorSource.h"
 #include "corvina/Source/UI/Menus/WsColorPopUp.h"
 #include "corvina/Source/Workspace/Controls/Inspectors/LearnRow.h"
 #include "corvina/Source/Workspace/Controls/Inspectors/MappingValueField.h"
 #include "corvina/Source/Workspace/Controls/Inspectors/RelationGraph.h"
-#include "corvina/Source/Workspace/Controls/Mixer/MappingTable.h"
+#include "corvina/Source/Workspace/Controls/Mixer/InspectorMappingTable.h"
 #include "corvina/Source/Workspace/Controls/Mixer/WsPMixerController.h"
 #include "corvina/Source/Workspace/Controls/Mixer/WsPMixerModel.h"
 #include "platform/ui/Form.h"
@@ -173,7 +173,8 @@ std::unique_ptr<Form> WsPMixerController::newMappingForm()
 WsPluginController::Views WsPMixerController::newEditViews()
 {
     return {.attributes = newNodeView(),
-        .mappingTable = std::make_unique<MappingTable>(std::static_pointer_cast<WsPMixerController>(self(this))),
+        .mappingTable =
+            std::make_unique<InspectorMappingTable>(std::static_pointer_cast<WsPMixerController>(self(this))),
         .mapping = withTargets(newMappingForm(), WsBrowser::MappingInspector, Beside::Yes)};
 }
 

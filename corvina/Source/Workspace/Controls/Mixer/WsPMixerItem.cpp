@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "corvina/Source/UI/Foundation/WsColorSource.h"
+#include "corvina/Source/Foundation/WsColorSource.h"
 #include "corvina/Source/Workspace/Controls/Mixer/WsPMixerController.h"
 #include "corvina/Source/Workspace/Controls/Mixer/WsPMixerPlugin.h"
 #include "corvina/Source/Workspace/Standard/Render/GL/WsGLMesh.h"

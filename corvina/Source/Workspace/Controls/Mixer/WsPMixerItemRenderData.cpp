@@ -3,7 +3,7 @@
 #include <cmath>
 #include <numbers>
 
-#include "corvina/Source/UI/Foundation/WsStringAdditions.h"
+#include "corvina/Source/Foundation/WsStringAdditions.h"
 #include "corvina/Source/Workspace/Controls/Mixer/WsPMixerItem.h"
 #include "corvina/Source/Workspace/Controls/Mixer/WsPMixerPlugin.h"
 #include "corvina/Source/Workspace/Standard/Render/Items/StageMeasures.h"

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "corvina/Source/UI/Foundation/WsPluginIdentity.h"
+#include "corvina/Source/Foundation/WsPluginIdentity.h"
 
 void sortInReadingOrder(QList<WsTypeAndPosition>& controls)
 {

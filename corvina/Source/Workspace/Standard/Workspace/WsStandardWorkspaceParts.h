@@ -7,7 +7,7 @@
 #include <mutex>
 #include <shared_mutex>
 
-#include "corvina/Source/UI/Containers/WsNonBlockingQueue.h"
+#include "corvina/Source/Foundation/WsNonBlockingQueue.h"
 #include "corvina/Source/Workspace/Standard/Render/Overlays/WsFullScreenFade.h"
 #include "corvina/Source/Workspace/Standard/Render/Overlays/WsLDHUD.h"
 #include "corvina/Source/Workspace/Standard/Workspace/Drawing/FrameRateMeter.h"

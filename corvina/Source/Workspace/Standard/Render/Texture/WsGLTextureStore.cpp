@@ -1,6 +1,6 @@
 #include "corvina/Source/Workspace/Standard/Render/Texture/WsGLTextureStore.h"
 
-#include "corvina/Source/UI/Foundation/WsDataAdditions.h"
+#include "corvina/Source/Foundation/WsDataAdditions.h"
 #include "corvina/Source/Workspace/Standard/Render/GL/WsStageResources.h"
 #include "platform/model/files/FileContents.h"
 

@@ -1,7 +1,7 @@
 // The events that wait for the next calculate tick.
 #pragma once
 
-#include "corvina/Source/UI/Containers/WsNonBlockingQueue.h"
+#include "corvina/Source/Foundation/WsNonBlockingQueue.h"
 #include "corvina/Source/Workspace/Standard/Workspace/Events/WsEvent.h"
 
 class WsEventQueue {

@@ -5,7 +5,7 @@
 #include <atomic>
 #include <functional>
 
-#include "corvina/Source/UI/Containers/WsNonBlockingQueue.h"
+#include "corvina/Source/Foundation/WsNonBlockingQueue.h"
 #include "corvina/Source/Workspace/Standard/Render/Tree/renderItemStore.h"
 
 class RenderQueue {

@@ -39,8 +39,9 @@ public:
         const QStringList& paths, qsizetype index, WsAbstractNode& node, bool interactively = true);
     // Adds a single one; if it returns null, `error` has the reason. To discard the channel or what a failure has left,
     // the caller undoes what was registered.
-    static std::shared_ptr<WsAbstractChannel> createChannelWithCSTPathAtIndexInNode(const QString& path, qsizetype index,
-        WsAbstractNode& node, bool interactively, NewChannelConfiguration& configuration, QString& error);
+    static std::shared_ptr<WsAbstractChannel> createChannelWithCSTPathAtIndexInNode(const QString& path,
+        qsizetype index, WsAbstractNode& node, bool interactively, NewChannelConfiguration& configuration,
+        QString& error);
 
 private:
     std::shared_ptr<WsAbstractChannel> createChannel(WsChannelType type, WsDocument& document,

@@ -47,13 +47,13 @@ private:
 
     const QStringList m_paths;
     WsFSEventDelegate* const m_delegate;
-    int m_events = -1;                              // the system's queue of events
+    int m_events = -1;  // the system's queue of events
     std::unique_ptr<QSocketNotifier> m_notifier;
     QTimer m_latency;
     // The watched folders by the watch descriptors of the system (inotify). An entry without a path is watched only to
     // see what is created in that folder.
     QHash<int, QString> m_watched;
-    QSet<QString> m_present;                        // those of m_paths that exist
+    QSet<QString> m_present;  // those of m_paths that exist
     QStringList m_changed;
     bool m_foldersCameOrWent = false;
 };

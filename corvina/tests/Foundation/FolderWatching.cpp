@@ -7,7 +7,7 @@
 #include <QTemporaryDir>
 #include <QTest>
 
-#include "corvina/Source/UI/Foundation/WsFSEventController.h"
+#include "corvina/Source/Foundation/WsFSEventController.h"
 #include "platform/testing/Eventually.h"
 
 namespace {
@@ -63,8 +63,8 @@ TEST_F(FolderWatching, reportsEveryFolderOfATreeInWhichSomethingChanged)
         {"echo 2 >tree/old/deep/file", {"tree/old/deep"}},
         {"cp -r elsewhere tree/copy", {"tree", "tree/copy", "tree/copy/inner", "tree/copy/inner/most"}},
         {"echo 2 >tree/copy/inner/most/file", {"tree/copy/inner/most"}},
-        {"mv tree/copy tree/old/moved", {"tree", "tree/old", "tree/old/moved", "tree/old/moved/inner",
-                                            "tree/old/moved/inner/most"}},
+        {"mv tree/copy tree/old/moved",
+            {"tree", "tree/old", "tree/old/moved", "tree/old/moved/inner", "tree/old/moved/inner/most"}},
         {"echo 3 >tree/old/moved/inner/most/file", {"tree/old/moved/inner/most"}},
         {"mv tree/old/moved gone", {"tree/old"}},
         {"echo 3 >gone/inner/most/file; echo 3 >elsewhere/file", {}},

@@ -1,4 +1,4 @@
-#include "corvina/Source/UI/Foundation/WsUserDefaultsAdditions.h"
+#include "corvina/Source/Foundation/WsUserDefaultsAdditions.h"
 
 #include "platform/model/application/UserSettings.h"
 #include "platform/model/archives/KeyedArchiver.h"

@@ -5,8 +5,8 @@
 #include <QTemporaryDir>
 #include <limits>
 
-#include "corvina/Source/UI/Foundation/WsPluginIdentity.h"
-#include "corvina/Source/UI/Foundation/WsTypeAdditions.h"
+#include "corvina/Source/Foundation/WsPluginIdentity.h"
+#include "corvina/Source/Foundation/WsTypeAdditions.h"
 #include "corvina/Source/registerClasses.h"
 #include "platform/model/archives/KeyedArchiver.h"
 #include "platform/model/archives/KeyedUnarchiver.h"
@@ -83,8 +83,8 @@ TEST(Coding, identitiesKeepTextAndClass)
     const std::shared_ptr<WsIdentity> identities[] = {
         std::make_shared<WsIdentity>(), std::make_shared<WsPluginIdentity>("a"), std::make_shared<WsIdentity>("")};
     for (const auto& identity : identities) {
-        const auto read = objectIn<WsIdentity>(
-            KeyedUnarchiver::unarchivedObject(KeyedArchiver::archivedData(variantOf(identity))));
+        const auto read =
+            objectIn<WsIdentity>(KeyedUnarchiver::unarchivedObject(KeyedArchiver::archivedData(variantOf(identity))));
         ASSERT_TRUE(read);
         EXPECT_TRUE(read->isEqual(*identity));
         EXPECT_EQ(typeid(*read), typeid(*identity));

@@ -1,4 +1,4 @@
-#include "corvina/Source/Mixer/Views/WsNewChannelController.h"
+#include "corvina/Source/Mixer/Commands/WsNewChannelController.h"
 
 #include <QFile>
 #include <QFileInfo>

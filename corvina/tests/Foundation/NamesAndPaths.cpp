@@ -5,10 +5,10 @@
 #include <QRandomGenerator>
 #include <QTemporaryDir>
 
-#include "corvina/Source/UI/Containers/WsArrayAdditions.h"
-#include "corvina/Source/UI/Foundation/WsDataAdditions.h"
-#include "corvina/Source/UI/Foundation/WsStringAdditions.h"
-#include "corvina/Source/UI/Foundation/WsUserDefaultsAdditions.h"
+#include "corvina/Source/Foundation/WsArrayAdditions.h"
+#include "corvina/Source/Foundation/WsDataAdditions.h"
+#include "corvina/Source/Foundation/WsStringAdditions.h"
+#include "corvina/Source/Foundation/WsUserDefaultsAdditions.h"
 #include "platform/model/application/UserSettings.h"
 
 namespace {

@@ -5,7 +5,7 @@
 #include <QHash>
 #include <QList>
 
-#include "corvina/Source/UI/Containers/WsArrayAdditions.h"
+#include "corvina/Source/Foundation/WsArrayAdditions.h"
 #include "platform/base/Log.h"
 #include "platform/model/values/Key.h"
 

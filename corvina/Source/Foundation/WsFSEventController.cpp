@@ -1,4 +1,4 @@
-#include "corvina/Source/UI/Foundation/WsFSEventController.h"
+#include "corvina/Source/Foundation/WsFSEventController.h"
 
 #include <sys/inotify.h>
 #include <unistd.h>
@@ -22,8 +22,7 @@ constexpr uint32_t folderItself = IN_DELETE_SELF | IN_MOVE_SELF;
 
 int addWatch(int events, const QString& folder)
 {
-    return inotify_add_watch(
-        events, QFile::encodeName(folder).constData(), contentChanges | folderItself | IN_ONLYDIR);
+    return inotify_add_watch(events, QFile::encodeName(folder).constData(), contentChanges | folderItself | IN_ONLYDIR);
 }
 
 // The folder at the path, or the nearest one above that exists.

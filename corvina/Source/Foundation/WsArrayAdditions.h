@@ -7,7 +7,7 @@
 #include <concepts>
 #include <memory>
 
-#include "corvina/Source/UI/Foundation/WsStringAdditions.h"
+#include "corvina/Source/Foundation/WsStringAdditions.h"
 #include "platform/model/values/Key.h"
 
 // True if the list contains the same object, not only an equal one.

@@ -44,10 +44,10 @@ private:
     bool m_isReloadDue = false;
 };
 
-class MappingTable : public WsMappingTableView {
+class InspectorMappingTable : public WsMappingTableView {
     Q_OBJECT
 public:
-    explicit MappingTable(std::shared_ptr<WsPMixerController> inspector, QWidget* parent = nullptr);
+    explicit InspectorMappingTable(std::shared_ptr<WsPMixerController> inspector, QWidget* parent = nullptr);
 
 protected:
     void showEvent(QShowEvent* event) override;

@@ -1,7 +1,7 @@
 // The identity of a screen control: the key of its assignments, mappings and settings.
 #pragma once
 
-#include "corvina/Source/UI/Foundation/WsIdentity.h"
+#include "corvina/Source/Foundation/WsIdentity.h"
 
 class WsPluginIdentity : public WsIdentity {
 public:

@@ -1,4 +1,4 @@
-#include "corvina/Source/UI/Foundation/WsTypeAdditions.h"
+#include "corvina/Source/Foundation/WsTypeAdditions.h"
 
 #include <cmath>
 #include <optional>
@@ -64,30 +64,15 @@ void encodeUnsignedLongLongForKey(Coder& coder, quint64 value, const QString& ke
     coder.encodeObjectForKey(QVariant(value), key);
 }
 
-quint8 decodeUnsignedCharForKey(Coder& coder, const QString& key)
-{
-    return decodeInteger<quint8>(coder, key);
-}
+quint8 decodeUnsignedCharForKey(Coder& coder, const QString& key) { return decodeInteger<quint8>(coder, key); }
 
-quint32 decodeUnsignedIntForKey(Coder& coder, const QString& key)
-{
-    return decodeInteger<quint32>(coder, key);
-}
+quint32 decodeUnsignedIntForKey(Coder& coder, const QString& key) { return decodeInteger<quint32>(coder, key); }
 
-qint32 decodeLongForKey(Coder& coder, const QString& key)
-{
-    return decodeInteger<qint32>(coder, key);
-}
+qint32 decodeLongForKey(Coder& coder, const QString& key) { return decodeInteger<qint32>(coder, key); }
 
-qint64 decodeLongLongForKey(Coder& coder, const QString& key)
-{
-    return decodeInteger<qint64>(coder, key);
-}
+qint64 decodeLongLongForKey(Coder& coder, const QString& key) { return decodeInteger<qint64>(coder, key); }
 
-quint32 decodeUnsignedLongForKey(Coder& coder, const QString& key)
-{
-    return decodeInteger<quint32>(coder, key);
-}
+quint32 decodeUnsignedLongForKey(Coder& coder, const QString& key) { return decodeInteger<quint32>(coder, key); }
 
 quint64 decodeUnsignedLongLongForKey(Coder& coder, const QString& key)
 {

@@ -1,4 +1,4 @@
-#include "corvina/Source/UI/Foundation/WsColorSource.h"
+#include "corvina/Source/Foundation/WsColorSource.h"
 
 #include <algorithm>
 #include <array>

@@ -2,7 +2,7 @@
 
 #include <QRegularExpression>
 
-#include "corvina/Source/UI/Foundation/WsPluginIdentity.h"
+#include "corvina/Source/Foundation/WsPluginIdentity.h"
 #include "platform/model/values/Key.h"
 
 namespace {

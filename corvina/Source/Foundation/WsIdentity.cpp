@@ -1,8 +1,8 @@
-#include "corvina/Source/UI/Foundation/WsIdentity.h"
+#include "corvina/Source/Foundation/WsIdentity.h"
 
 #include <QUuid>
 
-#include "corvina/Source/UI/Foundation/WsPluginIdentity.h"
+#include "corvina/Source/Foundation/WsPluginIdentity.h"
 #include "platform/model/archives/Coder.h"
 
 const QString WsPluginIdentity::prefix = QStringLiteral("Plugin:");
@@ -27,15 +27,9 @@ bool WsIdentity::isEqual(const Object& other) const
         && m_uuidString == identity->m_uuidString;
 }
 
-size_t WsIdentity::hash() const
-{
-    return qHash(m_uuidString);
-}
+size_t WsIdentity::hash() const { return qHash(m_uuidString); }
 
-QString WsIdentity::description() const
-{
-    return QStringLiteral("Identity: %1").arg(m_uuidString);
-}
+QString WsIdentity::description() const { return QStringLiteral("Identity: %1").arg(m_uuidString); }
 
 void WsIdentity::encodeWithCoder(Coder& coder) const
 {

@@ -1,4 +1,4 @@
-#include "corvina/Source/Workspace/Controls/Mixer/MappingTable.h"
+#include "corvina/Source/Workspace/Controls/Mixer/InspectorMappingTable.h"
 
 #include <QComboBox>
 #include <QHeaderView>
@@ -19,8 +19,8 @@ namespace {
 // By the numbers of WsPMixerPlugin::patchChangeBehavior().
 QStringList patchChangeTitles()
 {
-    return {MappingTable::tr("Preferences"), MappingTable::tr("Keep"), MappingTable::tr("Reset"),
-        MappingTable::tr("Match Hardware")};
+    return {InspectorMappingTable::tr("Preferences"), InspectorMappingTable::tr("Keep"),
+        InspectorMappingTable::tr("Reset"), InspectorMappingTable::tr("Match Hardware")};
 }
 
 class PatchChangeCell : public QStyledItemDelegate {
@@ -205,7 +205,7 @@ Qt::ItemFlags MappingTableModel::flags(const QModelIndex& index) const
 
 // ---- The table ----
 
-MappingTable::MappingTable(std::shared_ptr<WsPMixerController> inspector, QWidget* parent)
+InspectorMappingTable::InspectorMappingTable(std::shared_ptr<WsPMixerController> inspector, QWidget* parent)
     : WsMappingTableView(parent), m_inspector(std::move(inspector)), m_model(m_inspector)
 {
     setAccessibleName(tr("Mappings"));
@@ -229,20 +229,20 @@ MappingTable::MappingTable(std::shared_ptr<WsPMixerController> inspector, QWidge
     header.resizeSection(MappingTableModel::OnPatchChange, patchChangeWidth);
     header.resizeSection(MappingTableModel::InvertRange, graphWidth);
 
-    connect(&m_model, &MappingTableModel::reloaded, this, &MappingTable::selectCurrentMapping);
-    connect(selectionModel(), &QItemSelectionModel::selectionChanged, this, &MappingTable::selectionDidChange);
+    connect(&m_model, &MappingTableModel::reloaded, this, &InspectorMappingTable::selectCurrentMapping);
+    connect(selectionModel(), &QItemSelectionModel::selectionChanged, this, &InspectorMappingTable::selectionDidChange);
     selectCurrentMapping();
 }
 
 // The user comes to the table to edit a mapping.
-void MappingTable::showEvent(QShowEvent* event)
+void InspectorMappingTable::showEvent(QShowEvent* event)
 {
     WsMappingTableView::showEvent(event);
     if (m_inspector->plugin() && !m_inspector->mappingIsSelected())
         m_inspector->setCurrentMappingIndex(0);
 }
 
-void MappingTable::selectCurrentMapping()
+void InspectorMappingTable::selectCurrentMapping()
 {
     setLearnModeEnabled(m_inspector->plugin() && m_inspector->isLearning());
     const QScopedValueRollback guard(m_settingCurrentIndex, true);
@@ -254,7 +254,7 @@ void MappingTable::selectCurrentMapping()
         clearSelection();
 }
 
-void MappingTable::selectionDidChange()
+void InspectorMappingTable::selectionDidChange()
 {
     if (m_settingCurrentIndex || !isVisible())
         return;
@@ -262,7 +262,7 @@ void MappingTable::selectionDidChange()
     m_inspector->setCurrentMappingIndex(rows.size() == 1 ? rows.first().row() : -1);
 }
 
-void MappingTable::openMapping()
+void InspectorMappingTable::openMapping()
 {
     const auto* document = m_inspector->document();
     if (auto* window = document ? document->mainWindowController() : nullptr)

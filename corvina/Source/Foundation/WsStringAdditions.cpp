@@ -1,4 +1,4 @@
-#include "corvina/Source/UI/Foundation/WsStringAdditions.h"
+#include "corvina/Source/Foundation/WsStringAdditions.h"
 
 #include <QDir>
 #include <QFileInfo>
@@ -15,10 +15,7 @@ int compareNames(const QCollator& collator, const QString& a, const QString& b)
     return order != 0 ? order : a.compare(b);
 }
 
-QString home()
-{
-    return QString::fromStdString(homeFolder().string());
-}
+QString home() { return QString::fromStdString(homeFolder().string()); }
 
 // The path relative to `folder`: "" for the folder itself, null for paths outside of it.
 QString pathWithin(const QString& folder, const QString& path)

@@ -1,4 +1,4 @@
-#include "corvina/Source/UI/Foundation/WsDataAdditions.h"
+#include "corvina/Source/Foundation/WsDataAdditions.h"
 
 #include <openssl/evp.h>
 

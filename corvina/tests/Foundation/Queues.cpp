@@ -5,14 +5,15 @@
 
 #include "corvina/Offered/UI/WsLockingQueue.h"
 #include "corvina/Offered/UI/WsQueue.h"
-#include "corvina/Source/UI/Containers/WsNonBlockingQueue.h"
+#include "corvina/Source/Foundation/WsNonBlockingQueue.h"
 
 namespace {
 
 using Shared = std::shared_ptr<int>;
 
 template <typename Queue>
-class Queues : public testing::Test {};
+class Queues : public testing::Test {
+};
 using AllQueues = testing::Types<WsQueue<Shared>, WsLockingQueue<Shared>, WsNonBlockingQueue<Shared>>;
 TYPED_TEST_SUITE(Queues, AllQueues);
 

@@ -3,8 +3,8 @@
 #include <random>
 
 #include "corvina/Offered/UI/WsMutableSetDictionary.h"
-#include "corvina/Source/UI/Containers/WsMutableArrayDictionary.h"
-#include "corvina/Source/UI/Foundation/WsPluginIdentity.h"
+#include "corvina/Source/Foundation/WsMutableArrayDictionary.h"
+#include "corvina/Source/Foundation/WsPluginIdentity.h"
 #include "platform/testing/ExpectedRefusal.h"
 
 namespace {
@@ -64,10 +64,16 @@ TEST(MultiValueDictionaries, theTotalIsAlwaysTheSumOverAllKeys)
         const Key key(QString::number(random() % 5));
         const int object = int(random() % 6);
         switch (random() % 9) {
-        case 0: lists.removeObjectForKey(object, key); sets.removeObjectForKey(object, key); break;
+        case 0:
+            lists.removeObjectForKey(object, key);
+            sets.removeObjectForKey(object, key);
+            break;
         case 1: lists.removeObjectAtIndexForKey(object, key); break;
         case 2: lists.insertObjectAtIndexForKey(object, object, key); break;
-        case 3: lists.setObjectsForKey({1, object, 1}, key); sets.setObjectsForKey({1, object}, key); break;
+        case 3:
+            lists.setObjectsForKey({1, object, 1}, key);
+            sets.setObjectsForKey({1, object}, key);
+            break;
         case 4:
             if (random() % 4 == 0) {
                 lists.removeObjectsForKey(key);
