@@ -124,8 +124,10 @@ void measure(const path& path)
     setenv("FILE", path.c_str(), 1);
     const auto name = path.stem().string();
     const auto reading = "Reading " + name;
-    if (readAsStream(path).formatID == kLinearPCM) {
-        report(reading, compare([&] { readAsStream(path); }, [&] { readWithLibsndfile(path); }), "libsndfile");
+    if (const auto format = readAsStream(path); format.formatID == kLinearPCM) {
+        // Floats are not converted: both readers take as long as the kernel needs to copy them.
+        const double most = (format.formatFlags & kPCMIsFloat) ? 1.1 : 1;
+        report(reading, compare([&] { readAsStream(path); }, [&] { readWithLibsndfile(path); }), "libsndfile", most);
         report("An overview of " + name, compare([&] { makeOverview(path); }, [] { runTool("sox \"$FILE\" -n stats 2>/dev/null"); }),
             "sox");
         return;
