@@ -43,9 +43,6 @@ struct LBPelionFunctions {
     // Whether the song is playing; loops are then played in the project's key. Default: false.
     std::function<bool()> isPlaying;
 
-    // Whether the user is performing: messages about new loops then leave the keyboard to the program. Default: false.
-    std::function<bool()> isPerforming;
-
     // Whether the key starts and stops the selected loop. Default: the space bar does.
     std::function<KeyCommand(const QKeyEvent& event)> keyCommandAction;
 

@@ -13,7 +13,6 @@
 #include "pelionloopbrowser/Browser/LoopBrowserView.h"
 #include "pelionloopbrowser/LBPreferences.h"
 #include "pelionloopbrowser/LBResourceProvider.h"
-#include "pelionloopbrowser/Library/LibraryJobs.h"
 #include "pelionloopbrowser/Library/SharedSearchEngine.h"
 #include "pelionloopbrowser/LoopBrowserNotifications.h"
 #include "pelionloopbrowser/Packs/DfVelvoManager.h"
@@ -44,7 +43,6 @@ LBLoopBrowserController::~LBLoopBrowserController() = default;
 void LBLoopBrowserController::setPelionFunctions(const LBPelionFunctions& newFunctions)
 {
     functions = newFunctions;
-    LibraryJobs::shared().isPerforming = functions.isPerforming;
     sharedSEWrapper().setFileMatchFunctionPointer(functions.fileMatch);
 }
 

@@ -1,9 +1,8 @@
 #include "pelionloopbrowser/Library/LibraryJobs.h"
 
-#include <QApplication>
+#include <QCoreApplication>
 #include <QEventLoop>
 #include <QWidget>
-#include <algorithm>
 #include <chrono>
 #include <filesystem>
 #include <mutex>
@@ -43,12 +42,6 @@ struct Call {
     }
 };
 
-bool isStageFullScreen()
-{
-    return std::ranges::any_of(QApplication::topLevelWidgets(),
-        [](const QWidget* window) { return window->isVisible() && window->isFullScreen(); });
-}
-
 }  // namespace
 
 void LibraryJob::onMainThread(const std::function<void()>& work)
@@ -64,33 +57,22 @@ void LibraryJob::onMainThread(const std::function<void()>& work)
     }
 }
 
-// While the stage fills the screen, the question waits. In other windows, it leaves a performer the keyboard.
 Alert::Answer LibraryJob::ask(const DfCopyFilesController::Question& question)
 {
     struct Asked {
-        bool isShown = false;
         Alert::Answer answer = Alert::Alternate;
         std::binary_semaphore isAnswered {0};
     };
     const auto asked = std::make_shared<Asked>();  // the alert can outlive the job
-    const auto end = [asked](Alert::Answer answer) {
-        asked->answer = answer;
-        asked->isAnswered.release();
-    };
-    const auto askUnlessCovered = [&] {
-        if (!m_jobs.m_panel.isVisible() && isStageFullScreen())
-            return;
-        asked->isShown = true;
+    onMainThread([&] {
         Alert alert(question.isCritical ? Alert::Critical : Alert::Informational, question.title, question.message);
         if (!question.defaultButton.isEmpty())
             alert.setButtons(question.defaultButton, question.alternateButton, question.otherButton);
-        if (m_jobs.isPerforming && m_jobs.isPerforming())
-            alert.showBeside(QApplication::activeWindow(), end);
-        else
-            end(alert.runModal());
-    };
-    for (onMainThread(askUnlessCovered); !asked->isShown; onMainThread(askUnlessCovered))
-        std::this_thread::sleep_for(10 * lookInterval);
+        LibraryJobs::showMessage(alert, [asked](Alert::Answer answer) {
+            asked->answer = answer;
+            asked->isAnswered.release();
+        });
+    });
     while (!asked->isAnswered.try_acquire_for(lookInterval))
         if (m_jobs.m_isStopping)
             throw Stopped();
@@ -161,6 +143,8 @@ LibraryJob::Indexed LibraryJob::indexFolder(const QString& folder, bool toUserDi
 }
 
 // ---- One after the other -------------------------------------------------------------------------------------------
+
+LibraryJobs::ShowMessage LibraryJobs::showMessage = [](Alert alert, const auto& end) { end(alert.runModal()); };
 
 LibraryJobs::LibraryJobs() : m_panel(LBResourceProvider::localizedString("Loop Browser"))
 {

@@ -27,6 +27,7 @@ public:
 
     // Runs `work` on the main thread and waits for it. Aborts the job if the program is exiting.
     void onMainThread(const std::function<void()>& work);
+    // Waits for the answer.
     Alert::Answer ask(const DfCopyFilesController::Question& question);
 
     bool isCanceled() const;
@@ -64,7 +65,9 @@ public:
     // job runs on the main thread.
     void stop();
 
-    std::function<bool()> isPerforming;  // see LBPelionFunctions
+    // Shows messages and questions of jobs, and calls `end` with the answer, perhaps later. Default: modal.
+    using ShowMessage = std::function<void(Alert message, const std::function<void(Alert::Answer)>& end)>;
+    static ShowMessage showMessage;
 
 signals:
     void finished();  // after the last job

@@ -309,41 +309,18 @@ TEST_F(AddingLoops, TellsThatTheIndexCannotBeWritten)
     EXPECT_EQ(indexed(), QStringList());
 }
 
-TEST_F(AddingLoops, AsksNothingWhileTheStageFillsTheScreen)
+TEST_F(AddingLoops, WaitsForAnAnswerThatComesLater)
 {
-    QWidget stage;
-    stage.showFullScreen();
-    const AlertAnswer answer("OK");
-    LibraryJobs::shared().add(nullptr, [](LibraryJob& job) { job.ask({.title = "Some loops could not be copied"}); });
-    EXPECT_TRUE(staysTrue([&] { return answer.messages().isEmpty(); }));
-    stage.showNormal();
-    LibraryJobs::shared().waitForEnd();
-    EXPECT_EQ(answer.messages().size(), 1);
-}
-
-TEST_F(AddingLoops, LeavesAPerformerTheKeyboardWhenItAsks)
-{
-    struct : QObject {
-        bool eventFilter(QObject* receiver, QEvent* event) override
-        {
-            if (const auto* box = qobject_cast<QMessageBox*>(receiver); box && event->type() == QEvent::Show)
-                wasModal = box->isModal();
-            return false;
-        }
-        bool wasModal = true;
-    } watch;
-    qApp->installEventFilter(&watch);
-    auto& jobs = LibraryJobs::shared();
-    jobs.isPerforming = [] { return true; };
-    const AlertAnswer answer("Other");
+    std::function<void(Alert::Answer)> answer;
+    const auto modal = std::exchange(LibraryJobs::showMessage, [&](const Alert&, const auto& end) { answer = end; });
     auto given = Alert::Default;
-    jobs.add(nullptr, [&](LibraryJob& job) {
-        given = job.ask({.title = "?", .defaultButton = "Yes", .alternateButton = "No", .otherButton = "Other"});
-    });
-    jobs.waitForEnd();
-    jobs.isPerforming = nullptr;
+    LibraryJobs::shared().add(nullptr, [&](LibraryJob& job) { given = job.ask({.title = "Replace?"}); });
+    EXPECT_TRUE(eventually([&] { return bool(answer); }));
+    EXPECT_TRUE(LibraryJobs::shared().isBusy());
+    answer(Alert::Other);
+    LibraryJobs::shared().waitForEnd();
     EXPECT_EQ(given, Alert::Other);
-    EXPECT_FALSE(watch.wasModal);
+    LibraryJobs::showMessage = modal;
 }
 
 TEST_F(AddingLoops, GoesOnAfterADiskThatFails)

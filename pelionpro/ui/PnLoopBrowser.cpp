@@ -17,7 +17,6 @@
 #include "pelionloopbrowser/Library/SharedSearchEngine.h"
 #include "pelionpro/core/Audition/PnAudition.h"
 #include "pelionpro/core/PnApplication.h"
-#include "pelionpro/core/PnRuntime.h"
 #include "pelionpro/core/Project/PnDocument.h"
 #include "pelionpro/core/Time/PnTransport.h"
 #include "pelionpro/ui/AudioFileProblem.h"
@@ -72,7 +71,6 @@ LBPelionFunctions functionsForBrowsers()
         .prelistenVolume = [] { return PnAuditionGetVolume(); },
         .fileMatch = [](int rootNote, int tempo) { return PnAuditionMatch(rootNote, tempo / 10000.0); },
         .isPlaying = [] { return PnTransportIsPlaying(PnDocumentGetActiveDocument()); },
-        .isPerforming = [] { return bool(PnRuntime::shared().isLive); },
         .volumeTooltip = showVolume,
     };
 }

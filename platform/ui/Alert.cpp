@@ -9,6 +9,7 @@
 #include <utility>
 
 #include "platform/model/application/UserSettings.h"
+#include "platform/ui/ClearedScreen.h"
 
 namespace {
 
@@ -149,5 +150,5 @@ void Alert::showBeside(QWidget* window, std::function<void(Answer)> end)
     QObject::connect(box, &QMessageBox::finished, box, [alert = *this, box, answer] { *answer = alert.answerOf(*box); });
     QObject::connect(box, &QObject::destroyed, [answer, end = std::move(end)] { end(*answer); });
     box->setModal(false);
-    box->show();
+    ClearedScreen::show(*box);
 }

@@ -36,18 +36,18 @@ public:
     // Adds a "don't ask again" choice, stored in the preference `key`. Once it is set, the alert is not shown and
     // runModal() returns `code`. The choice is not stored if the user cancels.
     void setDontWarnDefaultsKey(const QString& key, Answer code);
+    bool isSilenced() const;
 
     Answer runModal();
     // Closes the alert while runModal() is running, which then returns as for Escape.
     void close();
     // Shows the alert modal for one window only and calls `end` with the answer. Returns at once.
     void openFor(QWidget* window, std::function<void(Answer)> end);
-    // Shows the alert non-modally above the window, which keeps the keyboard focus. Calls `end` when the alert has
-    // closed for any reason. Returns at once.
+    // Shows the alert non-modally above the window, which keeps the keyboard focus. While a ClearedScreen keeps windows
+    // off the screen, the alert waits. Calls `end` when it has closed for any reason. Returns at once.
     void showBeside(QWidget* window, std::function<void(Answer)> end);
 
 private:
-    bool isSilenced() const;
     std::unique_ptr<QMessageBox> makeBox(QWidget* window) const;
     Answer answerOf(const QMessageBox& box) const;
     Answer escapeAnswer() const;

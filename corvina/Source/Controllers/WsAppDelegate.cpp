@@ -30,6 +30,7 @@
 #include "corvina/Source/Workspace/Standard/Render/GL/WsStageResources.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsWorkspaceManager.h"
 #include "frameworks/Tessel/theme.h"
+#include "pelionloopbrowser/Library/LibraryJobs.h"
 #include "pelionloopbrowser/Packs/DfVelvoManager.h"
 #include "pelionpro/core/Engine/PnAudio.h"
 #include "pelionpro/core/PlugIns/PnLv2PlugIns.h"
@@ -77,12 +78,6 @@ std::string driverName(const QString& preference)
     return name.isEmpty() ? "System Default" : name.toStdString();
 }
 
-void makeRoomForAlert()
-{
-    if (auto* controller = WsApplication::mainWindowController())
-        controller->leaveFullScreenForAlert();
-}
-
 // Whether a menu is open or a mouse button is down.
 bool isTracking() { return QApplication::activePopupWidget() || QGuiApplication::mouseButtons() != Qt::NoButton; }
 
@@ -126,11 +121,12 @@ bool WsAppDelegate::applicationWillFinishLaunching()
     WsSplashPanel::sharedInstance().showStartUpWindow();
     showStatus(tr("Initializing..."));
     PnApplicationRegisterAlertCallback(
-        [](const std::string& key) {
-            makeRoomForAlert();
-            return QCoreApplication::translate("PelionPro", key.c_str()).toStdString();
-        });
-    PnAlertCollector::sharedInstance().show = [](const Alert& message) { showStageMessage(message, [](auto) {}); };
+        [](const std::string& key) { return QCoreApplication::translate("PelionPro", key.c_str()).toStdString(); });
+    PnAlertCollector::sharedInstance().show = [](const Alert& message) {
+        showStageMessage(
+            message, [](auto) {}, InFullScreen::EndsIt);
+    };
+    LibraryJobs::showMessage = [](const Alert& message, const auto& end) { showStageMessage(message, end); };
     if (const int stream = settings().intForKey("XSTREAM"); stream & 8)
         settings().setValue(stream & ~8, "XSTREAM");
 
@@ -415,21 +411,19 @@ void WsAppDelegate::midiObjectRemoved(const QList<WsMIDIPortReference>& ports)
 
 void WsAppDelegate::midiObjectRemovedWarning()
 {
-    constexpr const char* silencedKey = "dontWarnAgain_MIDIInputLost";
     const auto* document = WsApplication::currentDocument();
     const auto removed = std::exchange(m_removedPorts, {});
     if (!document || std::ranges::none_of(removed, [=](auto port) { return hears(*document, port); }))
         return;
-    // A loose plug would cause many messages. And a message that is silenced must not end full screen mode.
-    if (!WsApplication::mainWindowController() || m_isWarningOfMIDIInput || settings().boolForKey(silencedKey))
+    if (!WsApplication::mainWindowController() || m_isWarningOfMIDIInput)  // a loose plug would cause many messages
         return;
     m_isWarningOfMIDIInput = true;
-    makeRoomForAlert();
     Alert alert(Alert::Warning, tr("MIDI Input no longer available"),
         tr("A MIDI Input used by this concert is no longer available. If this is not intended, please check all USB "
            "and MIDI devices and cables to make sure they are connected and working."));
-    alert.setDontWarnDefaultsKey(silencedKey, Alert::Default);
-    showStageMessage(alert, [this](auto) { m_isWarningOfMIDIInput = false; });
+    alert.setDontWarnDefaultsKey("dontWarnAgain_MIDIInputLost", Alert::Default);
+    showStageMessage(
+        alert, [this](auto) { m_isWarningOfMIDIInput = false; }, InFullScreen::EndsIt);
 }
 
 void WsAppDelegate::settingsNotSavedWarning()
@@ -448,12 +442,11 @@ void WsAppDelegate::midiLoopDetectedWarning(WsMIDIPortReference port)
     if (!WsApplication::mainWindowController() || m_loopsAskedAbout.contains(port))
         return;
     m_loopsAskedAbout.append(port);
-    makeRoomForAlert();
     Alert alert(Alert::Critical, tr("MIDI Loop detected"),
         tr("A MIDI Loop while receiving MIDI events on Port \"%1\" was detected.").arg(WsMIDIPortDisplayName(port)));
     alert.setButtons(tr("Take online"), tr("Trigger Panic"), tr("Keep offline"));
     alert.setEscapeAnswer(Alert::Other);
-    showStageMessage(alert, [this, port](Alert::Answer answer) {
+    const auto end = [this, port](Alert::Answer answer) {
         m_loopsAskedAbout.removeOne(port);
         auto* document = WsApplication::currentDocument();
         const bool isThorough = WsModifierKeysAreDown(Qt::AltModifier);
@@ -461,5 +454,6 @@ void WsAppDelegate::midiLoopDetectedWarning(WsMIDIPortReference port)
             WsMIDISetPortInputSuspended(port, true);
         else if (answer == Alert::Alternate && document)
             document->panicWithExternalInstrumentsAllNotesOff(isThorough, isThorough);
-    });
+    };
+    showStageMessage(alert, end, InFullScreen::EndsIt);
 }

@@ -6,6 +6,7 @@
 #include "corvina/Source/Controllers/Document/WsDocumentController.h"
 #include "corvina/Source/Controllers/Remote/KorvanRemote.h"
 #include "corvina/Source/Controllers/Scripts/KorvanScript.h"
+#include "corvina/Source/Controllers/Window/StageMessage.h"
 #include "corvina/Source/Controllers/Window/Swipe.h"
 #include "corvina/Source/Controllers/Window/WsMeterView.h"
 #include "corvina/Source/Controllers/WsLoadInfo.h"
@@ -143,6 +144,41 @@ TEST(Messages, leaveAPerformerTheKeyboard)
         << "the foot that started the recording goes on playing";
     ASSERT_TRUE(eventually([&] { return !controller->window()->findChild<QMessageBox*>(); }));
     UserSettings::standard().remove("recordingsFolder");
+}
+
+TEST(Messages, waitForTheEndOfFullScreenOrEndIt)
+{
+    OpenConcert concert;
+    WsDocumentController documents;
+    concert.document.showWindows();
+    auto* controller = concert.document.mainWindowController();
+    documents.setCurrentDocument(&concert.document);
+    const auto isShown = [&] {
+        const auto* message = controller->window()->findChild<QMessageBox*>();
+        return message && message->isVisible();
+    };
+    controller->setWindowMode(WsWindowMode::FullScreen);
+    korvanScript::showError("no good");
+    settle();
+    EXPECT_FALSE(isShown()) << "it would cover the stage";
+    EXPECT_EQ(controller->windowMode(), WsWindowMode::FullScreen);
+    controller->setWindowMode(WsWindowMode::Perform);
+    EXPECT_TRUE(isShown());
+    controller->window()->findChild<QMessageBox*>()->close();
+    ASSERT_TRUE(eventually([&] { return !controller->window()->findChild<QMessageBox*>(); }));
+
+    controller->setWindowMode(WsWindowMode::FullScreen);
+    Alert urgent(Alert::Warning, "The keyboard is gone.");
+    urgent.setDontWarnDefaultsKey("dontWarnAgain_test", Alert::Default);
+    UserSettings::standard().setValue(true, "dontWarnAgain_test");
+    showStageMessage(
+        urgent, [](auto) {}, InFullScreen::EndsIt);
+    EXPECT_EQ(controller->windowMode(), WsWindowMode::FullScreen) << "a message that is silenced does not end it";
+    UserSettings::standard().remove("dontWarnAgain_test");
+    showStageMessage(
+        urgent, [](auto) {}, InFullScreen::EndsIt);
+    EXPECT_EQ(controller->windowMode(), WsWindowMode::Perform);
+    EXPECT_TRUE(isShown());
 }
 
 TEST(Touchpad, stepsWithSwipesButNotWithPinches)

@@ -7,6 +7,7 @@
 #include <QPushButton>
 #include <QVBoxLayout>
 
+#include "platform/ui/ClearedScreen.h"
 #include "platform/ui/stayAbove.h"
 
 // Not a QProgressDialog, as that processes events whenever its value changes, and tasks are not prepared for this.
@@ -33,15 +34,6 @@ public:
             cancel->click();
     }
 
-    // In full screen, the program hides its other windows, and shows them again later. The task may have ended by then.
-    void setVisible(bool isVisible) override
-    {
-        isHiddenByProgram = !isVisible && (isOpen || isHiddenByProgram);
-        QDialog::setVisible(isVisible && isOpen);
-    }
-
-    bool isOpen = false;
-    bool isHiddenByProgram = false;
     QProgressBar* const bar = new QProgressBar;
     QLabel* const lowerText = new QLabel;
     QPushButton* const cancel = new QPushButton(tr("Cancel"));
@@ -63,19 +55,13 @@ void DfProgressPanelController::open(QWidget* window, bool isSheet)
         m_isCanceled = false;
         stayAbove(*m_panel, window);
         m_panel->setWindowModality(isSheet ? Qt::WindowModal : Qt::NonModal);
-        m_panel->isOpen = true;
-        if (!m_panel->isHiddenByProgram || (window && window->isVisible()))
-            m_panel->show();
+        ClearedScreen::show(*m_panel);
     }
     m_value = 0;
     m_panel->bar->setValue(0);
 }
 
-void DfProgressPanelController::closeProgressSheet()
-{
-    m_panel->isOpen = false;
-    m_panel->hide();
-}
+void DfProgressPanelController::closeProgressSheet() { ClearedScreen::hide(*m_panel); }
 
 bool DfProgressPanelController::isVisible() const { return m_panel->isVisible(); }
 

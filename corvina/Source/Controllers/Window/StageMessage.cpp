@@ -3,9 +3,11 @@
 #include "corvina/Source/Controllers/WsApplication.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
 
-void showStageMessage(Alert alert, const std::function<void(Alert::Answer)>& end)
+void showStageMessage(Alert alert, const std::function<void(Alert::Answer)>& end, InFullScreen inFullScreen)
 {
-    const auto* controller = WsApplication::mainWindowController();
+    auto* controller = WsApplication::mainWindowController();
+    if (controller && inFullScreen == InFullScreen::EndsIt && !alert.isSilenced())
+        controller->leaveFullScreenForAlert();
     if (controller && isPerforming(controller->windowMode()))
         return alert.showBeside(controller->window(), end);
     end(alert.runModal());

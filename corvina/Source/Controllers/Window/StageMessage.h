@@ -8,5 +8,9 @@
 
 #include "platform/ui/Alert.h"
 
+// In full screen, a message waits until the user leaves it. One that the performer has to know at once ends it.
+enum class InFullScreen { Waits, EndsIt };
+
 // Calls `end` with the user's answer when the message has closed. May return before that.
-void showStageMessage(Alert alert, const std::function<void(Alert::Answer)>& end);
+void showStageMessage(
+    Alert alert, const std::function<void(Alert::Answer)>& end, InFullScreen inFullScreen = InFullScreen::Waits);

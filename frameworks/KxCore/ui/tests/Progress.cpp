@@ -5,11 +5,13 @@
 #include <QDialog>
 #include <QScreen>
 #include <QTimer>
+#include <optional>
 
 #include "frameworks/KxCore/ui/DfProgressPanelController.h"
 #include "frameworks/KxCore/ui/ProgressBarManager.h"
 #include "platform/testing/Command.h"
 #include "platform/testing/Screen.h"
+#include "platform/ui/ClearedScreen.h"
 
 namespace {
 
@@ -134,43 +136,25 @@ TEST(ProgressPanel, LetsTheUserCancelAndStaysUntilTheTaskEnds)
     EXPECT_FALSE(QApplication::activeModalWidget());
 }
 
-QWidget* visiblePanel()
+TEST(ProgressPanel, StaysOffAStageThatFillsTheScreen)
 {
-    const auto windows = QApplication::topLevelWidgets();
-    return *std::ranges::find_if(windows, &QWidget::isVisible);
-}
-
-TEST(ProgressPanel, StaysClosedWhenItWasHiddenMeanwhile)
-{
+    QWidget stage;
+    showOnScreen(stage);
     DfProgressPanelController panel;
     panel.openProgressPanel();
-    auto* window = visiblePanel();
-    window->hide();  // for the stage in full screen
-    window->show();
-    EXPECT_TRUE(window->isVisible());
-    window->hide();
+    EXPECT_TRUE(panel.isVisible());
+    std::optional<ClearedScreen> cleared;
+    cleared.emplace(stage, [](const QWidget&) { return false; });
     panel.closeProgressSheet();
-    window->show();
-    EXPECT_FALSE(window->isVisible());
-}
-
-TEST(ProgressPanel, StaysHiddenForTheNextTaskWhileItsWindowIs)
-{
-    QWidget browser;
-    DfProgressPanelController panel;
-    panel.openProgressPanel();
-    auto* window = visiblePanel();
-    window->hide();  // for the stage in full screen
-    panel.closeProgressSheet();
-    panel.openProgressPanel(&browser);
+    panel.openProgressPanel();  // for the next task
     EXPECT_FALSE(panel.isVisible());
-    window->show();
+    cleared.reset();
     EXPECT_TRUE(panel.isVisible());
-    window->hide();
+
+    cleared.emplace(stage, [](const QWidget&) { return false; });
     panel.closeProgressSheet();
-    browser.show();
-    panel.openProgressPanel(&browser);
-    EXPECT_TRUE(panel.isVisible());
+    cleared.reset();
+    EXPECT_FALSE(panel.isVisible()) << "its task has ended";
 }
 
 TEST(ProgressPanel, DoesNotKeepAProgramWhoseLastWindowIsClosed)

@@ -1,8 +1,6 @@
 #include "corvina/Source/Workspace/Standard/Window/WsStandardWorkspaceController.h"
 
-#include <QApplication>
 #include <QDebug>
-#include <QPointer>
 #include <QScreen>
 
 #include "corvina/Source/Controllers/Document/WsDocument.h"
@@ -26,44 +24,18 @@
 #include "pelionpro/ui/CPnPluginWindow.h"
 #include "platform/base/Log.h"
 #include "platform/ui/Alert.h"
+#include "platform/ui/ClearedScreen.h"
 
 namespace {
 
-// While it lives, the program's other windows do not cover the stage on its screen, except dialogs and the on-screen
-// keyboard. The main window itself hides the windows of plug-ins. Those of other concerts lie below the stage anyway.
-// If they came back afterwards, they would be active for a moment, which ends the sound of this concert.
-class ClearedScreen : public QObject {
-public:
-    ClearedScreen(QWidget& stage, QObject* parent) : QObject(parent), m_stage(stage)
-    {
-        for (auto* other : QApplication::topLevelWidgets()) {
-            const auto type = other->windowType();
-            const bool isOfUser = type == Qt::Window || type == Qt::Dialog || type == Qt::Tool;
-            const bool mayStay = other->isModal() || qobject_cast<JxTexturedWindow*>(other)
-                || qobject_cast<CPnPluginWindow*>(other) || qobject_cast<WsWindow*>(other);
-            if (other == &stage || !isOfUser || mayStay || !other->isVisible() || other->screen() != stage.screen())
-                continue;
-            m_hidden.emplace_back(other, other->pos());
-            other->hide();
-        }
-    }
-    ~ClearedScreen() override
-    {
-        if (m_hidden.empty() || !m_stage.isVisible())
-            return;
-        for (const auto& [other, place] : m_hidden) {
-            if (!other)
-                continue;
-            other->move(place);
-            other->show();
-        }
-        m_stage.activateWindow();
-    }
-
-private:
-    QWidget& m_stage;
-    std::vector<std::pair<QPointer<QWidget>, QPoint>> m_hidden;
-};
+// The windows that may cover the stage in full screen: dialogs and the on-screen keyboard. The main window itself hides
+// the windows of plug-ins. Those of other concerts lie below the stage anyway. If they came back afterwards, they would
+// be active for a moment, which ends the sound of this concert.
+bool mayStay(const QWidget& window)
+{
+    return window.isModal() || qobject_cast<const JxTexturedWindow*>(&window)
+        || qobject_cast<const CPnPluginWindow*>(&window) || qobject_cast<const WsWindow*>(&window);
+}
 
 }  // namespace
 
@@ -230,7 +202,7 @@ void WsStandardWorkspaceController::makeFullScreen()
     auto* window = m_mainWindowController.window();
     m_screenWatch = std::make_unique<QObject>();
     const auto leave = [this] { m_mainWindowController.leaveFullScreenMode(); };
-    new ClearedScreen(*window, m_screenWatch.get());
+    m_clearedScreen = std::make_unique<ClearedScreen>(*window, mayStay);
     connect(qGuiApp, &QGuiApplication::screenAdded, m_screenWatch.get(), leave, Qt::QueuedConnection);
     connect(qGuiApp, &QGuiApplication::screenRemoved, m_screenWatch.get(), leave, Qt::QueuedConnection);
     connect(window->screen(), &QScreen::geometryChanged, m_screenWatch.get(), leave, Qt::QueuedConnection);
@@ -240,6 +212,7 @@ void WsStandardWorkspaceController::makeFullScreen()
 void WsStandardWorkspaceController::makeNormalScreen()
 {
     m_screenWatch.reset();
+    m_clearedScreen.reset();
     auto* window = m_mainWindowController.window();
     window->setWindowState(window->windowState() & ~Qt::WindowFullScreen);
 }

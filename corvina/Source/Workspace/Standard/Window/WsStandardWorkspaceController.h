@@ -17,6 +17,7 @@
 #include "platform/model/observing/Observation.h"
 #include "platform/model/values/Guarded.h"
 
+class ClearedScreen;
 class LayoutCommands;
 class UndoManager;
 class WsDocument;
@@ -164,6 +165,7 @@ private:
     Observation m_nodeObservation;
     Observation m_patchesObservation;
     std::unique_ptr<QObject> m_screenWatch;  // in full screen
+    std::unique_ptr<ClearedScreen> m_clearedScreen;  // in full screen
 
     std::shared_ptr<WsPluginController> m_pluginElementController;
     std::shared_ptr<WsMultipleSelectionLayoutController> m_multipleSelectionController;

@@ -1,0 +1,71 @@
+// While a stage fills the screen, no other window covers it.
+#include <gtest/gtest.h>
+
+#include <QMessageBox>
+
+#include "platform/testing/Screen.h"
+#include "platform/ui/Alert.h"
+#include "platform/ui/ClearedScreen.h"
+
+namespace {
+
+struct ClearedScreens : testing::Test {
+    ClearedScreens() { showOnScreen(stage); }
+    void clear()
+    {
+        cleared.emplace(stage, [this](const QWidget& other) { return &other == &keyboard; });
+    }
+
+    QWidget stage, browser, keyboard;
+    std::optional<ClearedScreen> cleared;
+};
+
+TEST_F(ClearedScreens, HideOtherWindowsMeanwhile)
+{
+    browser.move(50, 60);
+    for (auto* other : {&browser, &keyboard})
+        other->show();
+    clear();
+    EXPECT_FALSE(browser.isVisible());
+    EXPECT_TRUE(keyboard.isVisible());
+    cleared.reset();
+    EXPECT_TRUE(browser.isVisible());
+    EXPECT_EQ(browser.pos(), QPoint(50, 60));
+}
+
+TEST_F(ClearedScreens, DelayWindowsThatOpenByThemselvesUnlessTheyAreOverByThen)
+{
+    QWidget progress, finished;
+    clear();
+    ClearedScreen::show(progress);
+    ClearedScreen::show(finished);
+    ClearedScreen::hide(finished);
+    EXPECT_FALSE(progress.isVisible());
+    cleared.reset();
+    EXPECT_TRUE(progress.isVisible());
+    EXPECT_FALSE(finished.isVisible());
+
+    clear();
+    ClearedScreen::hide(progress);
+    cleared.reset();
+    EXPECT_FALSE(progress.isVisible());
+    ClearedScreen::show(progress);
+    EXPECT_TRUE(progress.isVisible());
+}
+
+TEST_F(ClearedScreens, DelayMessages)
+{
+    clear();
+    int numAnswers = 0;
+    Alert(Alert::Warning, "System Overload.").showBeside(&stage, [&](auto) { ++numAnswers; });
+    const QPointer<QMessageBox> message = stage.findChild<QMessageBox*>();
+    ASSERT_TRUE(message);
+    EXPECT_TRUE(staysTrue([&] { return !message->isVisible(); }, std::chrono::milliseconds(100)));
+    cleared.reset();
+    EXPECT_TRUE(message->isVisible());
+    EXPECT_EQ(numAnswers, 0);
+    message->close();
+    EXPECT_TRUE(eventually([&] { return numAnswers == 1; }));
+}
+
+}  // namespace
