@@ -373,10 +373,13 @@ TEST_F(MappedControllers, whatIsReleasedComesUpOnTheScreen)
         receive(down);
         const float held = shown();
         EXPECT_GT(held, 0.7F) << controller;
-        {
+        const auto unplug = [&](int32_t port) {
             const Pass pass(reader);
-            engine->partPlayer().endPort({WsMIDIPortReference::Hardware, 1});
-        }
+            engine->partPlayer().endPort({WsMIDIPortReference::Hardware, port});
+        };
+        unplug(2);
+        EXPECT_EQ(shown(), held) << controller << ", another keyboard was unplugged";
+        unplug(1);
         EXPECT_NEAR(shown(), endsWithPort ? rest : held, 0.001) << controller << ", unplugged";
         receive(down);
         EXPECT_EQ(shown(), held);

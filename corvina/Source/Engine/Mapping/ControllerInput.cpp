@@ -76,6 +76,7 @@ Move press(const ControlState& state, Position strength, bool tellsRelease)
 std::optional<Move> takeMessage(const Control& control, const WsController& message, uint64_t now)
 {
     auto& state = *control.state;
+    state.port = message.port();
     if (state.echoes.isEcho(message, control.controller->type() == WsController::Absolute, now)) {
         state.hardware = top * message.objectValue();
         return {};

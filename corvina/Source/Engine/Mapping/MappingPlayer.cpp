@@ -19,9 +19,11 @@ bool hears(const WsController& assigned, const WsController& message)
     return assigned.controllerID() == message.controllerID() && assigned.matchesController(message);
 }
 
-bool hearsPort(const WsController& assigned, WsMIDIPortReference port)
+// A control that hears all ports stands where the last one has moved it.
+bool standsForPort(const Control& control, WsMIDIPortReference port)
 {
-    return assigned.port() == port || assigned.port() == WsMIDIPortReference::all();
+    const auto assigned = control.controller->port();
+    return port == (assigned == WsMIDIPortReference::all() ? control.state->port.load() : assigned);
 }
 
 // The value at which a message is released; empty for messages that are never held.
@@ -183,7 +185,7 @@ void MappingPlayer::end(std::optional<WsMIDIPortReference> port)
     if (!m_performance || !m_performance->mappings)
         return;
     for (const auto& control : m_performance->mappings->controls()) {
-        if (!control->controller || (port && !hearsPort(*control->controller, *port)))
+        if (!control->controller || (port && !standsForPort(*control, *port)))
             continue;
         if (port)
             control->state->forgetHardware();
