@@ -2,14 +2,13 @@
 
 #include <algorithm>
 
-#include "platform/ui/AccessiblePart.h"
 #include "platform/ui/CellView.h"
 
 namespace {
 
 class AccessibleCell : public AccessiblePart, public QAccessibleActionInterface {
 public:
-    explicit AccessibleCell(const std::shared_ptr<Cell>& cell) : m_cell(cell) {}
+    explicit AccessibleCell(const std::weak_ptr<Cell>& cell) : m_cell(cell) {}
 
     bool isValid() const override { return view(); }
 
@@ -91,13 +90,7 @@ private:
 
 }  // namespace
 
-AccessibleCellView::AccessibleCellView(CellView* view) : QAccessibleWidget(view, QAccessible::Grouping) {}
-
-AccessibleCellView::~AccessibleCellView()
-{
-    for (const auto& [cell, id] : m_ids)
-        QAccessible::deleteAccessibleInterface(id);
-}
+AccessibleCellView::AccessibleCellView(CellView* view) : AccessibleWithParts(view, QAccessible::Grouping) {}
 
 CellView* AccessibleCellView::view() const { return static_cast<CellView*>(widget()); }
 
@@ -107,62 +100,19 @@ QAccessible::Role AccessibleCellView::role() const
     return hasTabs ? QAccessible::PageTabList : QAccessibleWidget::role();
 }
 
-int AccessibleCellView::childCount() const { return int(shownCells().size()) + QAccessibleWidget::childCount(); }
-
-QAccessibleInterface* AccessibleCellView::child(int index) const
+QList<Cell*> AccessibleCellView::parts() const
 {
-    const auto cells = shownCells();
-    const int count = int(cells.size());
-    if (index >= 0 && index < count)
-        return interfaceOf(cells[size_t(index)]);
-    return QAccessibleWidget::child(index - count);
-}
-
-int AccessibleCellView::indexOfChild(const QAccessibleInterface* child) const
-{
-    const auto cells = shownCells();
-    for (size_t index = 0; index < cells.size(); ++index) {
-        if (interfaceOf(cells[index]) == child)
-            return int(index);
-    }
-    const int index = QAccessibleWidget::indexOfChild(child);
-    return index < 0 ? index : index + int(cells.size());
-}
-
-QAccessibleInterface* AccessibleCellView::childAt(int x, int y) const
-{
-    if (auto* widget = QAccessibleWidget::childAt(x, y))
-        return widget;
-    for (const auto& cell : shownCells()) {
-        if (auto* shown = interfaceOf(cell); shown->rect().contains(x, y))
-            return shown;
-    }
-    return nullptr;
-}
-
-std::vector<std::shared_ptr<Cell>> AccessibleCellView::shownCells() const
-{
-    std::vector<std::shared_ptr<Cell>> shown;
+    QList<Cell*> shown;
     for (const auto& cell : view()->cells()) {
         if (!cell->isHidden() && !(cell->accessibleName.isEmpty() && cell->toolTip.isEmpty()))
-            shown.push_back(cell);
+            shown.append(cell.get());
     }
     return shown;
 }
 
-QAccessibleInterface* AccessibleCellView::interfaceOf(const std::shared_ptr<Cell>& cell) const
+AccessiblePart* AccessibleCellView::newInterface(Cell* const& cell) const
 {
-    std::erase_if(m_ids, [](const auto& known) {
-        if (known.first.expired())
-            QAccessible::deleteAccessibleInterface(known.second);
-        return known.first.expired();
-    });
-    const auto known = m_ids.find(cell);
-    if (known != m_ids.end())
-        return QAccessible::accessibleInterface(known->second);
-    auto* made = new AccessibleCell(cell);
-    m_ids[cell] = QAccessible::registerAccessibleInterface(made);
-    return made;
+    return new AccessibleCell(cell->weak_from_this());
 }
 
 void showCellsToScreenReaders()

@@ -1,11 +1,9 @@
 #include "corvina/Source/Patchlist/Templates/FlowAccessibility.h"
 
-#include <QAccessibleWidget>
 #include <QPointer>
-#include <algorithm>
 
 #include "corvina/Source/Patchlist/Templates/WsImageFlowView.h"
-#include "platform/ui/AccessiblePart.h"
+#include "platform/ui/AccessibleWithParts.h"
 
 namespace {
 
@@ -49,38 +47,23 @@ private:
     QString m_path;
 };
 
-class AccessibleFlow : public QAccessibleWidget {
+class AccessibleFlow : public AccessibleWithParts<QString> {
 public:
-    explicit AccessibleFlow(WsImageFlowView* view) : QAccessibleWidget(view, QAccessible::List) {}
-    ~AccessibleFlow() override { std::ranges::for_each(m_ids, &QAccessible::deleteAccessibleInterface); }
+    explicit AccessibleFlow(WsImageFlowView* view) : AccessibleWithParts(view, QAccessible::List) {}
 
-    int childCount() const override { return int(view()->items().size()); }
-    // A concert keeps its interface also in another category.
-    QAccessibleInterface* child(int index) const override
-    {
-        const auto item = view()->items().value(index);
-        if (!item)
-            return nullptr;
-        auto& id = m_ids[item->path()];
-        if (!id)
-            id = QAccessible::registerAccessibleInterface(new AccessibleConcert(view(), item->path()));
-        return QAccessible::accessibleInterface(id);
-    }
-    int indexOfChild(const QAccessibleInterface* child) const override
-    {
-        for (int index = 0; index < childCount(); ++index) {
-            if (this->child(index) == child)
-                return index;
-        }
-        return -1;
-    }
-    QAccessibleInterface* childAt(int, int) const override { return focusChild(); }
-    QAccessibleInterface* focusChild() const override { return child(view()->selectedIndex()); }
+    // The concert in front covers the others.
+    QAccessibleInterface* childAt(int, int) const override { return child(view()->selectedIndex()); }
 
 private:
     WsImageFlowView* view() const { return static_cast<WsImageFlowView*>(widget()); }
-
-    mutable QHash<QString, QAccessible::Id> m_ids;
+    QStringList parts() const override
+    {
+        QStringList paths;
+        for (const auto& item : view()->items())
+            paths.append(item->path());
+        return paths;
+    }
+    AccessiblePart* newInterface(const QString& path) const override { return new AccessibleConcert(view(), path); }
 };
 
 }  // namespace

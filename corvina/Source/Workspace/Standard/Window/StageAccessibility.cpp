@@ -1,8 +1,6 @@
 #include "corvina/Source/Workspace/Standard/Window/StageAccessibility.h"
 
-#include <QAccessibleWidget>
 #include <QPointer>
-#include <algorithm>
 
 #include "corvina/Source/Mappings/WsController.h"
 #include "corvina/Source/Mappings/WsMapping.h"
@@ -16,7 +14,7 @@
 #include "corvina/Source/Workspace/Standard/Window/WsStandardWorkspaceController.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsStandardWorkspace.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsWorkspaceManager.h"
-#include "platform/ui/AccessiblePart.h"
+#include "platform/ui/AccessibleWithParts.h"
 
 namespace {
 
@@ -146,19 +144,15 @@ private:
     QString m_message;
 };
 
-class AccessibleStage : public QAccessibleWidget {
+class AccessibleStage : public AccessibleWithParts<Key> {
 public:
     explicit AccessibleStage(WsPerformanceView* view)
-        : QAccessibleWidget(view, QAccessible::Grouping),
+        : AccessibleWithParts(view, QAccessible::Grouping),
           m_notification(new AccessibleNotification(view)),
           m_notificationId(QAccessible::registerAccessibleInterface(m_notification))
     {
     }
-    ~AccessibleStage() override
-    {
-        std::ranges::for_each(m_ids, &QAccessible::deleteAccessibleInterface);
-        QAccessible::deleteAccessibleInterface(m_notificationId);
-    }
+    ~AccessibleStage() override { QAccessible::deleteAccessibleInterface(m_notificationId); }
 
     QString text(QAccessible::Text kind) const override
     {
@@ -174,25 +168,6 @@ public:
         case WsWindowMode::None: return WsPerformanceView::tr("Invalid, error has occurred.");
         }
         return QAccessibleWidget::text(kind);
-    }
-
-    int childCount() const override { return int(controls().size()); }
-    QAccessibleInterface* child(int index) const override { return controls().value(index); }
-    int indexOfChild(const QAccessibleInterface* child) const override
-    {
-        return int(controls().indexOf(const_cast<QAccessibleInterface*>(child)));
-    }
-    QAccessibleInterface* childAt(int x, int y) const override
-    {
-        const auto all = controls();
-        const auto found = std::ranges::find_if(all, [&](auto* control) { return control->rect().contains(x, y); });
-        return found == all.end() ? nullptr : *found;
-    }
-    QAccessibleInterface* focusChild() const override
-    {
-        const auto all = controls();
-        const auto found = std::ranges::find_if(all, [](auto* control) { return control->state().focused; });
-        return found == all.end() ? QAccessibleWidget::focusChild() : *found;
     }
 
     void tellOfSelection()
@@ -215,28 +190,18 @@ public:
 private:
     WsPerformanceView* view() const { return static_cast<WsPerformanceView*>(widget()); }
 
-    // In reading order. A control keeps its interface as long as it is on the stage.
-    QList<QAccessibleInterface*> controls() const
+    QList<Key> parts() const override
     {
-        QList<QAccessibleInterface*> all;
-        QHash<Key, QAccessible::Id> ids;
+        QList<Key> identities;
         const auto* stage = view()->standardWorkspaceController().standardWorkspace();
-        for (const auto& control : stage ? stage->viewObjectsInReadingOrder() : WsStandardWorkspace::Controls()) {
-            const auto identity = control->identity();
-            auto id = m_ids.take(identity);
-            if (!id)
-                id = QAccessible::registerAccessibleInterface(new AccessibleControl(view(), identity));
-            ids[identity] = id;
-            all.append(QAccessible::accessibleInterface(id));
-        }
-        std::ranges::for_each(m_ids, &QAccessible::deleteAccessibleInterface);
-        m_ids = ids;
-        return all;
+        for (const auto& control : stage ? stage->viewObjectsInReadingOrder() : WsStandardWorkspace::Controls())
+            identities.append(control->identity());
+        return identities;
     }
+    AccessiblePart* newInterface(const Key& identity) const override { return new AccessibleControl(view(), identity); }
 
     AccessibleNotification* const m_notification;
     const QAccessible::Id m_notificationId;
-    mutable QHash<Key, QAccessible::Id> m_ids;
     QAccessible::Id m_toldOf = 0;
 };
 

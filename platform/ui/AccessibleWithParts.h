@@ -1,0 +1,77 @@
+// Base class of what screen readers see of a widget that draws its parts itself: lists the parts, and then the child
+// widgets. Main thread only.
+#pragma once
+
+#include <QAccessibleWidget>
+#include <QHash>
+#include <algorithm>
+
+#include "platform/ui/AccessiblePart.h"
+
+// PartKey: what identifies a part within the widget.
+template <typename PartKey>
+class AccessibleWithParts : public QAccessibleWidget {
+public:
+    using QAccessibleWidget::QAccessibleWidget;
+
+    int childCount() const override { return int(parts().size()) + QAccessibleWidget::childCount(); }
+    QAccessibleInterface* child(int index) const override
+    {
+        const auto all = interfaces();
+        return index < all.size() ? all.value(index) : QAccessibleWidget::child(index - int(all.size()));
+    }
+    int indexOfChild(const QAccessibleInterface* child) const override
+    {
+        const auto all = interfaces();
+        if (const auto part = std::ranges::find(all, child); part != all.end())
+            return int(part - all.begin());
+        const int index = QAccessibleWidget::indexOfChild(child);
+        return index < 0 ? index : index + int(all.size());
+    }
+    QAccessibleInterface* childAt(int x, int y) const override
+    {
+        if (auto* widget = QAccessibleWidget::childAt(x, y))
+            return widget;
+        return partThat([&](const auto* part) { return part->rect().contains(x, y); });
+    }
+    QAccessibleInterface* focusChild() const override
+    {
+        auto* part = partThat([](const auto* part) { return part->state().focused; });
+        return part ? part : QAccessibleWidget::focusChild();
+    }
+
+protected:
+    ~AccessibleWithParts() override { std::ranges::for_each(m_ids, &QAccessible::deleteAccessibleInterface); }
+
+    // In reading order.
+    virtual QList<PartKey> parts() const = 0;
+    virtual AccessiblePart* newInterface(const PartKey& part) const = 0;
+
+private:
+    // A part keeps its interface as long as it is listed and valid.
+    QList<QAccessibleInterface*> interfaces() const
+    {
+        QList<QAccessibleInterface*> all;
+        QHash<PartKey, QAccessible::Id> ids;
+        for (const auto& part : parts()) {
+            auto& id = ids[part];
+            const auto* known = QAccessible::accessibleInterface(m_ids.value(part));
+            if (known && known->isValid())
+                id = m_ids.take(part);
+            else if (!id)
+                id = QAccessible::registerAccessibleInterface(newInterface(part));
+            all.append(QAccessible::accessibleInterface(id));
+        }
+        std::ranges::for_each(m_ids, &QAccessible::deleteAccessibleInterface);
+        m_ids = ids;
+        return all;
+    }
+    QAccessibleInterface* partThat(const auto& matches) const
+    {
+        const auto all = interfaces();
+        const auto found = std::ranges::find_if(all, matches);
+        return found == all.end() ? nullptr : *found;
+    }
+
+    mutable QHash<PartKey, QAccessible::Id> m_ids;
+};
