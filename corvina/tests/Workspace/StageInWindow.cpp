@@ -671,6 +671,30 @@ TEST_F(StageInWindow, anAspectRatioIsRefusedWhenControlsWouldNotFit)
     EXPECT_EQ(stage().trueViewSize(), QSizeF(1680, 1050));
 }
 
+TEST_F(StageInWindow, undoShowsTheControlOfAChangedMappingButNotEachOfADeletedStrip)
+{
+    const auto piano = add(WsChannelType::Instrument, patch);
+    const auto volume = addControl<RecordingControl>({50, 40, 20, 20});
+    const auto pan = addControl<RecordingControl>({80, 40, 20, 20});
+    for (const auto& [mapped, parameter] : {std::pair(volume, kPnVolume), {pan, kPnPan}}) {
+        endAction();
+        patch->setMappingAtIndexForPluginIdentity(
+            WsBaseplateParameterMapping::mappingWithChannelParameterIndex(piano, parameter), 0, mapped->identity());
+    }
+    endAction();
+    patch->deleteChannelInteractively(piano, true);
+    endAction();
+    const auto shownByUndo = [&] {
+        stage().setActivePluginIdentity(control->identity());
+        document.undoManager()->undo();
+        endAction();
+        return stage().activePluginIdentity();
+    };
+    EXPECT_EQ(shownByUndo(), control->identity());
+    EXPECT_EQ(patch->parameterMappingsForPluginIdentity(pan->identity()).size(), 1) << "it is back";
+    EXPECT_EQ(shownByUndo(), pan->identity());
+}
+
 TEST_F(StageInWindow, undoOfALayoutMappingShowsTheLayoutBeforeItChanges)
 {
     auto& layout = *document.layoutProxyNode();

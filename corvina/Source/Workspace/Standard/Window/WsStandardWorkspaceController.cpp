@@ -49,7 +49,6 @@ WsStandardWorkspaceController::WsStandardWorkspaceController(WsMainWindowControl
         Qt::QueuedConnection);
     workspaceManager()->setStandardWorkspaceController(this);
     connect(document(), &WsDocument::layoutWillChange, this, &WsStandardWorkspaceController::setToLayoutMode);
-    // Undoing a change of a mapping shows the control that it belongs to.
     m_mappingObservation = NotificationCenter::defaultCenter().addObserver(
         WsAbstractNode::effectiveMappingChangedNotification, [this](const auto& change, const auto& sender) {
             const auto* node = sender.template as<WsAbstractNode>();
@@ -57,7 +56,8 @@ WsStandardWorkspaceController::WsStandardWorkspaceController(WsMainWindowControl
                 return;
             if (!undoManager()->isUndoing() && !undoManager()->isRedoing())
                 return;
-            standardWorkspace()->setActivePluginIdentity(change.identity);
+            m_undoneControls.insert(change.identity);
+            m_delayed.perform("showUndoneControl", 0, [this] { showUndoneControl(); });
         });
     m_learnObservations[0] = NotificationCenter::defaultCenter().addObserver(
         WsDocument::learnEnabledNotification, document(), [this] { learnModeStateUpdated(); });
@@ -95,6 +95,15 @@ WsStandardWorkspaceController::~WsStandardWorkspaceController()
     if (auto* manager = workspaceManager())
         manager->setStandardWorkspaceController(nullptr);
     delete m_insertView;  // it refers to the controller
+}
+
+// Undoing a change of a mapping shows the control that it belongs to. Where the mappings of several controls have
+// changed, as with a deleted channel strip, the selection stays.
+void WsStandardWorkspaceController::showUndoneControl()
+{
+    const auto controls = std::exchange(m_undoneControls, {});
+    if (controls.size() == 1 && standardWorkspace())
+        standardWorkspace()->setActivePluginIdentity(*controls.begin());
 }
 
 WsDocument* WsStandardWorkspaceController::document() const

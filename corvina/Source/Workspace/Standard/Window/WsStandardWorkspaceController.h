@@ -14,6 +14,7 @@
 #include "corvina/Source/Models/WsWindowMode.h"
 #include "corvina/Source/Workspace/Standard/Window/WsTrackingRects.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsWorkspaceManager.h"
+#include "platform/model/application/DelayedCalls.h"
 #include "platform/model/observing/Observation.h"
 #include "platform/model/values/Guarded.h"
 
@@ -154,12 +155,15 @@ private:
     void observeInspector();
     void observeMappings();
     void showInspectorsAnew();
+    void showUndoneControl();
     std::shared_ptr<WsTabbedViewObject> newMappingTab(int index) const;
 
     WsMainWindowController& m_mainWindowController;
     LayoutCommands* const m_layoutCommands;
     QPointer<WsInsertView> m_insertView;
     Observation m_mappingObservation;
+    QSet<Key> m_undoneControls;  // whose mappings the last undo or redo has changed
+    DelayedCalls m_delayed;
     Observation m_learnObservations[2];
     Observation m_tunerObservation;
     Observation m_nodeObservation;
