@@ -16,11 +16,13 @@
 #include "corvina/Source/Patchlist/Models/WsConcert.h"
 #include "corvina/Source/Patchlist/Models/WsPatch.h"
 #include "corvina/Source/Patchlist/Models/WsSet.h"
+#include "corvina/Source/Patchlist/Templates/WsFanshowConcertItem.h"
 #include "corvina/Source/Patchlist/WsPatchListController.h"
 #include "corvina/Source/Workspace/Standard/Window/WsStandardWorkspaceController.h"
 #include "corvina/Source/registerClasses.h"
 #include "corvina/tests/Controllers/ChooseTemplate.h"
 #include "platform/model/application/UserSettings.h"
+#include "platform/model/archives/PropertyList.h"
 #include "platform/testing/AlertAnswer.h"
 #include "platform/testing/Eventually.h"
 #include "platform/testing/TemporaryFolder.h"
@@ -156,6 +158,18 @@ TEST_F(Exchange, savesATemplateWithoutMovingTheConcert)
     ASSERT_TRUE(commands().saveTemplateToURL(pathOf("Mine.concert")));
     EXPECT_EQ(concert->filePath(), pathOf("Show.concert"));
     EXPECT_TRUE(documents.openDocumentWithContentsOfURLDisplay(pathOf("Mine.concert"), false));
+}
+
+TEST_F(Exchange, givesATemplateItsOwnName)
+{
+    const auto shown = [&](const char* name) { return WsFanshowConcertItem(pathOf(name)).imageTitle(); };
+    ASSERT_TRUE(concert->saveToURLForSaveOperation(pathOf("Show.concert"), WsDocument::SaveOperation::SaveAs));
+    const QVariantMap texts {{"_LOCALIZABLE_", QVariantMap {{"Name", "Stage Keys"}}}};
+    folder.write("Show.concert/template.plist", writePropertyList(texts, PropertyListFormat::Xml).toStdString());
+    ASSERT_TRUE(commands().saveTemplateToURL(pathOf("Mine.concert")));
+    EXPECT_EQ(shown("Mine.concert"), "Mine");
+    ASSERT_TRUE(commands().saveTemplateToURL(pathOf("Show.concert")));
+    EXPECT_EQ(shown("Show.concert"), "Stage Keys") << "this is the template itself";
 }
 
 // Its samples would be offered as templates.

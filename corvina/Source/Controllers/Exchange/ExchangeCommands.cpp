@@ -225,6 +225,9 @@ bool ExchangeCommands::saveTemplateToURL(const QString& path, DocumentError* err
 {
     if (!document().saveToURLForSaveOperation(path, WsDocument::SaveOperation::SaveTo, error))
         return false;
+    // The name in it is that of the template that the concert was made from.
+    if (QFileInfo(path).canonicalFilePath() != QFileInfo(document().filePath()).canonicalFilePath())
+        QFile::remove(path + "/template.plist");
     const auto place = document().isProject() ? QFileInfo(path).absolutePath() : path;
     rememberFolderOf(place, "concertTemplate");
     return true;
