@@ -113,6 +113,18 @@ QStringList loopsLeftOut(LibraryJob& job, const QStringList& added)
 
 // ---- Copying -------------------------------------------------------------------------------------------------------
 
+// The user no longer waits for the index, but the loops are in the library.
+void indexLater(LibraryJob& job, const QStringList& folders, const Destination& destination)
+{
+    job.onMainThread([&] {
+        LibraryJobs::shared().add(nullptr, [=](LibraryJob& later) {
+            const WriteAccess access(destination);
+            indexFolders(later, folders, destination.isUsersOwn);
+            announceChangedLibrary(later);
+        });
+    });
+}
+
 struct CopiedLoops {
     QStringList places;        // of the files and folders, without links
     QStringList leftOut = {};  // files that the browser does not show
@@ -143,6 +155,8 @@ CopiedLoops copyLoops(LibraryJob& job, const QStringList& paths, bool movesFiles
     copied.areIndexed = indexFolders(job, folders, destination.isUsersOwn);
     if (copied.areIndexed)
         copied.leftOut = loopsLeftOut(job, copied.places);
+    else if (job.isCanceled())
+        indexLater(job, folders, destination);
     return copied;
 }
 

@@ -3,7 +3,9 @@
 #include <unistd.h>
 
 #include <QDirIterator>
+#include <QLabel>
 #include <QMimeData>
+#include <QPushButton>
 #include <QStandardPaths>
 #include <QTest>
 #include <QTimer>
@@ -409,6 +411,40 @@ TEST_F(AddingLoops, KeepsTheLoopsOfAFolderWhenTheUserCancelsIndexingItAgain)
     });
     LibraryJobs::shared().waitForEnd();
     EXPECT_EQ(indexed(), QStringList("Mine"));
+}
+
+TEST_F(AddingLoops, ShowsCopiedLoopsAlsoWhenTheUserCancelsTheirIndexing)
+{
+    // Presses "Cancel" as soon as the panel says that the loops are indexed.
+    struct : QObject {
+        bool eventFilter(QObject*, QEvent*) override
+        {
+            const auto widgets = QApplication::allWidgets();
+            const auto shows = [](const char* text) {
+                return [=](QWidget* widget) {
+                    const auto* label = qobject_cast<QLabel*>(widget);
+                    const auto* button = qobject_cast<QPushButton*>(widget);
+                    return (label && label->text() == text) || (button && button->text() == text);
+                };
+            };
+            const auto cancel = std::ranges::find_if(widgets, shows("Cancel"));
+            if (!isPressed && std::ranges::any_of(widgets, shows("Adding Loops to the Loop Browser"))) {
+                isPressed = true;
+                static_cast<QPushButton*>(*cancel)->click();
+            }
+            return false;
+        }
+        bool isPressed = true;
+    } canceller;
+    auto& jobs = LibraryJobs::shared();
+    jobs.installEventFilter(&canceller);
+    QWidget window;
+    for (const QString name : {"Drums Funk 01.wav", "Drums Funk 02.wav"}) {
+        looplibrary::addLoops({writeLoop(name)}, false, &window);
+        jobs.waitForEnd();
+        EXPECT_TRUE(sharedSEWrapper().isFileIndexed(enginePath(loops + "/SingleFiles/" + name)));
+        canceller.isPressed = false;  // for the second loop
+    }
 }
 
 TEST_F(AddingLoops, GoesOnWhereTheProgramsEndHasInterruptedIt)
