@@ -92,6 +92,16 @@ TEST(IconPickers, takeAnIconFromTheirGridByMouseOrKeys)
     }
     EXPECT_EQ(selected, 54);
     EXPECT_TRUE(isUpToDate(window));
+
+    open();
+    const auto contrast = [&] {
+        const auto shown = grid.grab().toImage();
+        const auto corner = grid.frameOfIcon(54).topLeft();
+        return std::abs(shown.pixelColor(corner).lightness() - shown.pixelColor(corner - QPoint(1, 1)).lightness());
+    };
+    const int usual = contrast();
+    grid.setEnabled(false);
+    EXPECT_LT(contrast(), usual) << "it looks disabled";
 }
 
 TEST(EditingFrames, surroundTheTextAndCanBeCancelled)

@@ -165,6 +165,7 @@ void JxIconPickerPopUp::paintEvent(QPaintEvent* event)
 {
     QPainter painter(viewport());
     painter.fillRect(event->rect(), backgroundColor);
+    painter.setOpacity(isEnabled() ? 1 : 0.4);
     for (int index = 0; index < m_count; ++index) {
         const auto frame = frameOfIcon(index);
         if (!frame.intersects(event->rect()))
