@@ -3,10 +3,28 @@
 #include <QApplication>
 #include <QMouseEvent>
 #include <QScrollArea>
+#include <QThread>
+#include <QTimer>
 #include <algorithm>
+#include <chrono>
 #include <utility>
 
 #include "platform/ui/ancestorOfType.h"
+
+namespace {
+
+// Deferred until no nested event loop runs: a dialog may have been opened by a click on the tile, or by its menu, which
+// Qt still uses when the dialog returns.
+void deleteAtRest(QWidget* tile)
+{
+    constexpr std::chrono::milliseconds pause(100);
+    if (QThread::currentThread()->loopLevel() > 1)
+        QTimer::singleShot(pause, tile, [tile] { deleteAtRest(tile); });
+    else
+        tile->deleteLater();
+}
+
+}  // namespace
 
 TileView::TileView(QWidget* parent) : QWidget(parent) { setFocusPolicy(Qt::StrongFocus); }
 
@@ -23,7 +41,7 @@ void TileView::setTiles(const QList<QWidget*>& tiles)
             continue;
         selected.removeOne(tile);
         tile->hide();
-        tile->deleteLater();  // deferred, as the tile may be handling a click
+        deleteAtRest(tile);
     }
     for (auto* tile : m_tiles) {
         if (tile->parentWidget() != this)

@@ -1,5 +1,9 @@
 #include <gtest/gtest.h>
 
+#include <QEventLoop>
+#include <QPointer>
+#include <QTimer>
+
 #include "frameworks/Tessel/TileView.h"
 #include "platform/testing/Screen.h"
 
@@ -83,6 +87,22 @@ TEST_F(TileViews, keepTheirSelectionWhenOthersComeAndGo)
     view.setTiles({tiles[0]});
     EXPECT_EQ(changes, 1);
     EXPECT_TRUE(view.selectionIndexes().isEmpty());
+}
+
+TEST_F(TileViews, stayUntilTheDialogThatTheirMenuHasOpenedReturns)
+{
+    const QPointer<QWidget> tile = view.tiles().first();
+    QEventLoop program;
+    QTimer::singleShot(0, [&] {
+        QEventLoop dialog;
+        QTimer::singleShot(0, &dialog, [&] { view.setTiles({}); });
+        QTimer::singleShot(50, &dialog, &QEventLoop::quit);
+        dialog.exec();
+        EXPECT_TRUE(tile);
+        program.quit();
+    });
+    program.exec();
+    EXPECT_TRUE(eventually([&] { return !tile; }));
 }
 
 TEST_F(TileViews, moveWithTheMouseWhereTheyMay)
