@@ -103,7 +103,7 @@ bool CPnPluginManager::showInLinkedWindow(int32_t instance, int32_t slot)
     auto* window = linkedWindowFor(slot);
     if (!window || !PnInsertGet(m_document, instance, slot))
         return false;
-    if (!windowFor(instance, slot))
+    if (const auto* present = windowFor(instance, slot); !present || present == window)
         window->setPlace({m_document, instance, slot});
     return true;
 }

@@ -1,5 +1,6 @@
 #include "pelionpro/ui/CPnPluginWindow.h"
 
+#include <QAbstractSlider>
 #include <QBoxLayout>
 #include <QFileDialog>
 #include <QFileInfo>
@@ -35,7 +36,7 @@ QPushButton* addButton(QBoxLayout& row, const QString& name, int stretch = 0)
 }  // namespace
 
 CPnPluginWindow::CPnPluginWindow(const PlugInPlace& place, QWidget* mainWindow)
-    : QWidget(mainWindow, Qt::Tool), m_place(place), m_message(new QLabel)
+    : QWidget(mainWindow, Qt::Tool), m_place(place), m_nextPlace(place), m_message(new QLabel)
 {
     setAttribute(Qt::WA_QuitOnClose, false);
     setFocusPolicy(Qt::StrongFocus);
@@ -77,12 +78,18 @@ bool CPnPluginWindow::isSlaved() const { return m_link->isChecked(); }
 
 void CPnPluginWindow::setPlace(const PlugInPlace& place)
 {
-    if (place == m_place)
-        return;
-    m_place.call(PnPlugInCloseEditor);
-    m_place = place;
-    m_shown.reset();
+    m_nextPlace = place;
     refresh();
+}
+
+bool CPnPluginWindow::isInUse() const
+{
+    return std::ranges::any_of(findChildren<QWidget*>(), [](const QWidget* child) {
+        const auto* slider = qobject_cast<const QAbstractSlider*>(child);
+        const auto* button = qobject_cast<const QAbstractButton*>(child);
+        const bool isWindow = child->windowType() == Qt::Popup || child->windowType() == Qt::Dialog;
+        return (slider && slider->isSliderDown()) || (button && button->isDown()) || (isWindow && child->isVisible());
+    });
 }
 
 void CPnPluginWindow::showEvent(QShowEvent*)
@@ -119,6 +126,11 @@ void CPnPluginWindow::keyPressEvent(QKeyEvent* event)
 
 void CPnPluginWindow::refresh()
 {
+    if (m_nextPlace != m_place && !isInUse()) {
+        m_place.call(PnPlugInCloseEditor);
+        m_place = m_nextPlace;
+        m_shown.reset();
+    }
     const auto insert = m_place.call(PnInsertGet);
     if (!insert) {
         close();

@@ -30,6 +30,8 @@ public:
     bool pluginIsCarbonBasedAudioUnit() const { return false; }
     bool hasPlugIn() const { return m_place.call(PnInsertGet).has_value(); }
 
+    // Follows at the next refresh() after the user has let go of this window's controls, menus and dialogs, which are
+    // meant for the present plug-in.
     void setPlace(const PlugInPlace& place);
     void refresh();
 
@@ -53,6 +55,7 @@ protected:
     void closeEvent(QCloseEvent*) override;
 
 private:
+    bool isInUse() const;
     void replaceForm(const PnInsert& insert);
     void endOwnView();
     void addForm();
@@ -66,6 +69,7 @@ private:
     void showMessage(const QString& message);
 
     PlugInPlace m_place;
+    PlugInPlace m_nextPlace;  // differs from m_place while that is in use
     QPushButton* m_bypass;
     QPushButton* m_link;
     QPushButton* m_setting;

@@ -7,9 +7,11 @@
 #include <QComboBox>
 #include <QFile>
 #include <QFileDialog>
+#include <QInputDialog>
 #include <QLabel>
 #include <QLineEdit>
 #include <QListWidget>
+#include <QMenu>
 #include <QPushButton>
 #include <QSlider>
 #include <QTest>
@@ -179,6 +181,61 @@ TEST_F(PlugInWindows, aLinkedWindowShowsTheNextSlotThatIsOpened)
     EXPECT_TRUE(window->isVisible());
     manager->togglePlugin(other, 1);
     EXPECT_TRUE(manager->pluginControllers().isEmpty());
+}
+
+TEST_F(PlugInWindows, aLinkedWindowStaysWithThePlugInForWhichADialogWasOpened)
+{
+    const int32_t other = stage.addSampler(1);
+    insertEQ(strip);
+    insertEQ(other);
+    PnStripSetParam(stage.document, strip, 1, peakGain, 300);
+    const int32_t untouched = value(1, peakGain - 1);
+    open(1);
+    control<QPushButton>("Link").click();
+    const auto choose = [&](const QString& title) {
+        auto* menu = control<QPushButton>("Setting").menu();
+        emit menu->aboutToShow();
+        for (auto* item : menu->actions()) {
+            if (item->text() == title)
+                return item->trigger();
+        }
+        FAIL() << title.toStdString();
+    };
+    const auto followsTo = [&](int32_t shown) {
+        return eventually([&] { return window->channelStripIndex() == shown; });
+    };
+
+    const auto openDialog = [&]() -> QInputDialog& {
+        settle();  // deletes the former one
+        choose("Save Setting As…");
+        return *window->findChild<QInputDialog*>();
+    };
+
+    auto& name = openDialog();
+    EXPECT_TRUE(manager->showInLinkedWindow(other, 1));  // as a program change does
+    settle();
+    name.setTextValue("Bright");
+    name.accept();
+    EXPECT_TRUE(followsTo(other));
+    window->loadSetting(QString::fromStdString(PnPlugInSettingPath(stage.document, strip, 1)));
+    EXPECT_EQ(PnStripGetParam(stage.document, other, 1, peakGain), 300);
+    EXPECT_EQ(value(1, peakGain - 1), untouched);
+
+    // Two program changes, there and back.
+    auto& cancelled = openDialog();
+    EXPECT_TRUE(manager->showInLinkedWindow(strip, 1));
+    EXPECT_TRUE(manager->showInLinkedWindow(other, 1));
+    cancelled.reject();
+    EXPECT_TRUE(staysTrue([&] { return window->channelStripIndex() == other; }, std::chrono::milliseconds(100)));
+
+    auto& slider = control<QSlider>("Low Peak Gain");
+    slider.setSliderDown(true);
+    EXPECT_TRUE(manager->showInLinkedWindow(strip, 1));
+    slider.setValue(100);
+    EXPECT_EQ(PnStripGetParam(stage.document, other, 1, peakGain), 100);
+    slider.setSliderDown(false);
+    EXPECT_TRUE(followsTo(strip));
+    EXPECT_EQ(value(1, peakGain), 300);
 }
 
 TEST_F(PlugInWindows, theSamplerMakesAPlayableInstrumentOfAudioFiles)
