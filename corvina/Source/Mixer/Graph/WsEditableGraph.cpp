@@ -61,6 +61,8 @@ WsEditableGraph::~WsEditableGraph() { setDelegate(nullptr); }
 
 void WsEditableGraph::setDelegate(WsEditableGraphDelegate* delegate)
 {
+    if (delegate != m_delegate)
+        m_gesture.reset();  // a drag must not continue in another channel's graph
     if (m_delegate)
         m_delegate->m_graphView = nullptr;
     m_delegate = delegate;

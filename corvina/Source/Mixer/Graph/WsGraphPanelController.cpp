@@ -87,6 +87,7 @@ WsGraphPanelController::~WsGraphPanelController()
 {
     if (m_mainWindow)
         m_mainWindow->removeEventFilter(this);
+    m_graphPanel->removeEventFilter(this);
     m_graph->disconnect(this);
 }
 
@@ -317,6 +318,12 @@ void WsGraphPanelController::openPopUpEditorAtPointWithXY(QPoint place, int x, i
     m_popupEditorWindow->openAtPoint(place);
 }
 
+void WsGraphPanelController::endPopUpEditing()
+{
+    if (m_popupEditorWindow)
+        m_popupEditorWindow->endPopUpEditing();
+}
+
 void WsGraphPanelController::cancelPopUpEditing()
 {
     if (m_popupEditorWindow)
@@ -458,5 +465,6 @@ void WsGraphPanelController::saveAsPreset(QObject*)
     m_presets.addPresetAtPath(path);
     if (m_collectionView)
         showPresets();
-    setCurrentGraphPreset(path);
+    if (m_graph->graphPoints() == points)  // else the patch has changed, and this is another graph
+        setCurrentGraphPreset(path);
 }

@@ -54,6 +54,8 @@ public:
 
     // Lets the user type the numbers of the selected point, at this position of the screen.
     void openPopUpEditorAtPointWithXY(QPoint place, int x, int y);
+    // Takes the numbers that were typed so far.
+    void endPopUpEditing();
     void cancelPopUpEditing();
 
     // The range of outputs, which the user can change if the delegate allows it.

@@ -62,6 +62,8 @@ void WsChannelController::setChannels(const WsChannels& channels)
     if (channels == m_channels)
         return;
     setLearnedKey(LearnedKey::None);
+    if (hasGraphPanel())
+        WsGraphPanelController::sharedInstance().endPopUpEditing();
     delete m_multitimbralPanel;
     m_channelObservations.clear();
     m_channels = channels;

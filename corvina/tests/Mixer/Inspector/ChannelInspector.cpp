@@ -228,6 +228,39 @@ TEST_F(ChannelInspector, graphsAreEditedInThePanel)
     EXPECT_EQ(graph.delegate(), nullptr);
 }
 
+TEST_F(ChannelInspector, whatIsBegunInAGraphStaysInItWhenAPatchChangeSelectsAnotherChannel)
+{
+    const TransformGraph bent {{0, 0}, {.x = 0.5, .y = 0.5, .isSelected = true}, {1, 1}};
+    piano->setTransformGraphControlPoints(bent);
+    strings->setTransformGraphControlPoints(bent);
+    auto& panel = WsGraphPanelController::sharedInstance();
+    auto& graph = WsGraphPanelController::graph();
+    controller->openGraphPanel(Controller::TransformGraphMode);
+    ASSERT_TRUE(becomesActive(*panel.graphPanel()));
+    const auto selectOther = [&](const WsChannels& channels) {
+        controller->setChannels({});
+        controller->setChannels(channels);
+    };
+
+    panel.openPopUpEditorAtPointWithXY(graph.mapToGlobal(QPoint(50, 200)), 63, 63);
+    ASSERT_TRUE(eventually([] { return QApplication::activePopupWidget() != nullptr; }));
+    settle();
+    QTest::keyClicks(QApplication::activePopupWidget()->focusWidget(), "20");
+    selectOther({strings});
+    EXPECT_FALSE(QApplication::activePopupWidget());
+    EXPECT_EQ(strings->transformGraphControlPoints(), bent);
+    EXPECT_NEAR(piano->transformGraphControlPoints().at(1).x, 20.0 / 127, 0.001);
+
+    piano->setTransformGraphControlPoints(bent);
+    Mouse mouse(graph);
+    mouse.press({100, 200});
+    selectOther({piano});
+    mouse.move({120, 150});
+    mouse.release({120, 150});
+    EXPECT_EQ(piano->transformGraphControlPoints(), bent);
+    EXPECT_EQ(strings->transformGraphControlPoints(), bent);
+}
+
 TEST_F(ChannelInspector, aControllerTransformIsResetInOneStep)
 {
     const auto view = newMIDIInputView(controller);
