@@ -137,6 +137,29 @@ TEST_F(ChannelCommands, aSheetCreatesInThePatchForWhichItWasOpened)
     EXPECT_EQ(next->countOfChannels(), 0);
 }
 
+TEST_F(ChannelCommands, aSheetKeepsTheInstrumentThatFeedsTheNewAuxWhenThePatchChanges)
+{
+    const auto next = addPatch("Organ");
+    const auto drums = add(WsChannelType::Instrument, patch);
+    const auto offered = drums->sortedPlugInsFromSlot(0);
+    const auto multi = std::ranges::find_if(offered, [](const auto& plugIn) { return plugIn->configuration() > 0; });
+    ASSERT_NE(multi, offered.end());
+    ASSERT_TRUE(drums->setCurrentPlugInForSlot(*multi, 0));
+    NewChannelChoices choices;
+    choices.selection = NewChannelChoices::Aux;
+    choices.auxInput.numChannels = drums->multiOutputInstrument()->numChannelsOfOutputBusAtIndex(1);
+    choices.auxInput.tag = WsMixerViewController::tagForMultiOutputInstrumentAtIndexBusIndex(0, 1);
+    choices.remember(1);
+    WsNewChannelController controller(pane);
+    controller.openNewChannelSheetForWindowAndDocument(&pane, document);
+    select(next);
+    settle();
+    pane.findChild<NewChannelSheet*>()->accept();
+    settle();
+    ASSERT_EQ(patch->countOfChannels(), 2);
+    EXPECT_EQ(patch->channels().last()->getSourceInstrument(), drums->multiOutputInstrument());
+}
+
 TEST_F(ChannelCommands, aSheetThatFindsNoRoomForAnotherInstrumentSaysSo)
 {
     while (mixer()->countOfAvailableChannelsOfType(WsChannelType::Instrument) > 0)

@@ -300,14 +300,14 @@ struct MixerWithReWire : WsMixerModel {
 TEST_F(MixerContents, sourcesOfOtherProgramsAreListedByDevice)
 {
     document.setMixerModel(std::make_shared<MixerWithReWire>());
-    const auto menu = pane.makeInputMenuForChannelType(WsChannelType::Aux, 2, {}, {});
+    const auto menu = pane.makeInputMenuForChannelType(WsChannelType::Aux, 2, patch.get(), {}, {});
     QStringList titles;
     for (const auto* item : menu->items())
         if (item->menu())
             titles << item->text() + ':' + QString::number(item->menu()->actions().last()->data().toInt());
     EXPECT_EQ(titles.mid(1), QStringList({"Tracker:10001", "Rack:10003"}));
     EXPECT_EQ(pane.getReWireSourceIndexFromTag(10003), 3);
-    EXPECT_FALSE(pane.getReWireSourceIndexFromTag(10004) || pane.getMultiOutputInstrumentFromTag(2305));
+    EXPECT_FALSE(pane.getReWireSourceIndexFromTag(10004) || pane.getMultiOutputInstrumentFromTagInNode(2305, *patch));
     EXPECT_EQ(WsMixerViewController::getIOIndexFromTag(1500).index, 500);
 }
 

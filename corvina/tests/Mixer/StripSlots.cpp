@@ -284,6 +284,32 @@ TEST_F(StripSlots, anAuxTakesTheOutputsOfAnInstrument)
     EXPECT_TRUE(isUpToDate(pane));
 }
 
+TEST_F(StripSlots, anAuxOfTheConcertGetsTheInstrumentOfThePatchForWhichItsMenuWasOpened)
+{
+    setSetting("ShowSignalFlow", true);
+    const auto next = addPatch("Next");
+    const auto aux = add(WsChannelType::Aux, document.concert());
+    aux->setNumChannels(2);
+    WsChannels drums;
+    for (const auto& node : {patch, next}) {
+        drums += add(WsChannelType::Instrument, node);
+        const auto offered = drums.last()->sortedPlugInsFromSlot(0);
+        const auto multi =
+            std::ranges::find_if(offered, [](const auto& plugIn) { return plugIn->configuration() > 0; });
+        ASSERT_NE(multi, offered.end());
+        ASSERT_TRUE(drums.last()->setCurrentPlugInForSlot(*multi, 0));
+    }
+    settle();
+    click("Input", {}, size_t(names().indexOf(aux->name())));
+    const auto title = drums.first()->labelAbbreviated(true);
+    const auto* buses = item({title})->menu();
+    ASSERT_TRUE(buses);
+    select(next);
+    settle();
+    choose({title, buses->actions().last()->text()});
+    EXPECT_EQ(aux->getSourceInstrument(), drums.first()->multiOutputInstrument());
+}
+
 TEST_F(StripSlots, anInstrumentOfTheConcertGetsAndLosesItsAuxesWhereItIs)
 {
     setSetting("ShowSignalFlow", true);

@@ -36,8 +36,13 @@ int selectTag(WsPopUpButton& popUp, int tag, int none = -1)
 
 NewChannelSheet::NewChannelSheet(
     WsMixerViewController& mixerController, WsDocument& document, bool isForNewPatch, QWidget* window)
-    : QDialog(window), m_mixerController(mixerController), m_document(document), m_types(new QButtonGroup(this)),
-      m_count(new QLineEdit), m_form(new QFormLayout)
+    : QDialog(window),
+      m_mixerController(mixerController),
+      m_document(document),
+      m_node(document.currentNode()),
+      m_types(new QButtonGroup(this)),
+      m_count(new QLineEdit),
+      m_form(new QFormLayout)
 {
     setWindowTitle(tr("New Channel Strip"));
     setAttribute(Qt::WA_DeleteOnClose);
@@ -209,7 +214,7 @@ void NewChannelSheet::updateInputMenu()
         updateInput();
     };
     m_inputPopUp->setMenu(m_mixerController.makeInputMenuForChannelType(
-        type, m_choices.inputOfType(type)->numChannels, choose, choose));
+        type, m_choices.inputOfType(type)->numChannels, m_node.get(), choose, choose));
     updateInput();
 }
 

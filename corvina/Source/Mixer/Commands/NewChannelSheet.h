@@ -7,6 +7,7 @@
 #pragma once
 
 #include <QDialog>
+#include <memory>
 #include <vector>
 
 #include "corvina/Source/Mixer/Commands/NewChannelChoices.h"
@@ -15,6 +16,7 @@
 class QButtonGroup;
 class QFormLayout;
 class QLineEdit;
+class WsAbstractNode;
 class WsDocument;
 class WsMixerViewController;
 class WsPopUpButton;
@@ -55,6 +57,7 @@ private:
 
     WsMixerViewController& m_mixerController;
     WsDocument& m_document;
+    const std::shared_ptr<WsAbstractNode> m_node;  // where the strips will be created
     NewChannelChoices m_choices = NewChannelChoices::remembered();
 
     QButtonGroup* m_types;

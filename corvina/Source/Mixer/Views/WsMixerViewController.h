@@ -118,17 +118,17 @@ public:
         std::shared_ptr<DfPlugIn> instrument;
         int busIndex = 0;
     };
-    // Empty for other tags, and if the instrument or bus does not exist.
-    std::optional<InstrumentBus> getMultiOutputInstrumentFromTag(int tag) const;
+    // `node` is the one for which the menu was made. Empty for other tags, and if the instrument or bus does not exist.
     static std::optional<InstrumentBus> getMultiOutputInstrumentFromTagInNode(int tag, const WsAbstractNode& node);
     static int tagForReWireSourceAtIndex(int index);
     std::optional<int> getReWireSourceIndexFromTag(int tag) const;
 
     // A submenu of `parent`. For outputs, the names include the auxes that receive the bus.
     WsRadioMenu* makeBussesMenu(QMenu& parent, const MenuAction& action, bool isOutput) const;
-    // `sourceAction` is called for buses of instruments and ReWire sources.
-    std::unique_ptr<WsRadioMenu> makeInputMenuForChannelType(
-        WsChannelType type, int numChannels, const MenuAction& action, const MenuAction& sourceAction) const;
+    // For auxes, the menu includes the buses of the node's instruments. `sourceAction` is called for these and for
+    // ReWire sources.
+    std::unique_ptr<WsRadioMenu> makeInputMenuForChannelType(WsChannelType type, int numChannels,
+        const WsAbstractNode* node, const MenuAction& action, const MenuAction& sourceAction) const;
     std::unique_ptr<WsRadioMenu> makeOutputMenu(const MenuAction& action) const;
     std::unique_ptr<WsRadioMenu> makeMIDIOutputPortMenu(const MenuAction& action) const;
 

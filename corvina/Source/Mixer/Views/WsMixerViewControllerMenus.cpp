@@ -46,11 +46,6 @@ int WsMixerViewController::tagForMultiOutputInstrumentAtIndexBusIndex(int instru
     return InstrumentTags + instrument * busesOfInstrument + bus;
 }
 
-std::optional<WsMixerViewController::InstrumentBus> WsMixerViewController::getMultiOutputInstrumentFromTag(int tag) const
-{
-    return m_selectedNode ? getMultiOutputInstrumentFromTagInNode(tag, *m_selectedNode) : std::nullopt;
-}
-
 std::optional<WsMixerViewController::InstrumentBus> WsMixerViewController::getMultiOutputInstrumentFromTagInNode(
     int tag, const WsAbstractNode& node)
 {
@@ -93,8 +88,8 @@ WsRadioMenu* WsMixerViewController::makeBussesMenu(QMenu& parent, const MenuActi
     return menu;
 }
 
-std::unique_ptr<WsRadioMenu> WsMixerViewController::makeInputMenuForChannelType(
-    WsChannelType type, int numChannels, const MenuAction& action, const MenuAction& sourceAction) const
+std::unique_ptr<WsRadioMenu> WsMixerViewController::makeInputMenuForChannelType(WsChannelType type, int numChannels,
+    const WsAbstractNode* node, const MenuAction& action, const MenuAction& sourceAction) const
 {
     const auto& mixer = *m_document->mixerModel();
     auto menu = std::make_unique<WsRadioMenu>();
@@ -106,9 +101,9 @@ std::unique_ptr<WsRadioMenu> WsMixerViewController::makeInputMenuForChannelType(
             addMenuItem(*inputs, mixer.nameForAudioInputWithIndexNumChannelsAbbreviate(index, numChannels, false), index,
                 action);
     }
-    if (type == WsChannelType::Aux && m_selectedNode) {
+    if (type == WsChannelType::Aux && node) {
         int number = 0;
-        for (const auto& instrument : m_selectedNode->effectiveMultiOutputInstruments()) {
+        for (const auto& instrument : node->effectiveMultiOutputInstruments()) {
             auto* buses = addSubmenu(*menu, instrument->channel()->labelAbbreviated(true));
             for (int bus = 1; bus < std::min(instrument->numOutputBusses(), busesOfInstrument); ++bus)
                 if (instrument->numChannelsOfOutputBusAtIndex(bus) == numChannels)

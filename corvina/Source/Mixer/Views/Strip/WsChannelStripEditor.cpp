@@ -280,12 +280,17 @@ std::unique_ptr<WsRadioMenu> WsChannelStripEditor::inputMenu()
     if (!hasInputStream(type))
         return nullptr;
     const int numChannels = m_currentChannel->numChannels();
-    const auto changeSource = boundAction(&WsChannelStripEditor::changeSource);
+    // The menu of a folder's strip stays open when the patch changes.
+    const auto node = m_mixerController.selectedNode();
+    const auto changeSource = [this, channel = m_currentChannel, node](const QAction* item) {
+        startEditingWithChannel(channel);
+        this->changeSource(item->data().toInt(), *node);
+    };
     auto menu = m_mixerController.makeInputMenuForChannelType(
-        type, numChannels, boundAction(&WsChannelStripEditor::changeInputIndex), changeSource);
+        type, numChannels, node.get(), boundAction(&WsChannelStripEditor::changeInputIndex), changeSource);
     addChangeAll(*menu,
         m_mixerController.makeInputMenuForChannelType(
-            type, numChannels, boundAction(&WsChannelStripEditor::changeAllInputIndexes), changeSource),
+            type, numChannels, node.get(), boundAction(&WsChannelStripEditor::changeAllInputIndexes), changeSource),
         inputTag());
     return menu;
 }
@@ -344,8 +349,12 @@ std::unique_ptr<WsRadioMenu> WsChannelStripEditor::MIDIOutputChannelMenu()
 // ---- Routing ----
 
 void WsChannelStripEditor::changeInputIndex(int tag) { setInputOfChannelsFromTag({m_currentChannel}, tag); }
-void WsChannelStripEditor::changeSource(int tag) { setSourceOfChannelsFromTag({m_currentChannel}, tag); }
 void WsChannelStripEditor::changeOutputIndex(int tag) { setOutputOfChannelsFromTag({m_currentChannel}, tag); }
+
+void WsChannelStripEditor::changeSource(int tag, const WsAbstractNode& node)
+{
+    setSourceOfChannelsFromTag({m_currentChannel}, tag, node);
+}
 
 WsChannelStripEditor::Filter WsChannelStripEditor::whoCanHear(const WsChannelRoute& input)
 {
@@ -362,9 +371,9 @@ void WsChannelStripEditor::setInputOfChannelsFromTag(const WsChannels& channels,
             channel->setInputIndexIsBus(input.index, input.isBus);
 }
 
-void WsChannelStripEditor::setSourceOfChannelsFromTag(const WsChannels& channels, int tag)
+void WsChannelStripEditor::setSourceOfChannelsFromTag(const WsChannels& channels, int tag, const WsAbstractNode& node)
 {
-    const auto bus = m_mixerController.getMultiOutputInstrumentFromTag(tag);
+    const auto bus = WsMixerViewController::getMultiOutputInstrumentFromTagInNode(tag, node);
     const auto reWire = m_mixerController.getReWireSourceIndexFromTag(tag);
     const bool isSet = std::ranges::all_of(channels, [&](const auto& channel) {
         return bus ? channel->setSourceInstrument(bus->instrument, bus->busIndex)

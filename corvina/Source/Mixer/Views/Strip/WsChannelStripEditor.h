@@ -100,13 +100,14 @@ protected:
 
     // For items of the menus; the tags are those of WsMixerViewController.
     virtual void changeInputIndex(int tag);
-    virtual void changeSource(int tag);
+    // `node` is the one for which the menu with this tag was made.
+    virtual void changeSource(int tag, const WsAbstractNode& node);
     virtual void changeOutputIndex(int tag);
     using Filter = bool (*)(WsChannelType);
     // Selects the channels that can have this input: one of the device, a bus, or none.
     static Filter whoCanHear(const WsChannelRoute& input);
     void setInputOfChannelsFromTag(const WsChannels& channels, int tag);
-    void setSourceOfChannelsFromTag(const WsChannels& channels, int tag);
+    void setSourceOfChannelsFromTag(const WsChannels& channels, int tag, const WsAbstractNode& node);
     void setOutputOfChannelsFromTag(const WsChannels& channels, int tag);
     static void setNumChannelsOfChannels(const WsChannels& channels, int count);
 

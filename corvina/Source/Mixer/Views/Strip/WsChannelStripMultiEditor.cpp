@@ -38,11 +38,11 @@ void WsChannelStripMultiEditor::changeInputIndex(int tag)
     setInputOfChannelsFromTag(others, tag);
 }
 
-void WsChannelStripMultiEditor::changeSource(int tag)
+void WsChannelStripMultiEditor::changeSource(int tag, const WsAbstractNode& node)
 {
     const auto others = otherSelectedChannels([](WsChannelType type) { return type == WsChannelType::Aux; }, true);
-    WsChannelStripEditor::changeSource(tag);
-    setSourceOfChannelsFromTag(others, tag);
+    WsChannelStripEditor::changeSource(tag, node);
+    setSourceOfChannelsFromTag(others, tag, node);
 }
 
 void WsChannelStripMultiEditor::changeOutputIndex(int tag)

@@ -26,7 +26,7 @@ public:
 
 protected:
     void changeInputIndex(int tag) override;
-    void changeSource(int tag) override;
+    void changeSource(int tag, const WsAbstractNode& node) override;
     void changeOutputIndex(int tag) override;
 
 private:
