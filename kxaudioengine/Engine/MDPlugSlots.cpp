@@ -185,7 +185,7 @@ Long MD::insertPlug(const std::shared_ptr<MDPlug>& plug, MDStream& stream, short
     const Long place = slot == kPanSlot ? 0 : std::clamp<Long>(slot, 0, Long(chain.size()));
     if (slot != kPanSlot)
         settlePlug(*plug, stream, slot);
-    plug->stream = &stream;
+    plug->setStream(&stream);
     plug->SetTempo(m_tempo);  // later tempo changes are only sent to plug-ins in streams
     plug->Prime();
     plug->isPrimed = 1;
@@ -238,7 +238,7 @@ Long MD::removePlug(MDPlug& plug, MDStream& stream)
     CompileRouting(Compile::Now);
     plug.isLeaving = false;
     plug.onBus = 0;
-    plug.stream = nullptr;
+    plug.setStream(nullptr);
     plug.bypassDelay.reset();
     if (!pans) {
         CMDNodeInterface::RemovePluginFromStream(m_parts.nodeMaster, &plug, &stream);

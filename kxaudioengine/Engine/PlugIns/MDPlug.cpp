@@ -226,7 +226,11 @@ Long MDPlug::SetSideChain(short kind, short index, short option)
     return 0;
 }
 
-MD* MDPlug::GetMD() const { return stream ? stream->engine : nullptr; }
+void MDPlug::setStream(MDStream* newStream)
+{
+    stream = newStream;
+    m_engine = newStream ? newStream->engine : nullptr;
+}
 
 void MDPlug::PlugInMessageCallback(void* node, unsigned long message)
 {

@@ -103,8 +103,10 @@ public:
     void SwitchBypass(bool bypasses);
     void SettleBypass();
 
-    // The engine of the node's stream, or null.
-    MD* GetMD() const;
+    // Puts the node into a stream; null takes it out.
+    void setStream(MDStream* newStream);
+    // The engine of the node's stream, or null. Any thread, as controls of the MIDI thread come while the node moves.
+    MD* GetMD() const { return m_engine; }
     // Receives messages from a plug-in: 523 means that its need for continuous processing has changed.
     static void PlugInMessageCallback(void* node, unsigned long message);
 
@@ -127,7 +129,7 @@ public:
     uint64_t stereoOutputMask = ~uint64_t(0);  // bit i: output channel i belongs to a stereo bus
 
     // Its routing. Host thread; real-time threads read the RoutingPlan.
-    MDStream* stream = nullptr;
+    MDStream* stream = nullptr;  // written by setStream
     std::weak_ptr<MDStream> sideChainStream;
     Long sideChainOption = 0;
     Long onBus = 0;
@@ -158,6 +160,7 @@ private:
     Long forgetSound(MD* engine);
     void bypassDidChange(MD& engine);
 
+    Relaxed<MD*> m_engine = nullptr;
     std::atomic<bool> m_bypassWasSwitched = false;
 };
 
