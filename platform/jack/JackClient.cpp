@@ -25,6 +25,7 @@ constexpr uint64_t retryInterval = 250'000;
 // the latest after ten times as long.
 constexpr uint64_t settlingTime = 50'000;
 
+constexpr uint64_t longestGreeting = 5'000'000;
 constexpr uint64_t longestGoodbye = 5'000'000;
 constexpr uint64_t longestCycle = 10'000'000;  // longer only when a plug-in hangs
 constexpr uint64_t longestNotification = 100'000;
@@ -107,10 +108,34 @@ bool isForgotten(const std::optional<uint64_t>& takenOff, uint64_t now)
 
 }  // namespace
 
+// jack_client_open() waits forever for a server that has stopped responding, so it runs on a thread of its own. The
+// last owner closes a client that nobody has taken.
+struct JackClient::Opening {
+    explicit Opening(const JackLibrary& library) : library(library) {}
+    ~Opening()
+    {
+        if (client)
+            library.client_close(client);
+        if (library.isJack2 && !isTaken)
+            SharedServer::end();
+    }
+    jack_client_t* take()
+    {
+        isTaken = client != nullptr;
+        return std::exchange(client, nullptr);
+    }
+
+    const JackLibrary& library;
+    jack_client_t* client = nullptr;
+    jack_status_t status {};
+    bool isTaken = false;
+    Semaphore isDone;
+};
+
 JackClient::JackClient(std::string name, std::string server) : m_name(std::move(name)), m_server(std::move(server))
 {
     // A server that is there can refuse a client while others come and go.
-    for (int i = 0; i < 5 && !open() && m_isRefused; ++i)
+    for (int i = 0; i < 5 && !open(longestGreeting) && m_isRefused; ++i)
         sleepMicroseconds(50'000);
     m_watcher = std::thread([this] { watch(); });
 }
@@ -133,7 +158,7 @@ void JackClient::watch()
             if (preferred && preferred != m_library)
                 close();
         }
-        if (!m_isOnline && !open()) {
+        if (!m_isOnline && !open(retryInterval)) {
             m_wake.waitFor(retryInterval);
             continue;
         }
@@ -184,25 +209,31 @@ bool JackClient::hasOnlyStandIn() const
     return m_isOnline && !m_library->isJack2 && std::ranges::none_of(peers(), plays);
 }
 
-bool JackClient::open()
+bool JackClient::open(uint64_t timeout)
 {
     m_isRefused = false;
-    const auto* library = JackLibrary::forRunningServer(m_server);
-    if (!library)
-        return false;
-    m_library = library;
-    if (m_library->isJack2 && !SharedServer::begin(m_library->instanceOfServer(m_server)))
-        return false;
-    const auto options = JackNoStartServer | (m_server.empty() ? 0 : JackServerName);
-    jack_status_t status {};
-    auto* client =
-        m_library->client_open(m_name.c_str(), static_cast<jack_options_t>(options), &status, m_server.c_str());
-    m_isRefused = !client && (status & JackServerFailed) == 0;
-    if (!client) {
-        if (m_library->isJack2)
-            SharedServer::end();
-        return false;
+    if (!m_opening) {
+        const auto* library = JackLibrary::forRunningServer(m_server);
+        if (!library)
+            return false;
+        m_library = library;
+        if (m_library->isJack2 && !SharedServer::begin(m_library->instanceOfServer(m_server)))
+            return false;
+        m_opening = std::make_shared<Opening>(*m_library);
+        std::thread([opening = m_opening, name = m_name, server = m_server] {
+            const auto options = JackNoStartServer | (server.empty() ? 0 : JackServerName);
+            opening->client = opening->library.client_open(
+                name.c_str(), static_cast<jack_options_t>(options), &opening->status, server.c_str());
+            opening->isDone.post();
+        }).detach();
     }
+    if (!m_opening->isDone.waitFor(timeout))
+        return false;
+    const auto opening = std::exchange(m_opening, nullptr);
+    auto* client = opening->take();
+    m_isRefused = !client && (opening->status & JackServerFailed) == 0;
+    if (!client)
+        return false;
 
     setCallbacks(client);
     m_rate = m_library->get_sample_rate(client);

@@ -72,7 +72,7 @@ struct JackPeer {
 
 class JackClient {
 public:
-    // Connects before it returns, if a server is running. An empty `server` means the default one.
+    // Connects before it returns, if a server is running and responds. An empty `server` means the default one.
     explicit JackClient(std::string name = "Corvina", std::string server = {});
     // All parts must have been removed and all ports destroyed.
     ~JackClient();
@@ -108,13 +108,14 @@ public:
 
 private:
     friend class JackPort;
+    struct Opening;
 
     static void wake(void* self) { static_cast<JackClient*>(self)->m_wake.post(); }
     void watch();
     void waitForChanges();
     void waitForThreads();
     bool hasOnlyStandIn() const;
-    bool open();
+    bool open(uint64_t timeout);
     void setCallbacks(_jack_client* client);
     void waitWhileUnregistering();
     void close();
@@ -142,7 +143,8 @@ private:
     std::atomic<uint32_t> m_rate = 0;
     std::atomic<uint32_t> m_period = 0;
     int64_t m_clockOffset = 0;
-    bool m_isRefused = false;  // a running server has refused the last attempt to connect
+    std::shared_ptr<Opening> m_opening;  // set while the server has not responded yet
+    bool m_isRefused = false;            // a running server has refused the last attempt to connect
 
     GracePeriod m_cycles;
     std::optional<Reader> m_reader;  // recreated for each server, as JACK can kill its thread at any point

@@ -52,6 +52,12 @@ bool BackgroundCommand::isRunning()
     return m_process != 0;
 }
 
+void BackgroundCommand::signal(int signal) const
+{
+    if (m_process != 0)
+        kill(m_process, signal);
+}
+
 void BackgroundCommand::stop(int signal)
 {
     if (!isRunning())

@@ -25,6 +25,7 @@ public:
     bool hasWritten(std::string_view text) const { return output().find(text) != std::string::npos; }
 
     bool isRunning();
+    void signal(int signal) const;
     // Sends the signal and waits until the program has exited. If it ignores the signal, it is killed.
     void stop(int signal = SIGTERM);
 

@@ -66,6 +66,10 @@ void JackServer::stop() { m_server->stop(); }
 
 void JackServer::kill() { m_server->stop(SIGKILL); }
 
+void JackServer::freeze() { m_server->signal(SIGSTOP); }
+
+void JackServer::thaw() { m_server->signal(SIGCONT); }
+
 std::string JackServer::run(const std::string& command) const
 {
     return outputOf("exec 2>&1; export JACK_DEFAULT_SERVER=" + m_name + "; " + command);

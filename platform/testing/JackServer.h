@@ -29,6 +29,9 @@ public:
     // stop() notifies the clients that the server shuts down; kill() does not.
     void stop();
     void kill();
+    // Has it stop responding, without ending, or go on.
+    void freeze();
+    void thaw();
     // Restarts it under the same name.
     void start();
     void start(uint32_t rate, uint32_t period);

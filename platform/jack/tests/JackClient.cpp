@@ -227,6 +227,22 @@ TEST(JackClient, waitsForAServer)
     EXPECT_TRUE(client.isOnline());
 }
 
+TEST(JackClient, waitsForAServerThatDoesNotRespond)
+{
+    JackServer server;
+    server.freeze();
+    {
+        const JackClient client("Brief", server.name());
+        EXPECT_FALSE(client.isOnline());
+    }
+    JackClient client("Corvina", server.name());
+    const auto port = client.addPort("out", JackPortKind::AudioOutput, {"system:playback_1"});
+    EXPECT_FALSE(client.isOnline());
+    server.thaw();
+    EXPECT_TRUE(eventually([&] { return server.areConnected("Corvina:out", "system:playback_1"); }));
+    EXPECT_TRUE(eventually([&] { return server.run("jack_lsp").find("Brief") == std::string::npos; }));
+}
+
 // JACK's library shares among the clients of a program what it knows of a server.
 TEST(JackClient, severalInOneProgramPlayOnWhenTheirServerIsReplaced)
 {
