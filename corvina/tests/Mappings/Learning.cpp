@@ -114,6 +114,17 @@ TEST_F(Learning, keepsAKeyAKeyWhenAKnobWasMovedJustBefore)
     EXPECT_EQ(learned[1].type(), WsController::Absolute);
 }
 
+TEST_F(Learning, keepsAKeyAKeyWhenItsPressureEndsLast)
+{
+    manager->setLearnMode(true);
+    receive(0x90, 60, 100);
+    receive(0xD0, 50);
+    EXPECT_EQ(learned.back().controllerID(), WsController::ChannelPressure);
+    receive(0x80, 60);
+    receive(0xD0, 0);
+    EXPECT_EQ(learned.back().type(), WsController::Note);
+}
+
 TEST_F(Learning, knowsSomeControlsByOneMessage)
 {
     manager->setLearnMode(true);

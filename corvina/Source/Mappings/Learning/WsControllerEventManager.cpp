@@ -55,6 +55,9 @@ void WsControllerEventManager::addToLearnQueue(const MIDIActivity& activity)
     if (!isLearnMode() || !activity.controller)
         return;
     auto controller = *activity.controller;
+    // Some keyboards with aftertouch end the pressure after the note, and the key has to stay the one that is learned.
+    if (controller.controllerID() == WsController::ChannelPressure && controller.value() == 0)
+        return;
     auto type = typeKnownByMessage(controller);
     if (!type && WsMIDIControllerPassesThrough(controller.port(), controller))
         type = typeOfPassingController(controller);
