@@ -187,15 +187,27 @@ void PartPlayer::handOverPedals()
             if (std::ranges::none_of(m_controls, hasIt))
                 controlPart(part, pedal.input, pedal.event);
         }
-        for (const auto& moved : m_movedChannels) {
-            if (moved.isBehind && moved.channelNumber == part.channel->number
-                && moved.destination == part.destination(moved.input.channel))
-                controlPart(part, moved.input, moved.event);
-        }
+        sendMissedMoves(part);
     }
     for (auto& held : m_controls)
         held.isTold = false;
     updateHolding();
+}
+
+void PartPlayer::sendMissedMoves(const Part& part)
+{
+    for (const auto& moved : m_movedChannels) {
+        if (moved.isBehind && moved.channelNumber == part.channel->number
+            && moved.destination == part.destination(moved.input.channel))
+            controlPart(part, moved.input, moved.event);
+    }
+}
+
+void PartPlayer::catchUp(const MIDIInput& input, const CEv& event)
+{
+    notePedal(input, event);
+    for (size_t i = 0; m_performance && i < m_performance->parts.size(); ++i)
+        sendMissedMoves(m_performance->parts[i]);
 }
 
 void PartPlayer::requestPatch(WsMIDIPortReference port, int program)

@@ -70,6 +70,9 @@ public:
     void play(WsMIDIPortReference port, const CEv& event);
     // Plays a channel message that has already passed the mappings.
     void playInParts(const MIDIInput& input, const CEv& event);
+    // Tells channels that this control has moved before where it stands now. Those of other patches hear it when they
+    // are played again.
+    void catchUp(const MIDIInput& input, const CEv& event);
     // The result of the last attend() in this pass.
     const Performance* performance() const { return m_performance; }
     // Call when the port goes offline or is suspended: releases what is held there.
@@ -118,6 +121,7 @@ private:
     void endEverything();
     void sendOutsidePrograms();
     void handOverPedals();
+    void sendMissedMoves(const Part& part);
     void releaseWaitingEvents(uint64_t answered);
 
     void run(WsMIDIPortReference port, const CEv& event);

@@ -307,8 +307,13 @@ TEST_F(MappedControllers, aPedalThatMovedUnderOtherMappingsIsHeardWhereItStands)
     const auto swallowing = addPatch("Swallowing");
     const auto pedal = addControl(midi::Expression);
     addMapping(*swallowing, pedal, WsNoParameterMapping::emptyMapping());
-    const auto passing = addMapping(
-        *patch, pedal, make<WsAutoAssociateParameterMapping>(WsController::expressionPedalForMainController({})));
+    const auto message = WsController::expressionPedalForMainController({});
+    const auto passing = addMapping(*patch, pedal, make<WsAutoAssociateParameterMapping>(message));
+    const auto toAll = addPatch("To All");
+    auto inAll = message;
+    inAll.setChannelID(1);
+    addMapping(*toAll, pedal, WsTranslatingMIDIParameterMapping::midiMappingWithIndexAndController(-1, inAll));
+    const auto strings = add(WsChannelType::Instrument, toAll);
     const auto arriveAt = [&](const auto& node) {
         changeTo(node);
         deliver();
@@ -323,6 +328,14 @@ TEST_F(MappedControllers, aPedalThatMovedUnderOtherMappingsIsHeardWhereItStands)
         arriveAt(patch);
         EXPECT_EQ(piano->expression(), value / 2);
         EXPECT_EQ(passing->inputController()->value(), value / 2) << "and so it is on the screen";
+
+        arriveAt(toAll);
+        turn(midi::Expression, value);
+        EXPECT_EQ(strings->expression(), value);
+        arriveAt(swallowing);
+        turn(midi::Expression, value / 2);
+        arriveAt(toAll);
+        EXPECT_EQ(strings->expression(), value / 2) << "sent to all";
     }
 }
 

@@ -91,6 +91,13 @@ std::optional<WsController> noteSentValue(const Record& record, int32_t value)
     return message;
 }
 
+// Expression and modulation go on where the hardware has left them, perhaps under other mappings.
+bool isFollowedInParts(const Target& target)
+{
+    return target.kind == Target::Kind::Parts && midi::kindOf(target.status) == midi::ControlChange
+        && (target.index == midi::Expression || target.index == midi::Modulation);
+}
+
 size_t indexIn(const Control& control, const Record& record) { return size_t(&record - control.records.data()); }
 
 bool haveSameMappings(const Control& a, const Control& b)
@@ -201,8 +208,11 @@ void MappingEngine::takeOver(const Control& control, const Control* before, bool
         const size_t index = indexIn(control, record);
         if (!isNew)
             control.shownValues[index] = before->shownValues[index].load();
-        if (before && isNew && isKnown && record.target.kind == Target::Kind::PassThrough) {
+        const bool isFollowed = isFollowedInParts(record.target);
+        if (before && isNew && isKnown && (isFollowed || record.target.kind == Target::Kind::PassThrough)) {
             noteSentValue(record, record.output(position));
+            if (isFollowed)
+                m_player.catchUpSoon(record.target, record.output(position));
             setInput(record, control.controller, position);
             show(control, record);
         }

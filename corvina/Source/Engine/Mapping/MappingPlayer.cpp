@@ -69,11 +69,23 @@ void MappingPlayer::sendSoon(const Target& target, int32_t value, const std::opt
     m_parts.wake();
 }
 
+void MappingPlayer::catchUpSoon(const Target& target, int32_t value)
+{
+    m_messages.add({.target = target, .value = value, .catchesUp = true});
+    m_parts.wake();
+}
+
 void MappingPlayer::attend(const Performance* performance)
 {
     m_performance = performance;
-    while (const auto message = m_messages.take())
-        sendAndHold(*message);
+    while (const auto message = m_messages.take()) {
+        const auto& target = message->target;
+        if (message->catchesUp)
+            m_parts.catchUp(
+                MIDIInput::forKeyboard(target.keyboardIndex, target.destination.channel), target.event(message->value));
+        else
+            sendAndHold(*message);
+    }
 }
 
 std::optional<CEv> MappingPlayer::play(const Performance& performance, WsMIDIPortReference port, const CEv& event)

@@ -27,6 +27,7 @@ struct Message {
     std::optional<WsController> source;
     uint32_t frame = 0;
     std::optional<int32_t> rest {};  // the value that releases it, if the target defines none
+    bool catchesUp = false;          // for channels that the target has moved before
 };
 
 }  // namespace mapping
@@ -46,6 +47,8 @@ public:
 
     // Has the MIDI thread send a mapping's message, as if `source` had triggered it.
     void sendSoon(const mapping::Target& target, int32_t value, const std::optional<WsController>& source);
+    // Has the MIDI thread call PartPlayer::catchUp() with a message to parts.
+    void catchUpSoon(const mapping::Target& target, int32_t value);
 
     // ---- The process thread
 
