@@ -559,6 +559,25 @@ TEST_F(DraggedPlugIns, goNowhereBesideThemselvesAndOntoInstruments)
     EXPECT_EQ(piano->currentPlugInForSlot(0), sampler);
 }
 
+TEST_F(DraggedPlugIns, goNowhereWhenThePatchChanges)
+{
+    addGainer(second, 0);
+    const auto next = addPatch("Next");
+    const PlugInDragData data(strip(1), 0);
+    QEventLoop program;
+    QTimer::singleShot(0, &program, [&] {
+        QEventLoop drag;
+        QTimer::singleShot(0, &drag, [&] {
+            show(next);
+            EXPECT_FALSE(data.strip());
+            drag.quit();
+        });
+        drag.exec();
+        program.quit();
+    });
+    program.exec();
+}
+
 // ---- On stage ----
 
 TEST_F(ChannelCommands, feedbackSilencesTheInputAndAsksOnce)

@@ -14,8 +14,8 @@ public:
 
     PlugInDragData(WsChannelStripView& strip, int slot);
 
-    // Null if the mixer shows other strips now.
-    WsChannelStripView* strip() const { return m_strip; }
+    // Null if the mixer shows other strips now. The former ones are hidden, and deleted when the drag has ended.
+    WsChannelStripView* strip() const { return m_strip && !m_strip->isHidden() ? m_strip.data() : nullptr; }
     int slot() const { return m_slot; }
 
 private:
