@@ -298,6 +298,22 @@ void WsPatchListController::postSelectionChanged()
             WsDocument::selectionChangedNotification, m_document, {.sender = this});
 }
 
+std::shared_ptr<WsAbstractNode> WsPatchListController::chosenNode() const
+{
+    return m_document->nodeFromEngineNode(m_document->corvinaEngine()->chosenNode());
+}
+
+void WsPatchListController::finish(const std::shared_ptr<WsAbstractNode>& begunIn, const std::function<void()>& work)
+{
+    if (chosenNode() == begunIn)
+        return work();
+    {
+        const QScopedValueRollback keepsPlaying(m_isUpdatingSelection, true);
+        work();
+    }
+    nodeChanged();
+}
+
 void WsPatchListController::selectAll(QObject*) { m_outlineView->selectAll(); }
 
 // ---- The inspector -------------------------------------------------------------------------------------------------

@@ -66,6 +66,12 @@ public:
     // Selects the rows of these nodes, in addition to the present selection or in place of it, and plays the first
     // selected node. Expands sets if necessary.
     void selectItemsByExtendingSelection(const WsNodes& nodes, bool extend);
+    // The current node, or the one that waits to become it.
+    std::shared_ptr<WsAbstractNode> chosenNode() const;
+    // Ends what the user began when `begunIn` was chosen, such as a drag, or a command that asks a question. If a
+    // program change has selected another node since, that one stays selected and plays on, instead of what `work`
+    // selects.
+    void finish(const std::shared_ptr<WsAbstractNode>& begunIn, const std::function<void()>& work);
     void deselectSelection();
     void takeFocus();
 
@@ -120,8 +126,8 @@ public:
     // ---- Drag and drop ---------------------------------------------------------------------------------------------
 
     enum class DropOperation { None, Move, Copy, CopyWithAliases };
-    // The data for dragging the selected rows; null if they cannot be dragged.
-    std::unique_ptr<PatchListDragData> writeSelectedItems();
+    // The data for dragging these rows; null if they cannot be dragged.
+    std::unique_ptr<PatchListDragData> writeItems(const WsNodes& nodes) const;
     // Returns what a drop would do, and sets the target to the place where it would go.
     DropOperation validateDrop(const QMimeData& data, Qt::KeyboardModifiers keys, PatchListDropTarget& target) const;
     // Returns true if anything was moved or added.

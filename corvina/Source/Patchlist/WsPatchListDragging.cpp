@@ -2,6 +2,7 @@
 #include <QDir>
 #include <QFileInfo>
 #include <QUrl>
+#include <algorithm>
 
 #include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Controllers/Document/WsDocumentController.h"
@@ -40,13 +41,14 @@ QStringList droppedPaths(const QMimeData& data)
 
 }  // namespace
 
-std::unique_ptr<PatchListDragData> WsPatchListController::writeSelectedItems()
+std::unique_ptr<PatchListDragData> WsPatchListController::writeItems(const WsNodes& nodes) const
 {
-    const auto nodes = selectedNodes();
-    if (nodes.isEmpty() || isTheConcertSelected())
+    const auto canBeDragged = [](const auto& node) { return node->parent() != nullptr; };
+    if (nodes.isEmpty() || !std::ranges::all_of(nodes, canBeDragged))
         return nullptr;
     try {
-        return std::make_unique<PatchListDragData>(nodes, archiveNodes(minimumSelectedNodeCover()), *m_document);
+        const auto archive = archiveNodes(WsAbstractNode::minimumNodeCoverFromNodesInArray(nodes));
+        return std::make_unique<PatchListDragData>(nodes, archive, *m_document);
     } catch (const ArchiveError& error) {
         Alert(Alert::Warning, tr("The selection cannot be dragged."), QString::fromUtf8(error.what())).runModal();
         return nullptr;
@@ -129,13 +131,18 @@ bool WsPatchListController::acceptDrop(const QMimeData& data, Qt::KeyboardModifi
     if (!data.hasFormat(pasteboardType::nodes))
         return acceptFileDrop(droppedPaths(data), target);
     auto place = placeOf(target);
-    if (operation != DropOperation::Move) {
-        const bool asAliases = operation == DropOperation::CopyWithAliases;
-        return !insertNodeData(data.data(pasteboardType::nodes), place, asAliases, tr("Copy")).isEmpty();
-    }
-    performMoveOperationForNodes(ownDrag(data)->draggedNodes(), place);
-    m_moveAgainPlace = place;
-    return true;
+    const auto dragged = ownDrag(data) ? ownDrag(data)->draggedNodes() : WsNodes();
+    bool isDone = true;
+    finish(dragged.isEmpty() ? chosenNode() : dragged.first(), [&] {
+        if (operation == DropOperation::Move) {
+            performMoveOperationForNodes(dragged, place);
+            m_moveAgainPlace = place;
+        } else {
+            const bool asAliases = operation == DropOperation::CopyWithAliases;
+            isDone = !insertNodeData(data.data(pasteboardType::nodes), place, asAliases, tr("Copy")).isEmpty();
+        }
+    });
+    return isDone;
 }
 
 bool WsPatchListController::acceptFileDrop(const QStringList& paths, const PatchListDropTarget& target)

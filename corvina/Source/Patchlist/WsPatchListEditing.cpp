@@ -212,10 +212,11 @@ void WsPatchListController::didCreateNewChannel()
 
 void WsPatchListController::didCancelCreateChannel()
 {
-    if (!std::exchange(m_newPatch, nullptr))
+    const auto newPatch = std::exchange(m_newPatch, nullptr);
+    if (!newPatch)
         return;
     m_document->undoManager()->endUndoGrouping();
-    m_document->undoManager()->undoNestedGroup();
+    finish(newPatch, [this] { m_document->undoManager()->undoNestedGroup(); });
 }
 
 void WsPatchListController::newPatchFromSelection(QObject*)
@@ -238,13 +239,14 @@ void WsPatchListController::newPatchFromSelection(QObject*)
     const auto patch = newPatch(tr("Untitled Patch"));
     patch->engineNode()->setUIPluginDataDictionary(mergedControlSettings(selected));
     const auto undoName = tr("Create New Patch from Selection");
-    allOrNothing([&] {
+    const auto create = [&] {
         selectWhenUndone(selected);
         addNodes({patch}, {placeOf(*selected.first())}, undoName);
         const bool isCopied = copyChannelsToNode(channels, *patch);
         m_document->undoManager()->setActionName(undoName);
         return isCopied;
-    });
+    };
+    finish(selected.first(), [&] { allOrNothing(create); });
 }
 
 // ---- Adding sets ---------------------------------------------------------------------------------------------------
@@ -381,13 +383,18 @@ bool WsPatchListController::deleteSelectedItems(const QString& undoName)
     selectWhenUndone(selected);
     m_moveAgainPlace = placeOf(*nodes.first());
     const int row = m_outlineView->shownRowOf(indexOf(nodes.first()));
-    {
-        const QScopedValueRollback guard(m_isUpdatingSelection, true);
-        m_document->setCurrentNode(m_document->concert());
-        removeNodesDeleteChannels(nodes, true, undoName);
-        reload();
-    }
-    selectRow(row);
+    const auto played = chosenNode();
+    const bool isPlayed = selected.contains(played);
+    finish(isPlayed ? played : selected.first(), [&] {
+        {
+            const QScopedValueRollback guard(m_isUpdatingSelection, true);
+            if (isPlayed)
+                m_document->setCurrentNode(m_document->concert());
+            removeNodesDeleteChannels(nodes, true, undoName);
+            reload();
+        }
+        selectRow(row);
+    });
     return true;
 }
 

@@ -184,11 +184,12 @@ QByteArray nodesOnClipboard()
 bool WsPatchListController::importWithAnswers(const std::function<bool(ImportQuestions&)>& import)
 {
     const QPointer<WsPatchListController> self(this);
+    const auto begunIn = chosenNode();
     ImportQuestions questions;
     PnAlertCollector::sharedInstance().startCollecting();  // show alerts once, as each attempt causes the same ones
     bool isImported = import(questions);
     while (!isImported && questions.ask() && self && m_document)  // the concert may have been closed meanwhile
-        isImported = import(questions);
+        finish(begunIn, [&] { isImported = import(questions); });
     PnAlertCollector::sharedInstance().finishCollecting();
     return isImported;
 }

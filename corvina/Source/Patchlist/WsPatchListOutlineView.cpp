@@ -166,6 +166,13 @@ void WsPatchListOutlineView::keyPressEvent(QKeyEvent* event)
         QTreeView::keyPressEvent(event);
 }
 
+void WsPatchListOutlineView::mousePressEvent(QMouseEvent* event)
+{
+    QTreeView::mousePressEvent(event);
+    const auto selected = m_controller ? m_controller->selectedNodes() : WsNodes();
+    m_pressedNodes = QList<std::weak_ptr<WsAbstractNode>>(selected.begin(), selected.end());
+}
+
 void WsPatchListOutlineView::mouseDoubleClickEvent(QMouseEvent* event)
 {
     const auto point = event->position().toPoint();
@@ -209,7 +216,10 @@ QPixmap WsPatchListOutlineView::dragImage(qsizetype count, double pixelRatio)
 // offered, as they would lead to a temporary file.
 void WsPatchListOutlineView::startDrag(Qt::DropActions)
 {
-    auto dragged = m_controller ? m_controller->writeSelectedItems() : nullptr;
+    WsNodes pressed;
+    for (const auto& node : std::as_const(m_pressedNodes))
+        pressed.append(node.lock());
+    auto dragged = m_controller && !pressed.contains(nullptr) ? m_controller->writeItems(pressed) : nullptr;
     if (!dragged)
         return;
     auto* drag = new QDrag(this);

@@ -8,6 +8,7 @@
 
 #include "platform/model/application/DelayedCalls.h"
 
+class WsAbstractNode;
 class WsPatchListController;
 struct PatchListDropTarget;
 
@@ -48,6 +49,7 @@ protected:
     void drawBranches(QPainter* painter, const QRect& rect, const QModelIndex& index) const override;
     void focusInEvent(QFocusEvent* event) override;
     void keyPressEvent(QKeyEvent* event) override;
+    void mousePressEvent(QMouseEvent* event) override;
     void mouseDoubleClickEvent(QMouseEvent* event) override;
     void startDrag(Qt::DropActions actions) override;
     void dragEnterEvent(QDragEnterEvent* event) override;
@@ -66,6 +68,8 @@ private:
 
     QPointer<WsPatchListController> m_controller;
     int m_cellHeight = 22;
+    // What was selected by the last press. A program change can select another patch before the drag begins.
+    QList<std::weak_ptr<WsAbstractNode>> m_pressedNodes;
     std::optional<QRect> m_dropGuide;
     QPersistentModelIndex m_rowToSpringOpen;
     QList<QPersistentModelIndex> m_autoExpandedRows;

@@ -112,7 +112,7 @@ struct ArrangedConcert : OpenConcert {
     {
         choose(names);
         QStringList paths;
-        for (const auto& url : list.writeSelectedItems()->urls())
+        for (const auto& url : list.writeItems(list.selectedNodes())->urls())
             paths.append(url.toLocalFile());
         return paths;
     }
@@ -198,7 +198,9 @@ TEST(PatchListDrops, landWhereTheyMay)
         ArrangedConcert concert;
         const auto before = concert.everything();
         concert.choose(dragged);
-        EXPECT_EQ(concert.drop(*concert.list.writeSelectedItems(), {concert.node(target), index}, keys), !!tree);
+        EXPECT_EQ(
+            concert.drop(*concert.list.writeItems(concert.list.selectedNodes()), {concert.node(target), index}, keys),
+            !!tree);
         EXPECT_EQ(concert.tree(), tree ? tree : "A B C D S[x y]");
         concert.undo.undo();
         EXPECT_EQ(concert.everything(), before);
@@ -229,7 +231,7 @@ TEST_F(ArrangingPatches, undoAndRedoOfALongRandomSequenceGiveTheSameTrees)
         const std::string command = isCrowded ? "delete_" : commands[random() % std::size(commands)];
         if (command != "drag") {
             run(command.c_str());
-        } else if (const auto data = list.writeSelectedItems()) {
+        } else if (const auto data = list.writeItems(list.selectedNodes())) {
             const auto target = anyNode();
             const auto parent = target->parent();
             drop(*data,
@@ -318,7 +320,7 @@ TEST_F(ArrangingPatches, nothingLandsInASkippedSet)
     choose("S");
     run("disableSelection");
     choose("D");
-    EXPECT_TRUE(drop(*list.writeSelectedItems(), {node("S")}));
+    EXPECT_TRUE(drop(*list.writeItems(list.selectedNodes()), {node("S")}));
     EXPECT_EQ(tree(), "A B C -S[-x -y] D");
     EXPECT_TRUE(dropFiles({file}, {node("S")}));
     EXPECT_EQ(tree(), "A B C -S[-x -y] B D");
@@ -365,6 +367,48 @@ TEST_F(ArrangingPatches, nobodyLosesASharedStripUnasked)
     choose("C");
     run("delete_");
     EXPECT_EQ(tree(), "A B D S[x y]");
+}
+
+TEST_F(ArrangingPatches, whatEndsAfterAProgramChangeLeavesItsPatchPlaying)
+{
+    node("C")->addChannelInteractively(WsChannelAlias::aliasOfChannel(node("A")->channels().first()), false);
+    const auto file = exported("B").first();
+    turn();
+    undo.removeAllActions();
+    const auto programChange = [this] { select(node("D")); };
+    const auto dragTo = [&](const char* set, Qt::KeyboardModifiers keys) {
+        const auto dragged = list.writeItems(list.selectedNodes());
+        programChange();
+        drop(*dragged, {node(set)}, keys);
+    };
+    const struct {
+        const char* what;
+        std::function<void()> run;
+        const char* tree;
+    } cases[] = {
+        {"deletion", [&] { run("delete_"); }, "B C D S[x y]"},
+        {"loading", [&] { list.loadPatch(file); }, "B B C D S[x y]"},
+        {"move", [&] { dragTo("S", {}); }, "B C D S[x y A]"},
+        {"copy", [&] { dragTo("S", Qt::ControlModifier); }, "A B C D S[x y A]"},
+        {"new strip, cancelled",
+            [&] { run("addPatchWithChannelStrip"), programChange(), list.didCancelCreateChannel(); }, "A B C D S[x y]"},
+    };
+    for (const auto& [what, run, tree] : cases) {
+        SCOPED_TRACE(what);
+        const AlertAnswer answer("Yes");
+        choose("A");
+        QTimer::singleShot(0, &list, [&] {  // while a question is open
+            if (QApplication::activeModalWidget())
+                programChange();
+        });
+        run();
+        turn();
+        EXPECT_EQ(this->tree(), tree);
+        EXPECT_EQ(document.currentNode(), node("D"));
+        EXPECT_EQ(list.selectedNodes(), WsNodes {node("D")});
+        undo.undo();
+        EXPECT_EQ(this->tree(), "A B C D S[x y]");
+    }
 }
 
 TEST_F(ArrangingPatches, undoGivesBackWhatWasSelectedAndOpen)
@@ -467,7 +511,7 @@ TEST_F(ArrangingPatches, whatCannotBeCopiedIsNotCut)
 TEST_F(ArrangingPatches, moveAgainCollectsPatchesBehindTheLastDrop)
 {
     choose("D");
-    drop(*list.writeSelectedItems(), {node("S"), 1});
+    drop(*list.writeItems(list.selectedNodes()), {node("S"), 1});
     for (const char* name : {"A", "C"}) {
         choose(name);
         run("moveAgain");
@@ -509,7 +553,7 @@ TEST_F(ArrangingPatches, draggedOutFilesAreNamedAfterTheirNodes)
     node("A")->setName("Z");
     list.selectItemsByExtendingSelection({node("Z"), node("A")}, false);
     node("Z")->setName("A");
-    const auto twins = list.writeSelectedItems()->urls();
+    const auto twins = list.writeItems(list.selectedNodes())->urls();
     EXPECT_EQ(twins.value(1).fileName(), "A-1.patch");
     EXPECT_EQ(names("AC/DC S"), "AC_DC.patch|S.patch");
     const auto unnamed = node("x");

@@ -259,7 +259,7 @@ TEST_F(PatchList, opensASetAndScrollsWhileADragRestsThere)
     turn();
     click(piano);
     list.collapse(rowOf(set));
-    const auto dragged = pane.controller().writeSelectedItems();
+    const auto dragged = pane.controller().writeItems(pane.controller().selectedNodes());
     dragOver(list, *dragged, list.visualRect(rowOf(set)).center());
     EXPECT_TRUE(eventually([&] { return list.isExpanded(rowOf(set)); }));
 

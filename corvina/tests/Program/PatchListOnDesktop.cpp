@@ -36,6 +36,22 @@ TEST(PatchListOnDesktop, takesKeysFromTheStartAndRowsAreDragged)
     }));
 }
 
+TEST(PatchListOnDesktop, aDragTakesThePressedPatchAlsoAfterAProgramChange)
+{
+    RunningProgram program;
+    program.openConcert();
+    const auto end = program.find(row("Warm Pad"));
+    program.mouseDown(row("Electric Piano"));
+    program.keyboard.play({0xC0, 1});
+    ASSERT_TRUE(program.shows({"mixer", "Warm Pad"}));
+    program.moveMouseBy({0, end.frame.bottom() - program.find(row("Electric Piano")).frame.center().y() - 2});
+    program.mouseUp();
+    EXPECT_TRUE(program.showsThat([](const ShownControl& windows) {
+        return windows.find(row("Electric Piano"))->frame.y() > windows.find(row("Warm Pad"))->frame.y();
+    }));
+    EXPECT_TRUE(program.shows({"mixer", "Warm Pad"})) << "it plays on";
+}
+
 TEST(PatchListOnDesktop, aFileManagerReceivesAndReturnsAPatch)
 {
     RunningProgram program;
