@@ -351,14 +351,15 @@ void WsPatchListController::outlineViewKeyDown(const QKeyEvent& event)
     m_quickSearchString += event.text();
     m_deferredQuickSearchEvent.reset(event.clone());
     m_delayed.cancel("quickSearch");
-    m_delayed.perform("quickSearch", 0.5, [this] { processQuickSearchString(); });
+    m_delayed.perform("quickSearch", 0.5, [this, chosen = chosenNode()] { processQuickSearchString(chosen); });
 }
 
-void WsPatchListController::processQuickSearchString()
+void WsPatchListController::processQuickSearchString(const std::shared_ptr<WsAbstractNode>& begunIn)
 {
     const auto text = std::exchange(m_quickSearchString, {});
     const auto event = std::move(m_deferredQuickSearchEvent);
-    if (!m_outlineView->isVisible())  // the window's mode has changed meanwhile
+    // Meanwhile the window's mode may have changed, or a program change may have come.
+    if (!m_outlineView->isVisible() || chosenNode() != begunIn)
         return;
     if (text.size() < 2 && !text.front().isDigit())
         m_outlineView->sendDeferredKeyEvent(*event);

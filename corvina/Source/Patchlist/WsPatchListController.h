@@ -190,7 +190,7 @@ private:
     void showItem(const std::shared_ptr<WsAbstractNode>& node);
     QModelIndex indexOf(const std::shared_ptr<WsAbstractNode>& node) const;
     void selectRow(int row);
-    void processQuickSearchString();
+    void processQuickSearchString(const std::shared_ptr<WsAbstractNode>& begunIn);
 
     // ---- Changes of the tree: WsPatchListEditing.cpp ----
     static Place placeOf(const WsAbstractNode& node);

@@ -211,6 +211,10 @@ TEST_F(PatchList, quickSearchFindsNumbersAndNamesOfRowsThatShow)
     EXPECT_EQ(search("sT"), "Strings");
     EXPECT_EQ(search("2"), "Organ");
     EXPECT_EQ(playing(), "Organ");
+    QTest::keyClicks(&list, "3");
+    document.setCurrentNode(piano);  // a program change
+    EXPECT_EQ(search({}), "Piano");
+    click(organ);
     UserSettings::standard().setValue(true, "DisableQuickSearch");
     EXPECT_EQ(search("pi"), "Organ");
     UserSettings::standard().setValue(false, "DisableQuickSearch");
