@@ -7,6 +7,7 @@
 #include <QDir>
 #include <QFile>
 
+#include "corvina/Source/Controllers/Document/WsDocumentController.h"
 #include "corvina/Source/Controllers/Scripts/ScriptsMenu.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "corvina/Source/Mappings/Actions/WsActionParameterMapping.h"
@@ -14,6 +15,7 @@
 #include "corvina/tests/Mixer/OpenConcert.h"
 #include "platform/model/application/UserSettings.h"
 #include "platform/testing/AlertAnswer.h"
+#include "platform/testing/Eventually.h"
 #include "platform/testing/TemporaryFolder.h"
 
 namespace {
@@ -80,6 +82,21 @@ TEST_F(Scripts, ofSomebodysConcertAskOnceForEachContent)
     writeForeign("function action() return 1 end");
     EXPECT_TRUE(isAllowed(path, "Run", 1));
     EXPECT_TRUE(isAllowed(path, "Don't Run", 0));
+}
+
+TEST_F(Scripts, leaveAPerformerTheKeysWhileTheyAsk)
+{
+    OpenConcert concert;
+    concert.document.showWindows();
+    WsDocumentController documents;
+    documents.setCurrentDocument(&concert.document);
+    concert.document.mainWindowController()->setWindowMode(WsWindowMode::Perform);
+    const auto path = writeForeign("function action() return 2 end");
+    const AlertAnswer answer("Run");
+    EXPECT_FALSE(korvanScript::isAllowed(path, &concert.document)) << "until the user has answered";
+    EXPECT_FALSE(QApplication::activeModalWidget());
+    EXPECT_TRUE(eventually([&] { return korvanScript::isAllowed(path, &concert.document); }));
+    EXPECT_EQ(answer.messages().size(), 1);
 }
 
 TEST_F(Scripts, ofAConcertForItsEventsAskWhenItOpensAndNeverLater)

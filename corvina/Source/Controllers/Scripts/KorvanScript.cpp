@@ -119,11 +119,11 @@ bool korvanScript::isAllowed(const QString& path, const WsDocument* document)
         tr("The concert \"%1\" wants to run the script \"%2\".").arg(concert, QFileInfo(path).fileName()),
         tr("It is not one of your own scripts. Run it only if you trust whoever made the concert."));
     question.setButtons(tr("Don't Run"), {}, tr("Run"));  // Escape selects "Don't Run"
-    if (question.runModal() != Alert::Other)
-        return false;
-    g_refusedScripts.removeOne(print);
-    setAllowedScripts(allowedScripts() << print);
-    return true;
+    showStageMessage(question, [print](Alert::Answer answer) {
+        if (answer == Alert::Other && g_refusedScripts.removeOne(print))
+            setAllowedScripts(allowedScripts() << print);
+    });
+    return allowedScripts().contains(print);
 }
 
 void korvanScript::concertDidMove(const QString& from, const QString& to)

@@ -29,7 +29,8 @@ Result executeHandlerWithName(const QString& name, const QString& path, const QV
 Result run(const QString& path);
 
 // Whether the script may run. Scripts inside a concert need the user's consent, which is asked for once per concert and
-// content. "Yes" is stored permanently, "No" until the program ends.
+// content. "Yes" is stored permanently, "No" until the program ends. During a performance, false until the user
+// answers.
 bool isAllowed(const QString& path, const WsDocument* document);
 // Call when the concert was saved elsewhere or renamed: the same scripts need no new consent there.
 void concertDidMove(const QString& from, const QString& to);
