@@ -2,8 +2,10 @@
 #include <gtest/gtest.h>
 
 #include <QDir>
-#include <QTest>
+#include <QFileDialog>
+#include <QLineEdit>
 #include <QPushButton>
+#include <QTest>
 
 #include "corvina/Source/Controllers/Document/ConcertPackage.h"
 #include "corvina/Source/Controllers/Document/WsDocument.h"
@@ -99,6 +101,36 @@ TEST_F(Exchange, takesASetFromOneConcertToTheNext)
     concert->mainWindowController()->setWindowMode(WsWindowMode::Layout);
     commands().addPatchSetWithURL(pathOf("Ballads.patch"));
     EXPECT_EQ(concert->concert()->childAtIndex(1)->name(), "Ballads");
+}
+
+TEST_F(Exchange, exportsThePatchThatIsPlayedDuringAPerformance)
+{
+    auto& window = *concert->mainWindowController();
+    window.outlineController()->selectItemsByExtendingSelection({concert->concert()}, false);
+    EXPECT_EQ(commands().exportPatchSetString(), "Save as Set...");
+    window.setWindowMode(WsWindowMode::Perform);
+    concert->setCurrentNode(concert->concert()->getPatchAtIndex(0));
+    EXPECT_EQ(commands().exportPatchSetString(), "Save as Patch...");
+}
+
+TEST_F(Exchange, importsNextToThePatchForWhichTheDialogWasOpened)
+{
+    auto& patches = *concert->concert();
+    ASSERT_TRUE(commands().saveNodesToURL({patches.getPatchAtIndex(0)}, pathOf("New.patch")));
+    concert->setCurrentNode(patches.getPatchAtIndex(0));
+    QTimer::singleShot(0, concert, [&] {
+        auto* dialog = qobject_cast<QFileDialog*>(QApplication::activeModalWidget());
+        ASSERT_TRUE(dialog);
+        concert->setCurrentNode(patches.getPatchAtIndex(1));  // a program change
+        dialog->findChild<QLineEdit*>("fileNameEdit")->setText(pathOf("New.patch"));
+        static_cast<QDialog*>(dialog)->accept();
+    });
+    const auto playing = patches.getPatchAtIndex(1);
+    auto expected = names();
+    expected.insert(2, expected[1]);
+    commands().addPatchSet();
+    EXPECT_EQ(names(), expected);
+    EXPECT_EQ(concert->currentNode(), playing);
 }
 
 TEST_F(Exchange, refusesDamagedAndForeignFilesByName)

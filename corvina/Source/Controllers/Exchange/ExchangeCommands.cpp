@@ -47,12 +47,6 @@ bool save(const QString& path, DocumentError* error, const std::function<std::sh
     return !problem;
 }
 
-// For the concert itself, returns its contents, as a concert cannot be added to another one.
-WsNodes nodesToExport(const WsPatchListController& list, const WsConcert& concert)
-{
-    return list.isTheConcertSelected() ? concert.children() : list.minimumSelectedNodeCover();
-}
-
 }  // namespace
 
 ExchangeCommands::ExchangeCommands(WsMainWindowController& controller, QObject& previous)
@@ -114,9 +108,16 @@ bool ExchangeCommands::validate(const QString& command, QAction& item)
 
 // ---- Patches and sets ----------------------------------------------------------------------------------------------
 
+WsNodes ExchangeCommands::chosenNodes() const
+{
+    const auto& list = *m_controller.outlineController();
+    const auto played = isPerforming(m_controller.windowMode()) ? list.chosenNode() : nullptr;
+    return played ? WsNodes {played} : list.selectedNodes();
+}
+
 QString ExchangeCommands::exportPatchSetString() const
 {
-    const auto selected = m_controller.outlineController()->selectedNodes();
+    const auto selected = chosenNodes();
     const bool isPatch = selected.size() == 1 && selected.last()->isPatch();
     return isPatch ? tr("Save as Patch...") : tr("Save as Set...");
 }
@@ -128,7 +129,8 @@ bool ExchangeCommands::saveNodesToURL(const WsNodes& nodes, const QString& path,
 
 void ExchangeCommands::savePatchSet(QObject*)
 {
-    const auto nodes = nodesToExport(*m_controller.outlineController(), *document().concert());
+    // For the concert itself, its contents, as a concert cannot be added to another one.
+    const auto nodes = WsAbstractNode::minimumNodeCoverFromNodesInArray(chosenNodes());
     if (nodes.isEmpty())
         return;
     const auto name = WsPatchListController::fileNameOf(*nodes.first());
@@ -144,16 +146,19 @@ void ExchangeCommands::savePatchSet(QObject*)
 
 void ExchangeCommands::addPatchSet(QObject*)
 {
+    auto& list = *m_controller.outlineController();
+    const auto node = list.chosenNode();
     const auto path = askForPackage(tr("Import Patches and Sets"), folderFor("patch"), patchType(), tr("Import"));
     if (path.isEmpty())
         return;
     rememberFolderOf(path, "patch");
-    addPatchSetWithURL(path);
+    list.finish(node, [&] { importNextTo(path, node); });
 }
 
-void ExchangeCommands::addPatchSetWithURL(const QString& path)
+void ExchangeCommands::addPatchSetWithURL(const QString& path) { importNextTo(path, document().currentNode()); }
+
+void ExchangeCommands::importNextTo(const QString& path, const std::shared_ptr<WsAbstractNode>& node)
 {
-    const auto node = document().currentNode();
     const auto& concert = document().concert();
     WsPatchListController::Place place {concert, std::min<qsizetype>(1, concert->numberOfChildren())};
     if (const auto folder = std::dynamic_pointer_cast<WsAbstractFolder>(node))

@@ -53,6 +53,9 @@ public slots:
     void cleanUpProject(QObject* sender = nullptr);
 
 private:
+    // The selected nodes. The patch list does not follow a performance, so then it is the node that is played.
+    WsNodes chosenNodes() const;
+    void importNextTo(const QString& path, const std::shared_ptr<WsAbstractNode>& node);
     WsDocument& document() const;
     template <typename Window>
     void showProjectWindow(QPointer<ProjectWindow>& window);
