@@ -270,6 +270,12 @@ TEST_F(Exchange, renamesAndConsolidatesFromWindows)
     WsConsolidateProjectWindowController consolidate(*concert);
     using Window = WsConsolidateProjectWindowController;
     EXPECT_EQ(consolidate.projectPath(), pathOf("Gigs/Show"));
+    QDir().mkpath(pathOf("Gigs/Copy"));
+    for (const auto* place : {"Gigs/Copy", "Gigs/Show"}) {  // while the window is open
+        ASSERT_TRUE(
+            concert->saveToURLForSaveOperation(pathOf(place) + "/Tour.concert", WsDocument::SaveOperation::SaveAs));
+        EXPECT_EQ(consolidate.projectPath(), pathOf(place));
+    }
     for (const auto& [button, mode] : {std::pair {"No, copy instead", Window::Copy}, std::pair {"No, leave", Window::Leave},
              std::pair {"Yes, move", Window::Move}}) {
         const AlertAnswer answer(button);

@@ -34,10 +34,11 @@ int storedMode(const char* preference) { return UserSettings::standard().intForK
 }  // namespace
 
 WsConsolidateProjectWindowController::WsConsolidateProjectWindowController(WsDocument& document)
-    : ProjectWindow(document), m_projectPath(document.projectFolder())
+    : ProjectWindow(document)
 {
     window()->setWindowTitle(tr("Consolidate Project"));
     form().note("projectPath");
+    connect(&document, &Document::displayNameChanged, this, [this] { didChange("projectPath"); });  // by Save As
     const QList<Form::Choice> modes {{tr("Leave"), Leave}, {tr("Move"), Move}, {tr("Copy"), Copy}};
     for (const auto& kind : kinds) {
         auto label = tr(kind.description) + ':';
@@ -55,6 +56,7 @@ WsConsolidateProjectWindowController::WsConsolidateProjectWindowController(WsDoc
     addButton(tr("Cancel"), QDialogButtonBox::RejectRole, &WsConsolidateProjectWindowController::cancel);
 }
 
+QString WsConsolidateProjectWindowController::projectPath() const { return concert().projectFolder(); }
 int WsConsolidateProjectWindowController::OVTMode() const { return storedMode(kinds[0].preference); }
 int WsConsolidateProjectWindowController::drumwellMode() const { return storedMode(kinds[1].preference); }
 int WsConsolidateProjectWindowController::halvernMode() const { return storedMode(kinds[2].preference); }

@@ -22,7 +22,7 @@ public:
     enum Mode { Leave = 1, Move = 2, Copy = 3 };
 
     // The project's folder. A concert that is not a project becomes one in this folder.
-    QString projectPath() const { return m_projectPath; }
+    QString projectPath() const;
     int OVTMode() const;
     int drumwellMode() const;
     int halvernMode() const;
@@ -46,6 +46,4 @@ private:
     void setAll(int mode);
     static int confirmModeForDefaultsKey(const QString& preference);
     static int pelionModeForDefaultsKey(const QString& preference);
-
-    const QString m_projectPath;
 };
