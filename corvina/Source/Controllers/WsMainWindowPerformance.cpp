@@ -57,18 +57,22 @@ bool WsMainWindowController::isCurrentDocument() const
 
 void WsMainWindowController::switchPatch(QObject* sender)
 {
-    switch (tagOf(sender)) {
-    case 0: learnActionMappingWithIndex(WsAction::PreviousPatch); return concertDocument()->previousPatch(this);
-    case 1: learnActionMappingWithIndex(WsAction::NextPatch); return concertDocument()->nextPatch(this);
-    }
+    m_learnController->goOnAfter([&] {
+        switch (tagOf(sender)) {
+        case 0: learnActionMappingWithIndex(WsAction::PreviousPatch); return concertDocument()->previousPatch(this);
+        case 1: learnActionMappingWithIndex(WsAction::NextPatch); return concertDocument()->nextPatch(this);
+        }
+    });
 }
 
 void WsMainWindowController::switchSet(QObject* sender)
 {
-    switch (tagOf(sender)) {
-    case 0: learnActionMappingWithIndex(WsAction::PreviousSet); return concertDocument()->previousSet(this);
-    case 1: learnActionMappingWithIndex(WsAction::NextSet); return concertDocument()->nextSet(this);
-    }
+    m_learnController->goOnAfter([&] {
+        switch (tagOf(sender)) {
+        case 0: learnActionMappingWithIndex(WsAction::PreviousSet); return concertDocument()->previousSet(this);
+        case 1: learnActionMappingWithIndex(WsAction::NextSet); return concertDocument()->nextSet(this);
+        }
+    });
 }
 
 void WsMainWindowController::resetMIDI(QObject*)

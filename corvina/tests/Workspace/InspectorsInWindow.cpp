@@ -3,6 +3,7 @@
 #include <QCheckBox>
 #include <QComboBox>
 #include <QLabel>
+#include <thread>
 
 #include "corvina/Source/Controllers/Focus/InspectorPane.h"
 #include "corvina/Source/Controllers/Focus/WsPaneTabView.h"
@@ -397,6 +398,45 @@ TEST_F(InspectorsInWindow, aTouchedParameterIsLearnedAndEscapeTakesItBack)
     learning().abortLearnMode();
     EXPECT_EQ(mapped(patch), "Pan") << "the newest step is another one";
     EXPECT_EQ(patch->name(), "Organ");
+}
+
+TEST_F(InspectorsInWindow, aChangeOfThePatchOrConcertEndsLearning)
+{
+    const auto next = addPatch("Organ");
+    const auto organ = add(WsChannelType::Instrument, next);
+    inspect(*knob);
+    learning().setLearnModeEnabled(true);
+    select(next);
+    settle();
+    EXPECT_FALSE(learning().learnModeEnabled());
+    touch(organ, kPnPan);
+    EXPECT_EQ(mapped(next), "");
+
+    learning().setLearnModeEnabled(true);
+    std::thread([&] { document.corvinaEngine()->setCurrentNode(patch->engineNode()); }).join();
+    ASSERT_EQ(document.currentNode(), patch);
+    const AlertAnswer answer("OK");
+    NotificationCenter::defaultCenter().post(WsCorvinaEngine::parameterTouchedNotification, document.corvinaEngine(),
+        {WsBaseplateParameterMapping::mappingWithChannelParameterIndex(organ, kPnPan)});
+    EXPECT_EQ(answer.messages(), QStringList()) << "about a parameter of the patch that has just gone";
+    EXPECT_TRUE(eventually([&] { return !learning().learnModeEnabled(); }, [&] { mainThread.run(); }));
+
+    select(next);
+    learning().setLearnModeEnabled(true);
+    touch(organ, kPnPan);
+    NotificationCenter::defaultCenter().post(WsDocument::didResignMainNotification, &document);
+    QTest::keyClick(window().window()->windowHandle(), Qt::Key_Escape);
+    EXPECT_EQ(mapped(next), "Pan") << "the key was meant for the other concert";
+
+    select(patch);
+    learning().setLearnModeEnabled(true);
+    QAction nextPatch;
+    nextPatch.setData(1);
+    window().switchPatch(&nextPatch);
+    EXPECT_EQ(document.currentNode(), next);
+    EXPECT_TRUE(learning().learnModeEnabled()) << "the command itself was learned";
+    learning().abortLearnMode();
+    EXPECT_EQ(mapped(patch), "");
 }
 
 TEST_F(InspectorsInWindow, aMovedHardwareControlIsLearnedInLayoutModeAndEscapeTakesItBack)

@@ -67,6 +67,9 @@ void WsLearnController::setLearnModeEnabled(bool isEnabled)
     m_learnWarningShown = false;
     m_escapeKey = m_learnModeEnabled ? std::make_unique<EscapeKey>([this] { abortLearnMode(); }) : nullptr;
     stopListening();
+    m_endings.clear();
+    if (m_learnModeEnabled)
+        observeEndings();
     if (support == WsLearnSupport::ControllerLearns)
         startListening();
     NotificationCenter::defaultCenter().post(
@@ -74,6 +77,18 @@ void WsLearnController::setLearnModeEnabled(bool isEnabled)
         &document());
     const auto identity = m_learnModeEnabled ? Key::fromVariant(selected.first()[WsPluginObjectIdentityKey]) : Key();
     workspace.setLearnModeEnabledInPluginIdentity(m_learnModeEnabled, identity);
+}
+
+// Another patch would lose its mapping to what the user touches there, and Escape in another concert would undo what
+// was learned here.
+void WsLearnController::observeEndings()
+{
+    m_node = document().currentNode();
+    const auto end = [this] { setLearnModeEnabled(false); };
+    auto& center = NotificationCenter::defaultCenter();
+    m_endings.push_back(
+        center.addObserver(WsCorvinaEngine::currentNodeChangingNotification, document().corvinaEngine(), end));
+    m_endings.push_back(center.addObserver(WsDocument::didResignMainNotification, &document(), end));
 }
 
 void WsLearnController::startListening()
@@ -100,6 +115,8 @@ void WsLearnController::parameterTouched(const std::shared_ptr<WsMapping>& mappi
     const auto node = document().currentNode();
     const auto* inspector = workspaceController().pluginController();
     const auto identity = workspaceController().activePluginIdentity();
+    if (node != m_node.lock())  // has just changed, and the notification follows
+        return;
     if (!mapping || !node || !inspector || identity == Key() || mapping->kind() == WsMapping::Kind::PassThrough
         || mapping->kind() == WsMapping::Kind::DirectToChannelMIDI)
         return;
@@ -148,6 +165,14 @@ void WsLearnController::learn(const std::function<void()>& change, const std::op
     change();
     if (!(ties() == before))
         m_learnedSteps.push_back({document().undoManager()->state(), controller});
+}
+
+void WsLearnController::goOnAfter(const std::function<void()>& command)
+{
+    m_endings.clear();
+    command();
+    if (m_learnModeEnabled)
+        observeEndings();
 }
 
 void WsLearnController::abortLearnMode()

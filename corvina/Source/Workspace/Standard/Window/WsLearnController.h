@@ -4,7 +4,7 @@
 // WsLearnableObject.
 //
 // Learning starts with WsDocument::learnEnabledNotification and ends with learnDisabledNotification. It goes on
-// while another control that can learn is selected. Main thread only.
+// while another control that can learn is selected, but ends with a change of the patch or concert. Main thread only.
 #pragma once
 
 #include <QList>
@@ -19,6 +19,7 @@
 #include "platform/model/values/Key.h"
 
 class EscapeKey;
+class WsAbstractNode;
 class WsDocument;
 class WsMainWindowController;
 class WsMapping;
@@ -40,6 +41,8 @@ public:
     // Runs a change that was learned, and remembers its undo step. A controller is reported several times until its
     // kind is known; the undo steps for the same controller belong together.
     void learn(const std::function<void()>& change, const std::optional<WsController>& controller = {});
+    // Runs a command that can be learned and selects another patch. Learning goes on there.
+    void goOnAfter(const std::function<void()>& command);
 
 private:
     struct LearnedStep {
@@ -56,6 +59,7 @@ private:
 
     WsDocument& document() const;
     WsStandardWorkspaceController& workspaceController() const;
+    void observeEndings();
     void startListening();
     void stopListening();
     void parameterTouched(const std::shared_ptr<WsMapping>& mapping);
@@ -66,6 +70,8 @@ private:
     bool m_learnWarningShown = false;
     std::function<void()> m_stopListening;  // stops what was started, even if the window's mode has changed since
     Observation m_touchObservation;
+    std::weak_ptr<WsAbstractNode> m_node;  // the current one since learning began
+    std::vector<Observation> m_endings;    // while learning
     std::vector<LearnedStep> m_learnedSteps;
     std::unique_ptr<EscapeKey> m_escapeKey;  // while learning
 };
