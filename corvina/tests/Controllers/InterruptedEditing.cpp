@@ -120,8 +120,13 @@ TEST_F(InterruptedEditing, anOpenMenuHasNoEffectOnTheNextPatch)
     menu.setActiveAction(item);
     cases[0].choose();
     EXPECT_EQ(std::exchange(chosen, 0), 1) << "such as that of a plug-in";
-    menu.setParent(window, menu.windowFlags());
+    menu.setParent(controller->focusController().inspectorView(), menu.windowFlags());
+    open();
     changePatch();
+    menu.setActiveAction(item);
+    cases[0].choose();
+    EXPECT_EQ(chosen, 0) << "a tab of the former patch";
+    menu.setParent(window, menu.windowFlags());
 
     controller->setWindowMode(WsWindowMode::Perform);
     settle();

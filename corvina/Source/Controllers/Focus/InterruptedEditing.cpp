@@ -11,6 +11,7 @@
 #include <utility>
 
 #include "corvina/Source/Controllers/Focus/InspectorPane.h"
+#include "corvina/Source/Controllers/Focus/WsPaneTabView.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Mixer/Graph/WsGraphPanelController.h"
 #include "corvina/Source/Workspace/Controls/Inspectors/WsMappingTableView.h"
@@ -90,7 +91,8 @@ bool isForSelection(const QWidget& popup)
     const auto* opener = popup.parentWidget();
     while (opener && isPopup(opener))  // of a submenu
         opener = opener->parentWidget();
-    return !opener || (qobject_cast<const QMainWindow*>(opener->window()) && !qobject_cast<const CellView*>(opener));
+    const bool isOfStrip = qobject_cast<const CellView*>(opener) && !qobject_cast<const WsPaneTabView*>(opener);
+    return !opener || (qobject_cast<const QMainWindow*>(opener->window()) && !isOfStrip);
 }
 
 // Drops the whole click, so that it has no effect on what is below. Returns false if no disabled popup is open.
