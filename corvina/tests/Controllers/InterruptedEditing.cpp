@@ -63,6 +63,32 @@ TEST_F(InterruptedEditing, aKeyThatIsHeldHasNoEffectOnTheNextPatch)
     EXPECT_EQ(next->patchChangeNumber(), 21) << "the user has gone on";
 }
 
+TEST_F(InterruptedEditing, deleteThatIsHeldDeletesNothingOfTheNextPatch)
+{
+    struct Pane : QWidget {
+        using QWidget::QWidget;
+        void keyPressEvent(QKeyEvent*) override { ++deleted; }
+        int deleted = 0;
+    };
+    auto* window = document.mainWindowController()->window();
+    Pane pane(window);
+    pane.show();
+    pane.setFocus();
+    const auto press = [&](bool isAutoRepeat) {
+        QKeyEvent event(QEvent::KeyPress, Qt::Key_Delete, Qt::NoModifier, {}, isAutoRepeat);
+        QCoreApplication::sendEvent(window->windowHandle(), &event);
+    };
+    press(false);
+    press(true);
+    EXPECT_EQ(pane.deleted, 2);
+    changePatch();
+    pane.setFocus();
+    press(true);
+    EXPECT_EQ(pane.deleted, 2);
+    press(false);
+    EXPECT_EQ(pane.deleted, 3);
+}
+
 TEST_F(InterruptedEditing, aMouseButtonThatIsHeldHasNoEffectOnTheNextPatch)
 {
     ASSERT_TRUE(number);

@@ -52,6 +52,8 @@ bool endsTyping(const QKeyEvent& key)
     }
 }
 
+bool deletes(const QKeyEvent& key) { return key.key() == Qt::Key_Delete || key.key() == Qt::Key_Backspace; }
+
 template <typename T>
 bool isWithin(const QWidget* widget)
 {
@@ -132,6 +134,7 @@ InterruptedEditing::InterruptedEditing(const std::shared_ptr<WsCorvinaEngine>& e
 // Commands and clicks by the user finish typing before they change the patch, so they need no filter.
 void InterruptedEditing::interrupt()
 {
+    m_dropsHeldDelete = true;
     endMousePress();
     disablePopups();
     const auto* field = QApplication::focusWidget();
@@ -205,6 +208,9 @@ bool InterruptedEditing::isMeantForOldPatch(const QKeyEvent& key)
     const auto* field = QApplication::focusWidget();
     if (const auto engine = m_engine.lock())
         engine->setIsTyping(takesTyping(field) && !endsTyping(key));
+    m_dropsHeldDelete &= key.isAutoRepeat();
+    if (m_dropsHeldDelete && deletes(key) && !takesTyping(field))
+        return true;
     const bool isCommand = key.modifiers() & (Qt::ControlModifier | Qt::AltModifier | Qt::MetaModifier);
     m_lastKeyPress = isCommand ? QDeadlineTimer() : QDeadlineTimer(longestPauseOfHeldKey);
     if (isCommand || m_pause.hasExpired())

@@ -3,7 +3,7 @@
 // The field in which the user is typing can close. The keyboard focus then moves to the surrounding pane, where letters
 // select other patches and Backspace deletes the current one. Or the field remains, but belongs to the new patch. So
 // this filter drops further key presses until the user finishes the entry, clicks, or pauses. A mouse button that is
-// held in such a field has no effect any more until it is pressed again.
+// held in such a field has no effect any more until it is pressed again. The same applies to Delete in any pane.
 //
 // The commands of an open menu would act on the new patch. So the menu becomes grey, and the next click or key only
 // closes it. The same applies to the lists of icons and of values in the inspector.
@@ -40,4 +40,5 @@ private:
     QDeadlineTimer m_lastKeyPress;  // has expired when no key can still be held
     QDeadlineTimer m_pause;         // while it runs, keys are dropped
     std::chrono::milliseconds m_longestPause {};
+    bool m_dropsHeldDelete = false;  // until another key press
 };
