@@ -14,7 +14,10 @@ class AccessibleWithParts : public QAccessibleWidget {
 public:
     using QAccessibleWidget::QAccessibleWidget;
 
-    int childCount() const override { return int(parts().size()) + QAccessibleWidget::childCount(); }
+    int childCount() const override
+    {
+        return int(parts().size()) + (listsWidgets() ? QAccessibleWidget::childCount() : 0);
+    }
     QAccessibleInterface* child(int index) const override
     {
         const auto all = interfaces();
@@ -30,7 +33,7 @@ public:
     }
     QAccessibleInterface* childAt(int x, int y) const override
     {
-        if (auto* widget = QAccessibleWidget::childAt(x, y))
+        if (auto* widget = listsWidgets() ? QAccessibleWidget::childAt(x, y) : nullptr)
             return widget;
         return partThat([&](const auto* part) { return part->rect().contains(x, y); });
     }
@@ -46,6 +49,7 @@ protected:
     // In reading order.
     virtual QList<PartKey> parts() const = 0;
     virtual AccessiblePart* newInterface(const PartKey& part) const = 0;
+    virtual bool listsWidgets() const { return true; }
 
 private:
     // A part keeps its interface as long as it is listed and valid.

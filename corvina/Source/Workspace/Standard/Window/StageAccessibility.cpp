@@ -199,6 +199,7 @@ private:
         return identities;
     }
     AccessiblePart* newInterface(const Key& identity) const override { return new AccessibleControl(view(), identity); }
+    bool listsWidgets() const override { return false; }  // they only draw the controls
 
     AccessibleNotification* const m_notification;
     const QAccessible::Id m_notificationId;
