@@ -386,6 +386,7 @@ TEST_F(StageInWindow, undoingAMappingOfTheLayoutShowsItsControl)
     setMode(Edit);
     stage().removeAllKeyPluginElements();
     undo.undo();
+    endAction();
     EXPECT_TRUE(manager.parameterMappingMap()->objectsForKey(control->identity()).isEmpty());
     EXPECT_EQ(window().windowMode(), Layout);
     EXPECT_TRUE(control->isSelectedPlugin());
