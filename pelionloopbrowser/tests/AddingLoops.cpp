@@ -413,38 +413,40 @@ TEST_F(AddingLoops, KeepsTheLoopsOfAFolderWhenTheUserCancelsIndexingItAgain)
     EXPECT_EQ(indexed(), QStringList("Mine"));
 }
 
-TEST_F(AddingLoops, ShowsCopiedLoopsAlsoWhenTheUserCancelsTheirIndexing)
+TEST_F(AddingLoops, ShowsACopiedLoopAlsoWhenTheUserCancelsItsIndexing)
 {
-    // Presses "Cancel" as soon as the panel says that the loops are indexed.
-    struct : QObject {
+    auto& jobs = LibraryJobs::shared();
+    looplibrary::addLoops({writeLoop("Drums Funk 01.wav")}, false, nullptr);
+    jobs.waitForEnd();
+
+    // Presses "Cancel" as soon as the loop is copied, and the panel says that it is indexed.
+    struct Canceller : QObject {
         bool eventFilter(QObject*, QEvent*) override
         {
-            const auto widgets = QApplication::allWidgets();
-            const auto shows = [](const char* text) {
-                return [=](QWidget* widget) {
-                    const auto* label = qobject_cast<QLabel*>(widget);
-                    const auto* button = qobject_cast<QPushButton*>(widget);
-                    return (label && label->text() == text) || (button && button->text() == text);
-                };
-            };
-            const auto cancel = std::ranges::find_if(widgets, shows("Cancel"));
-            if (!isPressed && std::ranges::any_of(widgets, shows("Adding Loops to the Loop Browser"))) {
-                isPressed = true;
-                static_cast<QPushButton*>(*cancel)->click();
+            QPushButton* cancel = nullptr;
+            bool isIndexing = false;
+            for (auto* widget : QApplication::allWidgets()) {
+                if (auto* button = qobject_cast<QPushButton*>(widget); button && button->text() == "Cancel")
+                    cancel = button;
+                if (const auto* label = qobject_cast<QLabel*>(widget))
+                    isIndexing |= label->text() == "Adding Loops to the Loop Browser";
+            }
+            if (!hasPressed && cancel && isIndexing && QFile::exists(loop)) {
+                hasPressed = true;
+                cancel->click();
             }
             return false;
         }
-        bool isPressed = true;
+        QString loop;
+        bool hasPressed = false;
     } canceller;
-    auto& jobs = LibraryJobs::shared();
+    canceller.loop = loops + "/SingleFiles/Drums Funk 02.wav";
     jobs.installEventFilter(&canceller);
     QWidget window;
-    for (const QString name : {"Drums Funk 01.wav", "Drums Funk 02.wav"}) {
-        looplibrary::addLoops({writeLoop(name)}, false, &window);
-        jobs.waitForEnd();
-        EXPECT_TRUE(sharedSEWrapper().isFileIndexed(enginePath(loops + "/SingleFiles/" + name)));
-        canceller.isPressed = false;  // for the second loop
-    }
+    looplibrary::addLoops({writeLoop("Drums Funk 02.wav")}, false, &window);
+    jobs.waitForEnd();
+    EXPECT_TRUE(canceller.hasPressed);
+    EXPECT_TRUE(sharedSEWrapper().isFileIndexed(enginePath(canceller.loop)));
 }
 
 TEST_F(AddingLoops, GoesOnWhereTheProgramsEndHasInterruptedIt)
