@@ -26,6 +26,7 @@ public:
     enum Answer { Other = -1, Alternate = 0, Default = 1 };
 
     Alert(Style style, const QString& message, const QString& informativeText = {});
+    QString text() const { return m_message + '\n' + m_informativeText; }
 
     // Return presses the default button. Escape presses the one titled "Cancel", otherwise the alternate or only
     // button. Closing the alert is the same as Escape. Without this call there is a single button, "OK".

@@ -123,8 +123,7 @@ bool WsAppDelegate::applicationWillFinishLaunching()
     PnApplicationRegisterAlertCallback(
         [](const std::string& key) { return QCoreApplication::translate("PelionPro", key.c_str()).toStdString(); });
     PnAlertCollector::sharedInstance().show = [](const Alert& message) {
-        showStageMessage(
-            message, [](auto) {}, InFullScreen::EndsIt);
+        showStageMessage(message, nullptr, InFullScreen::EndsIt);
     };
     LibraryJobs::showMessage = [](const Alert& message, const auto& end) { showStageMessage(message, end); };
     if (const int stream = settings().intForKey("XSTREAM"); stream & 8)
@@ -415,15 +414,13 @@ void WsAppDelegate::midiObjectRemovedWarning()
     const auto removed = std::exchange(m_removedPorts, {});
     if (!document || std::ranges::none_of(removed, [=](auto port) { return hears(*document, port); }))
         return;
-    if (!WsApplication::mainWindowController() || m_isWarningOfMIDIInput)  // a loose plug would cause many messages
+    if (!WsApplication::mainWindowController())
         return;
-    m_isWarningOfMIDIInput = true;
     Alert alert(Alert::Warning, tr("MIDI Input no longer available"),
         tr("A MIDI Input used by this concert is no longer available. If this is not intended, please check all USB "
            "and MIDI devices and cables to make sure they are connected and working."));
     alert.setDontWarnDefaultsKey("dontWarnAgain_MIDIInputLost", Alert::Default);
-    showStageMessage(
-        alert, [this](auto) { m_isWarningOfMIDIInput = false; }, InFullScreen::EndsIt);
+    showStageMessage(alert, nullptr, InFullScreen::EndsIt);
 }
 
 void WsAppDelegate::settingsNotSavedWarning()
@@ -434,20 +431,18 @@ void WsAppDelegate::settingsNotSavedWarning()
         return m_delayed.perform("settingsNotSavedWarning", pause, [this] { settingsNotSavedWarning(); });
     showStageMessage(Alert(Alert::Warning, tr("Your preferences cannot be saved."),
                          tr("What you change in them is lost when you quit.") + "\n\n" + settings().problem()),
-        [](auto) {});
+        nullptr);
 }
 
 void WsAppDelegate::midiLoopDetectedWarning(WsMIDIPortReference port)
 {
-    if (!WsApplication::mainWindowController() || m_loopsAskedAbout.contains(port))
+    if (!WsApplication::mainWindowController())
         return;
-    m_loopsAskedAbout.append(port);
     Alert alert(Alert::Critical, tr("MIDI Loop detected"),
         tr("A MIDI Loop while receiving MIDI events on Port \"%1\" was detected.").arg(WsMIDIPortDisplayName(port)));
     alert.setButtons(tr("Take online"), tr("Trigger Panic"), tr("Keep offline"));
     alert.setEscapeAnswer(Alert::Other);
-    const auto end = [this, port](Alert::Answer answer) {
-        m_loopsAskedAbout.removeOne(port);
+    const auto end = [port](Alert::Answer answer) {
         auto* document = WsApplication::currentDocument();
         const bool isThorough = WsModifierKeysAreDown(Qt::AltModifier);
         if (answer == Alert::Default)

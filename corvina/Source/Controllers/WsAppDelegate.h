@@ -100,6 +100,4 @@ private:
     std::vector<Observation> m_observations;
     DelayedCalls m_delayed;
     QList<WsMIDIPortReference> m_removedPorts;  // the user still has to be warned about these
-    bool m_isWarningOfMIDIInput = false;
-    QList<WsMIDIPortReference> m_loopsAskedAbout;
 };

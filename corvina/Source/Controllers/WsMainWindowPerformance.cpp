@@ -208,9 +208,7 @@ void WsMainWindowController::audioEngineReset()
         return;
     static constexpr std::chrono::seconds quietTime(5);
     static QDeadlineTimer quiet;  // expires some time after the last reset
-    static bool isShowing = false;
-    if (UserSettings::standard().boolForKey("AudioShowOverloadMessage") && quiet.hasExpired() && !isShowing) {
-        isShowing = true;
+    if (UserSettings::standard().boolForKey("AudioShowOverloadMessage") && quiet.hasExpired()) {
         Alert alert(Alert::Warning, tr("System Overload."),
             tr("The audio engine was not able to process all required data in time."));
         const int larger = WsPreferencesAudio::largerBufferSize();
@@ -221,7 +219,6 @@ void WsMainWindowController::audioEngineReset()
         showStageMessage(alert, [larger](Alert::Answer answer) {
             if (answer == Alert::Alternate)
                 WsPreferencesAudio::setBufferSize(larger);
-            isShowing = false;
             quiet.setRemainingTime(quietTime);
         });
     }

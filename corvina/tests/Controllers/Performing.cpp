@@ -139,9 +139,10 @@ TEST(Messages, leaveAPerformerTheKeyboard)
 
     WsPreferences::setAudioRecordingsFolder("/nowhere");
     const AlertAnswer answer("OK");
-    controller->toggleRecording(nullptr);
-    EXPECT_TRUE(controller->window()->findChild<QMessageBox*>())
-        << "the foot that started the recording goes on playing";
+    for (int press = 0; press < 2; ++press)
+        controller->toggleRecording(nullptr);
+    EXPECT_EQ(controller->window()->findChildren<QMessageBox*>().size(), 1)
+        << "the foot that started the recording goes on playing, and tries it again";
     ASSERT_TRUE(eventually([&] { return !controller->window()->findChild<QMessageBox*>(); }));
     UserSettings::standard().remove("recordingsFolder");
 }

@@ -46,7 +46,7 @@ WsDocument::WsDocument()
     setMixerModel(make<WsMixerModel>());
     m_mixerModelController = std::make_unique<WsMixerModelController>(*this);
     m_mixerModelController->showProblem = [](const DocumentError& problem) {
-        showStageMessage(Alert(Alert::Critical, problem.message, problem.suggestion), [](auto) {});
+        showStageMessage(Alert(Alert::Critical, problem.message, problem.suggestion), nullptr);
     };
     setConcert(make<WsConcert>(this));
     m_controllerEventManager = make<WsControllerEventManager>(*this);

@@ -1,7 +1,7 @@
 // A message that appears without a user action, such as an overload warning. Normally it is modal. While a concert is
 // performed, the main window keeps the keyboard focus, so that keys still select patches. Main thread only.
 //
-//     showStageMessage(Alert(Alert::Warning, tr("System Overload."), ...), [this](auto) { m_isShowing = false; });
+//     showStageMessage(Alert(Alert::Warning, tr("System Overload."), ...), [](Alert::Answer answer) { ... });
 #pragma once
 
 #include <functional>
@@ -11,6 +11,7 @@
 // In full screen, a message waits until the user leaves it. One that the performer has to know at once ends it.
 enum class InFullScreen { Waits, EndsIt };
 
-// Calls `end` with the user's answer when the message has closed. May return before that.
+// Calls `end`, unless it is null, with the user's answer when the message has closed. May return before that. A message
+// that is still open is not repeated.
 void showStageMessage(
     Alert alert, const std::function<void(Alert::Answer)>& end, InFullScreen inFullScreen = InFullScreen::Waits);
