@@ -9,7 +9,7 @@
 #include <utility>
 
 #include "platform/model/application/UserSettings.h"
-#include "platform/ui/ClearedScreen.h"
+#include "platform/ui/stayAbove.h"
 
 namespace {
 
@@ -144,11 +144,8 @@ void Alert::showBeside(QWidget* window, std::function<void(Answer)> end)
         return end(m_silentAnswer);
     auto* box = makeBox(window).release();
     box->setAttribute(Qt::WA_DeleteOnClose);
-    box->setAttribute(Qt::WA_ShowWithoutActivating);
-    box->setWindowFlag(Qt::WindowDoesNotAcceptFocus);
     const auto answer = std::make_shared<Answer>(escapeAnswer());
     QObject::connect(box, &QMessageBox::finished, box, [alert = *this, box, answer] { *answer = alert.answerOf(*box); });
     QObject::connect(box, &QObject::destroyed, [answer, end = std::move(end)] { end(*answer); });
-    box->setModal(false);
-    ClearedScreen::show(*box);
+    ::showBeside(*box);
 }

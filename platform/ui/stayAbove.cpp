@@ -1,9 +1,12 @@
 #include "platform/ui/stayAbove.h"
 
+#include <QDialog>
 #include <QScreen>
 #include <QWidget>
 #include <QWindow>
 #include <algorithm>
+
+#include "platform/ui/ClearedScreen.h"
 
 void stayAbove(QWidget& window, const QWidget* other)
 {
@@ -25,4 +28,12 @@ void openAbove(QWidget& window, const QWidget* other)
     window.show();
     window.raise();
     window.activateWindow();
+}
+
+void showBeside(QDialog& message)
+{
+    message.setAttribute(Qt::WA_ShowWithoutActivating);
+    message.setWindowFlag(Qt::WindowDoesNotAcceptFocus);
+    message.setModal(false);
+    ClearedScreen::show(message);
 }

@@ -147,6 +147,29 @@ TEST(Messages, leaveAPerformerTheKeyboard)
     UserSettings::standard().remove("recordingsFolder");
 }
 
+TEST(Messages, aboutFeedbackDoNotInterruptAPerformance)
+{
+    OpenConcert concert;
+    const auto voice = concert.add(WsChannelType::Audio, concert.patch);
+    voice->setNumChannels(2);
+    voice->setInputIndexIsBus(0, false);
+    voice->setFeedbackProtectionEnabled(true);
+    concert.document.showWindows();
+    auto* controller = concert.document.mainWindowController();
+    controller->setWindowMode(WsWindowMode::FullScreen);
+    settle();
+    voice->debugSimulateFeedback();
+    NotificationCenter::defaultCenter().post(WsDocument::audioDidFeedBackNotification, &concert.document);
+    const QPointer<QMessageBox> question = controller->window()->findChild<QMessageBox*>();
+    ASSERT_TRUE(question && question->isVisible());
+    EXPECT_EQ(controller->windowMode(), WsWindowMode::Perform);
+    EXPECT_FALSE(QApplication::activeModalWidget()) << "the stage can be played on";
+    EXPECT_TRUE(voice->isBypassingInput());
+    question->close();
+    EXPECT_TRUE(eventually([&] { return !voice->isBypassingInput(); }));
+    EXPECT_TRUE(voice->isMuted());
+}
+
 TEST(Messages, waitForTheEndOfFullScreenOrEndIt)
 {
     OpenConcert concert;

@@ -5,11 +5,14 @@
 #include <QPushButton>
 #include <utility>
 
+#include "platform/ui/stayAbove.h"
+
 FeedbackPanel::~FeedbackPanel() { delete m_box; }
 
 bool FeedbackPanel::isOpen() const { return m_box; }
 
-void FeedbackPanel::open(const WsChannels& channels, QWidget* window, std::function<void(Answer)> end)
+void FeedbackPanel::open(
+    const WsChannels& channels, QWidget* window, bool isPerforming, std::function<void(Answer)> end)
 {
     for (const auto& channel : channels)
         if (!m_channels.contains(channel))
@@ -31,7 +34,10 @@ void FeedbackPanel::open(const WsChannels& channels, QWidget* window, std::funct
         m_channels.clear();
     });
     showChannels();
-    m_box->open();
+    if (isPerforming)
+        showBeside(*m_box);
+    else
+        m_box->open();
 }
 
 void FeedbackPanel::showChannels()

@@ -21,7 +21,8 @@ public:
     bool isOpen() const;
     // The strips that the question is about, without duplicates.
     const WsChannels& channels() const { return m_channels; }
-    void open(const WsChannels& channels, QWidget* window, std::function<void(Answer)> end);
+    // The question is modal for the window, except during a performance, which it must not interrupt.
+    void open(const WsChannels& channels, QWidget* window, bool isPerforming, std::function<void(Answer)> end);
 
 private:
     void showChannels();

@@ -98,10 +98,11 @@ void WsMixerViewController::audioDidFeedBack()
             clearFeedback();
         return;
     }
-    if (auto* controller = m_document->mainWindowController();
-        controller && controller->windowMode() == WsWindowMode::FullScreen)
-        controller->setWindowMode(WsWindowMode::Perform);
-    m_feedbackPanel.open(audible, window(), [this](FeedbackPanel::Answer answer) { endFeedback(answer); });
+    auto* controller = m_document->mainWindowController();
+    if (controller)
+        controller->leaveFullScreenForAlert();
+    m_feedbackPanel.open(audible, window(), controller && isPerforming(controller->windowMode()),
+        [this](FeedbackPanel::Answer answer) { endFeedback(answer); });
 }
 
 void WsMixerViewController::endFeedback(FeedbackPanel::Answer answer)
