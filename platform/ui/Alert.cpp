@@ -40,7 +40,11 @@ QStringList shortList(QStringList names, qsizetype most)
 }
 
 Alert::Alert(Style style, const QString& message, const QString& informativeText)
-    : m_style(style), m_message(message), m_informativeText(informativeText), m_titles {tr("OK")}
+    : m_style(style),
+      m_message(message),
+      m_informativeText(informativeText),
+      m_titles {tr("OK")},
+      m_box(std::make_shared<QPointer<QMessageBox>>())
 {
 }
 
@@ -112,7 +116,7 @@ Alert::Answer Alert::runModal()
     if (isSilenced())
         return m_silentAnswer;
     const QPointer box = makeBox(windowInFront()).release();
-    m_box = box.data();
+    *m_box = box;
     box->exec();
     if (!box)
         return escapeAnswer();  // the window in front was closed, which has deleted the alert
@@ -123,8 +127,8 @@ Alert::Answer Alert::runModal()
 
 void Alert::close()
 {
-    if (auto* box = qobject_cast<QMessageBox*>(m_box.data()))
-        box->reject();
+    if (*m_box)
+        (*m_box)->reject();
 }
 
 void Alert::openFor(QWidget* window, std::function<void(Answer)> end)
@@ -144,6 +148,7 @@ void Alert::showBeside(QWidget* window, std::function<void(Answer)> end)
         return end(m_silentAnswer);
     auto* box = makeBox(window).release();
     box->setAttribute(Qt::WA_DeleteOnClose);
+    *m_box = box;
     const auto answer = std::make_shared<Answer>(escapeAnswer());
     QObject::connect(box, &QMessageBox::finished, box, [alert = *this, box, answer] { *answer = alert.answerOf(*box); });
     QObject::connect(box, &QObject::destroyed, [answer, end = std::move(end)] { end(*answer); });

@@ -40,7 +40,7 @@ public:
     bool isSilenced() const;
 
     Answer runModal();
-    // Closes the alert while runModal() is running, which then returns as for Escape.
+    // Closes the alert, or the one that a copy of this object has shown by runModal() or showBeside(), as Escape does.
     void close();
     // Shows the alert modal for one window only and calls `end` with the answer. Returns at once.
     void openFor(QWidget* window, std::function<void(Answer)> end);
@@ -60,5 +60,5 @@ private:
     QString m_dontWarnKey;
     Answer m_silentAnswer = Default;
     Answer m_escapeAnswer = Alternate;
-    QPointer<QObject> m_box;  // only set while runModal() is running
+    std::shared_ptr<QPointer<QMessageBox>> m_box;  // on the screen; shared by all copies
 };

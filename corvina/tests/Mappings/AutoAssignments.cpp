@@ -1,6 +1,8 @@
 // A device that a script describes is given to the controls of a layout that asks for it.
 #include <gmock/gmock.h>
 
+#include "corvina/Source/Controllers/Document/WsDocumentController.h"
+#include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "corvina/Source/Engine/Scripts/ControllerDescription.h"
 #include "corvina/Source/Mappings/WsPassThroughParameterMapping.h"
 #include "corvina/Source/Patchlist/Models/WsLayoutProxy.h"
@@ -131,4 +133,27 @@ TEST_F(AutoAssignments, tellWhichPresetTheDeviceNeeds)
     const AlertAnswer answer("OK");
     document.autoDeviceAssignment();
     EXPECT_EQ(answer.messages(), QStringList("Creating MIDI keyboard assignments"));
+}
+
+TEST_F(AutoAssignments, doNotInterruptAPerformance)
+{
+    WsDocumentController documents;
+    document.showWindows();
+    documents.setCurrentDocument(&document);
+    auto& window = *document.mainWindowController();
+    const auto messages = [&] {
+        QStringList shown;
+        for (const auto* message : window.window()->findChildren<QMessageBox*>())
+            if (message->isVisible() && !message->isModal())
+                shown.append(message->text());
+        return shown;
+    };
+    add("Round Knob", 20, 20, 21);
+    window.setWindowMode(WsWindowMode::FullScreen);
+    document.autoDeviceAssignment();  // returns at once
+    EXPECT_EQ(window.windowMode(), WsWindowMode::Perform);
+    EXPECT_EQ(messages(), QStringList("No MIDI device connected"));
+    plugIn({item("Knob", {0xB0, 70, 0}, lower)}, {{"preset_name", "Stage"}});
+    document.autoDeviceAssignment();
+    EXPECT_EQ(messages(), QStringList("Creating MIDI keyboard assignments"));
 }

@@ -229,11 +229,9 @@ void WsDocument::midiDeviceChanged()
 {
     if (!pelionDocument())
         return;
-    // This may ask the user, who could close the concert meanwhile: keep the engine alive.
-    const auto engine = m_corvinaEngine;
+    m_corvinaEngine->updatePelionConfiguration(WsCorvinaConfiguration::ConcertOrPortsChanged);
     if (WsMIDIScriptedInputState())
-        autoDeviceAssignment();
-    engine->updatePelionConfiguration(WsCorvinaConfiguration::ConcertOrPortsChanged);
+        autoDeviceAssignment();  // last, as it may show an alert, during which the user can play or close the concert
 }
 
 // Active only while the document is the active one.

@@ -2,10 +2,11 @@
 #include <QCoreApplication>
 #include <QPointer>
 #include <algorithm>
+#include <optional>
 
 #include "corvina/Source/Controllers/Document/WsDocument.h"
+#include "corvina/Source/Controllers/Window/StageMessage.h"
 #include "corvina/Source/Controllers/WsApplication.h"
-#include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "corvina/Source/Engine/Scripts/WsMIDIScripts.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Mappings/WsHardwareSetup.h"
@@ -15,12 +16,11 @@
 #include "corvina/Source/Workspace/Standard/Workspace/WsStandardWorkspace.h"
 #include "platform/model/application/UserSettings.h"
 #include "platform/model/undo/UndoManager.h"
-#include "platform/ui/Alert.h"
 
 namespace {
 
 // The alert that asks for a device, while it is on the screen. It closes when a device is connected.
-Alert* shownDeviceAlert = nullptr;
+std::optional<Alert> shownDeviceAlert;
 
 struct AskingKeyboard {
     Key identity;
@@ -43,35 +43,32 @@ std::optional<AskingKeyboard> askingKeyboard(const WsDocument& document)
 
 QString tr(const char* text) { return QCoreApplication::translate("WsDocument", text); }
 
-void tell(WsDocument& document, Alert& alert, const char* silencedBy)
+void tell(Alert& alert, const char* silencedBy, const std::function<void(Alert::Answer)>& end = nullptr)
 {
-    if (auto* window = document.mainWindowController(); window && !UserSettings::standard().boolForKey(silencedBy))
-        window->leaveFullScreenMode();
     alert.setDontWarnDefaultsKey(silencedBy, Alert::Default);
-    alert.runModal();
+    showStageMessage(alert, end, InFullScreen::EndsIt);
 }
 
-void askForDevice(WsDocument& document)
+void askForDevice()
 {
     Alert alert(Alert::Warning, tr("No MIDI device connected"),
         tr("No MIDI controller or other device is currently connected to your computer. Please connect the MIDI "
            "devices you plan to use before attempting to assign or map controls."));
-    shownDeviceAlert = &alert;
-    tell(document, alert, "dontWarnAgain_NoMIDIDevice");
-    shownDeviceAlert = nullptr;
+    shownDeviceAlert = alert;
+    tell(alert, "dontWarnAgain_NoMIDIDevice", [](auto) { shownDeviceAlert.reset(); });
 }
 
-void tellHowToAssign(WsDocument& document)
+void tellHowToAssign()
 {
     Alert alert(Alert::Warning, tr("Hardware controls are not yet assigned"),
         tr("The knobs, buttons, and other controls on your keyboard controller are not yet assigned to the screen "
            "controls in your Corvina concert. To assign hardware controls, follow these steps:\n\n- Click the Layout "
            "button to enter Layout mode\n- Select the onscreen control you want to assign\n- Click the Learn button\n- "
            "Move the hardware control on your controller"));
-    tell(document, alert, "dontWarnAgain_NoMatchingMIDIDevice");
+    tell(alert, "dontWarnAgain_NoMatchingMIDIDevice");
 }
 
-void tellPresetOf(const QVariantMap& device, WsDocument& document)
+void tellPresetOf(const QVariantMap& device)
 {
     const auto preset = device["preset_name"].toString();
     if (preset.isEmpty())
@@ -79,7 +76,7 @@ void tellPresetOf(const QVariantMap& device, WsDocument& document)
     Alert alert(Alert::Informational, tr("Creating MIDI keyboard assignments"),
         tr("Please select '%1' on your %2 %3.")
             .arg(preset, device["manufacturer"].toString(), device["model"].toString()));
-    tell(document, alert, "dontWarnAgain_DeviceInstructions");
+    tell(alert, "dontWarnAgain_DeviceInstructions");
 }
 
 }  // namespace
@@ -99,7 +96,7 @@ void WsDocument::autoDeviceAssignment()
         if (m_alreadyShowedAssignmentWarning || !keyboard->isOnScreen)
             return;
         m_alreadyShowedAssignmentWarning = true;
-        return askForDevice(*this);
+        return askForDevice();
     }
 
     // Opening a concert must neither register undo nor mark it as changed: the device is assigned again next time.
@@ -123,7 +120,7 @@ void WsDocument::autoDeviceAssignment()
     }
     if (!wasDirty)
         updateChangeCount(ChangeKind::Cleared);
-    tellPresetOf(assigned, *this);
+    tellPresetOf(assigned);
     if (guard && !hasDescription && !std::exchange(m_alreadyShowedAssignmentWarning, true))
-        tellHowToAssign(*this);
+        tellHowToAssign();
 }
