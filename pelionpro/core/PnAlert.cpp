@@ -10,14 +10,7 @@
 namespace {
 
 std::function<bool(const PnAlert&)> s_show;
-
-struct Message {
-    std::string text;
-    std::vector<std::string> arguments;
-    std::string button;
-    bool operator==(const Message&) const = default;
-};
-std::deque<Message> s_postponed;
+std::deque<PnAlert> s_postponed;
 
 std::string filledIn(std::string text, const std::vector<std::string>& arguments)
 {
@@ -33,12 +26,12 @@ std::string filledIn(std::string text, const std::vector<std::string>& arguments
     return text;
 }
 
-// Asks for texts only now, as the program then leaves full screen.
-PnAlert localised(const Message& message, const std::string& otherButton = {})
+PnAlert localised(const std::string& text, const std::vector<std::string>& arguments, const std::string& defaultButton,
+    const std::string& otherButton = {})
 {
     const auto& alertText = PnRuntime::shared().alertText;
     const auto textOf = [&](const std::string& key) { return alertText && !key.empty() ? alertText(key) : key; };
-    return {filledIn(textOf(message.text), message.arguments), textOf(message.button), textOf(otherButton)};
+    return {filledIn(textOf(text), arguments), textOf(defaultButton), textOf(otherButton)};
 }
 
 }  // namespace
@@ -49,23 +42,23 @@ bool showAlert(const std::string& text, const std::vector<std::string>& argument
     const std::string& otherButton)
 {
     const auto& runtime = PnRuntime::shared();
-    const Message message {text, arguments, defaultButton};
     const bool isQuestion = !otherButton.empty();
     if (runtime.isLive || !s_show)
         logText(filledIn(text, arguments));
     if (!s_show || (runtime.isLive && isQuestion))
         return false;
+    const auto alert = localised(text, arguments, defaultButton, otherButton);
     if (isQuestion || !(runtime.isLive || runtime.isIdling))
-        return s_show(localised(message, otherButton));
-    if (std::ranges::find(s_postponed, message) == s_postponed.end())  // it may be repeated all evening
-        s_postponed.push_back(message);
+        return s_show(alert);
+    if (std::ranges::find(s_postponed, alert.text, &PnAlert::text) == s_postponed.end())  // may be repeated all evening
+        s_postponed.push_back(alert);
     return false;
 }
 
 void showAlertAtOnce(const std::string& text, const std::vector<std::string>& arguments)
 {
     if (s_show)
-        s_show(localised({text, arguments, "OK"}));
+        s_show(localised(text, arguments, "OK"));
     else
         logText(filledIn(text, arguments));
 }
@@ -76,6 +69,6 @@ void showPostponedAlerts()
     if (std::exchange(isShowing, true))
         return;
     for (; s_show && !PnRuntime::shared().isLive && !s_postponed.empty(); s_postponed.pop_front())
-        s_show(localised(s_postponed.front()));
+        s_show(s_postponed.front());
     isShowing = false;
 }

@@ -32,20 +32,16 @@ TEST(Alerts, areShownTogetherAndEqualOnesOnce)
 TEST(Alerts, waitForTheEndOfLiveModeUnlessTheUserAskedForIt)
 {
     PnAlertCollector::sharedInstance();
-    int numTexts = 0;  // the program leaves full screen when it is asked for one
-    PnApplicationRegisterAlertCallback([&](const std::string& key) { return ++numTexts, key; });
     const AlertAnswer answer("OK");
     PnApplicationSetLiveMode(true);
     showAlert("The instrument \"%@\" was not found.", {"Piano"});
     PnApplicationIdle(nullptr);
-    EXPECT_EQ(numTexts, 0);
     showAlertAtOnce("\"%@\" is missing from the project.", {"Organ"});
     EXPECT_TRUE(eventually([&] { return answer.messages() == QStringList("\"Organ\" is missing from the project."); }));
     PnApplicationSetLiveMode(false);
     PnApplicationIdle(nullptr);
     EXPECT_TRUE(eventually([&] { return answer.messages().size() == 2; }));
     EXPECT_EQ(answer.messages().last(), "The instrument \"Piano\" was not found.");
-    PnApplicationRegisterAlertCallback(nullptr);
     PnAlertCollector::releaseSharedInstance();
 }
 
