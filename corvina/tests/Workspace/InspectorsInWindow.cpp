@@ -452,7 +452,9 @@ TEST_F(InspectorsInWindow, aMovedHardwareControlIsLearnedInLayoutModeAndEscapeTa
         endAction();
     };
     learning().setLearnModeEnabled(true);
-    EXPECT_TRUE(document.controllerEventManager()->isLearnMode());
+    select(addPatch("Organ"));
+    settle();
+    EXPECT_TRUE(document.controllerEventManager()->isLearnMode()) << "all patches share the assignment";
     announce(WsController::ButtonSingle);
     announce(WsController::Absolute);
     ASSERT_TRUE(assigned());

@@ -86,9 +86,10 @@ void WsLearnController::observeEndings()
     m_node = document().currentNode();
     const auto end = [this] { setLearnModeEnabled(false); };
     auto& center = NotificationCenter::defaultCenter();
-    m_endings.push_back(
-        center.addObserver(WsCorvinaEngine::currentNodeChangingNotification, document().corvinaEngine(), end));
     m_endings.push_back(center.addObserver(WsDocument::didResignMainNotification, &document(), end));
+    if (m_windowController.windowMode() != WsWindowMode::Layout)  // all patches share what is learned there
+        m_endings.push_back(
+            center.addObserver(WsCorvinaEngine::currentNodeChangingNotification, document().corvinaEngine(), end));
 }
 
 void WsLearnController::startListening()

@@ -4,7 +4,8 @@
 // WsLearnableObject.
 //
 // Learning starts with WsDocument::learnEnabledNotification and ends with learnDisabledNotification. It goes on
-// while another control that can learn is selected, but ends with a change of the patch or concert. Main thread only.
+// while another control that can learn is selected, and ends when another concert or, except in layout mode, another
+// patch is selected. Main thread only.
 #pragma once
 
 #include <QList>
