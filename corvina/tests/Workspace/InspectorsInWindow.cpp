@@ -9,6 +9,7 @@
 #include "corvina/Source/Controllers/Focus/WsPaneTabView.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "corvina/Source/Mappings/Learning/WsControllerEventManager.h"
+#include "corvina/Source/Mixer/Graph/WsGraphPanelController.h"
 #include "corvina/Source/Mixer/Views/WsMixerView.h"
 #include "corvina/Source/Mixer/Views/WsMixerViewController.h"
 #include "corvina/Source/Patchlist/Models/WsLayoutProxy.h"
@@ -25,6 +26,7 @@
 #include "corvina/Source/Workspace/Standard/Window/WsPerformanceView.h"
 #include "corvina/Source/Workspace/Standard/Window/WsStandardWorkspaceController.h"
 #include "corvina/tests/Workspace/Mixer/MixerStage.h"
+#include "frameworks/Tessel/Scrubber.h"
 #include "platform/testing/AlertAnswer.h"
 #include "platform/testing/Screen.h"
 #include "platform/ui/Form.h"
@@ -284,6 +286,47 @@ TEST_F(InspectorsInWindow, aTabThatIsDraggedWhileThePatchChangesMovesNoMappingOf
     mouse.release(first + QPoint(200, 0));
     EXPECT_EQ(mapped(next), "Volume, Pan");
     EXPECT_EQ(mapped(patch), "Volume, Pan");
+}
+
+TEST_F(InspectorsInWindow, aMouseButtonThatIsHeldInTheGraphPanelHasNoEffectOnTheNextPatch)
+{
+    const auto next = addPatch("Next");
+    map(*knob, {kPnPan}, patch);
+    map(*knob, {kPnPan}, next);
+    const auto mappingIn = [&](const std::shared_ptr<WsPatch>& node) {
+        return node->parameterMappingsForPluginIdentity(knob->identity()).front()->parameterMapping();
+    };
+    inspect(*knob);
+    pane().selectTabAtIndexPerformAction(2, true);
+    inspector().openGraphPanel();
+    auto& graph = WsGraphPanelController::graph();
+    ASSERT_TRUE(becomesActive(*graph.window()));
+
+    Mouse point {graph};
+    point.press({100, 150});
+    select(next);
+    settle();
+    point.release({100, 150});
+    EXPECT_EQ(mappingIn(next)->scalingGraph(), TransformGraph());
+
+    select(patch);
+    settle();
+    for (auto* field : graph.window()->findChildren<Scrubber*>()) {
+        if (field->accessibleName() != "Highest Output")
+            continue;
+        Mouse mouse {*field};
+        mouse.press({20, 10});
+        mouse.move({20, 30});
+        const int dragged = mappingIn(patch)->rangeHigh();
+        EXPECT_LT(dragged, mappingIn(next)->rangeHigh());
+        select(next);
+        settle();
+        mouse.move({20, 50});
+        mouse.release({20, 50});
+        EXPECT_EQ(mappingIn(next)->rangeHigh(), mappingIn(next)->maxLongValue());
+        EXPECT_EQ(mappingIn(patch)->rangeHigh(), dragged);
+    }
+    WsGraphPanelController::sharedInstance().closeGraphPanel();
 }
 
 TEST_F(InspectorsInWindow, aFurtherTargetFollowsTheFirstOneFromWhereBothStand)

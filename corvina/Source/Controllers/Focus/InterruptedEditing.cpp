@@ -158,8 +158,9 @@ void InterruptedEditing::dropKeys(std::chrono::milliseconds longestPause)
 void InterruptedEditing::endMousePress()
 {
     const QPointer<QWidget> pressed = std::exchange(m_pressed, nullptr);
-    if (!editsCurrentPatch(pressed) || QApplication::activePopupWidget())
+    if (!(editsCurrentPatch(pressed) || editsMapping(pressed)) || QApplication::activePopupWidget())
         return;
+    WsGraphPanelController::graph().dropGesture();  // or else the release would finish it
     constexpr QPointF outside(-10000, -10000);  // or else it would be the click of a button
     QMouseEvent release(QEvent::MouseButtonRelease, outside, outside, Qt::LeftButton, Qt::NoButton, Qt::NoModifier);
     QCoreApplication::sendEvent(pressed->window()->windowHandle(), &release);

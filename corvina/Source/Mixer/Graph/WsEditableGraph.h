@@ -88,6 +88,8 @@ public:
     void setSelectedPointXY(int x, int y);
 
     void hideToolTip();
+    // Restores the graph that the delegate knows, if the mouse is lost during a drag.
+    void dropGesture();
 
     bool validate(const QString& command, QAction& item) override;
 
@@ -151,8 +153,6 @@ private:
     void cacheGraph();
 
     TransformGraph defaultGraph() const;
-    // Restores the graph that the delegate knows, if the mouse is lost during a drag.
-    void dropGesture();
     void replaceGraph(const TransformGraph& points);
     void clearSelection();
     void documentClosing();
