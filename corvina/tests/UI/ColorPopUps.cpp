@@ -110,4 +110,22 @@ TEST(ColorPopUps, takePresetsTheDefaultAndColoursOfThePanel)
     EXPECT_EQ(taken.size(), 3);
 }
 
+TEST(ColorPopUps, keepTheirOpenMenuUntilItIsClosedWhenTheColorChanges)
+{
+    QWidget window;
+    WsColorPopUp popUp(WsColorSource::labelColors, &window);
+    showOnScreen(window);
+    Mouse {popUp}.click(popUp.rect().center());
+    const QPointer<QMenu> open = popUp.menu();
+    ASSERT_TRUE(becomesVisible(*open));
+    popUp.showColor(QColor(1, 2, 3));
+    settle();
+    ASSERT_TRUE(open && open->isVisible()) << "or else the next click would go to what is below";
+    EXPECT_FALSE(open->isEnabled());
+    open->close();
+    settle();
+    EXPECT_FALSE(open);
+    EXPECT_FALSE(popUp.isDown());
+}
+
 }  // namespace

@@ -17,8 +17,15 @@ WsPopUpButton::WsPopUpButton(QWidget* parent) : QPushButton(parent)
 
 void WsPopUpButton::setMenu(std::unique_ptr<QMenu> menu)
 {
-    if (m_menu)
+    if (m_menu && m_menu->isVisible()) {
+        // If it vanished, the user's next click would go to what lies below. Now that click only closes it.
+        m_menu->disconnect(this);
+        m_menu->setEnabled(false);
+        connect(m_menu, &QMenu::aboutToHide, m_menu, &QObject::deleteLater);
+        setDown(false);
+    } else if (m_menu) {
         m_menu->deleteLater();
+    }
     m_menu = menu.release();
     m_menu->setParent(this, m_menu->windowFlags());
     connect(m_menu, &QMenu::triggered, this, &WsPopUpButton::selectItem);
