@@ -6,6 +6,7 @@
 #include <QPushButton>
 #include <QSignalBlocker>
 #include <QTimer>
+#include <utility>
 
 #include "platform/ui/closeByKey.h"
 
@@ -20,7 +21,7 @@ public:
         setOptions(NoButtons | ShowAlphaChannel | DontUseNativeDialog);
         closeByKey(*this);
         connect(this, &QColorDialog::currentColorChanged, this, [this] {
-            if (!isPicking())
+            if (!isPicking() && !m_isPickingCancelled)
                 giveToOwner();
         });
         for (auto* button : findChildren<QPushButton*>())
@@ -42,9 +43,13 @@ public:
     void showColor(const QColor& color)
     {
         const QSignalBlocker blocker(this);
+        m_ownersColor = color;
         if (color != currentColor())
             setCurrentColor(color);
     }
+
+    // The mouse stays grabbed, or else the click would go to what lies below.
+    void cancelPicking() { m_isPickingCancelled = isPicking(); }
 
     const QWidget* owner() const { return m_owner; }
     const QString& ownerName() const { return m_ownerName; }
@@ -77,10 +82,8 @@ private:
 
     void watchPicking()
     {
-        if (!isPicking())
-            return;
-        m_colorBeforePicking = currentColor();
-        installEventFilter(this);  // after the dialog's own filter, which would not pass on the click
+        if (isPicking())
+            installEventFilter(this);  // after the dialog's own filter, which would not pass on the click
     }
 
     void takePickedColor()
@@ -88,12 +91,15 @@ private:
         if (isPicking())
             return;
         removeEventFilter(this);
-        if (m_colorBeforePicking != currentColor())
+        if (std::exchange(m_isPickingCancelled, false))
+            showColor(m_ownersColor);
+        else if (m_ownersColor != currentColor())
             giveToOwner();
     }
 
     void giveToOwner()
     {
+        m_ownersColor = currentColor();
         if (m_owner)
             m_take(currentColor());
     }
@@ -101,7 +107,8 @@ private:
     QPointer<QWidget> m_owner;
     QString m_ownerName;
     Take m_take;
-    QColor m_colorBeforePicking;
+    QColor m_ownersColor;
+    bool m_isPickingCancelled = false;
 };
 
 QPointer<Panel> panel;
@@ -133,6 +140,12 @@ void ColorPanel::showColor(const QWidget* owner, const QColor& color)
 {
     if (panel && panel->owner() == owner)
         panel->showColor(color);
+}
+
+void ColorPanel::cancelPicking()
+{
+    if (panel)
+        panel->cancelPicking();
 }
 
 void ColorPanel::close()

@@ -17,6 +17,8 @@ public:
     static void goOn(QWidget* owner, std::function<QColor()> color, std::function<void(const QColor&)> take);
     // Updates the displayed colour if `owner` owns the panel. Does not call `take`.
     static void showColor(const QWidget* owner, const QColor& color);
+    // If the user is about to click a colour on the screen ("Pick Screen Color"), that click has no effect any more.
+    static void cancelPicking();
     static void close();
     // Whether the widget is part of the panel.
     static bool contains(const QWidget* widget);

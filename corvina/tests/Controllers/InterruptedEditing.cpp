@@ -1,6 +1,8 @@
 // What the user holds down in a field while the patch changes.
 #include <QAccessible>
+#include <QColorDialog>
 #include <QMenu>
+#include <QPushButton>
 #include <QStandardItemModel>
 
 #include "corvina/Source/Controllers/Focus/InspectorPane.h"
@@ -15,6 +17,7 @@
 #include "platform/base/MainThread.h"
 #include "platform/testing/Screen.h"
 #include "platform/ui/CellView.h"
+#include "platform/ui/ColorPanel.h"
 #include "platform/ui/NumberField.h"
 #include "platform/ui/TextField.h"
 
@@ -101,6 +104,30 @@ TEST_F(InterruptedEditing, aMouseButtonThatIsHeldHasNoEffectOnTheNextPatch)
     mouse.release(upperArrow);
     mouse.click(upperArrow);
     EXPECT_EQ(next->patchChangeNumber(), 21);
+}
+
+TEST_F(InterruptedEditing, aColorThatIsPickedOnTheScreenIsNotForTheNextPatch)
+{
+    auto* window = document.mainWindowController()->window();
+    QList<QColor> taken;
+    ColorPanel::open(window, Qt::red, [&](const QColor& color) { taken << color; });
+    auto* panel = window->findChild<QColorDialog*>();
+    for (auto* button : panel->findChildren<QPushButton*>()) {
+        if (button->text().contains("Pick"))
+            button->click();
+    }
+    ASSERT_EQ(QWidget::mouseGrabber(), panel);
+    Mouse mouse(*panel);
+    mouse.move({40, 40});
+    changePatch();
+    EXPECT_EQ(QWidget::mouseGrabber(), panel) << "or else the click would go to what lies below";
+    mouse.click({5, 40});
+    settle();
+    EXPECT_EQ(taken, QList<QColor>());
+    EXPECT_EQ(panel->currentColor(), QColor(Qt::red));
+    panel->setCurrentColor(Qt::blue);
+    EXPECT_EQ(taken, QList({QColor(Qt::blue)})) << "the next choice counts again";
+    ColorPanel::close();
 }
 
 TEST_F(InterruptedEditing, anOpenMenuHasNoEffectOnTheNextPatch)

@@ -136,6 +136,7 @@ void InterruptedEditing::interrupt()
 {
     m_dropsHeldDelete = true;
     endMousePress();
+    ColorPanel::cancelPicking();
     disablePopups();
     const auto* field = QApplication::focusWidget();
     if (editsCurrentPatch(field) && !hasTypedText(field)) {

@@ -6,7 +6,7 @@
 // held in such a field has no effect any more until it is pressed again. The same applies to Delete in any pane.
 //
 // The commands of an open menu would act on the new patch. So the menu becomes grey, and the next click or key only
-// closes it. The same applies to the lists of icons and of values in the inspector.
+// closes it. The same applies to the lists of icons and of values in the inspector, and to "Pick Screen Color".
 #pragma once
 
 #include <QDeadlineTimer>
