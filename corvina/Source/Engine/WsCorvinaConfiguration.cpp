@@ -198,7 +198,12 @@ void WsCorvinaConfiguration::updateTime(const WsNodeEngine& node, UpdateMode mod
     // The layout has no tempo. While the concert follows MIDI clock, the patch's tempo is not used.
     if (&node == m_engine.defaultsNode().get())
         return;
-    if (m_didSetNewTempo.exchange(false) || mode == PatchChange || followsMIDITempo())
+    // The node may have been moved into a set that has a tempo.
+    const auto source = node.nodeWithTempo();
+    const bool hasNewSource = mode == PatchChange || (source && source != m_tempoSource.lock());
+    if (hasNewSource)
+        m_tempoSource = source;
+    if (m_didSetNewTempo.exchange(false) || hasNewSource || followsMIDITempo())
         m_isTempoDue = true;
     if (m_isTempoDue && !followsMIDITempo()) {
         m_isTempoDue = false;

@@ -117,7 +117,9 @@ private:
     std::atomic<float> m_tempo = 120;
     std::atomic<WsTimeSignature> m_timeSignature;
     std::atomic<bool> m_didSetNewTempo = false;
-    bool m_isTempoDue = true;  // the current node's tempo is still to be set; process thread only
+    // Process thread only.
+    bool m_isTempoDue = true;                   // the current node's tempo is still to be set
+    std::weak_ptr<WsNodeEngine> m_tempoSource;  // see WsNodeEngine::nodeWithTempo()
     std::atomic<bool> m_isPlaying = false;
     std::atomic<bool> m_isRecording = false;
     std::atomic<bool> m_isTunerActive = false;

@@ -143,11 +143,19 @@ void WsNodeEngine::setChannelName(const QString& name)
     m_channelName = name;
 }
 
+std::shared_ptr<WsNodeEngine> WsNodeEngine::nodeWithTempo() const
+{
+    if (hasTempo())
+        return changeable(this);
+    const auto folder = parent();
+    return folder && folder->hasTempo() ? folder : nullptr;
+}
+
 float WsNodeEngine::tempo() const
 {
     if (hasTempo())
         return m_tempo;
-    if (const auto folder = parent(); folder && folder->hasTempo())
+    if (const auto folder = nodeWithTempo())
         return folder->tempo();
     if (const auto engine = corvinaEngine())
         return engine->corvinaConfiguration().tempo();

@@ -54,6 +54,8 @@ public:
 
     // In beats per minute: the node's own tempo, or else that of the nearest folder, or else the current tempo.
     virtual float tempo() const;
+    // The node that tempo() comes from: this one or its folder. Null if neither has a tempo.
+    std::shared_ptr<WsNodeEngine> nodeWithTempo() const;
     void setTempo(float tempo);
     // Stores a tempo that is already being played, without updating the engine.
     void adoptTempo(float tempo) { m_tempo = tempo; }

@@ -1,5 +1,6 @@
 #include "corvina/Source/Engine/Time/MIDIClock.h"
 #include "corvina/Source/Engine/WsFolderEngine.h"
+#include "corvina/Source/Patchlist/Models/WsSet.h"
 #include "corvina/tests/Engine/MappedConcert.h"
 #include "pelionpro/core/PnApplication.h"
 #include "pelionpro/core/Time/PnTransport.h"
@@ -77,6 +78,27 @@ TEST_F(Tempo, aPatchBringsItsOwnUnlessTheConcertFollowsMIDI)
     for (const float bad : {0.0F, NAN, 991.0F})
         configuration.setTempo(bad);
     EXPECT_EQ(configuration.tempo(), 84);
+}
+
+TEST_F(Tempo, aPatchThatIsPlayedTakesThatOfTheSetItIsMovedInto)
+{
+    const auto added = make<WsSet>(&document);
+    document.concert()->addSet(added);
+    const auto set = std::dynamic_pointer_cast<WsFolderEngine>(added->engineNode());
+    set->setHasTempo(true);
+    set->setTempo(84);
+    rebuild();
+    EXPECT_EQ(configuration.tempo(), 120);
+    const auto moveIntoSet = [&, twin = patch->engineNode()] {
+        twin->parent()->removeChildren({twin});
+        set->insertChildrenAtIndex({twin}, 0);
+        rebuild();
+    };
+    moveIntoSet();
+    EXPECT_EQ(configuration.tempo(), 84);
+    configuration.setTempo(99);
+    moveIntoSet();
+    EXPECT_EQ(configuration.tempo(), 99) << "it has stayed in its set";
 }
 
 TEST_F(Tempo, tapsSetThatOfTheConcert)
