@@ -1,5 +1,6 @@
 #include "platform/ui/stayAbove.h"
 
+#include <QApplication>
 #include <QDialog>
 #include <QScreen>
 #include <QWidget>
@@ -35,5 +36,9 @@ void showBeside(QDialog& message)
     message.setAttribute(Qt::WA_ShowWithoutActivating);
     message.setWindowFlag(Qt::WindowDoesNotAcceptFocus);
     message.setModal(false);
-    ClearedScreen::show(message);
+    const auto* dialog = qobject_cast<QDialog*>(QApplication::activeModalWidget());
+    if (!dialog)
+        return ClearedScreen::show(message);
+    const auto showLater = [&message] { showBeside(message); };
+    QObject::connect(dialog, &QDialog::finished, &message, showLater, Qt::QueuedConnection);
 }

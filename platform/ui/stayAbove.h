@@ -12,5 +12,6 @@ void stayAbove(QWidget& window, const QWidget* other);
 void openAbove(QWidget& window, const QWidget* other);
 
 // Shows a message that has come without a user action. It never takes the keyboard focus, and blocks no other window.
-// While a ClearedScreen keeps windows off the screen, it waits.
+// It waits while a ClearedScreen keeps windows off the screen, and while a modal dialog is open, which it would cover
+// without taking clicks.
 void showBeside(QDialog& message);

@@ -68,4 +68,22 @@ TEST_F(ClearedScreens, DelayMessages)
     EXPECT_TRUE(eventually([&] { return numAnswers == 1; }));
 }
 
+TEST(Messages, WaitUntilADialogIsClosed)
+{
+    QWidget stage;
+    showOnScreen(stage);
+    QDialog saving(&stage), replacing(&saving);
+    saving.open();
+    replacing.open();
+    Alert(Alert::Warning, "System Overload.").showBeside(&stage, [](auto) {});
+    const auto* message = stage.findChild<QMessageBox*>();
+    ASSERT_TRUE(message);
+    for (auto* dialog : {&replacing, &saving}) {
+        settle();
+        EXPECT_FALSE(message->isVisible()) << "it would cover the dialog, and take no clicks";
+        dialog->reject();
+    }
+    EXPECT_TRUE(eventually([&] { return message->isVisible(); }));
+}
+
 }  // namespace
