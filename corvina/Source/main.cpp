@@ -1,5 +1,6 @@
 #include <QDir>
 #include <QStandardPaths>
+#include <QTimer>
 #include <QUrl>
 #include <cstdio>
 #include <cstdlib>
@@ -57,15 +58,21 @@ bool answerQuestion(std::span<char*> arguments)
     return false;
 }
 
-// Whether to go on though an earlier start of the program hangs.
-bool mayRunBesideAnother()
+// Whether to go on though an earlier start of the program hangs. The question ends when that one responds or ends.
+bool mayRunBesideAnother(const SingleProgram& single)
 {
     const auto tr = [](const char* text) { return QCoreApplication::translate("main", text); };
     Alert question(Alert::Warning, tr("Corvina is already running, but does not respond."),
         tr("It may still have concerts open. Two programs can overwrite each other's changes, so end the other one first "
            "if you can."));
     question.setButtons(tr("Quit"), {}, tr("Open Anyway"));
-    return question.runModal() == Alert::Other;
+    QTimer watch;
+    watch.callOnTimeout([&] {
+        if (single.hasAnotherMoved())
+            question.close();
+    });
+    watch.start(std::chrono::milliseconds(100));
+    return question.runModal() == Alert::Other || single.hasAnotherMoved();
 }
 
 }  // namespace
@@ -95,7 +102,8 @@ int main(int argc, char** argv)
         return 0;
     theme::apply();
     // By the time of the answer, the other one may have ended or taken the files.
-    if (single.doesAnotherHang() && (!mayRunBesideAnother() || single.handOver(files, std::chrono::milliseconds(100))))
+    if (single.doesAnotherHang()
+        && (!mayRunBesideAnother(single) || single.handOver(files, std::chrono::milliseconds(100))))
         return 0;
     QDir::setCurrent(QDir::homePath());  // where file panels begin before a folder was chosen
 

@@ -39,7 +39,8 @@ QStringList readFiles(QDataStream& stream)
 bool waitUntilTaken(QLocalSocket& other, QDeadlineTimer& deadline, std::chrono::milliseconds patience)
 {
     char answer = 0;
-    while (other.waitForReadyRead(answer == received ? -1 : int(deadline.remainingTime()))) {
+    while (
+        other.bytesAvailable() > 0 || other.waitForReadyRead(answer == received ? -1 : int(deadline.remainingTime()))) {
         while (other.getChar(&answer)) {
             if (answer == taken)
                 return true;
@@ -71,17 +72,27 @@ bool SingleProgram::handOver(const QStringList& files, std::chrono::milliseconds
             m_doesAnotherHang = true;
             break;
         }
-        QLocalSocket other;
-        other.connectToServer(m_name);
-        if (!other.waitForConnected(int(deadline.remainingTime()))) {
-            QThread::msleep(50);  // it has just started, or is about to end
-            continue;
+        if (!m_other) {
+            m_other = std::make_unique<QLocalSocket>();
+            m_other->connectToServer(m_name);
+            if (!m_other->waitForConnected(int(deadline.remainingTime()))) {
+                m_other.reset();
+                QThread::msleep(50);  // it has just started, or is about to end
+                continue;
+            }
+            m_other->write(message);
         }
-        other.write(message);
-        if (waitUntilTaken(other, deadline, patience))
+        if (waitUntilTaken(*m_other, deadline, patience))
             return true;
+        if (m_other->state() != QLocalSocket::ConnectedState)
+            m_other.reset();
     }
     return false;
+}
+
+bool SingleProgram::hasAnotherMoved() const
+{
+    return m_other && (m_other->bytesAvailable() > 0 || m_other->state() != QLocalSocket::ConnectedState);
 }
 
 void SingleProgram::listen(Take take)

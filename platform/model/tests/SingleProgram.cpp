@@ -81,6 +81,20 @@ TEST_F(SinglePrograms, noticeThatTheFirstHangs)
     EXPECT_TRUE(second.doesAnotherHang());
 }
 
+TEST_F(SinglePrograms, handOverOnceToAFirstThatWasOnlyBusy)
+{
+    SingleProgram first("settings"), second("settings");
+    EXPECT_FALSE(first.handOver({}));
+    first.listen([&](const QStringList& files, auto) { taken.append(files); });
+    for (int i = 0; i < 2; ++i)
+        EXPECT_FALSE(second.handOver({"/a.concert"}, std::chrono::milliseconds(100)));
+    EXPECT_FALSE(second.hasAnotherMoved());
+    const auto processEvents = [] { QCoreApplication::processEvents(); };
+    EXPECT_TRUE(eventually([&] { return second.hasAnotherMoved() && !taken.isEmpty(); }, processEvents));
+    EXPECT_TRUE(second.handOver({"/a.concert"}));
+    EXPECT_TRUE(staysTrue([&] { return taken.size() == 1; }, std::chrono::milliseconds(200)));
+}
+
 TEST_F(SinglePrograms, areNotStoppedByWhatAKilledOneLeft)
 {
     if (fork() == 0) {
