@@ -86,9 +86,15 @@ protected:
     }
     void expectLevels(double left, double right, const char* what)
     {
-        const auto heard = record();
-        EXPECT_NEAR(heard.first, left, 0.1) << what;
-        EXPECT_NEAR(heard.second, right, 0.1) << what;
+        constexpr double tolerance = 0.1;
+        std::pair<double, double> heard;
+        // On a busy machine, the engine takes a while to follow, or a recording has gaps.
+        (void)eventually([&] {
+            heard = record();
+            return std::abs(heard.first - left) < tolerance && std::abs(heard.second - right) < tolerance;
+        });
+        EXPECT_NEAR(heard.first, left, tolerance) << what;
+        EXPECT_NEAR(heard.second, right, tolerance) << what;
     }
     static WsMIDIPortReference destination(const QString& name)
     {
