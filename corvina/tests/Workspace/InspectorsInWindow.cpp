@@ -484,6 +484,7 @@ TEST_F(InspectorsInWindow, aChangeOfThePatchOrConcertEndsLearning)
 
 TEST_F(InspectorsInWindow, aMovedHardwareControlIsLearnedInLayoutModeAndEscapeTakesItBack)
 {
+    const auto next = addPatch("Organ");
     setMode(Layout);
     inspect(*knob);
     const auto assigned = [&] { return manager.hardwareSetup()->uncheckedControllerForPluginIdentity(knob->identity()); };
@@ -495,7 +496,7 @@ TEST_F(InspectorsInWindow, aMovedHardwareControlIsLearnedInLayoutModeAndEscapeTa
         endAction();
     };
     learning().setLearnModeEnabled(true);
-    select(addPatch("Organ"));
+    document.corvinaEngine()->setCurrentNode(next->engineNode());
     settle();
     EXPECT_TRUE(document.controllerEventManager()->isLearnMode()) << "all patches share the assignment";
     announce(WsController::ButtonSingle);

@@ -91,10 +91,11 @@ std::optional<WsController> noteSentValue(const Record& record, int32_t value)
     return message;
 }
 
-// Expression and modulation go on where the hardware has left them, perhaps under other mappings.
-bool isFollowedInParts(const Target& target)
+// Expression pedals and modulation wheels go on where they were left, perhaps under other mappings.
+bool isFollowedInParts(const Control& control, const Target& target)
 {
-    return target.kind == Target::Kind::Parts && midi::kindOf(target.status) == midi::ControlChange
+    return control.controller && control.controller->type() == WsController::Absolute
+        && target.kind == Target::Kind::Parts && midi::kindOf(target.status) == midi::ControlChange
         && (target.index == midi::Expression || target.index == midi::Modulation);
 }
 
@@ -208,7 +209,7 @@ void MappingEngine::takeOver(const Control& control, const Control* before, bool
         const size_t index = indexIn(control, record);
         if (!isNew)
             control.shownValues[index] = before->shownValues[index].load();
-        const bool isFollowed = isFollowedInParts(record.target);
+        const bool isFollowed = isFollowedInParts(control, record.target);
         if (before && isNew && isKnown && (isFollowed || record.target.kind == Target::Kind::PassThrough)) {
             noteSentValue(record, record.output(position));
             if (isFollowed)
