@@ -41,15 +41,15 @@ bool PnApplicationExit()
 {
     auto& runtime = PnRuntime::shared();
     const std::lock_guard lock(runtime.streamLock);
-    const bool isHanging = runtime.audio.isHanging();
-    if (!isHanging)
+    const bool canStop = runtime.audio.canStop();
+    if (canStop)
         runtime.audio.stop();
     else
         runtime.recorder.engineWillStop();  // completes the recording
     runtime.instruments.stopLoading();
     runtime.lv2PlugIns.scanner.stop();
     const bool haveEnded = lv2::Instance::endOthers();
-    if (isHanging)
+    if (!canStop)
         return false;
     XStreamFinalize();
     return haveEnded;

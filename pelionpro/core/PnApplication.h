@@ -16,7 +16,8 @@ struct PnStartup {
 
 // Returns 0, or an error code; the program cannot run then.
 int32_t PnApplicationInit(const PnStartup& startup);
-// Returns false if a plug-in hangs: the program must then exit without joining its threads.
+// Returns false if a plug-in or the audio server hangs: the program must then exit without joining its threads and
+// without closing its connection to the server.
 bool PnApplicationExit();
 
 // Call it 25 times a second, even without a document: applies routing changes, reads meters, reconnects devices and

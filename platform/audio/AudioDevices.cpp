@@ -7,6 +7,7 @@
 
 #include "platform/audio/JackDevices.h"
 #include "platform/audio/NullDevice.h"
+#include "platform/jack/JackClient.h"
 
 namespace {
 
@@ -15,7 +16,7 @@ std::atomic<AudioDeviceId> g_lastId = 0;
 
 }  // namespace
 
-AudioDevices::AudioDevices(JackClient* jack) : m_null(std::make_shared<NullDevice>())
+AudioDevices::AudioDevices(JackClient* jack) : m_jack(jack), m_null(std::make_shared<NullDevice>())
 {
     introduce(*m_null);
     if (jack) {
@@ -62,6 +63,8 @@ std::shared_ptr<AudioDevice> AudioDevices::defaultDevice(AudioSide side) const
 }
 
 NullDevice& AudioDevices::nullDevice() const { return *m_null; }
+
+bool AudioDevices::isServerHanging() const { return m_jack && m_jack->isServerHanging(); }
 
 std::shared_ptr<void> AudioDevices::listen(std::function<void(const AudioEvent&)> hear)
 {

@@ -33,6 +33,8 @@ public:
     // The system's default device, or the null device if there is no other.
     std::shared_ptr<AudioDevice> defaultDevice(AudioSide side) const;
     NullDevice& nullDevice() const;
+    // See JackClient. Streams can then be neither opened nor closed.
+    bool isServerHanging() const;
 
     // Calls `hear` for every event, on the notification thread, until the returned token is destroyed. Destroying it
     // waits for a running call.
@@ -51,6 +53,7 @@ private:
     void replace(List& list, List next);
     void introduce(AudioDevice& device);
 
+    JackClient* const m_jack;
     const std::shared_ptr<AudioEvents> m_events = std::make_shared<AudioEvents>();
     const std::shared_ptr<NullDevice> m_null;
     std::mutex m_editing;        // serialises changes

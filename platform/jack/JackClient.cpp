@@ -28,6 +28,7 @@ constexpr uint64_t settlingTime = 50'000;
 constexpr uint64_t longestGreeting = 5'000'000;
 constexpr uint64_t longestGoodbye = 5'000'000;
 constexpr uint64_t longestCycle = 10'000'000;  // longer only when a plug-in hangs
+constexpr uint64_t usualPause = 500'000, longestPause = 5'000'000;  // between two cycles
 constexpr uint64_t longestNotification = 100'000;
 constexpr size_t longestPortName = 200;  // leaves room for the client's name
 
@@ -250,8 +251,8 @@ bool JackClient::open(uint64_t timeout)
     }
     {
         std::lock_guard telling(m_telling);
-        m_isOnline = true;
         m_onlineSince = microsecondsNow();
+        m_isOnline = true;
         for (auto* part : m_parts)
             part->serverComes();
     }
@@ -444,6 +445,21 @@ void JackClient::process(uint32_t frames)
 }
 
 bool JackClient::isServerNew() const { return m_isOnline && microsecondsNow() - m_onlineSince < 5'000'000; }
+
+bool JackClient::isServerHanging() const
+{
+    // While a program exports, a cycle may take as long as that program wants.
+    while (m_isOnline && !m_isFreewheeling) {
+        const uint64_t last = std::max<uint64_t>(m_lastCycle, m_onlineSince);
+        const uint64_t now = microsecondsNow();
+        if (now < last + usualPause)
+            return false;
+        if (now > last + longestPause)
+            return true;
+        sleepMicroseconds(5'000);
+    }
+    return false;
+}
 
 bool JackClient::requestPeriod(uint32_t frames)
 {

@@ -82,6 +82,10 @@ public:
     bool isOnline() const { return m_isOnline; }
     // True for a short time after the server has started, when some of its ports may not be there yet.
     bool isServerNew() const;
+    // True if the server has called the client for no cycle in the last five seconds. Any call that changes ports or
+    // connections could then block forever, and so could the destructors. Waits until that is certain; usually it
+    // returns at once.
+    bool isServerHanging() const;
     // Sample rate and period. Without a server: the last known values, or 0.
     uint32_t rate() const { return m_rate; }
     uint32_t period() const { return m_period; }

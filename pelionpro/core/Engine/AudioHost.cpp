@@ -56,6 +56,12 @@ int preference(ESelector selector, int32_t latencyStep)
 
 std::string nameForEngine(const std::string& driver) { return driver == "None" ? std::string() : driver; }
 
+bool isServerHanging()
+{
+    const auto* devices = AudioDevices::current();
+    return devices && devices->isServerHanging();
+}
+
 }  // namespace
 
 AudioHost::AudioHost(Client client) : m_client(std::move(client))
@@ -171,7 +177,9 @@ void AudioHost::end()
 
 void AudioHost::stop() { end(); }
 
-bool AudioHost::isHanging() const
+bool AudioHost::canStop() const { return !isPlugInHanging() && !isServerHanging(); }
+
+bool AudioHost::isPlugInHanging() const
 {
     auto* engine = dynamic_cast<MD*>(m_engine);
     return engine && !engine->parts().plan.waitForPlayers();
@@ -185,8 +193,13 @@ void AudioHost::setLatency(int32_t latencyStep, bool hasSafetyBuffer)
 
 void AudioHost::restart(const Choice& choice)
 {
-    if (isHanging())
+    if (isPlugInHanging())
         return;
+    if (isServerHanging()) {
+        m_choice = choice;
+        m_wantsRelaunch = true;
+        return;
+    }
     notices::post(audioDriverWillChangeNotification);
     if (std::exchange(m_requestsBlock, false) && AudioDevices::current())
         requestBlockOf(choice);
@@ -235,7 +248,7 @@ void AudioHost::idle()
         m_hasNews = true;
     }
     m_hasNews = m_hasNews || devicesCame;
-    if (m_hasNews && isWanted(AudioSide::Output) && isWanted(AudioSide::Input)) {
+    if (m_hasNews && !m_wantsRelaunch && isWanted(AudioSide::Output) && isWanted(AudioSide::Input)) {
         // The program would save the active devices as the user's choice: do not notify it while replacements are in
         // use.
         m_hasNews = false;
@@ -273,7 +286,7 @@ void AudioHost::watchPlugIns()
         return;
     m_lastCheck = now;
     // Hanging plug-ins that can be bypassed are bypassed by the second check.
-    m_numHangs = isHanging() ? m_numHangs + 1 : 0;
+    m_numHangs = isPlugInHanging() ? m_numHangs + 1 : 0;
     if (m_numHangs == 2)
         showAlert("A plug-in does not respond, which stops all sound. Save your concert and start the program again.");
 }

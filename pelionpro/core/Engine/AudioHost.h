@@ -40,12 +40,13 @@ public:
     // Starts the engine. Missing or failing devices are replaced by others, if necessary by a null device with a timer.
     // Returns 0 or the engine's error code.
     int32_t start(const Choice& choice);
+    // If the audio server does not respond, idle() restarts the engine as soon as it does.
     void restart(const Choice& choice);
     void stop();
     // Null while the engine is not running.
     CDriver* engine() const { return m_engine; }
-    // True if a plug-in hangs in its process function. The engine can then be neither stopped nor restarted.
-    bool isHanging() const;
+    // False if a plug-in hangs in its process function, or the audio server does not respond.
+    bool canStop() const;
     const Choice& choice() const { return m_choice; }
     // Takes effect at the next start.
     void setLatency(int32_t latencyStep, bool hasSafetyBuffer);
@@ -69,6 +70,7 @@ private:
     void installAnswers();
     int32_t launch();
     void end();
+    bool isPlugInHanging() const;
     void requestBlockOf(const Choice& choice);
     // True if the device's period or channels have changed since the engine started, as after a restart of the sound
     // server.

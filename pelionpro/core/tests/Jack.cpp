@@ -122,6 +122,30 @@ TEST_F(Jack, aRecordingIsWhatAnotherRecorderTakes)
     EXPECT_LE(difference, 1.01F / (1 << 23)) << "no more than the last of 24 bits";
 }
 
+TEST_F(Jack, theProgramNeverWaitsForAServerThatHangs)
+{
+    begin();
+    idle();
+    const TemporaryFolder folder;
+    const auto path = (folder.path() / "own.aif").string();
+    ASSERT_EQ(PnRecordStart(path, 0, [](PnRecordError) {}), PnRecordError::None);
+    idleFor(std::chrono::milliseconds(500));
+    server.freeze();
+    ASSERT_TRUE(eventually([&] { return jack->isServerHanging(); }, idle));
+
+    const auto active = [] { return PnAudioGetActiveDriver(AudioSide::Output).driver; };
+    const int before = active();
+    const int silent = PnAudioGetNumDrivers(AudioSide::Output) - 1;
+    ASSERT_NE(before, silent);
+    PnAudioSetActiveDrivers(-1, silent);
+    EXPECT_EQ(active(), before);
+    EXPECT_FALSE(PnApplicationExit());
+    EXPECT_GT(CAudioFileIO(CFileRef(path.c_str()), CFileIO::kReadOnly).info().numFrames, 0) << "the recording is kept";
+
+    server.thaw();
+    EXPECT_TRUE(eventually([&] { return active() == silent; }, idle)) << "the user's choice";
+}
+
 TEST_F(Jack, theProgramFindsAServerThatComesLater)
 {
     server.stop();

@@ -243,6 +243,20 @@ TEST(JackClient, waitsForAServerThatDoesNotRespond)
     EXPECT_TRUE(eventually([&] { return server.run("jack_lsp").find("Brief") == std::string::npos; }));
 }
 
+TEST(JackClient, knowsWhetherItsServerHangs)
+{
+    JackServer server;
+    const JackClient client("Corvina", server.name());
+    EXPECT_FALSE(client.isServerHanging());
+    server.freeze();
+    EXPECT_TRUE(eventually([&] { return client.isServerHanging(); }));
+    server.thaw();
+    EXPECT_TRUE(eventually([&] { return !client.isServerHanging(); }));
+    server.stop();
+    EXPECT_TRUE(eventually([&] { return !client.isOnline(); }));
+    EXPECT_FALSE(client.isServerHanging()) << "it has none";
+}
+
 // JACK's library shares among the clients of a program what it knows of a server.
 TEST(JackClient, severalInOneProgramPlayOnWhenTheirServerIsReplaced)
 {
