@@ -277,6 +277,11 @@ bool WsApplication::notify(QObject* receiver, QEvent* event)
     const auto type = event->type();
     if (event->isInputEvent())
         activity::note();
+    if (const auto repeat = receiver->isWindowType() ? m_keyRepeats.correctionOf(*event) : nullptr) {
+        const bool isHandled = notify(receiver, repeat.get());
+        event->setAccepted(repeat->isAccepted());
+        return isHandled;
+    }
     if (type == QEvent::NativeGesture && receiver->isWindowType())
         handleGesture(*static_cast<QNativeGestureEvent*>(event));
     if (!m_findText || (type != QEvent::KeyPress && type != QEvent::ShortcutOverride) || !receiver->isWindowType())

@@ -6,6 +6,7 @@
 #include <memory>
 #include <optional>
 
+#include "corvina/Source/Controllers/Window/KeyRepeats.h"
 #include "corvina/Source/Controllers/Window/Swipe.h"
 #include "corvina/Source/Models/WsWindowMode.h"
 #include "platform/model/application/DelayedCalls.h"
@@ -103,7 +104,7 @@ public slots:
     void terminate(QObject* sender);
 
     // Intercepts keys while the user types the name of a patch to find, and swipes on the touchpad: to the left or up
-    // selects the next patch, the opposite direction the previous one.
+    // selects the next patch, the opposite direction the previous one. Marks key repeats that Qt has not recognised.
     bool notify(QObject* receiver, QEvent* event) override;
 
 protected:
@@ -117,6 +118,7 @@ private:
     void handleGesture(const QNativeGestureEvent& event);
 
     Swipe m_swipe;
+    KeyRepeats m_keyRepeats;
     Observation m_modeObservation;
     std::optional<QString> m_findText;  // while the user searches for a patch
     DelayedCalls m_delayed;

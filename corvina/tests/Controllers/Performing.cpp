@@ -6,6 +6,7 @@
 #include "corvina/Source/Controllers/Document/WsDocumentController.h"
 #include "corvina/Source/Controllers/Remote/KorvanRemote.h"
 #include "corvina/Source/Controllers/Scripts/KorvanScript.h"
+#include "corvina/Source/Controllers/Window/KeyRepeats.h"
 #include "corvina/Source/Controllers/Window/StageMessage.h"
 #include "corvina/Source/Controllers/Window/Swipe.h"
 #include "corvina/Source/Controllers/Window/WsMeterView.h"
@@ -224,6 +225,43 @@ TEST(Touchpad, stepsWithSwipesButNotWithPinches)
     EXPECT_EQ(step({10, -100}, false), 1);
     EXPECT_EQ(step({40, 40}, false), 0);
     EXPECT_EQ(step({-200, 0}, true), 0);
+}
+
+TEST(KeyRepeats, areRecognisedWhenQtTakesThemForPresses)
+{
+    constexpr auto press = QEvent::KeyPress, release = QEvent::KeyRelease;
+    constexpr quint32 space = 65, del = 119;
+    const struct {
+        const char* name;
+        QEvent::Type type;
+        quint32 scanCode;
+        quint64 time;
+        bool isRepeat;
+    } cases[] {
+        {"first press", press, del, 100, false},
+        {"repeat as a release", release, del, 760, false},
+        {"and a press", press, del, 760, true},
+        {"real release", release, del, 790, false},
+        {"next press", press, del, 850, false},
+        {"repeat without a release", press, del, 1510, true},
+        {"other key", press, space, 1520, false},
+        {"its repeat", press, space, 2180, true},
+        {"another window, which misses the release", QEvent::FocusOut, 0, 0, false},
+        {"press after the return", press, space, 3000, false},
+    };
+    KeyRepeats repeats;
+    for (const auto& test : cases) {
+        SCOPED_TRACE(test.name);
+        QKeyEvent event(test.type, Qt::Key_Delete, Qt::NoModifier, test.scanCode, 0, 0);
+        event.setTimestamp(test.time);
+        const auto correction = repeats.correctionOf(event);
+        ASSERT_EQ(bool(correction), test.isRepeat);
+        if (!correction)
+            continue;
+        EXPECT_TRUE(correction->isAutoRepeat());
+        EXPECT_EQ(correction->nativeScanCode(), test.scanCode);
+        EXPECT_FALSE(repeats.correctionOf(*correction));
+    }
 }
 
 // Tells what a test makes up.
