@@ -213,7 +213,8 @@ private:
     void selectWhenUndone(const WsNodes& nodes);
     // The nodes must be in order from top to bottom.
     void addNodes(const WsNodes& nodes, const Places& places, const QString& undoName);
-    void removeNodes(const WsNodes& nodes, const QString& undoName);
+    // Undoes addNodes().
+    void removeNodes(const WsNodes& nodes, const WsNodes& selectedBefore, const QString& undoName);
     void removeNodesDeleteChannels(const WsNodes& nodes, bool deleteChannels, const QString& undoName);
     // Returns false if there is nothing to delete, or the user cancels.
     bool deleteSelectedItems(const QString& undoName);

@@ -281,12 +281,15 @@ void WsPatchListController::addSetFromSelection(QObject*)
 
 void WsPatchListController::addNodes(const WsNodes& nodes, const Places& places, const QString& undoName)
 {
+    auto selected = selectedNodes();
+    if (selected.isEmpty())
+        selected = {m_document->currentNode()};
     for (qsizetype i = 0; i < nodes.size(); ++i)
         places[i].folder->insertChildAtIndex(nodes[i], places[i].index);
     reload();
     selectItemsByExtendingSelection(nodes, false);
     auto& undo = *m_document->undoManager();
-    undo.registerUndo(this, [=](auto& list) { list.removeNodes(nodes, undoName); });
+    undo.registerUndo(this, [=](auto& list) { list.removeNodes(nodes, selected, undoName); });
     undo.setActionName(undoName);
 }
 
@@ -398,10 +401,9 @@ bool WsPatchListController::deleteSelectedItems(const QString& undoName)
     return true;
 }
 
-// Removes nodes that were added, for undo.
-void WsPatchListController::removeNodes(const WsNodes& nodes, const QString& undoName)
+void WsPatchListController::removeNodes(const WsNodes& nodes, const WsNodes& selectedBefore, const QString& undoName)
 {
-    selectRow(m_outlineView->shownRowOf(indexOf(nodes.first())) - 1);
+    selectItemsByExtendingSelection(selectedBefore, false);
     removeNodesDeleteChannels(nodes, false, undoName);
     reload();
 }

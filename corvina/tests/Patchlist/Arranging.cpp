@@ -187,6 +187,7 @@ TEST(PatchListDrops, landWhereTheyMay)
         {"B", "", 1, {}, nullptr},
         {"B", "", 2, {}, nullptr},
         {"B", "", 2, Qt::ControlModifier, "A B B C D S[x y]"},
+        {"A", "S", 0, Qt::ControlModifier, "A B C D S[A x y]"},
         {"B", "C", onto, {}, nullptr},
         {"A B", "S", onto, {}, "C D S[x y A B]"},
         {"x", "none", onto, {}, "A B C D S[y] x"},
@@ -198,12 +199,12 @@ TEST(PatchListDrops, landWhereTheyMay)
         ArrangedConcert concert;
         const auto before = concert.everything();
         concert.choose(dragged);
-        EXPECT_EQ(
-            concert.drop(*concert.list.writeItems(concert.list.selectedNodes()), {concert.node(target), index}, keys),
-            !!tree);
+        const auto selected = concert.list.selectedNodes();
+        EXPECT_EQ(concert.drop(*concert.list.writeItems(selected), {concert.node(target), index}, keys), !!tree);
         EXPECT_EQ(concert.tree(), tree ? tree : "A B C D S[x y]");
         concert.undo.undo();
         EXPECT_EQ(concert.everything(), before);
+        EXPECT_EQ(concert.list.selectedNodes().value(0), selected.first()) << "the patch that was played";
     }
 }
 
