@@ -233,8 +233,8 @@ endfunction()
 
 # corvina_fuzzer(LIBRARY NAME [further libraries...]) Declares the fuzz target LIBRARY_fuzz_NAME, made of fuzz/NAME.cpp,
 # which defines LLVMFuzzerTestOneInput(). The preset "fuzz" builds it with libFuzzer, and has CTest run it for a minute:
-# corvina/fuzz/concerts.cpp is "corvina.fuzz.concerts". The other presets only compile it with the tests, so that it
-# stays up to date with the library.
+# corvina/fuzz/concerts.cpp is "corvina.fuzz.concerts". tools/fuzz-seeds collects its first inputs. The other presets
+# only compile it with the tests, so that it stays up to date with the library.
 function(corvina_fuzzer library name)
     if(NOT CORVINA_TESTS)
         return()
@@ -245,8 +245,12 @@ function(corvina_fuzzer library name)
         target_link_options(${program} PRIVATE -fsanitize=fuzzer)
         file(RELATIVE_PATH test ${CMAKE_SOURCE_DIR} ${CMAKE_CURRENT_SOURCE_DIR}/fuzz/${name})
         string(REPLACE "/" "." test ${test})
-        add_test(NAME ${test} COMMAND ${program} -max_total_time=60)
-        set_tests_properties(${test} PROPERTIES TIMEOUT 600 ENVIRONMENT "PIPEWIRE_REMOTE=none;TMPDIR=/dev/shm")
+        set(seeds ${CMAKE_BINARY_DIR}/seeds/${test})
+        file(MAKE_DIRECTORY ${seeds})
+        # This checks for leaks once, at the end. A check after each input can take most of the minute.
+        add_test(NAME ${test} COMMAND ${program} -max_total_time=60 -detect_leaks=0 ${seeds})
+        set_tests_properties(${test} PROPERTIES
+            TIMEOUT 600 FIXTURES_REQUIRED seeds ENVIRONMENT "PIPEWIRE_REMOTE=none;TMPDIR=/dev/shm")
     else()
         add_library(${program} OBJECT fuzz/${name}.cpp)
     endif()
