@@ -443,6 +443,28 @@ TEST_F(InspectorsInWindow, aTouchedParameterIsLearnedAndEscapeTakesItBack)
     EXPECT_EQ(patch->name(), "Organ");
 }
 
+TEST_F(InspectorsInWindow, whileAControlLearnsTheDeleteKeyIsForTheStripThatWasClicked)
+{
+    map(*knob, {kPnVolume}, patch);
+    inspect(*knob);
+    pane().selectTabAtIndexPerformAction(2, true);
+    learning().setLearnModeEnabled(true);
+    Mouse {*window().mixerViewController()->view()}.click({5, 5});
+    settle();
+    ASSERT_EQ(window().mixerViewController()->selectedChannels(), WsChannels {piano});
+    {
+        const AlertAnswer answer("No");
+        QTest::keyClick(QApplication::focusWidget(), Qt::Key_Delete);
+        EXPECT_EQ(answer.messages(), QStringList("Confirm Channel Delete"));
+    }
+    EXPECT_EQ(mapped(patch), "Volume");
+    EXPECT_TRUE(learning().learnModeEnabled());
+    EXPECT_EQ(tabs(), "Attributes, Mappings, [Volume]");
+    learning().setLearnModeEnabled(false);
+    settle();
+    EXPECT_TRUE(view().hasFocus()) << "the inspector still shows the control";
+}
+
 TEST_F(InspectorsInWindow, aChangeOfThePatchOrConcertEndsLearning)
 {
     const auto next = addPatch("Organ");

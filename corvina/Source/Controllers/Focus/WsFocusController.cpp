@@ -44,13 +44,23 @@ void WsFocusController::focusDidChange(QWidget* now)
     const bool isInInspectors = (*found)->pane() == m_inspectorPane;
     if (isInInspectors || *found == m_currentBox)
         return showFocusOf(isInInspectors && m_inspectorPane->listHasKeyboard() ? *found : m_currentBox);
-    // In learn mode, the user moves the parameter for a screen control: keep showing the screen control.
+    // In learn mode, the user moves the parameter for a screen control: the mixer gets the keys for the strip that it
+    // selects, but the inspector keeps showing the screen control.
     const bool isLearned = m_currentBox && m_windowController.learnController().learnModeEnabled()
         && (*found)->pane() == m_windowController.mixerViewController();
     if (isLearned)
-        QMetaObject::invokeMethod(m_currentBox, &WsFocussingBox::takeFocus, Qt::QueuedConnection);
+        showFocusOf(*found);
     else
         setCurrentBox(*found);
+}
+
+// The keys then go again to the pane whose selection the inspector shows.
+void WsFocusController::learningDidEnd()
+{
+    const auto* focus = QApplication::focusWidget();
+    if (!m_isClosing && m_currentBox && !m_currentBox->isAncestorOf(focus)
+        && m_windowController.mixerViewController()->isAncestorOf(focus))
+        m_currentBox->takeFocus();
 }
 
 void WsFocusController::setCurrentBox(WsFocussingBox* box)
@@ -117,6 +127,8 @@ void WsFocusController::observe()
     m_interruptedEditing = std::make_unique<InterruptedEditing>(document->corvinaEngine());
     m_observations.push_back(center.addObserver(WsDocument::selectionChangedNotification, document,
         [this](const auto& change) { selectionDidChange(change.sender); }));
+    m_observations.push_back(
+        center.addObserver(WsDocument::learnDisabledNotification, document, [this] { learningDidEnd(); }));
     m_observations.push_back(center.addObserver(
         WsMainWindowController::windowModeChangedNotification, &m_windowController, [this] { reloadData(); }));
     // The panes switch to the new node one by one. Reload after all of them have.

@@ -63,6 +63,7 @@ signals:
 
 private:
     void focusDidChange(QWidget* now);
+    void learningDidEnd();
     void showFocusOf(const WsFocussingBox* box);
     void observe();
     void selectionDidChange(const QObject* sender);
