@@ -443,6 +443,46 @@ TEST_F(InspectorsInWindow, aTouchedParameterIsLearnedAndEscapeTakesItBack)
     EXPECT_EQ(patch->name(), "Organ");
 }
 
+TEST_F(InspectorsInWindow, escapeTakesBackAParameterThatWasMovedSeveralTimes)
+{
+    const auto touchPan = [&] {
+        NotificationCenter::defaultCenter().post(WsCorvinaEngine::parameterTouchedNotification,
+            document.corvinaEngine(), {WsBaseplateParameterMapping::mappingWithChannelParameterIndex(piano, kPnPan)});
+        endAction();
+    };
+    const auto move = [&](float tempo) {  // in one step with what is learned, as when a fader is dragged
+        patch->setTempo(tempo);
+        touchPan();
+    };
+    map(*knob, {kPnVolume}, patch);
+    inspect(*knob);
+    pane().selectTabAtIndexPerformAction(2, true);
+    learning().setLearnModeEnabled(true);
+    for (const float tempo : {100.F, 110.F, 120.F}) {
+        move(tempo);
+        touchPan();
+        settle();
+    }
+    EXPECT_EQ(mapped(patch), "Pan");
+    learning().abortLearnMode();
+    EXPECT_EQ(mapped(patch), "Volume");
+
+    learning().setLearnModeEnabled(true);
+    move(100);
+    patch->setName("Organ");
+    endAction();
+    settle();
+    touchPan();  // without a step of its own, as in a plug-in's window
+    learning().abortLearnMode();
+    EXPECT_EQ(mapped(patch), "Pan") << "the user has changed something else since";
+    EXPECT_EQ(patch->name(), "Organ");
+
+    learning().setLearnModeEnabled(true);
+    move(110);
+    learning().abortLearnMode();
+    EXPECT_EQ(mapped(patch), "Pan") << "the control had it before";
+}
+
 TEST_F(InspectorsInWindow, whileAControlLearnsTheDeleteKeyIsForTheStripThatWasClicked)
 {
     map(*knob, {kPnVolume}, patch);

@@ -68,8 +68,10 @@ void WsLearnController::setLearnModeEnabled(bool isEnabled)
     m_escapeKey = m_learnModeEnabled ? std::make_unique<EscapeKey>([this] { abortLearnMode(); }) : nullptr;
     stopListening();
     m_endings.clear();
-    if (m_learnModeEnabled)
+    if (m_learnModeEnabled) {
         observeEndings();
+        observeUndo();
+    }
     if (support == WsLearnSupport::ControllerLearns)
         startListening();
     NotificationCenter::defaultCenter().post(
@@ -159,13 +161,28 @@ WsLearnController::Ties WsLearnController::ties() const
         node ? node->parameterMappingsForPluginIdentity(identity) : WsMappings()};
 }
 
-// The undo step may belong to the fader that the user has moved and is still holding.
+// A touched parameter may have begun an undo step of its own just before, in the same event.
+void WsLearnController::observeUndo()
+{
+    const auto* undo = document().undoManager();
+    connect(undo, &UndoManager::stateChanged, m_escapeKey.get(), [this, undo, state = undo->state()]() mutable {
+        m_stateBeforeEvent = std::exchange(state, undo->state());
+        QMetaObject::invokeMethod(
+            this, [this] { m_stateBeforeEvent.reset(); }, Qt::QueuedConnection);
+    });
+}
+
+// The undo step may belong to the fader that the user has moved and is still holding. If the user moves the same fader
+// again, that step belongs to what was learned, too.
 void WsLearnController::learn(const std::function<void()>& change, const std::optional<WsController>& controller)
 {
     const auto before = ties();
     change();
-    if (!(ties() == before))
-        m_learnedSteps.push_back({document().undoManager()->state(), controller});
+    const auto after = ties();
+    const bool isMovedAgain = !m_learnedSteps.empty() && m_learnedSteps.back().ties == after
+        && m_learnedSteps.back().state == m_stateBeforeEvent;
+    if (!(after == before) || isMovedAgain)
+        m_learnedSteps.push_back({document().undoManager()->state(), controller, after});
 }
 
 void WsLearnController::goOnAfter(const std::function<void()>& command)
@@ -183,7 +200,8 @@ void WsLearnController::abortLearnMode()
     auto* undo = document().undoManager();
     for (size_t left = learned.size(); left > 0 && undo->state() == learned[left - 1].state; --left) {
         const auto& step = learned[left - 1];
-        const bool belongsToLast = step.controller && step.controller == learned.back().controller;
+        const bool belongsToLast =
+            step.ties == learned.back().ties || (step.controller && step.controller == learned.back().controller);
         if (left < learned.size() && !belongsToLast)
             break;
         undo->undo();

@@ -40,27 +40,29 @@ public:
     void abortLearnMode();
 
     // Runs a change that was learned, and remembers its undo step. A controller is reported several times until its
-    // kind is known; the undo steps for the same controller belong together.
+    // kind is known, and a parameter whenever the user moves it; the undo steps for the same one belong together.
     void learn(const std::function<void()>& change, const std::optional<WsController>& controller = {});
     // Runs a command that can be learned and selects another patch. Learning goes on there.
     void goOnAfter(const std::function<void()>& command);
 
 private:
-    struct LearnedStep {
-        qint64 state = 0;  // of the undo manager
-        std::optional<WsController> controller;
-    };
     // The controller and the mappings of the selected control.
     struct Ties {
         std::optional<WsController> controller;
         QList<std::shared_ptr<WsMapping>> mappings;
         bool operator==(const Ties& other) const;
     };
+    struct LearnedStep {
+        qint64 state = 0;  // of the undo manager
+        std::optional<WsController> controller;
+        Ties ties;  // afterwards
+    };
     Ties ties() const;
 
     WsDocument& document() const;
     WsStandardWorkspaceController& workspaceController() const;
     void observeEndings();
+    void observeUndo();
     void startListening();
     void stopListening();
     void parameterTouched(const std::shared_ptr<WsMapping>& mapping);
@@ -74,5 +76,6 @@ private:
     std::weak_ptr<WsAbstractNode> m_node;  // the current one since learning began
     std::vector<Observation> m_endings;    // while learning
     std::vector<LearnedStep> m_learnedSteps;
+    std::optional<qint64> m_stateBeforeEvent;  // of the undo manager, if the current event has changed it
     std::unique_ptr<EscapeKey> m_escapeKey;  // while learning
 };
