@@ -190,6 +190,17 @@ TEST(DecodePicture, scalesDownWhatNoStageShowsWhole)
     EXPECT_EQ(decodePicture(fileOf(flag(Qt::red)), 20'000).size(), flag(Qt::red).size());
 }
 
+TEST(DecodePicture, keepsTheColorsOfAPaletteWhenItScalesDown)
+{
+    for (const auto format : {QImage::Format_Mono, QImage::Format_Indexed8}) {
+        QImage picture(400, 200, format);
+        picture.setColorTable({qRgb(0, 0, 255), qRgb(255, 0, 0)});
+        picture.fill(0);
+        for (const char* type : {"png", "bmp"})
+            EXPECT_EQ(decodePicture(fileOf(picture, type), 90).pixelColor(45, 20), QColor(Qt::blue)) << type << format;
+    }
+}
+
 TEST_F(Decorations, aDroppedPictureShowsOnItsPatchOnlyAndABadFileChangesNothing)
 {
     const auto control = addControl<WsPImagePlugin>({20, 20, 40, 40});

@@ -97,8 +97,9 @@ void WsPluginPrototype::startDrag()
     data->setData(pasteboardType::plugin, writePropertyList(m_item->creation(), PropertyListFormat::Binary));
     data->setData(pasteboardType::pluginSource, "WsPluginPrototype");
     const auto ratio = view->devicePixelRatio();
-    auto picture = QPixmap::fromImage(
-        m_item->icon().scaled((iconFrame().size() * ratio).toSize(), Qt::KeepAspectRatio, Qt::SmoothTransformation));
+    // A pixmap has no palette, with which Qt would not scale smoothly.
+    auto picture = QPixmap::fromImage(m_item->icon())
+                       .scaled((iconFrame().size() * ratio).toSize(), Qt::KeepAspectRatio, Qt::SmoothTransformation);
     picture.setDevicePixelRatio(ratio);
 
     auto& center = NotificationCenter::defaultCenter();

@@ -92,8 +92,9 @@ QImage decodeByQt(QBuffer& file, int longestSide)
     QImageReader reader(&file);
     reader.setAutoTransform(true);
     const QSize size = reader.size();
-    // Qt scales pictures with a palette without their transparency.
-    if (fitted(size, longestSide) == size || reader.imageFormat() == QImage::Format_Indexed8)
+    // Qt scales pictures with a palette without their transparency, and those with one bit per pixel without colors.
+    const bool hasPalette = QImage::toPixelFormat(reader.imageFormat()).colorModel() == QPixelFormat::Indexed;
+    if (fitted(size, longestSide) == size || hasPalette)
         return reader.read();
     // Qt applies its memory limit only to the scaled result, so the source is limited here.
     constexpr qint64 mostPixels = 128 << 20;
