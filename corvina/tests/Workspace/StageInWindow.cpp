@@ -1,6 +1,7 @@
 #include <QAbstractButton>
 #include <QAction>
 #include <QMenu>
+#include <QMimeData>
 #include <QScrollBar>
 #include <QtTest>
 
@@ -16,6 +17,8 @@
 #include "corvina/Source/Workspace/Controls/Decoration/WsPBackgroundPlugin.h"
 #include "corvina/Source/Workspace/Controls/Decoration/WsPTextPlugin.h"
 #include "corvina/Source/Workspace/Controls/MIDIChannel/WsPActivityPlugin.h"
+#include "corvina/Source/Workspace/Palette/StagePasteboard.h"
+#include "corvina/Source/Workspace/Palette/WsPDragProxyPrototype.h"
 #include "corvina/Source/Workspace/Palette/WsPaletteController.h"
 #include "corvina/Source/Workspace/Standard/Window/LayoutCommands.h"
 #include "corvina/Source/Workspace/Standard/Window/WorkspacePane.h"
@@ -28,6 +31,7 @@
 #include "corvina/tests/Workspace/RecordingControl.h"
 #include "corvina/tests/Workspace/Renderers/ControlStage.h"
 #include "platform/model/application/UserSettings.h"
+#include "platform/model/archives/PropertyList.h"
 #include "platform/model/files/FileWrapper.h"
 #include "platform/testing/AlertAnswer.h"
 #include "platform/testing/Benchmark.h"
@@ -123,6 +127,53 @@ TEST_F(StageInWindow, theFirstClickInEditModeOnlySelects)
     EXPECT_EQ(takePlayed(), "v^");
     mouse.click(view().rect().center() + QPoint(100, 0));
     EXPECT_FALSE(control->isSelectedPlugin());
+}
+
+TEST_F(StageInWindow, aCopyingDragThatIsCancelledLeavesTheControlSelected)
+{
+    setMode(Layout);
+    const auto at = centreOf(*control);
+    Mouse mouse {view()};
+    mouse.click(at);
+    ASSERT_TRUE(control->isSelectedPlugin());
+    bool isCancelled = false;
+    QTimer cancel;  // runs in the event loop of the drag
+    QObject::connect(&cancel, &QTimer::timeout, &cancel, [&] {
+        isCancelled = true;
+        QTest::keyClick(window().window()->windowHandle(), Qt::Key_Escape);
+    });
+    mouse.press(at, Qt::AltModifier);
+    cancel.start(0);
+    QTest::mouseEvent(QTest::MouseMove, window().window()->windowHandle(), Qt::NoButton, Qt::AltModifier,
+        view().mapTo(window().window(), at + QPoint(9, 9)));
+    cancel.stop();
+    EXPECT_TRUE(isCancelled);
+    deliverEvents();
+    EXPECT_EQ(stage().keyPluginElementsSet(), WsStandardWorkspace::Controls {control});
+}
+
+TEST_F(StageInWindow, undoAfterADropThatPlacedNothingKeepsTheSelectedControls)
+{
+    setMode(Layout);
+    Mouse {view()}.click(centreOf(*control));
+    deliverEvents();
+    ASSERT_TRUE(control->isSelectedPlugin());
+    undo.removeAllActions();
+    QMimeData item;
+    item.setData(pasteboardType::plugin,
+        writePropertyList(QVariantMap {{"Width", 10.F}, {"Height", 8.F}}, PropertyListFormat::Binary));
+    item.setData(pasteboardType::pluginSource, WsPDragProxyPrototype::className);
+    item.setData(pasteboardType::pluginDragCopy, "damaged");
+    const AlertAnswer answer("OK");
+    const auto at = view().rect().center();
+    QDragEnterEvent enter(at, Qt::CopyAction, &item, Qt::LeftButton, {});
+    QCoreApplication::sendEvent(&view(), &enter);
+    QDropEvent drop(at, Qt::CopyAction, &item, Qt::LeftButton, {});
+    QCoreApplication::sendEvent(&view(), &drop);
+    deliverEvents();  // closes the alert
+    mainThread.run();
+    EXPECT_FALSE(undo.canUndo());
+    EXPECT_TRUE(control->isSelectedPlugin());
 }
 
 TEST_F(StageInWindow, aPressThatWasPlayedAlwaysGetsItsRelease)

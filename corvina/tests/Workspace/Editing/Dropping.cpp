@@ -52,7 +52,6 @@ struct Dropping : EditedStage {
         for (const auto& format : data->formats())
             pasteboard.setData(format, data->data(format));
         stage().setDraggingPlist(readPropertyList(data->data(pasteboardType::plugin)).toMap());
-        stage().removeAllKeyPluginElements();
     }
 
     QMimeData pasteboard;
@@ -109,6 +108,7 @@ TEST_F(Dropping, aDragThatLeavesTakesBackOnlyWhatItHasMade)
     leave();
     EXPECT_EQ(stage().viewObjects(), Controls {own});
     EXPECT_FALSE(own->isTornDown());
+    EXPECT_TRUE(selectionIs({own}));
 }
 
 TEST_F(Dropping, whatIsNoScreenControlOrDoesNotFitIsRefused)

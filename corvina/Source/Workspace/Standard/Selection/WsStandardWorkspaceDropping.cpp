@@ -139,6 +139,7 @@ void WsStandardWorkspace::placeDraggedItem(const WsMouseEvent& event, const QMim
     if (suitsShelf && !shelf->isRectInDropBounds({origin, size}))
         return;
 
+    const auto selected = keyPluginElementsSet();
     const bool isCopy = pasteboard.data(pasteboardType::pluginSource) == WsPDragProxyPrototype::className;
     // Copies appear where the originals are, and follow the pointer from there.
     const auto controls = isCopy ? pasteOntoShelf(pasteboard.data(pasteboardType::pluginDragCopy), {}, pointer, shelf)
@@ -146,6 +147,7 @@ void WsStandardWorkspace::placeDraggedItem(const WsMouseEvent& event, const QMim
     if (controls.empty())
         return;
     drag.placedItem = controls;
+    drag.selectedBefore = selected;
     if (!suitsShelf && isOnShelf(item)) {
         setHitShelf(controls.front()->shelf());
         // A shelf that has only these controls follows the pointer. A shelf with other controls stays.
@@ -181,6 +183,10 @@ void WsStandardWorkspace::takeBackDraggedItem()
     if (const auto placed = std::exchange(m_dragging->placedItem, {}); !placed.empty()) {
         removeItems(placed);
         cleanupPlugins();
+        for (const auto& control : std::exchange(m_dragging->selectedBefore, {}))
+            if (!control->isTornDown())
+                _addKeyPluginElement(control);
+        selectionChanged();
     }
 }
 
@@ -189,6 +195,7 @@ void WsStandardWorkspace::finishDraggingTargetAtLocation(const QPointF& location
     const EditingLock betweenTicks(*this);
     setDraggingPlist({});
     m_dragging->placedItem.clear();
+    m_dragging->selectedBefore.clear();
     std::unique_lock lock(m_dragging->keyElementMonitor);
     const auto dragged = std::exchange(m_dragging->draggingPlugin, nullptr);
     const auto shelf = std::exchange(m_dragging->hitShelf, nullptr);

@@ -220,7 +220,6 @@ void WsPerformanceView::startCopy(const Event& event)
     endPress({.type = WsEventType::LeftMouseUp});  // the drag receives the release
     if (!data)
         return;
-    workspace()->removeAllKeyPluginElements();
     m_startedCopy = CopyDrag {.startedCopyPoint = from};
     QPixmap nothing(1, 1);  // without a picture a text would follow the pointer
     nothing.fill(Qt::transparent);
@@ -484,15 +483,21 @@ void WsPerformanceView::dropEvent(QDropEvent* event)
 {
     if (!isInLayoutState())
         return event->ignore();
-    if (const auto copy = workspace()->activePluginElement(); m_startedCopy && copy)
-        m_startedCopy->startedCopyOffset = copy->renderLocation() - m_startedCopy->startedCopyPoint;
     setFocus();
     auto* undoManager = m_controller.undoManager();
-    tellDamageOfDraggedItem();
+    const auto pixel = pixelAt(event->position());
+    bool isPlaced = false;
     {
         const UndoRegistrationDisabled withoutUndo(undoManager);
-        workspace()->finishDraggingTargetAtLocation(pixelAt(event->position()));
+        isPlaced = workspace()->setDragAtLocationWithPasteboard(pixel, *event->mimeData());
+        if (const auto copy = workspace()->activePluginElement(); isPlaced && m_startedCopy && copy)
+            m_startedCopy->startedCopyOffset = copy->renderLocation() - m_startedCopy->startedCopyPoint;
+        tellDamageOfDraggedItem();
+        workspace()->finishDraggingTargetAtLocation(pixel);
     }
+    event->acceptProposedAction();
+    if (!isPlaced)  // the selection is not what was dragged
+        return;
     // A plate may be merged with others. This is registered later, and belongs to the same undo step.
     undoManager->beginUndoGrouping();
     callOnMainThread([view = QPointer(this), undoManager = QPointer(undoManager)] {
@@ -501,7 +506,6 @@ void WsPerformanceView::dropEvent(QDropEvent* event)
         if (undoManager)
             undoManager->endUndoGrouping();
     });
-    event->acceptProposedAction();
 }
 
 void WsPerformanceView::createObject(const QVariantMap& creationDictionary)

@@ -108,8 +108,9 @@ struct WsStandardWorkspace::Dragging {
     Control draggingPlugin;             // moves with the pointer
     QPointF holdPoint;                  // see dragHoldPoint()
     std::atomic<bool> startedShelfMove = false;
-    Controls placedItem;  // what the drag has created; used only by the main thread
-    QString problem;      // see draggingProblem()
+    Controls placedItem;      // what the drag has created; used only by the main thread
+    Controls selectedBefore;  // the selection before that; used only by the main thread
+    QString problem;          // see draggingProblem()
 
     // Copies; used only by the main thread.
     QPointF pasteOffsetLocation;
