@@ -93,7 +93,9 @@ QImage decodeByQt(QBuffer& file, int longestSide)
     reader.setAutoTransform(true);
     const QSize size = reader.size();
     // Qt scales pictures with a palette without their transparency, and those with one bit per pixel without colors.
-    const bool hasPalette = QImage::toPixelFormat(reader.imageFormat()).colorModel() == QPixelFormat::Indexed;
+    const auto format = reader.imageFormat();  // can be any number for a damaged file
+    const bool hasPalette =
+        format == QImage::Format_Indexed8 || format == QImage::Format_Mono || format == QImage::Format_MonoLSB;
     if (fitted(size, longestSide) == size || hasPalette)
         return reader.read();
     // Qt applies its memory limit only to the scaled result, so the source is limited here.
