@@ -209,6 +209,23 @@ TEST_F(MixerSettings, aConversionKeepsValueAndLabelAndCanBeUndone)
     EXPECT_EQ(knob->typeName(), "Button");
 }
 
+TEST_F(MixerSettings, theLabelIsAsLargeAsBeforeWhenAParameterTextIsAKnobAgain)
+{
+    const auto convert = [&](const MixerControl& control, const char* type) {
+        control->convertPluginToType(type);
+        tick(control);
+    };
+    const auto label = knob->textUnitHeight();
+    convert(knob, "Parameter Text");
+    knob->setRenderLocation(knob->renderLocation() + QPointF(0, 1));
+    convert(knob, "Round Knob");
+    EXPECT_EQ(knob->textUnitHeight(), label);
+
+    const auto text = add("Parameter Text", {30, 40, 12, 17});
+    convert(text, "Round Knob");
+    EXPECT_EQ(text->textUnitHeight(), label) << "the usual one";
+}
+
 TEST_F(MixerSettings, rangesOfSeveralMappingsAreUndoneWhole)
 {
     const auto pan = mapToStrip(knob, BaseplateParameter::Pan);

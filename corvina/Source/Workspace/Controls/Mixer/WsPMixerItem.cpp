@@ -73,7 +73,9 @@ std::shared_ptr<WsPMixerPlugin> WsPMixerItem::pluginWithRectInShelfStandardWorks
     const auto model = control->WsPluginFactory::pluginModelInRectSitsOnShelfShelfShelfManager(
         rect, type().sitsOnShelf, shelf, *workspace.shelfManager());
     control->WsPluginFactory::initWithModelInStandardWorkspace(model, workspace);
-    control->setLabelLocation(float(type().textUnitSize.height()) * workspace.viewState()->buildingBlockSize());
+    const float label = float(type().textUnitSize.height()) * workspace.viewState()->buildingBlockSize();
+    control->mixerModel().setLabelLocation(label);
+    control->setLabelLocation(label);
     return control;
 }
 

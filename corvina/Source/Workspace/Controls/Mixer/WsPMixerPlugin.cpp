@@ -247,7 +247,14 @@ void WsPMixerPlugin::setUnitRect(const QRectF& rect)
 {
     WsPluginOpenGL::setUnitRect(rect);
     autohideLabel();
-    mixerModel().setLabelLocation(mixerItem()->labelLocation());
+    storeLabelLocation();
+}
+
+// A parameter text has no label. It keeps the location for a type that it may be converted to.
+void WsPMixerPlugin::storeLabelLocation()
+{
+    if (const auto item = mixerItem(); item->textUnitHeight() > 0)
+        mixerModel().setLabelLocation(item->labelLocation());
 }
 
 float WsPMixerPlugin::rotationAngle() const
@@ -266,9 +273,8 @@ std::optional<float> WsPMixerPlugin::textUnitHeight() const { return mixerItem()
 
 void WsPMixerPlugin::setLabelLocation(float location)
 {
-    const auto item = mixerItem();
-    item->setLabelLocation(location);
-    mixerModel().setLabelLocation(item->labelLocation());
+    mixerItem()->setLabelLocation(location);
+    storeLabelLocation();
     autohideLabel();
     setNeedsUpdateMatrix();
 }
@@ -277,9 +283,8 @@ void WsPMixerPlugin::beginScaling() { mixerItem()->beginScaling(); }
 
 void WsPMixerPlugin::resizePluginAndTextWithHeightDiff(float difference)
 {
-    const auto item = mixerItem();
-    item->resizePluginAndTextWithHeightDiff(difference);
-    mixerModel().setLabelLocation(item->labelLocation());
+    mixerItem()->resizePluginAndTextWithHeightDiff(difference);
+    storeLabelLocation();
     setNeedsUpdateMatrix();
 }
 

@@ -209,6 +209,7 @@ private:
     void doConvertPluginToType(const QString& type);
     void recreatePluginController();
     float labelRoom() const;
+    void storeLabelLocation();
 
     void reloadSettings();
     void layoutSettingDidChange();

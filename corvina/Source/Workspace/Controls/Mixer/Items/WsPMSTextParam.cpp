@@ -17,7 +17,6 @@ const WsPMixerItemType& WsPMSTextParam::type() const
         .objectType = {{WsPluginObjectNameKey, "Text Parameter"}},
         .typeClass = WsRenderClass::of<WsPMSTextParam>(),
         .unitSize = {12, 5},
-        .textUnitSize = {0, 0},
         .canHaveColor = false,
         .isDisplayOnly = true,
         .selectionBoxClass = WsSelectionBoxClass::Plain,
