@@ -226,6 +226,18 @@ TEST_F(MixerSettings, theLabelIsAsLargeAsBeforeWhenAParameterTextIsAKnobAgain)
     EXPECT_EQ(text->textUnitHeight(), label) << "the usual one";
 }
 
+TEST_F(MixerSettings, theLabelComesBackAsLargeAsBeforeWhenALowControlIsEnlarged)
+{
+    const auto size = knob->unitSize();
+    const auto label = knob->textUnitHeight();
+    knob->setUnitSize({size.width(), 5});
+    EXPECT_FALSE(knob->isLabelShowing());
+    knob->reloadAttributeDictionary();  // as for another patch
+    knob->setUnitSize(size);
+    EXPECT_TRUE(knob->isLabelShowing());
+    EXPECT_EQ(knob->textUnitHeight(), label);
+}
+
 TEST_F(MixerSettings, rangesOfSeveralMappingsAreUndoneWhole)
 {
     const auto pan = mapToStrip(knob, BaseplateParameter::Pan);

@@ -246,11 +246,20 @@ float WsPMixerItem::limitedLabelHeight(float height) const
     return std::max(1.0F, std::min(height, float(control().unitSize().height()) - 2));
 }
 
-void WsPMixerItem::setLabelLocation(float location)
+void WsPMixerItem::setLabelHeight(float height)
 {
-    const float height = limitedLabelHeight(location / control().viewState()->buildingBlockSize());
     if (m_labelHeight.exchange(height) != height)
         control().setNeedsUpdateMatrix();
+}
+
+void WsPMixerItem::setLabelLocation(float location)
+{
+    setLabelHeight(limitedLabelHeight(location / control().viewState()->buildingBlockSize()));
+}
+
+void WsPMixerItem::restoreLabelLocation(float location)
+{
+    setLabelHeight(std::max(location / control().viewState()->buildingBlockSize(), 1.0F));
 }
 
 void WsPMixerItem::resizePluginAndTextWithHeightDiff(float difference)

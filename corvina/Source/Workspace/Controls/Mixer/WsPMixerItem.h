@@ -169,6 +169,8 @@ public:
     virtual float textUnitHeight() const { return m_labelHeight; }
     virtual float labelLocation() const;
     void setLabelLocation(float location);
+    // Also takes a label for which the control is too low, so that it has its former size when the control is enlarged.
+    void restoreLabelLocation(float location);
     // For an item on a shelf: the length of the flap that carries the label, as a negative number.
     float labelBottomLocation() const;
     // Drags the label's edge: the start, and the distance in blocks since then.
@@ -242,6 +244,7 @@ private:
     static constexpr float fadeTime = 3;
 
     float limitedLabelHeight(float height) const;
+    void setLabelHeight(float height);
     void setMappingText(QString& text, const QString& newText, bool isShown);
     void continueWheelGesture();
     void draggedWithEventSensitivity(const WsMouseEvent& event, float sensitivity);

@@ -24,7 +24,7 @@ void WsPMixerPlugin::reloadSettings()
 {
     const auto item = mixerItem();
     const auto& model = mixerModel();
-    item->setLabelLocation(model.labelLocation());
+    item->restoreLabelLocation(model.labelLocation());
     item->setShowObjectName(model.showObjectName());
     item->setShowPluginName(model.showPluginName());
     item->setShowParameterName(model.showParameterName());
