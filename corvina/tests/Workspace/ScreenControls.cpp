@@ -193,6 +193,8 @@ TEST_F(ScreenControls, theKeyboardLearnsPortChannelAndLowestKey)
 
     inspector.setDeviceIndex(int(inspector.deviceList().indexOf("All")));
     EXPECT_EQ(inspector.midiChannel(), 3);
+    EXPECT_TRUE(inspector.isMIDIChannelUsed()) << "else the keyboard would stay deaf to the other channels";
+    inspector.setMidiChannel(0);
     EXPECT_FALSE(inspector.isMIDIChannelUsed());
     inspector.setDeviceIndex(int(inspector.deviceList().indexOf('-' + WsMIDIPortDisplayName(lower))));
     EXPECT_EQ(std::pair(inspector.midiPort(), inspector.midiChannel()), std::pair(lower, 0));

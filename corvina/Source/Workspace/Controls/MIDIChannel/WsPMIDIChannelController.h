@@ -40,7 +40,8 @@ public:
     // All channels, then 1 to 16.
     QStringList channelList() const;
     int channelIndex() const { return std::max(midiChannel(), 0); }
-    bool isMIDIChannelUsed() const { return midiPort() != WsMIDIPortReference::all(); }
+    // With the port "All", only a channel that it has kept can be changed.
+    bool isMIDIChannelUsed() const { return midiPort() != WsMIDIPortReference::all() || channelIndex() > 0; }
 
     // Shown outside layout mode: what the control listens to.
     QString hardwareInputText() const;
