@@ -26,7 +26,7 @@ public:
 
     void setOverrideForKey(bool overrides, const Key& key);
     bool overrideForKey(const Key& key) const;
-    void setContainsForKey(bool contains, const Key& key);
+    virtual void setContainsForKey(bool contains, const Key& key);
     bool containsForKey(const Key& key) const;
     // Has an effect only for the settings of screen controls: see WsPluginHierarchicalDictionary.
     virtual void setContainsBasedOnExistenceOfMappingForKey(bool /*basedOnMapping*/, const Key& /*key*/) {}

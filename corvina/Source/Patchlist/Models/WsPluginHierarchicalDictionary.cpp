@@ -33,6 +33,25 @@ void WsPluginHierarchicalDictionary::setContainsBasedOnExistenceOfMappingForKey(
     _setContainsBasedOnMappingForKey(basedOnMapping, key);
 }
 
+void WsPluginHierarchicalDictionary::setObjectForKey(const QVariant& value, const Key& key)
+{
+    WsHierarchicalDictionary::setObjectForKey(value, key);
+    countWithInheritedMappings(key);
+}
+
+void WsPluginHierarchicalDictionary::setContainsForKey(bool contains, const Key& key)
+{
+    WsHierarchicalDictionary::setContainsForKey(contains, key);
+    countWithInheritedMappings(key);
+}
+
+void WsPluginHierarchicalDictionary::countWithInheritedMappings(const Key& key)
+{
+    const std::unique_lock lock(m_rwlock);
+    if (_overrideForKey(key) && _containsBasedOnMappingForKey(key) && !_hasMappingsOfItsOwn())
+        m_overrideDict.insert(key, true);
+}
+
 bool WsPluginHierarchicalDictionary::saysNothing() const
 {
     const std::shared_lock lock(m_rwlock);
@@ -105,10 +124,15 @@ bool WsPluginHierarchicalDictionary::_containsConsideringMappingForKey(const Key
 {
     if (!_containsForKey(key))
         return false;
+    const bool countsWithInherited = m_overrideDict.value(key).toBool() && _overrideForKey(key);
+    return !_containsBasedOnMappingForKey(key) || countsWithInherited || _hasMappingsOfItsOwn();
+}
+
+// True also without an owner.
+bool WsPluginHierarchicalDictionary::_hasMappingsOfItsOwn() const
+{
     const auto owner = m_owner.lock();
-    if (!owner || !_containsBasedOnMappingForKey(key))
-        return true;
-    return owner->parameterMappingMap()->ownerForEffectiveObjectForKey(m_identity) == owner;
+    return !owner || owner->parameterMappingMap()->ownerForEffectiveObjectForKey(m_identity) == owner;
 }
 
 bool WsPluginHierarchicalDictionary::_hasMappingsOfLayout() const

@@ -2,7 +2,8 @@
 //
 // All keys share one override flag: the node overrides them if it overrides the control's mappings. A value can depend
 // on the mappings, too, and then counts only on the node that they come from. While a control does what the layout has
-// for it, such as "Same as Input", no node supplies mappings: then the nearest node that has a value counts.
+// for it, such as "Same as Input", no node supplies mappings: then the nearest node that has a value counts. A value that
+// was set while the node overrode the control, but left it its inherited mappings, counts as long as the node overrides.
 #pragma once
 
 #include "corvina/Source/Patchlist/Models/WsHierarchicalDictionary.h"
@@ -19,6 +20,8 @@ public:
     // True for a key that was never set.
     bool containsBasedOnMappingForKey(const Key& key) const;
     void setContainsBasedOnExistenceOfMappingForKey(bool basedOnMapping, const Key& key) override;
+    void setObjectForKey(const QVariant& value, const Key& key) override;
+    void setContainsForKey(bool contains, const Key& key) override;
     bool saysNothing() const override;
 
     // Copies the other dictionary's values for all keys whose contains flag is not set in this one.
@@ -44,6 +47,9 @@ private:
     }
     void _setContainsBasedOnMappingForKey(bool basedOnMapping, const Key& key);
     bool _containsConsideringMappingForKey(const Key& key) const;
+    bool _hasMappingsOfItsOwn() const;
+    // Older concerts have values that were never seen, and must stay so: m_overrideDict has the keys set since.
+    void countWithInheritedMappings(const Key& key);
     // The own value, or that of the nearest node above, of a key that depends on the mappings.
     QVariant _nearestObjectForKey(const Key& key) const;
     // True if no node, but the layout has mappings for the control.

@@ -280,6 +280,30 @@ TEST_F(InheritedSettings, settingsOfAControlThatDoesWhatTheLayoutSaysCountOnEach
     EXPECT_EQ(label(patch), "") << "the concert's label is none for the patch's mapping";
 }
 
+TEST_F(InheritedSettings, whatIsChosenWhileANodeOverridesIsShownWithInheritedMappings)
+{
+    const auto settings = settingsOf(patch);
+    const auto label = [&] { return settings->effectiveObjectForKey("label").toString(); };
+    const auto overrideMappings = [&](bool overrides) {
+        patch->parameterMappingMap()->setOverrideForKey(overrides, fader);
+    };
+    add(concert, fader, "volume");
+    settings->setObjectForKey("stored", "label");
+    settings->setContainsForKey(true, "label");
+    overrideMappings(true);
+    EXPECT_EQ(label(), "") << "a stored concert looks as before";
+
+    settings->setObjectForKey("chosen", "label");
+    EXPECT_EQ(label(), "chosen");
+    overrideMappings(false);
+    EXPECT_EQ(label(), "");
+
+    add(patch, fader, "pan");
+    overrideMappings(true);
+    settings->setObjectForKey("pan", "label");
+    EXPECT_EQ(label(), "pan");
+}
+
 TEST_F(InheritedSettings, mergingKeepsWhatIsThere)
 {
     const auto settings = settingsOf(patch);
