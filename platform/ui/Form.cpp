@@ -61,6 +61,31 @@ int rowOf(const QComboBox& box, const QVariant& value)
     return -1;
 }
 
+// QFormLayout (6.4) can leave a text, and the texts below it, the height that its former text needed.
+class Note : public QLabel {
+public:
+    Note() { setWordWrap(true); }
+    void showText(const QString& text)
+    {
+        setText(text);
+        reserveHeight();
+    }
+
+protected:
+    void resizeEvent(QResizeEvent* event) override
+    {
+        QLabel::resizeEvent(event);
+        reserveHeight();
+    }
+
+private:
+    void reserveHeight()
+    {
+        setMinimumHeight(0);  // or else it counts, too
+        setMinimumHeight(heightForWidth(width()));
+    }
+};
+
 // QFormLayout (6.4) remembers the position of a hidden row, and gives the row that is there now a size of 0. A row that
 // is inserted again has no position until it is shown.
 void setRowVisible(QFormLayout& layout, QWidget* field, bool isVisible)
@@ -246,9 +271,8 @@ FormRow& Form::color(const QString& label, const QString& key)
 
 FormRow& Form::note(const QString& key)
 {
-    auto* field = new QLabel;
-    field->setWordWrap(true);
-    return this->field({}, key, field, [field](const QVariant& value) { field->setText(value.toString()); });
+    auto* field = new Note;
+    return this->field({}, key, field, [field](const QVariant& value) { field->showText(value.toString()); });
 }
 
 FormRow& Form::field(

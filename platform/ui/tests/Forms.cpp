@@ -5,6 +5,7 @@
 #include <QCheckBox>
 #include <QColorDialog>
 #include <QComboBox>
+#include <QHBoxLayout>
 #include <QLabel>
 #include <QPushButton>
 #include <QSlider>
@@ -402,6 +403,30 @@ TEST_F(Forms, TakeOnlyTheColorThatIsClickedOnTheScreen)
     settle();
     EXPECT_EQ(piano->writes, "color ");
     EXPECT_EQ(piano->color, panel->currentColor());
+}
+
+TEST_F(Forms, GiveNotesTheRoomThatTheirTextNeeds)
+{
+    const QString shorter = "When the patch changes, keep the value.";
+    const QString longer = "When the patch changes, use the behavior that is defined in the preferences of Corvina.";
+    QWidget window;
+    auto* columns = new QHBoxLayout(&window);
+    for (int width = 120; width < 300; width += 20) {
+        auto* column = new Form;
+        column->setFixedWidth(width);
+        column->note("name");
+        column->note("name");
+        column->checkBox("Mute", "muted");
+        column->setObject(piano);
+        columns->addWidget(column, 0, Qt::AlignTop);
+    }
+    showOnScreen(window);
+    for (const auto& text : {longer, shorter, longer}) {
+        piano->setValueForKey(text, "name");
+        wait();
+        for (const auto* note : window.findChildren<QLabel*>())
+            EXPECT_GE(note->height(), note->heightForWidth(note->width())) << note->width() << " pixels wide";
+    }
 }
 
 TEST_F(Forms, AreNotTurnedByScrollingPastThem)
