@@ -79,6 +79,29 @@ TEST_F(DamagedConcerts, keepTheirMappingsWhileTheLayoutCannotBeRead)
     }
 }
 
+// Such a concert opens as a new, untitled one.
+TEST_F(DamagedConcerts, keepTheirMappingsWithoutTheirLayout)
+{
+    const auto away = path + ".layout";
+    ASSERT_TRUE(QDir().rename(path + "/workspace.layout", away));
+    const AlertAnswer answer("OK");
+    for (int round = 0; round < 2; ++round) {
+        auto* document = open();
+        ASSERT_TRUE(document);
+        saveAndClose(*document);
+    }
+    EXPECT_EQ(answer.messages(), QStringList(2, "The layout of the concert \"Live.concert\" could not be opened."));
+
+    auto* mended = open();
+    ASSERT_TRUE(mended && mended->openLayoutWithURL(away));
+    saveAndClose(*mended);
+    auto* again = open();
+    ASSERT_TRUE(again);
+    EXPECT_EQ(mappingsOf(*again)->_dictionaryEntries().size(), 1);
+    EXPECT_EQ(answer.messages().size(), 3) << "it has a layout again";
+    again->close();
+}
+
 TEST_F(DamagedConcerts, thatAreRefusedNeverInterruptTheOpenOne)
 {
     const auto* playing = documents.openUntitledDocumentAndDisplay(false, nullptr);

@@ -280,9 +280,12 @@ void WsDocument::readContents(Coder& coder, const FileWrapper& package)
         current = concert;
     }
 
+    // Concerts in this form are always saved with a layout. If it is gone, it counts as damaged, like an empty folder.
+    auto layout = package.member(concertPackage::layoutMember);
+    if (!layout && coder.allowsSplitCoding() && !coder.containsValueForKey("liveModePlacement"))
+        layout = std::make_shared<FileWrapper>();
     QString problem;
-    if (const auto layout = package.member("workspace.layout");
-        layout && !m_workspaceManager->openLayoutWithFileWrapper(*layout, &problem))
+    if (layout && !m_workspaceManager->openLayoutWithFileWrapper(*layout, &problem))
         logMessage("The layout cannot be read: %s", qUtf8Printable(problem));
     if (coder.containsValueForKey("liveModePlacement"))
         m_workspaceManager->loadData(coder.decodeObjectForKey("liveModePlacement").toByteArray());
