@@ -1,5 +1,6 @@
 #include <QAbstractButton>
 #include <QAction>
+#include <QClipboard>
 #include <QMenu>
 #include <QMimeData>
 #include <QScrollBar>
@@ -540,6 +541,22 @@ TEST_F(StageInWindow, aGroupThatWasCutComesBackWholeWithItsMappings)
     ASSERT_EQ(stage().viewObjects().size(), 1);
     EXPECT_EQ(stage().viewObjects()[0]->identity(), identity) << "by which patches know its mappings";
     EXPECT_EQ(stage().backgroundObjects().at(0)->holdingPlugins(), stage().viewObjects());
+}
+
+TEST_F(StageInWindow, onlyWhatWasCutReturnsToItsPlaceNotWhatAnotherConcertHasCopiedSince)
+{
+    const auto other = addControl<RecordingControl>({80, 40, 20, 20});
+    setMode(Layout);
+    stage().setKeyPluginElement(other);
+    auto copied = std::make_unique<QMimeData>();
+    copied->setData(pasteboardType::plugin, stage().encodedArchiveForCopyingTarget());
+    stage().deleteAllKeyPluginElements();
+    stage().setKeyPluginElement(control);
+    EXPECT_TRUE(Commands::send("cut", &view()));
+    QGuiApplication::clipboard()->setMimeData(copied.release());
+    EXPECT_TRUE(Commands::send("paste", &view()));
+    ASSERT_EQ(stage().viewObjects().size(), 1);
+    EXPECT_EQ(stage().viewObjects()[0]->renderLocation(), QPointF(82, 38));
 }
 
 TEST_F(StageInWindow, hardwareLabelsAreAddedOneAfterTheOther)

@@ -535,18 +535,18 @@ void WsPerformanceView::tellDamageOfDraggedItem()
 
 // ---- Commands ----
 
-bool WsPerformanceView::copySelection()
+QByteArray WsPerformanceView::copySelection()
 {
-    m_retainIdentity = false;
+    m_cut.clear();
     const auto copy = workspace()->encodedArchiveForCopyingTarget();
     if (copy.isEmpty()) {
         Alert(Alert::Warning, tr("The selection cannot be copied.")).runModal();
-        return false;
+        return {};
     }
     auto data = std::make_unique<QMimeData>();
     data->setData(pasteboardType::plugin, copy);
     QGuiApplication::clipboard()->setMimeData(data.release());
-    return true;
+    return copy;
 }
 
 void WsPerformanceView::pasteWith(const std::function<bool(const QByteArray& data, QString& error)>& paste)
@@ -555,7 +555,7 @@ void WsPerformanceView::pasteWith(const std::function<bool(const QByteArray& dat
     QString error;
     const bool isPasted = clipboard && clipboard->hasFormat(pasteboardType::plugin)
         && paste(clipboard->data(pasteboardType::plugin), error);
-    m_retainIdentity = false;
+    m_cut.clear();
     if (!error.isEmpty())
         Alert(Alert::Warning, tr("The copied screen controls cannot be read."), error).runModal();
     else if (!isPasted)
@@ -570,9 +570,10 @@ void WsPerformanceView::copy(QObject*)
 
 void WsPerformanceView::cut(QObject*)
 {
-    if (!isInLayoutState() || !copySelection())
+    const auto copy = isInLayoutState() ? copySelection() : QByteArray();
+    if (copy.isEmpty())
         return;
-    m_retainIdentity = true;
+    m_cut = copy;
     workspace()->deletePluginElements(workspace()->encodingGroupFromSelection());
 }
 
@@ -580,13 +581,13 @@ void WsPerformanceView::paste(QObject*)
 {
     if (isInLayoutState())
         pasteWith([this](const QByteArray& data, QString& error) {
-            return !workspace()->addObjectsFromEncodedDataRetainIdentity(data, m_retainIdentity, &error).empty();
+            return !workspace()->addObjectsFromEncodedDataRetainIdentity(data, data == m_cut, &error).empty();
         });
 }
 
 void WsPerformanceView::duplicate(QObject* sender)
 {
-    if (!isInLayoutState() || !copySelection())
+    if (!isInLayoutState() || copySelection().isEmpty())
         return;
     if (!m_startedCopy || m_startedCopy->startedCopyOffset.isNull())  // null also when that drag was cancelled
         return paste(sender);

@@ -99,7 +99,8 @@ private:
     void flagsChanged(const QKeyEvent& event);
     void dragFromPalette(bool isDragging);
     void tellDamageOfDraggedItem();
-    bool copySelection();
+    // Empty, after telling the user, if that fails.
+    QByteArray copySelection();
     void pasteWith(const std::function<bool(const QByteArray& data, QString& error)>& paste);
 
     bool playsWithFingers(const QTouchEvent& begin) const;
@@ -122,7 +123,7 @@ private:
         QPointF startedCopyOffset;  // from there to its copy
     };
     std::optional<CopyDrag> m_startedCopy;
-    bool m_retainIdentity = false;  // the clipboard contains controls that were cut
+    QByteArray m_cut;  // the controls that were cut, until they are pasted
     bool m_dragFromPalette = false;
     Observation m_paletteObservation;
     bool m_pressesCloseBox = false;
