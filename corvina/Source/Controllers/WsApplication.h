@@ -6,9 +6,9 @@
 #include <memory>
 #include <optional>
 
-#include "corvina/Source/Controllers/Window/KeyRepeats.h"
 #include "corvina/Source/Controllers/Window/Swipe.h"
 #include "corvina/Source/Models/WsWindowMode.h"
+#include "frameworks/KxCore/ui/KeyRepeatDetector.h"
 #include "platform/model/application/DelayedCalls.h"
 #include "platform/model/observing/Observation.h"
 #include "platform/ui/Commands.h"
@@ -104,7 +104,7 @@ public slots:
     void terminate(QObject* sender);
 
     // Intercepts keys while the user types the name of a patch to find, and swipes on the touchpad: to the left or up
-    // selects the next patch, the opposite direction the previous one. Marks key repeats that Qt has not recognised.
+    // selects the next patch, the opposite direction the previous one. Marks key repeats.
     bool notify(QObject* receiver, QEvent* event) override;
 
 protected:
@@ -118,7 +118,7 @@ private:
     void handleGesture(const QNativeGestureEvent& event);
 
     Swipe m_swipe;
-    KeyRepeats m_keyRepeats;
+    KeyRepeatDetector m_keyRepeats;
     Observation m_modeObservation;
     std::optional<QString> m_findText;  // while the user searches for a patch
     DelayedCalls m_delayed;

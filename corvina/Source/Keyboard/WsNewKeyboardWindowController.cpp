@@ -235,11 +235,8 @@ bool WsNewKeyboardWindowController::handleKeyEvent(QKeyEvent& event)
             return false;
         event.accept();
         return true;
-    case QEvent::KeyPress: {
-        const bool isRepeat = m_keyRepeats.isRepeat(event);
-        return !isMeantForOthers(event) && handleKeyCodeDown(key, isRepeat);
-    }
-    case QEvent::KeyRelease: return m_keyRepeats.isRepeat(event) || handleKeyCodeUp(key);
+    case QEvent::KeyPress: return !isMeantForOthers(event) && handleKeyCodeDown(key, event.isAutoRepeat());
+    case QEvent::KeyRelease: return event.isAutoRepeat() || handleKeyCodeUp(key);
     default: return false;
     }
 }
@@ -257,7 +254,6 @@ bool WsNewKeyboardWindowController::handleKeyCodeUp(KeyCode key)
 // Once it was shown, the computer keyboard continues to play while the piano is visible.
 void WsNewKeyboardWindowController::playingNotesOff()
 {
-    m_keyRepeats.forgetHeldKeys();
     keyboardController().keyboardView().allKeysUp();
     if (capsLockKeyboardController().enabled())
         capsLockKeyboardController().playingNotesOff();

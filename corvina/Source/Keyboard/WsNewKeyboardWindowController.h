@@ -9,8 +9,8 @@
 #include <array>
 
 #include "frameworks/KxCore/ui/DfOctavePickerView.h"
+#include "frameworks/KxCore/ui/JxKeyCodeConverter.h"
 #include "frameworks/KxCore/ui/JxTexturedWindow.h"
-#include "frameworks/KxCore/ui/KeyRepeatDetector.h"
 #include "platform/ui/WindowController.h"
 
 class WsNewCapsLockKeyboardController;
@@ -99,6 +99,5 @@ private:
     QPoint m_lastTopLeftWindowPoint;
     bool m_isDetailsAreaVisible = false;
     bool m_orderedOut = false;  // hidden because of the main window
-    KeyRepeatDetector m_keyRepeats;
     QVariantAnimation m_sizeAnimation;
 };

@@ -6,7 +6,6 @@
 #include "corvina/Source/Controllers/Document/WsDocumentController.h"
 #include "corvina/Source/Controllers/Remote/KorvanRemote.h"
 #include "corvina/Source/Controllers/Scripts/KorvanScript.h"
-#include "corvina/Source/Controllers/Window/KeyRepeats.h"
 #include "corvina/Source/Controllers/Window/StageMessage.h"
 #include "corvina/Source/Controllers/Window/Swipe.h"
 #include "corvina/Source/Controllers/Window/WsMeterView.h"
@@ -14,6 +13,7 @@
 #include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "corvina/Source/Models/WsPreferences.h"
 #include "corvina/tests/Mixer/OpenConcert.h"
+#include "frameworks/KxCore/ui/KeyRepeatDetector.h"
 #include "pelionpro/core/Engine/PnAudio.h"
 #include "platform/base/Log.h"
 #include "platform/model/application/UserSettings.h"
@@ -227,41 +227,18 @@ TEST(Touchpad, stepsWithSwipesButNotWithPinches)
     EXPECT_EQ(step({-200, 0}, true), 0);
 }
 
-TEST(KeyRepeats, areRecognisedWhenQtTakesThemForPresses)
+TEST(KeyRepeats, areMarkedUntilTheKeyIsReleasedPerhapsElsewhere)
 {
-    constexpr auto press = QEvent::KeyPress, release = QEvent::KeyRelease;
-    constexpr quint32 space = 65, del = 119;
-    const struct {
-        const char* name;
-        QEvent::Type type;
-        quint32 scanCode;
-        quint64 time;
-        bool isRepeat;
-    } cases[] {
-        {"first press", press, del, 100, false},
-        {"repeat as a release", release, del, 760, false},
-        {"and a press", press, del, 760, true},
-        {"real release", release, del, 790, false},
-        {"next press", press, del, 850, false},
-        {"repeat without a release", press, del, 1510, true},
-        {"other key", press, space, 1520, false},
-        {"its repeat", press, space, 2180, true},
-        {"another window, which misses the release", QEvent::FocusOut, 0, 0, false},
-        {"press after the return", press, space, 3000, false},
-    };
-    KeyRepeats repeats;
-    for (const auto& test : cases) {
-        SCOPED_TRACE(test.name);
-        QKeyEvent event(test.type, Qt::Key_Delete, Qt::NoModifier, test.scanCode, 0, 0);
-        event.setTimestamp(test.time);
-        const auto correction = repeats.correctionOf(event);
-        ASSERT_EQ(bool(correction), test.isRepeat);
-        if (!correction)
-            continue;
-        EXPECT_TRUE(correction->isAutoRepeat());
-        EXPECT_EQ(correction->nativeScanCode(), test.scanCode);
-        EXPECT_FALSE(repeats.correctionOf(*correction));
-    }
+    const QKeyEvent press(QEvent::KeyPress, Qt::Key_Delete, Qt::NoModifier, 119, 0, 0);
+    const QKeyEvent release(QEvent::KeyRelease, Qt::Key_Delete, Qt::NoModifier, 119, 0, 0);
+    KeyRepeatDetector detector;
+    EXPECT_FALSE(detector.correctionOf(press));
+    const auto repeat = detector.correctionOf(press);
+    ASSERT_TRUE(repeat && repeat->isAutoRepeat() && repeat->key() == press.key());
+    EXPECT_FALSE(detector.correctionOf(*repeat));
+    EXPECT_FALSE(detector.correctionOf(release) || detector.correctionOf(press));
+    detector.correctionOf(QFocusEvent(QEvent::FocusIn));
+    EXPECT_FALSE(detector.correctionOf(press)) << "the keyboard has no key down";
 }
 
 // Tells what a test makes up.

@@ -10,6 +10,7 @@
 #include "corvina/Source/Keyboard/WsNewCapsLockKeyboardView.h"
 #include "corvina/Source/UI/Views/WsSwitchControl.h"
 #include "corvina/tests/Keyboard/KeyboardWindowFixture.h"
+#include "frameworks/KxCore/ui/KeyRepeatDetector.h"
 #include "platform/ui/Alert.h"
 
 namespace {
@@ -55,7 +56,6 @@ TEST_F(ComputerKeyboard, endsTheNoteThatAKeyBegan)
     down(A);
     send(QEvent::KeyRelease, A, {}, true);
     send(QEvent::KeyPress, A, {}, true);
-    down(A);  // a repeat that Qt has not recognized
     tap(X);
     keys.handleKeyCodeDown(A, false);
     tap(X, 9);
@@ -72,20 +72,21 @@ TEST_F(ComputerKeyboard, holdsANoteWhileTheRealKeyRepeats)
     struct Dispatcher : QObject {
         bool eventFilter(QObject*, QEvent* event) override
         {
-            presses += event->type() == QEvent::KeyPress;
-            releases += event->type() == QEvent::KeyRelease;
-            auto* key = dynamic_cast<QKeyEvent*>(event);
+            const auto repeat = detector.correctionOf(*event);
+            repeats += repeat != nullptr;
+            auto* key = repeat ? repeat.get() : dynamic_cast<QKeyEvent*>(event);
             return key && controller->handleKeyEvent(*key);
         }
+        KeyRepeatDetector detector;
         WsNewKeyboardWindowController* controller = nullptr;
-        int presses = 0;
-        int releases = 0;
+        int repeats = 0;
     } dispatcher;
     dispatcher.controller = &controller;
     window.windowHandle()->installEventFilter(&dispatcher);
     ASSERT_EQ(QProcess::execute("xdotool", {"keydown", "g"}), 0);
-    EXPECT_TRUE(eventually([&] { return dispatcher.presses > 5; }));
-    EXPECT_EQ(dispatcher.releases, 0);
+    EXPECT_TRUE(eventually([&] { return dispatcher.repeats > 5; }));
+    dispatcher.detector.correctionOf(QFocusEvent(QEvent::FocusIn));
+    EXPECT_TRUE(eventually([&] { return dispatcher.repeats > 10; }));
     QProcess::execute("xdotool", {"keyup", "g"});
     EXPECT_TRUE(eventually([&] { return !picture.isKeyPressed(G); }));
     EXPECT_EQ(heard(), "+55/100 -55");

@@ -1,7 +1,7 @@
 #include "frameworks/KxCore/ui/KeyRepeatDetector.h"
 
 #include <QGuiApplication>
-#include <QKeyEvent>
+#include <cstdlib>
 
 // This C header has a member that is called "explicit".
 #pragma clang diagnostic ignored "-Wkeyword-macro"
@@ -11,41 +11,54 @@
 
 namespace {
 
-int detectorCount = 0;
+struct Repeat : QKeyEvent {
+    explicit Repeat(const QKeyEvent& press) : QKeyEvent(press) { m_autoRepeat = true; }
+};
 
-void setServerOmitsReleases(bool omits)
+xcb_connection_t* xServer()
 {
     const auto* x11 = qGuiApp->nativeInterface<QNativeInterface::QX11Application>();
-    if (!x11)
-        return;
-    constexpr uint32_t flag = XCB_XKB_PER_CLIENT_FLAG_DETECTABLE_AUTO_REPEAT;
-    const auto request =
-        xcb_xkb_per_client_flags(x11->connection(), XCB_XKB_ID_USE_CORE_KBD, flag, omits ? flag : 0, 0, 0, 0);
-    xcb_discard_reply(x11->connection(), request.sequence);
+    return x11 ? x11->connection() : nullptr;
+}
+
+bool isHeld(quint32 scanCode, const xcb_query_keymap_reply_t& keyboard)
+{
+    return scanCode / 8 < std::size(keyboard.keys) && keyboard.keys[scanCode / 8] >> scanCode % 8 & 1;
 }
 
 }  // namespace
 
 KeyRepeatDetector::KeyRepeatDetector()
 {
-    if (detectorCount++ == 0)
-        setServerOmitsReleases(true);
+    auto* server = xServer();
+    if (!server)
+        return;
+    constexpr uint32_t flag = XCB_XKB_PER_CLIENT_FLAG_DETECTABLE_AUTO_REPEAT;
+    const auto request = xcb_xkb_per_client_flags(server, XCB_XKB_ID_USE_CORE_KBD, flag, flag, 0, 0, 0);
+    xcb_discard_reply(server, request.sequence);
 }
 
-KeyRepeatDetector::~KeyRepeatDetector()
+std::unique_ptr<QKeyEvent> KeyRepeatDetector::correctionOf(const QEvent& event)
 {
-    if (--detectorCount == 0)
-        setServerOmitsReleases(false);
+    // Releases are missed while another program has the keyboard, and while a dialog opens.
+    if (event.type() == QEvent::FocusIn)
+        forgetReleasedKeys();
+    if (event.type() != QEvent::KeyPress && event.type() != QEvent::KeyRelease)
+        return nullptr;
+    const auto& key = static_cast<const QKeyEvent&>(event);
+    if (key.isAutoRepeat() || key.nativeScanCode() == 0)
+        return nullptr;
+    const bool wasHeld = m_heldKeys.remove(key.nativeScanCode());
+    if (event.type() == QEvent::KeyRelease)
+        return nullptr;
+    m_heldKeys.insert(key.nativeScanCode());
+    return wasHeld ? std::make_unique<Repeat>(key) : nullptr;
 }
 
-bool KeyRepeatDetector::isRepeat(const QKeyEvent& event)
+void KeyRepeatDetector::forgetReleasedKeys()
 {
-    const auto key = keyCodeOf(event);
-    if (event.isAutoRepeat() || (event.type() == QEvent::KeyPress && m_heldKeys.contains(key)))
-        return true;
-    if (event.type() == QEvent::KeyPress)
-        m_heldKeys.insert(key);
-    else
-        m_heldKeys.remove(key);
-    return false;
+    auto* server = m_heldKeys.isEmpty() ? nullptr : xServer();
+    const std::unique_ptr<xcb_query_keymap_reply_t, decltype(&std::free)> keyboard(
+        server ? xcb_query_keymap_reply(server, xcb_query_keymap(server), nullptr) : nullptr, &std::free);
+    m_heldKeys.removeIf([&](quint32 key) { return !keyboard || !isHeld(key, *keyboard); });
 }

@@ -1,26 +1,24 @@
-// Distinguishes automatic key repeats from real presses and releases, for playing notes with the computer keyboard.
-// Main thread only.
+// Recognises automatic key repeats for the whole program. Main thread only.
 //
 // X11 reports a repeat as a release followed by a press. Qt only recognises it if both have arrived together, which
-// often fails on a busy machine. While a detector exists, the X server omits these releases.
+// often fails on a busy machine. So the X server is told to omit these releases, and a key that is pressed while it is
+// held repeats.
 #pragma once
 
+#include <QKeyEvent>
 #include <QSet>
-
-#include "frameworks/KxCore/ui/JxKeyCodeConverter.h"
+#include <memory>
 
 class KeyRepeatDetector {
 public:
     KeyRepeatDetector();
-    ~KeyRepeatDetector();
-    KeyRepeatDetector(const KeyRepeatDetector&) = delete;
-    KeyRepeatDetector& operator=(const KeyRepeatDetector&) = delete;
 
-    // Call it exactly once for each press and release.
-    bool isRepeat(const QKeyEvent& event);
-    // Call it when releases may have been missed.
-    void forgetHeldKeys() { m_heldKeys.clear(); }
+    // Call it once for each event that a window gets. Returns the event to deliver instead, marked as a repeat, or
+    // null.
+    std::unique_ptr<QKeyEvent> correctionOf(const QEvent& event);
 
 private:
-    QSet<KeyCode> m_heldKeys;
+    void forgetReleasedKeys();
+
+    QSet<quint32> m_heldKeys;  // scan codes
 };
