@@ -73,6 +73,15 @@ void WsHardwareSetup::setPluginIdentityForController(const Key& identity, const 
         corvinaEngine->updateAssignmentWithController(*controller);
 }
 
+void WsHardwareSetup::assignController(const Key& identity, const WsController& controller)
+{
+    const auto old = uncheckedControllerForPluginIdentity(identity);
+    if (old == controller && !isSameAssignment(old, controller))
+        registerUndo(
+            [setup = self(this), identity, old] { setup->assignController(identity, *old); }, tr("Assign Controller"));
+    setPluginIdentityForController(identity, controller);
+}
+
 void WsHardwareSetup::removePluginIdentityForController(const Key& identity, const WsController& controller)
 {
     Change change {.identity = identity, .oldController = controller};

@@ -39,6 +39,8 @@ public:
 
     // Replaces the control's input controller. Assigning an equal controller again only updates its value.
     void setPluginIdentityForController(const Key& identity, const std::optional<WsController>& controller);
+    // The same for the user, who can also undo a change of nothing but the type.
+    void assignController(const Key& identity, const WsController& controller);
     // Removes the assignment, and the output controller with it, if it is to this controller.
     void removePluginIdentityForController(const Key& identity, const WsController& controller);
     // The assigned controller with its last value; empty if port, channel or type are missing.

@@ -574,6 +574,31 @@ TEST_F(InspectorsInWindow, aMovedHardwareControlIsLearnedInLayoutModeAndEscapeTa
     EXPECT_EQ(assigned(), before) << "it came late";
 }
 
+TEST_F(InspectorsInWindow, aLearnedTypeOfTheSameHardwareControlIsTakenBackAlone)
+{
+    setMode(Layout);
+    inspect(*knob);
+    const auto learnType = [&](int32_t type) {
+        learning().setLearnModeEnabled(true);
+        endAction();
+        NotificationCenter::defaultCenter().post(WsControllerEventManager::controllerLearnedNotification,
+            document.controllerEventManager(), {WsController(Port::all(), 3, 74, type)});
+        endAction();
+    };
+    const auto type = [&] {
+        const auto assigned = manager.hardwareSetup()->uncheckedControllerForPluginIdentity(knob->identity());
+        return assigned ? assigned->type() : WsController::Invalid;
+    };
+    learnType(WsController::Absolute);
+    learning().setLearnModeEnabled(false);
+    learnType(WsController::ButtonMomentary);
+    EXPECT_EQ(type(), WsController::ButtonMomentary);
+    learning().abortLearnMode();
+    EXPECT_EQ(type(), WsController::Absolute);
+    document.undoManager()->redo();
+    EXPECT_EQ(type(), WsController::ButtonMomentary);
+}
+
 TEST_F(InspectorsInWindow, aParameterOfAnotherLevelIsMappedThroughItsAliasOrRefused)
 {
     const auto shared = add(WsChannelType::Instrument, document.concert());

@@ -310,7 +310,7 @@ WsTrackingRects WsPluginFactory::trackingRects() const
 
 void WsPluginFactory::learnedController(const WsController& controller)
 {
-    workspaceManager().hardwareSetup()->setPluginIdentityForController(identity(), controller);
+    workspaceManager().hardwareSetup()->assignController(identity(), controller);
     setNeedsCalculate();
 }
 

@@ -35,20 +35,7 @@ WsController defaultController()
 // A channel that stands for a single one.
 bool isSingle(int channel) { return channel > 0; }
 
-// The hardware setup treats controllers as equal if only their types differ, and does not register undo.
-void assignController(WsDocument& document, const Key& identity, const WsController& controller)
-{
-    const auto setup = document.hardwareSetup();
-    const auto old = setup->uncheckedControllerForPluginIdentity(identity);
-    if (old && *old == controller && old->type() != controller.type()) {
-        document.undoManager()->registerUndo(
-            &document, [identity, old = *old](WsDocument& changed) { assignController(changed, identity, old); });
-        document.undoManager()->setActionName(WsPAssignmentController::tr("Assign Controller"));
-    }
-    setup->setPluginIdentityForController(identity, controller);
-}
-
-// The hardware setup does not register undo for its settings, either.
+// The hardware setup does not register undo for its settings.
 void setFeedbackEnabled(WsDocument& document, const Key& identity, bool isEnabled)
 {
     const auto setup = document.hardwareSetup();
@@ -77,7 +64,7 @@ void WsPAssignmentController::editController(const Edit& edit)
     auto edited = controllerToEdit();
     edit(edited);
     willReloadValues();
-    assignController(*document(), plugin()->identity(), edited);
+    hardwareSetup()->assignController(plugin()->identity(), edited);
     didReloadValues();
 }
 
