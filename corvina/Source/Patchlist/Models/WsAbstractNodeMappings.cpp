@@ -340,8 +340,8 @@ void WsAbstractNode::removeAllParameterMappingsForPluginIdentity(const Key& iden
     auto controlSlots = slotsForIdentity(identity);
     for (auto slot = controlSlots.all().size(); slot-- > 0;)
         controlSlots.remove(slot);
-    changeSlots(controlSlots, identity, tr("Unmap Parameter"));
-    parameterMappingDidChangeForPluginIdentity(nullptr, identity);
+    if (changeSlots(controlSlots, identity, tr("Unmap Parameter")))  // nothing changes while the Delete key repeats
+        parameterMappingDidChangeForPluginIdentity(nullptr, identity);
 }
 
 void WsAbstractNode::removeParameterMapping(const std::shared_ptr<WsMapping>& mapping)
