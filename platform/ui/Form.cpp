@@ -18,6 +18,7 @@
 #include "platform/ui/ColorWell.h"
 #include "platform/ui/Multiple.h"
 #include "platform/ui/TextField.h"
+#include "platform/ui/literalTitle.h"
 
 namespace {
 
@@ -43,7 +44,8 @@ void fill(QComboBox& box, const QStringList& titles)
         }
         const bool isDisabled = title.startsWith('-');
         const bool isHidden = title.startsWith('!');
-        box.addItem(isDisabled || isHidden ? title.mid(1) : title, row);
+        const bool isMarked = isDisabled || isHidden || title.startsWith(literalTitleMark);
+        box.addItem(isMarked ? title.mid(1) : title, row);
         if (isDisabled)
             qobject_cast<QStandardItemModel*>(box.model())->item(row)->setEnabled(false);
         if (isHidden)

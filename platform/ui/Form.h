@@ -65,7 +65,7 @@ public:
     FormRow& slider(const QString& label, const QString& key, int minimum, int maximum);
     FormRow& checkBox(const QString& title, const QString& key);
     // The value of `key` is the index of the selected title in the list, or the title itself. In the list, "-" is a
-    // separator, "-Title" is disabled, and "!Title" is only listed while it is selected.
+    // separator, "-Title" is disabled, and "!Title" is only listed while it is selected. See also literalTitle().
     FormRow& popUp(const QString& label, const QString& key, const QString& listKey);
     // A pop-up menu with fixed titles and a value for each.
     struct Choice {

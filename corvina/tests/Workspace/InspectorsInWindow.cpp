@@ -574,6 +574,18 @@ TEST_F(InspectorsInWindow, aMovedHardwareControlIsLearnedInLayoutModeAndEscapeTa
     EXPECT_EQ(assigned(), before) << "it came late";
 }
 
+TEST_F(InspectorsInWindow, theRangeOfAMuteCanBeChangedBack)
+{
+    map(*knob, {BaseplateParameter::Mute}, patch);
+    inspect(*knob);
+    Form form;
+    const auto* menu = qobject_cast<QComboBox*>(form.popUp("Range Min:", "rangeLowIndex", "rangeArray").field());
+    form.setObject(&inspector());
+    ASSERT_EQ(menu->count(), 2);
+    EXPECT_EQ(menu->itemText(0), "---");
+    EXPECT_TRUE(menu->model()->index(0, 0).flags() & Qt::ItemIsEnabled);
+}
+
 TEST_F(InspectorsInWindow, aLearnedTypeOfTheSameHardwareControlIsTakenBackAlone)
 {
     setMode(Layout);

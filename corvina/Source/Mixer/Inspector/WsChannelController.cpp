@@ -19,6 +19,7 @@
 #include "corvina/Source/Workspace/Standard/Workspace/WsWorkspaceManager.h"
 #include "pelionpro/ui/NoteFormatter.h"
 #include "platform/model/observing/NotificationCenter.h"
+#include "platform/ui/literalTitle.h"
 
 namespace {
 
@@ -272,7 +273,7 @@ QStringList WsChannelController::keyboardTitles() const
 {
     QStringList titles;
     for (const auto& keyboard : keyboards())
-        titles.append(keyboard.description);
+        titles.append(literalTitle(keyboard.description));
     titles.insert(titles.size() - 1, "-");
     return titles;
 }

@@ -6,6 +6,7 @@
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Engine/WsTuningEngine.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
+#include "platform/ui/literalTitle.h"
 
 namespace {
 
@@ -107,10 +108,13 @@ QStringList NodeTuning::tuningModeList() const
 
 QStringList NodeTuning::presetList() const
 {
-    auto names = WsTuning::availablePresets();
-    if (const auto name = presetFilename(); !name.isEmpty() && !names.contains(name))
-        names.append('!' + name);
-    return names;
+    const auto presets = WsTuning::availablePresets();
+    QStringList titles;
+    for (const auto& preset : presets)
+        titles.append(literalTitle(preset));
+    if (const auto name = presetFilename(); !name.isEmpty() && !presets.contains(name))
+        titles.append('!' + name);
+    return titles;
 }
 
 QString NodeTuning::presetFilename() const

@@ -19,6 +19,7 @@
 #include "platform/midi/Midi.h"
 #include "platform/model/application/UserSettings.h"
 #include "platform/ui/Form.h"
+#include "platform/ui/literalTitle.h"
 
 namespace {
 
@@ -185,8 +186,10 @@ QStringList WsPAssignmentController::passThroughOptions() const
 {
     const auto mapping = layout()->mappingForPluginIdentityAtIndex(plugin()->identity(), 0);
     const int count = mapping && mapping->kind() == WsMapping::Kind::TranslatingMIDI ? mapping->index() + 1 : 0;
-    return QStringList {'!' + tr("Multiple Selected"), tr("Do not pass through"), tr("Automatic")}
-    + plugin()->workspaceManager().keyboardObjectNamesMin(count);
+    QStringList titles {'!' + tr("Multiple Selected"), tr("Do not pass through"), tr("Automatic")};
+    for (const auto& name : plugin()->workspaceManager().keyboardObjectNamesMin(count))
+        titles.append(literalTitle(name));
+    return titles;
 }
 
 int WsPAssignmentController::passThroughObject() const

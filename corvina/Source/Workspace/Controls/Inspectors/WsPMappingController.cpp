@@ -14,6 +14,7 @@
 #include "corvina/Source/Workspace/Controls/Mixer/WsPMixerModel.h"
 #include "corvina/Source/Workspace/Standard/Window/WsLearnController.h"
 #include "platform/ui/Form.h"
+#include "platform/ui/literalTitle.h"
 
 std::shared_ptr<WsAbstractNode> WsPMappingController::node() const
 {
@@ -198,7 +199,7 @@ QStringList WsPMappingController::rangeArray() const
         return titles;
     for (int value = lowestValue(); value <= highestValue(); ++value) {
         const auto title = mapping->editingStringForLongValue(value);
-        titles.append(title.isEmpty() ? QStringLiteral("---") : title);
+        titles.append(literalTitle(title.isEmpty() ? QStringLiteral("---") : title));
     }
     return titles;
 }
