@@ -152,6 +152,9 @@ TEST_F(Learning, takesAControllerThatPassesThroughForAButtonWhenItIsPressedAndLe
     EXPECT_EQ(typeAfter(20, {127, 0}), WsController::ButtonMomentary);
     EXPECT_EQ(typeAfter(21, {0, 1}), WsController::Absolute);
     EXPECT_EQ(typeAfter(21, {40, 90, 127}), WsController::Absolute);
+    manager->setLearnMode(false);
+    manager->setLearnMode(true);
+    EXPECT_EQ(typeAfter(21, {127, 0}), WsController::ButtonMomentary) << "the hardware sends something else now";
 }
 
 TEST_F(Learning, takesAControllerThatPassesThroughForAnEncoderOnceItHasBeenTurnedBothWays)

@@ -50,6 +50,12 @@ void WsControllerEventManager::midiActivityInputMidiEvent(WsMIDIPortReference po
 
 // ---- Learning ----
 
+void WsControllerEventManager::setLearnMode(bool isLearning)
+{
+    m_isLearnMode = isLearning;
+    m_passingController.reset();  // the same control may have been set up as another type meanwhile
+}
+
 void WsControllerEventManager::addToLearnQueue(const MIDIActivity& activity)
 {
     if (!isLearnMode() || !activity.controller)

@@ -46,7 +46,7 @@ public:
 
     // Also follows the document's learnEnabledNotification and learnDisabledNotification. Reading is thread-safe.
     bool isLearnMode() const { return m_isLearnMode; }
-    void setLearnMode(bool isLearning) { m_isLearnMode = isLearning; }
+    void setLearnMode(bool isLearning);
 
     // Marks a controller as learned that was chosen in another way, such as from a list. It is announced if it has been
     // moved since the concert was opened.
