@@ -1,4 +1,6 @@
 #include <QDir>
+#include <QKeyEvent>
+#include <QWindow>
 
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Patchlist/Models/WsSet.h"
@@ -190,6 +192,23 @@ TEST_F(ScreenControls, theKeyboardLearnsPortChannelAndLowestKey)
     EXPECT_EQ(keyboard->startKey(), 36);
     comesIn(upper, 0x92, 22);
     EXPECT_EQ(keyboard->startKey(), 21);
+    inspector.setLearnLowestKey(false);
+
+    const auto size = keyboard->keyboardSize();
+    inspector.setLearnLowestKey(true);
+    comesIn(upper, 0x92, 96);
+    EXPECT_EQ(keyboard->startKey(), 96);
+    QWindow window;
+    QKeyEvent escape(QEvent::KeyPress, Qt::Key_Escape, Qt::NoModifier);
+    QCoreApplication::sendEvent(&window, &escape);
+    EXPECT_FALSE(inspector.isLearning());
+    EXPECT_EQ(std::pair(keyboard->startKey(), keyboard->keyboardSize()), std::pair(21, size));
+
+    endAction();
+    const auto state = document.undoManager()->state();
+    inspector.setControllerWithPortAndChannel(upper, 3);
+    endAction();
+    EXPECT_EQ(document.undoManager()->state(), state) << "it listens there already";
 
     inspector.setDeviceIndex(int(inspector.deviceList().indexOf("All")));
     EXPECT_EQ(inspector.midiChannel(), 3);

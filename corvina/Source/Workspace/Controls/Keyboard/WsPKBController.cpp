@@ -102,6 +102,18 @@ void WsPKBController::notificationCallback(WsMIDIPortReference port, const CEv& 
     WsPMIDIChannelController::notificationCallback(port, event);
 }
 
+std::function<void()> WsPKBController::undoOfLearning()
+{
+    return [this, start = startKey(), size = keyboardSize()] {
+        if (startKey() == start && keyboardSize() == size)
+            return;
+        willReloadValues();
+        keyboard().setStartKey(start);
+        keyboard().setKeyboardSize(size);
+        didReloadValues();
+    };
+}
+
 std::unique_ptr<QWidget> WsPKBController::newLayoutView()
 {
     auto form = newAssignmentForm();

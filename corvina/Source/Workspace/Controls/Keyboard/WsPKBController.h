@@ -36,6 +36,7 @@ public:
 
 protected:
     std::unique_ptr<QWidget> newLayoutView() override;
+    std::function<void()> undoOfLearning() override;
 
 private:
     WsPKBPlugin& keyboard() const;

@@ -65,12 +65,15 @@ void WsPMIDIChannelController::setMidiPort(WsMIDIPortReference port)
 
 void WsPMIDIChannelController::setControllerWithPortAndChannel(WsMIDIPortReference port, int channel)
 {
-    willReloadValues();
     const auto setup = hardwareSetup();
-    if (const auto old = controller())
+    const auto old = controller();
+    const auto wanted = WsController::controllerWithNote(port, channel, 1, 0, WsController::KeyboardRange);
+    if (old == wanted)
+        return;
+    willReloadValues();
+    if (old)
         setup->removePluginIdentityForController(control().identity(), *old);
-    setup->setPluginIdentityForController(
-        control().identity(), WsController::controllerWithNote(port, channel, 1, 0, WsController::KeyboardRange));
+    setup->setPluginIdentityForController(control().identity(), wanted);
     didReloadValues();
 }
 
@@ -89,6 +92,13 @@ void WsPMIDIChannelController::setLearnModeForLearnButton(bool learns, LearnButt
     willReloadValues();
     m_learningButton = learns ? button : LearnButton::None;
     m_activityObservation = {};
+    m_escapeKey.reset();
+    if (learns && button != LearnButton::Keyboard) {
+        m_escapeKey = std::make_unique<EscapeKey>([this, undo = undoOfLearning()] {
+            setLearnModeForLearnButton(false, LearnButton::None);
+            undo();
+        });
+    }
     if (learns) {
         m_activityObservation = NotificationCenter::defaultCenter().addObserver(
             WsCorvinaEngine::MIDIActivityNotification, document()->corvinaEngine(), [this](const auto& activity) {
@@ -151,6 +161,7 @@ void WsPMIDIChannelController::awakeLayoutInspector()
 void WsPMIDIChannelController::destroyLayoutInspector()
 {
     m_activityObservation = {};
+    m_escapeKey.reset();
     m_learningButton = LearnButton::None;
     WsPluginController::destroyLayoutInspector();
 }

@@ -2,6 +2,7 @@
 // from menus or learned from the next note that is played.
 #pragma once
 
+#include "corvina/Source/UI/Views/EscapeKey.h"
 #include "corvina/Source/Workspace/Controls/Base/WsPluginController.h"
 #include "corvina/Source/Workspace/Controls/Inspectors/WsLearnableObject.h"
 
@@ -71,10 +72,16 @@ protected:
 
     void awakeLayoutInspector() override;
     void destroyLayoutInspector() override;
+    // Returns what takes back all that the inspector's own button learns from now on.
+    virtual std::function<void()> undoOfLearning()
+    {
+        return [] {};
+    }
 
 private:
     WsPMIDIChannel& control() const;
 
     LearnButton m_learningButton = LearnButton::None;
     Observation m_activityObservation;
+    std::unique_ptr<EscapeKey> m_escapeKey;  // while the inspector's own button learns
 };
