@@ -46,7 +46,7 @@ TEST_F(Tuning, isThatOfTheNearestNodeWithOne)
 
     // The inspector makes the table that is heard the patch's own.
     changeTo(same);
-    NodeTuning inspector(&document);
+    NodeTuning inspector(&document, [this] { return document.currentNode(); });
     inspector.copyPresetTuningToUserTuning();
     EXPECT_NEAR(same->engineNode()->tuning()->user(6), -13.69, 0.01);
 
@@ -61,7 +61,7 @@ TEST_F(Tuning, isThatOfTheNearestNodeWithOne)
 TEST_F(Tuning, isEqualUntilAPresetIsChosen)
 {
     LogCapture log;
-    NodeTuning inspector(&document);
+    NodeTuning inspector(&document, [this] { return document.currentNode(); });
     inspector.setTuningMode(WsTuningEngine::Preset);
     changeTo(patch);
     EXPECT_EQ(inspector.presetFilename(), "Equal Temperament");

@@ -2,6 +2,7 @@
 #include <QAction>
 #include <QCheckBox>
 #include <QClipboard>
+#include <thread>
 
 #include "corvina/Source/Controllers/Focus/WsTabbedViewObject.h"
 #include "corvina/Source/Engine/WsTuningEngine.h"
@@ -197,6 +198,15 @@ TEST_F(PatchInspector, leavesNoStepForTheInvertedStretch)
     tuning.setUserStretchLower(30);
     EXPECT_EQ(tuning.userStretchLowerInverted(), 170);
     EXPECT_TRUE(undo.canUndo());
+}
+
+TEST_F(PatchInspector, tunesThePatchThatItShowsWhileAnotherOneIsPlayed)
+{
+    // The list hears of this later.
+    std::thread([&] { document.corvinaEngine()->replaceCurrentNode(piano->engineNode()); }).join();
+    tuning.setTuningMode(WsTuningEngine::User);
+    EXPECT_EQ(organ->engineNode()->tuning()->tuningMode(), WsTuningEngine::User);
+    EXPECT_EQ(piano->engineNode()->tuning()->tuningMode(), WsTuningEngine::UseParent);
 }
 
 TEST_F(PatchInspector, keepsTheUserTuningWhenNothingCanBeCopied)

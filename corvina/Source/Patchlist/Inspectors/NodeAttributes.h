@@ -101,9 +101,11 @@ public:
     int midiClockPortIndex() const;
     void setMidiClockPortIndex(int index);
 
+    // The first selected node. Null if there is none.
+    std::shared_ptr<WsAbstractNode> node() const { return nodes().value(0); }
+
 private:
     QList<std::shared_ptr<WsAbstractNode>> nodes() const;
-    std::shared_ptr<WsAbstractNode> node() const { return nodes().value(0); }
     // Null if the first node is not a patch.
     std::shared_ptr<WsPatch> patch() const;
     std::shared_ptr<WsConcert> concert() const;

@@ -39,7 +39,7 @@ void setOffsets(WsTuningEngine& record, int rootKey, const std::array<float, Nod
 
 NodeTuning::Record NodeTuning::record() const
 {
-    const auto node = m_document ? m_document->currentNode() : nullptr;
+    const auto node = m_selectedNode();
     return node ? node->engineNode()->tuning() : std::make_shared<WsTuningEngine>();
 }
 
@@ -101,7 +101,7 @@ void NodeTuning::setTuningMode(int mode)
 
 QStringList NodeTuning::tuningModeList() const
 {
-    const auto node = m_document ? m_document->currentNode() : nullptr;
+    const auto node = m_selectedNode();
     const auto likeParent = !node || !node->isConcert() ? tr("Use Parent") : '!' + tr("Equal Tempered");
     return {likeParent, tr("Equal Tempered"), tr("Preset"), tr("Hermode"), tr("User")};
 }
@@ -209,7 +209,7 @@ void NodeTuning::resetUserTuning()
 void NodeTuning::copyPresetTuningToUserTuning()
 {
     const auto table = m_tuning.appliedTuning();
-    if (!table)
+    if (!table || m_document->currentNode() != m_selectedNode())
         return;
     std::array<float, octave> offsets = {};
     std::copy_n(table->begin() + middleC, octave, offsets.begin());

@@ -1,5 +1,5 @@
-// How the node that is played is tuned, for the inspector "Tuning". Each change registers undo for that node, and can
-// be heard at once. Main thread only.
+// How the selected node is tuned, for the inspector "Tuning". Each change registers undo for that node, and can be
+// heard as soon as it is played. Main thread only.
 //
 // The offsets of an octave's keys are "user0" to "user11".
 #pragma once
@@ -13,6 +13,7 @@
 #include "corvina/Source/Patchlist/Inspectors/WsTuning.h"
 #include "platform/model/observing/Observable.h"
 
+class WsAbstractNode;
 class WsDocument;
 class WsTuningEngine;
 
@@ -42,7 +43,12 @@ class NodeTuning : public Observable {
 public:
     static constexpr int octave = 12;
 
-    explicit NodeTuning(WsDocument* document) : m_document(document), m_tuning(document) {}
+    using SelectedNode = std::function<std::shared_ptr<WsAbstractNode>()>;
+
+    NodeTuning(WsDocument* document, SelectedNode selected)
+        : m_document(document), m_selectedNode(std::move(selected)), m_tuning(document)
+    {
+    }
     const QMetaObject& keys() const override { return staticMetaObject; }
     bool hasKey(const QString& key) const override;
     QVariant valueForKey(const QString& key) const override;
@@ -99,11 +105,13 @@ private:
     using Record = std::shared_ptr<WsTuningEngine>;
     using Store = std::function<void(WsTuningEngine&)>;
 
-    // The tuning of the node that is played, or a dummy without effect if there is no node.
+    // The tuning of the selected node, or a dummy without effect if there is no node. The patch that is played can be
+    // another one, as a patch change can wait until all keys are released.
     Record record() const;
     void change(const Store& store, const Store& restore);
     static void change(const QPointer<WsDocument>& document, const Record& record, const Store& store, const Store& restore);
 
     QPointer<WsDocument> m_document;
+    SelectedNode m_selectedNode;
     WsTuning m_tuning;
 };

@@ -194,7 +194,10 @@ Form* newOffsetsForm(int firstKey)
 }  // namespace
 
 PatchListInspectors::PatchListInspectors(WsPatchListController& patchList, WsDocument* document)
-    : m_patchList(patchList), m_document(document), m_attributes(patchList), m_tuning(document)
+    : m_patchList(patchList),
+      m_document(document),
+      m_attributes(patchList),
+      m_tuning(document, [this] { return m_attributes.node(); })
 {
 }
 
