@@ -200,6 +200,15 @@ TEST_F(Texts, valueThatIsTooWideCannotBeTakenForAnother)
     EXPECT_NE(pictureOf("R 18"), pictureOf("R 1"));
 }
 
+TEST_F(Texts, letterThatIsTooWideIsDrawnSmaller)
+{
+    auto& text = make<WsTextAutoSizing>({30, 60});
+    text.setString("Warm Pad");
+    const QRect letter = inkOf(draw(text));
+    EXPECT_GT(letter.left(), 0);
+    EXPECT_LT(letter.right(), 29);
+}
+
 TEST_F(Texts, plainLineLosesItsMiddleAndEndlessOrUnprintableTextsAreCut)
 {
     auto& text = make<WsCoreTextRenderer>({300, 50});

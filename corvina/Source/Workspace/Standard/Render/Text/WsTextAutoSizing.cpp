@@ -7,7 +7,7 @@
 
 namespace {
 
-constexpr double smallestNumber = 0.5;  // of the font's size
+constexpr double smallestShare = 0.5;  // of the font's size, for a number or letter that does not fit
 
 // The number with which a value begins: "-18.1" of "-18.1 dB", "2.4 k" of "2.4 kHz", all of "R 18". Without one of its
 // digits it would be another value.
@@ -77,8 +77,8 @@ WsCoreTextRenderer::Lines WsTextAutoSizing::modifyStringArray(Lines lines)
         });
         m_abbreviations.push_back({line, width, known == previous.end() ? abbreviated(line, width) : known->result});
         line.text = m_abbreviations.back().result;
-        if (const double whole = line.width(); whole > width && !numberOf(line.text).isEmpty())
-            line.size *= std::max(width / whole, smallestNumber);
+        if (const double whole = line.width(); whole > width)
+            line.size *= std::max(width / whole, smallestShare);
     }
     return lines;
 }
