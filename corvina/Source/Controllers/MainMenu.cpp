@@ -1,7 +1,6 @@
 #include "corvina/Source/Controllers/MainMenu.h"
 
 #include <QCoreApplication>
-#include <QFileInfo>
 #include <QMainWindow>
 #include <QMenuBar>
 
@@ -117,9 +116,10 @@ void fillWithRecentConcerts(QMenu& menu)
 {
     menu.clear();
     const auto concerts = recentConcerts();
-    for (const auto& path : concerts) {
-        auto* item = addMenuItem(menu, QFileInfo(path).completeBaseName());
-        item->setData(path);
+    const auto titles = titlesOfConcerts(concerts);
+    for (qsizetype i = 0; i < concerts.size(); ++i) {
+        auto* item = addMenuItem(menu, titles[i]);
+        item->setData(concerts[i]);
         Commands::connect(item, "openRecentDocument");
     }
     menu.addSeparator();

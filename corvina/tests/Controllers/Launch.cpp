@@ -169,6 +169,12 @@ TEST_F(Launch, forgetsConcertsThatHaveGone)
     EXPECT_EQ(recentConcerts(), QStringList(kept));
 }
 
+TEST_F(Launch, tellsRecentConcertsOfOneNameApart)
+{
+    EXPECT_EQ(titlesOfConcerts({"/gigs/May/Show.concert", "/gigs/Solo.concert", "/gigs/June/Show.concert"}),
+        QStringList({"Show (/gigs/May)", "Solo", "Show (/gigs/June)"}));
+}
+
 TEST_F(Launch, aConcertBehindThatWhichIsPlayedRestsAsAPicture)
 {
     const auto stageOf = [](const WsDocument& document) {

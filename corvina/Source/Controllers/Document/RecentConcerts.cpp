@@ -2,6 +2,7 @@
 
 #include <QFileInfo>
 
+#include "corvina/Source/Foundation/WsStringAdditions.h"
 #include "corvina/Source/Models/WsPreferences.h"
 #include "platform/model/application/UserSettings.h"
 
@@ -20,6 +21,18 @@ QStringList recentConcerts()
     auto paths = UserSettings::standard().value(key).toStringList();
     paths.removeIf([](const QString& path) { return isInTrash(path) || !QFileInfo::exists(path); });
     return paths;
+}
+
+QStringList titlesOfConcerts(const QStringList& paths)
+{
+    QStringList names;
+    for (const auto& path : paths)
+        names.append(QFileInfo(path).completeBaseName());
+    auto titles = names;
+    for (qsizetype i = 0; i < paths.size(); ++i)
+        if (names.count(names[i]) > 1)
+            titles[i] += " (" + abbreviatePath(QFileInfo(paths[i]).path(), {}) + ')';
+    return titles;
 }
 
 void noteRecentConcert(const QString& path)

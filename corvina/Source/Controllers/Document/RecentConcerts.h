@@ -5,6 +5,8 @@
 
 // Only those that still exist and are not in the trash.
 QStringList recentConcerts();
+// The names of concerts for a menu. Those that share their name also have their folder.
+QStringList titlesOfConcerts(const QStringList& paths);
 // Moves a concert to the front; an empty path has no effect.
 void noteRecentConcert(const QString& path);
 void clearRecentConcerts();
