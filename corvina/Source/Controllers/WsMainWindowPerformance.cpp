@@ -207,8 +207,9 @@ void WsMainWindowController::audioEngineReset()
     if (WsLoadInfo::sharedInstance().documentIsLoading())
         return;
     static constexpr std::chrono::seconds quietTime(5);
-    static QDeadlineTimer quiet;  // expires some time after the last reset
+    static QDeadlineTimer quiet;  // expires some time after the last reset, and never while the message is open
     if (UserSettings::standard().boolForKey("AudioShowOverloadMessage") && quiet.hasExpired()) {
+        quiet = QDeadlineTimer(QDeadlineTimer::Forever);
         Alert alert(Alert::Warning, tr("System Overload."),
             tr("The audio engine was not able to process all required data in time."));
         const int larger = WsPreferencesAudio::largerBufferSize();
@@ -216,13 +217,14 @@ void WsMainWindowController::audioEngineReset()
             alert.setButtons(tr("OK"), tr("Use a Buffer of %1 Samples").arg(larger));
             alert.setEscapeAnswer(Alert::Default);
         }
-        showStageMessage(alert, [larger](Alert::Answer answer) {
+        return showStageMessage(alert, [larger](Alert::Answer answer) {
             if (answer == Alert::Alternate)
                 WsPreferencesAudio::setBufferSize(larger);
             quiet.setRemainingTime(quietTime);
         });
     }
-    quiet.setRemainingTime(quietTime);
+    if (!quiet.isForever())
+        quiet.setRemainingTime(quietTime);
 }
 
 // ---- Mappings ----

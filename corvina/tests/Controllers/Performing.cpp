@@ -148,6 +148,26 @@ TEST(Messages, leaveAPerformerTheKeyboard)
     UserSettings::standard().remove("recordingsFolder");
 }
 
+// Such as about two keyboards of the same name.
+TEST(Messages, thatAreOpenAlreadyAnswerAllWhoAsk)
+{
+    OpenConcert concert;
+    WsDocumentController documents;
+    concert.document.showWindows();
+    auto* controller = concert.document.mainWindowController();
+    documents.setCurrentDocument(&concert.document);
+    controller->setWindowMode(WsWindowMode::Perform);
+    Alert question(Alert::Critical, "MIDI Loop detected");
+    question.setButtons("Take online", "Keep offline");
+    QList<Alert::Answer> answers;
+    for (int port = 0; port < 2; ++port)
+        showStageMessage(question, [&](Alert::Answer answer) { answers.append(answer); });
+    const auto boxes = controller->window()->findChildren<QMessageBox*>();
+    ASSERT_EQ(boxes.size(), 1);
+    boxes.first()->buttons().first()->click();
+    EXPECT_TRUE(eventually([&] { return answers == QList {Alert::Default, Alert::Default}; }));
+}
+
 TEST(Messages, aboutFeedbackDoNotInterruptAPerformance)
 {
     OpenConcert concert;

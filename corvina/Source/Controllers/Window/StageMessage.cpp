@@ -1,22 +1,28 @@
 #include "corvina/Source/Controllers/Window/StageMessage.h"
 
+#include <map>
+#include <vector>
+
 #include "corvina/Source/Controllers/WsApplication.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
 
 void showStageMessage(Alert alert, const std::function<void(Alert::Answer)>& end, InFullScreen inFullScreen)
 {
-    static QStringList open;
+    // Those who wait for the answer to each open message, by its text.
+    static std::map<QString, std::vector<std::function<void(Alert::Answer)>>> open;
     auto* controller = WsApplication::mainWindowController();
     if (controller && inFullScreen == InFullScreen::EndsIt && !alert.isSilenced())
         controller->leaveFullScreenForAlert();
     const auto text = alert.text();
-    if (open.contains(text))  // its cause may last, such as a loose plug
+    const auto [message, isNew] = open.try_emplace(text);
+    if (end)
+        message->second.push_back(end);
+    if (!isNew)  // its cause may last, such as a loose plug
         return;
-    open.append(text);
-    const auto close = [text, end](Alert::Answer answer) {
-        open.removeOne(text);
-        if (end)
-            end(answer);
+    const auto close = [text](Alert::Answer answer) {
+        const auto closed = open.extract(text);
+        for (const auto& each : closed.mapped())
+            each(answer);
     };
     if (controller && isPerforming(controller->windowMode()))
         return alert.showBeside(controller->window(), close);

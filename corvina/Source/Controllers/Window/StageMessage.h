@@ -12,6 +12,6 @@
 enum class InFullScreen { Waits, EndsIt };
 
 // Calls `end`, unless it is null, with the user's answer when the message has closed. May return before that. A message
-// that is still open is not repeated.
+// that is still open is not repeated: its answer then counts for all callers.
 void showStageMessage(
     Alert alert, const std::function<void(Alert::Answer)>& end, InFullScreen inFullScreen = InFullScreen::Waits);
