@@ -3,9 +3,11 @@
 #include <QApplication>
 #include <QDialog>
 #include <QScreen>
+#include <QTimer>
 #include <QWidget>
 #include <QWindow>
 #include <algorithm>
+#include <chrono>
 
 #include "platform/ui/ClearedScreen.h"
 
@@ -36,9 +38,8 @@ void showBeside(QDialog& message)
     message.setAttribute(Qt::WA_ShowWithoutActivating);
     message.setWindowFlag(Qt::WindowDoesNotAcceptFocus);
     message.setModal(false);
-    const auto* dialog = qobject_cast<QDialog*>(QApplication::activeModalWidget());
-    if (!dialog)
+    if (!QApplication::activeModalWidget())
         return ClearedScreen::show(message);
-    const auto showLater = [&message] { showBeside(message); };
-    QObject::connect(dialog, &QDialog::finished, &message, showLater, Qt::QueuedConnection);
+    constexpr std::chrono::milliseconds pause(100);  // not all dialogs tell when they end
+    QTimer::singleShot(pause, &message, [&message] { showBeside(message); });
 }

@@ -72,16 +72,19 @@ TEST(Messages, WaitUntilADialogIsClosed)
 {
     QWidget stage;
     showOnScreen(stage);
-    QDialog saving(&stage), replacing(&saving);
-    saving.open();
-    replacing.open();
+    QDialog saving(&stage);
+    auto* asking = new QDialog(&saving);
+    auto* replacing = new QDialog(asking);
+    for (auto* dialog : {&saving, asking, replacing})
+        dialog->open();
     Alert(Alert::Warning, "System Overload.").showBeside(&stage, [](auto) {});
     const auto* message = stage.findChild<QMessageBox*>();
     ASSERT_TRUE(message);
-    for (auto* dialog : {&replacing, &saving}) {
-        settle();
-        EXPECT_FALSE(message->isVisible()) << "it would cover the dialog, and take no clicks";
-        dialog->reject();
+    const std::function<void()> ends[] {[&] { replacing->reject(); }, [&] { delete asking; }, [&] { saving.hide(); }};
+    for (const auto& end : ends) {
+        EXPECT_TRUE(staysTrue([&] { return !message->isVisible(); }, std::chrono::milliseconds(200)))
+            << "it would cover the dialog, and take no clicks";
+        end();
     }
     EXPECT_TRUE(eventually([&] { return message->isVisible(); }));
 }
