@@ -7,6 +7,7 @@
 #include <QPushButton>
 #include <QTextBlock>
 #include <QWindow>
+#include <future>
 
 #include "corvina/Source/Controllers/Document/WsDocumentController.h"
 #include "corvina/Source/Controllers/Help/HelpMenu.h"
@@ -16,6 +17,7 @@
 #include "corvina/Source/Controllers/Preferences/WsPreferencesController.h"
 #include "corvina/Source/Controllers/Preferences/WsPreferencesGlobal.h"
 #include "corvina/Source/Controllers/Preferences/WsPreferencesMIDI.h"
+#include "corvina/Source/Engine/WsMIDILayer.h"
 #include "corvina/Source/UI/Views/WsSlider.h"
 #include "corvina/tests/Mixer/OpenConcert.h"
 #include "kxaudioengine/tests/TestDevice.h"
@@ -114,6 +116,24 @@ TEST_F(PreferencesPanes, applyWhatWasChosenWhenTheUserLeaves)
     EXPECT_EQ(settings.stringForKey("InputAudioDriverName"), "Stage Box");
     EXPECT_GE(PnAudioGetActiveDriver(AudioSide::Input).driver, 0);
     EXPECT_FALSE(WsPreferencesAudio::driverNeedsUpdate());
+}
+
+// Opening a concert takes its locks after the MIDI lock, too.
+TEST_F(PreferencesPanes, takeTheMIDILockBeforeThoseOfConcerts)
+{
+    begin("Stage Box");
+    std::future<void> other;
+    bool isLocked = false;
+    const auto observation =
+        NotificationCenter::defaultCenter().addObserver(audioDriverWillChangeNotification, [&](const auto&) {
+            other = std::async(std::launch::async, [] {
+                WsMIDILock();
+                WsMIDIUnlock();
+            });
+            isLocked = other.wait_for(std::chrono::milliseconds(100)) == std::future_status::timeout;
+        });
+    WsPreferencesAudio::setBufferSize(64);
+    EXPECT_TRUE(isLocked);
 }
 
 // Otherwise a look at the preferences without the stage's interface would end its use.

@@ -16,6 +16,7 @@
 #include "corvina/Source/Controllers/Preferences/AudioDriverPopUp.h"
 #include "corvina/Source/Controllers/Preferences/AudioMIDISetup.h"
 #include "corvina/Source/Controllers/Preferences/OutputPopUp.h"
+#include "corvina/Source/Engine/WsMIDILayer.h"
 #include "corvina/Source/Foundation/WsStringAdditions.h"
 #include "corvina/Source/Models/WsPreferences.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsWorkspaceManager.h"
@@ -49,7 +50,8 @@ int bufferSize()
     return shared > 0 ? shared : settings().intForKey("AudioLatency");
 }
 
-// Scope guard: while devices restart, no configuration is updated and no stage runs.
+// Scope guard: while devices restart, no configuration is updated and no stage runs. The MIDI lock, which the restart
+// needs, comes first, as when a concert is opened.
 class ConcertsHeld {
 public:
     ConcertsHeld()
@@ -57,6 +59,7 @@ public:
         const auto* documents = WsDocumentController::sharedDocumentController();
         for (auto* document : documents ? documents->documents() : std::vector<WsDocument*>())
             m_managers.push_back(document->workspaceManager());
+        WsMIDILock();
         for (const auto& manager : m_managers)
             manager->reconfigurationAccessLock();
     }
@@ -64,6 +67,7 @@ public:
     {
         for (const auto& manager : m_managers)
             manager->reconfigurationAccessUnlock();
+        WsMIDIUnlock();
     }
     ConcertsHeld(const ConcertsHeld&) = delete;
     ConcertsHeld& operator=(const ConcertsHeld&) = delete;
