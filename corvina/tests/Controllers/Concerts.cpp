@@ -367,6 +367,28 @@ TEST_F(Concerts, areSavedWhenATemplateReplacesThem)
     EXPECT_TRUE(concert.isDirty()) << "what was undone is still on disk";
 }
 
+TEST_F(Concerts, canBeSavedWithThePatchTheTempoAndTheMuteOfTheMoment)
+{
+    auto& concert = savedConcert();
+    auto& configuration = concert.corvinaEngine()->corvinaConfiguration();
+    const std::function<void()> changes[] {
+        [&] { concert.setCurrentNode(concert.concert()->getPatchAtIndex(1)); },
+        [&] { configuration.setTempo(97); },
+        [&] { configuration.setIsMasterMutedFromMapping(true, nullptr); },
+        [&] { concert.concert()->setExpanded(!concert.concert()->expanded()); },
+    };
+    const auto deliver = [&] { concert.corvinaEngine()->mainThreadDeliverInDocument(&concert); };
+    deliver();
+    for (const auto& change : changes) {
+        ASSERT_TRUE(concert.saveToURLForSaveOperation(path, SaveOperation::Save));
+        EXPECT_FALSE(concert.canBeSaved());
+        change();
+        deliver();
+        EXPECT_TRUE(concert.canBeSaved());
+        EXPECT_FALSE(concert.isDirty()) << "none of these is worth a question";
+    }
+}
+
 TEST_F(Concerts, stayWholeWhenSavingFails)
 {
     auto& concert = savedConcert();

@@ -163,6 +163,11 @@ void WsDocument::observeNotifications()
             m_corvinaEngine->corvinaConfiguration().setIsPlaying(sequencerIsPlaying());
             currentNodeDidChange();
         });
+    // The concert is stored with these, but none is an edit, and worth a question when it closes.
+    const auto letBeSaved = [this](const auto&) { setHalfDirty(true); };
+    observe(WsCorvinaEngine::currentNodeChangedNotification, m_corvinaEngine, letBeSaved);
+    observe(WsCorvinaEngine::tempoNotification, m_corvinaEngine, letBeSaved);
+    observe(WsCorvinaEngine::masterMuteNotification, m_corvinaEngine, letBeSaved);
     observe(MIDIConfChangedNotification, nullptr, [this](const auto&) { midiDeviceChanged(); });
     observe(tunerChangedNotification, this,
         [this](const TunerState& tuner) { m_corvinaEngine->corvinaConfiguration().setIsTunerActive(tuner.state); });

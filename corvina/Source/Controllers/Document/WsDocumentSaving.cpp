@@ -378,6 +378,6 @@ bool WsDocument::validate(const QString& command, QAction&)
     if (command == "saveDocument")
         return canBeSaved();
     if (command == "revertDocumentToSaved")
-        return !filePath().isEmpty() && canBeSaved();
+        return !filePath().isEmpty() && isDirty();
     return true;
 }

@@ -301,6 +301,8 @@ void WsAbstractNode::setImagePath(const QString& path)
 
 void WsAbstractNode::setExpanded(bool expanded)
 {
+    if (m_document && expanded != m_isExpanded)
+        m_document->setHalfDirty(true);
     willChange("expanded");
     m_isExpanded = expanded;
     didChange("expanded");
