@@ -97,6 +97,7 @@ bool SingleProgram::hasAnotherMoved() const
 
 void SingleProgram::listen(Take take)
 {
+    m_other.reset();  // opens no files any more that this instance opens now
     if (!m_lock.isLocked())
         return;
     m_take = std::move(take);
@@ -127,6 +128,8 @@ void SingleProgram::answer(QLocalSocket& caller)
         return;  // the rest is to come
     caller.putChar(received);
     caller.flush();
+    if (caller.state() != QLocalSocket::ConnectedState)
+        return;  // it did not wait so long
     const std::shared_ptr<void> waiting(nullptr, [caller = QPointer(&caller)](void*) {
         if (caller && caller->putChar(taken))
             caller->flush();

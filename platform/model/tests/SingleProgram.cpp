@@ -95,6 +95,18 @@ TEST_F(SinglePrograms, handOverOnceToAFirstThatWasOnlyBusy)
     EXPECT_TRUE(staysTrue([&] { return taken.size() == 1; }, std::chrono::milliseconds(200)));
 }
 
+TEST_F(SinglePrograms, leaveNothingToABusyFirstWhenTheUserQuitsOrOpensTheFilesAnyway)
+{
+    SingleProgram first("settings");
+    EXPECT_FALSE(first.handOver({}));
+    first.listen([&](const QStringList& files, auto) { taken.append(files); });
+    SingleProgram beside("settings");
+    EXPECT_FALSE(beside.handOver({"/a.concert"}, std::chrono::milliseconds(100)));
+    EXPECT_FALSE(SingleProgram("settings").handOver({"/b.concert"}, std::chrono::milliseconds(100)));
+    beside.listen({});
+    EXPECT_TRUE(staysTrue([&] { return taken.isEmpty(); }, std::chrono::milliseconds(200)));
+}
+
 TEST_F(SinglePrograms, areNotStoppedByWhatAKilledOneLeft)
 {
     if (fork() == 0) {
