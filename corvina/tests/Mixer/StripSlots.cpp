@@ -279,6 +279,13 @@ TEST_F(StripSlots, anAuxTakesTheOutputsOfAnInstrument)
     click("Remove multi-output Aux");
     EXPECT_EQ(patch->channels(), (WsChannels {piano, first, aux}));
 
+    choose("Input", {"No Input"}, 1);
+    const auto shownNow = screenOf(pane);
+    pane.view()->reloadData();
+    settle();
+    EXPECT_EQ(screenOf(pane), shownNow) << "the band around the names of the group has ended";
+    undo.undo();
+
     choose("Input", {"Bus", "Bus 1"}, 1);
     EXPECT_FALSE(first->getSourceInstrument()) << "there is one source at most";
     EXPECT_TRUE(isUpToDate(pane));

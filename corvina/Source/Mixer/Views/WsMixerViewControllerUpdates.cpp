@@ -144,6 +144,8 @@ void WsMixerViewController::channelKeyChanged(const WsChannelStripController& co
     };
     if (key == "numUsedPlugInSlots" || key == "numUsedSendSlots")
         return m_view->updateNumShownSlots();
+    if (key == "numUsedMultiOutputs")  // an aux has joined or left the group of the instrument
+        m_view->updateAll(&Strip::updateGroupingPart);
     auto* strip = m_view->channelStripViewForDataSource(controller);
     if (const auto update = updates.value(key); strip && update)
         (strip->*update)();
