@@ -29,10 +29,11 @@ Click clickOf(const QMouseEvent& event)
 class InPlaceField : public TextField {
 public:
     InPlaceField(QWidget* view, const QString& text, std::function<void(const QString&)> take)
-        : TextField(view), m_formerText(text), m_take(std::move(take)), m_formerFocus(QApplication::focusWidget())
+        : TextField(view), m_take(std::move(take)), m_formerFocus(QApplication::focusWidget())
     {
         setText(text);
         selectAll();
+        connect(this, &QLineEdit::textChanged, this, [this] { m_isEdited = true; });
         connect(this, &QLineEdit::editingFinished, this, [this] { finish(true); });
         QCoreApplication::instance()->installEventFilter(this);
     }
@@ -70,11 +71,11 @@ private:
             (m_formerFocus ? m_formerFocus.data() : parentWidget())->setFocus();
         hide();
         deleteLater();
-        if (isTaken && text() != m_formerText)
+        if (isTaken && m_isEdited)
             take(text());
     }
 
-    const QString m_formerText;
+    bool m_isEdited = false;
     std::function<void(const QString&)> m_take;
     QPointer<QWidget> m_formerFocus;
 };

@@ -55,7 +55,7 @@ public:
     // changed, except the view's size and the list of cells, which are handled automatically.
     void setNeedsLayout();
 
-    // Opens a text field for editing in place. Return or a click elsewhere commits the text, if it was changed; Escape
+    // Opens a text field for editing in place. Return or a click elsewhere commits what the user has typed; Escape
     // cancels. Returns the field so that its font and alignment can be set; it deletes itself.
     TextField* editText(const QRectF& rect, const QString& text, std::function<void(const QString&)> take);
 

@@ -46,6 +46,14 @@ TEST_F(SelectedStrips, keepTheirDistancesInADragAndComeBackFromTheirEnds)
     undo.undo();
     EXPECT_EQ(std::tuple(first->longVolume(), second->longVolume(), third->longVolume()),
         std::tuple(80 << 24, 64 << 24, 120 << 24));
+
+    first->setLongVolume(kPnVolumeUnity);
+    settle();
+    type("Volume", "0");
+    EXPECT_EQ(second->longVolume(), kPnVolumeUnity) << "the clicked strip had this value already";
+    second->setLongVolume(64 << 24);
+    click("Volume", Qt::ShiftModifier);
+    EXPECT_EQ(second->longVolume(), kPnVolumeUnity);
 }
 
 TEST_F(SelectedStrips, haveTheFocusForScreenReaders)

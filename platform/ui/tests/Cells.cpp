@@ -280,6 +280,8 @@ TEST_F(Cells, EditTextInPlace)
         {"Organ", [&] { QTest::keyClick(view->windowHandle(), Qt::Key_Escape); }, {}},
         {"Organ", [&] { mouse.click(beside); }, {"Organ"}},
         {"Organ", [&] { commitEditing(); }, {"Organ"}},
+        {"Piano", [&] { QTest::keyClick(view->windowHandle(), Qt::Key_Return); }, {"Piano"}},
+        {"Piano", [&] { mouse.click(beside); }, {"Piano"}},
         {"", [&] { mouse.click(beside); }, {}},
     };
     view->setFocusPolicy(Qt::StrongFocus);

@@ -55,12 +55,12 @@ void WsChannelStripSliderCell::setValue(double value)
         setNeedsDisplay();
 }
 
+// Also reports the present value, which other selected strips may not have yet.
 void WsChannelStripSliderCell::take(double value)
 {
     value = std::clamp(value, m_minValue, m_maxValue);
-    if (std::exchange(m_value, value) == value)
-        return;
-    setNeedsDisplay();
+    if (std::exchange(m_value, value) != value)
+        setNeedsDisplay();
     if (valueChanged)
         valueChanged(value);
 }
@@ -121,7 +121,8 @@ void WsChannelStripSliderCell::continueTracking(QPointF point)
     const int steps = int(std::floor((m_trackingY - point.y()) / trackingDivisor));
     if (steps == 0 && m_kind != Fader)
         return;
-    take(valueAt(steps));
+    if (const double value = std::clamp(valueAt(steps), m_minValue, m_maxValue); value != m_value)
+        take(value);
     if (m_kind != Fader) {
         m_trackingY = point.y();
         m_trackingValue = m_value;
