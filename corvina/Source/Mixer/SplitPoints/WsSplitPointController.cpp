@@ -31,6 +31,8 @@ WsSplitPointController::WsSplitPointController(
     };
     m_observations.push_back(center.addObserver(WsAbstractChannel::keyboardLayerChangedNotification, changed));
     m_observations.push_back(center.addObserver(WsKeyboardLayer::visualParameterChangedNotification, changed));
+    m_observations.push_back(center.addObserver(WsAbstractNode::channelsAddedNotification, changed));
+    m_observations.push_back(center.addObserver(WsAbstractNode::channelsRemovedNotification, changed));
     m_observations.push_back(
         center.addObserver(WsCorvinaEngine::currentNodeChangedNotification, document->corvinaEngine(), changed));
     m_observations.push_back(m_channelController->observeKeys([this](const QString& key) {

@@ -160,6 +160,17 @@ TEST_F(LayerEditor, aPressedKeyTakesBothEndsOfASharedKeyWithIt)
     EXPECT_EQ(rangeOf(high), "62-84");
 }
 
+TEST_F(LayerEditor, followsStripsThatUndoAddsAndRemoves)
+{
+    patch->removeChannelInteractively(high, true);
+    endAction();
+    settle();
+    EXPECT_TRUE(isUpToDate(*inspector));
+    undo.undo();
+    settle();
+    EXPECT_TRUE(isUpToDate(*inspector));
+}
+
 TEST_F(LayerEditor, aBarOfTheConcertChangesTheConcert)
 {
     QList<std::shared_ptr<WsAbstractChannel>> wanted;
