@@ -196,9 +196,22 @@ void PartPlayer::handOverPedals()
 
 void PartPlayer::sendMissedMoves(const Part& part)
 {
+    const auto isOfPart = [&](const MovedChannel& moved) {
+        return moved.channelNumber == part.channel->number
+            && moved.destination == part.destination(moved.input.channel);
+    };
+    // If the user has filtered out the control since, the channel would keep its last position.
+    std::erase_if(m_movedChannels, [&](const MovedChannel& moved) {
+        if (!isOfPart(moved) || !isFiltered(*part.channel, moved.event))
+            return false;
+        auto rest = isTransformed(*part.channel, moved.event) ? transform(*part.channel, moved.event) : moved.event;
+        rest.setValue7(rest.isController(Expression) ? midi::highestValue : 0);
+        if (isFollowed(rest))
+            send(moved.destination, rest);
+        return true;
+    });
     for (const auto& moved : m_movedChannels) {
-        if (moved.isBehind && moved.channelNumber == part.channel->number
-            && moved.destination == part.destination(moved.input.channel))
+        if (moved.isBehind && isOfPart(moved))
             controlPart(part, moved.input, moved.event);
     }
 }

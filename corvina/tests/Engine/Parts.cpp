@@ -485,7 +485,7 @@ TEST_F(Parts, channelsThatTheExpressionPedalHadMovedTakeItsLastValue)
     play({0xB0, 11, 127});
     add(*first, 4);
     perform(*first);
-    EXPECT_EQ(take(), "1:b0 11 127");
+    EXPECT_EQ(take(), "1:b0 11 127, 2:b0 11 127");
     perform(*second);
     EXPECT_EQ(take(), "") << "it has the last value";
 
@@ -499,6 +499,21 @@ TEST_F(Parts, channelsThatTheExpressionPedalHadMovedTakeItsLastValue)
     play({0xB0, 1, 0});
     perform(*first);
     EXPECT_EQ(take(), "1:b0 1 0, 2:b0 1 0, 4:b0 1 0") << "the modulation wheel, too";
+}
+
+TEST_F(Parts, controlsThatAreFilteredOutWhileTheyAreMovedComeToRest)
+{
+    const auto channel = add(*first, 1);
+    perform(*first);
+    play({0xB0, 11, 10});
+    play({0xB0, 1, 100});
+    channel->shouldFilterExpression = true;
+    channel->shouldFilterModulation = true;
+    perform(*first);
+    EXPECT_EQ(take(), "1:b0 11 127, 1:b0 1 0");
+    EXPECT_EQ(play({0xB0, 11, 20}), "");
+    perform(*first);
+    EXPECT_EQ(take(), "") << "only once";
 }
 
 TEST_F(Parts, sixteenKeysOn64PartsTakeLessThanAMillisecond)

@@ -15,6 +15,17 @@
 #include "platform/model/archives/Coder.h"
 #include "platform/model/observing/NotificationCenter.h"
 
+namespace {
+
+// Sends an external instrument its program, and brings controls to rest that are now filtered out.
+void updateParts(const ConcertDocument* document)
+{
+    if (const auto engine = document ? document->corvinaEngine() : nullptr)
+        engine->updatePelionConfiguration(WsCorvinaConfiguration::Ordinary);
+}
+
+}  // namespace
+
 // ---- Creation and destruction ----
 
 WsAbstractChannel::WsAbstractChannel(const std::shared_ptr<WsChannelID>& channelID) : m_channelID(channelID)
@@ -138,14 +149,16 @@ void WsAbstractChannel::setShouldFilterSustain(bool filter)
 
 void WsAbstractChannel::setShouldFilterModulation(bool filter)
 {
-    change("shouldFilterModulation", m_channelEngine->shouldFilterModulation, filter,
-        &WsAbstractChannel::setShouldFilterModulation, tr("Change MIDI Filter"));
+    if (change("shouldFilterModulation", m_channelEngine->shouldFilterModulation, filter,
+            &WsAbstractChannel::setShouldFilterModulation, tr("Change MIDI Filter")))
+        updateParts(m_document);
 }
 
 void WsAbstractChannel::setShouldFilterExpression(bool filter)
 {
-    change("shouldFilterExpression", m_channelEngine->shouldFilterExpression, filter,
-        &WsAbstractChannel::setShouldFilterExpression, tr("Change MIDI Filter"));
+    if (change("shouldFilterExpression", m_channelEngine->shouldFilterExpression, filter,
+            &WsAbstractChannel::setShouldFilterExpression, tr("Change MIDI Filter")))
+        updateParts(m_document);
 }
 
 void WsAbstractChannel::setShouldFilterAftertouch(bool filter)
@@ -197,8 +210,7 @@ void WsAbstractChannel::setMIDIOutputProgram(int program)
 void WsAbstractChannel::MIDIOutputDidChange()
 {
     post(didUpdateMIDIOutputNotification);
-    if (const auto engine = m_document ? m_document->corvinaEngine() : nullptr)
-        engine->updatePelionConfiguration(WsCorvinaConfiguration::Ordinary);  // this sends the program change
+    updateParts(m_document);
 }
 
 // ---- Undo, announcements ----
