@@ -349,6 +349,27 @@ TEST_F(InspectorsInWindow, aFurtherTargetFollowsTheFirstOneFromWhereBothStand)
     EXPECT_EQ(inspector().parameterMappingAtIndex(1)->storedGraph(), pan->storedGraph());
 }
 
+TEST_F(InspectorsInWindow, aTargetCoversItsWholeRangeWhenTheOneThatItFollowedIsRemoved)
+{
+    map(*knob, {kPnVolume}, patch);
+    inspect(*knob);
+    pane().selectTabAtIndexPerformAction(2, true);
+    header().segment(1).click();
+    endAction();
+    map(*knob, {kPnVolume, kPnPan}, patch);
+    ASSERT_EQ(tabs(), "Attributes, Mappings, Volume, [Pan]");
+    const auto graph = inspector().parameterMappingAtIndex(1)->storedGraph();
+    ASSERT_FALSE(graph.isEmpty());
+    pane().performCloseTabAtIndex(2);
+    endAction();
+    EXPECT_EQ(mapped(patch), "Pan");
+    EXPECT_TRUE(inspector().parameterMappingAtIndex(0)->storedGraph().isEmpty());
+    EXPECT_EQ(undo.undoActionName(), "Remove Mapping");
+    undo.undo();
+    EXPECT_EQ(mapped(patch), "Volume, Pan");
+    EXPECT_EQ(inspector().parameterMappingAtIndex(1)->storedGraph(), graph);
+}
+
 TEST_F(InspectorsInWindow, commandsWorkTheTabs)
 {
     const auto send = [this](const char* command) {
