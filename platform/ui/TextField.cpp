@@ -41,6 +41,16 @@ bool takesTyping(const QWidget* widget)
         && !qobject_cast<const QAbstractItemView*>(widget);
 }
 
+bool hasTypedText(const QWidget* widget)
+{
+    if (!takesTyping(widget))
+        return false;
+    const auto* line = qobject_cast<const QLineEdit*>(widget);
+    if (!line)
+        line = widget->findChild<QLineEdit*>();  // of a number field
+    return line && line->isModified();
+}
+
 void commitEditing()
 {
     const QPointer<QWidget> field = QApplication::focusWidget();

@@ -25,5 +25,8 @@ private:
 // Whether key presses in this widget are text input. `widget` may be null.
 bool takesTyping(const QWidget* widget);
 
+// Whether the user has typed something in this widget that is not committed yet. `widget` may be null.
+bool hasTypedText(const QWidget* widget);
+
 // Commits the text that the user is typing in any field of the program, without changing the focus.
 void commitEditing();

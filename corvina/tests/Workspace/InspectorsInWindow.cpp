@@ -30,6 +30,7 @@
 #include "platform/testing/AlertAnswer.h"
 #include "platform/testing/Screen.h"
 #include "platform/ui/Form.h"
+#include "platform/ui/TextField.h"
 
 namespace {
 
@@ -439,6 +440,13 @@ TEST_F(InspectorsInWindow, aTouchedParameterIsLearnedAndEscapeTakesItBack)
     EXPECT_FALSE(QApplication::activePopupWidget());
     EXPECT_TRUE(learning().learnModeEnabled()) << "Escape has closed a menu";
     EXPECT_EQ(mapped(patch), "Pan");
+    TextField name(window().window());
+    name.show();
+    name.setFocus();
+    QTest::keyClicks(&name, "Or");
+    QTest::keyClick(window().window()->windowHandle(), Qt::Key_Escape);
+    EXPECT_EQ(name.text(), "");
+    EXPECT_TRUE(learning().learnModeEnabled()) << "Escape has discarded what was typed";
     QTest::keyClick(window().window()->windowHandle(), Qt::Key_Escape);
     EXPECT_FALSE(learning().learnModeEnabled());
     EXPECT_EQ(mapped(patch), "");

@@ -4,7 +4,6 @@
 #include <QApplication>
 #include <QComboBox>
 #include <QKeyEvent>
-#include <QLineEdit>
 #include <QMainWindow>
 #include <QWindow>
 #include <chrono>
@@ -112,15 +111,6 @@ bool closeDisabledPopup(const QEvent& event)
     return true;
 }
 
-// False if a user command has taken over the text before changing the patch.
-bool hasTypedText(const QWidget* field)
-{
-    const auto* line = qobject_cast<const QLineEdit*>(field);
-    if (!line)
-        line = field->findChild<QLineEdit*>();
-    return line && line->isModified();
-}
-
 }  // namespace
 
 InterruptedEditing::InterruptedEditing(const std::shared_ptr<WsCorvinaEngine>& engine)
@@ -139,6 +129,7 @@ void InterruptedEditing::interrupt()
     ColorPanel::cancelPicking();
     disablePopups();
     const auto* field = QApplication::focusWidget();
+    // A user command takes over what was typed before it changes the patch.
     if (editsCurrentPatch(field) && !hasTypedText(field)) {
         if (isEditedByKeys(field) && !m_lastKeyPress.hasExpired())
             dropKeys(longestPauseOfHeldKey);

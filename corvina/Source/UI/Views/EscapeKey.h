@@ -1,5 +1,5 @@
 // Calls a function when the user presses Escape in any window, and keeps the key from that window. Escape still closes
-// menus and dialogs as usual. Main thread only.
+// menus and dialogs as usual, and discards what is being typed. Main thread only.
 #pragma once
 
 #include <QObject>
