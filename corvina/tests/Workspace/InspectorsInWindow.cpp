@@ -369,6 +369,10 @@ TEST_F(InspectorsInWindow, aTargetCoversItsWholeRangeWhenTheOneThatItFollowedIsR
     undo.undo();
     EXPECT_EQ(mapped(patch), "Volume, Pan");
     EXPECT_EQ(inspector().parameterMappingAtIndex(1)->storedGraph(), graph);
+    undo.redo();
+    EXPECT_TRUE(inspector().parameterMappingAtIndex(0)->storedGraph().isEmpty());
+    undo.undo();
+    EXPECT_EQ(inspector().parameterMappingAtIndex(1)->storedGraph(), graph);
 }
 
 TEST_F(InspectorsInWindow, commandsWorkTheTabs)

@@ -13,7 +13,6 @@
 #include "corvina/Source/Workspace/Controls/Base/WsPluginFactory.h"
 #include "corvina/Source/Workspace/Controls/Mixer/WsPMixerModel.h"
 #include "corvina/Source/Workspace/Standard/Window/WsLearnController.h"
-#include "platform/model/undo/UndoManager.h"
 #include "platform/ui/Form.h"
 #include "platform/ui/literalTitle.h"
 
@@ -74,13 +73,6 @@ void WsPMappingController::removeMappingAtIndex(int index)
         current->removeVirtualMappingAtIndexForPluginIdentity(index, identity);
     if (count > 1 && parameterMappings().size() == count)
         current->deleteVirtualMappingAtIndexForPluginIdentity(index, identity);
-    // The next target has followed the first one, perhaps in a part of its range only. Alone it covers all of it.
-    const auto first = parameterMappingAtIndex(0);
-    if (auto* model = mixerModel(); index == 0 && model && first && first->graphIsRelative()) {
-        const auto action = document()->undoManager()->undoActionName();
-        model->setGraphWithPresetIsRelativeGraphForMappingIndex({}, {}, false, 0);
-        document()->undoManager()->setActionName(action);
-    }
 }
 
 void WsPMappingController::moveMappingAtIndexToIndex(int from, int to)
