@@ -175,6 +175,18 @@ TEST_F(Launch, tellsRecentConcertsOfOneNameApart)
         QStringList({"Show (/gigs/May)", "Solo", "Show (/gigs/June)"}));
 }
 
+TEST_F(Launch, bringsTheConcertToTheFrontThatItAsksAbout)
+{
+    auto* behind = documents.openUntitledDocumentAndDisplay(true);
+    auto* inFront = documents.openUntitledDocumentAndDisplay(true);
+    ASSERT_TRUE(becomesActive(*inFront->mainWindowController()->window()));
+    behind->setDirty(true);
+    const AlertAnswer answer("Cancel");
+    EXPECT_FALSE(documents.closeAllDocuments());
+    EXPECT_TRUE(becomesActive(*behind->mainWindowController()->window()));
+    behind->updateChangeCount(Document::ChangeKind::Cleared);
+}
+
 TEST_F(Launch, aConcertBehindThatWhichIsPlayedRestsAsAPicture)
 {
     const auto stageOf = [](const WsDocument& document) {

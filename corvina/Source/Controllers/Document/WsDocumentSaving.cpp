@@ -360,6 +360,10 @@ bool WsDocument::canClose()
         m_mainWindowController->standardWorkspaceController()->finishLayoutDrag();
     if (!isDirty())
         return true;
+    // Several concerts can have the same name, so show which one the question is about.
+    const auto* documents = WsDocumentController::sharedDocumentController();
+    if (m_mainWindowController && documents && documents->currentDocument() != this)
+        showWindows();
     Alert question(Alert::Warning, tr("Do you want to save the changes you made in \"%1\"?").arg(displayName()),
         tr("Your changes will be lost if you don't save them."));
     question.setButtons(tr("Save"), tr("Cancel"), tr("Don't Save"));
