@@ -215,6 +215,14 @@ bool isTextCommand(const QObject* receiver, const QString& command)
     return receiver->isWidgetType() && takesTextCommand(static_cast<const QWidget*>(receiver), command);
 }
 
+// Whether the command is for the text field with the focus, such as Copy.
+bool isForTypedText(const QAction* item)
+{
+    const auto command = item->property(commandProperty).toString();
+    const auto* receiver = command.isEmpty() ? nullptr : Commands::receiverOf(command);
+    return receiver && isTextCommand(receiver, command);
+}
+
 // The typed text is an undo step of its own, and not part of the command that ends typing.
 void commitEditingBeforeCommand()
 {
@@ -297,6 +305,8 @@ QMenu* Commands::menu(const QString& title, const std::vector<MenuItem>& items, 
             window->addAction(action);
     }
     QObject::connect(menu, &QMenu::aboutToShow, menu, [menu] {
+        if (std::ranges::none_of(menu->actions(), isForTypedText))
+            commitEditingBeforeCommand();
         for (auto* item : menu->actions())
             validate(*item);
     });
@@ -312,6 +322,8 @@ void Commands::connect(QAction* item, const QString& command)
 {
     item->setProperty(commandProperty, command);
     QObject::connect(item, &QAction::triggered, item, [item, command] {
+        if (!isForTypedText(item))
+            commitEditingBeforeCommand();  // the text may enable the command, such as Save
         const bool isEnabled = validate(*item);
         item->setEnabled(true);
         if (isEnabled)

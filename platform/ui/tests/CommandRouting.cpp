@@ -57,6 +57,17 @@ public slots:
     void quit(QObject*) { carriedOut << "application quit"; }
 };
 
+// Has something to store only when the typed text has arrived.
+class Archive : public QObject, public CommandValidator {
+    Q_OBJECT
+public:
+    bool validate(const QString&, QAction&) override { return hasChanges; }
+    bool hasChanges = false;
+
+public slots:
+    void store(QObject*) { carriedOut << "archive store"; }
+};
+
 struct CommandRouting : testing::Test {
     void SetUp() override
     {
@@ -306,6 +317,26 @@ TEST_F(CommandRouting, leavesEditingCommandsToTheTextFieldAndTakesItsTextBeforeO
     EXPECT_TRUE(name->hasFocus());
     QTest::keyClick(window->windowHandle(), Qt::Key_Z, Qt::ControlModifier);
     EXPECT_EQ(take(), QStringList {"list undo"}) << "the field has nothing left to take back";
+}
+
+TEST_F(CommandRouting, takesTypedTextBeforeItAsksWhetherACommandIsPossible)
+{
+    Archive archive;
+    Commands::setOwner(&application, &archive);
+    QObject::connect(name, &TextField::taken, [&] { archive.hasChanges = true; });
+    auto* file = Commands::menu("File", {{"Store", "store", QKeySequence("Ctrl+S")}}, window);
+    const auto type = [&] {
+        archive.hasChanges = false;
+        name->setFocus();
+        QTest::keyClick(window->windowHandle(), Qt::Key_X);
+    };
+    type();
+    QTest::keyClick(window->windowHandle(), Qt::Key_S, Qt::ControlModifier);
+    EXPECT_EQ(take(), QStringList("archive store"));
+    type();
+    file->popup({0, 0});
+    EXPECT_TRUE(file->actions().first()->isEnabled());
+    file->close();
 }
 
 TEST_F(CommandRouting, validatesToolBarsAfterWhatTheUserDoes)
