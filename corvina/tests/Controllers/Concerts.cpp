@@ -25,6 +25,8 @@
 #include "corvina/tests/Controllers/ChooseTemplate.h"
 #include "pelionpro/core/Files/PnProjectFiles.h"
 #include "pelionpro/core/PnApplication.h"
+#include "pelionpro/core/Strips/PnEvent.h"
+#include "pelionpro/core/Strips/PnStrip.h"
 #include "platform/audio/AudioDevices.h"
 #include "platform/base/Log.h"
 #include "platform/model/application/UserSettings.h"
@@ -153,6 +155,19 @@ TEST_F(Concerts, areCompressedWhenTheUserWants)
     EXPECT_FALSE(QFile::exists(path + "/pelionData") || QFile::exists(path + "/base.plist"));
     concert.close();
     EXPECT_TRUE(open());
+}
+
+TEST_F(Concerts, canBeSavedWhenALevelWasSetWhilePlaying)
+{
+    auto& concert = savedConcert();
+    const auto piano = concert.concert()->getPatchAtIndex(0)->channels().first();
+    PnApplicationIdle(concert.pelionDocument());
+    EXPECT_FALSE(concert.canBeSaved());
+    PnSendCorvinaEvent(
+        concert.pelionDocument(), piano->instID(), {.status = 0x50, .data1 = kPnVolume, .value = 0x20000000});
+    PnApplicationIdle(concert.pelionDocument());
+    EXPECT_TRUE(concert.canBeSaved());
+    EXPECT_FALSE(concert.isDirty()) << "playing is not worth a question";
 }
 
 TEST_F(Concerts, keepWhatTheUserHasPutIntoThem)

@@ -1,5 +1,6 @@
 // Handles notifications during the life of a concert: from the engine framework, and from other parts of the program.
 #include <QTimer>
+#include <algorithm>
 
 #include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Controllers/WsLoadInfo.h"
@@ -77,6 +78,9 @@ void WsDocument::registerPelionCallbacks()
             m_mixerModel->plugInsDidReload();
     });
     PnApplicationRegisterStripChangeCallback(project, [this](auto changes) {
+        // Playing is no edit that the user is asked about, but Save stores the levels of a sound check.
+        if (std::ranges::any_of(changes, [](const auto& change) { return change.index != kPnDelayChanged; }))
+            setHalfDirty(true);
         if (m_mixerModel)
             m_mixerModel->stripsDidChange(changes);
     });
