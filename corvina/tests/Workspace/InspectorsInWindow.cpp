@@ -607,6 +607,18 @@ TEST_F(InspectorsInWindow, aMovedHardwareControlIsLearnedInLayoutModeAndEscapeTa
     EXPECT_EQ(assigned(), before) << "it came late";
 }
 
+TEST_F(InspectorsInWindow, choosingWhatIsChosenLeavesNoUndoStep)
+{
+    setMode(Layout);
+    inspect(*knob);
+    for (const auto* key : {"pluginType", "textOptionsPopup", "textAlignment"}) {
+        const auto state = document.undoManager()->state();
+        ASSERT_TRUE(inspector().setValueForKey(inspector().valueForKey(key), key));
+        endAction();
+        EXPECT_EQ(document.undoManager()->state(), state) << key;
+    }
+}
+
 TEST_F(InspectorsInWindow, theRangeOfAMuteCanBeChangedBack)
 {
     map(*knob, {BaseplateParameter::Mute}, patch);

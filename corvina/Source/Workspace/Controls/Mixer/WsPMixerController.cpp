@@ -64,7 +64,7 @@ QString WsPMixerController::pluginType() const
 void WsPMixerController::setPluginType(const QString& name)
 {
     const auto type = pluginTypeKeys().value(pluginTypes().indexOf(name));
-    if (!type.isEmpty())
+    if (!type.isEmpty() && type != control().wantedTypeName())
         control().convertPluginToType(type);
 }
 
@@ -95,7 +95,8 @@ void WsPMixerController::setShowObjectName(bool shows) { change(&WsPMixerPlugin:
 int WsPMixerController::textAlignment() const { return int(control().textAlignment()); }
 void WsPMixerController::setTextAlignment(int alignment)
 {
-    change(&WsPMixerPlugin::setTextAlignment, WsLabelAlignment(alignment));
+    if (alignment != textAlignment())
+        change(&WsPMixerPlugin::setTextAlignment, WsLabelAlignment(alignment));
 }
 bool WsPMixerController::invertDisplay() const { return control().invertDisplay(); }
 void WsPMixerController::setInvertDisplay(bool inverts) { change(&WsPMixerPlugin::setInvertDisplay, inverts); }
@@ -116,7 +117,7 @@ int WsPMixerController::textOptionsPopup() const
 void WsPMixerController::setTextOptionsPopup(int tag)
 {
     const auto option = std::ranges::find(textOptions, tag, &TextOption::tag);
-    if (option == textOptions.end())
+    if (option == textOptions.end() || tag == textOptionsPopup())
         return;
     willReloadValues();
     control().setShowPluginName(option->pluginName);
