@@ -46,6 +46,18 @@ TEST_F(Selecting, theRubberBandInvertsTheSelectionThatItBeganWith)
     EXPECT_TRUE(selectionIs({left})) << "the release in another mode has ended the band";
 }
 
+TEST_F(Selecting, undoSelectsOnlyWhatItBringsBack)
+{
+    const auto left = place({10, 10, 5, 5}), right = place({30, 10, 5, 5}), other = place({60, 10, 5, 5});
+    selectOnly({left, right});
+    stage().deleteAllKeyPluginElements();
+    settle();
+    selectOnly({other});
+    undoStep();
+    EXPECT_EQ(stage().keyPluginElementsSet().size(), 2);
+    EXPECT_FALSE(other->isSelectedPlugin());
+}
+
 TEST_F(Selecting, theRubberBandBeginsAtItsPlaceOnTheStageWhenTheViewScrolls)
 {
     const auto left = place({20, 20, 5, 5}), right = place({60, 20, 5, 5});

@@ -162,6 +162,8 @@ void WsStandardWorkspace::addPluginModelItems(const Models& models)
         for (const auto& model : models)
             if (auto control = model->unarchivePluginIntoShelfInStandardWorkspace(*this))
                 controls.push_back(std::move(control));
+        if (!controls.empty())
+            selectForUndo(controls.front());  // deselects what this step of undo has not brought back
     }
     addViewItems(controls);
     lockedRegroupBackgroundObjects();
