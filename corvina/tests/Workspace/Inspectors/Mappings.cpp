@@ -195,12 +195,16 @@ TEST_F(MappingInspector, aRelationThatTheUserChoosesIsTheOneUsed)
     EXPECT_EQ(inspector().relationType(), int(Meeting));
     EXPECT_EQ(
         pan->storedGraph(), *relationGraph(Meeting, volume->floatValue(), pan->floatValue(), defaultTransformGraph()));
+    endAction();
     inspector().setRelationType(int(Proportional));
     EXPECT_EQ(pan->storedGraph(),
         *relationGraph(Proportional, volume->floatValue(), pan->floatValue(), defaultTransformGraph()));
     endAction();
-    undo.undo();
-    EXPECT_EQ(inspector().relationType(), int(Offset)) << "the menu goes back with the graph";
+    for (const auto earlier : {Meeting, Offset}) {
+        undo.undo();
+        EXPECT_EQ(inspector().relationType(), int(earlier)) << "the menu goes back with the graph";
+    }
+    undo.redo();
     undo.redo();
     EXPECT_EQ(inspector().relationType(), int(Proportional));
 }

@@ -156,9 +156,12 @@ int WsPMappingController::relationType() const
 
 void WsPMappingController::setRelationType(int type)
 {
+    const auto mapping = currentParameterMapping();
+    if (!mapping)
+        return;
+    mapping->setGraphIsRelative(false);  // or else undo would also take back the choice before it
     relateToFirstMapping(currentMappingIndex(), MappingRelation(type));
-    if (const auto mapping = currentParameterMapping())
-        mapping->setRelationType(type);
+    mapping->setRelationType(type);
 }
 
 void WsPMappingController::relateToFirstMapping(int index, MappingRelation relation)
