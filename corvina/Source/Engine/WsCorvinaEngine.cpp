@@ -539,10 +539,13 @@ void WsCorvinaEngine::resetLearnedControllers() { m_deliveries->forgetLearnedCon
 
 void WsCorvinaEngine::updateAssignmentWithController(const WsController& controller)
 {
-    auto current = controller;
-    if (const auto seen = seenControllerOfController(controller))
-        current.setValue(seen->value());
-    m_deliveries->showController(current);
+    // One that was unassigned would be taken for theirs by the other controls that have it.
+    if (controller.isValid()) {
+        auto current = controller;
+        if (const auto seen = seenControllerOfController(controller))
+            current.setValue(seen->value());
+        m_deliveries->showController(current);
+    }
     updatePelionConfiguration(WsCorvinaConfiguration::Ordinary);
 }
 

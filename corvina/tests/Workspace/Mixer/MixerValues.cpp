@@ -116,6 +116,26 @@ TEST_F(MixerValues, anUnmappedControlRestsDimmedAndShowsItsControllerInLayoutMod
     EXPECT_FALSE(drawn(fader).drawDimmed);
 }
 
+TEST_F(MixerValues, unassigningAControlLeavesAnotherOneWithTheSameController)
+{
+    const auto fader = add("Vertical Fader"), knob = add("Round Knob", {40, 40, 12, 17});
+    const WsController modulation(WsMIDIPortReference::all(), 0, midi::Modulation, WsController::Absolute, 32);
+    assign(fader, modulation);
+    setMode(WsWindowMode::Layout);
+    const auto label = labelOf(fader);
+    ASSERT_EQ(label, modulation.controllerName() + "\n32");
+
+    auto unassigned = modulation;
+    unassigned.setType(WsController::Invalid);
+    for (const auto& controller : {modulation, unassigned}) {
+        assign(knob, controller);
+        document.corvinaEngine()->calculateThreadDeliverWithSetup(manager.hardwareSetup());
+        stage().calculate();
+        EXPECT_EQ(labelOf(fader), label);
+    }
+    EXPECT_EQ(labelOf(knob), "Parameter\n127");
+}
+
 TEST_F(MixerValues, aTriggerLightsItsButtonForAMomentAndIsReset)
 {
     const auto button = add("Button");
