@@ -14,6 +14,7 @@
 #include "corvina/Source/Controllers/Document/WsDocumentController.h"
 #include "corvina/Source/Controllers/Scripts/KorvanScript.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
+#include "corvina/Source/Engine/WsFolderEngine.h"
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
 #include "corvina/Source/Patchlist/Models/WsConcert.h"
 #include "corvina/Source/Patchlist/Models/WsKeyedArchiver.h"
@@ -27,6 +28,7 @@
 #include "pelionpro/core/PnApplication.h"
 #include "pelionpro/core/Strips/PnEvent.h"
 #include "pelionpro/core/Strips/PnStrip.h"
+#include "pelionpro/core/Time/PnTransport.h"
 #include "platform/audio/AudioDevices.h"
 #include "platform/base/Log.h"
 #include "platform/model/application/UserSettings.h"
@@ -380,6 +382,29 @@ TEST_F(Concerts, areSavedWhenATemplateReplacesThem)
     EXPECT_FALSE(concert.isDirty());
     concert.undoManager()->undo();
     EXPECT_TRUE(concert.isDirty()) << "what was undone is still on disk";
+}
+
+TEST_F(Concerts, openWithTheirTempoAndMeterAlsoInASetWithout)
+{
+    auto& concert = savedConcert();
+    const auto set = make<WsSet>(&concert);
+    concert.concert()->addSet(set);
+    const auto patch = WsPatch::patchWithNameAndDocument("Ballad", &concert);
+    set->addPatchAtIndex(patch, 0);
+    concert.setCurrentNode(patch);
+    concert.concert()->setTempo(72);
+    const auto twin = concert.concert()->engineNode();
+    twin->setHasTimeSignature(true);
+    twin->setTimeSignature({3, 2});
+    ASSERT_TRUE(concert.saveToURLForSaveOperation(path, SaveOperation::Save));
+    concert.close();
+    const auto* again = open();
+    ASSERT_TRUE(again);
+    EXPECT_EQ(again->currentNode()->name(), "Ballad");
+    const auto& configuration = again->corvinaEngine()->corvinaConfiguration();
+    EXPECT_TRUE(staysTrue([&] { return configuration.tempo() == 72; }));
+    EXPECT_EQ(PnTransportGetTempo(again->pelionDocument()), 72);
+    EXPECT_EQ(configuration.timeSignature(), (WsTimeSignature {3, 2}));
 }
 
 TEST_F(Concerts, canBeSavedWithThePatchTheTempoAndTheMuteOfTheMoment)

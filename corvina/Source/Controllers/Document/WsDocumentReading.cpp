@@ -316,6 +316,9 @@ void WsDocument::readContents(Coder& coder, const FileWrapper& package)
     setMixerModel(mixer);
     coder.closeArchive();
 
+    // Patches without a tempo or time signature go on with that of the concert.
+    setCurrentNode(concert);
+    m_corvinaEngine->corvinaConfiguration().update(WsCorvinaConfiguration::Ordinary);
     setCurrentNode(current);
 }
 
