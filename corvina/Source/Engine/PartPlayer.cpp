@@ -63,6 +63,11 @@ bool isTransformed(const WsChannelEngine& channel, const CEv& event)
     return event.isController(channel.controllerTransformIn);
 }
 
+int32_t outputController(const WsChannelEngine& channel, const CEv& event)
+{
+    return isTransformed(channel, event) ? channel.controllerTransformOut.load() : event.data1;
+}
+
 CEv transform(const WsChannelEngine& channel, CEv event)
 {
     event.data1 = channel.controllerTransformOut;
@@ -178,6 +183,7 @@ void PartPlayer::sendOutsidePrograms()
 
 void PartPlayer::handOverPedals()
 {
+    restLostChannels();
     for (const auto& part : m_performance->parts) {
         for (const auto& pedal : m_sustainPedals) {
             const auto hasIt = [&](const HeldControl& held) {
@@ -194,24 +200,39 @@ void PartPlayer::handOverPedals()
     updateHolding();
 }
 
-void PartPlayer::sendMissedMoves(const Part& part)
+// When the user filters out or transforms a control, or changes the keyboard of a channel, the pedal could no longer
+// bring the channel back from its last position.
+void PartPlayer::restLostChannels()
 {
-    const auto isOfPart = [&](const MovedChannel& moved) {
-        return moved.channelNumber == part.channel->number
-            && moved.destination == part.destination(moved.input.channel);
-    };
-    // If the user has filtered out the control since, the channel would keep its last position.
-    std::erase_if(m_movedChannels, [&](const MovedChannel& moved) {
-        if (!isOfPart(moved) || !isFiltered(*part.channel, moved.event))
-            return false;
-        auto rest = isTransformed(*part.channel, moved.event) ? transform(*part.channel, moved.event) : moved.event;
-        rest.setValue7(rest.isController(Expression) ? midi::highestValue : 0);
+    const auto& parts = m_performance->parts;
+    for (auto& moved : m_movedChannels) {
+        const auto isHere = [&](const Part& part) {
+            return moved.channelNumber == part.channel->number
+                && moved.destination == part.destination(moved.input.channel);
+        };
+        const auto isMoving = [&](const Part& part) {
+            return isHere(part) && part.keyboardIndex == moved.keyboardIndex && !isFiltered(*part.channel, moved.event)
+                && outputController(*part.channel, moved.event) == moved.controller;
+        };
+        if (moved.controller == MovedChannel::atRest || std::ranges::none_of(parts, isHere)
+            || std::ranges::any_of(parts, isMoving))
+            continue;
+        const auto rest = eventFromMessage(
+            ControlChange, uint8_t(moved.controller), uint8_t(moved.controller == Expression ? midi::highestValue : 0));
         if (isFollowed(rest))
             send(moved.destination, rest);
-        return true;
-    });
+        moved.controller = MovedChannel::atRest;
+        moved.isBehind = true;
+    }
+    std::erase_if(m_movedChannels,
+        [](const MovedChannel& moved) { return moved.controller == MovedChannel::atRest && !isFollowed(moved.event); });
+}
+
+void PartPlayer::sendMissedMoves(const Part& part)
+{
     for (const auto& moved : m_movedChannels) {
-        if (moved.isBehind && isOfPart(moved))
+        if (moved.isBehind && moved.channelNumber == part.channel->number
+            && moved.destination == part.destination(moved.input.channel))
             controlPart(part, moved.input, moved.event);
     }
 }
@@ -368,7 +389,7 @@ void PartPlayer::controlPart(const Part& part, const MIDIInput& input, const CEv
         if (!isHeld && event.value != restOf(event.kind()))
             return;
     } else if (isFollowed(event) || isFollowed(output)) {
-        noteMoved({input, withoutFrame(event), part.channel->number, destination});
+        noteMoved({input, withoutFrame(event), part.channel->number, destination, part.keyboardIndex, output.data1});
     }
     send(destination, output);
 }

@@ -109,7 +109,11 @@ private:
         CEv event;  // the pedal's last one
         uint32_t channelNumber = 0;
         PartDestination destination;
+        int32_t keyboardIndex = 0;
+        int32_t controller = 0;  // as the channel received it; atRest if the channel no longer depends on the pedal
         bool isBehind = false;  // the channel has not received that event
+
+        static constexpr int32_t atRest = -1;
     };
     struct NumberedPerformance {
         std::unique_ptr<const Performance> performance;
@@ -121,6 +125,7 @@ private:
     void endEverything();
     void sendOutsidePrograms();
     void handOverPedals();
+    void restLostChannels();
     void sendMissedMoves(const Part& part);
     void releaseWaitingEvents(uint64_t answered);
 

@@ -485,7 +485,7 @@ TEST_F(Parts, channelsThatTheExpressionPedalHadMovedTakeItsLastValue)
     play({0xB0, 11, 127});
     add(*first, 4);
     perform(*first);
-    EXPECT_EQ(take(), "1:b0 11 127, 2:b0 11 127");
+    EXPECT_EQ(take(), "2:b0 11 127, 1:b0 11 127");
     perform(*second);
     EXPECT_EQ(take(), "") << "it has the last value";
 
@@ -501,7 +501,7 @@ TEST_F(Parts, channelsThatTheExpressionPedalHadMovedTakeItsLastValue)
     EXPECT_EQ(take(), "1:b0 1 0, 2:b0 1 0, 4:b0 1 0") << "the modulation wheel, too";
 }
 
-TEST_F(Parts, controlsThatAreFilteredOutWhileTheyAreMovedComeToRest)
+TEST_F(Parts, channelsThatAPedalCanNoLongerMoveComeToRest)
 {
     const auto channel = add(*first, 1);
     perform(*first);
@@ -514,6 +514,34 @@ TEST_F(Parts, controlsThatAreFilteredOutWhileTheyAreMovedComeToRest)
     EXPECT_EQ(play({0xB0, 11, 20}), "");
     perform(*first);
     EXPECT_EQ(take(), "") << "only once";
+    channel->shouldFilterExpression = false;
+    perform(*first);
+    EXPECT_EQ(take(), "1:b0 11 20");
+
+    channel->controllerTransformOut = 74;
+    perform(*first);
+    EXPECT_EQ(take(), "1:b0 11 127, 1:b0 74 20");
+    channel->controllerTransformIn = 4;
+    channel->controllerTransformOut = 11;
+    play({0xB0, 4, 30});
+    channel->controllerTransformIn = 11;
+    perform(*first);
+    EXPECT_EQ(take(), "1:b0 11 127, 1:b0 11 20");
+
+    setup = make<WsHardwareSetup>();
+    for (const auto port : {upper, lower}) {
+        const auto identity = std::make_shared<WsPluginIdentity>();
+        setup->addKeyboardIdentity(identity);
+        setup->setPluginIdentityForController(identity, WsController(port, 0, 0, WsController::KeyboardRange));
+    }
+    perform(*first);
+    EXPECT_EQ(take(), "");
+    const auto layer = channel->keyboardLayer();
+    first->removeLayerOnKeyboardNumber(layer, 0);
+    layer->setKeyboardIndex(1);
+    first->insertLayerAtIndexOnKeyboardNumber(layer, 0, 1);
+    perform(*first);
+    EXPECT_EQ(take(), "1:b0 11 127") << "the other keyboard has a pedal of its own";
 }
 
 TEST_F(Parts, sixteenKeysOn64PartsTakeLessThanAMillisecond)

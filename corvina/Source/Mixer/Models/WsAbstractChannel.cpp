@@ -17,7 +17,7 @@
 
 namespace {
 
-// Sends an external instrument its program, and brings controls to rest that are now filtered out.
+// Sends an external instrument its program, and brings controls to rest that now work differently.
 void updateParts(const ConcertDocument* document)
 {
     if (const auto engine = document ? document->corvinaEngine() : nullptr)
@@ -169,14 +169,16 @@ void WsAbstractChannel::setShouldFilterAftertouch(bool filter)
 
 void WsAbstractChannel::setControllerTransformIn(int controller)
 {
-    change("controllerTransformIn", m_channelEngine->controllerTransformIn, std::clamp(controller, 0, 127),
-        &WsAbstractChannel::setControllerTransformIn, tr("Change MIDI Transform"));
+    if (change("controllerTransformIn", m_channelEngine->controllerTransformIn, std::clamp(controller, 0, 127),
+            &WsAbstractChannel::setControllerTransformIn, tr("Change MIDI Transform")))
+        updateParts(m_document);
 }
 
 void WsAbstractChannel::setControllerTransformOut(int controller)
 {
-    change("controllerTransformOut", m_channelEngine->controllerTransformOut, std::clamp(controller, 0, 127),
-        &WsAbstractChannel::setControllerTransformOut, tr("Change MIDI Transform"));
+    if (change("controllerTransformOut", m_channelEngine->controllerTransformOut, std::clamp(controller, 0, 127),
+            &WsAbstractChannel::setControllerTransformOut, tr("Change MIDI Transform")))
+        updateParts(m_document);
 }
 
 void WsAbstractChannel::setTransformGraphControlPoints(const TransformGraph& graph)
