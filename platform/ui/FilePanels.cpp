@@ -127,7 +127,8 @@ private:
     bool isNewName(const QString& path) const
     {
         const auto* field = findChild<QLineEdit*>("fileNameEdit");
-        return field && !field->text().contains('/') && path == directory().absoluteFilePath(field->text());
+        const auto name = field ? field->text() : QString();
+        return !name.isEmpty() && !name.contains('/') && path == directory().absoluteFilePath(name);
     }
 
     // If a name contains quotation marks, Qt would interpret it as a list of several names.

@@ -61,7 +61,7 @@ TEST(FilePanels, tellWhyANameIsNotPossibleAndStayOpen)
     QTimer::singleShot(0, qApp, [] {
         auto* panel = qobject_cast<QDialog*>(QApplication::activeModalWidget());
         ASSERT_TRUE(panel);
-        for (const auto& name : {QString("AC/DC"), QString("ü").repeated(130)}) {
+        for (const auto& name : {QString("AC/DC"), QString("ü").repeated(130), QString()}) {
             panel->findChild<QLineEdit*>("fileNameEdit")->setText(name);
             panel->accept();
             EXPECT_TRUE(panel->isVisible());
