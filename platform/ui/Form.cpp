@@ -84,7 +84,7 @@ private:
     void reserveHeight()
     {
         setMinimumHeight(0);  // or else it counts, too
-        setMinimumHeight(heightForWidth(width()));
+        setMinimumHeight(std::max(heightForWidth(width()), 0));  // -1 without a text
     }
 };
 
