@@ -3,6 +3,7 @@
 #include <QCheckBox>
 #include <QComboBox>
 #include <QLabel>
+#include <QListView>
 #include <thread>
 
 #include "corvina/Source/Controllers/Focus/InspectorPane.h"
@@ -287,6 +288,22 @@ TEST_F(InspectorsInWindow, aTabThatIsDraggedWhileThePatchChangesMovesNoMappingOf
     mouse.release(first + QPoint(200, 0));
     EXPECT_EQ(mapped(next), "Volume, Pan");
     EXPECT_EQ(mapped(patch), "Volume, Pan");
+}
+
+TEST_F(InspectorsInWindow, theInspectorStaysWhenTheGraphPanelIsLeftAndTheListWithTheKeysIsGone)
+{
+    map(*knob, {kPnPan}, patch);
+    inspect(*knob);
+    pane().selectTabAtIndexPerformAction(2, true);
+    auto* list = new QListView(&pane());
+    list->show();
+    list->setFocus();
+    inspector().openGraphPanel();
+    ASSERT_TRUE(becomesActive(*WsGraphPanelController::graph().window()));
+    delete list;
+    window().window()->activateWindow();
+    ASSERT_TRUE(becomesActive(*window().window()));
+    EXPECT_EQ(window().focusController().currentController(), &workspace());
 }
 
 TEST_F(InspectorsInWindow, aMouseButtonThatIsHeldInTheGraphPanelHasNoEffectOnTheNextPatch)

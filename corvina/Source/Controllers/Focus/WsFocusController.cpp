@@ -120,8 +120,19 @@ WsPaneTabView* WsFocusController::inspectorView() const
     return m_inspectorPane ? &m_inspectorPane->tabView() : nullptr;
 }
 
+// The widget that had the keys can be deleted while another window is active. Qt would then give them to the first
+// pane, and the inspector would change.
+bool WsFocusController::eventFilter(QObject* receiver, QEvent* event)
+{
+    if (event->type() == QEvent::WindowActivate && !m_isClosing && m_currentBox
+        && !static_cast<QWidget*>(receiver)->focusWidget())
+        m_currentBox->takeFocus();
+    return false;
+}
+
 void WsFocusController::observe()
 {
+    m_windowController.window()->installEventFilter(this);
     auto& center = NotificationCenter::defaultCenter();
     auto* document = WsDocument::of(m_windowController.document());
     m_interruptedEditing = std::make_unique<InterruptedEditing>(document->corvinaEngine());

@@ -61,6 +61,9 @@ signals:
     // Emitted when another pane gets the focus.
     void focusUpdated();
 
+protected:
+    bool eventFilter(QObject* receiver, QEvent* event) override;
+
 private:
     void focusDidChange(QWidget* now);
     void learningDidEnd();
