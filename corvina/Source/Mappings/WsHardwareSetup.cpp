@@ -160,7 +160,7 @@ void WsHardwareSetup::publishAssignments()
 {
     std::vector<WsAssignmentTable::Assignment> assignments;
     for (const auto& [identity, controller] : m_controllerAssignment.asKeyValueRange()) {
-        if (m_pluginIdentities.contains(identity))
+        if (controller.isValid() && m_pluginIdentities.contains(identity))
             assignments.push_back({controller.key(), identity});
     }
     updateConfiguration();  // only requests an update, which happens later

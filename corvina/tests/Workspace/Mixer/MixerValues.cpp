@@ -134,6 +134,11 @@ TEST_F(MixerValues, unassigningAControlLeavesAnotherOneWithTheSameController)
         EXPECT_EQ(labelOf(fader), label);
     }
     EXPECT_EQ(labelOf(knob), "Parameter\n127");
+
+    document.corvinaEngine()->updateAssignmentWithController(modulation);
+    document.corvinaEngine()->calculateThreadDeliverWithSetup(manager.hardwareSetup());
+    stage().calculate();
+    EXPECT_EQ(labelOf(knob), "Parameter\n127") << "it does not follow the controller that it had";
 }
 
 TEST_F(MixerValues, aTriggerLightsItsButtonForAMomentAndIsReset)
