@@ -43,6 +43,7 @@ void Document::updateChangeCount(ChangeKind kind)
         break;
     case ChangeKind::Cleared:
         m_otherChanges = 0;
+        m_undoManager.endAction();  // the rest of a drag, during which the document is saved, is another change
         m_savedState = m_undoManager.state();
         m_hasNewChanges = false;
         return updateEdited();

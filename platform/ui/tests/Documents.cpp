@@ -204,6 +204,25 @@ TEST_F(Documents, aDragIsOneStepOfUndoAndSoIsEachClick)
     EXPECT_FALSE(undo()->canUndo());
 }
 
+TEST_F(Documents, isChangedByTheRestOfADragDuringWhichItWasSaved)
+{
+    Knob knob;
+    knob.undo = undo();
+    knob.show();
+    ASSERT_TRUE(becomesVisible(knob));
+    const auto moveTo = [&](int x) {
+        QTest::mouseMove(knob.windowHandle(), {x, 10});
+        settle();
+    };
+    QTest::mousePress(knob.windowHandle(), Qt::LeftButton, {}, {10, 10});
+    moveTo(20);
+    EXPECT_TRUE(document.isDocumentEdited());
+    document.updateChangeCount(Document::ChangeKind::Cleared);
+    moveTo(30);
+    QTest::mouseRelease(knob.windowHandle(), Qt::LeftButton, {}, {30, 10});
+    EXPECT_TRUE(document.isDocumentEdited());
+}
+
 TEST_F(Documents, aDialogWithinAnActionBelongsToIt)
 {
     Knob knob, inDialog;
