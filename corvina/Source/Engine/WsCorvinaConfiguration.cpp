@@ -218,6 +218,12 @@ void WsCorvinaConfiguration::updateTime(const WsNodeEngine& node, UpdateMode mod
     }
 }
 
+void WsCorvinaConfiguration::startWithTimeOf(const WsNodeEngine& concert)
+{
+    const std::lock_guard lock(m_lock);
+    updateTime(concert, PatchChange);
+}
+
 void WsCorvinaConfiguration::announceTempo(float tempo)
 {
     if (m_tempo.exchange(tempo) == tempo)

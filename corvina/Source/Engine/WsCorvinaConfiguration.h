@@ -80,6 +80,8 @@ public:
     // The current tempo in beats per minute, and the current metre.
     float tempo() const { return m_tempo; }
     WsTimeSignature timeSignature() const { return m_timeSignature; }
+    // Call when a concert was read. Patches in a set without a tempo or time signature keep the current ones.
+    void startWithTimeOf(const WsNodeEngine& concert);
     // setTempo() cannot be undone, and ignores values outside 5 to 990. tapTempo() sets the tempo by tapping.
     void setTempo(float tempo);
     void tapTempo();

@@ -316,9 +316,7 @@ void WsDocument::readContents(Coder& coder, const FileWrapper& package)
     setMixerModel(mixer);
     coder.closeArchive();
 
-    // Patches without a tempo or time signature go on with that of the concert.
-    setCurrentNode(concert);
-    m_corvinaEngine->corvinaConfiguration().update(WsCorvinaConfiguration::Ordinary);
+    m_corvinaEngine->corvinaConfiguration().startWithTimeOf(*concert->engineNode());
     setCurrentNode(current);
 }
 
