@@ -105,12 +105,18 @@ TEST_F(MixerValues, anUnmappedControlRestsDimmedAndShowsItsControllerInLayoutMod
     EXPECT_EQ(labelOf(wheel), "Parameter\n0");
 
     const WsController moved(upper, 1, 7, WsController::Absolute, 32);
-    assign(fader, moved);
+    assign(fader, WsController(WsMIDIPortReference::all(), 0, 7, WsController::Absolute));
+    document.corvinaEngine()->calculateThreadDeliverWithSetup(manager.hardwareSetup());
+    stage().calculate();
     document.corvinaEngine()->postNotificationOnWorkspaceThreadWithUserInfoDict(
         WsCorvinaEngine::workspaceControllerChangedNotification, {{fader->identity()}, moved});
     stage().calculate();
     EXPECT_EQ(labelOf(fader), moved.controllerName() + "\n32");
     EXPECT_FLOAT_EQ(fader->mixerItem()->value(), 32.F / 127);
+    document.corvinaEngine()->postNotificationOnWorkspaceThreadWithUserInfoDict(
+        WsCorvinaEngine::workspaceParameterUpdatedNotification, {nullptr, fader->identity()});
+    stage().calculate();
+    EXPECT_FLOAT_EQ(fader->mixerItem()->value(), 32.F / 127) << "what the move drives tells of it, too";
     setMode(WsWindowMode::Edit);
     EXPECT_EQ(fader->mixerItem()->value(), 0);
     EXPECT_FALSE(drawn(fader).drawDimmed);

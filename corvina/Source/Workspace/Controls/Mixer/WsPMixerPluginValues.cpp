@@ -77,7 +77,7 @@ void WsPMixerPlugin::handleElementChangedNotification(const WsCorvinaEngine::Par
         return;
     if (update.reload)
         reloadNodeSettings();
-    else
+    else if (!viewState()->isInLayoutState())  // there it shows its controller
         parameterMapsChangedValueChanging(update.mapping, true);
 }
 
