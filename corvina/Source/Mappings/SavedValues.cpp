@@ -44,7 +44,7 @@ WsChannels editedChannels(WsAbstractChannel& channel)
 
 }  // namespace
 
-void save(WsParameterMapping& mapping) { mapping.setSavedValue(mapping.longValue()); }
+void save(WsParameterMapping& mapping) { mapping.setSavedValue(mapping.currentValueToSave()); }
 
 void saveAll(const WsAbstractNode& node)
 {

@@ -41,7 +41,9 @@ public:
     virtual int32_t defaultLongValue() const { return longValue(); }
     virtual int32_t minLongValue() const { return 0; }
     virtual int32_t maxLongValue() const { return 0; }
-    // The value that is restored with the patch. Only mappings to channels store one.
+    // The value that is restored with the patch. Only mappings to channels store one. currentValueToSave() leaves out
+    // what a pedal has changed only temporarily.
+    virtual int32_t currentValueToSave() const { return longValue(); }
     virtual void setSavedValue(int32_t /*value*/) {}
     virtual bool hasSavedValue() const { return false; }
     virtual int32_t savedValue() const { return -1; }

@@ -10,9 +10,12 @@
 #include "corvina/Source/Mappings/Lists/WsConcertListMapping.h"
 #include "corvina/Source/Mappings/Lists/WsLoopRegionListMapping.h"
 #include "corvina/Source/Mappings/Lists/WsLooperDataMapping.h"
+#include "corvina/Source/Mappings/SavedValues.h"
 #include "corvina/tests/Mixer/ConcertWithEffects.h"
 #include "corvina/tests/Mixer/SavedConcert.h"
+#include "pelionpro/core/Strips/PnEvent.h"
 #include "platform/base/Log.h"
+#include "platform/midi/MidiMessage.h"
 
 namespace {
 
@@ -131,6 +134,17 @@ TEST_F(StripMappings, aSavedValueIsAFractionOfTheRangeAndZeroForAnEmptyOne)
     missing->setSavedValue(40);
     EXPECT_EQ(missing->savedInputValue()->objectValue(), 0);
     EXPECT_EQ(missing->savedValue(), 40);
+}
+
+TEST_F(StripMappings, aPedalDoesNotChangeTheSavedExpression)
+{
+    const auto expression = mapping(kPnExpression);
+    piano->setExpression(100);
+    PnSendCorvinaEvent(
+        document.pelionDocument(), piano->instID(), eventFromMessage(midi::ControlChange, midi::Expression, 0));
+    ASSERT_EQ(expression->longValue(), 0);
+    savedValues::save(*expression);
+    EXPECT_EQ(expression->savedValue(), 100) << "or else the patch would be silent when it is opened without the pedal";
 }
 
 TEST_F(StripMappings, readsFourGenerationsOfArchives)

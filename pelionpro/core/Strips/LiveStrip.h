@@ -78,6 +78,7 @@ public:
     // nothing changes.
     void moveExpression(int32_t value, CDriver* engine);
     bool restoreExpression(CDriver* engine);
+    int32_t ownExpression() const { return m_ownExpression; }
 
     // Sends an event to the strip's instrument and stores controller values. Without an engine it only stores them.
     void play(const MidiRegion& event, CDriver* engine);

@@ -15,6 +15,8 @@ void PnSendCorvinaEvent(PNDOCUMENT document, int32_t instance, const CEv& event,
 
 // Restores the expression that the strip had before controller 11 changed it.
 void PnRestoreExpression(PNDOCUMENT document, int32_t instance);
+// Returns that expression. 127 if there is no such strip.
+int32_t PnOwnExpression(PNDOCUMENT document, int32_t instance);
 
 // ---- Volumes: a 7-bit fader position in the top byte, from 0 (silence) to 0x7F000000; 0 dB is 0x5A000000.
 

@@ -88,3 +88,9 @@ void PnRestoreExpression(PNDOCUMENT document, int32_t instance)
     if (strip && strip->exists && strip->restoreExpression(pass.engine()))
         strip->noteChange(kPnExpression);
 }
+
+int32_t PnOwnExpression(PNDOCUMENT document, int32_t instance)
+{
+    const LiveStrip* strip = document ? document->live(instance) : nullptr;
+    return strip && strip->exists ? strip->ownExpression() : midi::highestValue;
+}

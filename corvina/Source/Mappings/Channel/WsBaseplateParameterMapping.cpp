@@ -104,6 +104,13 @@ int32_t WsBaseplateParameterMapping::longValue() const
     return -1;
 }
 
+int32_t WsBaseplateParameterMapping::currentValueToSave() const
+{
+    const auto strip = index() == BaseplateParameter::Expression ? channel() : nullptr;
+    const auto* document = strip ? strip->document() : nullptr;
+    return document ? PnOwnExpression(document->pelionDocument(), strip->instID()) : longValue();
+}
+
 int32_t WsBaseplateParameterMapping::maxLongValue() const
 {
     switch (stripControlAt(index())) {

@@ -21,6 +21,7 @@ public:
 
     // -1 for an index that names no control.
     int32_t longValue() const override;
+    int32_t currentValueToSave() const override;
     int32_t maxLongValue() const override;
     int32_t defaultLongValue() const override;
     uint32_t controlFlags() const override;
