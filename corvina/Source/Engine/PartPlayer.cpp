@@ -31,7 +31,8 @@ bool canBeHeld(const CEv& event)
 int32_t controllerOf(const CEv& event) { return event.kind() == ControlChange ? event.data1 : -1; }
 
 // Controls whose last position a channel takes when its patch comes back.
-bool isFollowed(const CEv& event) { return event.isController(Expression) || event.isController(Modulation); }
+bool isFollowed(int32_t controller) { return controller == Expression || controller == Modulation; }
+bool isFollowed(const CEv& event) { return event.kind() == ControlChange && isFollowed(event.data1); }
 
 int32_t restOf(midi::Kind kind) { return kind == PitchBend ? CEv::fromValue7(midi::middleValue) : 0; }
 
@@ -181,9 +182,14 @@ void PartPlayer::sendOutsidePrograms()
     m_outsidePrograms.assign(programs.begin(), programs.begin() + std::min(programs.size(), mostOutsidePrograms));
 }
 
+bool PartPlayer::MovedChannel::isOf(const Part& part) const
+{
+    return channelNumber == part.channel->number && destination == part.destination(input.channel);
+}
+
 void PartPlayer::handOverPedals()
 {
-    restLostChannels();
+    restChangedChannels();
     for (const auto& part : m_performance->parts) {
         for (const auto& pedal : m_sustainPedals) {
             const auto hasIt = [&](const HeldControl& held) {
@@ -193,55 +199,61 @@ void PartPlayer::handOverPedals()
             if (std::ranges::none_of(m_controls, hasIt))
                 controlPart(part, pedal.input, pedal.event);
         }
-        sendMissedMoves(part);
     }
+    sendMissedMoves();
     for (auto& held : m_controls)
         held.isTold = false;
     updateHolding();
 }
 
-// When the user filters out or transforms a control, or changes the keyboard of a channel, the pedal could no longer
-// bring the channel back from its last position.
-void PartPlayer::restLostChannels()
+// When the user filters out or transforms a control, or changes the keyboard of a channel, the pedal may no longer
+// bring the channel back from its last position. The channel comes to rest, and then hears again all that still moves
+// it.
+void PartPlayer::restChangedChannels()
 {
-    const auto& parts = m_performance->parts;
     for (auto& moved : m_movedChannels) {
-        const auto isHere = [&](const Part& part) {
-            return moved.channelNumber == part.channel->number
-                && moved.destination == part.destination(moved.input.channel);
-        };
-        const auto isMoving = [&](const Part& part) {
-            return isHere(part) && part.keyboardIndex == moved.keyboardIndex && !isFiltered(*part.channel, moved.event)
-                && outputController(*part.channel, moved.event) == moved.controller;
-        };
-        if (moved.controller == MovedChannel::atRest || std::ranges::none_of(parts, isHere)
-            || std::ranges::any_of(parts, isMoving))
+        int32_t controller = moved.controller;
+        for (const auto& part : m_performance->parts) {
+            if (!moved.isOf(part))
+                continue;
+            controller = MovedChannel::atRest;
+            if (part.keyboardIndex == moved.keyboardIndex && !isFiltered(*part.channel, moved.event)) {
+                controller = outputController(*part.channel, moved.event);
+                break;
+            }
+        }
+        if (controller == moved.controller)
             continue;
-        const auto rest = eventFromMessage(
-            ControlChange, uint8_t(moved.controller), uint8_t(moved.controller == Expression ? midi::highestValue : 0));
-        if (isFollowed(rest))
-            send(moved.destination, rest);
-        moved.controller = MovedChannel::atRest;
-        moved.isBehind = true;
+        if (isFollowed(moved.controller))
+            send(moved.destination,
+                eventFromMessage(ControlChange, uint8_t(moved.controller),
+                    uint8_t(moved.controller == Expression ? midi::highestValue : 0)));
+        moved.controller = controller;
+        for (auto& other : m_movedChannels)
+            other.isBehind |= other.destination == moved.destination;
     }
-    std::erase_if(m_movedChannels,
-        [](const MovedChannel& moved) { return moved.controller == MovedChannel::atRest && !isFollowed(moved.event); });
 }
 
-void PartPlayer::sendMissedMoves(const Part& part)
+// The control that was moved last comes last, so that its position holds.
+void PartPlayer::sendMissedMoves()
 {
-    for (const auto& moved : m_movedChannels) {
-        if (moved.isBehind && moved.channelNumber == part.channel->number
-            && moved.destination == part.destination(moved.input.channel))
-            controlPart(part, moved.input, moved.event);
+    std::ranges::sort(m_movedChannels, {}, &MovedChannel::lastMove);
+    for (auto& each : m_movedChannels) {
+        const auto moved = each;
+        for (size_t i = 0; moved.isBehind && m_performance && i < m_performance->parts.size(); ++i) {
+            if (const auto& part = m_performance->parts[i]; moved.isOf(part)) {
+                each.isBehind = false;
+                if (isFollowed(moved.event) || isFollowed(moved.controller))
+                    controlPart(part, moved.input, moved.event);
+            }
+        }
     }
 }
 
 void PartPlayer::catchUp(const MIDIInput& input, const CEv& event)
 {
     notePedal(input, event);
-    for (size_t i = 0; m_performance && i < m_performance->parts.size(); ++i)
-        sendMissedMoves(m_performance->parts[i]);
+    sendMissedMoves();
 }
 
 void PartPlayer::requestPatch(WsMIDIPortReference port, int program)
@@ -273,9 +285,11 @@ void PartPlayer::letGo(const MIDIInput& input, const CEv& event)
         release(input, event);
     if (event.isController(Sustain) && !isSustainDown(event))
         std::erase_if(m_sustainPedals, [&](const SustainPedal& pedal) { return pedal.input == input; });
+    ++m_moves;
     for (auto& moved : m_movedChannels) {
         if (moved.input == input && event.isController(moved.event.data1) && !isInPlay(input, moved.destination)) {
             moved.event.value = event.value;
+            moved.lastMove = m_moves;
             moved.isBehind = true;
         }
     }
@@ -389,7 +403,8 @@ void PartPlayer::controlPart(const Part& part, const MIDIInput& input, const CEv
         if (!isHeld && event.value != restOf(event.kind()))
             return;
     } else if (isFollowed(event) || isFollowed(output)) {
-        noteMoved({input, withoutFrame(event), part.channel->number, destination, part.keyboardIndex, output.data1});
+        noteMoved(
+            {input, withoutFrame(event), part.channel->number, destination, part.keyboardIndex, output.data1, m_moves});
     }
     send(destination, output);
 }
@@ -403,9 +418,11 @@ void PartPlayer::notePedal(const MIDIInput& input, const CEv& event)
             m_sustainPedals.push_back({input, withoutFrame(event)});
         return;
     }
+    ++m_moves;
     for (auto& moved : m_movedChannels) {
         if (moved.input == input && event.isController(moved.event.data1)) {
             moved.event.value = event.value;
+            moved.lastMove = m_moves;
             moved.isBehind = true;
         }
     }
@@ -417,9 +434,11 @@ void PartPlayer::noteMoved(const MovedChannel& channel)
         return moved.destination == channel.destination && moved.input == channel.input
             && moved.event.data1 == channel.event.data1;
     });
-    if (known != m_movedChannels.end())
+    if (known != m_movedChannels.end()) {
+        const auto lastMove = known->lastMove;  // this may be an earlier one that is sent again
         *known = channel;
-    else if (m_movedChannels.size() < mostControls)
+        known->lastMove = lastMove;
+    } else if (m_movedChannels.size() < mostControls)
         m_movedChannels.push_back(channel);
 }
 

@@ -111,9 +111,11 @@ private:
         PartDestination destination;
         int32_t keyboardIndex = 0;
         int32_t controller = 0;  // as the channel received it; atRest if the channel no longer depends on the pedal
-        bool isBehind = false;  // the channel has not received that event
+        uint64_t lastMove = 0;   // see m_moves
+        bool isBehind = false;   // the channel has not received that event
 
         static constexpr int32_t atRest = -1;
+        bool isOf(const Part& part) const;
     };
     struct NumberedPerformance {
         std::unique_ptr<const Performance> performance;
@@ -125,8 +127,8 @@ private:
     void endEverything();
     void sendOutsidePrograms();
     void handOverPedals();
-    void restLostChannels();
-    void sendMissedMoves(const Part& part);
+    void restChangedChannels();
+    void sendMissedMoves();
     void releaseWaitingEvents(uint64_t answered);
 
     void run(WsMIDIPortReference port, const CEv& event);
@@ -167,6 +169,7 @@ private:
     std::vector<OutsideProgram> m_outsidePrograms;  // as the external instruments in play have received them
     std::vector<SustainPedal> m_sustainPedals;
     std::vector<MovedChannel> m_movedChannels;
+    uint64_t m_moves = 0;  // numbers the movements of all controls
     std::vector<HeldNote> m_notes;
     std::vector<HeldControl> m_controls;
 };

@@ -544,6 +544,42 @@ TEST_F(Parts, channelsThatAPedalCanNoLongerMoveComeToRest)
     EXPECT_EQ(take(), "1:b0 11 127") << "the other keyboard has a pedal of its own";
 }
 
+TEST_F(Parts, aChannelTakesTheLatestPositionOfWhatStillMovesIt)
+{
+    const auto channel = add(*first, 1);
+    const auto endsWith = [&](const std::string& end) {
+        perform(*first);
+        const auto all = take();
+        EXPECT_TRUE(all.ends_with(end)) << all;
+    };
+    perform(*first);
+    play({0xB0, 11, 90}, upper);
+    play({0xB0, 11, 40}, lower);
+    play({0xB0, 11, 100}, upper);
+    channel->shouldFilterExpression = true;
+    endsWith("1:b0 11 127");
+    channel->shouldFilterExpression = false;
+    endsWith("1:b0 11 100");
+
+    channel->controllerTransformIn = 1;
+    channel->controllerTransformOut = 11;
+    play({0xB0, 1, 30});
+    play({0xB0, 11, 77});
+    channel->controllerTransformOut = 1;
+    endsWith("1:b0 11 77");
+    channel->controllerTransformOut = 11;
+    endsWith("1:b0 11 77");
+    play({0xB0, 4, 20});
+    channel->controllerTransformIn = 4;
+    play({0xB0, 4, 25});
+    channel->controllerTransformIn = 0;
+    endsWith("1:b0 11 77");
+    channel->controllerTransformIn = 4;
+    endsWith("1:b0 11 25");
+    perform(*first);
+    EXPECT_EQ(take(), "") << "only once";
+}
+
 TEST_F(Parts, sixteenKeysOn64PartsTakeLessThanAMillisecond)
 {
     for (int strip = 0; strip < 64; ++strip) {
