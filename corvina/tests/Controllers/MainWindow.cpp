@@ -15,6 +15,7 @@
 #include "corvina/Source/Patchlist/Models/WsSet.h"
 #include "corvina/Source/Patchlist/WsPatchListController.h"
 #include "corvina/Source/UI/Transitions/WsTransitionWindow.h"
+#include "corvina/tests/Engine/EngineOnThisThread.h"
 #include "corvina/tests/Mixer/OpenConcert.h"
 #include "platform/testing/AlertAnswer.h"
 #include "platform/testing/Screen.h"
@@ -326,6 +327,30 @@ TEST_F(MainWindow, returnsToWhereAChangeWasMadeBeforeItIsUndoneOrRedone)
     for (size_t i = 0; i < places.size(); ++i)
         send("redo");
     EXPECT_EQ(seen, places);
+}
+
+TEST_F(MainWindow, undoesAChangeInThePatchThatWaitedForHeldKeys)
+{
+    const auto organ = concert.addPatch("Organ");
+    concert.add(WsChannelType::Instrument, concert.patch);
+    concert.patch->engineNode()->setDefersPatchChange(true);
+    EngineOnThisThread engine(concert.document);
+    engine.rebuild();
+    engine.play(0x90, 60, 100);
+    concert.undo.removeAllActions();
+    concert.undo.setGroupsByEvent(false);
+    concert.document.corvinaEngine()->mainThreadDeliverInDocument(&concert.document);
+    settle();
+    controller->outlineController()->selectItemsByExtendingSelection({organ}, false);
+    concert.select(organ);
+    ASSERT_EQ(playing(), "Piano");
+    ASSERT_EQ(controller->outlineController()->selectedNodes(), WsNodes {organ});
+    concert.undo.registerUndo([] {});
+    engine.play(0x80, 60, 0);
+    concert.select(organ);
+    ASSERT_EQ(playing(), "Organ");
+    send("undo");
+    EXPECT_EQ(playing(), "Organ");
 }
 
 TEST_F(MainWindow, hasNewPatchesOnlyWhileEditing)

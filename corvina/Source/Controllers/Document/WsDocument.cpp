@@ -19,6 +19,7 @@
 #include "corvina/Source/Patchlist/Models/WsConcert.h"
 #include "corvina/Source/Patchlist/Models/WsLayoutProxy.h"
 #include "corvina/Source/Patchlist/Models/WsPatch.h"
+#include "corvina/Source/Patchlist/WsPatchListController.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsWorkspaceManager.h"
 #include "kxaudioengine/Engine/PlugIns/AutosavedSounds.h"
 #include "pelionpro/core/Files/PnProjectFiles.h"
@@ -51,7 +52,13 @@ WsDocument::WsDocument()
     setConcert(make<WsConcert>(this));
     m_controllerEventManager = make<WsControllerEventManager>(*this);
     observeNotifications();
-    undoManager()->setPlaces([this] { return [this, node = std::weak_ptr(currentNode())] { showNode(node.lock()); }; });
+    undoManager()->setPlaces([this] {
+        // A selected patch can be edited while it waits for held keys.
+        const auto* list = m_mainWindowController ? m_mainWindowController->outlineController() : nullptr;
+        const auto chosen = list ? list->chosenNode() : nullptr;
+        const auto edited = chosen && list->selectedNodes().contains(chosen) ? chosen : currentNode();
+        return [this, node = std::weak_ptr(edited)] { showNode(node.lock()); };
+    });
     // A concert without changes needs no backup copy.
     connect(this, &Document::editedChanged, this, [this] {
         if (!isDirty())
