@@ -84,12 +84,13 @@ void WsHardwareSetup::assignController(const Key& identity, const WsController& 
 
 void WsHardwareSetup::removePluginIdentityForController(const Key& identity, const WsController& controller)
 {
-    Change change {.identity = identity, .oldController = controller};
+    Change change {.identity = identity};
     {
         const std::lock_guard lock(m_lock);
         const auto assigned = valueFor(m_controllerAssignment, identity);
         if (!assigned || assigned->key() != controller.key())
             return;
+        change.oldController = assigned;  // its type may have been learned since
         change.oldOutputController = valueFor(m_outputControllerAssignment, identity);
         m_controllerAssignment.remove(identity);
         m_outputControllerAssignment.remove(identity);

@@ -673,6 +673,30 @@ TEST_F(InspectorsInWindow, aLearnedTypeOfTheSameHardwareControlIsTakenBackAlone)
     EXPECT_EQ(type(), WsController::ButtonMomentary);
 }
 
+TEST_F(InspectorsInWindow, aLearnedHardwareControlIsOneUndoStepHoweverOftenItsTypeIsCorrected)
+{
+    setMode(Layout);
+    inspect(*knob);
+    const auto type = [&] {
+        const auto assigned = manager.hardwareSetup()->uncheckedControllerForPluginIdentity(knob->identity());
+        return assigned ? assigned->type() : WsController::Invalid;
+    };
+    const auto before = type();
+    learning().setLearnModeEnabled(true);
+    for (const int32_t learned : {WsController::Absolute, WsController::ButtonSingle, WsController::ButtonMomentary}) {
+        endAction();
+        NotificationCenter::defaultCenter().post(WsControllerEventManager::controllerLearnedNotification,
+            document.controllerEventManager(), {WsController(Port::all(), 3, 74, learned)});
+        endAction();
+        EXPECT_EQ(type(), learned);
+    }
+    learning().setLearnModeEnabled(false);
+    document.undoManager()->undo();
+    EXPECT_EQ(type(), before);
+    document.undoManager()->redo();
+    EXPECT_EQ(type(), WsController::ButtonMomentary);
+}
+
 TEST_F(InspectorsInWindow, aParameterOfAnotherLevelIsMappedThroughItsAliasOrRefused)
 {
     const auto shared = add(WsChannelType::Instrument, document.concert());

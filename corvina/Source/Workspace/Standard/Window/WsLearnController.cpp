@@ -150,14 +150,15 @@ void WsLearnController::warnOfDifferentLevel()
 bool WsLearnController::Ties::operator==(const Ties& other) const
 {
     const auto type = [](const Ties& ties) { return ties.controller ? ties.controller->type() : 0; };
-    return controller == other.controller && type(*this) == type(other) && mappings == other.mappings;
+    return control == other.control && controller == other.controller && type(*this) == type(other)
+        && mappings == other.mappings;
 }
 
 WsLearnController::Ties WsLearnController::ties() const
 {
     const auto identity = workspaceController().activePluginIdentity();
     const auto node = document().currentNode();
-    return {document().hardwareSetup()->uncheckedControllerForPluginIdentity(identity),
+    return {identity, document().hardwareSetup()->uncheckedControllerForPluginIdentity(identity),
         node ? node->parameterMappingsForPluginIdentity(identity) : WsMappings()};
 }
 
@@ -173,16 +174,25 @@ void WsLearnController::observeUndo()
 }
 
 // The undo step may belong to the fader that the user has moved and is still holding. If the user moves the same fader
-// again, that step belongs to what was learned, too.
+// again, that step belongs to what was learned, too. A controller whose kind becomes known after it was assigned needs
+// no further step.
 void WsLearnController::learn(const std::function<void()>& change, const std::optional<WsController>& controller)
 {
+    auto* undo = document().undoManager();
     const auto before = ties();
-    change();
+    const bool isAssigned = controller && !m_learnedSteps.empty() && m_learnedSteps.back().controller == controller
+        && m_learnedSteps.back().ties == before && m_learnedSteps.back().state == undo->state();
+    {
+        const UndoRegistrationDisabled disabled(isAssigned ? undo : nullptr);
+        change();
+    }
     const auto after = ties();
+    if (isAssigned && !(after == before))
+        document().markAsChanged();  // may have been saved since
     const bool isMovedAgain = !m_learnedSteps.empty() && m_learnedSteps.back().ties == after
         && m_learnedSteps.back().state == m_stateBeforeEvent;
     if (!(after == before) || isMovedAgain)
-        m_learnedSteps.push_back({document().undoManager()->state(), controller, after});
+        m_learnedSteps.push_back({undo->state(), controller, after});
 }
 
 void WsLearnController::goOnAfter(const std::function<void()>& command)

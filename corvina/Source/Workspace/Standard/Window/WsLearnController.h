@@ -40,7 +40,8 @@ public:
     void abortLearnMode();
 
     // Runs a change that was learned, and remembers its undo step. A controller is reported several times until its
-    // kind is known, and a parameter whenever the user moves it; the undo steps for the same one belong together.
+    // kind is known, which makes one undo step, and a parameter whenever the user moves it; the undo steps for the same
+    // one belong together.
     void learn(const std::function<void()>& change, const std::optional<WsController>& controller = {});
     // Runs a command that can be learned and selects another patch. Learning goes on there.
     void goOnAfter(const std::function<void()>& command);
@@ -48,6 +49,7 @@ public:
 private:
     // The controller and the mappings of the selected control.
     struct Ties {
+        Key control;
         std::optional<WsController> controller;
         QList<std::shared_ptr<WsMapping>> mappings;
         bool operator==(const Ties& other) const;
