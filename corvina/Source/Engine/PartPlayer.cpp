@@ -224,7 +224,9 @@ void PartPlayer::restChangedChannels()
         }
         if (controller == moved.controller)
             continue;
-        if (isFollowed(moved.controller))
+        if (moved.controller == Expression && moved.destination.strip >= 0)
+            m_outputs.restoreExpression(moved.destination.strip);
+        else if (isFollowed(moved.controller))
             send(moved.destination,
                 eventFromMessage(ControlChange, uint8_t(moved.controller),
                     uint8_t(moved.controller == Expression ? midi::highestValue : 0)));

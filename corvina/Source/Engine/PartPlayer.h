@@ -32,6 +32,8 @@ public:
     // All but `wake` are called on the MIDI thread: they must neither lock nor allocate.
     struct Outputs {
         std::function<void(const PartDestination& destination, const CEv& event)> send;
+        // Brings a strip back to the expression that it had before a pedal moved it.
+        std::function<void(int32_t strip)> restoreExpression;
         std::function<void(PatchRequest request)> selectPatch;
         // The last held key or sustain pedal was released.
         std::function<void()> released;

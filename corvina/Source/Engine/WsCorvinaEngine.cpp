@@ -70,6 +70,7 @@ std::unique_ptr<PartPlayer> WsCorvinaEngine::makePartPlayer()
 {
     return std::make_unique<PartPlayer>(PartPlayer::Outputs {
         .send = [this](const auto&... message) { sendTo(m_configuration.pelionDocument(), message...); },
+        .restoreExpression = [this](int32_t strip) { PnRestoreExpression(m_configuration.pelionDocument(), strip); },
         .selectPatch =
             [this](PartPlayer::PatchRequest request) {
                 (void)m_deliveries->programChanges.addObjectWhilePlaying(std::move(request));

@@ -108,7 +108,7 @@ TEST_F(LiveInput, thePedalsExpressionFollowsIntoAPatchAndEndsWithAPanicAndAnothe
     desk->play({{0, {0xB0, 11, 0}}});
     EXPECT_TRUE(eventually([&] { return piano->expression() == 0; }));
     piano->setShouldFilterExpression(true);
-    EXPECT_TRUE(eventually([&] { return piano->expression() == 127; })) << "the pedal could no longer bring it back";
+    EXPECT_TRUE(eventually([&] { return piano->expression() == 100; })) << "the pedal could no longer bring it back";
     piano->setShouldFilterExpression(false);
 
     desk->play({{0, {0xB0, 11, 0}}});

@@ -87,6 +87,7 @@ protected:
     std::vector<std::pair<WsController, WsController>> transformed;
     PartPlayer player {{
         .send = [this](const PartDestination& destination, const CEv& event) { write(destination, event); },
+        .restoreExpression = [this](int32_t strip) { write({.strip = strip}, eventFromMessage(0xB0, 11, 127)); },
         .selectPatch =
             [this](PartPlayer::PatchRequest request) {
                 programs.push_back(request.program);
@@ -204,7 +205,7 @@ TEST_F(Parts, aPedalThatWentDownComesUpHoweverManyChannelsAreBent)
                                      if (event.kind() == midi::PitchBend)
                                          wheels[place] = event.value14();
                                  },
-        [](auto) {}, [] {}, [](const WsController&, const WsController&) {}, [] {}};
+        [](auto) {}, [](auto) {}, [] {}, [](const WsController&, const WsController&) {}, [] {}};
     PartPlayer hands {outputs};
     const auto playAll = [&](uint8_t kind, uint8_t data1, uint8_t data2) {
         for (uint8_t channel = 0; channel < midi::channelCount; ++channel)
@@ -588,7 +589,7 @@ TEST_F(Parts, sixteenKeysOn64PartsTakeLessThanAMillisecond)
         layer->setKeyScalingGraph({{0, 0.5}, {1, 0.5}});
     }
     size_t count = 0;
-    PartPlayer fast {{[&](const PartDestination&, const CEv&) { ++count; }, [](auto) {}, [] {},
+    PartPlayer fast {{[&](const PartDestination&, const CEv&) { ++count; }, [](auto) {}, [](auto) {}, [] {},
         [](const WsController&, const WsController&) {}, [] {}}};
     const uint64_t begin = nanosecondsNow();
     fast.perform(makePerformance(first.get(), nullptr, nullptr));
