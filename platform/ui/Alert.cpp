@@ -111,15 +111,17 @@ Alert::Answer Alert::answerOf(const QMessageBox& box) const
     return answer;
 }
 
-Alert::Answer Alert::runModal()
+Alert::Answer Alert::runModal() { return runModalAbove(nullptr); }
+
+Alert::Answer Alert::runModalAbove(QWidget* window)
 {
     if (isSilenced())
         return m_silentAnswer;
-    const QPointer box = makeBox(windowInFront()).release();
+    const QPointer box = makeBox(window ? window : windowInFront()).release();
     *m_box = box;
     box->exec();
     if (!box)
-        return escapeAnswer();  // the window in front was closed, which has deleted the alert
+        return escapeAnswer();  // the window below was closed, which has deleted the alert
     const auto answer = answerOf(*box);
     delete box;
     return answer;

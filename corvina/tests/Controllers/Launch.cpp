@@ -3,6 +3,7 @@
 
 #include <QDialog>
 #include <QDir>
+#include <QTimer>
 
 #include "corvina/Source/Controllers/Document/RecentConcerts.h"
 #include "corvina/Source/Controllers/Document/WsDocument.h"
@@ -182,7 +183,14 @@ TEST_F(Launch, bringsTheConcertToTheFrontThatItAsksAbout)
     ASSERT_TRUE(becomesActive(*inFront->mainWindowController()->window()));
     behind->setDirty(true);
     const AlertAnswer answer("Cancel");
+    // A window manager raises the window to which the question belongs.
+    const QWidget* below = nullptr;
+    QTimer::singleShot(0, [&] {
+        if (const auto* question = QApplication::activeModalWidget())
+            below = question->parentWidget();
+    });
     EXPECT_FALSE(documents.closeAllDocuments());
+    EXPECT_EQ(below, behind->mainWindowController()->window());
     EXPECT_TRUE(becomesActive(*behind->mainWindowController()->window()));
     behind->updateChangeCount(Document::ChangeKind::Cleared);
 }

@@ -62,6 +62,9 @@ QByteArray versionStub()
     return archiver.finishEncoding();
 }
 
+// The window for messages about a concert, as another concert may be in front. Null before it is made.
+QWidget* windowOf(const WsMainWindowController* controller) { return controller ? controller->window() : nullptr; }
+
 }  // namespace
 
 // ---- The package ----
@@ -263,7 +266,7 @@ void WsDocument::didEndAutosaving(const QString& problem)
         const auto advice = tr("The copy that brings them back could not be written. Save the concert to keep them.");
         Alert(Alert::Warning, tr("A crash would lose the changes to \"%1\".").arg(displayName()),
             advice + "\n\n" + problem)
-            .openFor(m_mainWindowController ? m_mainWindowController->window() : nullptr, [](auto) {});
+            .openFor(windowOf(m_mainWindowController), [](auto) {});
     }
 }
 
@@ -317,7 +320,8 @@ bool WsDocument::saveAndTell(const QString& path, SaveOperation operation)
     DocumentError error;
     if (saveToURLForSaveOperation(path, operation, &error))
         return true;
-    error.present();
+    if (error)
+        Alert(Alert::Critical, error.message, error.suggestion).runModalAbove(windowOf(m_mainWindowController));
     return false;
 }
 
@@ -367,7 +371,7 @@ bool WsDocument::canClose()
     Alert question(Alert::Warning, tr("Do you want to save the changes you made in \"%1\"?").arg(displayName()),
         tr("Your changes will be lost if you don't save them."));
     question.setButtons(tr("Save"), tr("Cancel"), tr("Don't Save"));
-    switch (question.runModal()) {
+    switch (question.runModalAbove(windowOf(m_mainWindowController))) {
     case Alert::Default: return save();
     case Alert::Alternate: return false;
     case Alert::Other: return true;
