@@ -197,6 +197,24 @@ TEST_F(Channels, anAliasIsTheSameStripInAnotherPlace)
     EXPECT_EQ(alias->instID(), piano->instID());
 }
 
+TEST_F(Channels, aStripRestsWithoutItsAliasUnlessTheCurrentPatchAlsoHasItElsewhere)
+{
+    const std::shared_ptr<WsAbstractNode> homes[] = {addPatch("Organ"), document.concert()};
+    for (const auto& home : homes) {
+        SCOPED_TRACE(home->isConcert() ? "in the concert" : "in another patch");
+        const auto voice = OpenConcert::add(WsChannelType::Audio, home);
+        const auto alias = WsChannelAlias::aliasOfChannel(voice);
+        patch->addChannelInteractively(alias, false);
+        undo.removeAllActions();
+        patch->deleteChannelInteractively(alias, true);
+        EXPECT_EQ(voice->isActive(), home->isConcert());
+        undo.undo();
+        EXPECT_TRUE(voice->isActive());
+        undo.redo();
+        EXPECT_EQ(voice->isActive(), home->isConcert());
+    }
+}
+
 TEST_F(Channels, aPanicLeavesTheMasterAsItWas)
 {
     const auto project = document.pelionDocument();

@@ -264,13 +264,17 @@ void WsAbstractNode::removeChannelsAtIndexesInteractively(const WsChannelList::I
     for (const auto& channel : channels) {
         ignoreChannel(channel);
         channel->setParent(nullptr);
-        if (!channel->isAlias())
-            channel->setActiveState(false);
         removeParameterMappingsForPluginIdentities(parameterMappingsForChannel(*channel));
         m_lastSelectedChannels.removeOne(channel);
     }
     m_channelList->removeObjectsFromChannelsAtIndexes(indexes);
+    const auto current = m_document ? m_document->currentNode() : nullptr;
+    const auto playing = current ? current->effectiveChannels() : WsChannels();
     for (const auto& channel : channels) {
+        // The strip plays on if the current node also has it by another channel.
+        const auto strip = channel->originalChannel();
+        if (std::ranges::none_of(playing, [&](const auto& other) { return other->originalChannel() == strip; }))
+            strip->setActiveState(false);
         // An alias shares the twin and the keyboard layer of its channel. Keep them if another channel in this node
         // uses them.
         const auto twin = channel->channelEngine();
