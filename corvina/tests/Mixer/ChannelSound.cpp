@@ -214,6 +214,29 @@ TEST_F(ChannelSound, muteAndSoloHoldWhileTheirPatchIsPlayed)
     EXPECT_GT(measure(0.05).peak, 0.05);
 }
 
+TEST_F(ChannelSound, aDeletedAliasIsSilentAtOnceUnlessItsChannelRingsOnFromAnotherPatch)
+{
+    const auto organPatch = addPatch("Organ");
+    const auto organ = addSampler(organPatch);
+    const auto alias = WsChannelAlias::aliasOfChannel(organ);
+    patch->addChannelInteractively(alias, false);
+    undo.removeAllActions();
+    press(organ);
+    play(0.2);
+    EXPECT_GT(measure().peak, 0.05);
+    patch->deleteChannelInteractively(alias, true);
+    play(0.3);
+    EXPECT_EQ(measure(0.05).peak, 0);
+    undo.undo();
+    EXPECT_GT(peakAfter([] {}), 0.05);
+
+    select(organPatch);
+    select(addPatch("Next"));
+    patch->deleteChannelInteractively(alias, true);
+    play(0.3);
+    EXPECT_GT(measure(0.05).peak, 0.05);
+}
+
 TEST_F(ChannelSound, fiftyPatchesSwitchFast)
 {
     std::vector<std::shared_ptr<WsPatch>> patches;

@@ -271,10 +271,11 @@ void WsAbstractNode::removeChannelsAtIndexesInteractively(const WsChannelList::I
     const auto current = m_document ? m_document->currentNode() : nullptr;
     const auto playing = current ? current->effectiveChannels() : WsChannels();
     for (const auto& channel : channels) {
-        // The strip plays on if the current node also has it by another channel.
+        // The strip plays on if the current node also has it by another channel. Otherwise it is silent at once: there
+        // is nothing left with which the user could mute it.
         const auto strip = channel->originalChannel();
         if (std::ranges::none_of(playing, [&](const auto& other) { return other->originalChannel() == strip; }))
-            strip->setActiveState(false);
+            strip->setActiveState(false, isPlayingNow());
         // An alias shares the twin and the keyboard layer of its channel. Keep them if another channel in this node
         // uses them.
         const auto twin = channel->channelEngine();
