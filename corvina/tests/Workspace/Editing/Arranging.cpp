@@ -31,6 +31,19 @@ TEST_F(ArrangingControls, alignsAndDistributesInOneStep)
     }
 }
 
+TEST_F(ArrangingControls, theTopOfAShelfIsItsEdgeAwayFromTheViewer)
+{
+    const auto wheel = place<ShelfControl>({10, 38, 4, 4}), keyboard = place<ShelfControl>({20, 35, 30, 10});
+    selectOnly({wheel, keyboard});
+    stage().alignVerticalTop();
+    EXPECT_EQ(wheel->renderLocation(), QPointF(10, 1));
+    stage().alignVerticalBottom();
+    EXPECT_EQ(wheel->renderLocation(), QPointF(10, 7));
+    stage().alignVerticalCenter();
+    EXPECT_EQ(wheel->renderLocation(), QPointF(10, 4));
+    EXPECT_EQ(keyboard->renderLocation(), QPointF(20, 1));
+}
+
 TEST_F(ArrangingControls, aGroupCountsAsItsPlate)
 {
     const auto first = place({12, 12, 2, 2}), second = place({16, 12, 2, 2}), loose = place({2, 40, 2, 2});

@@ -168,11 +168,15 @@ QRectF WsStandardWorkspace::dimensionsRect(bool ofCenters) const
     return points.boundingRect();
 }
 
-// `fraction`: 0 aligns the near edges with those of the common bounds, 0.5 the centres, 1 the far edges.
+// `fraction`: 0 aligns the left or bottom edges with those of the common bounds, 0.5 the centres, 1 the other edges.
 void WsStandardWorkspace::align(Qt::Orientation axis, double fraction, const QString& undoName)
 {
+    const auto elements = arrangingElements();
     const auto bounds = dimensionsRect(false);
-    for (const auto& element : arrangingElements()) {
+    // On a shelf y grows towards the viewer, which is downwards.
+    if (axis == Qt::Vertical && std::ranges::all_of(elements, &WsPluginFactory::sitsOnShelf))
+        fraction = 1 - fraction;
+    for (const auto& element : elements) {
         const double room = lengthOf(bounds, axis) - lengthOf(element->unitRect(), axis);
         placeAlong(*element, axis, startOf(bounds, axis) + fraction * room, undoName);
     }
