@@ -22,7 +22,8 @@ WsParameterMapping::WsParameterMapping(const WsParameterMapping& other)
       m_rangeHigh(other.m_rangeHigh.load()),
       m_rangeIsFlipped(other.m_rangeIsFlipped.load()),
       m_momentaryType(other.momentaryType()),
-      m_wasAutoset(other.m_wasAutoset.load())
+      m_wasAutoset(other.m_wasAutoset.load()),
+      m_graphFollowsFirstTarget(other.m_graphFollowsFirstTarget.load())
 {
     const std::lock_guard lock(other.m_valueLock);
     m_scalingGraph = other.m_scalingGraph;
@@ -213,6 +214,8 @@ void WsParameterMapping::encodeWithCoder(Coder& coder) const
     coder.encodeBoolForKey(m_wasAutoset, "wasAutoset");
     if (const auto graph = storedGraph(); !graph.isEmpty())
         coder.encodeObjectForKey(graphToList(graph), "scalingGraph");
+    if (m_graphFollowsFirstTarget)
+        coder.encodeBoolForKey(true, "graphFollowsFirstTarget");
     if (const auto path = graphPresetPath(); !path.isEmpty())
         coder.encodeObjectForKey(path, "graphPresetPath");
 }
@@ -229,6 +232,7 @@ std::shared_ptr<Object> WsParameterMapping::initWithCoder(Coder& coder)
     m_momentaryType = coder.decodeBoolForKey("momentaryType");
     m_wasAutoset = coder.decodeBoolForKey("wasAutoset");
     m_scalingGraph = graphFromList(coder.decodeObjectForKey("scalingGraph"));
+    m_graphFollowsFirstTarget = coder.decodeBoolForKey("graphFollowsFirstTarget");
     m_graphPresetPath = coder.decodeObjectForKey("graphPresetPath").toString();
     return WsMapping::initWithCoder(coder);
 }

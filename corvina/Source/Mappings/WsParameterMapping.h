@@ -87,7 +87,10 @@ public:
     // True if the program chose the mapping when the control was assigned.
     bool wasAutoset() const { return m_wasAutoset; }
     void setWasAutoset(bool wasAutoset) { m_wasAutoset = wasAutoset; }
-    // Stored for the inspector that edits the graph.
+    // True if the program made the graph, with which the target follows the first one of its screen control.
+    bool graphFollowsFirstTarget() const { return m_graphFollowsFirstTarget; }
+    void setGraphFollowsFirstTarget(bool follows) { m_graphFollowsFirstTarget = follows; }
+    // Stored for the inspector that edits the graph: relative graphs in a row are undone in one step.
     bool graphIsRelative() const { return m_graphIsRelative; }
     void setGraphIsRelative(bool isRelative) { m_graphIsRelative = isRelative; }
     int32_t relationType() const { return m_relationType; }
@@ -160,6 +163,7 @@ private:
     std::atomic<bool> m_momentaryFeedback = false;
     std::atomic<bool> m_momentaryType = false;
     std::atomic<bool> m_wasAutoset = false;
+    std::atomic<bool> m_graphFollowsFirstTarget = false;
     std::atomic<bool> m_graphIsRelative = false;
     std::atomic<int32_t> m_relationType = 0;
     TransformGraph m_scalingGraph;  // guarded by m_valueLock

@@ -111,6 +111,7 @@ TEST(ParameterMappings, surviveArchivesAndCopies)
     mapping->setMomentaryType(true);
     mapping->setScalingGraph(halved);
     mapping->setGraphPresetPath("+Halved.graph");
+    mapping->setGraphFollowsFirstTarget(true);
     mapping->setInputController(WsController(WsMIDIPortReference::all(), 2, 7, WsController::Absolute, 99));
     EXPECT_TRUE(mapping->scalingGraph().isEmpty());
 
@@ -120,11 +121,13 @@ TEST(ParameterMappings, surviveArchivesAndCopies)
         EXPECT_TRUE(other->rangeIsFlipped());
         EXPECT_TRUE(other->momentaryType());
         EXPECT_EQ(other->inputController()->value(), 99);
+        EXPECT_TRUE(other->graphFollowsFirstTarget());
         other->setRangeIsFlipped(false);
         EXPECT_EQ(other->scalingGraph(), halved) << "the user's graph is there again";
     }
     EXPECT_EQ(archivedAndRead(mapping)->graphPresetPath(), "+Halved.graph");
 
+    mapping->setGraphFollowsFirstTarget(false);
     const auto archive = readPropertyList(KeyedArchiver::archivedData(variantOf(mapping))).toMap();
     EXPECT_EQ(archive["$objects"].toList()[1].toMap().keys().join(' '),
         "$class graphPresetPath inputControlEvent momentaryType rangeHigh rangeIsFlipped rangeLow scalingGraph "

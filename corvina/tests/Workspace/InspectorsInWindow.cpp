@@ -18,6 +18,7 @@
 #include "corvina/Source/Patchlist/WsPatchListController.h"
 #include "corvina/Source/UI/Views/SegmentedProjectHeader.h"
 #include "corvina/Source/UI/Views/WsLearnButton.h"
+#include "corvina/Source/Workspace/Controls/Inspectors/RelationGraph.h"
 #include "corvina/Source/Workspace/Controls/Mixer/WsPMixerController.h"
 #include "corvina/Source/Workspace/Controls/Selector/WsPSSPlugin.h"
 #include "corvina/Source/Workspace/Palette/WsPaletteController.h"
@@ -390,6 +391,16 @@ TEST_F(InspectorsInWindow, aTargetCoversItsWholeRangeWhenTheOneThatItFollowedIsR
     EXPECT_TRUE(inspector().parameterMappingAtIndex(0)->storedGraph().isEmpty());
     undo.undo();
     EXPECT_EQ(inspector().parameterMappingAtIndex(1)->storedGraph(), graph);
+
+    pane().selectTabAtIndexPerformAction(3, true);
+    inspector().setRelationType(int(MappingRelation::Meeting));
+    endAction();
+    ASSERT_NE(inspector().parameterMappingAtIndex(1)->storedGraph(), graph);
+    undo.undo();
+    ASSERT_EQ(inspector().parameterMappingAtIndex(1)->storedGraph(), graph);
+    pane().performCloseTabAtIndex(2);
+    endAction();
+    EXPECT_TRUE(inspector().parameterMappingAtIndex(0)->storedGraph().isEmpty());
 }
 
 TEST_F(InspectorsInWindow, commandsWorkTheTabs)

@@ -197,10 +197,11 @@ bool WsAbstractNode::changeSlots(MappingSlots controlSlots, const Key& identity,
     // A target can follow the first one in a part of its range only. When the first one goes, it covers all of it.
     const auto before = old.mappings(), after = controlSlots.mappings();
     const auto next = std::dynamic_pointer_cast<WsParameterMapping>(after.value(0));
-    if (next && next->graphIsRelative() && before.indexOf(after[0]) > 0 && !after.contains(before[0])) {
+    if (next && next->graphFollowsFirstTarget() && before.indexOf(after[0]) > 0 && !after.contains(before[0])) {
         const auto setGraph = [next](const TransformGraph& graph) {
             next->setScalingGraph(graph);
-            next->setGraphIsRelative(!graph.isEmpty());
+            next->setGraphFollowsFirstTarget(!graph.isEmpty());
+            next->setGraphIsRelative(false);
         };
         registerUndo([setGraph, graph = next->storedGraph()] { setGraph(graph); }, actionName);
         setGraph({});

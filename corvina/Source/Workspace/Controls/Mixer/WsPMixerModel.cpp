@@ -46,15 +46,17 @@ Restoration graphEdit(const TransformGraph& graph, const QString& presetPath, bo
         mapping.setGraphPresetPath(presetPath);
         mapping.setScalingGraph(graph);
         mapping.setGraphIsRelative(isRelative);
+        mapping.setGraphFollowsFirstTarget(isRelative);
     };
 }
 
 Restoration rememberGraph(const WsParameterMapping& mapping)
 {
-    return [relation = mapping.relationType(),
+    return [relation = mapping.relationType(), follows = mapping.graphFollowsFirstTarget(),
                restoreGraph = graphEdit(mapping.storedGraph(), mapping.graphPresetPath(), false)](
                WsParameterMapping& changed) {
         restoreGraph(changed);
+        changed.setGraphFollowsFirstTarget(follows);
         changed.setRelationType(relation);
     };
 }
