@@ -5,6 +5,7 @@
 #include <QLabel>
 #include <QMessageBox>
 #include <QPushButton>
+#include <QWindow>
 #include <algorithm>
 #include <utility>
 
@@ -28,6 +29,15 @@ QWidget* windowInFront()
     const auto fillsScreen = [](const QWidget* window) { return window->isVisible() && window->isFullScreen(); };
     const auto found = std::ranges::find_if(windows, fillsScreen);
     return QApplication::activeWindow() ? QApplication::activeWindow() : found != windows.end() ? *found : nullptr;
+}
+
+// True for the window itself, and for those that stayAbove() it.
+bool isAbove(const QWidget& upper, const QWidget& lower)
+{
+    const auto* window = upper.windowHandle();
+    while (window && window != lower.windowHandle())
+        window = window->transientParent();
+    return window;
 }
 
 }  // namespace
@@ -117,7 +127,9 @@ Alert::Answer Alert::runModalAbove(QWidget* window)
 {
     if (isSilenced())
         return m_silentAnswer;
-    const QPointer box = makeBox(window ? window : windowInFront()).release();
+    auto* inFront = windowInFront();
+    const bool isCovered = window && !(inFront && isAbove(*inFront, *window));
+    const QPointer box = makeBox(isCovered ? window : inFront).release();
     *m_box = box;
     box->exec();
     if (!box)

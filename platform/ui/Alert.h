@@ -40,7 +40,8 @@ public:
     bool isSilenced() const;
 
     Answer runModal();
-    // Shows the alert above this window, even if another one is active. Null means the window in front.
+    // Shows the alert above this window, and above the active one if that stays above it. Null means the window in
+    // front.
     Answer runModalAbove(QWidget* window);
     // Closes the alert, or the one that a copy of this object has shown by runModal() or showBeside(), as Escape does.
     void close();

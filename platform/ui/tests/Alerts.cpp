@@ -1,11 +1,14 @@
 #include <gtest/gtest.h>
 
 #include <QTest>
+#include <QTimer>
 
 #include "platform/model/application/UserSettings.h"
 #include "platform/testing/AlertAnswer.h"
 #include "platform/testing/Eventually.h"
+#include "platform/testing/Screen.h"
 #include "platform/ui/Alert.h"
+#include "platform/ui/stayAbove.h"
 
 namespace {
 
@@ -97,6 +100,23 @@ TEST(Alerts, TellTheirAnswerWhenTheyBelongToAWindow)
     closeQuestion().openFor(&window, [&](int given) { answer = given; });
     EXPECT_EQ(answer, 7);
     EXPECT_TRUE(eventually([&] { return answer == Alert::Alternate; }));
+}
+
+TEST(Alerts, StandAboveThePanelsOfTheirWindow)
+{
+    QWidget window, panel, other;
+    window.show();
+    other.show();
+    openAbove(panel, &window);
+    for (auto* active : {&panel, &other}) {
+        active->activateWindow();
+        ASSERT_TRUE(becomesActive(*active));
+        const QWidget* below = nullptr;
+        QTimer::singleShot(0, [&] { below = QApplication::activeModalWidget()->parentWidget(); });
+        const AlertAnswer answer("Cancel");
+        closeQuestion().runModalAbove(&window);
+        EXPECT_EQ(below, active == &panel ? &panel : &window);
+    }
 }
 
 }  // namespace
