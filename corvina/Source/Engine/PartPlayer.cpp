@@ -232,7 +232,8 @@ void PartPlayer::restChangedChannels()
                     uint8_t(moved.controller == Expression ? midi::highestValue : 0)));
         moved.controller = controller;
         for (auto& other : m_movedChannels)
-            other.isBehind |= other.destination == moved.destination;
+            other.isBehind |= other.destination.strip == moved.destination.strip
+                && other.destination.port == moved.destination.port;  // a strip has one expression for all channels
     }
 }
 

@@ -577,6 +577,9 @@ TEST_F(Parts, aChannelTakesTheLatestPositionOfWhatStillMovesIt)
     endsWith("1:b0 11 77");
     channel->controllerTransformIn = 4;
     endsWith("1:b0 11 25");
+    play({0xB1, 11, 50});
+    channel->controllerTransformIn = 0;
+    endsWith("1:b1 11 50");
     perform(*first);
     EXPECT_EQ(take(), "") << "only once";
 }
