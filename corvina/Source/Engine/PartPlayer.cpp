@@ -288,14 +288,7 @@ void PartPlayer::letGo(const MIDIInput& input, const CEv& event)
         release(input, event);
     if (event.isController(Sustain) && !isSustainDown(event))
         std::erase_if(m_sustainPedals, [&](const SustainPedal& pedal) { return pedal.input == input; });
-    ++m_moves;
-    for (auto& moved : m_movedChannels) {
-        if (moved.input == input && event.isController(moved.event.data1) && !isInPlay(input, moved.destination)) {
-            moved.event.value = event.value;
-            moved.lastMove = m_moves;
-            moved.isBehind = true;
-        }
-    }
+    noteMissedMove(input, event, false);
     controlWhereHeld(input, event);
     updateHolding();
 }
@@ -421,9 +414,15 @@ void PartPlayer::notePedal(const MIDIInput& input, const CEv& event)
             m_sustainPedals.push_back({input, withoutFrame(event)});
         return;
     }
+    noteMissedMove(input, event, true);
+}
+
+void PartPlayer::noteMissedMove(const MIDIInput& input, const CEv& event, bool alsoInPlay)
+{
     ++m_moves;
     for (auto& moved : m_movedChannels) {
-        if (moved.input == input && event.isController(moved.event.data1)) {
+        if (moved.input == input && event.isController(moved.event.data1)
+            && (alsoInPlay || !isInPlay(input, moved.destination))) {
             moved.event.value = event.value;
             moved.lastMove = m_moves;
             moved.isBehind = true;

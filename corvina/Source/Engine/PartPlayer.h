@@ -143,6 +143,8 @@ private:
     void letGo(const MIDIInput& input, const CEv& event);
     void controlPart(const Part& part, const MIDIInput& input, const CEv& event);
     void notePedal(const MIDIInput& input, const CEv& event);
+    // The channels that the control has moved before take its position later.
+    void noteMissedMove(const MIDIInput& input, const CEv& event, bool alsoInPlay);
     void noteMoved(const MovedChannel& channel);
     bool hold(const HeldControl& control);
     bool runsModeMessage(const MIDIInput& input, const CEv& event);

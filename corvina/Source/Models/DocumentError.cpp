@@ -7,10 +7,12 @@
 #include "platform/model/files/FileWrapper.h"
 #include "platform/ui/Alert.h"
 
-void DocumentError::present() const
+void DocumentError::present() const { presentAbove(nullptr); }
+
+void DocumentError::presentAbove(QWidget* window) const
 {
     if (*this)
-        Alert(Alert::Critical, message, suggestion).runModal();
+        Alert(Alert::Critical, message, suggestion).runModalAbove(window);
 }
 
 QString textForFileStatus(int status)

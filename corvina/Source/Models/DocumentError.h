@@ -7,6 +7,7 @@
 #include <optional>
 
 class FileWrapper;
+class QWidget;
 
 struct DocumentError {
     QString message;
@@ -16,6 +17,8 @@ struct DocumentError {
     explicit operator bool() const { return !message.isEmpty(); }
     // Shows the error, and returns when the user has read it.
     void present() const;
+    // The same above the window of its concert, as another one may be in front. See Alert.
+    void presentAbove(QWidget* window) const;
 };
 
 // The text for a FileStatus: why an operation on files failed.

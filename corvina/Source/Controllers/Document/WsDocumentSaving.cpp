@@ -320,8 +320,7 @@ bool WsDocument::saveAndTell(const QString& path, SaveOperation operation)
     DocumentError error;
     if (saveToURLForSaveOperation(path, operation, &error))
         return true;
-    if (error)
-        Alert(Alert::Critical, error.message, error.suggestion).runModalAbove(windowOf(m_mainWindowController));
+    error.presentAbove(windowOf(m_mainWindowController));
     return false;
 }
 
