@@ -1,5 +1,7 @@
 #include "pelionpro/ui/CPnPluginManager.h"
 
+#include <utility>
+
 #include "pelionpro/core/Strips/PnStrip.h"
 #include "pelionpro/ui/CPnPluginWindow.h"
 #include "platform/model/observing/NotificationCenter.h"
@@ -119,14 +121,15 @@ bool CPnPluginManager::togglePlugin(int32_t instance, int32_t slot)
     return (!m_areHidden && closePlugin(instance, slot)) || openPlugin(instance, slot);
 }
 
-// Delete the windows immediately, as the project may be deleted next.
+// The project may be deleted next. The windows themselves are deleted later: if another concert's window is just being
+// activated, Qt still has to tell the former active window.
 void CPnPluginManager::closeAllPlugins()
 {
-    for (auto* window : QList(m_windows)) {
+    for (auto* window : std::exchange(m_windows, {})) {
         window->close();
-        delete window;
+        window->leavePlugIn();
+        window->deleteLater();
     }
-    m_windows.clear();
 }
 
 void CPnPluginManager::hideAllPlugins()

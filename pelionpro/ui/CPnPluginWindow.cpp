@@ -68,9 +68,12 @@ CPnPluginWindow::CPnPluginWindow(const PlugInPlace& place, QWidget* mainWindow)
     refresh();
 }
 
-CPnPluginWindow::~CPnPluginWindow()
+CPnPluginWindow::~CPnPluginWindow() { leavePlugIn(); }
+
+void CPnPluginWindow::leavePlugIn()
 {
-    delete m_form;  // pending text entry may still call the window
+    m_timer.stop();
+    delete std::exchange(m_form, nullptr);  // pending text entry may still call the window
     endOwnView();
 }
 

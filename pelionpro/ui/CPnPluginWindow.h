@@ -34,6 +34,8 @@ public:
     // meant for the present plug-in.
     void setPlace(const PlugInPlace& place);
     void refresh();
+    // Call it before the project is deleted, if the window may outlive it.
+    void leavePlugIn();
 
     // These report a failure in the window and then leave the plug-in unchanged.
     void loadSetting(const QString& path);

@@ -100,6 +100,30 @@ TEST_F(PlugInWindows, anEQIsInsertedTurnedBypassedAndRemovedWithoutAClick)
     EXPECT_TRUE(eventually([&] { return !shown || !shown->isVisible(); }));
 }
 
+TEST_F(PlugInWindows, closeWhileAnotherConcertIsBeingActivated)
+{
+    struct OtherConcert : QWidget {
+        std::function<void()> activated;
+        bool event(QEvent* event) override
+        {
+            if (event->type() == QEvent::WindowActivate && activated)
+                activated();
+            return QWidget::event(event);
+        }
+    } other;
+    showOnScreen(other);
+    insertEQ(strip);
+    open(1);
+    ASSERT_TRUE(becomesActive(*window));
+    const QPointer<QWidget> closed = window;
+    other.activated = [&] {
+        manager->closeAllPlugins();
+        EXPECT_TRUE(closed) << "Qt has yet to deactivate it";
+    };
+    other.activateWindow();
+    EXPECT_TRUE(eventually([&] { return !closed; }));
+}
+
 TEST_F(PlugInWindows, reportsTheUsersMovesButNotTheProgramsAlsoAfterThePlugInIsMadeAnew)
 {
     std::vector<std::array<int32_t, 4>> changes;
