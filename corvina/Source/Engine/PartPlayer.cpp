@@ -361,17 +361,15 @@ void PartPlayer::control(const MIDIInput& input, const CEv& event)
 // Sends to parts of earlier patches in which the control is not at rest yet.
 void PartPlayer::controlWhereHeld(const MIDIInput& input, const CEv& event)
 {
-    if (!canBeHeld(event))
-        return;
     const auto isHere = [&](const HeldControl& held) {
         return held.message == event.kind() && held.controller == controllerOf(event) && held.input == input;
     };
     for (auto& held : m_controls) {
         if (!isHere(held) || std::exchange(held.isTold, false))
             continue;
-        held.isDown = isSustainDown(event);
         auto output = event;
         output.data1 = held.soundingController;
+        held.isDown = isSustainDown(event) || isSustainDown(output);
         send(held.destination, output);
     }
     if (event.value == restOf(event.kind()))
@@ -392,13 +390,15 @@ void PartPlayer::controlPart(const Part& part, const MIDIInput& input, const CEv
         };
         m_outputs.transformed(controller(event), controller(output));
     }
-    if (canBeHeld(event)) {
-        const bool isHeld = hold(
-            {input, event.kind(), controllerOf(event), destination, output.data1, isSustainDown(event), true});
+    // The transform may make a sustain pedal of a foot control or wheel.
+    if (canBeHeld(event) || canBeHeld(output)) {
+        const bool isDown = isSustainDown(event) || isSustainDown(output);
+        const bool isHeld = hold({input, event.kind(), controllerOf(event), destination, output.data1, isDown, true});
         // Without room in the list, the control could never be released.
         if (!isHeld && event.value != restOf(event.kind()))
             return;
-    } else if (isFollowed(event) || isFollowed(output)) {
+    }
+    if (!canBeHeld(event) && (isFollowed(event) || isFollowed(output))) {
         noteMoved(
             {input, withoutFrame(event), part.channel->number, destination, part.keyboardIndex, output.data1, m_moves});
     }

@@ -473,6 +473,22 @@ TEST_F(Parts, aSustainPedalThatIsDownReachesTheNewPatch)
     EXPECT_EQ(take(), "") << "the pedal went with its port";
 }
 
+TEST_F(Parts, aSustainPedalMadeByTheTransformComesUpInItsOwnPatch)
+{
+    const auto channel = add(*first, 1);
+    channel->controllerTransformOut = 64;
+    for (const uint8_t controller : {1, 4, 67}) {
+        channel->controllerTransformIn = controller;
+        perform(*first);
+        take();
+        EXPECT_EQ(play({0xB0, controller, 127}), "1:b0 64 127");
+        EXPECT_TRUE(player.isHolding());
+        perform(*second);
+        EXPECT_EQ(play({0xB0, controller, 0}), "1:b0 64 0");
+        EXPECT_FALSE(player.isHolding());
+    }
+}
+
 TEST_F(Parts, channelsThatTheExpressionPedalHadMovedTakeItsLastValue)
 {
     add(*first, 1);
