@@ -702,7 +702,8 @@ TEST_F(StageInWindow, theLayoutToolbarFollowsModeAndSelection)
     const auto other = addControl<RecordingControl>({60, 10, 10, 10});
     const auto* toolbar = window().window()->findChild<WsLayoutToolbarView*>();
     const auto buttons = toolbar->findChildren<QAbstractButton*>();
-    auto* alignLeft = *std::ranges::find(buttons, "Align Left", &QWidget::accessibleName);
+    const auto button = [&](const char* name) { return *std::ranges::find(buttons, name, &QWidget::accessibleName); };
+    auto* alignLeft = button("Align Left");
     EXPECT_FALSE(toolbar->isVisible());
     setMode(Layout);
     EXPECT_TRUE(toolbar->isVisible());
@@ -712,6 +713,16 @@ TEST_F(StageInWindow, theLayoutToolbarFollowsModeAndSelection)
     ASSERT_TRUE(alignLeft->isEnabled());
     alignLeft->click();
     EXPECT_EQ(other->renderLocation(), QPointF(20, 10));
+
+    addControl<RecordingControl>({90, 60, 10, 10});
+    for (const bool isWithShelf : {false, true}) {
+        if (isWithShelf)
+            addKeyboard();
+        view().selectAll();
+        for (const char* name : {"Align Top", "Align Vertical Center", "Align Bottom", "Distribute Vertically"})
+            EXPECT_EQ(button(name)->isEnabled(), !isWithShelf) << name;
+        EXPECT_TRUE(alignLeft->isEnabled() && button("Distribute Horizontally")->isEnabled());
+    }
 }
 
 TEST_F(StageInWindow, anAspectRatioIsRefusedWhenControlsWouldNotFit)

@@ -136,6 +136,9 @@ bool LayoutCommands::canDistribute() const { return workspace() && workspace()->
 
 bool LayoutCommands::isEnabled(const QString& command) const
 {
+    // The panel and each shelf count heights of their own: a control would end beside the stage.
+    if (command.contains("Vertical") && workspace() && workspace()->itemsFromMultipleShelvesSelected())
+        return false;
     if (command.startsWith("align"))
         return canAlign();
     if (command.startsWith("distribute"))
