@@ -339,13 +339,8 @@ void WsAppDelegate::stopIdleTimer() { m_pelionIdleTimer.stop(); }
 // callback only queues the actual work.
 void WsAppDelegate::queueIdle()
 {
-    // At rest, fewer calls are sufficient. After the first user action, the full rate returns within one call.
-    constexpr int callsAtRest = 4;
-    const bool isResting = isAtRest();
-    if (std::exchange(m_isAtRest, isResting) != isResting)
-        NotificationCenter::defaultCenter().post(activity::restNotification, nullptr, {.begins = isResting});
-    if (!isResting || ++m_callsAtRest % callsAtRest == 0)
-        QMetaObject::invokeMethod(this, &WsAppDelegate::timerIdle, Qt::QueuedConnection);
+    activity::setAtRest(isAtRest());
+    QMetaObject::invokeMethod(this, &WsAppDelegate::timerIdle, Qt::QueuedConnection);
 }
 
 void WsAppDelegate::timerIdle()

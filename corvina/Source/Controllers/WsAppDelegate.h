@@ -11,7 +11,7 @@
 #include <memory>
 #include <vector>
 
-#include "frameworks/KxCore/ui/JxTimer.h"
+#include "corvina/Source/Engine/PollTimer.h"
 #include "platform/midi/WsMIDIPortReference.h"
 #include "platform/model/application/DelayedCalls.h"
 #include "platform/model/observing/NotificationCenter.h"
@@ -93,9 +93,7 @@ private:
     bool m_isLoaded = false;
     bool m_isOpeningFiles = false;
 
-    JxTimer m_pelionIdleTimer {std::chrono::milliseconds(40), [this] { queueIdle(); }};
-    bool m_isAtRest = false;
-    int m_callsAtRest = 0;
+    PollTimer m_pelionIdleTimer {[this] { queueIdle(); }};
     uint64_t m_timeAsleep;  // as of the last check
     std::vector<Observation> m_observations;
     DelayedCalls m_delayed;

@@ -275,8 +275,10 @@ bool WsApplication::findPatch(const QKeyEvent& event)
 bool WsApplication::notify(QObject* receiver, QEvent* event)
 {
     const auto type = event->type();
-    if (event->isInputEvent())
+    if (event->isInputEvent()) {
         activity::note();
+        activity::endRest();
+    }
     if (const auto repeat = receiver->isWindowType() ? m_keyRepeats.correctionOf(*event) : nullptr) {
         const bool isHandled = notify(receiver, repeat.get());
         event->setAccepted(repeat->isAccepted());

@@ -10,11 +10,15 @@ void note();
 // True if note() was called in the last few seconds.
 bool isRecent();
 
+// The program rests when it is not in use any more, nothing sounds and nothing moves by itself. Main thread only.
+void setAtRest(bool isAtRest);
+// Ends a rest as soon as the main thread can. Thread-safe, but not real-time safe.
+void endRest();
+
 struct Rest {
     bool begins = false;  // or ends
 };
-// Posted on the main thread, without a sender, when the program is not in use any more, nothing sounds and nothing
-// moves by itself, and when that ends.
+// Posted on the main thread, without a sender.
 inline constexpr NotificationName<Rest> restNotification {"Program Rest Notification"};
 
 }  // namespace activity

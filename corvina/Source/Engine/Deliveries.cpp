@@ -3,6 +3,7 @@
 #include <QMetaMethod>
 #include <algorithm>
 
+#include "corvina/Source/Engine/Activity.h"
 #include "corvina/Source/Engine/Mapping/MappingEngine.h"
 #include "corvina/Source/Mappings/Actions/WsAction.h"
 #include "corvina/Source/Mappings/WsHardwareSetup.h"
@@ -65,7 +66,8 @@ void Deliveries::addInputActivity(MIDIActivity activity)
 
 void Deliveries::deliverOnProcessThread()
 {
-    m_hasInputActivity = false;
+    if (m_hasInputActivity.exchange(false))
+        activity::endRest();
     while (const auto activity = m_inputActivity.dequeueObject()) {
         {
             const std::lock_guard lock(m_lock);

@@ -11,6 +11,7 @@
 #include "corvina/Source/Controllers/Document/WsDocumentController.h"
 #include "corvina/Source/Controllers/WsApplication.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
+#include "corvina/Source/Engine/Activity.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Engine/WsMIDILayer.h"
 #include "corvina/Source/Engine/WsMIDIPorts.h"
@@ -18,6 +19,7 @@
 #include "corvina/Source/registerClasses.h"
 #include "corvina/tests/Controllers/ChooseTemplate.h"
 #include "platform/base/Log.h"
+#include "platform/base/MainThread.h"
 #include "platform/model/application/UserSettings.h"
 #include "platform/testing/AlertAnswer.h"
 #include "platform/testing/Eventually.h"
@@ -146,6 +148,21 @@ TEST_F(AppDelegate, deliversWhenIdleUnlessAMenuIsOpen)
     EXPECT_EQ(WsApplication::currentDocument(), nullptr);
     delegate.startIdleTimer();
     EXPECT_TRUE(ticks.stays());
+}
+
+TEST_F(AppDelegate, wakesAtOnceWhenAMessageArrivesAtRest)
+{
+    delegate.applicationDidFinishLaunching();
+    chooseTemplate(documents);
+    delegate.stopIdleTimer();  // which would end the rest, too, but later
+    bool isAtRest = false;
+    const auto observation = NotificationCenter::defaultCenter().addObserver(
+        activity::restNotification, [&](const activity::Rest& rest) { isAtRest = rest.begins; });
+    ManualMainThread mainThread;
+    activity::setAtRest(true);
+    EXPECT_TRUE(staysTrue([&] { return isAtRest; }, 150ms));
+    documents.currentDocument()->corvinaEngine()->addMidiActivityInputObject({.mb0 = 0xC0});
+    EXPECT_TRUE(eventually([&] { return !isAtRest; }, [&] { mainThread.run(1ms); }));
 }
 
 // The concert hears one of these inputs.

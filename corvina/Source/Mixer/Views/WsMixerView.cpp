@@ -16,7 +16,6 @@
 
 namespace {
 
-constexpr int levelInterval = 40;
 constexpr int edgeWidth = 7;  // width of the area in which files are dropped next to a strip instead of into it
 
 QStringList pathsIn(const QMimeData& data)
@@ -76,8 +75,6 @@ WsMixerView::WsMixerView(WsMixerDataSource& dataSource, QWidget* parent) : TileV
     Q_UNUSED(isAccessible);
     setAccessibleName(tr("mixer"));
     setAcceptDrops(true);
-    m_levelTimer.setInterval(levelInterval);
-    connect(&m_levelTimer, &QTimer::timeout, this, [this] { updateAll(&WsChannelStripView::updateLevels); });
     connect(this, &TileView::selectionDidChange, this, &WsMixerView::updateLibraryIndicators);
     connect(this, &TileView::selectionDidChange, this, &WsMixerView::tellScreenReadersOfSelection);
 }

@@ -4,9 +4,9 @@
 #pragma once
 
 #include <QPointer>
-#include <QTimer>
 #include <vector>
 
+#include "corvina/Source/Engine/PollTimer.h"
 #include "corvina/Source/Mixer/Views/Strip/WsChannelStripView.h"
 #include "frameworks/Tessel/TileView.h"
 
@@ -89,5 +89,5 @@ private:
     QPointer<WsChannelStripView> m_stripUnderPlugIn;
     QPointer<const PlugInDragData> m_draggedPlugIn;
     // Meters have their own timer: the idle notification pauses while the mouse is down, just when a fader is moved.
-    QTimer m_levelTimer;
+    PollTimer m_levelTimer {[this] { updateAll(&WsChannelStripView::updateLevels); }};
 };

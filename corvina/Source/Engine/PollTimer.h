@@ -1,0 +1,26 @@
+// Calls a function on the main thread 25 times a second while it runs, and four times less often while the program is
+// at rest.
+#pragma once
+
+#include <QTimer>
+#include <chrono>
+#include <functional>
+#include <utility>
+
+#include "corvina/Source/Engine/Activity.h"
+#include "platform/model/observing/NotificationCenter.h"
+
+class PollTimer : public QTimer {
+public:
+    explicit PollTimer(std::function<void()> poll)
+    {
+        setInterval(interval);
+        callOnTimeout(std::move(poll));
+    }
+
+private:
+    static constexpr std::chrono::milliseconds interval {40};
+
+    const Observation m_rest = NotificationCenter::defaultCenter().addObserver(activity::restNotification,
+        [this](const activity::Rest& rest) { setInterval(rest.begins ? 4 * interval : interval); });
+};
