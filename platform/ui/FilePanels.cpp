@@ -111,7 +111,8 @@ protected:
             return;
         }
         m_path = saves && !isPackage(chosen) ? chosen + m_extension : chosen;
-        if (saves && !isNamePossible())
+        const bool isNamed = !QFileInfo(m_path).completeBaseName().trimmed().isEmpty();
+        if (saves && !(isNamed && isNamePossible()))
             return;
         const auto settled = m_options.accept ? m_options.accept(m_path) : std::optional(m_path);
         if (!settled)
@@ -144,10 +145,14 @@ private:
     {
         const QFileInfo file(m_path);
         const bool isTooLong = file.fileName().toUtf8().size() > NAME_MAX;
-        if (!isTooLong && QFileInfo(file.path()).isDir())
+        const auto folders = file.path().split('/');
+        const auto package = std::ranges::find_if(folders, [this](const auto& folder) { return isPackage(folder); });
+        if (!isTooLong && package == folders.end() && QFileInfo(file.path()).isDir())
             return true;
         if (isTooLong)
             Alert(Alert::Warning, Alert::tr("This name is too long.")).runModal();
+        else if (package != folders.end())
+            Alert(Alert::Warning, Alert::tr("\"%1\" is not a folder to save in.").arg(*package)).runModal();
         else
             Alert(Alert::Warning, Alert::tr("There is no folder \"%1\" to save in.").arg(file.path()),
                 Alert::tr("A name cannot contain a slash, which stands between folders."))

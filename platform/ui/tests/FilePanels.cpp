@@ -56,12 +56,14 @@ TEST(FilePanels, saveBesideAFolderOfTheSameName)
 TEST(FilePanels, tellWhyANameIsNotPossibleAndStayOpen)
 {
     const TemporaryFolder folder;
+    std::filesystem::create_directory(folder.path() / "Bass.cst");
     const auto path = QString::fromStdString(folder.path() / "Pad.cst");
     const AlertAnswer answer("OK");
     QTimer::singleShot(0, qApp, [] {
         auto* panel = qobject_cast<QDialog*>(QApplication::activeModalWidget());
         ASSERT_TRUE(panel);
-        for (const auto& name : {QString("AC/DC"), QString("ü").repeated(130), QString()}) {
+        for (const auto& name :
+            {QString("AC/DC"), QString("ü").repeated(130), QString("Bass.cst/Pad"), QString(), QString("  ")}) {
             panel->findChild<QLineEdit*>("fileNameEdit")->setText(name);
             panel->accept();
             EXPECT_TRUE(panel->isVisible());
@@ -69,9 +71,10 @@ TEST(FilePanels, tellWhyANameIsNotPossibleAndStayOpen)
         panel->reject();
     });
     EXPECT_EQ(askWhereToSaveFile(nullptr, "Save", path, "Settings", "cst"), "");
-    ASSERT_EQ(answer.messages().size(), 2);
+    ASSERT_EQ(answer.messages().size(), 3);
     EXPECT_TRUE(answer.messages()[0].contains(QString::fromStdString(folder.path() / "AC")));
     EXPECT_EQ(answer.messages()[1], "This name is too long.");
+    EXPECT_EQ(answer.messages()[2], "\"Bass.cst\" is not a folder to save in.");
 }
 
 // Qt would call it "Open", as packages are folders.
