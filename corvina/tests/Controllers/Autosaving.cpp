@@ -301,7 +301,7 @@ TEST_F(Autosaving, saysThatTheConcertIsNewerThanTheCopy)
     const AlertAnswer answer("Not Now");
     documents.applicationDidFinishLaunching();
     EXPECT_EQ(answer.messages(),
-        QStringList("The concert \"Live.concert\" was saved after the copy that Corvina kept of its changes."));
+        QStringList("The concert \"Live\" was saved after the copy that Corvina kept of its changes."));
 }
 
 TEST_F(Autosaving, takesItsLoopsAlongWhenItGoes)

@@ -77,14 +77,19 @@ void WsDocumentController::reopenLastConcert()
 // Offers backup copies from a crash.
 void WsDocumentController::offerAutosavedConcerts()
 {
-    for (const auto& found : autosavedConcerts()) {
+    const auto copies = autosavedConcerts();
+    QStringList paths;
+    for (const auto& found : copies)
+        paths.append(found.concertPath);
+    const auto titles = titlesOfConcerts(paths);
+    for (qsizetype i = 0; i < copies.size(); ++i) {
+        const auto& found = copies[i];
         const auto hasNewerChanges = [&](const WsDocument* document) {
             return !found.concertPath.isEmpty() && document->filePath() == found.concertPath && document->isDirty();
         };
         if (std::ranges::any_of(documents(), hasNewerChanges))
             continue;  // offer it again at the next start
-        const auto fileName = QFileInfo(found.concertPath).fileName();
-        const auto name = fileName.isEmpty() ? tr("Untitled Concert") : fileName;
+        const auto name = found.concertPath.isEmpty() ? tr("Untitled Concert") : titles[i];
         const bool isOlder = wasSavedSince(found);
         Alert question(Alert::Warning,
             isOlder ? tr("The concert \"%1\" was saved after the copy that Corvina kept of its changes.").arg(name)
