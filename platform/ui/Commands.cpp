@@ -91,10 +91,13 @@ protected:
         case QEvent::ShortcutOverride:
             return receiver->isWidgetType()
                 && isUndoKeyForProgram(*static_cast<QKeyEvent*>(event), static_cast<QWidget*>(receiver));
+        case QEvent::WindowActivate:
+            rememberWindow(qobject_cast<QWidget*>(receiver));
+            validateSoon();
+            break;
         case QEvent::MouseButtonRelease:
         case QEvent::KeyRelease:
         case QEvent::FocusIn:
-        case QEvent::WindowActivate:
         case QEvent::Show:
         case QEvent::Drop:
             validateSoon();
@@ -158,6 +161,13 @@ private:
         m_focus = focus;
         if (isMainWindow(focus->window()))
             m_mainWindow = focus->window();
+    }
+
+    // For windows in which nothing takes the focus but the menu bar: commands would still go to the window before.
+    void rememberWindow(QWidget* window)
+    {
+        if (window != m_mainWindow && isMainWindow(window))
+            m_focus = m_mainWindow = window;
     }
 
     // True for main windows other than the last used one, which receives the commands. Their items cannot be validated.

@@ -421,11 +421,13 @@ void WsMainWindowController::setDefaultMappingRelationType(QObject* sender)
         UserSettings::standard().setValue(item->data().toInt(), "DefaultMappingRelationType");
 }
 
-// If an alert opened while the menu bar had focus, no widget has it afterwards.
+// If an alert or another window opened while the menu bar had the focus, no widget has it afterwards, or still the menu
+// bar, which does nothing with it.
 void WsMainWindowController::returnFocus()
 {
     auto* box = m_focusController.currentBox();
-    if (box && window()->isActiveWindow() && !QApplication::focusWidget())
+    const auto* focus = QApplication::focusWidget();
+    if (box && window()->isActiveWindow() && (!focus || qobject_cast<const QMenuBar*>(focus)))
         box->takeFocus();
 }
 

@@ -130,6 +130,18 @@ TEST_F(MainWindow, returnsTheKeyboardFromAFieldOfTheInspectorToThePatchList)
     EXPECT_EQ(playing(), "Piano");
 }
 
+TEST_F(MainWindow, takesTheKeysBackFromItsMenuBarWhenTheUserReturnsToIt)
+{
+    const auto* pane = QApplication::focusWidget();
+    ASSERT_TRUE(pane);
+    controller->window()->findChild<QMenuBar*>()->setFocus();
+    QWidget other;
+    showOnScreen(other);
+    showOnScreen(*controller->window());
+    settle();
+    EXPECT_EQ(QApplication::focusWidget(), pane);
+}
+
 TEST_F(MainWindow, showsTheFocusWhereTheUserWorksByKeys)
 {
     const auto framed = [this] {

@@ -220,6 +220,23 @@ TEST_F(CommandRouting, hasTheKeysOfTheMainWindowThatWasUsedLast)
     secondConcert.close();
 }
 
+TEST_F(CommandRouting, goesToTheMainWindowInFrontAlsoIfOnlyItsMenuBarHasTheFocus)
+{
+    menuBar->setFocus();
+    Concert secondConcert;
+    auto* second = new Mixer;
+    secondConcert.addWindowController(std::make_unique<WindowController>(std::unique_ptr<QWidget>(second)));
+    showOnScreen(*second);
+    second->setFocus();
+    EXPECT_TRUE(Commands::send("delete_"));
+    EXPECT_EQ(take(), QStringList("mixer delete_"));
+    showOnScreen(*window);
+    EXPECT_FALSE(Commands::send("delete_"));
+    EXPECT_TRUE(Commands::send("save"));
+    EXPECT_EQ(take(), QStringList("document save"));
+    secondConcert.close();
+}
+
 TEST_F(CommandRouting, goesOnFromAnInspectorToThePaneThatItEdits)
 {
     QWidget inspector(window);
