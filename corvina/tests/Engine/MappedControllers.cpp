@@ -505,6 +505,18 @@ TEST_F(MappedControllers, eachPressRunsAnActionOnce)
     EXPECT_EQ(mute->inputController()->value(), 127);
 }
 
+TEST_F(MappedControllers, aButtonGoesOutAgainIfItsActionCannotBeRunNow)
+{
+    const auto button = addControl(20, WsController::ButtonMomentary);
+    addMapping(*patch, button, make<NotedAction>(masterMute, 1));  // which mutes nothing
+    rebuild();
+    turn(20, 127);
+    turn(20, 0);
+    const auto& state = *engine->mappingEngine().controlOnScreen(button)->state;
+    EXPECT_GT(state.position, 0);
+    EXPECT_TRUE(eventually([&] { return state.position == 0; }, [&] { engine->mappingEngine().lookForChanges(); }));
+}
+
 TEST_F(MappedControllers, noPressIsLostToAnEchoThatNeverComes)
 {
     const auto button = addControl(20, WsController::ButtonSingle);

@@ -394,7 +394,8 @@ void MappingEngine::didMove(const Control* control, const Record& record, Positi
     else if (const auto message = record.target.isMessage() ? mapping->controller() : std::nullopt)
         m_deliveries.addOutputActivity(*message, message->port());
     m_deliveries.valueDidChange(mapping);
-    if (control && kind == Target::Kind::Parameter)
+    // If the value turns out to be another one, as of an action that cannot be run now, the control will follow it.
+    if (control && changesByItself(record.target))
         control->shownValues[indexIn(*control, record)] = record.output(position);
     if (control && isInForce(*control))
         show(*control, record);
