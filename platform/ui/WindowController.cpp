@@ -1,6 +1,7 @@
 #include "platform/ui/WindowController.h"
 
 #include <QEvent>
+#include <QEventLoopLocker>
 
 #include "platform/ui/Commands.h"
 #include "platform/ui/Document.h"
@@ -58,6 +59,8 @@ bool WindowController::eventFilter(QObject* receiver, QEvent* event)
     if (receiver != m_window.get() || event->type() != QEvent::Close || !m_document || !shouldCloseDocument())
         return false;
     if (m_document->canClose()) {
+        // Otherwise the program quits with its last window before closed() tells others, who may open another one.
+        const QEventLoopLocker keepsRunning;
         m_document->close();
         return false;
     }

@@ -1,6 +1,7 @@
 // What is open when the program has started, and before another concert opens.
 #include <gtest/gtest.h>
 
+#include <QCloseEvent>
 #include <QDialog>
 #include <QDir>
 #include <QTimer>
@@ -86,6 +87,24 @@ TEST_F(Launch, hasNothingMoreToChooseWhenAConcertOpens)
     ASSERT_TRUE(shownChooser());
     EXPECT_TRUE(documents.openDocumentWithContentsOfURLDisplay(concert, true)) << "it is open";
     EXPECT_EQ(shownChooser(), nullptr);
+}
+
+TEST_F(Launch, offersTemplatesWhenTheLastConcertIsClosedWithTheButtonOfItsWindow)
+{
+    const QPointer window = documents.openUntitledDocumentAndDisplay(true)->mainWindowController()->window();
+    ASSERT_TRUE(becomesVisible(*window));
+    QTimer::singleShot(0, window, [&] {
+        QCloseEvent button;  // as the window system sends it, without QWidget::close()
+        QCoreApplication::sendEvent(window->windowHandle(), &button);
+    });
+    constexpr int offered = 7;
+    QTimer looks;
+    looks.callOnTimeout([] {
+        if (shownChooser())
+            QCoreApplication::exit(offered);
+    });
+    looks.start(std::chrono::milliseconds(10));
+    EXPECT_EQ(QCoreApplication::exec(), offered) << "the program quits";
 }
 
 TEST_F(Launch, offersNoSecondChoiceWhenTheUserClosesTheChooserThatReplacedTheLastConcert)
