@@ -113,6 +113,8 @@ void WsChannelController::layerKeyDidChange(const QString& key)
     didChange(layerPrefix + key);
     if (key == "keyboardIndex" || key == "multitimbralEnabled")
         announce({"keyboardTitles", "keyboardRow", "canOverrideParentsKeyZone", "overrideParentsKeyZoneTitle"});
+    if (key == "multitimbralEnabled" && m_multitimbralPanel && !keyboardLayer()->multitimbralEnabled())
+        m_multitimbralPanel->close();
     if (key == "multitimbralSettings")
         updateMultitimbralSettings();
     if (key == "velocityResponseGraph") {

@@ -1,6 +1,7 @@
 // What the inspector of a channel strip shows, and what it does to the channels.
 #include <gtest/gtest.h>
 
+#include <QApplication>
 #include <QCheckBox>
 #include <QComboBox>
 #include <QLabel>
@@ -116,6 +117,21 @@ TEST_F(ChannelInspector, multitimbralAndASingleKeyboardExcludeEachOther)
     controller->setKeyboardRow(0);
     EXPECT_FALSE(layer->multitimbralEnabled());
     EXPECT_EQ(layer->keyboardIndex(), Keyboard::none);
+}
+
+TEST_F(ChannelInspector, theMultitimbralWindowClosesWhenTheChannelIsNoLongerMultitimbral)
+{
+    const auto isOpen = [] {
+        return std::ranges::any_of(QApplication::topLevelWidgets(), [](const auto* window) {
+            return window->isVisible() && window->windowTitle().endsWith("Multitimbral Settings");
+        });
+    };
+    undo.removeAllActions();
+    controller->setKeyboardRow(int(controller->keyboardTitles().size()) - 1);
+    EXPECT_TRUE(isOpen());
+    undo.undo();
+    EXPECT_FALSE(piano->keyboardLayer()->multitimbralEnabled());
+    EXPECT_FALSE(isOpen());
 }
 
 TEST_F(ChannelInspector, learnsTheKeysThatArePressedAndNotThoseThatAreReleased)
