@@ -54,6 +54,7 @@ TEST_F(StripMappings, eachControlHasItsRangeValueAndText)
     piano->setIntPan(-20);
     piano->setExpression(100);
     piano->setSendVolumeForSlot(0.5, 2);
+    piano->setSendVolumeForSlot(90.0F / 127, 3);
     piano->setSendMutedForSlot(true, 7);
     const struct {
         int index;
@@ -67,6 +68,7 @@ TEST_F(StripMappings, eachControlHasItsRangeValueAndText)
         {10, "Pan", 127, 64, 44, 176, "-20"},
         {11, "Expression", 127, 127, 100, 176, "100"},
         {30, "Send 3", 0x7F000000, 0x5A000000, 0x3F800000, 80, "-6.1 dB"},
+        {31, "Send 4", 0x7F000000, 0x5A000000, 0x5A000000, 80, "0.0 dB"},
         {79, "Send 8 Mute", 1, 1, 1, 80, "Muted"},
         {36, "None", 127, -1, -1, 80, ""},
     };

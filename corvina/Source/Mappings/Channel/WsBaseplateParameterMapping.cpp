@@ -97,7 +97,7 @@ int32_t WsBaseplateParameterMapping::longValue() const
     case StripControl::Volume: return strip->longVolume();
     case StripControl::Pan: return strip->intPan() + centeredPan;
     case StripControl::Expression: return strip->expression();
-    case StripControl::SendVolume: return int32_t(double(strip->sendVolumeForSlot(sendSlotAt(index()))) * kPnVolumeMax);
+    case StripControl::SendVolume: return sendSlotAt(index()) < strip->numSendSlots() ? strip->parameter(index()) : 0;
     case StripControl::SendMute: return strip->sendIsMutedForSlot(sendSlotAt(index()));
     case StripControl::Unknown: break;
     }
