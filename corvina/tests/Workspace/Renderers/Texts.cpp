@@ -198,6 +198,8 @@ TEST_F(Texts, valueThatIsTooWideCannotBeTakenForAnother)
     EXPECT_NE(pictureOf("100 %"), pictureOf("10 %"));
     EXPECT_NE(pictureOf("-18.1 dB"), pictureOf("-18.2 dB"));
     EXPECT_NE(pictureOf("R 18"), pictureOf("R 1"));
+    EXPECT_NE(pictureOf("-\u221E"), pictureOf("-"));
+    EXPECT_EQ(pictureOf("-18.1 dB"), pictureOf("-18.1")) << "and not -18.1d";
 }
 
 TEST_F(Texts, letterThatIsTooWideIsDrawnSmaller)

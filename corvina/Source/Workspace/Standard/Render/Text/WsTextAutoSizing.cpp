@@ -9,11 +9,11 @@ namespace {
 
 constexpr double smallestShare = 0.5;  // of the font's size, for a number or letter that does not fit
 
-// The number with which a value begins: "-18.1" of "-18.1 dB", "2.4 k" of "2.4 kHz", all of "R 18". Without one of its
-// digits it would be another value.
+// The number with which a value begins: "-18.1" of "-18.1 dB", "2.4 k" of "2.4 kHz", all of "R 18" and "-\u221E".
+// Without one of its digits it would be another value.
 QString numberOf(const QString& text)
 {
-    static const QRegularExpression number("^(?:[A-Z] ?)?[+\\-\u2212]?\\d+(?:[.,:/ ]\\d+)*(?: ?k)?");
+    static const QRegularExpression number("^(?:[A-Z] ?)?[+\\-\u2212]?(?:\u221E|\\d+(?:[.,:/ ]\\d+)*(?: ?k)?)");
     return number.match(text).captured();
 }
 
@@ -22,6 +22,8 @@ QString abbreviated(TextLine line, double width)
 {
     const QString number = numberOf(line.text);
     const QString words = line.text.mid(number.size()).trimmed();
+    if (constexpr int longestUnit = 2; !number.isEmpty() && words.size() <= longestUnit)
+        return number;  // half of "dB" would tell nothing
     const auto shortForm = [&](int length) {
         return number + QString::fromStdString(PnMakeShortName(words.toStdString(), size_t(length)));
     };
