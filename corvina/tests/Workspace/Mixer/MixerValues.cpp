@@ -196,6 +196,18 @@ TEST_F(MixerValues, dragsAndTheWheelMoveTheParameterFromWhereItIs)
     }
 }
 
+TEST_F(MixerValues, aDragAcrossAFaderDoesNotMoveIt)
+{
+    const auto fader = add("Vertical Fader");
+    const auto mapping = mapToStrip(fader, BaseplateParameter::Volume);
+    show(fader, 0.4F);
+    send(fader, {LeftMouseDown});
+    send(fader, {LeftMouseDragged, {}, {50, 0}});
+    EXPECT_FLOAT_EQ(mapping->inputFloatValue(), 0.4F) << "and not the nearest of 128 steps";
+    send(fader, {LeftMouseDragged, {}, {50, -25}});
+    EXPECT_NEAR(mapping->inputFloatValue(), 0.5, 0.004);
+}
+
 TEST_F(MixerValues, stepsOfTheWheelAddUpBeforeTheEngineHasAnswered)
 {
     const auto fader = add("Vertical Fader");

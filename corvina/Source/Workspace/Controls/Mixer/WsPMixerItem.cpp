@@ -305,7 +305,10 @@ float WsPMixerItem::dragDistance(const WsMouseEvent& event) const
 
 void WsPMixerItem::draggedWithEventSensitivity(const WsMouseEvent& event, float sensitivity)
 {
-    m_dragValue = clampedValue(m_dragValue + dragDistance(event) / sensitivity);
+    const float distance = dragDistance(event);
+    if (distance == 0)
+        return;  // sending the same value would round it
+    m_dragValue = clampedValue(m_dragValue + distance / sensitivity);
     control().setParameterMappingValueTo(m_dragValue);
 }
 
