@@ -122,7 +122,7 @@ extern "C" const char* __tsan_default_suppressions()
            "race:libX11.so\n"
            "mutex:libX11.so\n"
            "deadlock:libX11.so\n"
-           "mutex:setServerOmitsReleases\n"
+           "mutex:KeyRepeatDetector\n"
            "mutex:libGLX_mesa.so\n"
            "race:_dri.so\n"
            "race:libharfbuzz.so\n"
