@@ -17,9 +17,11 @@ namespace {
 constexpr size_t mostControlsAtOnce = 32;
 constexpr int groupsInARow = 3;
 
+// For a button, which would take "&" for the mark of a key.
 QString nameOfFile(const std::string& path)
 {
-    return path.empty() ? PlugInForm::tr("No File") : QFileInfo(QString::fromStdString(path)).fileName();
+    return path.empty() ? PlugInForm::tr("No File")
+                        : QFileInfo(QString::fromStdString(path)).fileName().replace('&', "&&");
 }
 
 }  // namespace

@@ -312,6 +312,10 @@ TEST_F(PlugInWindows, playbackNamesTheFileThatItCannotPlay)
     emit window->findChild<QFileDialog*>()->fileSelected(QString::fromStdString(path));
     EXPECT_TRUE(message().contains("\"Phone.wav\". Its sound")) << message().toStdString();
     EXPECT_EQ(button.text(), "No File");
+    const auto song = (stage.folder.path() / "Sun & Rain.wav").string();
+    outputOf("sox -n -r 48000 '" + song + "' synth 0.1 sine 400");
+    emit window->findChild<QFileDialog*>()->fileSelected(QString::fromStdString(song));
+    EXPECT_EQ(button.text(), "Sun && Rain.wav");
 }
 
 // Read as samples, anything would play as loud noise.
