@@ -4,6 +4,12 @@
 #include "pelionpro/core/Engine/PnAudio.h"
 #include "pelionpro/ui/CPnPluginManager.h"
 
+// The engine framework's own headers use Qt's keyword as a name.
+#pragma push_macro("slots")
+#undef slots
+#include "pelionpro/core/Files/ProjectFile.h"
+#pragma pop_macro("slots")
+
 namespace {
 
 class StripSlots : public ShownMixer {
@@ -51,6 +57,15 @@ TEST_F(StripSlots, takeEffectsFromTheirMenu)
     undo.undo();
     EXPECT_EQ(shown("Insert 1"), gainer->menuName());
     EXPECT_TRUE(isUpToDate(pane));
+}
+
+TEST_F(StripSlots, nameAPlugInThatIsMissing)
+{
+    pelion::PlugInData echo;
+    echo.name = "Lost Echo";
+    PnInsertSetData(document.pelionDocument(), piano->instID(), 1, pelion::writePlugInSetting(echo));
+    piano->configureFromChannel(*piano);  // finds what the strip holds
+    EXPECT_EQ(shown("Insert 1"), "Lost Echo");
 }
 
 TEST_F(StripSlots, aShortClickMarksThePlugInForTheLibrary)

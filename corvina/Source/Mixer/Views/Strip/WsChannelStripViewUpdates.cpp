@@ -152,7 +152,9 @@ void WsChannelStripView::updateInsert(WsMixerButtonCell& insert, int slot)
 {
     const auto plugIn = m_dataSource->currentPlugInForSlot(slot);
     const bool isLoaded = plugIn && plugIn->isLoaded();
-    insert.setTitle(plugIn ? plugIn->shortName() : QString(), plugIn ? plugIn->menuName() : QString());
+    const auto name = plugIn ? plugIn->menuName() : QString();
+    const auto shortName = plugIn ? plugIn->shortName() : QString();  // a missing plug-in has none
+    insert.setTitle(shortName.isEmpty() ? name : shortName, name);
     insert.setState(!plugIn ? Empty : plugIn->isBypass() ? Set : Active);
     insert.setPluginLoaded(!plugIn || isLoaded);
     // Without a plug-in there is no double click to wait for, so the menu opens at once.
