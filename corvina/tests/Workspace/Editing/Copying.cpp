@@ -73,6 +73,20 @@ TEST_F(Copying, eachPasteIsFurtherAwayAndHasItsOwnMappingsAndController)
     EXPECT_EQ(stage().viewObjects().size(), 3);
 }
 
+TEST_F(Copying, undoSelectsAgainWhatWasCopied)
+{
+    const Controls copied {place({20, 40, 10, 10}), place({40, 40, 10, 10})};
+    selectOnly(copied);
+    ASSERT_EQ(paste(copyOf(copied)).size(), 2);
+    for (int round = 0; round < 2; ++round) {
+        undoStep();
+        EXPECT_TRUE(selectionIs(copied)) << round;
+        redoStep();
+        EXPECT_EQ(stage().keyPluginElementsSet().size(), 2);
+        EXPECT_FALSE(copied[0]->isSelectedPlugin());
+    }
+}
+
 TEST_F(Copying, whatWasCutReturnsToItsPlaceAsTheSameControl)
 {
     const auto onPanel = place({125, 40, 10, 10});  // no copy would fit beside it

@@ -252,6 +252,7 @@ WsStandardWorkspace::Controls WsStandardWorkspace::pasteControls(
     }
 
     tilt.keep(shelves);
+    const auto selectedBefore = keyPluginElementsSet();
     removeAllKeyPluginElements();
     Controls pasted;
     for (const auto& element : elements)
@@ -259,6 +260,8 @@ WsStandardWorkspace::Controls WsStandardWorkspace::pasteControls(
             pasted.push_back(std::move(control));
     if (place.asMetaObject)
         assignDefaultControllers(pasted);
+    if (!pasted.empty())
+        registerModelUndo(&WsStandardWorkspace::selectModelItemsAgain, selectedBefore, tr("Add Screen Control"));
     addViewItems(pasted);
     lockedRegroupBackgroundObjects();
     return pasted;

@@ -489,6 +489,7 @@ private:
     void retire(const Control& control);
     void addPluginModelItems(const Models& models);
     void removePluginModelItems(const Models& models);
+    void selectModelItemsAgain(const Models& models);
     void registerUndo(std::function<void(WsStandardWorkspace&)> step, const QString& name);
     void registerModelUndo(
         void (WsStandardWorkspace::*step)(const Models&), const Controls& controls, const QString& name);

@@ -178,6 +178,19 @@ void WsStandardWorkspace::removePluginModelItems(const Models& models)
     removeViewItems(controls);
 }
 
+// Redo selects what it adds.
+void WsStandardWorkspace::selectModelItemsAgain(const Models& models)
+{
+    Controls controls;
+    for (const auto& model : models)
+        if (model->plugin())
+            controls.push_back(self(model->plugin()));
+    registerModelUndo(&WsStandardWorkspace::selectModelItemsAgain, controls, tr("Add Screen Control"));
+    if (undoManager()->isUndoing())
+        for (const auto& control : controls)
+            selectForUndo(control);
+}
+
 // ---- Plates ----
 
 void WsStandardWorkspace::regroupBackgroundObjects()
