@@ -403,9 +403,16 @@ bool WsPatchListController::deleteSelectedItems(const QString& undoName)
 
 void WsPatchListController::removeNodes(const WsNodes& nodes, const WsNodes& selectedBefore, const QString& undoName)
 {
+    // The user never deletes nodes while the concert is selected. Undo selects it before it brings back the nodes that
+    // redo deletes here again.
+    const bool isDeletedAgain =
+        m_document->undoManager()->isRedoing() && selectedBefore == WsNodes {m_document->concert()};
+    const int row = m_outlineView->shownRowOf(indexOf(nodes.first()));
     selectItemsByExtendingSelection(selectedBefore, false);
     removeNodesDeleteChannels(nodes, false, undoName);
     reload();
+    if (isDeletedAgain)
+        selectRow(row);
 }
 
 void WsPatchListController::removeNodesDeleteChannels(

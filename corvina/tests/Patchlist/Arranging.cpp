@@ -412,7 +412,7 @@ TEST_F(ArrangingPatches, whatEndsAfterAProgramChangeLeavesItsPatchPlaying)
     }
 }
 
-TEST_F(ArrangingPatches, undoGivesBackWhatWasSelectedAndOpen)
+TEST_F(ArrangingPatches, undoAndRedoGiveBackWhatWasSelectedAndOpen)
 {
     const auto set = node("S");
     const struct {
@@ -434,9 +434,13 @@ TEST_F(ArrangingPatches, undoGivesBackWhatWasSelectedAndOpen)
         run(isOpen ? "expand" : "collapse");
         choose(selection);
         const auto selected = list.selectedNodes();
+        WsNodes selectedAfterwards;
         for (int round = 0; round < 2; ++round) {
             round == 0 ? run(command) : undo.redo();
             turn();
+            if (round == 0)
+                selectedAfterwards = list.selectedNodes();
+            EXPECT_EQ(list.selectedNodes(), selectedAfterwards);
             undo.undo();
             turn();
             EXPECT_EQ(tree(), "A B C D S[x y]");
