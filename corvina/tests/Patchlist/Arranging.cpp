@@ -6,6 +6,7 @@
 #include <random>
 
 #include "corvina/Source/Mappings/Channel/WsBaseplateParameterMapping.h"
+#include "corvina/Source/Mappings/WsTranslatingMIDIParameterMapping.h"
 #include "corvina/Source/Patchlist/Models/WsSet.h"
 #include "corvina/Source/Patchlist/PatchFile.h"
 #include "corvina/Source/Patchlist/PatchListDragData.h"
@@ -492,6 +493,30 @@ TEST_F(ArrangingPatches, copiedAndImportedPatchesLeaveTheOthersTheirProgramChang
     run("paste");
     const auto pasted = std::dynamic_pointer_cast<WsPatch>(document.currentNode());
     EXPECT_EQ(pasted->name() + QString::number(pasted->patchChangeNumber()), "D3") << "its number was free";
+}
+
+TEST_F(ArrangingPatches, aCopiedPatchMovesAllTargetsOfAControlAsTheOriginalDoes)
+{
+    const auto original = node("B");
+    const Key knob("Knob");
+    const WsController message(WsMIDIPortReference::all(), 0, 20, WsController::Absolute, 0, 7);
+    original->setParameterMappingsForPluginIdentity(
+        {WsBaseplateParameterMapping::mappingWithChannelParameterIndex(original->channels().first(), kPnVolume),
+            WsTranslatingMIDIParameterMapping::midiMappingWithIndexAndController(0, message)},
+        knob);
+    const TransformGraph upperHalf {{0, 0.5}, {1, 1}};
+    const auto second = original->mappingForPluginIdentityAtIndex(knob, 1)->parameterMapping();
+    second->setScalingGraph(upperHalf);
+    second->setGraphFollowsFirstTarget(true);
+    original->newVirtualMappingAtIndexForPluginIdentity(1, knob);
+    choose("B");
+    run("duplicate");
+    const auto copy = document.currentNode();
+    ASSERT_NE(copy, original);
+    const auto mappings = copy->virtualMappingsForPluginIdentity(knob);
+    ASSERT_EQ(mappings.size(), 3);
+    EXPECT_EQ(mappings[1]->kind(), WsMapping::Kind::None) << "the tab that is still empty";
+    EXPECT_EQ(mappings[2]->parameterMapping()->storedGraph(), upperHalf);
 }
 
 struct Unwritable : WsAbstractChannel {

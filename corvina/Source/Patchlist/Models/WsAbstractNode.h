@@ -425,6 +425,7 @@ private:
     // The same for the mappings alone. The empty slots keep their positions.
     void changeMappings(const WsMappings& mappings, const Key& identity);
     void storeSlots(const MappingSlots& controlSlots, const Key& identity);
+    void exchangeChannelMappingsAfterCopying();
     void restoreSlots(const MappingSlots& controlSlots, const Key& identity);
     void postSlotChange(qsizetype slot, const Key& identity);
     void mappingsDidChange(const WsMappingsByIndex& mappings);

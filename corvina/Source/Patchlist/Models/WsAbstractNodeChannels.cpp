@@ -45,11 +45,10 @@ void WsAbstractNode::enterMixer()
         observeChannel(channel);
     {
         const UndoRegistrationDisabled disabled(m_document ? m_document->undoManager() : nullptr);
-        // The node's mappings refer to channels of the concert from which it was copied. The new channels bring their
-        // own mappings.
         if (!isUndoingOrRedoing() && std::exchange(m_wasCopiedOrImported, false))
-            removeParameterMappingsForPluginIdentities(channelMappings());
-        channelMappings::bringBack(*this, channels(), channelMappings::Order::AsBefore);
+            exchangeChannelMappingsAfterCopying();
+        else
+            channelMappings::bringBack(*this, channels(), channelMappings::Order::AsBefore);
     }
     for (const auto& channel : channels())
         channel->setParent(self(this));

@@ -7,6 +7,7 @@
 #include "corvina/Source/Mappings/WsChannelBasedParameterMapping.h"
 #include "corvina/Source/Mappings/WsHardwareSetup.h"
 #include "corvina/Source/Mappings/WsNoParameterMapping.h"
+#include "corvina/Source/Mixer/Models/ChannelMappings.h"
 #include "corvina/Source/Models/ConcertDocument.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractFolder.h"
 #include "corvina/Source/Patchlist/Models/WsReversingHierarchicalDictionary.h"
@@ -229,6 +230,22 @@ void WsAbstractNode::storeSlots(const MappingSlots& controlSlots, const Key& ide
         m_virtualMappings.insert(identity, *emptySlots);
     else
         m_virtualMappings.remove(identity);
+}
+
+// The node's mappings refer to channels of the concert from which it was copied. The new channels bring their own
+// mappings, into the same slots. This is no edit: the other mappings of a control stay as they are.
+void WsAbstractNode::exchangeChannelMappingsAfterCopying()
+{
+    const auto emptySlots = m_virtualMappings;
+    const auto lists = channelMappings();
+    for (const auto& [identity, former] : lists.asKeyValueRange()) {
+        auto others = parameterMappingsForPluginIdentity(identity);
+        others.removeIf([&](const auto& mapping) { return former.contains(mapping); });
+        storeSlots(MappingSlots(others), identity);
+        parameterMappingDidChangeForPluginIdentity(nullptr, identity);
+    }
+    channelMappings::bringBack(*this, channels(), channelMappings::Order::AsBefore);
+    m_virtualMappings = emptySlots;
 }
 
 void WsAbstractNode::restoreSlots(const MappingSlots& controlSlots, const Key& identity)
