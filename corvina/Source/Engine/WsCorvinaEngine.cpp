@@ -381,7 +381,8 @@ void WsCorvinaEngine::updatedNodes()
     updatePelionConfiguration(WsCorvinaConfiguration::Ordinary);
     listEvent(ListEvent::updated);
     const std::lock_guard lock(m_nodeLock);
-    m_waitingNode = nullptr;
+    if (isDeleted(m_waitingNode))
+        m_waitingNode = nullptr;
 }
 
 std::shared_ptr<WsNodeEngine> WsCorvinaEngine::nextPatchAfterNode(const std::shared_ptr<WsNodeEngine>& node) const

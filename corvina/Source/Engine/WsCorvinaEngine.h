@@ -174,9 +174,9 @@ public:
     // thread changes the node once for all steps that have accumulated.
     void executeActionTypeValueFlipped(int actionIndex, int value, bool flipped);
 
-    // Call updatedNodes() when nodes or their mappings have come, gone or moved; it also cancels a waiting node. Call
-    // reconfigureNodes() when the settings of a node have changed. Each is announced once with the next delivery to the
-    // main thread, however often it was called.
+    // Call updatedNodes() when nodes or their mappings have come, gone or moved; a waiting node that has gone is not
+    // played any more. Call reconfigureNodes() when the settings of a node have changed. Each is announced once with
+    // the next delivery to the main thread, however often it was called.
     void updatedNodes();
     void reconfigureNodes() { m_nodesWereReconfigured = true; }
 

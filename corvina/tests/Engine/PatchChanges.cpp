@@ -184,10 +184,12 @@ TEST_F(PatchChanges, aPatchCanWaitForKeysAndPedal)
     select(patches[2]);
     select(patches[0]);
     EXPECT_EQ(engine->chosenNode(), patches[0]->engineNode()) << "back again";
+    select(patches[3]);
+    document.concert()->removeChild(patches[3]);
+    EXPECT_EQ(engine->chosenNode(), patches[0]->engineNode()) << "the patch that waited has gone";
     select(patches[2]);
     engine->updatedNodes();
-    EXPECT_EQ(engine->chosenNode(), patches[0]->engineNode()) << "the tree has changed";
-    select(patches[2]);
+    EXPECT_EQ(engine->chosenNode(), patches[2]->engineNode()) << "something else was edited";
     EXPECT_TRUE(stays());
     WsMIDIPanic(false, false);
     EXPECT_TRUE(changesTo(3));
