@@ -124,6 +124,7 @@ extern "C" const char* __tsan_default_suppressions()
            "deadlock:libX11.so\n"
            "mutex:KeyRepeatDetector\n"
            "mutex:libGLX_mesa.so\n"
+           "mutex:_dri.so\n"
            "race:_dri.so\n"
            "race:libharfbuzz.so\n"
            "race:tzset_internal\n"

@@ -294,6 +294,7 @@ TEST_F(StripSlots, anAuxTakesTheOutputsOfAnInstrument)
     click("Remove multi-output Aux");
     EXPECT_EQ(patch->channels(), (WsChannels {piano, first, aux}));
 
+    pane.view()->setVisibleMask(ChannelStripVisible::All & ~ChannelStripVisible::Latency);  // which is read later
     choose("Input", {"No Input"}, 1);
     const auto shownNow = screenOf(pane);
     pane.view()->reloadData();
