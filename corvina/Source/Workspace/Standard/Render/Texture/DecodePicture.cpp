@@ -92,11 +92,12 @@ QImage decodeByQt(QBuffer& file, int longestSide)
     QImageReader reader(&file);
     reader.setAutoTransform(true);
     const QSize size = reader.size();
+    // That of a damaged file is invalid, and its format undefined.
+    if (fitted(size, longestSide) == size)
+        return reader.read();
     // Qt scales pictures with a palette without their transparency, and those with one bit per pixel without colors.
-    const auto format = reader.imageFormat();  // can be any number for a damaged file
-    const bool hasPalette =
-        format == QImage::Format_Indexed8 || format == QImage::Format_Mono || format == QImage::Format_MonoLSB;
-    if (fitted(size, longestSide) == size || hasPalette)
+    const auto format = reader.imageFormat();
+    if (format == QImage::Format_Indexed8 || format == QImage::Format_Mono || format == QImage::Format_MonoLSB)
         return reader.read();
     // Qt applies its memory limit only to the scaled result, so the source is limited here.
     constexpr qint64 mostPixels = 128 << 20;
