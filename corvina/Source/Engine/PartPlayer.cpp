@@ -207,8 +207,8 @@ void PartPlayer::handOverPedals()
 }
 
 // When the user filters out or transforms a control, or changes the keyboard of a channel, the pedal may no longer
-// bring the channel back from its last position. The channel comes to rest, and then hears again all that still moves
-// it.
+// bring the channel back from its last position. The channel comes to rest, and then takes the position of all that
+// still moves its expression or modulation. Anything else, such as its volume, waits until the control moves.
 void PartPlayer::restChangedChannels()
 {
     for (auto& moved : m_movedChannels) {
@@ -226,13 +226,18 @@ void PartPlayer::restChangedChannels()
             continue;
         if (moved.controller == Expression && moved.destination.strip >= 0)
             m_outputs.restoreExpression(moved.destination.strip);
-        else if (isFollowed(moved.controller))
+        else if (isFollowed(moved.controller) || midi::isPedal(moved.controller))
             send(moved.destination,
                 eventFromMessage(ControlChange, uint8_t(moved.controller),
                     uint8_t(moved.controller == Expression ? midi::highestValue : 0)));
+        std::erase_if(m_controls, [&](const HeldControl& held) {
+            return held.input == moved.input && moved.event.isController(held.controller)
+                && held.destination == moved.destination;
+        });
         moved.controller = controller;
+        moved.isBehind = false;
         for (auto& other : m_movedChannels)
-            other.isBehind |= other.destination.strip == moved.destination.strip
+            other.isBehind |= isFollowed(other.controller) && other.destination.strip == moved.destination.strip
                 && other.destination.port == moved.destination.port;  // a strip has one expression for all channels
     }
 }

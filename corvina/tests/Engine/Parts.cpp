@@ -535,9 +535,19 @@ TEST_F(Parts, channelsThatAPedalCanNoLongerMoveComeToRest)
     perform(*first);
     EXPECT_EQ(take(), "1:b0 11 20");
 
+    for (const int volumeOrPan : {7, 10}) {
+        channel->controllerTransformOut = volumeOrPan;
+        perform(*first);
+        EXPECT_EQ(take(), volumeOrPan == 7 ? "1:b0 11 127" : "") << "the fader stays where it is until the pedal moves";
+    }
+    channel->controllerTransformOut = 64;
+    perform(*first);
+    EXPECT_EQ(play({0xB0, 11, 127}), "1:b0 64 127");
     channel->controllerTransformOut = 74;
     perform(*first);
-    EXPECT_EQ(take(), "1:b0 11 127, 1:b0 74 20");
+    EXPECT_EQ(take(), "1:b0 64 0");
+    EXPECT_FALSE(player.isHolding());
+    EXPECT_EQ(play({0xB0, 11, 20}), "1:b0 74 20");
     channel->controllerTransformIn = 4;
     channel->controllerTransformOut = 11;
     play({0xB0, 4, 30});
