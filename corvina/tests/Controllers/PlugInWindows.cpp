@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <QPushButton>
+#include <QTest>
 
 #include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "corvina/Source/Mixer/Models/DfPlugIn.h"
@@ -12,6 +13,7 @@
 #include "pelionpro/ui/CPnPluginWindow.h"
 #include "platform/testing/AlertAnswer.h"
 #include "platform/testing/Screen.h"
+#include "platform/ui/TextField.h"
 
 namespace {
 
@@ -85,6 +87,39 @@ TEST_F(PlugInWindowsOfAConcert, followTheSelectionAndHideInLayoutMode)
         controller->setWindowMode(WsWindowMode::Edit);
         EXPECT_EQ(window.isVisible(), !wasHidden);
     }
+}
+
+TEST_F(PlugInWindowsOfAConcert, keepWhatIsTypedWhenTheUserGoesToAnotherConcert)
+{
+    struct OtherConcert : QWidget {
+        explicit OtherConcert(WsDocument& former) : former(former) {}
+        bool event(QEvent* event) override
+        {
+            if (event->type() == QEvent::WindowActivate)
+                former.documentDidResignMain();
+            return QWidget::event(event);
+        }
+        WsDocument& former;
+    } other(document);
+    showOnScreen(other);
+    document.showWindows();
+    document.documentDidBecomeMain();
+    auto& mixer = *document.mainWindowController()->mixerViewController();
+    mixer.addInstrumentChannelStrip();
+    const auto channel = mixer.selectedChannels().first();
+    ASSERT_TRUE(channel->openPlugIn(0));
+    auto& window = *document.pluginManager()->pluginControllers().first();
+    ASSERT_TRUE(becomesActive(window));
+    auto* field = window.findChild<TextField*>();
+    ASSERT_TRUE(field);
+    field->setFocus();
+    const auto settings = [&] { return PnInsertGetData(document.pelionDocument(), channel->instID(), 0); };
+    const auto before = settings();
+    field->selectAll();
+    QTest::keyClicks(field, "-15");
+    other.activateWindow();
+    EXPECT_TRUE(eventually([&] { return !document.isActive(); }));
+    EXPECT_NE(settings(), before);
 }
 
 }  // namespace

@@ -30,6 +30,7 @@
 #include "platform/base/Log.h"
 #include "platform/model/application/UserSettings.h"
 #include "platform/model/observing/NotificationCenter.h"
+#include "platform/ui/TextField.h"
 
 WsDocument::WsDocument()
     : m_pelionDocument(PnDocumentCreate()),
@@ -115,6 +116,8 @@ void WsDocument::documentDidBecomeMain()
 
 void WsDocument::documentDidResignMain()
 {
+    if (m_isActive)
+        commitEditing();  // perhaps in a plug-in window, which closes here
     if (!std::exchange(m_isActive, false))
         return;
     m_observationsWhileActive.clear();
