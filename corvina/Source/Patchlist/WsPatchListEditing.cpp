@@ -407,6 +407,8 @@ void WsPatchListController::removeNodes(const WsNodes& nodes, const WsNodes& sel
     // redo deletes here again.
     const bool isDeletedAgain =
         m_document->undoManager()->isRedoing() && selectedBefore == WsNodes {m_document->concert()};
+    if (isDeletedAgain)
+        showItem(nodes.first());
     const int row = m_outlineView->shownRowOf(indexOf(nodes.first()));
     selectItemsByExtendingSelection(selectedBefore, false);
     removeNodesDeleteChannels(nodes, false, undoName);

@@ -451,6 +451,18 @@ TEST_F(ArrangingPatches, undoAndRedoGiveBackWhatWasSelectedAndOpen)
     }
 }
 
+TEST_F(ArrangingPatches, redoneDeletionFindsTheNextPatchAlsoInAClosedSet)
+{
+    choose("x");
+    run("delete_");
+    undo.undo();
+    choose("S");
+    run("collapse");
+    undo.redo();
+    turn();
+    EXPECT_EQ(list.selectedNodes(), WsNodes {node("y")});
+}
+
 TEST_F(ArrangingPatches, newPatchesHaveProgramChangesOfTheirOwn)
 {
     document.concert()->reorderPatchChangeNumbers();
