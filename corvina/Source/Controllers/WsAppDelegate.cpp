@@ -339,7 +339,6 @@ void WsAppDelegate::stopIdleTimer() { m_pelionIdleTimer.stop(); }
 // callback only queues the actual work.
 void WsAppDelegate::queueIdle()
 {
-    activity::setAtRest(isAtRest());
     QMetaObject::invokeMethod(this, &WsAppDelegate::timerIdle, Qt::QueuedConnection);
 }
 
@@ -354,6 +353,7 @@ void WsAppDelegate::timerIdle()
     // The framework may ask the user something, and the concert may be closed before the answer.
     const QPointer<WsDocument> document = WsApplication::currentDocument();
     const bool hasNews = PnApplicationIdle(document ? document->pelionDocument() : nullptr);
+    activity::setAtRest(isAtRest());  // meters then show the levels that were just read, before these fall
     if (!hasNews || !document || !document->isActive())
         return;
     if (isTracking()) {

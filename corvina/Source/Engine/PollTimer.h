@@ -1,5 +1,5 @@
 // Calls a function on the main thread 25 times a second while it runs, and four times less often while the program is
-// at rest.
+// at rest. The end of a rest calls it at once.
 #pragma once
 
 #include <QTimer>
@@ -12,15 +12,20 @@
 
 class PollTimer : public QTimer {
 public:
-    explicit PollTimer(std::function<void()> poll)
+    explicit PollTimer(std::function<void()> poll) : m_poll(std::move(poll))
     {
         setInterval(interval);
-        callOnTimeout(std::move(poll));
+        callOnTimeout(m_poll);
     }
 
 private:
     static constexpr std::chrono::milliseconds interval {40};
 
-    const Observation m_rest = NotificationCenter::defaultCenter().addObserver(activity::restNotification,
-        [this](const activity::Rest& rest) { setInterval(rest.begins ? 4 * interval : interval); });
+    const std::function<void()> m_poll;
+    const Observation m_rest =
+        NotificationCenter::defaultCenter().addObserver(activity::restNotification, [this](const activity::Rest& rest) {
+            setInterval(rest.begins ? 4 * interval : interval);
+            if (!rest.begins && isActive())
+                m_poll();
+        });
 };

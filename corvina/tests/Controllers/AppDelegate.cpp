@@ -11,7 +11,7 @@
 #include "corvina/Source/Controllers/Document/WsDocumentController.h"
 #include "corvina/Source/Controllers/WsApplication.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
-#include "corvina/Source/Engine/Activity.h"
+#include "corvina/Source/Engine/PollTimer.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Engine/WsMIDILayer.h"
 #include "corvina/Source/Engine/WsMIDIPorts.h"
@@ -159,10 +159,15 @@ TEST_F(AppDelegate, wakesAtOnceWhenAMessageArrivesAtRest)
     const auto observation = NotificationCenter::defaultCenter().addObserver(
         activity::restNotification, [&](const activity::Rest& rest) { isAtRest = rest.begins; });
     ManualMainThread mainThread;
+    int polls = 0;
+    PollTimer timer([&] { ++polls; });
+    timer.start();
     activity::setAtRest(true);
     EXPECT_TRUE(staysTrue([&] { return isAtRest; }, 150ms));
+    polls = 0;
     documents.currentDocument()->corvinaEngine()->addMidiActivityInputObject({.mb0 = 0xC0});
     EXPECT_TRUE(eventually([&] { return !isAtRest; }, [&] { mainThread.run(1ms); }));
+    EXPECT_GE(polls, 1) << "meters show a short peak before it falls";
 }
 
 // The concert hears one of these inputs.
