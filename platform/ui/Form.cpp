@@ -322,8 +322,10 @@ QStringList Form::keysThatNoObjectHad() const
 
 bool Form::eventFilter(QObject* receiver, QEvent* event)
 {
-    // Scrolling the form must not change the fields that pass under the mouse.
-    if (event->type() != QEvent::Wheel || static_cast<QWidget*>(receiver)->hasFocus())
+    // Scrolling the form must not change the fields that pass under the mouse. A menu keeps the focus after a choice,
+    // so there the focus does not mean that the wheel is for it.
+    const bool isUsed = static_cast<QWidget*>(receiver)->hasFocus() && !qobject_cast<QComboBox*>(receiver);
+    if (event->type() != QEvent::Wheel || isUsed)
         return false;
     event->ignore();
     return true;

@@ -446,6 +446,8 @@ TEST_F(Forms, AreNotTurnedByScrollingPastThem)
     edit({piano});
     for (auto* field : std::initializer_list<QWidget*> {tempo, device, number})
         scroll(field);
+    device->setFocus();
+    scroll(device);
     EXPECT_EQ(piano->writes, "");
     tempo->setFocus();
     scroll(tempo);
