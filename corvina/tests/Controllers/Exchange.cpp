@@ -15,6 +15,7 @@
 #include "corvina/Source/Controllers/Exchange/WsRenameProjectWindowController.h"
 #include "corvina/Source/Controllers/Exchange/WsSaveAsOptionsController.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
+#include "corvina/Source/Mappings/Channel/WsBaseplateParameterMapping.h"
 #include "corvina/Source/Patchlist/Models/WsConcert.h"
 #include "corvina/Source/Patchlist/Models/WsPatch.h"
 #include "corvina/Source/Patchlist/Models/WsSet.h"
@@ -23,6 +24,9 @@
 #include "corvina/Source/Workspace/Standard/Window/WsStandardWorkspaceController.h"
 #include "corvina/Source/registerClasses.h"
 #include "corvina/tests/Controllers/ChooseTemplate.h"
+#include "pelionpro/core/Strips/PnEvent.h"
+#include "pelionpro/core/Strips/PnStrip.h"
+#include "platform/midi/MidiMessage.h"
 #include "platform/model/application/UserSettings.h"
 #include "platform/model/archives/PropertyList.h"
 #include "platform/testing/AlertAnswer.h"
@@ -101,6 +105,26 @@ TEST_F(Exchange, takesASetFromOneConcertToTheNext)
     concert->mainWindowController()->setWindowMode(WsWindowMode::Layout);
     commands().addPatchSetWithURL(pathOf("Ballads.patch"));
     EXPECT_EQ(concert->concert()->childAtIndex(1)->name(), "Ballads");
+}
+
+TEST_F(Exchange, exportsAPatchAsItSounds)
+{
+    const auto patch = concert->concert()->getPatchAtIndex(0);
+    concert->setCurrentNode(patch);
+    const Key knob("Knob");
+    const auto volume =
+        WsBaseplateParameterMapping::mappingWithChannelParameterIndex(patch->channels().first(), kPnVolume);
+    patch->setParameterMappingsForPluginIdentity({volume}, knob);
+    const auto former = volume->savedValue();
+    const auto quieter = eventFromMessage(midi::ControlChange, midi::Volume, 50);
+    PnSendCorvinaEvent(concert->pelionDocument(), patch->channels().first()->instID(), quieter);
+    ASSERT_EQ(volume->savedValue(), former) << "playing saves nothing";
+    ASSERT_TRUE(commands().saveNodesToURL({patch}, pathOf("Soft.patch")));
+    commands().addPatchSetWithURL(pathOf("Soft.patch"));
+    const auto added = concert->concert()->childAtIndex(concert->concert()->indexOfChild(*patch) + 1);
+    const auto saved = added->mappingForPluginIdentityAtIndex(knob, 0)->parameterMapping()->savedValue();
+    EXPECT_EQ(saved, volume->longValue());
+    EXPECT_NE(saved, former);
 }
 
 TEST_F(Exchange, exportsThePatchThatIsPlayedDuringAPerformance)

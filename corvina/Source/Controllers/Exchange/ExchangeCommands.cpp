@@ -124,6 +124,9 @@ QString ExchangeCommands::exportPatchSetString() const
 
 bool ExchangeCommands::saveNodesToURL(const WsNodes& nodes, const QString& path, DocumentError* error)
 {
+    const auto played = document().lastPlayedNode();
+    if (played && (nodes.contains(played) || played->isDescendantOfNodeInArray(nodes)))
+        document().saveValuesInPlay();
     return save(path, error, [&] { return patchFile::packageOf(nodes, document()); });
 }
 
