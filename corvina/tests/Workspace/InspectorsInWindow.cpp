@@ -19,6 +19,7 @@
 #include "corvina/Source/UI/Views/SegmentedProjectHeader.h"
 #include "corvina/Source/UI/Views/WsLearnButton.h"
 #include "corvina/Source/Workspace/Controls/Inspectors/RelationGraph.h"
+#include "corvina/Source/Workspace/Controls/MIDIChannel/WsPMIDIChannelController.h"
 #include "corvina/Source/Workspace/Controls/Mixer/WsPMixerController.h"
 #include "corvina/Source/Workspace/Controls/Selector/WsPSSPlugin.h"
 #include "corvina/Source/Workspace/Palette/WsPaletteController.h"
@@ -502,6 +503,21 @@ TEST_F(InspectorsInWindow, aTouchedParameterIsLearnedAndEscapeTakesItBack)
     learning().abortLearnMode();
     EXPECT_EQ(mapped(patch), "Pan") << "the newest step is another one";
     EXPECT_EQ(patch->name(), "Organ");
+}
+
+TEST_F(InspectorsInWindow, aKeyboardThatIsSelectedWhileAKnobLearnsGoesOnLearning)
+{
+    const auto keyboard = addKeyboard();
+    setMode(WsWindowMode::Layout);
+    inspect(*knob);
+    learning().setLearnModeEnabled(true);
+    ASSERT_TRUE(learning().learnModeEnabled());
+    inspect(*keyboard);
+    EXPECT_TRUE(learning().learnModeEnabled());
+    EXPECT_TRUE(dynamic_cast<WsPMIDIChannelController&>(*keyboard->controller()).isLearning());
+    inspect(*knob);
+    EXPECT_TRUE(learning().learnModeEnabled());
+    learning().setLearnModeEnabled(false);
 }
 
 TEST_F(InspectorsInWindow, escapeTakesBackAParameterThatWasMovedSeveralTimes)

@@ -156,6 +156,9 @@ void WsPMIDIChannelController::awakeLayoutInspector()
         if (learnKeyboard())
             setLearnKeyboard(false);
     }));
+    // Learning goes on here if another control was learning before.
+    if (const auto* learn = learnController(); learn && learn->learnModeEnabled())
+        setLearnKeyboard(true);
 }
 
 void WsPMIDIChannelController::destroyLayoutInspector()
