@@ -88,6 +88,7 @@ QWidget* PlugInControlRow::makeSlider(QHBoxLayout& row, const QString& name, int
     field->setFocusPolicy(Qt::ClickFocus);
     connect(field, &TextField::taken, this, [this, field](const QString& text) {
         enter(text);
+        PnPlugInReportEdits(m_place.document);
         field->clearFocus();
     });
     row.addWidget(field);

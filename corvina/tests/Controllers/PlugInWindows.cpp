@@ -115,11 +115,13 @@ TEST_F(PlugInWindowsOfAConcert, keepWhatIsTypedWhenTheUserGoesToAnotherConcert)
     field->setFocus();
     const auto settings = [&] { return PnInsertGetData(document.pelionDocument(), channel->instID(), 0); };
     const auto before = settings();
+    document.updateChangeCount(Document::ChangeKind::Cleared);
     field->selectAll();
     QTest::keyClicks(field, "-15");
     other.activateWindow();
     EXPECT_TRUE(eventually([&] { return !document.isActive(); }));
     EXPECT_NE(settings(), before);
+    EXPECT_TRUE(document.isDirty());
 }
 
 }  // namespace

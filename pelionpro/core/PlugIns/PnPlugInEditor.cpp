@@ -117,6 +117,15 @@ bool PnPlugInOpenOwnWindow(PNDOCUMENT document, int32_t instance, int32_t slot, 
     return editing && editing->openWindow(parent, std::move(resize));
 }
 
+void PnPlugInReportEdits(PNDOCUMENT document)
+{
+    {
+        const MidiLock lock;
+        pelion::SlotEditing::passOnReports();
+    }
+    document->reportChanges();
+}
+
 bool PnPlugInIdleOwnWindow(PNDOCUMENT document, int32_t instance, int32_t slot)
 {
     auto* editing = editingAt(document, instance, slot);

@@ -26,6 +26,9 @@ bool PnPlugInOpenOwnWindow(PNDOCUMENT document, int32_t instance, int32_t slot, 
 // Call it 30 times a second while the window is visible. Returns false if the window was closed with its plug-in, or if
 // the plug-in hangs.
 bool PnPlugInIdleOwnWindow(PNDOCUMENT document, int32_t instance, int32_t slot);
+// Has the user's edits reported at once, instead of at the next PnApplicationIdle(): what is typed is often taken just
+// before the concert is saved or closed.
+void PnPlugInReportEdits(PNDOCUMENT document);
 // Closes the window. If settings were changed that no parameter reflects, this is announced as a new setting.
 void PnPlugInCloseOwnWindow(PNDOCUMENT document, int32_t instance, int32_t slot);
 

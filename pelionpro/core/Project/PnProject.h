@@ -126,6 +126,8 @@ public:
     void engineDidReset();
     void setActiveProject(bool isActive);
     void idle();
+    // Part of idle().
+    void reportChanges();
     // Called when an instrument file was loaded or has failed. Returns true if the user must be told about a failure.
     bool instrumentCame(const std::string& file);
 
@@ -145,7 +147,6 @@ private:
     void updateTuner();
     void updateSolo();
     void applyTempo();
-    void reportChanges();
     void reportTime();
     void reportFeedback();
     void endListening();
