@@ -295,6 +295,7 @@ TEST_F(StripSlots, anAuxTakesTheOutputsOfAnInstrument)
     EXPECT_EQ(patch->channels(), (WsChannels {piano, first, aux}));
 
     pane.view()->setVisibleMask(ChannelStripVisible::All & ~ChannelStripVisible::Latency);  // which is read later
+    settle();
     choose("Input", {"No Input"}, 1);
     const auto shownNow = screenOf(pane);
     pane.view()->reloadData();
