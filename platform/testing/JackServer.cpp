@@ -82,7 +82,8 @@ BackgroundCommand JackServer::launch(const std::string& command) const
 
 bool JackServer::areConnected(const std::string& port, const std::string& other) const
 {
-    if (run("jack_lsp -c '" + port + "'").find("\n   " + other) == std::string::npos)
+    // JACK's tools can hang when they have told everything and end.
+    if (run("timeout -k 1 15 jack_lsp -c '" + port + "'").find("\n   " + other) == std::string::npos)
         return false;
     // A new connection carries data from a later period on.
     constexpr int periods = 4;
