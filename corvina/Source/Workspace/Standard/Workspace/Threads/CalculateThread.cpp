@@ -38,7 +38,7 @@ void CalculateThread::setAtRest(bool isAtRest)
 void CalculateThread::run(std::chrono::nanoseconds period, const Work& work)
 {
     using Clock = std::chrono::steady_clock;
-    constexpr int periodsAtRest = 3;
+    constexpr int periodsAtRest = 6;
     becomeStageThread("stage calculate");
     work.begin();
     for (auto due = Clock::now(); waitForTick(due);) {
