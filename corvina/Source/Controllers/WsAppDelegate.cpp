@@ -386,7 +386,8 @@ bool hears(const WsDocument& document, WsMIDIPortReference port)
     };
     // If the layout has no keyboard, all inputs play.
     const auto& setup = document.hardwareSetup();
-    if (!setup || setup->keyboardIdentities().isEmpty() || std::ranges::any_of(setup->controllers(), comesFrom))
+    if (!setup || setup->keyboardIdentities().isEmpty() || setup->hasOnlyLamps()
+        || std::ranges::any_of(setup->controllers(), comesFrom))
         return true;
     const auto& concert = document.concert();
     return concert

@@ -25,6 +25,10 @@ std::vector<Keyboard> keyboardsOf(const WsHardwareSetup* setup)
         return {Keyboard {{WsMIDIPortReference::all(), 0}}};
     std::vector<Keyboard> keyboards;
     for (const auto& identity : identities) {
+        if (keyboards.empty() && identity.isText() && setup->hasOnlyLamps()) {
+            keyboards.push_back({{WsMIDIPortReference::all(), 0}});
+            continue;
+        }
         const auto controller = setup->controllerForPluginIdentity(identity);
         const auto sensitivity = setup->globalSettingValueForKeyAndIdentity("keySensitivity", identity);
         keyboards.push_back({controller ? MIDIInput {controller->port(), controller->channelID()}

@@ -331,6 +331,12 @@ void WsHardwareSetup::removeKeyboardIdentity(const Key& identity)
     updateConfiguration();
 }
 
+void WsHardwareSetup::setHasOnlyLamps(bool hasOnlyLamps)
+{
+    if (m_hasOnlyLamps.exchange(hasOnlyLamps) != hasOnlyLamps)
+        updateConfiguration();
+}
+
 void WsHardwareSetup::addPluginIdentity(const Key& identity)
 {
     const std::lock_guard lock(m_lock);

@@ -7,6 +7,7 @@
 #pragma once
 
 #include <QPointer>
+#include <atomic>
 #include <functional>
 #include <mutex>
 #include <optional>
@@ -76,6 +77,10 @@ public:
     QList<Key> keyboardIdentities() const;
     void addKeyboardIdentity(const Key& identity);
     void removeKeyboardIdentity(const Key& identity);
+    // Activity lamps have places among the keyboards, too. If only lamps are left, the free first place plays from all
+    // inputs, as in a layout without any keyboard.
+    void setHasOnlyLamps(bool hasOnlyLamps);
+    bool hasOnlyLamps() const { return m_hasOnlyLamps; }
 
     // Keeps count of the screen controls that exist. A control that is added twice has to be removed twice.
     void addPluginIdentity(const Key& identity);
@@ -127,6 +132,7 @@ private:
     QHash<Key, QVariantMap> m_globalSettings;
     QList<Key> m_keyboardIdentities;
     QHash<Key, qsizetype> m_formerKeyboardPlaces;  // of removed keyboards
+    std::atomic<bool> m_hasOnlyLamps = false;
     QHash<Key, int> m_pluginIdentities;  // how many times each was added
     Published<WsAssignmentTable> m_assignments;
 };

@@ -345,6 +345,24 @@ TEST_F(Parts, keyboardsPlayByPortAndChannel)
     EXPECT_EQ(play({0x80, 60, 0}), "1:80 60 0, 9:8f 60 0, 5:89 60 0");
 }
 
+TEST_F(Parts, playFromAllInputsWhenTheirKeyboardHasGoneAndOnlyLampsAreLeft)
+{
+    setup = make<WsHardwareSetup>();
+    const auto keyboard = std::make_shared<WsPluginIdentity>();
+    const auto lamp = std::make_shared<WsPluginIdentity>();
+    for (const auto& identity : {keyboard, lamp}) {
+        setup->addKeyboardIdentity(identity);
+        setup->setPluginIdentityForController(identity, WsController(lower, 3, 0, WsController::KeyboardRange));
+    }
+    setup->removeKeyboardIdentity(keyboard);
+    add(*first, 1);
+    perform(*first);
+    EXPECT_EQ(play({0x90, 60, 100}), "") << "there may be another keyboard for other strips";
+    setup->setHasOnlyLamps(true);
+    perform(*first);
+    EXPECT_EQ(play({0x90, 60, 100}), "1:90 60 100");
+}
+
 TEST_F(Parts, anOutsideInstrumentGetsItsProgramOnceAndBeforeItsNotes)
 {
     add(*first, 1);

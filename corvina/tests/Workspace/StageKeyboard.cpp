@@ -147,6 +147,19 @@ TEST_F(StageKeyboard, keepsItsLayersWhenItsDeletionIsUndone)
     EXPECT_EQ(manager.hardwareSetup()->keyboardIdentities(), numbers) << "layers name a keyboard by its number";
 }
 
+TEST_F(StageKeyboard, leavesAllInputsToThePatchesWhenOnlyALampStays)
+{
+    addControl<WsPActivityPlugin>({5, 5, 8, 8});
+    const auto keyboard = stage().pluginForIdentity(manager.hardwareSetup()->keyboardIdentities().first());
+    EXPECT_FALSE(manager.hardwareSetup()->hasOnlyLamps());
+    endAction();
+    stage().removeViewItems({keyboard});
+    endAction();
+    EXPECT_TRUE(manager.hardwareSetup()->hasOnlyLamps());
+    undo.undo();
+    EXPECT_FALSE(manager.hardwareSetup()->hasOnlyLamps());
+}
+
 TEST_F(StageKeyboard, keysAtTheEndsLackTheNotchOfTheMissingBlackKey)
 {
     const std::tuple<int, int, const char*, const char*, int> boards[] = {

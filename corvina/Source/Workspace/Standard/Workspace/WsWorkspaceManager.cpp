@@ -17,6 +17,7 @@
 #include "corvina/Source/Patchlist/Models/WsMaskedDictionary.h"
 #include "corvina/Source/Patchlist/Models/WsReversingHierarchicalDictionary.h"
 #include "corvina/Source/Workspace/Controls/Base/WsPluginObjectKeys.h"
+#include "corvina/Source/Workspace/Controls/MIDIChannel/WsPActivityPlugin.h"
 #include "corvina/Source/Workspace/Controls/MIDIChannel/WsPMIDIChannel.h"
 #include "corvina/Source/Workspace/Controls/MIDIChannel/WsPMIDIChannelModel.h"
 #include "corvina/Source/Workspace/Controls/Themes/WsPluginThemeEngine.h"
@@ -127,6 +128,7 @@ void WsWorkspaceManager::install(const WsLayout& layout, const QList<WsTypeAndPo
         transformIdentitiesWithDictionary(
             transformDictionaryForTypesAndPositionsWithNewTypesAndPositions(formerControls, objectsTypesAndPositions()));
     refreshAssignments();
+    noteKeyboards();
     m_standardWorkspace->startDrawing();
     if (auto* controller = standardWorkspaceController())
         controller->load();
@@ -303,6 +305,7 @@ void WsWorkspaceManager::addScreenObject(const WsPluginFactory& control)
     if (keyboard->keyboardSensitivity() != WsPMIDIChannelModel::defaultSensitivity)
         hardwareSetup()->setGlobalSettingKeyWithValueAndIdentity(
             WsPMIDIChannel::sensitivitySetting, keyboard->keyboardSensitivity(), control.identity());
+    noteKeyboards();
     m_document->keyboardIdentitiesUpdated();
 }
 
@@ -312,7 +315,20 @@ void WsWorkspaceManager::removeScreenObject(const WsPluginFactory& control)
         return;
     hardwareSetup()->removeKeyboardIdentity(control.identity());
     hardwareSetup()->removeGlobalSettingForKeyAndIdentity(WsPMIDIChannel::sensitivitySetting, control.identity());
+    noteKeyboards();
     m_document->keyboardIdentitiesUpdated();
+}
+
+void WsWorkspaceManager::noteKeyboards()
+{
+    bool hasLamp = false;
+    bool hasKeyboard = false;
+    for (const auto& control : m_standardWorkspace->viewObjects()) {
+        const bool isLamp = dynamic_cast<const WsPActivityPlugin*>(control.get());
+        hasLamp |= isLamp;
+        hasKeyboard |= !isLamp && dynamic_cast<const WsPMIDIChannel*>(control.get());
+    }
+    hardwareSetup()->setHasOnlyLamps(hasLamp && !hasKeyboard);
 }
 
 void WsWorkspaceManager::transformIdentitiesWithDictionary(const QHash<Key, Key>& newIdentities)
