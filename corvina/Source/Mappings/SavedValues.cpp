@@ -1,5 +1,6 @@
 #include "corvina/Source/Mappings/SavedValues.h"
 
+#include "corvina/Source/Mappings/Channel/WsAbstractChannelParameterMapping.h"
 #include "corvina/Source/Mappings/WsParameterMapping.h"
 #include "corvina/Source/Mixer/Models/ChannelParameters.h"
 #include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
@@ -18,6 +19,17 @@ WsChannels heldChannels(WsAbstractChannel& channel)
     auto held = WsChannels {channel.originalChannel()} + channel.aliases();
     held.removeIf([](const auto& one) { return !one->parent(); });
     return held;
+}
+
+// What the node's screen controls drive, including inherited mappings.
+std::vector<std::shared_ptr<WsParameterMapping>> parametersOf(const WsAbstractNode& node)
+{
+    std::vector<std::shared_ptr<WsParameterMapping>> parameters;
+    for (const auto& identity : node.effectiveMappedPluginIdentities())
+        for (const auto& mapping : node.effectiveParameterMappingsForPluginIdentity(identity))
+            if (auto parameter = mapping->parameterMapping())
+                parameters.push_back(std::move(parameter));
+    return parameters;
 }
 
 void saveWhere(const WsChannels& channels, const auto& isMeant)
@@ -48,10 +60,24 @@ void save(WsParameterMapping& mapping) { mapping.setSavedValue(mapping.currentVa
 
 void saveAll(const WsAbstractNode& node)
 {
-    for (const auto& identity : node.effectiveMappedPluginIdentities())
-        for (const auto& mapping : node.effectiveParameterMappingsForPluginIdentity(identity))
-            if (const auto parameter = mapping->parameterMapping())
-                save(*parameter);
+    for (const auto& parameter : parametersOf(node))
+        save(*parameter);
+}
+
+SavedForNow::SavedForNow(const WsAbstractNode& node)
+{
+    for (const auto& parameter : parametersOf(node))
+        if (const auto ofChannel = std::dynamic_pointer_cast<WsAbstractChannelParameterMapping>(parameter))
+            m_former.emplace_back(ofChannel, ofChannel->savedValue());
+    saveAll(node);
+}
+
+SavedForNow::~SavedForNow()
+{
+    for (const auto& [parameter, value] : m_former) {
+        parameter->setSavedValue(value);
+        parameter->setHasSavedValue(value >= 0);
+    }
 }
 
 void didEditStrip(WsAbstractChannel& channel, int32_t parameter)

@@ -7,9 +7,13 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <optional>
+#include <utility>
+#include <vector>
 
 class WsAbstractChannel;
+class WsAbstractChannelParameterMapping;
 class WsAbstractNode;
 class WsParameterMapping;
 
@@ -18,6 +22,17 @@ namespace savedValues {
 void save(WsParameterMapping& mapping);
 // Saves the values of everything that the node's screen controls drive, including inherited mappings.
 void saveAll(const WsAbstractNode& node);
+// The same until the end of this object, to write the node to a file as it sounds now.
+class SavedForNow {
+public:
+    explicit SavedForNow(const WsAbstractNode& node);
+    ~SavedForNow();
+    SavedForNow(const SavedForNow&) = delete;
+    SavedForNow& operator=(const SavedForNow&) = delete;
+
+private:
+    std::vector<std::pair<std::shared_ptr<WsAbstractChannelParameterMapping>, int32_t>> m_former;
+};
 
 // Call when the user has changed a value of the strip: see BaseplateParameter.
 void didEditStrip(WsAbstractChannel& channel, int32_t parameter);

@@ -115,7 +115,8 @@ TEST_F(Exchange, exportsAPatchAsItSounds)
     const auto volume =
         WsBaseplateParameterMapping::mappingWithChannelParameterIndex(patch->channels().first(), kPnVolume);
     patch->setParameterMappingsForPluginIdentity({volume}, knob);
-    const auto former = volume->savedValue();
+    const int32_t former = 100 << 24;
+    volume->setSavedValue(former);
     const auto quieter = eventFromMessage(midi::ControlChange, midi::Volume, 50);
     PnSendCorvinaEvent(concert->pelionDocument(), patch->channels().first()->instID(), quieter);
     ASSERT_EQ(volume->savedValue(), former) << "playing saves nothing";
@@ -125,6 +126,7 @@ TEST_F(Exchange, exportsAPatchAsItSounds)
     const auto saved = added->mappingForPluginIdentityAtIndex(knob, 0)->parameterMapping()->savedValue();
     EXPECT_EQ(saved, volume->longValue());
     EXPECT_NE(saved, former);
+    EXPECT_EQ(volume->savedValue(), former) << "the concert is not saved by this";
 }
 
 TEST_F(Exchange, exportsThePatchThatIsPlayedDuringAPerformance)

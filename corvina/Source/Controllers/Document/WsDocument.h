@@ -89,8 +89,6 @@ public:
     // Writes the concert. Save and SaveAs also make `path` the concert's path. On failure, the document and the files
     // on disk are unchanged.
     bool saveToURLForSaveOperation(const QString& path, SaveOperation operation, DocumentError* error = nullptr);
-    // Has the patch that is played come back as it sounds now. Saving the concert does so, too.
-    void saveValuesInPlay();
     // Replaces the layout by that of a layout file; on failure the layout is unchanged. Cannot be undone, and clears
     // the undo history.
     bool openLayoutWithURL(const QString& path, DocumentError* error = nullptr);

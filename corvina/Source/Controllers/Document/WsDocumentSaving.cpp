@@ -172,13 +172,6 @@ void WsDocument::rememberDisk() { m_disk = diskOf(filePath()); }
 // files in the concert.
 bool WsDocument::isDiskMissing() const { return !QFileInfo::exists(filePath()) && diskOf(filePath()) != m_disk; }
 
-void WsDocument::saveValuesInPlay()
-{
-    m_mixerModel->endComparing();  // so that the stored values are those that are heard
-    if (const auto node = lastPlayedNode())
-        savedValues::saveAll(*node);
-}
-
 bool WsDocument::saveToURLForSaveOperation(const QString& path, SaveOperation operation, DocumentError* error)
 {
     if (operation == SaveOperation::SaveTo && path == filePath())  // a template that replaces the concert itself
@@ -199,7 +192,9 @@ bool WsDocument::saveToURLForSaveOperation(const QString& path, SaveOperation op
         return false;
     }
     m_workspaceManager->cacheWorkspaceSnapshot();
-    saveValuesInPlay();
+    m_mixerModel->endComparing();  // so that the stored values are those that are heard
+    if (const auto node = lastPlayedNode())
+        savedValues::saveAll(*node);
     PnApplicationSavePreferences();
     PnSaveToken token;
     const auto fails = [&](int32_t status) {
