@@ -384,10 +384,8 @@ bool hears(const WsDocument& document, WsMIDIPortReference port)
     const auto comesFrom = [=](const WsController& controller) {
         return controller.type() == WsController::KeyboardRange ? includes(controller.port()) : controller.port() == port;
     };
-    // If the layout has no keyboard, all inputs play.
     const auto& setup = document.hardwareSetup();
-    if (!setup || setup->keyboardIdentities().isEmpty() || setup->hasOnlyLamps()
-        || std::ranges::any_of(setup->controllers(), comesFrom))
+    if (!setup || setup->playsFromAllInputs() || std::ranges::any_of(setup->controllers(), comesFrom))
         return true;
     const auto& concert = document.concert();
     return concert

@@ -20,15 +20,13 @@ struct Keyboard {
 
 std::vector<Keyboard> keyboardsOf(const WsHardwareSetup* setup)
 {
-    const auto identities = setup ? setup->keyboardIdentities() : QList<Key>();
-    if (identities.isEmpty())
-        return {Keyboard {{WsMIDIPortReference::all(), 0}}};
+    auto identities = setup ? setup->keyboardIdentities() : QList<Key>();
     std::vector<Keyboard> keyboards;
+    if (!setup || setup->playsFromAllInputs()) {
+        keyboards.push_back({{WsMIDIPortReference::all(), 0}});
+        identities = identities.mid(1);
+    }
     for (const auto& identity : identities) {
-        if (keyboards.empty() && identity.isText() && setup->hasOnlyLamps()) {
-            keyboards.push_back({{WsMIDIPortReference::all(), 0}});
-            continue;
-        }
         const auto controller = setup->controllerForPluginIdentity(identity);
         const auto sensitivity = setup->globalSettingValueForKeyAndIdentity("keySensitivity", identity);
         keyboards.push_back({controller ? MIDIInput {controller->port(), controller->channelID()}

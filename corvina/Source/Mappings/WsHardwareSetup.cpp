@@ -299,7 +299,7 @@ QList<Key> WsHardwareSetup::keyboardIdentities() const
     return m_keyboardIdentities;
 }
 
-void WsHardwareSetup::addKeyboardIdentity(const Key& identity)
+void WsHardwareSetup::addKeyboardIdentity(const Key& identity, bool isLamp)
 {
     if (identity.isText())
         return;
@@ -307,9 +307,9 @@ void WsHardwareSetup::addKeyboardIdentity(const Key& identity)
         const std::lock_guard lock(m_lock);
         auto place = m_formerKeyboardPlaces.value(identity, -1);
         if (place < 0 || !m_keyboardIdentities.value(place).isText())
-            place = m_keyboardIdentities.indexOf(Key());
+            place = m_keyboardIdentities.indexOf(Key(), isLamp ? 1 : 0);
         if (place < 0)
-            place = m_keyboardIdentities.size();
+            place = std::max<qsizetype>(m_keyboardIdentities.size(), isLamp ? 1 : 0);
         m_keyboardIdentities.resize(std::max(m_keyboardIdentities.size(), place + 1));
         m_keyboardIdentities[place] = identity;
     }
@@ -335,6 +335,12 @@ void WsHardwareSetup::setHasOnlyLamps(bool hasOnlyLamps)
 {
     if (m_hasOnlyLamps.exchange(hasOnlyLamps) != hasOnlyLamps)
         updateConfiguration();
+}
+
+bool WsHardwareSetup::playsFromAllInputs() const
+{
+    const std::lock_guard lock(m_lock);
+    return m_keyboardIdentities.isEmpty() || (m_hasOnlyLamps && m_keyboardIdentities.first().isText());
 }
 
 void WsHardwareSetup::addPluginIdentity(const Key& identity)

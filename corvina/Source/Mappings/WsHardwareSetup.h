@@ -75,12 +75,12 @@ public:
     // The keyboards by number; layers of all patches refer to these numbers. A removed keyboard leaves an empty key.
     // When it is added again, it gets its old number, unless that is taken; a new keyboard takes the first free number.
     QList<Key> keyboardIdentities() const;
-    void addKeyboardIdentity(const Key& identity);
+    void addKeyboardIdentity(const Key& identity, bool isLamp = false);
     void removeKeyboardIdentity(const Key& identity);
-    // Activity lamps have places among the keyboards, too. If only lamps are left, the free first place plays from all
-    // inputs, as in a layout without any keyboard.
+    // Activity lamps have numbers among the keyboards, too, but leave the first one to a keyboard.
     void setHasOnlyLamps(bool hasOnlyLamps);
-    bool hasOnlyLamps() const { return m_hasOnlyLamps; }
+    // Whether the first number stands for all inputs, as the layout has no keyboard.
+    bool playsFromAllInputs() const;
 
     // Keeps count of the screen controls that exist. A control that is added twice has to be removed twice.
     void addPluginIdentity(const Key& identity);

@@ -147,17 +147,22 @@ TEST_F(StageKeyboard, keepsItsLayersWhenItsDeletionIsUndone)
     EXPECT_EQ(manager.hardwareSetup()->keyboardIdentities(), numbers) << "layers name a keyboard by its number";
 }
 
-TEST_F(StageKeyboard, leavesAllInputsToThePatchesWhenOnlyALampStays)
+TEST_F(StageKeyboard, leavesAllInputsToThePatchesWhenOnlyLampsStay)
 {
+    const auto setup = manager.hardwareSetup();
     addControl<WsPActivityPlugin>({5, 5, 8, 8});
-    const auto keyboard = stage().pluginForIdentity(manager.hardwareSetup()->keyboardIdentities().first());
-    EXPECT_FALSE(manager.hardwareSetup()->hasOnlyLamps());
+    const auto keyboard = stage().pluginForIdentity(setup->keyboardIdentities().first());
+    EXPECT_FALSE(setup->playsFromAllInputs());
     endAction();
     stage().removeViewItems({keyboard});
     endAction();
-    EXPECT_TRUE(manager.hardwareSetup()->hasOnlyLamps());
+    EXPECT_TRUE(setup->playsFromAllInputs());
+    addControl<WsPActivityPlugin>({15, 5, 8, 8});
+    EXPECT_TRUE(setup->playsFromAllInputs()) << "the new lamp took the keyboard's place";
+    endAction();
     undo.undo();
-    EXPECT_FALSE(manager.hardwareSetup()->hasOnlyLamps());
+    undo.undo();
+    EXPECT_FALSE(setup->playsFromAllInputs());
 }
 
 TEST_F(StageKeyboard, keysAtTheEndsLackTheNotchOfTheMissingBlackKey)

@@ -300,7 +300,7 @@ void WsWorkspaceManager::addScreenObject(const WsPluginFactory& control)
     const auto* keyboard = dynamic_cast<const WsPMIDIChannel*>(&control);
     if (!keyboard)
         return;
-    hardwareSetup()->addKeyboardIdentity(control.identity());
+    hardwareSetup()->addKeyboardIdentity(control.identity(), dynamic_cast<const WsPActivityPlugin*>(&control));
     // After a control was deleted or copied, only its model has the sensitivity.
     if (keyboard->keyboardSensitivity() != WsPMIDIChannelModel::defaultSensitivity)
         hardwareSetup()->setGlobalSettingKeyWithValueAndIdentity(
