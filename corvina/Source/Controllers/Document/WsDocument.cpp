@@ -116,10 +116,10 @@ void WsDocument::documentDidBecomeMain()
 
 void WsDocument::documentDidResignMain()
 {
-    if (m_isActive)
-        commitEditing();  // perhaps in a plug-in window, which closes here
-    if (!std::exchange(m_isActive, false))
+    if (!m_isActive)
         return;
+    commitEditing();  // perhaps in a plug-in window, which closes here
+    m_isActive = false;
     m_observationsWhileActive.clear();
     if (m_mainWindowController && !m_mainWindowController->focusController().isClosing())
         m_mainWindowController->replaceContextWithImage();
