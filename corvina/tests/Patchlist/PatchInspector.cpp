@@ -10,6 +10,7 @@
 #include "corvina/Source/Patchlist/PatchListPane.h"
 #include "corvina/Source/Patchlist/WsPatchListController.h"
 #include "corvina/Source/Patchlist/WsPatchListOutlineView.h"
+#include "corvina/tests/Mixer/PlayedConcert.h"
 #include "corvina/tests/Patchlist/Models/ConcertForTests.h"
 #include "platform/testing/Screen.h"
 #include "platform/ui/Form.h"
@@ -255,6 +256,25 @@ TEST_F(PatchInspector, enablesTheCommandsThatMakeSense)
     select({piano});
     pane.outlineView().clearFocus();
     EXPECT_FALSE(list.validate("copy", item));
+}
+
+using PatchInspectorOfAConcert = PlayedConcert;
+
+TEST_F(PatchInspectorOfAConcert, tunesAPatchAsSoonAsItHasAnInstrument)
+{
+    PatchListPane pane(&document);
+    auto& list = pane.controller();
+    list.selectItemsByExtendingSelection({patch}, false);
+    const auto tuning = list.inspectors().last();
+    const auto isOffered = [&] {
+        document.corvinaEngine()->mainThreadDeliverInDocument(&document);
+        return !tuning->disabled();
+    };
+    EXPECT_FALSE(isOffered());
+    addSampler(patch);
+    EXPECT_TRUE(isOffered());
+    document.undoManager()->undo();
+    EXPECT_FALSE(isOffered());
 }
 
 }  // namespace

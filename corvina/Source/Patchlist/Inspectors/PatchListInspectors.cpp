@@ -264,10 +264,10 @@ WsInspectorOwner::Tabs PatchListInspectors::inspectors()
         return {};
     if (!m_patchTab)
         makeTabs();
+    updateTuningTab();
     if (nodes.size() != 1)
         return m_inspectors = {m_multipleTab};
     const auto& node = *nodes.first();
-    m_tuningTab->setDisabled(node.isPatch() && std::ranges::none_of(node.channels(), &WsAbstractChannel::hasTuning));
     m_inspectors.clear();
     if (node.isPatch() && m_libraryTab)
         m_inspectors.append(m_libraryTab);
@@ -311,6 +311,16 @@ void PatchListInspectors::showInspector()
 {
     m_attributes.reloadValues();
     m_tuning.reloadTuningValues();
+    updateTuningTab();
+}
+
+void PatchListInspectors::updateTuningTab()
+{
+    const auto nodes = m_patchList.selectedNodes();
+    if (!m_tuningTab || nodes.size() != 1)
+        return;
+    const auto& node = *nodes.first();
+    m_tuningTab->setDisabled(node.isPatch() && std::ranges::none_of(node.channels(), &WsAbstractChannel::hasTuning));
 }
 
 void PatchListInspectors::devicesUpdated()

@@ -42,6 +42,8 @@ private:
     using Tab = std::shared_ptr<WsTabbedViewObject>;
 
     void makeTabs();
+    // Only a patch with something to tune can be tuned.
+    void updateTuningTab();
     // Creates a tab with the forms side by side.
     Tab tabWithForms(const QList<Form*>& forms, Observable& object, const QString& title);
 
