@@ -23,6 +23,7 @@
 #include "platform/base/Folders.h"
 #include "platform/base/Log.h"
 #include "platform/base/MovedFiles.h"
+#include "platform/base/ReadFile.h"
 
 namespace fs = std::filesystem;
 
@@ -336,6 +337,27 @@ public:
             add(sample);
         return isRead;
     }
+    // Adds what the stored strips and plug-ins in the folder use. Those in patch files are among them. Files that are
+    // damaged are ignored, as nobody can load them.
+    bool addSettingsIn(const fs::path& folder)
+    {
+        bool isKnown = true;
+        std::error_code error;
+        for (fs::recursive_directory_iterator entry(folder, error); !error && entry != end(entry);
+             entry.increment(error)) {
+            const auto type = entry->path().extension();
+            const auto data = type == ".cst" || type == ".pst" ? readFile(entry->path()) : std::nullopt;
+            if (!data)
+                continue;
+            UsedFiles files;
+            if (auto strip = readStripSetting(*data))
+                files = filesOf({.strips = {std::move(strip->strip)}});
+            else if (const auto plugIn = readPlugInSetting(*data))
+                addFilesOf(*plugIn, files);
+            isKnown = add(files) && isKnown;
+        }
+        return isKnown;
+    }
     bool contains(const fs::path& file) const { return m_files.contains(file); }
     const std::set<fs::path>& files() const { return m_files; }
 
@@ -376,7 +398,7 @@ std::optional<std::set<fs::path>> PnDocumentUsedFiles(PNDOCUMENT document)
     return isSure ? std::optional(used.files()) : std::nullopt;
 }
 
-int32_t PnDocumentCleanUpProject(PNDOCUMENT document, std::span<const PnStoredProject> others)
+int32_t PnDocumentCleanUpProject(PNDOCUMENT document, std::span<const PnStoredProject> others, const fs::path& library)
 {
     if (!document || document->path.empty() || !PnDocumentGetFlag(document, kPnIsProject)
         || PnRuntime::shared().isLive)
@@ -391,6 +413,8 @@ int32_t PnDocumentCleanUpProject(PNDOCUMENT document, std::span<const PnStoredPr
         const auto project = readProject(data, path);
         isSure = project && kept.add(filesOf(*project)) && isSure;
     }
+    for (const auto& folder : {library, fs::path(document->path).parent_path()})
+        isSure = kept.addSettingsIn(folder) && isSure;
     if (!isSure)
         return 0;
 

@@ -47,6 +47,8 @@ struct PnStoredProject {
     std::vector<uint8_t> data;
     std::string path;
 };
-// Deletes copies in the project's folder that no concert uses and no undo step can restore. Returns 0 in live mode, and
-// if it cannot be determined which files are used.
-int32_t PnDocumentCleanUpProject(PNDOCUMENT document, std::span<const PnStoredProject> others);
+// Deletes copies in the project's folder that no concert uses and no undo step can restore. Patch files and settings in
+// `library` and in the project's folder keep what they use, too. Returns 0 in live mode, and if it cannot be determined
+// which files are used.
+int32_t PnDocumentCleanUpProject(
+    PNDOCUMENT document, std::span<const PnStoredProject> others, const std::filesystem::path& library = {});

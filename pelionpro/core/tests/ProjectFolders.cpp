@@ -13,6 +13,7 @@
 #include "pelionpro/core/tests/SquareInstrument.h"
 #include "platform/base/Folders.h"
 #include "platform/base/ReadFile.h"
+#include "platform/base/ReplaceFile.h"
 #include "platform/testing/FileSizeLimit.h"
 
 namespace fs = std::filesystem;
@@ -360,6 +361,10 @@ TEST_F(ProjectFolders, areCleanedOfWhatNothingUses)
     std::ofstream(show / "mine.txt") << "x";
     const PnStoredProject other {data, concert};
     open(concert);
+    const std::pair<fs::path, std::vector<uint8_t>> settings[] {
+        {"Mine.patch/Organ/000 Organ.cst", PnStripGetData(stage.document, organ)},
+        {"Plug-In Settings/Organ.pst", PnInsertGetData(stage.document, organ, 0)},
+    };
     PnStripDelete(stage.document, organ);
     EXPECT_EQ(PnDocumentCleanUpProject(stage.document, {}), 1);
     EXPECT_TRUE(fs::exists(show / "Sampler Instruments/Square 2.ovt")) << "undo can bring it back";
@@ -368,6 +373,16 @@ TEST_F(ProjectFolders, areCleanedOfWhatNothingUses)
     open(concert);
     EXPECT_EQ(PnDocumentCleanUpProject(stage.document, {&other, 1}), 1);
     EXPECT_TRUE(fs::exists(show / "Sampler Instruments/Square 2.ovt")) << "another concert uses it";
+    const auto user = stage.folder.path() / "user";
+    for (const auto& [name, setting] : settings) {
+        for (const auto& place : {user, show}) {
+            fs::create_directories((place / name).parent_path());
+            ASSERT_FALSE(replaceFile(place / name, setting));
+            EXPECT_EQ(PnDocumentCleanUpProject(stage.document, {}, user), 1);
+            EXPECT_TRUE(fs::exists(show / "Sampler Instruments/Square 2.ovt")) << place / name;
+            fs::remove(place / name);
+        }
+    }
     const PnStoredProject damaged {{1, 2, 3}, concert};
     EXPECT_EQ(PnDocumentCleanUpProject(stage.document, {&damaged, 1}), 0);
     PnApplicationSetLiveMode(true);

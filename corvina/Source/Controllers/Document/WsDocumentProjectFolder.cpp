@@ -163,7 +163,8 @@ bool WsDocument::cleanUpProject(DocumentError* error)
     // Concerts that use the files can be anywhere. If one is overlooked, its files can be restored from the trash.
     for (const auto& concert : recentConcerts())
         add(concert.toStdString(), concert.toStdString());
-    const int32_t status = problem ? 0 : PnDocumentCleanUpProject(pelionDocument(), others);
+    const auto library = WsPreferences::userApplicationSupportFolder().toStdString();
+    const int32_t status = problem ? 0 : PnDocumentCleanUpProject(pelionDocument(), others, library);
     if (status > 0)
         return true;
     if (error) {
