@@ -224,16 +224,19 @@ void PartPlayer::restChangedChannels()
         }
         if (controller == moved.controller)
             continue;
-        if (moved.controller == Expression && moved.destination.strip >= 0)
-            m_outputs.restoreExpression(moved.destination.strip);
-        else if (isFollowed(moved.controller) || midi::isPedal(moved.controller))
-            send(moved.destination,
-                eventFromMessage(ControlChange, uint8_t(moved.controller),
-                    uint8_t(moved.controller == Expression ? midi::highestValue : 0)));
         std::erase_if(m_controls, [&](const HeldControl& held) {
             return held.input == moved.input && moved.event.isController(held.controller)
                 && held.destination == moved.destination;
         });
+        const bool isStillDown = std::ranges::any_of(m_controls, [&](const HeldControl& held) {
+            return held.isDown && held.soundingController == moved.controller && held.destination == moved.destination;
+        });
+        if (moved.controller == Expression && moved.destination.strip >= 0)
+            m_outputs.restoreExpression(moved.destination.strip);
+        else if (isFollowed(moved.controller) || (midi::isPedal(moved.controller) && !isStillDown))
+            send(moved.destination,
+                eventFromMessage(ControlChange, uint8_t(moved.controller),
+                    uint8_t(moved.controller == Expression ? midi::highestValue : 0)));
         moved.controller = controller;
         moved.isBehind = false;
         for (auto& other : m_movedChannels)

@@ -565,6 +565,14 @@ TEST_F(Parts, channelsThatAPedalCanNoLongerMoveComeToRest)
     perform(*first);
     EXPECT_EQ(take(), "1:b0 64 0");
     EXPECT_FALSE(player.isHolding());
+    channel->controllerTransformOut = 64;
+    perform(*first);
+    play({0xB0, 64, 127});
+    play({0xB0, 11, 127});
+    channel->controllerTransformOut = 74;
+    perform(*first);
+    EXPECT_EQ(take(), "") << "the sustain pedal is still down";
+    EXPECT_EQ(play({0xB0, 64, 0}), "1:b0 64 0");
     EXPECT_EQ(play({0xB0, 11, 20}), "1:b0 74 20");
     channel->controllerTransformIn = 4;
     channel->controllerTransformOut = 11;
