@@ -64,12 +64,16 @@ void saveAll(const WsAbstractNode& node)
         save(*parameter);
 }
 
-SavedForNow::SavedForNow(const WsAbstractNode& node)
+SavedForNow::SavedForNow(const WsNodes& nodes)
 {
-    for (const auto& parameter : parametersOf(node))
+    const auto* document = nodes.isEmpty() ? nullptr : nodes.first()->document();
+    const auto played = document ? document->lastPlayedNode() : nullptr;
+    if (!played || !(nodes.contains(played) || played->isDescendantOfNodeInArray(nodes)))
+        return;
+    for (const auto& parameter : parametersOf(*played))
         if (const auto ofChannel = std::dynamic_pointer_cast<WsAbstractChannelParameterMapping>(parameter))
             m_former.emplace_back(ofChannel, ofChannel->savedValue());
-    saveAll(node);
+    saveAll(*played);
 }
 
 SavedForNow::~SavedForNow()

@@ -6,6 +6,7 @@
 // at once, also by undo and redo. Saving the concert saves all values of the patch that is played. Main thread only.
 #pragma once
 
+#include <QList>
 #include <cstdint>
 #include <memory>
 #include <optional>
@@ -22,10 +23,11 @@ namespace savedValues {
 void save(WsParameterMapping& mapping);
 // Saves the values of everything that the node's screen controls drive, including inherited mappings.
 void saveAll(const WsAbstractNode& node);
-// The same until the end of this object, to write the node to a file as it sounds now.
+// Lets nodes be copied, or written to a file, as they sound: if the patch that is played is among them, its saved values
+// are those that are heard until the end of this object.
 class SavedForNow {
 public:
-    explicit SavedForNow(const WsAbstractNode& node);
+    explicit SavedForNow(const QList<std::shared_ptr<WsAbstractNode>>& nodes);
     ~SavedForNow();
     SavedForNow(const SavedForNow&) = delete;
     SavedForNow& operator=(const SavedForNow&) = delete;

@@ -4,6 +4,7 @@
 
 #include "corvina/Source/Controllers/Document/FileVersion.h"
 #include "corvina/Source/Controllers/Document/WsDocument.h"
+#include "corvina/Source/Mappings/SavedValues.h"
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
 #include "corvina/Source/Patchlist/ImportQuestions.h"
 #include "corvina/Source/Patchlist/Models/WsArchiverDelegate.h"
@@ -104,6 +105,7 @@ QStringList patchFile::findIn(const QString& folder)
 
 std::shared_ptr<FileWrapper> patchFile::packageOf(const WsNodes& nodes, WsDocument& document)
 {
+    const savedValues::SavedForNow asTheySound(nodes);
     const auto package = std::make_shared<FileWrapper>();
     WsArchiverDelegate delegate(&document, WsArchiverDelegate::PatchFile);
     WsSplitKeyedArchiver archiver(*package);

@@ -9,6 +9,7 @@
 #include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Mappings/MappingEvents.h"
+#include "corvina/Source/Mappings/SavedValues.h"
 #include "corvina/Source/Mixer/Commands/DeletionQuestions.h"
 #include "corvina/Source/Mixer/Commands/LoadingBar.h"
 #include "corvina/Source/Mixer/Commands/WsNewChannelController.h"
@@ -264,6 +265,7 @@ WsNodes WsPatchListController::addPatchSetWithURL(const QString& path, Place& pl
 
 QByteArray WsPatchListController::archiveNodes(const WsNodes& nodes) const
 {
+    const savedValues::SavedForNow asTheySound(nodes);
     WsArchiverDelegate delegate(m_document, WsArchiverDelegate::CopyNodes);
     WsKeyedArchiver archiver;
     archiver.setDelegate(&delegate);

@@ -107,26 +107,32 @@ TEST_F(Exchange, takesASetFromOneConcertToTheNext)
     EXPECT_EQ(concert->concert()->childAtIndex(1)->name(), "Ballads");
 }
 
-TEST_F(Exchange, exportsAPatchAsItSounds)
+TEST_F(Exchange, exportsAndDuplicatesAPatchAsItSounds)
 {
     const auto patch = concert->concert()->getPatchAtIndex(0);
     concert->setCurrentNode(patch);
     const Key knob("Knob");
-    const auto volume =
-        WsBaseplateParameterMapping::mappingWithChannelParameterIndex(patch->channels().first(), kPnVolume);
-    patch->setParameterMappingsForPluginIdentity({volume}, knob);
+    patch->setParameterMappingsForPluginIdentity(
+        {WsBaseplateParameterMapping::mappingWithChannelParameterIndex(patch->channels().first(), kPnVolume)}, knob);
+    const auto volume = patch->mappingForPluginIdentityAtIndex(knob, 0)->parameterMapping();
     const int32_t former = 100 << 24;
     volume->setSavedValue(former);
     const auto quieter = eventFromMessage(midi::ControlChange, midi::Volume, 50);
     PnSendCorvinaEvent(concert->pelionDocument(), patch->channels().first()->instID(), quieter);
     ASSERT_EQ(volume->savedValue(), former) << "playing saves nothing";
+    const auto heard = volume->longValue();
+    ASSERT_NE(heard, former);
     ASSERT_TRUE(commands().saveNodesToURL({patch}, pathOf("Soft.patch")));
+    concert->mainWindowController()->outlineController()->duplicate(nullptr);
+    const auto expectAdded = [&](const char* way) {
+        const auto added = concert->concert()->childAtIndex(concert->concert()->indexOfChild(*patch) + 1);
+        EXPECT_EQ(added->mappingForPluginIdentityAtIndex(knob, 0)->parameterMapping()->savedValue(), heard) << way;
+        EXPECT_EQ(volume->savedValue(), former) << "the concert is not saved by this";
+    };
+    expectAdded("duplicated");
+    concert->setCurrentNode(patch);
     commands().addPatchSetWithURL(pathOf("Soft.patch"));
-    const auto added = concert->concert()->childAtIndex(concert->concert()->indexOfChild(*patch) + 1);
-    const auto saved = added->mappingForPluginIdentityAtIndex(knob, 0)->parameterMapping()->savedValue();
-    EXPECT_EQ(saved, volume->longValue());
-    EXPECT_NE(saved, former);
-    EXPECT_EQ(volume->savedValue(), former) << "the concert is not saved by this";
+    expectAdded("exported");
 }
 
 TEST_F(Exchange, exportsThePatchThatIsPlayedDuringAPerformance)

@@ -3,7 +3,6 @@
 #include <QAction>
 #include <QDir>
 #include <algorithm>
-#include <optional>
 
 #include "corvina/Source/Controllers/Document/ConcertPackage.h"
 #include "corvina/Source/Controllers/Document/WsDocument.h"
@@ -13,7 +12,6 @@
 #include "corvina/Source/Controllers/Exchange/WsSaveAsOptionsController.h"
 #include "corvina/Source/Controllers/WsApplication.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
-#include "corvina/Source/Mappings/SavedValues.h"
 #include "corvina/Source/Models/WsPreferences.h"
 #include "corvina/Source/Patchlist/Models/WsConcert.h"
 #include "corvina/Source/Patchlist/PatchFile.h"
@@ -126,10 +124,6 @@ QString ExchangeCommands::exportPatchSetString() const
 
 bool ExchangeCommands::saveNodesToURL(const WsNodes& nodes, const QString& path, DocumentError* error)
 {
-    std::optional<savedValues::SavedForNow> asItSounds;
-    const auto played = document().lastPlayedNode();
-    if (played && (nodes.contains(played) || played->isDescendantOfNodeInArray(nodes)))
-        asItSounds.emplace(*played);
     return save(path, error, [&] { return patchFile::packageOf(nodes, document()); });
 }
 
