@@ -126,7 +126,7 @@ int ChannelInspectors::selectedTabIndex() const
 void ChannelInspectors::tabWasSelectedAtIndex(WsTabbedViewObject& /*tab*/, int index)
 {
     const auto type = selectedType();
-    if (!type)
+    if (!type || selectedChannels().size() > 1)  // several have no tabs to choose from
         return;
     browserController().willChange("browserIsVisible");
     m_tabSelection[*type] = index;

@@ -8,6 +8,7 @@
 #include <QPushButton>
 #include <algorithm>
 
+#include "corvina/Source/Controllers/Focus/WsPaneTabView.h"
 #include "corvina/Source/Controllers/Focus/WsTabbedViewObject.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
@@ -339,6 +340,23 @@ TEST_F(ChannelInspectorTabs, theLayerEditorIsForStripsThatArePlayedOnKeysJustNow
     EXPECT_TRUE((*layers)->disabled()) << "a backing track hears no MIDI";
     ASSERT_TRUE(track->setCurrentPlugInIndexForSlot(-1, 0));
     EXPECT_FALSE((*layers)->disabled());
+}
+
+TEST_F(ChannelInspectorTabs, comeBackAsChosenAfterSeveralStripsWereSelected)
+{
+    document.showWindows();
+    auto& mixer = *document.mainWindowController()->mixerViewController();
+    const auto first = add(WsChannelType::Instrument, patch);
+    const auto second = add(WsChannelType::Instrument, patch);
+    auto& pane = *document.mainWindowController()->focusController().inspectorView();
+    mixer.setSelectedChannels({first});
+    settle();
+    pane.selectTabAtIndexPerformAction(2, true);
+    mixer.setSelectedChannels({first, second});
+    settle();
+    mixer.setSelectedChannels({second});
+    settle();
+    EXPECT_EQ(pane.selectedTabIndex(), 2);
 }
 
 }  // namespace
