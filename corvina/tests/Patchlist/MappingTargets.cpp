@@ -279,4 +279,22 @@ TEST_F(MappingTargets, aLoopPlugInIsOfferedAsSoonAsItIsInserted)
     }
 }
 
+TEST_F(MappingTargets, areThoseOfTheStripsAsTheyAreAfterUndo)
+{
+    const auto second = add(WsChannelType::Instrument, patch);
+    endAction();
+    patch->moveChannelToIndex(second, 0);
+    endAction();
+    EXPECT_TRUE(piano->setCurrentPlugInIndexForSlot(plugIn("GAIN"), 3));
+    inspect(*knob);
+    clickRow(browser(), piano->name() + " (2)", 0);
+    EXPECT_TRUE(titlesIn(browser(), 1).contains("Gainer> Gainer>"));
+    undo.undo();
+    settle();
+    EXPECT_FALSE(titlesIn(browser(), 1).contains("Gainer> Gainer>"));
+    undo.undo();
+    settle();
+    EXPECT_THAT(titlesIn(browser(), 0).toStdString(), testing::HasSubstr((piano->name() + " (1)").toStdString()));
+}
+
 }  // namespace

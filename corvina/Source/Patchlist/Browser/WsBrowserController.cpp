@@ -131,9 +131,9 @@ void WsBrowserController::observe()
     hear(WsAbstractChannel::didUpdateMIDIOutputNotification, nullptr, [this] { channelStripDirty(); });
     // A strip that already counts as changed does not report further changes.
     hear(WsAbstractChannel::insertChangedNotification, nullptr, [this] {
-        const auto before = m_looperChannelsList;
+        const auto before = m_plugInNames;
         updateLooperChannelsListWithNode(m_currentNode.lock());
-        if (m_looperChannelsList != before || selectedPlugIn() != m_currentPlugin.lock())
+        if (m_plugInNames != before || selectedPlugIn() != m_currentPlugin.lock())
             channelStripDirty();
     });
     const auto setting = [this](const PnPlugInChange& change) { plugInSettingChanged(change.instID, change.slot); };
@@ -246,6 +246,8 @@ void WsBrowserController::updateNode()
         center.addObserver(WsAbstractNode::channelsAddedNotification, node, channelListChanged));
     m_nodeObservations.push_back(
         center.addObserver(WsAbstractNode::channelsRemovedNotification, node, channelListChanged));
+    m_nodeObservations.push_back(
+        center.addObserver(WsAbstractNode::channelMovedNotification, node, channelListChanged));
     m_nodeObservations.push_back(node->observe(
         "name", [this](const auto&) { updateLooperChannelsListWithNode(m_currentNode.lock()); }));
 }
@@ -253,6 +255,7 @@ void WsBrowserController::updateNode()
 void WsBrowserController::updateLooperChannelsListWithNode(const std::shared_ptr<WsAbstractNode>& node)
 {
     m_looperChannelsList.clear();
+    m_plugInNames.clear();
     if (!node)
         return;
     for (qsizetype i = 0; i < node->channels().size(); ++i) {
@@ -260,6 +263,7 @@ void WsBrowserController::updateLooperChannelsListWithNode(const std::shared_ptr
         LooperChannel looper {.title = QStringLiteral("%1 (%2)").arg(channel.name(), QString::number(i + 1)), .index = i};
         for (int slot = 0; slot < channel.numUsedPlugInSlots(); ++slot) {
             const auto plugIn = channel.currentPlugInForSlot(slot);
+            m_plugInNames.append(plugIn ? plugIn->menuName() : QString());
             if (plugIn && (plugIn->plugInID() == kPnLoopback || plugIn->plugInID() == kPnPlayback))
                 looper.slots_.append({plugIn->menuName(), slot});
         }

@@ -126,6 +126,7 @@ private:
     bool m_ignoresUpdate = false;
     WsBrowserControllerDelegate* m_delegate = nullptr;
     QList<LooperChannel> m_looperChannelsList;
+    QStringList m_plugInNames;  // of the same node, in the order of strips and slots
 
     std::unique_ptr<QMenu> m_browserParameterMappingMenu;
     std::unique_ptr<QMenu> m_browserChannelStripMenu;
