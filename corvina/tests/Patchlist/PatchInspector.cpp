@@ -168,6 +168,7 @@ TEST_F(PatchInspector, tunesTheNodeThatIsPlayed)
     tuning.setUserRootKey(2);
     tuning.setHermodeDepth(57.9F);
     EXPECT_EQ(record->user(3), 12.5F);
+    EXPECT_EQ(tuning.valueForKey("user3Label"), "F:") << "counted from D";
     EXPECT_EQ(record->hermodeDepth(), 57);
     EXPECT_TRUE(tuning.tuningModeIsUser());
     EXPECT_EQ(undo.undoActionName(), "Tuning Settings");

@@ -12,12 +12,20 @@ namespace {
 
 constexpr int middleC = 60;
 
+constexpr QLatin1String labelSuffix("Label");
+
 // "user7" is 7; -1 for other keys.
-int offsetOfKey(const QString& key)
+int offsetOfKey(QStringView key)
 {
     bool isNumber = false;
-    const int offset = key.startsWith("user") ? QStringView(key).mid(4).toInt(&isNumber) : -1;
+    const int offset = key.startsWith(QLatin1String("user")) ? key.mid(4).toInt(&isNumber) : -1;
     return isNumber && offset >= 0 && offset < NodeTuning::octave ? offset : -1;
+}
+
+// "user7Label" is 7; -1 for other keys.
+int offsetOfLabel(QStringView key)
+{
+    return key.endsWith(labelSuffix) ? offsetOfKey(key.chopped(labelSuffix.size())) : -1;
 }
 
 std::array<float, NodeTuning::octave> offsetsOf(const WsTuningEngine& record)
@@ -36,6 +44,8 @@ void setOffsets(WsTuningEngine& record, int rootKey, const std::array<float, Nod
 }
 
 }  // namespace
+
+QStringList NodeTuning::keyNames() { return {"C", "C♯", "D", "D♯", "E", "F", "F♯", "G", "G♯", "A", "A♯", "B"}; }
 
 NodeTuning::Record NodeTuning::record() const
 {
@@ -66,16 +76,23 @@ void NodeTuning::reloadTuningValues()
 {
     for (int i = 0; i < staticMetaObject.propertyCount(); ++i)
         didChange(staticMetaObject.property(i).name());
-    for (int key = 0; key < octave; ++key)
+    for (int key = 0; key < octave; ++key) {
         didChange(QStringLiteral("user%1").arg(key));
+        didChange(QStringLiteral("user%1").arg(key) + labelSuffix);
+    }
 }
 
 // ---- Values by name ------------------------------------------------------------------------------------------------
 
-bool NodeTuning::hasKey(const QString& key) const { return offsetOfKey(key) >= 0 || Observable::hasKey(key); }
+bool NodeTuning::hasKey(const QString& key) const
+{
+    return offsetOfKey(key) >= 0 || offsetOfLabel(key) >= 0 || Observable::hasKey(key);
+}
 
 QVariant NodeTuning::valueForKey(const QString& key) const
 {
+    if (const int offset = offsetOfLabel(key); offset >= 0)
+        return keyNames()[(offset + userRootKey() % octave + octave) % octave] + ':';
     const int offset = offsetOfKey(key);
     return offset >= 0 ? QVariant(user(offset)) : Observable::valueForKey(key);
 }

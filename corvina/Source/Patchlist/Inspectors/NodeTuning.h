@@ -1,7 +1,8 @@
 // How the selected node is tuned, for the inspector "Tuning". Each change registers undo for that node, and can be
 // heard as soon as it is played. Main thread only.
 //
-// The offsets of an octave's keys are "user0" to "user11".
+// The offsets of an octave's keys, counted from the root key, are "user0" to "user11", and their names "user0Label" to
+// "user11Label".
 #pragma once
 
 #include <QCoreApplication>
@@ -42,6 +43,7 @@ class NodeTuning : public Observable {
 
 public:
     static constexpr int octave = 12;
+    static QStringList keyNames();  // from C to B
 
     using SelectedNode = std::function<std::shared_ptr<WsAbstractNode>()>;
 

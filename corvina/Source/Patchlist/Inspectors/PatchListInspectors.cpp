@@ -50,8 +50,8 @@ QString tr(const char* text) { return QCoreApplication::translate("PatchListInsp
 QList<Form::Choice> rootKeys()
 {
     QList<Form::Choice> keys;
-    for (const auto* name : {"C", "C♯", "D", "D♯", "E", "F", "F♯", "G", "G♯", "A", "A♯", "B"})
-        keys.append({QString::fromUtf8(name), int(keys.size())});
+    for (const auto& name : NodeTuning::keyNames())
+        keys.append({name, int(keys.size())});
     return keys;
 }
 
@@ -180,14 +180,16 @@ Form* newTuningForm(NodeTuning& tuning)
     return form;
 }
 
-Form* newOffsetsForm(int firstKey)
+Form* newOffsetsForm(int firstOffset)
 {
     auto* form = new Form;
-    const auto keys = rootKeys();
-    for (int key = firstKey; key < firstKey + NodeTuning::octave / 2; ++key)
-        form->number(keys[key].title + ':', QStringLiteral("user%1").arg(key),
+    for (int offset = firstOffset; offset < firstOffset + NodeTuning::octave / 2; ++offset) {
+        const auto key = QStringLiteral("user%1").arg(offset);
+        form->number(NodeTuning::keyNames()[offset], key,
                 {.minimum = -100, .maximum = 100, .decimals = 1, .unit = tr(" ct")})
+            .titleFrom(key + "Label")
             .shown("tuningModeIsUser");
+    }
     return form;
 }
 
