@@ -288,6 +288,23 @@ TEST_F(ArrangingPatches, copiesHaveChannelsOfTheirOwnOrAliases)
     EXPECT_EQ(combined[0]->name() + combined[1]->name(), "ofBofx");
 }
 
+TEST_F(ArrangingPatches, aCopyMadeWhileComparingIsWhatIsHeard)
+{
+    const auto original = node("A")->channels().first();
+    const auto saved = original->longVolume();
+    mixer()->concertWasSaved();
+    original->setLongVolume(0x30000000);
+    turn();
+    original->setCompareActive(true);
+    choose("A");
+    run("duplicate");
+    const auto copy = document.currentNode()->channels().first();
+    ASSERT_NE(copy, original);
+    EXPECT_EQ(copy->longVolume(), saved);
+    original->setCompareActive(false);
+    EXPECT_EQ(original->longVolume(), 0x30000000);
+}
+
 TEST_F(ArrangingPatches, aPasteForWhichThereAreTooFewChannelsLeavesNone)
 {
     add(WsChannelType::Instrument, node("A"));

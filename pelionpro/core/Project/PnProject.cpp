@@ -33,17 +33,21 @@ PnProject::~PnProject()
 
 StripData PnProject::dataOf(const Strip& strip) const
 {
-    if (strip.own) {
-        StripData data = strip.own->data;
-        data.settings.name = strip.settings.name;
-        data.settings.icon = strip.settings.icon;
-        data.settings.input = strip.settings.input;
-        data.settings.output = strip.settings.output;
-        data.settings.isInputBypassed = strip.settings.isInputBypassed;
-        data.values.isMuted = strip.live.values().isMuted;
-        data.values.isSoloed = strip.live.values().isSoloed;
-        return data;
-    }
+    if (!strip.own)
+        return heardDataOf(strip);
+    StripData data = strip.own->data;
+    data.settings.name = strip.settings.name;
+    data.settings.icon = strip.settings.icon;
+    data.settings.input = strip.settings.input;
+    data.settings.output = strip.settings.output;
+    data.settings.isInputBypassed = strip.settings.isInputBypassed;
+    data.values.isMuted = strip.live.values().isMuted;
+    data.values.isSoloed = strip.live.values().isSoloed;
+    return data;
+}
+
+StripData PnProject::heardDataOf(const Strip& strip) const
+{
     const std::lock_guard lock(PnRuntime::shared().streamLock);
     StripData data { strip.instance, strip.settings, strip.live.values(), {}, strip.unknown };
     for (size_t slot = 0; slot < strip.slots.size(); ++slot) {

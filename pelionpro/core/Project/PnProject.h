@@ -106,6 +106,7 @@ public:
 
     // The strip's own settings, even while another sound is being compared.
     pelion::StripData dataOf(const pelion::Strip& strip) const;
+    pelion::StripData heardDataOf(const pelion::Strip& strip) const;
     // Loads everything except the strip's number. Plug-ins that are already there keep playing.
     void fill(pelion::Strip& strip, pelion::StripData data);
 

@@ -279,19 +279,15 @@ int32_t PnStripGetDelay(PNDOCUMENT document, int32_t instance)
 
 // ---- Strip settings ------------------------------------------------------------------------------------------------
 
-std::vector<uint8_t> PnStripGetData(PNDOCUMENT document, int32_t instance, const std::string& category)
-{
-    const Strip* strip = find(document, instance);
-    if (!strip)
-        return {};
-    StripSettingFile setting { document->dataOf(*strip), category };
-    // Where the setting is loaded, this instrument strip may not exist.
-    if (auto& input = setting.strip.settings.input; input.kind == PnStripInput::Instrument)
-        input = {};
-    return writeStripSetting(setting);
-}
-
 namespace {
+
+std::vector<uint8_t> settingOf(StripData data, const std::string& category)
+{
+    // Where the setting is loaded, this instrument strip may not exist.
+    if (auto& input = data.settings.input; input.kind == PnStripInput::Instrument)
+        input = {};
+    return writeStripSetting({std::move(data), category});
+}
 
 // Returns the setting in a form that fits the strip; nullopt if it is damaged or for another kind of strip.
 std::optional<StripData> settingFor(const Strip* strip, std::span<const uint8_t> data, bool withRouting)
@@ -312,6 +308,18 @@ std::optional<StripData> settingFor(const Strip* strip, std::span<const uint8_t>
 }
 
 }  // namespace
+
+std::vector<uint8_t> PnStripGetData(PNDOCUMENT document, int32_t instance, const std::string& category)
+{
+    const Strip* strip = find(document, instance);
+    return strip ? settingOf(document->dataOf(*strip), category) : std::vector<uint8_t>();
+}
+
+std::vector<uint8_t> PnStripGetHeardData(PNDOCUMENT document, int32_t instance)
+{
+    const Strip* strip = find(document, instance);
+    return strip ? settingOf(document->heardDataOf(*strip), {}) : std::vector<uint8_t>();
+}
 
 bool PnStripSetData(PNDOCUMENT document, int32_t instance, std::span<const uint8_t> data, bool withRouting)
 {

@@ -123,6 +123,8 @@ int32_t PnStripGetDelay(PNDOCUMENT document, int32_t instance);
 // ---- Strip settings, as files hold them
 
 std::vector<uint8_t> PnStripGetData(PNDOCUMENT document, int32_t instance, const std::string& category = {});
+// The settings that are heard, also while the strip is compared.
+std::vector<uint8_t> PnStripGetHeardData(PNDOCUMENT document, int32_t instance);
 // Replaces all settings except the name. Returns false, and changes nothing, if the data are invalid. Without
 // `withRouting` the strip keeps its input and output and, if it has an input, its number of channels. Plug-ins that are
 // in both the old and the new sound keep playing, with new settings.

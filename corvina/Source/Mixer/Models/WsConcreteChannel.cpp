@@ -97,7 +97,12 @@ void WsConcreteChannel::encodeStrip(const WsAbstractChannel& channel, Coder& cod
     // The archive stores the file name, as the channel may be moved before the file is read.
     const auto position = QString::number(channel.indexInParent()).rightJustified(3, '0');
     const auto file = FileWrapper::fileName(position + ' ' + channel.name());
-    const auto data = PnStripGetData(channel.document()->pelionDocument(), channel.instID());
+    // A concert keeps what was edited while the strip is compared. A copy sounds like what is heard.
+    const auto* delegate = delegateOfCoder(coder);
+    const auto project = channel.document()->pelionDocument();
+    const auto data = delegate && delegate->delegateType() != WsUnarchiverDelegate::Concert
+        ? PnStripGetHeardData(project, channel.instID())
+        : PnStripGetData(project, channel.instID());
     coder.encodeObjectForKey(file, stripKey);
     coder.encodeAuxiliaryDataOfTypeForKey({reinterpret_cast<const char*>(data.data()), qsizetype(data.size())},
         stripDataType, file);
