@@ -49,7 +49,7 @@ void SoundOutputLabel::updateText()
         setToolTip(tr("Connect Corvina's outputs in the sound server's patch bay."));
         return;
     }
-    const double rate = PnAudioGetSampleRate() / 1000;
-    setText(tr("Sound goes to\n%1, %2 kHz").arg(QString::fromStdString(device->name())).arg(rate));
+    const double rate = device->rate().value_or(PnAudioGetSampleRate());  // a server can come back with another one
+    setText(tr("Sound goes to\n%1, %2 kHz").arg(QString::fromStdString(device->name())).arg(rate / 1000));
     setToolTip({});
 }

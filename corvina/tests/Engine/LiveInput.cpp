@@ -135,7 +135,7 @@ TEST_F(LiveInput, aServerThatDiesIsNoUnpluggedKeyboard)
     EXPECT_TRUE(staysTrue([&] { return answer.messages().isEmpty(); }, 700ms));
 }
 
-TEST_F(LiveInput, theLabelSaysWhenTheOutputsLeadNowhere)
+TEST_F(LiveInput, theLabelSaysWhereTheSoundGoes)
 {
     desk.reset();
     const AlertAnswer answer("OK");
@@ -144,7 +144,10 @@ TEST_F(LiveInput, theLabelSaysWhenTheOutputsLeadNowhere)
     server.run("for side in 1 2; do jack_disconnect \"Corvina:out $side\" system:playback_$side; done");
     EXPECT_TRUE(eventually([&] { return label.text() == "No sound: the outputs\nare not connected"; }));
     server.run("jack_connect 'Corvina:out 1' system:playback_2");
-    EXPECT_TRUE(eventually([&] { return label.text().startsWith("Sound goes to"); }));
+    EXPECT_TRUE(eventually([&] { return label.text() == "Sound goes to\nJACK, 48 kHz"; }));
+    server.stop();
+    server.start(44100, 1024);
+    EXPECT_TRUE(eventually([&] { return label.text() == "Sound goes to\nJACK, 44.1 kHz"; }));
 }
 
 TEST_F(LiveInput, theShowGoesOnUnderTheAlertOfAnUnpluggedKeyboard)
