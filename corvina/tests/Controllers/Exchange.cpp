@@ -12,6 +12,7 @@
 #include "corvina/Source/Controllers/Document/WsDocumentController.h"
 #include "corvina/Source/Controllers/Exchange/ExchangeCommands.h"
 #include "corvina/Source/Controllers/Exchange/WsConsolidateProjectWindowController.h"
+#include "corvina/Source/Controllers/Exchange/WsProjectSettingsWindowController.h"
 #include "corvina/Source/Controllers/Exchange/WsRenameProjectWindowController.h"
 #include "corvina/Source/Controllers/Exchange/WsSaveAsOptionsController.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
@@ -279,6 +280,17 @@ TEST_F(Exchange, makesTheFolderOfAProjectThatIsSavedAs)
         EXPECT_EQ(again.panelUserEnteredFilename(inside), expected);
         EXPECT_TRUE(answer.messages().first().contains("Existing project folder found."));
     }
+}
+
+TEST_F(Exchange, undoInAProjectsWindowTakesBackNoEditOfTheConcert)
+{
+    const auto patch = concert->concert()->getPatchAtIndex(0);
+    patch->setName("Lead");
+    auto* settings = new WsProjectSettingsWindowController(*concert);
+    settings->centreAndShow(nullptr);
+    ASSERT_TRUE(eventually([&] { return settings->window()->isActiveWindow(); }));
+    Commands::send("undo");
+    EXPECT_EQ(patch->name(), "Lead");
 }
 
 TEST_F(Exchange, renamesAndConsolidatesFromWindows)
