@@ -147,11 +147,13 @@ TEST_F(Learning, takesAControllerThatPassesThroughForAButtonWhenItIsPressedAndLe
             receive(0xB0, controller, value);
         return learned.back().type();
     };
-    EXPECT_EQ(typeAfter(20, {127}), WsController::Absolute);
+    EXPECT_EQ(typeAfter(20, {127}), WsController::ButtonSingle);
+    EXPECT_EQ(typeAfter(20, {127}), WsController::ButtonSingle);
     EXPECT_EQ(typeAfter(20, {0}), WsController::ButtonMomentary);
     EXPECT_EQ(typeAfter(20, {127, 0}), WsController::ButtonMomentary);
     EXPECT_EQ(typeAfter(21, {0, 1}), WsController::Absolute);
     EXPECT_EQ(typeAfter(21, {40, 90, 127}), WsController::Absolute);
+    EXPECT_EQ(typeAfter(22, {127, 126}), WsController::Absolute);
     manager->setLearnMode(false);
     manager->setLearnMode(true);
     EXPECT_EQ(typeAfter(21, {127, 0}), WsController::ButtonMomentary) << "the hardware sends something else now";

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "corvina/Source/Mappings/WsController.h"
+#include "platform/midi/Midi.h"
 
 void ControllerValues::add(int32_t value)
 {
@@ -55,6 +56,11 @@ bool ControllerValues::arePresses() const
     constexpr int32_t least = 64;
     return pressed != m_values.end() && *pressed >= least && std::ranges::count(m_values, 0) > 0
         && std::ranges::all_of(m_values, [&](int32_t value) { return value == 0 || value == *pressed; });
+}
+
+bool ControllerValues::arePressesWithoutRelease() const
+{
+    return std::ranges::all_of(m_values, [](int32_t value) { return value == midi::highestValue; });
 }
 
 unsigned ControllerValues::mainQuarters() const

@@ -20,6 +20,8 @@ public:
     std::optional<int32_t> encoderType();
     // Whether the values are those of a button that is pressed and released.
     bool arePresses() const;
+    // Whether they are those of a button that sends nothing when it is released, or is still held.
+    bool arePressesWithoutRelease() const;
 
 private:
     // The quarters of the range that contain most values: at most two, one bit each.

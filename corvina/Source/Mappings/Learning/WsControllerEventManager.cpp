@@ -98,6 +98,8 @@ int32_t WsControllerEventManager::typeOfPassingController(const WsController& co
     m_passingValues.add(controller.value());
     if (m_passingValues.arePresses())
         return WsController::ButtonMomentary;
+    if (m_passingValues.arePressesWithoutRelease())
+        return WsController::ButtonSingle;
     return m_passingValues.encoderType().value_or(WsController::Absolute);
 }
 
