@@ -51,7 +51,8 @@ public:
     int32_t minLongValue() const override { return m_minLongValue; }
     int32_t maxLongValue() const override { return m_maxLongValue; }
     void setMinLongValueMaxLongValue(int32_t min, int32_t max);
-    // For the numbers of patches and sets the user cannot set a range.
+    // True for the numbers of patches and sets. Their range follows from how many there are: the user cannot set it.
+    bool isNodeNumber() const;
     int32_t rangeLow() const override;
     int32_t rangeHigh() const override;
     float floatValue() const override;
@@ -96,8 +97,6 @@ private:
     // Empty without an engine, which is logged.
     std::optional<Scene> scene() const;
 
-    // True for the numbers of patches and sets. Their range follows from how many there are.
-    bool isNodeNumber() const;
     float positionInRange(int32_t value) const;
     QString nameOfNeighbour(const Scene& scene) const;
     QString nameOfNumber(const Scene& scene, int32_t number) const;

@@ -1,5 +1,6 @@
 #include <QTableView>
 
+#include "corvina/Source/Mappings/Actions/WsActionParameterMapping.h"
 #include "corvina/Source/Mappings/WsNoParameterMapping.h"
 #include "corvina/Source/Mixer/Graph/WsGraphPanelController.h"
 #include "corvina/Source/Workspace/Controls/Inspectors/RelationGraph.h"
@@ -102,6 +103,21 @@ TEST_F(MappingInspector, theTableShowsAnInvertedRangeWithItsEndsExchanged)
     EXPECT_EQ(pan->rangeLow(), 10);
     EXPECT_FALSE(rows().index(1, Transform).flags() & Qt::ItemIsEnabled);
     EXPECT_TRUE(rows().index(0, Transform).flags() & Qt::ItemIsEnabled);
+}
+
+TEST_F(MappingInspector, theRangeOfTheCurrentPatchIsThatOfTheConcert)
+{
+    using enum MappingTableModel::Column;
+    EXPECT_TRUE(inspector().canEditYRange());
+    addPatch("Another");
+    patch->setMappingAtIndexForPluginIdentity(WsActionParameterMapping::actionMappingWithIndexReferenceDocument(
+                                                  int32_t(WsAction::CurrentPatch), {}, &document),
+        0, knob->identity());
+    endAction();
+    EXPECT_TRUE(inspector().canEditRange());
+    EXPECT_FALSE(inspector().canEditYRange());
+    EXPECT_FALSE(rows().index(0, RangeHigh).flags() & Qt::ItemIsEnabled);
+    EXPECT_TRUE(rows().index(1, RangeHigh).flags() & Qt::ItemIsEnabled);
 }
 
 TEST_F(MappingInspector, oneSelectedRowIsTheCurrentMapping)

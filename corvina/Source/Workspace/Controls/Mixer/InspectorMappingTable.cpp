@@ -193,7 +193,8 @@ Qt::ItemFlags MappingTableModel::flags(const QModelIndex& index) const
     // A row without a range is opened and selected, too.
     case Mapping: return Qt::ItemIsSelectable | Qt::ItemIsEnabled;
     case RangeLow:
-    case RangeHigh: return editable(canEdit && !mapping->isNoteMapping());
+    case RangeHigh:
+        return editable(canEdit && !mapping->isNoteMapping() && WsPMixerController::canLimitRangeOfMapping(*mapping));
     case Transform:
         return editable(canEdit && !mapping->isNoteMapping() && !mapping->rangeIsFlipped()) & ~Qt::ItemIsEditable;
     case OnPatchChange: return editable(canEdit && followsPatches(*mapping));

@@ -41,6 +41,7 @@ class WsPMixerController : public WsPAssignmentController {
     Q_PROPERTY(bool isMappedToNote READ isMappedToNote)
     Q_PROPERTY(bool enableSegmentedControls READ enableSegmentedControls)
     Q_PROPERTY(bool canEditRange READ canEditRange)
+    Q_PROPERTY(bool canEditYRange READ canEditYRange)
     Q_PROPERTY(bool showsRangeFields READ showsRangeFields)
     Q_PROPERTY(bool showsRangeMenus READ showsRangeMenus)
     Q_PROPERTY(QString rangeLowLabel READ rangeLowLabel)
@@ -122,9 +123,11 @@ public:
     virtual bool isMappedToNote() const { return false; }
     // True if the target has a range that can be limited, inverted and curved.
     static bool enableSegmentedControlsForMapping(const WsParameterMapping& mapping);
+    // False if that range cannot be limited: that of the current patch goes from the first to the last one.
+    static bool canLimitRangeOfMapping(const WsParameterMapping& mapping);
     bool enableSegmentedControls() const;
     bool canEditRange() const;
-    bool canEditYRange() const override { return parametersActive() && enableSegmentedControls(); }
+    bool canEditYRange() const override;
     bool canOpenGraph() const override;
     static QString rangeIsFlippedStatusTooltipForMapping(const WsParameterMapping& mapping);
     QString rangeIsFlippedStatusTooltip() const;

@@ -1,5 +1,5 @@
 // The range and the button behaviour of the current mapping.
-#include "corvina/Source/Mappings/WsParameterMapping.h"
+#include "corvina/Source/Mappings/Actions/WsActionParameterMapping.h"
 #include "corvina/Source/Workspace/Controls/Mixer/WsPMixerController.h"
 #include "corvina/Source/Workspace/Controls/Mixer/WsPMixerPlugin.h"
 
@@ -11,13 +11,28 @@ bool WsPMixerController::enableSegmentedControlsForMapping(const WsParameterMapp
         && !mapping.readOnly();
 }
 
+bool WsPMixerController::canLimitRangeOfMapping(const WsParameterMapping& mapping)
+{
+    const auto* action = dynamic_cast<const WsActionParameterMapping*>(&mapping);
+    return !action || !action->isNodeNumber();
+}
+
 bool WsPMixerController::enableSegmentedControls() const
 {
     const auto mapping = currentParameterMapping();
     return mapping && enableSegmentedControlsForMapping(*mapping);
 }
 
-bool WsPMixerController::canEditRange() const { return canEditYRange() && !isMappedToNote(); }
+bool WsPMixerController::canEditRange() const
+{
+    return parametersActive() && enableSegmentedControls() && !isMappedToNote();
+}
+
+bool WsPMixerController::canEditYRange() const
+{
+    const auto mapping = currentParameterMapping();
+    return mapping && canEditRange() && canLimitRangeOfMapping(*mapping);
+}
 
 bool WsPMixerController::canOpenGraph() const { return canEditRange() && !rangeIsFlipped(); }
 

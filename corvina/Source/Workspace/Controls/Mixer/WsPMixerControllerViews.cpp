@@ -139,11 +139,11 @@ std::unique_ptr<Form> WsPMixerController::newMappingForm()
                 [this, field](
                     const QVariant& value) { field->showValueOfMapping(currentParameterMapping(), value.toInt()); })
             .titleFrom(key + "Label")
-            .enabled("canEditRange")
+            .enabled("canEditYRange")
             .shown("showsRangeFields");
         form->popUp(name, key + "Index", "rangeArray")
             .titleFrom(key + "Label")
-            .enabled("canEditRange")
+            .enabled("canEditYRange")
             .shown("showsRangeMenus");
     };
     addRangeRows(tr("Range Min:"), "rangeLow");
