@@ -18,6 +18,8 @@
 #include "corvina/Source/Patchlist/WsPatchListController.h"
 #include "corvina/Source/UI/Views/SegmentedProjectHeader.h"
 #include "corvina/Source/UI/Views/WsLearnButton.h"
+#include "corvina/Source/Workspace/Controls/Decoration/WsMonoFontTextView.h"
+#include "corvina/Source/Workspace/Controls/Decoration/WsPTextPlugin.h"
 #include "corvina/Source/Workspace/Controls/Inspectors/RelationGraph.h"
 #include "corvina/Source/Workspace/Controls/MIDIChannel/WsPMIDIChannelController.h"
 #include "corvina/Source/Workspace/Controls/Mixer/WsPMixerController.h"
@@ -200,6 +202,27 @@ TEST_F(InspectorsInWindow, theDeleteKeyDeletesTheControlAfterATickButNotWhileATe
     QTest::mouseClick(box, Qt::LeftButton);
     QTest::keyClick(QApplication::focusWidget(), Qt::Key_Delete);
     EXPECT_EQ(tabs(), "[Nothing Selected]");
+}
+
+TEST_F(InspectorsInWindow, typingGoesOnAfterUndo)
+{
+    const auto text = addControl<WsPTextPlugin>({80, 50, 30, 20});
+    for (const auto mode : {Layout, Edit}) {
+        setMode(mode);
+        inspect(*text);
+        auto* field = pane().findChild<WsMonoFontTextView*>();
+        ASSERT_TRUE(field);
+        field->setFocus();
+        QTest::keyClicks(field, "One");
+        endAction();
+        QTest::keySequence(field, QKeySequence::Undo);
+        settle();
+        ASSERT_TRUE(QApplication::focusWidget());
+        QTest::keyClicks(QApplication::focusWidget(), "Two");
+        EXPECT_EQ(text->text().string(), "Two");
+        endAction();
+        document.undoManager()->undo();
+    }
 }
 
 TEST_F(InspectorsInWindow, overlappingControlsThatAreShownCanBeArrangedAtOnce)

@@ -136,7 +136,12 @@ void WsStandardWorkspace::selectForUndo(const Control& control)
     const auto state = undoManager()->state();
     const bool isFirst = std::exchange(m_stateOfLastUndo, state) != state;
     // Only layout mode allows several selected controls.
-    isFirst || !viewState()->isInLayoutState() ? setKeyPluginElement(control) : addKeyPluginElement(control);
+    const bool isAlone = isFirst || !viewState()->isInLayoutState();
+    const auto before = keyPluginElementsSet();
+    if (isAlone ? before == Controls {control} : std::ranges::count(before, control) > 0)
+        setLearnModeEnabledInPlugin(learnModeEnabled(), control);  // no new inspector, as the user may be typing there
+    else
+        isAlone ? setKeyPluginElement(control) : addKeyPluginElement(control);
 }
 
 void WsStandardWorkspace::addKeyPluginElement(const Control& control)
