@@ -440,6 +440,7 @@ bool WsMainWindowController::eventFilter(QObject* receiver, QEvent* event)
         switch (event->type()) {
         case QEvent::Move:
         case QEvent::Resize:
+        case QEvent::WindowStateChange:
             if (window()->isVisible() && !window()->isFullScreen())
                 mainWindow()->storeWindowFrame(*document);
             break;

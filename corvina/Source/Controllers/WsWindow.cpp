@@ -67,6 +67,8 @@ void WsWindow::correctWindowFrame(const WsDocument& document)
 
 void WsWindow::keyPressEvent(QKeyEvent* event)
 {
+    if (event->isAutoRepeat())
+        return;  // one press, one patch, also when the foot stays on the pedal
     switch (event->key()) {
     case Qt::Key_Left:
     case Qt::Key_Up:
@@ -78,10 +80,7 @@ void WsWindow::keyPressEvent(QKeyEvent* event)
     case Qt::Key_PageDown:
         Commands::send("performNextPatch", this);
         break;
-    case Qt::Key_Space:
-        if (!event->isAutoRepeat())
-            Commands::send("allTogglePlayStop", this);
-        break;
+    case Qt::Key_Space: Commands::send("allTogglePlayStop", this); break;
     case Qt::Key_Escape:
         Commands::send("fullScreenLeaveFullScreenMode", this);
         break;
@@ -92,6 +91,8 @@ void WsWindow::keyPressEvent(QKeyEvent* event)
 
 void WsWindow::storeWindowFrame(WsDocument& document) const
 {
-    document.setDocValueForKey(textOf(geometry()), frameKey);
+    // Restored as the whole visible area, which maximizes it again.
+    const auto frame = isMaximized() ? screen()->availableGeometry() : geometry();
+    document.setDocValueForKey(textOf(frame), frameKey);
     document.setDocValueForKey(screen() == QGuiApplication::primaryScreen(), mainScreenKey);
 }

@@ -190,6 +190,37 @@ TEST_F(MainWindow, asksWhetherToSaveWhatIsStillTypedWhenItIsClosed)
     EXPECT_EQ(concert.document.concert()->tempo(), 90);
 }
 
+class CountedPatches : public WsWindow {
+    Q_OBJECT
+public:
+    int steps = 0;
+public slots:
+    void performNextPatch(QObject*) { ++steps; }
+};
+
+TEST(PageTurner, playsTheNextPatchOnceForEachPress)
+{
+    CountedPatches window;
+    showOnScreen(window);
+    window.setFocus();
+    for (const bool isRepeated : {false, true, true, false}) {
+        QKeyEvent press(QEvent::KeyPress, Qt::Key_PageDown, {}, {}, isRepeated);
+        QCoreApplication::sendEvent(&window, &press);
+    }
+    EXPECT_EQ(window.steps, 2);
+}
+
+TEST_F(MainWindow, isMaximizedAgainWhenTheConcertIsOpenedAgain)
+{
+    WsWindow window;
+    window.setGeometry(0, 20, 640, 480);  // leaves space for a title bar
+    window.setWindowState(Qt::WindowMaximized);
+    window.storeWindowFrame(concert.document);
+    WsWindow next;
+    next.correctWindowFrame(concert.document);
+    EXPECT_TRUE(next.isMaximized());
+}
+
 TEST_F(MainWindow, isNotClosedByTheWindowManagerInFullScreen)
 {
     const auto questionsWhenClosedIn = [&](WsWindowMode mode) {
@@ -409,3 +440,5 @@ TEST(WindowFrames, stayOnTheScreen)
 }
 
 }  // namespace
+
+#include "MainWindow.moc"
