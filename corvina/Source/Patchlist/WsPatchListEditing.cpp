@@ -5,6 +5,7 @@
 
 #include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
+#include "corvina/Source/Mappings/SavedValues.h"
 #include "corvina/Source/Mixer/Commands/DeletionQuestions.h"
 #include "corvina/Source/Patchlist/Inspectors/PatchListInspectors.h"
 #include "corvina/Source/Patchlist/Models/WsConcert.h"
@@ -240,6 +241,7 @@ void WsPatchListController::newPatchFromSelection(QObject*)
     patch->engineNode()->setUIPluginDataDictionary(mergedControlSettings(selected));
     const auto undoName = tr("Create New Patch from Selection");
     const auto create = [&] {
+        const savedValues::SavedForNow asTheySound(selected);
         selectWhenUndone(selected);
         addNodes({patch}, {placeOf(*selected.first())}, undoName);
         const bool isCopied = copyChannelsToNode(channels, *patch);

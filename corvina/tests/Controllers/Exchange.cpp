@@ -17,6 +17,7 @@
 #include "corvina/Source/Controllers/Exchange/WsSaveAsOptionsController.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "corvina/Source/Mappings/Channel/WsBaseplateParameterMapping.h"
+#include "corvina/Source/Mixer/Commands/CopiedChannels.h"
 #include "corvina/Source/Patchlist/Models/WsConcert.h"
 #include "corvina/Source/Patchlist/Models/WsPatch.h"
 #include "corvina/Source/Patchlist/Models/WsSet.h"
@@ -108,7 +109,7 @@ TEST_F(Exchange, takesASetFromOneConcertToTheNext)
     EXPECT_EQ(concert->concert()->childAtIndex(1)->name(), "Ballads");
 }
 
-TEST_F(Exchange, exportsAndDuplicatesAPatchAsItSounds)
+TEST_F(Exchange, exportsAndCopiesAPatchAndItsStripsAsTheySound)
 {
     const auto patch = concert->concert()->getPatchAtIndex(0);
     concert->setCurrentNode(patch);
@@ -124,16 +125,21 @@ TEST_F(Exchange, exportsAndDuplicatesAPatchAsItSounds)
     const auto heard = volume->longValue();
     ASSERT_NE(heard, former);
     ASSERT_TRUE(commands().saveNodesToURL({patch}, pathOf("Soft.patch")));
-    concert->mainWindowController()->outlineController()->duplicate(nullptr);
-    const auto expectAdded = [&](const char* way) {
-        const auto added = concert->concert()->childAtIndex(concert->concert()->indexOfChild(*patch) + 1);
-        EXPECT_EQ(added->mappingForPluginIdentityAtIndex(knob, 0)->parameterMapping()->savedValue(), heard) << way;
+    const auto next = [&] { return concert->concert()->childAtIndex(concert->concert()->indexOfChild(*patch) + 1); };
+    const auto expectHeard = [&](const std::shared_ptr<WsAbstractNode>& copy, const char* way) {
+        EXPECT_EQ(copy->mappingForPluginIdentityAtIndex(knob, 0)->parameterMapping()->savedValue(), heard) << way;
         EXPECT_EQ(volume->savedValue(), former) << "the concert is not saved by this";
     };
-    expectAdded("duplicated");
+    const auto other = WsPatch::patchWithNameAndDocument("Other", concert);
+    concert->concert()->addPatch(other);
+    const auto copied = CopiedChannels::in(CopiedChannels::dataOf(patch->channels(), *concert).get());
+    other->addChannelInteractively(copied->read(*other, false).first(), false);
+    expectHeard(other, "copied strip");
+    concert->mainWindowController()->outlineController()->duplicate(nullptr);
+    expectHeard(next(), "duplicated");
     concert->setCurrentNode(patch);
     commands().addPatchSetWithURL(pathOf("Soft.patch"));
-    expectAdded("exported");
+    expectHeard(next(), "exported");
 }
 
 TEST_F(Exchange, exportsThePatchThatIsPlayedDuringAPerformance)

@@ -4,6 +4,7 @@
 #include <QSet>
 #include <algorithm>
 
+#include "corvina/Source/Mappings/SavedValues.h"
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
 #include "corvina/Source/Models/ConcertDocument.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
@@ -30,12 +31,22 @@ quint64 numberOf(const ConcertDocument& document)
     return object.property(property).toULongLong();
 }
 
+WsNodes nodesOf(const WsChannels& channels)
+{
+    WsNodes nodes;
+    for (const auto& channel : channels)
+        if (const auto node = channel->parent())
+            nodes.append(node);
+    return nodes;
+}
+
 std::shared_ptr<WsChannelID> originalOf(const WsChannelID& id) { return id.copyWithAliasIndex(0); }
 
 }  // namespace
 
 std::unique_ptr<QMimeData> CopiedChannels::dataOf(const WsChannels& channels, ConcertDocument& document)
 {
+    const savedValues::SavedForNow asTheySound(nodesOf(channels));
     WsArchiverDelegate delegate(&document, WsArchiverDelegate::CopyChannels);
     WsKeyedArchiver archiver;
     archiver.setDelegate(&delegate);
