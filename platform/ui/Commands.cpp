@@ -89,8 +89,13 @@ protected:
     {
         switch (event->type()) {
         case QEvent::ShortcutOverride:
+            m_isKeyRepeated = static_cast<QKeyEvent*>(event)->isAutoRepeat();
             return receiver->isWidgetType()
                 && isUndoKeyForProgram(*static_cast<QKeyEvent*>(event), static_cast<QWidget*>(receiver));
+        case QEvent::Shortcut:
+            if (const auto* action = qobject_cast<QAction*>(receiver))
+                return m_isKeyRepeated && !action->autoRepeat();
+            break;
         case QEvent::WindowActivate:
             rememberWindow(qobject_cast<QWidget*>(receiver));
             validateSoon();
@@ -194,6 +199,7 @@ private:
     QPointer<QWidget> m_mainWindow;
     QList<QPointer<QToolBar>> m_toolBars;
     bool m_isValidating = false;
+    bool m_isKeyRepeated = false;  // the key that shortcuts are offered now; Qt itself may not know
 };
 
 bool hasCommand(const QObject* object, const QString& command)
@@ -309,6 +315,7 @@ QMenu* Commands::menu(const QString& title, const std::vector<MenuItem>& items, 
         }
         auto* action = menu->addAction(item.title);
         action->setShortcut(item.keys);
+        action->setAutoRepeat(item.repeats);
         action->setData(item.tag);
         connect(action, item.command);
         if (!item.keys.isEmpty())

@@ -42,6 +42,7 @@ struct MenuItem {
     QString command = {};
     QKeySequence keys = {};
     QVariant tag = {};
+    bool repeats = false;  // while its keys are held
     std::vector<MenuItem> items = {};
 };
 

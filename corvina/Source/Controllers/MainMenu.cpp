@@ -27,6 +27,7 @@ struct Menu {
 // The tags of modes are their numbers; for steps, 0 means previous and 1 next.
 std::vector<Menu> menus()
 {
+    constexpr bool repeats = true;
     return {
         {tr("&File"),
             {
@@ -49,8 +50,8 @@ std::vector<Menu> menus()
             }},
         {tr("&Edit"),
             {
-                {tr("Undo"), "undo", QKeySequence::Undo},
-                {tr("Redo"), "redo", QKeySequence("Ctrl+Shift+Z")},
+                {tr("Undo"), "undo", QKeySequence::Undo, {}, repeats},
+                {tr("Redo"), "redo", QKeySequence("Ctrl+Shift+Z"), {}, repeats},
                 {},
                 {tr("Cut"), "cut", QKeySequence::Cut},
                 {tr("Copy"), "copy", QKeySequence::Copy},
@@ -66,10 +67,10 @@ std::vector<Menu> menus()
                 {tr("New Set"), "addSet", QKeySequence("Ctrl+Alt+N")},
                 {tr("Move Again"), "moveAgain", QKeySequence("Ctrl+Shift+M")},
                 {},
-                {tr("Previous Patch"), "switchPatch", QKeySequence("Ctrl+Up"), 0},
-                {tr("Next Patch"), "switchPatch", QKeySequence("Ctrl+Down"), 1},
-                {tr("Previous Set"), "switchSet", QKeySequence("Ctrl+Shift+Up"), 0},
-                {tr("Next Set"), "switchSet", QKeySequence("Ctrl+Shift+Down"), 1},
+                {tr("Previous Patch"), "switchPatch", QKeySequence("Ctrl+Up"), 0, repeats},
+                {tr("Next Patch"), "switchPatch", QKeySequence("Ctrl+Down"), 1, repeats},
+                {tr("Previous Set"), "switchSet", QKeySequence("Ctrl+Shift+Up"), 0, repeats},
+                {tr("Next Set"), "switchSet", QKeySequence("Ctrl+Shift+Down"), 1, repeats},
                 {},
                 {tr("Find Patch"), "performBeginFindPatch", QKeySequence::Find},
                 {},
@@ -98,8 +99,8 @@ std::vector<Menu> menus()
                     .items = {{tr("Keep Distance"), "setDefaultMappingRelationType", {}, 0},
                         {tr("Keep Ratio"), "setDefaultMappingRelationType", {}, 1},
                         {tr("Meet at Present Values"), "setDefaultMappingRelationType", {}, 2}}},
-                {tr("Next Tab"), "selectNextTab", QKeySequence("Ctrl+PgDown")},
-                {tr("Previous Tab"), "selectPreviousTab", QKeySequence("Ctrl+PgUp")},
+                {tr("Next Tab"), "selectNextTab", QKeySequence("Ctrl+PgDown"), {}, repeats},
+                {tr("Previous Tab"), "selectPreviousTab", QKeySequence("Ctrl+PgUp"), {}, repeats},
                 {},
                 {tr("Inspector"), "toggleInspector"},
                 {tr("Channel Strips"), "toggleChannelStrips"},

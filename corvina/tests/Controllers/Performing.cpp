@@ -259,6 +259,12 @@ TEST(KeyRepeats, areMarkedUntilTheKeyIsReleasedPerhapsElsewhere)
     EXPECT_FALSE(detector.correctionOf(release) || detector.correctionOf(press));
     detector.correctionOf(QFocusEvent(QEvent::FocusIn));
     EXPECT_FALSE(detector.correctionOf(press)) << "the keyboard has no key down";
+
+    const QKeyEvent offer(QEvent::ShortcutOverride, Qt::Key_R, Qt::ControlModifier, 27, 0, 0);
+    EXPECT_FALSE(detector.correctionOf(offer));
+    EXPECT_TRUE(detector.correctionOf(offer)) << "a shortcut has taken the key";
+    detector.correctionOf(QKeyEvent(QEvent::KeyRelease, Qt::Key_R, Qt::ControlModifier, 27, 0, 0));
+    EXPECT_FALSE(detector.correctionOf(offer));
 }
 
 // Tells what a test makes up.

@@ -58,7 +58,7 @@ TEST_F(RecordingAShow, isWhatWasHeardThroughPatchChangesAndIsWholeWhenTheProgram
 {
     program.openConcert();
     const auto start = program.sound.now();
-    program.press("ctrl+r");
+    outputOf("xdotool keydown ctrl keydown r sleep 1 keyup r keyup ctrl");  // repeats
     ASSERT_TRUE(eventually([&] { return files().size() == 1; }));
     program.keyboard.play({0x90, 69, 100});
     program.sound.record(1);

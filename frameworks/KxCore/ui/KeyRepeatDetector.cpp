@@ -43,22 +43,28 @@ std::unique_ptr<QKeyEvent> KeyRepeatDetector::correctionOf(const QEvent& event)
     // Releases are missed while another program has the keyboard, and while a dialog opens.
     if (event.type() == QEvent::FocusIn)
         forgetReleasedKeys();
-    if (event.type() != QEvent::KeyPress && event.type() != QEvent::KeyRelease)
+    const bool isOffer = event.type() == QEvent::ShortcutOverride;
+    if (!isOffer && event.type() != QEvent::KeyPress && event.type() != QEvent::KeyRelease)
         return nullptr;
     const auto& key = static_cast<const QKeyEvent&>(event);
     if (key.isAutoRepeat() || key.nativeScanCode() == 0)
         return nullptr;
-    const bool wasHeld = m_heldKeys.remove(key.nativeScanCode());
-    if (event.type() == QEvent::KeyRelease)
+    if (event.type() == QEvent::KeyRelease) {
+        m_heldKeys.remove(key.nativeScanCode());
+        m_offeredKeys.remove(key.nativeScanCode());
         return nullptr;
-    m_heldKeys.insert(key.nativeScanCode());
+    }
+    auto& held = isOffer ? m_offeredKeys : m_heldKeys;
+    const bool wasHeld = held.contains(key.nativeScanCode());
+    held.insert(key.nativeScanCode());
     return wasHeld ? std::make_unique<Repeat>(key) : nullptr;
 }
 
 void KeyRepeatDetector::forgetReleasedKeys()
 {
-    auto* server = m_heldKeys.isEmpty() ? nullptr : xServer();
+    auto* server = m_heldKeys.isEmpty() && m_offeredKeys.isEmpty() ? nullptr : xServer();
     const std::unique_ptr<xcb_query_keymap_reply_t, decltype(&std::free)> keyboard(
         server ? xcb_query_keymap_reply(server, xcb_query_keymap(server), nullptr) : nullptr, &std::free);
-    m_heldKeys.removeIf([&](quint32 key) { return !keyboard || !isHeld(key, *keyboard); });
+    for (auto* keys : {&m_heldKeys, &m_offeredKeys})
+        keys->removeIf([&](quint32 key) { return !keyboard || !isHeld(key, *keyboard); });
 }

@@ -20,5 +20,7 @@ public:
 private:
     void forgetReleasedKeys();
 
-    QSet<quint32> m_heldKeys;  // scan codes
+    // Scan codes. Each press is offered to shortcuts (ShortcutOverride) before the window gets it.
+    QSet<quint32> m_heldKeys;
+    QSet<quint32> m_offeredKeys;
 };

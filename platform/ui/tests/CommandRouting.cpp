@@ -87,13 +87,15 @@ struct CommandRouting : testing::Test {
         // Others can have a say before the controller.
         Commands::setOwner(window, &arranger);
         Commands::setOwner(&arranger, concert.windowControllers().front().get());
-        menu = Commands::menu("Edit", {
-            {"New Patch", "addPatch", QKeySequence("Ctrl+N")},
-            {},
-            {"Delete", "delete_", QKeySequence("Ctrl+D")},
-            {"Undo", "undo", QKeySequence::Undo},
-            {"More", {}, {}, {}, {{"Save", "save", {}, 7}, {"Nobody's", "nothing"}}},
-        }, window);
+        menu = Commands::menu("Edit",
+            {
+                {"New Patch", "addPatch", QKeySequence("Ctrl+N")},
+                {},
+                {"Delete", "delete_", QKeySequence("Ctrl+D")},
+                {"Undo", "undo", QKeySequence::Undo},
+                {.title = "More", .items = {{"Save", "save", {}, 7}, {"Nobody's", "nothing"}}},
+            },
+            window);
         menuBar->addMenu(menu);
         showOnScreen(*window);
         list->setFocus();
