@@ -327,8 +327,10 @@ void WsController::fixControllerRange()
     m_minValue = 0;
     m_steps = 1 << m_bits;
     m_maxValue = m_steps - 1;
-    if (m_value < 0)
-        m_value = autoCenters() ? m_steps / 2 : 0;
+    if (m_value < 0) {  // at rest: expression is then full, as in the strips
+        const bool isExpression = m_controllerID == midi::Expression && midiStatus() == midi::ControlChange;
+        m_value = autoCenters() ? m_steps / 2 : isExpression ? m_maxValue : 0;
+    }
     m_value = std::min(m_value, m_maxValue);
 }
 

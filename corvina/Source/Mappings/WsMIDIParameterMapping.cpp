@@ -7,24 +7,24 @@
 
 namespace {
 
-std::optional<WsController> withValue(std::optional<WsController> controller, int32_t value)
+std::optional<WsController> atRest(std::optional<WsController> controller)
 {
     if (controller)
-        controller->setValue(value);
+        controller->setValue(-1);
     return controller;
 }
 
 }  // namespace
 
 WsMIDIParameterMapping::WsMIDIParameterMapping(const WsMIDIParameterMapping& other)
-    : WsParameterMapping(other), m_controller(withValue(other.controller(), -1))
+    : WsParameterMapping(other), m_controller(atRest(other.controller()))
 {
 }
 
 void WsMIDIParameterMapping::init()
 {
     WsParameterMapping::init();
-    setController(withValue(m_controller, -1));
+    setController(atRest(m_controller));
 }
 
 std::optional<WsController> WsMIDIParameterMapping::controller() const
@@ -120,9 +120,7 @@ void WsMIDIParameterMapping::encodeWithCoder(Coder& coder) const
 
 std::shared_ptr<Object> WsMIDIParameterMapping::initWithCoder(Coder& coder)
 {
-    auto message = withValue(controllerIn(coder.decodeObjectForKey("Controller")), 0);
-    if (message && message->autoCenters())
-        message->setValue(message->defaultValue());  // the pitch wheel rests in the middle
+    const auto message = atRest(controllerIn(coder.decodeObjectForKey("Controller")));
     setController(message);
     const auto decoded = WsParameterMapping::initWithCoder(coder);
     // Nothing has been sent yet, so the control is not where it was when the concert was saved.

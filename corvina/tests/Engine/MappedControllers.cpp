@@ -375,6 +375,8 @@ TEST_F(MappedControllers, whatIsReleasedComesUpOnTheScreen)
         {WsController::PitchBend, WsController::pitchWheelForMainController({}), eventFromMessage(0xE0, 0, 127), 0.5F,
             true},
         {midi::Modulation, WsController::modWheelForMainController({}), eventFromMessage(0xB0, 1, 100), 0, false},
+        {midi::Expression, WsController::expressionPedalForMainController({}), eventFromMessage(0xB0, 11, 95), 1,
+            false},
     };
     for (const auto& [controller, message, down, rest, endsWithPort] : cases) {
         const auto mapping = addMapping(*patch, addControl(controller), make<WsAutoAssociateParameterMapping>(message));

@@ -105,6 +105,7 @@ TEST_F(MIDIMappings, startWhereTheControllerRests)
     };
     EXPECT_NEAR(positionOf(wheel(Port::all(), 0)), 0.5, 0.001);
     EXPECT_EQ(positionOf(WsController(Port::all(), 2, midi::Modulation)), 0);
+    EXPECT_EQ(positionOf(WsController(Port::all(), 2, midi::Expression)), 1) << "at which the strips are";
 }
 
 TEST_F(MIDIMappings, standForTheLayoutsOwn)

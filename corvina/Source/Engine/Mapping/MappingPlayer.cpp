@@ -209,8 +209,11 @@ void MappingPlayer::end(std::optional<WsMIDIPortReference> port)
 void MappingPlayer::showReleased(const Control& control, bool resetsStrips)
 {
     const auto& controller = *control.controller;
-    const bool isModulation = controller.controllerID() == midi::Modulation;
-    const auto rest = resetsStrips && isModulation ? std::optional(0) : restingValue(passingOn(controller));
+    auto rest = restingValue(passingOn(controller));
+    if (resetsStrips && controller.controllerID() == midi::Modulation)
+        rest = 0;
+    else if (resetsStrips && controller.controllerID() == midi::Expression)
+        rest = midi::highestValue;
     const auto passes = [](const Record& record) { return record.target.kind == Target::Kind::PassThrough; };
     if (!rest || control.records.empty() || !std::ranges::all_of(control.records, passes))
         return;
