@@ -74,6 +74,8 @@ double NumberField::valueFromText(const QString& text) const
 {
     if (!m_formatter)
         return QDoubleSpinBox::valueFromText(text);
+    if (!m_isTyped)
+        return value();  // the text can say less than the number, or something else
     const auto typed = m_formatter->getObjectValueForString(text);
     return typed.isValid() ? typed.toDouble() : value();
 }

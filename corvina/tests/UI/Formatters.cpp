@@ -49,6 +49,25 @@ TEST(Formatters, letFieldsTakeOnlySensibleValues)
         EXPECT_EQ(taken(WsExtProgramChangeFormatter::range(), text), number) << text;
 }
 
+TEST(Formatters, leaveANumberAloneThatWasNotTyped)
+{
+    struct Rounding : Formatter {
+        QString stringForObjectValue(const QVariant& value) const override
+        {
+            return QString::number(value.toInt() / 10);
+        }
+        QVariant getObjectValueForString(const QString& string) const override { return string.toInt() * 10; }
+    } formatter;
+    NumberField field({.formatter = &formatter});
+    field.showNumber(57);
+    QTest::keyClick(&field, Qt::Key_Return);
+    EXPECT_EQ(field.value(), 57);
+    field.selectAll();
+    QTest::keyClicks(&field, "3");
+    QTest::keyClick(&field, Qt::Key_Return);
+    EXPECT_EQ(field.value(), 30);
+}
+
 TEST(Formatters, letAProgramChangeBeDragged)
 {
     Scrubber field(WsExtProgramChangeFormatter::range());
