@@ -10,6 +10,7 @@
 
 #include "pelionpro/core/PlugIns/PnLv2PlugIns.h"
 #include "platform/ui/closeByKey.h"
+#include "platform/ui/ignoreUndoKeys.h"
 #include "platform/ui/stayAbove.h"
 
 namespace {
@@ -27,6 +28,7 @@ public:
         setWindowTitle(tr("Plug-in Manager"));
         resize(720, 480);
         closeByKey(*this);
+        ignoreUndoKeys(*this);
         closeByEscape(*this);
 
         m_list->setAccessibleName(tr("Plug-ins"));

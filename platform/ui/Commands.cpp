@@ -14,6 +14,7 @@
 #include "platform/ui/TextCommands.h"
 #include "platform/ui/TextField.h"
 #include "platform/ui/WindowController.h"
+#include "platform/ui/ignoreUndoKeys.h"
 
 namespace {
 
@@ -140,9 +141,10 @@ private:
             }
         }
         for (auto* action : main->actions()) {
-            if (action->shortcut() != QKeySequence(QKeySequence::Close)
-                && !Commands::needsSelection(action->property(commandProperty).toString())
-                && !window->actions().contains(action))
+            const auto command = action->property(commandProperty).toString();
+            const bool isUndo = command == "undo" || command == "redo";
+            if (action->shortcut() != QKeySequence(QKeySequence::Close) && !Commands::needsSelection(command)
+                && !(isUndo && ignoresUndoKeys(*window)) && !window->actions().contains(action))
                 window->addAction(action);
         }
     }

@@ -295,7 +295,7 @@ TEST_F(Exchange, undoInAProjectsWindowTakesBackNoEditOfTheConcert)
     auto* settings = new WsProjectSettingsWindowController(*concert);
     settings->centreAndShow(nullptr);
     ASSERT_TRUE(eventually([&] { return settings->window()->isActiveWindow(); }));
-    Commands::send("undo");
+    QTest::keyClick(settings->window()->focusWidget(), Qt::Key_Z, Qt::ControlModifier);
     EXPECT_EQ(patch->name(), "Lead");
 }
 

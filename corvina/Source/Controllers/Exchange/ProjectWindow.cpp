@@ -5,6 +5,7 @@
 #include <QVBoxLayout>
 
 #include "platform/ui/Form.h"
+#include "platform/ui/ignoreUndoKeys.h"
 #include "platform/ui/stayAbove.h"
 
 ProjectWindow::ProjectWindow(WsDocument& document)
@@ -13,6 +14,7 @@ ProjectWindow::ProjectWindow(WsDocument& document)
       m_form(new Form),
       m_buttons(new QDialogButtonBox)
 {
+    ignoreUndoKeys(*window());
     auto* column = new QVBoxLayout(window());
     column->addWidget(m_form);
     column->addWidget(m_buttons);

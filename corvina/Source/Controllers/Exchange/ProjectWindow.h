@@ -16,11 +16,6 @@ public:
     WsDocument& concert() const { return m_concert; }
     void centreAndShow(const QWidget* mainWindow);
 
-public slots:
-    // Its settings are no steps of undo. These keep the keys from taking back an edit in the main window instead.
-    void undo(QObject*) {}
-    void redo(QObject*) {}
-
 protected:
     Form& form() const { return *m_form; }
     QDialogButtonBox& buttons() const { return *m_buttons; }

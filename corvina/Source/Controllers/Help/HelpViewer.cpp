@@ -5,6 +5,7 @@
 #include <QTextBlock>
 
 #include "platform/ui/closeByKey.h"
+#include "platform/ui/ignoreUndoKeys.h"
 #include "platform/ui/stayAbove.h"
 
 namespace {
@@ -23,6 +24,7 @@ HelpViewer::HelpViewer()
     document()->setDocumentMargin(24);
     resize(720, 640);
     closeByKey(*this);
+    ignoreUndoKeys(*this);
     connect(new QShortcut(QKeySequence::Cancel, this), &QShortcut::activated, this, &QWidget::close);
     connect(new QShortcut(QKeySequence::Back, this), &QShortcut::activated, this, &QTextBrowser::backward);
 }

@@ -20,6 +20,7 @@
 #include "platform/model/observing/NotificationCenter.h"
 #include "platform/ui/ToolBar.h"
 #include "platform/ui/closeByKey.h"
+#include "platform/ui/ignoreUndoKeys.h"
 #include "platform/ui/stayAbove.h"
 
 namespace {
@@ -46,6 +47,7 @@ WsPreferencesController::WsPreferencesController() : m_toolBar(new ToolBar("WsPr
 {
     setWindowTitle(tr("Preferences"));
     closeByKey(*this);
+    ignoreUndoKeys(*this);
     auto* layout = new QVBoxLayout(this);
     layout->setContentsMargins({});
     layout->setSpacing(0);
