@@ -4,7 +4,9 @@
 #include <QClipboard>
 #include <thread>
 
+#include "corvina/Source/Controllers/Focus/WsPaneTabView.h"
 #include "corvina/Source/Controllers/Focus/WsTabbedViewObject.h"
+#include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "corvina/Source/Engine/WsTuningEngine.h"
 #include "corvina/Source/Patchlist/Inspectors/PatchListInspectors.h"
 #include "corvina/Source/Patchlist/PatchListPane.h"
@@ -276,6 +278,27 @@ TEST_F(PatchInspectorOfAConcert, tunesAPatchAsSoonAsItHasAnInstrument)
     EXPECT_TRUE(isOffered());
     document.undoManager()->undo();
     EXPECT_FALSE(isOffered());
+}
+
+TEST_F(PatchInspectorOfAConcert, keepsTheTabThatWasChosenWhenAPatchWithoutInstrumentsIsPassed)
+{
+    addSampler(patch);
+    const auto empty = addPatch("Empty");
+    document.showWindows();
+    auto& list = *document.mainWindowController()->outlineController();
+    auto& tabs = *document.mainWindowController()->focusController().inspectorView();
+    const auto choose = [&](const std::shared_ptr<WsAbstractNode>& node) {
+        list.selectItemsByExtendingSelection({node}, false);
+        settle();
+    };
+    list.takeFocus();
+    choose(patch);
+    tabs.selectTabAtIndexPerformAction(tabs.numberOfTabs() - 1, true);
+    ASSERT_EQ(tabs.selectedTab()->title(), "Tuning");
+    choose(empty);
+    EXPECT_NE(tabs.selectedTab()->title(), "Tuning");
+    choose(patch);
+    EXPECT_EQ(tabs.selectedTab()->title(), "Tuning");
 }
 
 }  // namespace
