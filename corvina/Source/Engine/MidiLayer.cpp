@@ -139,11 +139,11 @@ void MidiLayer::runEventsOf(const JackCycle* cycle)
     for (size_t slot = 0; inputs && slot < inputs->size(); ++slot)
         runWhatScriptsReturn(int32_t(slot), *(*inputs)[slot], cycle);
     while (const auto injected = m_injected.take()) {
-        const bool hasPort = injected->port != WsMIDIPortReference::all();
-        const auto [port, event] = hasPort ? *injected : atFirstKeyboard(injected->event);
+        const bool hasOwnInput = injected->hasOwnInput || injected->port != WsMIDIPortReference::all();
+        const auto played = hasOwnInput ? *injected : atFirstKeyboard(injected->event);
         auto* source = m_inputs.played(injected->port.index);
         if (source && !source->isSuspended)
-            arrive(port, *source, event);
+            arrive(played.port, *source, played.event);
     }
     playFile(cycle);
 }
@@ -191,7 +191,7 @@ MidiLayer::InjectedEvent MidiLayer::atFirstKeyboard(const CEv& event)
     if (m_heldOnScreen.isEmpty())
         m_screenInput = firstKeyboard();
     (void)m_heldOnScreen.note(WsMIDIPortReference::all(), event);
-    return {m_screenInput.port, m_screenInput.channel > 0 ? event.onChannel(m_screenInput.channel) : event};
+    return {m_screenInput.port, m_screenInput.channel > 0 ? event.onChannel(m_screenInput.channel) : event, true};
 }
 
 void MidiLayer::playFile(const JackCycle* cycle)

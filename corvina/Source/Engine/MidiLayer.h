@@ -34,6 +34,7 @@ public:
     struct InjectedEvent {
         WsMIDIPortReference port;
         CEv event;
+        bool hasOwnInput;  // also if that is all ports
     };
 
     explicit MidiLayer(JackClient& jack);

@@ -132,7 +132,13 @@ void WsMIDIRegisterInputActivityHandler(ConcertDocument* document, WsMIDIInputAc
 void WsMIDIInjectEvent(WsMIDIPortReference port, uint8_t status, uint8_t first, uint8_t second)
 {
     if (g_layer)
-        g_layer->inject({port, eventFromMessage(status, first, second)});
+        g_layer->inject({port, eventFromMessage(status, first, second), false});
+}
+
+void WsMIDIInjectEventOfControl(WsMIDIPortReference port, uint8_t status, uint8_t first, uint8_t second)
+{
+    if (g_layer)
+        g_layer->inject({port, eventFromMessage(status, first, second), true});
 }
 
 void WsMIDISetPortInputSuspended(WsMIDIPortReference port, bool isOnline)

@@ -56,8 +56,11 @@ using WsMIDIInputActivityHandler = std::function<void(WsMIDIPortReference port, 
 // Replaces the previous handler; an empty one removes it.
 void WsMIDIRegisterInputActivityHandler(ConcertDocument* document, WsMIDIInputActivityHandler handler);
 
-// Plays a message as if it had come in at `port`; shorter messages ignore the last bytes. Not real-time safe.
+// Plays a message as if it had come in at `port`; shorter messages ignore the last bytes. What comes from all ports
+// plays the concert's first keyboard, whatever input that has. Not real-time safe.
 void WsMIDIInjectEvent(WsMIDIPortReference port, uint8_t status, uint8_t first, uint8_t second);
+// The same for a control on the stage, which is assigned to an input of its own, perhaps to all ports.
+void WsMIDIInjectEventOfControl(WsMIDIPortReference port, uint8_t status, uint8_t first, uint8_t second);
 
 // Resumes the input of a port if `isOnline`. Otherwise releases what is held there, and ignores its input. Not
 // real-time safe.

@@ -22,11 +22,7 @@ protected:
     {
         stage().pauseCalculate();
         UserSettings::standard().registerDefaults({{"defaultMIDIVelocity", 100}});
-        WsMIDIRegisterInputActivityHandler(nullptr, [this](Port port, const CEv& event) {
-            const std::lock_guard lock(m_lock);
-            m_sent << QString::asprintf(
-                "%s %02X %d %d", port == lower ? "lower" : "other", event.status, event.data1, int(event.value7()));
-        });
+        listen(nullptr);
         select(patch);
         stage().viewState()->setWindowMode(WsWindowMode::Perform);
         stage().reshapeWithSize({1280, 800});
@@ -38,6 +34,14 @@ protected:
         WsMIDIRegisterInputActivityHandler(nullptr, nullptr);
     }
 
+    void listen(ConcertDocument* played)
+    {
+        WsMIDIRegisterInputActivityHandler(played, [this](Port port, const CEv& event) {
+            const std::lock_guard lock(m_lock);
+            m_sent << QString::asprintf(
+                "%s %02X %d %d", port == lower ? "lower" : "other", event.status, event.data1, int(event.value7()));
+        });
+    }
     // Notifications reach the stage on its own thread.
     void letTheStageTick()
     {
@@ -163,6 +167,21 @@ TEST_F(StageKeyboard, leavesAllInputsToThePatchesWhenOnlyLampsStay)
     undo.undo();
     undo.undo();
     EXPECT_FALSE(setup->playsFromAllInputs());
+}
+
+TEST_F(StageKeyboard, leavesAPadForAllInputsItsOwnChannel)
+{
+    assign(*piano, lower, 1);
+    listen(&document);
+    WsMIDISetActiveDocument(&document);
+    document.corvinaEngine()->beginProcessing();
+    EXPECT_TRUE(eventually([&] {
+        WsMIDIInjectEvent(Port::all(), midi::NoteOff, 36, 0);
+        return takeSent() == QStringList("lower 80 36 0");
+    })) << "a keyboard's window plays the first keyboard";
+    WsWorkspaceManager::sendNoteMessage(WsController::controllerWithNote(Port::all(), 10, 36, 100));
+    EXPECT_THAT(takeSent(), ElementsAre("other 99 36 100"));
+    WsMIDISetActiveDocument(nullptr);
 }
 
 TEST_F(StageKeyboard, keysAtTheEndsLackTheNotchOfTheMissingBlackKey)

@@ -266,7 +266,7 @@ void WsWorkspaceManager::setOutputMappingFromPluginIdentityToController(const Ke
 void WsWorkspaceManager::sendNoteMessage(const WsController& note)
 {
     const int channelIndex = note.channelID() >= 1 && note.channelID() <= 16 ? note.channelID() - 1 : 0;
-    WsMIDIInjectEvent(note.port(), midi::statusOf(note.value() ? midi::NoteOn : midi::NoteOff, channelIndex),
+    WsMIDIInjectEventOfControl(note.port(), midi::statusOf(note.value() ? midi::NoteOn : midi::NoteOff, channelIndex),
         note.noteNumber(), uint8_t(note.value()));
 }
 
