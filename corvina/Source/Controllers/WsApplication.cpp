@@ -286,9 +286,15 @@ bool WsApplication::notify(QObject* receiver, QEvent* event)
     }
     if (type == QEvent::NativeGesture && receiver->isWindowType())
         handleGesture(*static_cast<QNativeGestureEvent*>(event));
-    if (!m_findText || (type != QEvent::KeyPress && type != QEvent::ShortcutOverride) || !receiver->isWindowType())
+    if ((type != QEvent::KeyPress && type != QEvent::ShortcutOverride) || !receiver->isWindowType())
         return QApplication::notify(receiver, event);
     const auto& key = *static_cast<QKeyEvent*>(event);
+    if (type == QEvent::ShortcutOverride && key.key() == Qt::Key_Alt && isPerforming(currentWindowMode())) {
+        event->accept();  // otherwise the menu bar takes the keyboard, which pedals also use
+        return true;
+    }
+    if (!m_findText)
+        return QApplication::notify(receiver, event);
     const auto* controller = mainWindowController();
     const bool endsLearning = key.key() == Qt::Key_Escape && controller && controller->learnController().learnModeEnabled();
     if (key.modifiers() & (Qt::ControlModifier | Qt::AltModifier | Qt::MetaModifier))

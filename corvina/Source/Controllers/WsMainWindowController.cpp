@@ -213,8 +213,7 @@ void WsMainWindowController::enterWindowMode()
 
 void WsMainWindowController::fillScreen(bool isAlone)
 {
-    // Only reduce its height: the items' shortcuts work only while the menu bar exists.
-    mainWindow()->menuBar()->setMaximumHeight(isAlone ? 0 : QWIDGETSIZE_MAX);
+    mainWindow()->menuBar()->setHidden(isAlone);
     m_toolBar->setHidden(isAlone);
     isAlone ? m_standardWorkspaceController->makeFullScreen() : m_standardWorkspaceController->makeNormalScreen();
 }

@@ -29,6 +29,10 @@ TEST(Performing, clickMuteAndFindingAPatchWorkFromToolBarAndKeys)
     EXPECT_TRUE(program.sounds()) << "Electric Piano is played";
     program.click("Panic");
     EXPECT_TRUE(program.isSilent());
+
+    program.press("Right Alt_L Left");
+    program.keyboard.play({0x90, 60, 100});
+    EXPECT_TRUE(program.sounds()) << "the menu bar has not taken the keys that a pedal sends";
 }
 
 }  // namespace
