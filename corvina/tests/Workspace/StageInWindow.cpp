@@ -130,6 +130,23 @@ TEST_F(StageInWindow, theFirstClickInEditModeOnlySelects)
     EXPECT_FALSE(control->isSelectedPlugin());
 }
 
+TEST_F(StageInWindow, aDoubleClickThatBeganElsewhereDoesNotPlay)
+{
+    setMode(Perform);
+    const QPointF place = centreOf(*control);
+    const auto click = [&](QEvent::Type press, quint64 time) {
+        for (const auto type : {press, QEvent::MouseButtonRelease}) {
+            QMouseEvent event(type, place, view().mapToGlobal(place), Qt::LeftButton, Qt::LeftButton, Qt::NoModifier);
+            event.setTimestamp(time);
+            QCoreApplication::sendEvent(&view(), &event);
+        }
+        return takePlayed();
+    };
+    EXPECT_EQ(click(QEvent::MouseButtonDblClick, 10'000), "") << "such as on the button for full screen";
+    EXPECT_EQ(click(QEvent::MouseButtonPress, 20'000), "v^");
+    EXPECT_EQ(click(QEvent::MouseButtonDblClick, 20'100), "v^");
+}
+
 TEST_F(StageInWindow, aCopyingDragThatIsCancelledLeavesTheControlSelected)
 {
     setMode(Layout);

@@ -7,6 +7,7 @@
 #include <QMimeData>
 #include <QMouseEvent>
 #include <QPainter>
+#include <QStyleHints>
 #include <QWindow>
 #include <algorithm>
 
@@ -147,6 +148,12 @@ bool WsPerformanceView::invokeMouseEvent(const Event& event) { return workspace(
 void WsPerformanceView::mousePressEvent(QMouseEvent* press)
 {
     if (press->button() != Qt::LeftButton || !workspace())
+        return;
+    // The second press of a double click whose first one went elsewhere: to the tool bar, before the stage filled the
+    // screen, or to a message that it has closed.
+    const auto before = std::exchange(m_lastPress, press->timestamp());
+    const auto interval = quint64(QGuiApplication::styleHints()->mouseDoubleClickInterval());
+    if (press->type() == QEvent::MouseButtonDblClick && press->timestamp() > before + interval)
         return;
     m_pressesCloseBox = m_controller.isFullScreen() && closeBox.contains(press->position());
     workspace()->setCloseButtonPressed(m_pressesCloseBox);

@@ -127,6 +127,7 @@ private:
     bool m_dragFromPalette = false;
     Observation m_paletteObservation;
     bool m_pressesCloseBox = false;
+    quint64 m_lastPress = 0;  // in milliseconds, as events count them
     QTimer m_dragScrollTimer;
     WsTrackingRects m_trackingRects;
 };
