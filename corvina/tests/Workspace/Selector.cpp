@@ -67,10 +67,11 @@ protected:
         const double fromTop = (row + 0.5) / selector->itemsToDisplay();
         return selector->projectPointToForeground({size.width() * column, size.height() * (1 - fromTop)});
     }
-    void click(const QPointF& pixel)
+    void click(const QPointF& pixel, int clickCount = 1)
     {
         for (const auto type : {WsEventType::LeftMouseDown, WsEventType::LeftMouseUp})
-            stage().mouseEvent(WsMouseEvent::mouseEventWithEventAtLocation({type}, pixel));
+            stage().mouseEvent(
+                WsMouseEvent::mouseEventWithEventAtLocation({.type = type, .clickCount = clickCount}, pixel));
         tick();
     }
     // What is played after a click on each row; null where nothing has happened.
@@ -130,6 +131,20 @@ TEST_F(Selector, marksWhatIsPlayedHoweverItWasChosen)
     EXPECT_TRUE(isMarkedAt(item.firstColumn, 2, 0.75F));
     click(pixelOfRow(4, 0.75F));
     EXPECT_EQ(document.currentNode()->name(), "Bells");
+}
+
+TEST_F(Selector, playsWhatIsDoubleClickedAlsoIfTheListScrollsMeanwhile)
+{
+    for (const char* name : {"Choir", "Bells"})
+        set->addPatch(WsPatch::patchWithNameAndDocument(name, &document));
+    settle();
+    click(pixelOfRow(4, 0.75F));
+    EXPECT_EQ(document.currentNode()->name(), "Pad");
+    click(pixelOfRow(4, 0.75F));  // so quickly that the list has not moved yet
+    EXPECT_EQ(document.currentNode()->name(), "Pad");
+    settle();
+    click(pixelOfRow(4, 0.75F), 2);
+    EXPECT_EQ(document.currentNode()->name(), "Pad");
 }
 
 TEST_F(Selector, followsNamesAndWhatIsDisabledWhileAPatchIsPlayed)

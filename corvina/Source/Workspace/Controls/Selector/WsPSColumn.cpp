@@ -89,8 +89,8 @@ WsPSColumnItem WsPSColumn::highlight(const Place& place) const
     return item;
 }
 
-WsListValue WsPSColumn::nodeValueAtRow(int row) const
+WsListValue WsPSColumn::nodeValueAt(float rows) const
 {
-    const auto index = size_t(m_start + row);
-    return row >= 0 && index < m_names.size() ? m_names[index]->entry().nodeValue : WsListValue();
+    const auto index = size_t(m_scrolling.value() + rows);
+    return rows >= 0 && index < m_names.size() ? m_names[index]->entry().nodeValue : WsListValue();
 }

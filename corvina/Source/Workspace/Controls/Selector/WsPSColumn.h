@@ -36,8 +36,8 @@ public:
     void layOut(const Place& place);
     WsPSColumnItem highlight(const Place& place) const;
 
-    // Empty below the last entry.
-    WsListValue nodeValueAtRow(int row) const;
+    // What is shown that many rows below the upper edge, also while the list scrolls. Empty below the last entry.
+    WsListValue nodeValueAt(float rows) const;
 
 private:
     int lineCount() const { return int(m_names.size()); }

@@ -131,9 +131,9 @@ void WsPSDisplay::layOut(const WsMatrix& matrix, const QSizeF& size, WsRTPatchSe
 WsListValue WsPSDisplay::nodeAtPoint(const QPointF& point) const
 {
     const float scale = rowScale();
-    const auto row = int(std::floor((float(point.y()) - margin * scale) / WsPSColumn::rowHeight(scale)));
-    if (row < 0 || row >= m_settings.itemsToDisplay)
+    const float rows = (float(point.y()) - margin * scale) / WsPSColumn::rowHeight(scale);
+    if (rows < 0 || rows >= float(m_settings.itemsToDisplay))
         return {};
     const bool isInSets = m_settings.hasTwoColumns() && point.x() < m_size.width() / 2;
-    return (isInSets ? m_sets : m_patches).nodeValueAtRow(row);
+    return (isInSets ? m_sets : m_patches).nodeValueAt(rows);
 }

@@ -186,6 +186,8 @@ void WsPSSPlugin::updateDisplay()
 
 void WsPSSPlugin::mouseDown(const WsMouseEvent& event)
 {
+    if (event.nsEvent().clickCount > 1)  // the list has scrolled to what the first click has chosen
+        return;
     const auto shelf = this->shelf();
     const auto mappings = workspaceManager().effectiveParameterMappingsForPluginIdentity(identity());
     const auto mapping = objectIn<WsListMapping>(mappings.value(0));
