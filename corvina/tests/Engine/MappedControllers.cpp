@@ -2,6 +2,7 @@
 #include "corvina/Source/Engine/WsCorvinaController.h"
 #include "corvina/Source/Mappings/Channel/WsDirectToChannelMIDIParameterMapping.h"
 #include "corvina/Source/Mappings/Channel/WsPlugInParameterMapping.h"
+#include "corvina/Source/Mappings/SavedValues.h"
 #include "corvina/Source/Mappings/WsKeyboardParameterMapping.h"
 #include "corvina/Source/Mappings/WsNoParameterMapping.h"
 #include "corvina/Source/Mappings/WsPassThroughParameterMapping.h"
@@ -235,6 +236,27 @@ TEST_F(MappedControllers, aPatchComesBackAsItsBehaviorSays)
         EXPECT_EQ(volume(), level) << int(behavior);
         EXPECT_EQ(master->longVolume() >> 24, 40) << "the concert has not been left";
     }
+}
+
+TEST_F(MappedControllers, aMessageThatWasNeverSentDoesNotComeWithThePatch)
+{
+    addMapping(*patch, addControl(20),
+        WsDirectToChannelMIDIParameterMapping::midiMappingWithChannelStatusData(
+            piano, midi::ControlChange, midi::Volume));
+    const auto other = addPatch("Other");
+    const auto comeBack = [&] {
+        savedValues::saveAll(*patch);
+        changeTo(other);
+        piano->setLongVolume(90 << 24);
+        changeTo(patch);
+        deliver();
+        return volume();
+    };
+    changeTo(patch);
+    EXPECT_EQ(comeBack(), 90) << "it would be silent";
+    turn(20, 30);
+    EXPECT_EQ(volume(), 30);
+    EXPECT_EQ(comeBack(), 30);
 }
 
 TEST_F(MappedControllers, anEditOfTheStripIsSavedAtOnceForEachPatchThatSharesIt)

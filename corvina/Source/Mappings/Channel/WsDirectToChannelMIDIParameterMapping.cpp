@@ -29,7 +29,7 @@ WsDirectToChannelMIDIParameterMapping::WsDirectToChannelMIDIParameterMapping(
 
 WsDirectToChannelMIDIParameterMapping::WsDirectToChannelMIDIParameterMapping(
     const WsDirectToChannelMIDIParameterMapping& other)
-    : WsAbstractChannelParameterMapping(other), m_controller(other.controller())
+    : WsAbstractChannelParameterMapping(other), m_controller(other.controller()), m_wasSent(other.m_wasSent.load())
 {
 }
 
@@ -65,6 +65,7 @@ void WsDirectToChannelMIDIParameterMapping::setController(const std::optional<Ws
         return;
     }
     m_controller = controller;
+    m_wasSent = true;
 }
 
 int32_t WsDirectToChannelMIDIParameterMapping::midiStatus() const
@@ -170,5 +171,7 @@ void WsDirectToChannelMIDIParameterMapping::encodeWithCoder(Coder& coder) const
 std::shared_ptr<Object> WsDirectToChannelMIDIParameterMapping::initWithCoder(Coder& coder)
 {
     m_controller = controllerIn(coder.decodeObjectForKey("controlEvent"));
-    return WsAbstractChannelParameterMapping::initWithCoder(coder);
+    const auto decoded = WsAbstractChannelParameterMapping::initWithCoder(coder);
+    m_wasSent = savedValue() >= 0;
+    return decoded;
 }

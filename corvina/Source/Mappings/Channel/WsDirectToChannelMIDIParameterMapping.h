@@ -35,6 +35,8 @@ public:
 
     // For a note, its number; the fraction is its velocity.
     int32_t longValue() const override;
+    // -1 until a value has been sent: nobody knows that of the instrument.
+    int32_t currentValueToSave() const override { return m_wasSent ? longValue() : -1; }
     int32_t defaultLongValue() const override;
     int32_t minLongValue() const override;
     int32_t maxLongValue() const override;
@@ -55,6 +57,7 @@ public:
 
 private:
     Guarded<std::optional<WsController>> m_controller;
+    std::atomic<bool> m_wasSent = false;
 };
 
 class WsMutableDirectToChannelMIDIParameterMapping
