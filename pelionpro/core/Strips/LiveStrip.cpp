@@ -253,7 +253,10 @@ void LiveStrip::play(const MidiRegion& event, CDriver* engine)
     const size_t key = event.data1 & 0x7F;
     if (event.isNoteOff() && endKeptNote(key))
         return;
-    if (isAwake && engine) {
+    // While the strip of a former patch falls asleep, what is held there sounds on until it is released.
+    const bool isRelease = event.isNoteOff()
+        || (event.kind() == midi::ControlChange && midi::isPedal(event.data1) && event.data2 < midi::middleValue);
+    if (engine && (isAwake || isRelease)) {
         send(event, *engine);
     } else if (event.isNoteOn()) {
         keepNote(event);

@@ -115,10 +115,10 @@ public:
     // Sends the levels that result from all values to the engine. Thread-safe.
     void applyLevels(CDriver& engine);
 
-    // Events are only played while the strip is awake. Until then, controllers and notes are stored: the patch may have
-    // just become active, and the main thread may wake the strip late. After waking, held notes start, however late
-    // that is; a note that has been released already is played with its original length, or dropped if it would be too
-    // late.
+    // Events other than releases are only played while the strip is awake. Until then, controllers and notes are
+    // stored: the patch may have just become active, and the main thread may wake the strip late. After waking, held
+    // notes start, however late that is; a note that has been released already is played with its original length, or
+    // dropped if it would be too late.
     Relaxed<bool> isAwake = false;
     // Call it after waking or with a new instrument: plays the held notes. Returns false if the engine has no
     // instrument yet.

@@ -44,4 +44,14 @@ TEST(LiveStrips, sendWhatCameWhileTheySleptInOrder)
     EXPECT_THAT(engine.take(), ElementsAre(expression, bank, program));
     strip.resume(engine);
     EXPECT_THAT(engine.take(), ElementsAre(expression, bank)) << "the user may have chosen another program since";
+
+    play(0x91, 60, 100);
+    play(0xB1, midi::Sustain, 127);
+    engine.take();
+    strip.isAwake = false;
+    play(0xB1, midi::Modulation, 9);
+    play(0x81, 60, 0);
+    play(0xB1, midi::Sustain, 0);
+    const Message noteOff {0x81, 60, 0}, pedalUp {0xB1, midi::Sustain, 0};
+    EXPECT_THAT(engine.take(), ElementsAre(noteOff, pedalUp)) << "or the note would hang while the strip falls asleep";
 }
