@@ -3,6 +3,7 @@
 #include <QAction>
 #include <QApplication>
 #include <QEvent>
+#include <QMenu>
 #include <QMenuBar>
 #include <QTimer>
 #include <utility>
@@ -62,6 +63,13 @@ WsMainWindowController::WsMainWindowController()
     m_toolBar->setContextMenuPolicy(Qt::PreventContextMenu);
     mainWindow()->addToolBar(m_toolBar);
     addMainMenu(*mainWindow());
+    // Escape would leave the keyboard with the menu bar, but a performer's pedal sends keys, too.
+    const auto endMenu = [this] {
+        if (isPerforming(m_windowMode) && !QApplication::activePopupWidget())
+            returnFocus();
+    };
+    for (const auto* item : mainWindow()->menuBar()->actions())
+        connect(item->menu(), &QMenu::aboutToHide, this, endMenu, Qt::QueuedConnection);
     m_screenSaverPreventionTimer.setInterval(std::chrono::seconds(25));
     m_screenSaverPreventionTimer.callOnTimeout(this, &WsMainWindowController::deactivateScreenSaver);
     m_screenSaverPreventionTimer.start();

@@ -142,6 +142,23 @@ TEST_F(MainWindow, takesTheKeysBackFromItsMenuBarWhenTheUserReturnsToIt)
     EXPECT_EQ(QApplication::focusWidget(), pane);
 }
 
+TEST_F(MainWindow, keepsThePedalsKeysOnTheStageWhenAPerformerLeavesAMenu)
+{
+    controller->setWindowMode(WsWindowMode::Perform);
+    settle();
+    const auto* stage = QApplication::focusWidget();
+    auto& bar = *controller->window()->findChild<QMenuBar*>();
+    auto* concertMenu = bar.actions()[2];
+    QTest::mouseClick(&bar, Qt::LeftButton, {}, bar.actionGeometry(concertMenu).center());
+    ASSERT_TRUE(QApplication::activePopupWidget());
+    QTest::keyClick(concertMenu->menu(), Qt::Key_Right);
+    settle();
+    ASSERT_TRUE(QApplication::activePopupWidget()) << "the next menu";
+    QTest::keyClick(QApplication::activePopupWidget(), Qt::Key_Escape);
+    settle();
+    EXPECT_EQ(QApplication::focusWidget(), stage);
+}
+
 TEST_F(MainWindow, showsTheFocusWhereTheUserWorksByKeys)
 {
     const auto framed = [this] {
