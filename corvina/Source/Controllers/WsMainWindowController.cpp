@@ -298,12 +298,16 @@ void WsMainWindowController::selectSpecificTab(QObject* sender)
         tabs->selectTabAtIndexPerformAction(index, true);
 }
 
-// Selects the tab at that distance, wrapping around.
-void WsMainWindowController::selectTabBeside(int distance)
+// Selects the next tab in that direction (1 or -1), wrapping around.
+void WsMainWindowController::selectTabBeside(int direction)
 {
     auto* tabs = currentTabView();
-    if (const int count = tabs ? tabs->numberOfTabs() : 0)
-        tabs->selectTabAtIndexPerformAction((tabs->selectedTabIndex() + distance + count) % count, true);
+    const int count = tabs ? tabs->numberOfTabs() : 0;
+    for (int step = 1; step < count; ++step) {
+        const int index = (tabs->selectedTabIndex() + step * direction + count) % count;
+        if (!tabs->tabAtIndex(index)->disabled())
+            return tabs->selectTabAtIndexPerformAction(index, true);
+    }
 }
 
 // ---- Panes and other windows ----

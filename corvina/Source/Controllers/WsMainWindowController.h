@@ -187,7 +187,7 @@ private:
     void showChannelStrips(bool isShown);
     // Layout mode and edit mode have separate settings.
     void showInspector(bool isShown);
-    void selectTabBeside(int distance);
+    void selectTabBeside(int direction);
     bool isInspectorHidden() const;
     const char* inspectorSetting() const;
     void dividerWasDoubleClicked(const WsLayoutSubview* region);

@@ -296,9 +296,12 @@ TEST_F(PatchInspectorOfAConcert, keepsTheTabThatWasChosenWhenAPatchWithoutInstru
     tabs.selectTabAtIndexPerformAction(tabs.numberOfTabs() - 1, true);
     ASSERT_EQ(tabs.selectedTab()->title(), "Tuning");
     choose(empty);
-    EXPECT_NE(tabs.selectedTab()->title(), "Tuning");
+    EXPECT_EQ(tabs.selectedTab()->title(), "Patch Library");
     choose(patch);
     EXPECT_EQ(tabs.selectedTab()->title(), "Tuning");
+    choose(empty);
+    document.mainWindowController()->selectPreviousTab(nullptr);
+    EXPECT_EQ(tabs.selectedTab()->title(), "Attributes") << "passes over the grey tab";
 }
 
 }  // namespace
