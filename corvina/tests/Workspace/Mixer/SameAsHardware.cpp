@@ -110,7 +110,7 @@ protected:
 
 TEST_F(SameAsHardware, everyPressOfEveryButton)
 {
-    const auto volume = WsController::controllerFromStatusData(midi::ControlChange, midi::Expression);
+    const auto volume = WsController::controllerFromStatusData(midi::ControlChange, midi::Volume);
     const std::pair<const char*, std::function<std::shared_ptr<WsParameterMapping>()>> targets[] = {
         {"mute", [&] { return strip(kPnMute); }},
         {"mute while held", [&] { return strip(kPnMute, true); }},
