@@ -60,9 +60,11 @@ void WsWindow::correctWindowFrame(const WsDocument& document)
     const auto stored = frameOf(document.docValueForKey(frameKey).toString());
     const auto visible = visibleAreaAround(stored.bottomLeft(), document.docValueForKey(mainScreenKey).toBool());
     const auto frame = correctedFrame(stored.isEmpty() ? visible : stored, visible);
-    setGeometry(frame);
-    if (frame == visible)
-        setWindowState(windowState() | Qt::WindowMaximized);  // leaves space for the title bar
+    if (frame != visible)
+        return setGeometry(frame);
+    constexpr int titleBar = 32;  // stays on the screen when the user makes the window smaller again
+    setGeometry(frame.adjusted(0, titleBar, 0, 0));
+    setWindowState(windowState() | Qt::WindowMaximized);
 }
 
 void WsWindow::keyPressEvent(QKeyEvent* event)
