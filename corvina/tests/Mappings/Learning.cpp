@@ -147,7 +147,7 @@ TEST_F(Learning, takesAControllerThatPassesThroughForAButtonWhenItIsPressedAndLe
             receive(0xB0, controller, value);
         return learned.back().type();
     };
-    EXPECT_EQ(typeAfter(20, {127}), WsController::ButtonSingle);
+    EXPECT_EQ(typeAfter(20, {127}), WsController::Absolute);
     EXPECT_EQ(typeAfter(20, {127}), WsController::ButtonSingle);
     EXPECT_EQ(typeAfter(20, {0}), WsController::ButtonMomentary);
     EXPECT_EQ(typeAfter(20, {127, 0}), WsController::ButtonMomentary);

@@ -60,7 +60,8 @@ bool ControllerValues::arePresses() const
 
 bool ControllerValues::arePressesWithoutRelease() const
 {
-    return std::ranges::all_of(m_values, [](int32_t value) { return value == midi::highestValue; });
+    return m_values.size() > 1
+        && std::ranges::all_of(m_values, [](int32_t value) { return value == midi::highestValue; });
 }
 
 unsigned ControllerValues::mainQuarters() const

@@ -20,7 +20,8 @@ public:
     std::optional<int32_t> encoderType();
     // Whether the values are those of a button that is pressed and released.
     bool arePresses() const;
-    // Whether they are those of a button that sends nothing when it is released, or is still held.
+    // Whether they are those of a button that sends nothing when it is released. One press does not tell: another
+    // button may send 0 at the next one.
     bool arePressesWithoutRelease() const;
 
 private:
