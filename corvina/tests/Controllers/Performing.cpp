@@ -259,6 +259,9 @@ TEST(KeyRepeats, areMarkedUntilTheKeyIsReleasedPerhapsElsewhere)
     EXPECT_FALSE(detector.correctionOf(release) || detector.correctionOf(press));
     detector.correctionOf(QFocusEvent(QEvent::FocusIn));
     EXPECT_FALSE(detector.correctionOf(press)) << "the keyboard has no key down";
+    QKeyEvent later(QEvent::KeyPress, Qt::Key_Delete, Qt::NoModifier, 119, 0, 0);
+    later.setTimestamp(1500);
+    EXPECT_FALSE(detector.correctionOf(later)) << "a held key repeats sooner";
 
     const QKeyEvent offer(QEvent::ShortcutOverride, Qt::Key_R, Qt::ControlModifier, 27, 0, 0);
     EXPECT_FALSE(detector.correctionOf(offer));

@@ -47,17 +47,20 @@ std::unique_ptr<QKeyEvent> KeyRepeatDetector::correctionOf(const QEvent& event)
     if (!isOffer && event.type() != QEvent::KeyPress && event.type() != QEvent::KeyRelease)
         return nullptr;
     const auto& key = static_cast<const QKeyEvent&>(event);
-    if (key.isAutoRepeat() || key.nativeScanCode() == 0)
+    const bool isRelease = event.type() == QEvent::KeyRelease;
+    if (key.nativeScanCode() == 0 || (isRelease && key.isAutoRepeat()))
         return nullptr;
-    if (event.type() == QEvent::KeyRelease) {
+    if (isRelease) {
         m_heldKeys.remove(key.nativeScanCode());
         m_offeredKeys.remove(key.nativeScanCode());
         return nullptr;
     }
     auto& held = isOffer ? m_offeredKeys : m_heldKeys;
-    const bool wasHeld = held.contains(key.nativeScanCode());
-    held.insert(key.nativeScanCode());
-    return wasHeld ? std::make_unique<Repeat>(key) : nullptr;
+    constexpr quint64 longestPause = 1000;  // after it, the release was missed
+    const auto last = held.constFind(key.nativeScanCode());
+    const bool isRepeat = last != held.constEnd() && key.timestamp() <= *last + longestPause;
+    held.insert(key.nativeScanCode(), key.timestamp());
+    return isRepeat && !key.isAutoRepeat() ? std::make_unique<Repeat>(key) : nullptr;
 }
 
 void KeyRepeatDetector::forgetReleasedKeys()
@@ -66,5 +69,5 @@ void KeyRepeatDetector::forgetReleasedKeys()
     const std::unique_ptr<xcb_query_keymap_reply_t, decltype(&std::free)> keyboard(
         server ? xcb_query_keymap_reply(server, xcb_query_keymap(server), nullptr) : nullptr, &std::free);
     for (auto* keys : {&m_heldKeys, &m_offeredKeys})
-        keys->removeIf([&](quint32 key) { return !keyboard || !isHeld(key, *keyboard); });
+        keys->removeIf([&](HeldKeys::iterator key) { return !keyboard || !isHeld(key.key(), *keyboard); });
 }

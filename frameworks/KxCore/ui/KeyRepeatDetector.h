@@ -5,8 +5,8 @@
 // held repeats.
 #pragma once
 
+#include <QHash>
 #include <QKeyEvent>
-#include <QSet>
 #include <memory>
 
 class KeyRepeatDetector {
@@ -20,7 +20,9 @@ public:
 private:
     void forgetReleasedKeys();
 
-    // Scan codes. Each press is offered to shortcuts (ShortcutOverride) before the window gets it.
-    QSet<quint32> m_heldKeys;
-    QSet<quint32> m_offeredKeys;
+    // When each key was last reported, in milliseconds, by scan code. Each press is offered to shortcuts
+    // (ShortcutOverride) before the window gets it.
+    using HeldKeys = QHash<quint32, quint64>;
+    HeldKeys m_heldKeys;
+    HeldKeys m_offeredKeys;
 };
