@@ -165,6 +165,16 @@ TEST_F(InspectorsInWindow, theTabSaysWhatAControlDoesByItself)
     EXPECT_EQ(tabs(), "Attributes, Mappings, [Same as Input]");
 }
 
+TEST_F(InspectorsInWindow, aPadThatLearnsItsOwnNoteOnTheDrumChannelIsNamedAsADrum)
+{
+    UserSettings::standard().registerDefaults({{"DefaultMIDIDrumChannel", 10}});
+    for (const int channel : {0, 10})
+        manager.createAssignmentForPluginIdentityAndControllerOutputController(
+            knob->identity(), WsController(Port::all(), channel, 36, WsController::Note));
+    const auto mapping = document.layoutProxyNode()->mappingForPluginIdentityAtIndex(knob->identity(), 0);
+    EXPECT_EQ(mapping->parameterMapping()->name(), "Kick 1");
+}
+
 TEST_F(InspectorsInWindow, layoutModeEditsTheSelectedControl)
 {
     setMode(Layout);

@@ -32,6 +32,13 @@ bool drives(const std::shared_ptr<WsMapping>& mapping, const WsAbstractChannel& 
     return ofChannel && ofChannel->channelID() && ofChannel->channelID()->isEqual(*channel.channelID());
 }
 
+int32_t midiChannelOf(WsMapping& mapping)
+{
+    const auto parameter = mapping.parameterMapping();
+    const auto controller = parameter ? parameter->controller() : std::nullopt;
+    return controller ? controller->channelID() : -1;
+}
+
 // Mappings of channels are activated and deactivated with their node, so nodes cannot share them.
 std::shared_ptr<WsMapping> copyToStore(const std::shared_ptr<WsMapping>& mapping)
 {
@@ -288,8 +295,10 @@ void WsAbstractNode::setMappingAtIndexForPluginIdentity(
     const auto old = controlSlots.mappingAt(slot);
     auto others = controlSlots;
     others.makeEmpty(slot);
-    // Mappings that transpose the same keyboard are equal, even if their steps differ.
-    const bool isSetAgain = old && old->isEqual(*mapping) && mapping->kind() != WsMapping::Kind::Keyboard;
+    // Mappings that transpose the same keyboard are equal, even if their steps differ. So are those that pass a
+    // controller on, even if their channels differ, but the channel decides whether a note is named as a drum.
+    const bool isSetAgain = old && old->isEqual(*mapping) && mapping->kind() != WsMapping::Kind::Keyboard
+        && !(mapping->kind() == WsMapping::Kind::AutoAssociate && midiChannelOf(*old) != midiChannelOf(*mapping));
     if (isSetAgain || others.hasEqualMapping(*mapping)) {
         post(mappingWasSetAgainNotification, {identity, slot, mapping});
         return;
