@@ -64,6 +64,11 @@ TEST_F(Dragging, whatChangesNothingLeavesNoStep)
     const auto state = undo.state();
     dragBlocks({{15, 15}});
     dragBlocks({{15, 15}, {30, 30}, {15, 15}});
+    const QPointF pressed = pixelOf({15, 15});
+    send(WsEventType::LeftMouseDown, pressed);
+    send(WsEventType::LeftMouseDragged, pressed + QPointF(1, 0));
+    send(WsEventType::LeftMouseUp, pressed + QPointF(1, 0));  // a click in which the hand has slipped
+    EXPECT_TRUE(isAt(control, {10, 10, 10, 10}));
     EXPECT_EQ(undo.state(), state);
     EXPECT_EQ(control->shelf()->manipulationStyle(), 0);
     EXPECT_EQ(control->shelf()->dragPlugin(), nullptr);

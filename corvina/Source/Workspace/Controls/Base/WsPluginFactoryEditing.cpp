@@ -70,7 +70,8 @@ void WsPluginFactory::doLeftMouseDragged(const WsMouseEvent& event)
 {
     if (m_isPlayed) {
         mouseDragged(event);
-    } else if (const auto action = manipulateAction(); action && shouldDoMetaActionWithEvent(event)) {
+    } else if (const auto action = manipulateAction();
+               action && shouldDoMetaActionWithEvent(event) && (m_beganDrag || action->isDrag(event))) {
         m_beganDrag = true;
         action->performWithEvent(event);
     }

@@ -42,6 +42,7 @@ WsPluginManipulate::WsPluginManipulate(Control plugin, Controls objects, int ali
       m_standardWorkspace(*m_plugin->standardWorkspace()),
       m_shelf(m_plugin->shelf()),
       m_originalRect(m_plugin->unitRect()),
+      m_pressedAt(event.location()),
       m_alignmentFlags(alignmentFlags),
       m_flipConstrainedBehavior(holdsCommand(event)),
       m_operationSet(std::move(objects)),
@@ -84,6 +85,12 @@ const WsPluginPlace& WsPluginManipulate::original(const WsPluginFactory& control
 }
 
 // ---- Dragging ----
+
+bool WsPluginManipulate::isDrag(const WsMouseEvent& event) const
+{
+    constexpr double slip = 3;  // pixels
+    return event.dragAndDropEvent() || (event.location() - m_pressedAt).manhattanLength() > slip;
+}
 
 void WsPluginManipulate::performWithEvent(const WsMouseEvent& event)
 {

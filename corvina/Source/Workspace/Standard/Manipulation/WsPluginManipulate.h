@@ -20,6 +20,8 @@ public:
     WsPluginManipulate(const WsPluginManipulate&) = delete;
     virtual ~WsPluginManipulate();
 
+    // False while the pointer is still where it was pressed, but for a slip of the hand: that is a click.
+    bool isDrag(const WsMouseEvent& event) const;
     // Called for each drag, and for the release. Without an event the controls stay where the last drag has put them.
     void performWithEvent(const WsMouseEvent& event);
     void finishWithEvent(const WsMouseEvent* event);
@@ -78,6 +80,7 @@ private:
     void releaseShelf();
     void mergePlates();
 
+    const QPointF m_pressedAt;  // in pixels
     const int m_alignmentFlags;
     const bool m_flipConstrainedBehavior;
     const Controls m_operationSet;
