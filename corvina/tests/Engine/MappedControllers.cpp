@@ -257,6 +257,18 @@ TEST_F(MappedControllers, aMessageThatWasNeverSentDoesNotComeWithThePatch)
     turn(20, 30);
     EXPECT_EQ(volume(), 30);
     EXPECT_EQ(comeBack(), 30);
+
+    const auto swell = addMapping(*patch, addControl(21),
+        WsDirectToChannelMIDIParameterMapping::midiMappingWithChannelStatusData(
+            piano, midi::ControlChange, midi::Expression));
+    rebuild();
+    turn(21, 10);
+    EXPECT_EQ(swell->longValue(), 10);
+    changeTo(other);
+    changeTo(patch);
+    deliver();
+    EXPECT_EQ(piano->expression(), 127) << "a strip has an expression of its own";
+    EXPECT_EQ(swell->longValue(), 127) << "which the control shows";
 }
 
 TEST_F(MappedControllers, anEditOfTheStripIsSavedAtOnceForEachPatchThatSharesIt)

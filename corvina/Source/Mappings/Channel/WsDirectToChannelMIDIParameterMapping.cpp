@@ -1,7 +1,10 @@
 #include "corvina/Source/Mappings/Channel/WsDirectToChannelMIDIParameterMapping.h"
 
 #include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
+#include "corvina/Source/Models/ConcertDocument.h"
+#include "pelionpro/core/Strips/PnEvent.h"
 #include "platform/base/Log.h"
+#include "platform/midi/Midi.h"
 #include "platform/model/archives/Coder.h"
 
 std::shared_ptr<WsDirectToChannelMIDIParameterMapping> WsDirectToChannelMIDIParameterMapping::
@@ -118,6 +121,16 @@ int32_t WsDirectToChannelMIDIParameterMapping::maxLongValue() const
 {
     const auto message = m_controller.get();
     return message ? message->maxValue() : 127;
+}
+
+int32_t WsDirectToChannelMIDIParameterMapping::currentValueToSave() const
+{
+    if (m_wasSent)
+        return longValue();
+    const auto strip = channel();
+    const auto* document = strip && !strip->isExtInst() ? strip->document() : nullptr;
+    const bool isExpression = midiStatus() == midi::ControlChange && midiData() == midi::Expression;
+    return document && isExpression ? PnOwnExpression(document->pelionDocument(), strip->instID()) : -1;
 }
 
 float WsDirectToChannelMIDIParameterMapping::floatValue() const

@@ -35,8 +35,8 @@ public:
 
     // For a note, its number; the fraction is its velocity.
     int32_t longValue() const override;
-    // -1 until a value has been sent: nobody knows that of the instrument.
-    int32_t currentValueToSave() const override { return m_wasSent ? longValue() : -1; }
+    // Until a value has been sent, the strip's own expression; for other messages -1, as nobody knows their value.
+    int32_t currentValueToSave() const override;
     int32_t defaultLongValue() const override;
     int32_t minLongValue() const override;
     int32_t maxLongValue() const override;
