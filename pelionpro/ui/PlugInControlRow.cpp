@@ -81,7 +81,11 @@ QWidget* PlugInControlRow::makeSlider(QHBoxLayout& row, const QString& name, int
     slider->setMinimumWidth(90);
     connect(slider, &QSlider::valueChanged, this, &PlugInControlRow::moveTo);
 
-    auto* field = new TextField;
+    // Selects the sign and the unit, too, so that what is typed replaces them.
+    struct ValueField : TextField {
+        void mouseDoubleClickEvent(QMouseEvent*) override { selectAll(); }
+    };
+    auto* field = new ValueField;
     field->setAccessibleName(tr("%1 value").arg(name));
     field->setAlignment(Qt::AlignRight);
     field->setFixedWidth(field->fontMetrics().horizontalAdvance("-00000.0 cent"));

@@ -15,6 +15,7 @@ NumberField::NumberField(const NumberRange& range, QWidget* parent)
     setSingleStep(range.step);
     setSuffix(m_unit);
     lineEdit()->setPlaceholderText(tr("Multiple Selected"));
+    lineEdit()->installEventFilter(this);
     connect(lineEdit(), &QLineEdit::textEdited, this, [this](const QString& text) {
         m_isTyped = true;
         m_isMultiple = m_isMultiple && text.isEmpty();
@@ -45,6 +46,14 @@ void NumberField::take()
 {
     m_shown = {value(), false};
     emit taken(value());
+}
+
+bool NumberField::eventFilter(QObject* text, QEvent* event)
+{
+    if (event->type() != QEvent::MouseButtonDblClick)
+        return QDoubleSpinBox::eventFilter(text, event);
+    selectAll();
+    return true;
 }
 
 void NumberField::keyPressEvent(QKeyEvent* event)

@@ -10,14 +10,15 @@ namespace {
 
 constexpr auto kDigits = "0123456789";
 
-bool isNumber(const std::string& text) { return text.find_first_not_of("+-.,0123456789") == std::string::npos; }
-
-// Parses a number. A comma is a decimal point if there is no other.
-double numberOf(std::string text)
+// Returns nullopt if the text is anything but a number. A comma is a decimal point if there is no other.
+std::optional<double> numberOf(std::string text)
 {
     if (text.find('.') == std::string::npos)
         std::ranges::replace(text, ',', '.');
-    return std::strtod(text.c_str(), nullptr);
+    char* end = nullptr;
+    const double number = std::strtod(text.c_str(), &end);
+    const bool hasOnlyDigits = text.find_first_not_of("+-.0123456789") == std::string::npos;
+    return hasOnlyDigits && !text.empty() && *end == 0 ? std::optional(number) : std::nullopt;
 }
 
 // Returns the number of digits before the decimal point.
@@ -38,8 +39,7 @@ bool containsIgnoringCase(const std::string& text, const std::string& part)
 std::optional<Long> positionOfText(const std::string& entry, Long limit,
                                    const std::function<std::string(Long)>& textOf)
 {
-    const bool isNumeric = isNumber(entry);
-    const double number = isNumeric ? numberOf(entry) : 0;
+    const auto number = numberOf(entry);
     std::optional<Long> nearest;
     double distance = 0;
     std::optional<Long> containing;
@@ -48,17 +48,15 @@ std::optional<Long> positionOfText(const std::string& entry, Long limit,
         const auto text = textOf(position);
         if (strcasecmp(text.c_str(), entry.c_str()) == 0)
             return position;
-        if (isNumeric && isNumber(text)) {
-            const double candidate = numberOf(text);
-            const bool isMeant = candidate != 0 || text.find('0') != std::string::npos;
-            if (isMeant && (!nearest || std::abs(candidate - number) < distance)) {
+        if (const auto candidate = number ? numberOf(text) : std::nullopt) {
+            if (!nearest || std::abs(*candidate - *number) < distance) {
                 nearest = position;
-                distance = std::abs(candidate - number);
+                distance = std::abs(*candidate - *number);
             }
             continue;
         }
         const bool hasSign = text.find('-') != std::string::npos && entry.find('-') == std::string::npos;
-        const bool fits = !isNumeric || (!hasSign && numWholeDigits(text) == numWholeDigits(entry));
+        const bool fits = !number || (!hasSign && numWholeDigits(text) == numWholeDigits(entry));
         if (fits && containsIgnoringCase(text, entry) && (!containing || text.size() < length)) {
             containing = position;
             length = text.size();

@@ -3,6 +3,7 @@
 
 #include "frameworks/KxDSP/KxDSPEditor.h"
 #include "kxaudioengine/Engine/Host/HostText.h"
+#include "kxaudioengine/Sampler/Controls/TextEntry.h"
 #include "kxaudioengine/Sampler/MDHybridSampler.h"
 #include "kxaudioengine/Sampler/VSL.h"
 #include "kxaudioengine/tests/Sampler/PlayedSampler.h"
@@ -134,6 +135,13 @@ TEST_F(SamplerVariants, theEditorHasItsOwnScaleForRates)
     }
     editor.move(kControlLFO3Rate, editor.positionOfText(kControlLFO3Rate, "1/4").value());
     EXPECT_EQ(played.sampler.GetControlValue(kControlLFO3Rate), 12);
+
+    const auto decibels = [](const std::string& entry) {
+        return positionOfText(entry, 24, [](Long position) { return std::to_string(position - 12); });
+    };
+    EXPECT_EQ(decibels("-9"), 3);
+    for (const char* mistyped : {"--9", "-2-9", "9+"})
+        EXPECT_EQ(decibels(mistyped), std::nullopt) << mistyped;
 }
 
 // Transposes by the number that is its state.

@@ -89,8 +89,10 @@ std::optional<int32_t> PortScale::positionOfText(const std::string& text) const
     std::ranges::replace(number, ',', '.');
     number.erase(0, number.find_first_not_of(" +"));
     double value = 0;
-    const auto [rest, error] = std::from_chars(number.data(), number.data() + number.size(), value);
-    return error == std::errc() && std::isfinite(value) ? std::optional(positionOf(value)) : std::nullopt;
+    const char* const end = number.data() + number.size();
+    const auto [rest, error] = std::from_chars(number.data(), end, value);
+    const bool isWhole = std::string_view(rest, end).find_first_of("+-.0123456789") == std::string_view::npos;
+    return error == std::errc() && isWhole && std::isfinite(value) ? std::optional(positionOf(value)) : std::nullopt;
 }
 
 }  // namespace pelion

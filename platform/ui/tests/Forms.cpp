@@ -248,6 +248,16 @@ TEST_F(Forms, TakeTheNearestNumberInTheRangeForATypedOne)
     }
 }
 
+TEST_F(Forms, SelectANumberWithItsSignByADoubleClick)
+{
+    auto* number = field<NumberField>(form.number("Tempo:", "tempo", {.minimum = -90, .unit = " dB"}));
+    piano->tempo = -12;
+    edit({piano});
+    auto* text = number->findChild<QLineEdit*>();
+    QTest::mouseDClick(text, Qt::LeftButton, {}, {text->fontMetrics().horizontalAdvance("-1") + 2, text->height() / 2});
+    EXPECT_EQ(text->selectedText(), "-12");
+}
+
 TEST_F(Forms, EditSeveralObjectsAtOnce)
 {
     organ->muted = true;
