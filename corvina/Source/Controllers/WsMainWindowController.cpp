@@ -217,6 +217,9 @@ void WsMainWindowController::enterWindowMode()
         showKeyboardWindow(m_windowMode != Layout);
     } else if (QGuiApplication::screens().size() == 1)
         showPlugins(false);
+    // A plug-in's window would keep the keys, but a performer's pedal sends keys, too.
+    if (isPlaying && QApplication::activeWindow())
+        window()->activateWindow();
 }
 
 void WsMainWindowController::fillScreen(bool isAlone)

@@ -89,6 +89,20 @@ TEST_F(PlugInWindowsOfAConcert, followTheSelectionAndHideInLayoutMode)
     }
 }
 
+TEST_F(PlugInWindowsOfAConcert, leaveTheKeysToTheStageWhenAPerformanceBegins)
+{
+    document.showWindows();
+    auto* controller = document.mainWindowController();
+    auto& mixer = *controller->mixerViewController();
+    mixer.addInstrumentChannelStrip();
+    ASSERT_TRUE(mixer.selectedChannels().first()->openPlugIn(0));
+    auto& window = *document.pluginManager()->pluginControllers().first();
+    ASSERT_TRUE(becomesActive(window));
+    controller->setWindowMode(WsWindowMode::Perform);
+    EXPECT_TRUE(eventually([&] { return controller->window()->isActiveWindow(); }));
+    EXPECT_TRUE(window.isVisible());
+}
+
 TEST_F(PlugInWindowsOfAConcert, keepWhatIsTypedWhenTheUserGoesToAnotherConcert)
 {
     struct OtherConcert : QWidget {
