@@ -7,6 +7,7 @@
 #include <QSlider>
 
 #include "platform/ui/TextField.h"
+#include "platform/ui/scrollPast.h"
 
 namespace {
 
@@ -63,6 +64,7 @@ QWidget* PlugInControlRow::makeSwitch()
 QWidget* PlugInControlRow::makeMenu(KxDSPEditor& editor)
 {
     auto* menu = new QComboBox;
+    scrollPast(*menu);
     menu->setSizeAdjustPolicy(QComboBox::AdjustToMinimumContentsLengthWithIcon);
     for (int32_t position = 0; position <= editor.limit(m_control); ++position) {
         if (const auto text = QString::fromStdString(editor.text(m_control, position)).trimmed(); !text.isEmpty())
@@ -76,6 +78,7 @@ QWidget* PlugInControlRow::makeMenu(KxDSPEditor& editor)
 QWidget* PlugInControlRow::makeSlider(QHBoxLayout& row, const QString& name, int32_t limit)
 {
     auto* slider = new QSlider(Qt::Horizontal);
+    scrollPast(*slider);
     slider->setRange(0, limit);
     slider->setPageStep(std::max(limit / 20, 1));
     slider->setMinimumWidth(90);

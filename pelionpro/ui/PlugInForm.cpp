@@ -11,6 +11,7 @@
 #include "pelionpro/ui/AudioFileProblem.h"
 #include "pelionpro/ui/PlugInControlRow.h"
 #include "pelionpro/ui/PlugInCurveView.h"
+#include "platform/ui/scrollPast.h"
 
 namespace {
 
@@ -169,6 +170,7 @@ QLayout* PlugInForm::makeFileChoosers(const std::vector<PnPlugInFile>& files)
 QLayout* PlugInForm::makeInstrumentChooser()
 {
     m_instruments = new QComboBox;
+    scrollPast(*m_instruments);
     m_instruments->setAccessibleName(tr("Instrument"));
     m_instruments->setPlaceholderText(tr("No Instrument"));
     listInstruments();

@@ -19,6 +19,7 @@
 #include "platform/ui/Multiple.h"
 #include "platform/ui/TextField.h"
 #include "platform/ui/literalTitle.h"
+#include "platform/ui/scrollPast.h"
 
 namespace {
 
@@ -322,13 +323,7 @@ QStringList Form::keysThatNoObjectHad() const
 
 bool Form::eventFilter(QObject* receiver, QEvent* event)
 {
-    // Scrolling the form must not change the fields that pass under the mouse. A menu keeps the focus after a choice,
-    // so there the focus does not mean that the wheel is for it.
-    const bool isUsed = static_cast<QWidget*>(receiver)->hasFocus() && !qobject_cast<QComboBox*>(receiver);
-    if (event->type() != QEvent::Wheel || isUsed)
-        return false;
-    event->ignore();
-    return true;
+    return isScrollingPast(*static_cast<QWidget*>(receiver), *event);
 }
 
 void Form::bind(const QString& key, std::function<void(const QVariant&)> show)

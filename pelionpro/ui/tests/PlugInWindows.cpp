@@ -262,6 +262,18 @@ TEST_F(PlugInWindows, aLinkedWindowStaysWithThePlugInForWhichADialogWasOpened)
     EXPECT_EQ(value(1, peakGain), 300);
 }
 
+TEST_F(PlugInWindows, aSliderIsNotTurnedByScrollingPastIt)
+{
+    insertEQ(strip);
+    open(1);
+    auto& slider = control<QSlider>("Low Peak Gain");
+    const int before = slider.value();
+    const QPointF at = slider.rect().center();
+    QWheelEvent wheel(at, slider.mapToGlobal(at), {}, {0, -120}, {}, {}, Qt::NoScrollPhase, false);
+    QCoreApplication::sendEvent(&slider, &wheel);
+    EXPECT_EQ(slider.value(), before);
+}
+
 TEST_F(PlugInWindows, theSamplerMakesAPlayableInstrumentOfAudioFiles)
 {
     // Each is in tune at another key than its name says, so that one can hear which of them plays.

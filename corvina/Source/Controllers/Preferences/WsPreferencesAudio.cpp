@@ -24,6 +24,7 @@
 #include "pelionpro/core/PnApplication.h"
 #include "platform/model/application/UserSettings.h"
 #include "platform/model/observing/NotificationCenter.h"
+#include "platform/ui/scrollPast.h"
 
 namespace {
 
@@ -127,6 +128,8 @@ WsPreferencesAudio::WsPreferencesAudio()
     m_latencyDisplay->setFlat(true);
     m_latencyDisplay->setAutoDefault(false);
 
+    for (auto* menu : std::initializer_list<QComboBox*> {m_outputDrivers, m_inputDrivers, m_IOBufferSize, m_sampleRate})
+        scrollPast(*menu);
     for (auto* drivers : {m_outputDrivers, m_inputDrivers})
         connect(drivers, &QComboBox::activated, this, [this, drivers] { driverSelectionChange(*drivers); });
     connect(m_sampleRate, &QComboBox::activated, this, &WsPreferencesAudio::sampleRateChanged);
