@@ -10,6 +10,7 @@
 #include "platform/model/application/UserSettings.h"
 #include "platform/model/values/GeometryText.h"
 #include "platform/ui/closeByKey.h"
+#include "platform/ui/scrollPast.h"
 
 namespace {
 
@@ -34,8 +35,10 @@ MultitimbralPanel::MultitimbralPanel(WsChannelController& controller, QWidget* m
         row.device->setMinimumContentsLength(18);
         for (int channel = 1; channel <= 16; ++channel)
             row.channel->addItem(QString::number(channel), channel);
-        for (auto* box : {row.device, row.channel})
+        for (auto* box : {row.device, row.channel}) {
+            scrollPast(*box);
             connect(box, &QComboBox::activated, this, [this, i] { takeRow(i); });
+        }
         layout->addWidget(new QLabel(QString::number(i + 1)), i + 1, 0);
         layout->addWidget(row.device, i + 1, 1);
         layout->addWidget(row.channel, i + 1, 2);
