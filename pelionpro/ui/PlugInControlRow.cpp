@@ -8,6 +8,7 @@
 
 #include "platform/ui/TextField.h"
 #include "platform/ui/scrollPast.h"
+#include "platform/ui/selectWholeByClick.h"
 
 namespace {
 
@@ -84,11 +85,8 @@ QWidget* PlugInControlRow::makeSlider(QHBoxLayout& row, const QString& name, int
     slider->setMinimumWidth(90);
     connect(slider, &QSlider::valueChanged, this, &PlugInControlRow::moveTo);
 
-    // Selects the sign and the unit, too, so that what is typed replaces them.
-    struct ValueField : TextField {
-        void mouseDoubleClickEvent(QMouseEvent*) override { selectAll(); }
-    };
-    auto* field = new ValueField;
+    auto* field = new TextField;
+    selectWholeByClick(*field);
     field->setAccessibleName(tr("%1 value").arg(name));
     field->setAlignment(Qt::AlignRight);
     field->setFixedWidth(field->fontMetrics().horizontalAdvance("-00000.0 cent"));

@@ -5,6 +5,8 @@
 #include <algorithm>
 #include <utility>
 
+#include "platform/ui/selectWholeByClick.h"
+
 NumberField::NumberField(const NumberRange& range, QWidget* parent)
     : QDoubleSpinBox(parent), m_formatter(range.formatter), m_unit(range.unit)
 {
@@ -15,7 +17,7 @@ NumberField::NumberField(const NumberRange& range, QWidget* parent)
     setSingleStep(range.step);
     setSuffix(m_unit);
     lineEdit()->setPlaceholderText(tr("Multiple Selected"));
-    lineEdit()->installEventFilter(this);
+    selectWholeByClick(*lineEdit());
     connect(lineEdit(), &QLineEdit::textEdited, this, [this](const QString& text) {
         m_isTyped = true;
         m_isMultiple = m_isMultiple && text.isEmpty();
@@ -46,14 +48,6 @@ void NumberField::take()
 {
     m_shown = {value(), false};
     emit taken(value());
-}
-
-bool NumberField::eventFilter(QObject* text, QEvent* event)
-{
-    if (event->type() != QEvent::MouseButtonDblClick)
-        return QDoubleSpinBox::eventFilter(text, event);
-    selectAll();
-    return true;
 }
 
 void NumberField::keyPressEvent(QKeyEvent* event)

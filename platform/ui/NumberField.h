@@ -32,8 +32,6 @@ signals:
     void taken(double number);
 
 protected:
-    // A double click selects the whole number, not only its digits.
-    bool eventFilter(QObject* text, QEvent* event) override;
     void keyPressEvent(QKeyEvent* event) override;
     void stepBy(int steps) override;
     QString textFromValue(double value) const override;

@@ -439,6 +439,28 @@ TEST_F(Forms, GiveNotesTheRoomThatTheirTextNeeds)
     }
 }
 
+TEST(NumberFields, areTypedAnewAfterAClickOrADoubleClick)
+{
+    QWidget window;
+    auto* other = new QLineEdit(&window);
+    auto* field = new NumberField({.minimum = -24, .maximum = 24}, &window);
+    field->setGeometry(0, 40, 120, 25);
+    showOnScreen(window);
+    other->setFocus();
+    auto* text = field->findChild<QLineEdit*>();
+    const auto typeAndTake = [&](const char* number) {
+        QTest::keyClicks(field, number);
+        QTest::keyClick(field, Qt::Key_Return);
+        return field->value();
+    };
+    for (const int number : {-12, -5}) {
+        QTest::mouseClick(text, Qt::LeftButton, {}, {text->width() - 3, 8});
+        EXPECT_EQ(typeAndTake(QByteArray::number(number)), number);
+    }
+    QTest::mouseDClick(text, Qt::LeftButton, {}, {8, 8});
+    EXPECT_EQ(typeAndTake("-7"), -7);
+}
+
 TEST_F(Forms, AreNotTurnedByScrollingPastThem)
 {
     edit({piano});
