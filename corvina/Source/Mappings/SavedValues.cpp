@@ -32,6 +32,12 @@ std::vector<std::shared_ptr<WsParameterMapping>> parametersOf(const WsAbstractNo
     return parameters;
 }
 
+// Which is not an edit.
+bool startsPlayback(const WsParameterMapping& mapping)
+{
+    return mapping.controlFlags() & ControlFlag::LeavesDocumentUnchanged;
+}
+
 void saveWhere(const WsChannels& channels, const auto& isMeant)
 {
     for (const auto& channel : channels)
@@ -70,10 +76,13 @@ SavedForNow::SavedForNow(const WsNodes& nodes)
     const auto played = document ? document->lastPlayedNode() : nullptr;
     if (!played || !(nodes.contains(played) || played->isDescendantOfNodeInArray(nodes)))
         return;
-    for (const auto& parameter : parametersOf(*played))
-        if (const auto ofChannel = std::dynamic_pointer_cast<WsAbstractChannelParameterMapping>(parameter))
-            m_former.emplace_back(ofChannel, ofChannel->savedValue());
-    saveAll(*played);
+    for (const auto& parameter : parametersOf(*played)) {
+        const auto ofChannel = std::dynamic_pointer_cast<WsAbstractChannelParameterMapping>(parameter);
+        if (!ofChannel || startsPlayback(*ofChannel))  // or the copy would begin its song by itself
+            continue;
+        m_former.emplace_back(ofChannel, ofChannel->savedValue());
+        save(*ofChannel);
+    }
 }
 
 SavedForNow::~SavedForNow()
@@ -94,10 +103,10 @@ void didEditStrip(WsAbstractChannel& channel, int32_t parameter)
 void didEditPlugIn(WsAbstractChannel& channel, int slot, std::optional<int32_t> parameter)
 {
     saveWhere(editedChannels(channel), [=](const WsParameterMapping& mapping) {
-        const bool isOfPlugIn = mapping.kind() == PlugInParameter || (!parameter && mapping.kind() == PlugInPresetNumber);
-        // Starting playback is not an edit.
+        const bool isOfPlugIn =
+            mapping.kind() == PlugInParameter || (!parameter && mapping.kind() == PlugInPresetNumber);
         return isOfPlugIn && mapping.slot() == slot && (!parameter || mapping.index() == *parameter)
-            && !(mapping.controlFlags() & ControlFlag::LeavesDocumentUnchanged);
+            && !startsPlayback(mapping);
     });
 }
 

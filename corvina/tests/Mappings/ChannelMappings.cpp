@@ -403,4 +403,27 @@ TEST_F(PlugInMappings, allKindsAreAwakeAgainAfterSavingAndOpeningAlsoInAnAlias)
     EXPECT_EQ(described(reopened).join('\n').toStdString(), described(document).join('\n').toStdString());
 }
 
+using SavedValues = ConcertWithEffects;
+
+TEST_F(SavedValues, ofACopyDoNotBeginTheSongThatPlays)
+{
+    const auto track = add(WsChannelType::Instrument, patch);
+    ASSERT_TRUE(track->setCurrentPlugInIndexForSlot(plugInWithID(kPnPlayback), 0));
+    const auto song = track->currentPlugInForSlot(0);
+    ASSERT_TRUE(song);
+    int play = 0;
+    while (!(song->controlFlags(play) & ControlFlag::LeavesDocumentUnchanged))
+        ASSERT_LT(++play, song->numberOfParams());
+    const Key button("Button");
+    patch->setParameterMappingsForPluginIdentity(
+        {WsPlugInParameterMapping::parameterMappingWithChannelSlotParameterIndex(track, 0, play)}, button);
+    select(patch);
+    const auto parameter = patch->mappingForPluginIdentityAtIndex(button, 0)->parameterMapping();
+    const auto saved = parameter->savedValue();
+    PnStripSetParam(document.pelionDocument(), track->instID(), 0, play, 1);
+    ASSERT_NE(parameter->longValue(), saved);
+    const savedValues::SavedForNow asItSounds({patch});
+    EXPECT_EQ(parameter->savedValue(), saved);
+}
+
 }  // namespace
