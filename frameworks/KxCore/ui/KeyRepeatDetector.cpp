@@ -1,6 +1,7 @@
 #include "frameworks/KxCore/ui/KeyRepeatDetector.h"
 
 #include <QGuiApplication>
+#include <algorithm>
 #include <cstdlib>
 
 // This C header has a member that is called "explicit".
@@ -36,6 +37,10 @@ KeyRepeatDetector::KeyRepeatDetector()
     constexpr uint32_t flag = XCB_XKB_PER_CLIENT_FLAG_DETECTABLE_AUTO_REPEAT;
     const auto request = xcb_xkb_per_client_flags(server, XCB_XKB_ID_USE_CORE_KBD, flag, flag, 0, 0, 0);
     xcb_discard_reply(server, request.sequence);
+    const std::unique_ptr<xcb_xkb_get_controls_reply_t, decltype(&std::free)> controls(
+        xcb_xkb_get_controls_reply(server, xcb_xkb_get_controls(server, XCB_XKB_ID_USE_CORE_KBD), nullptr), &std::free);
+    if (controls)
+        m_longestPause = std::max<quint64>(m_longestPause, controls->repeatDelay + 500);
 }
 
 std::unique_ptr<QKeyEvent> KeyRepeatDetector::correctionOf(const QEvent& event)
@@ -56,9 +61,8 @@ std::unique_ptr<QKeyEvent> KeyRepeatDetector::correctionOf(const QEvent& event)
         return nullptr;
     }
     auto& held = isOffer ? m_offeredKeys : m_heldKeys;
-    constexpr quint64 longestPause = 1000;  // after it, the release was missed
     const auto last = held.constFind(key.nativeScanCode());
-    const bool isRepeat = last != held.constEnd() && key.timestamp() <= *last + longestPause;
+    const bool isRepeat = last != held.constEnd() && key.timestamp() <= *last + m_longestPause;
     held.insert(key.nativeScanCode(), key.timestamp());
     return isRepeat && !key.isAutoRepeat() ? std::make_unique<Repeat>(key) : nullptr;
 }

@@ -25,4 +25,5 @@ private:
     using HeldKeys = QHash<quint32, quint64>;
     HeldKeys m_heldKeys;
     HeldKeys m_offeredKeys;
+    quint64 m_longestPause = 1000;  // in milliseconds; after it, the release was missed
 };
