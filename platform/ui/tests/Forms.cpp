@@ -459,6 +459,13 @@ TEST(NumberFields, areTypedAnewAfterAClickOrADoubleClick)
     }
     QTest::mouseDClick(text, Qt::LeftButton, {}, {8, 8});
     EXPECT_EQ(typeAndTake("-7"), -7);
+    QTest::mouseDClick(text, Qt::LeftButton, {}, {8, 8});
+    QTest::mouseClick(text, Qt::LeftButton, {}, {8, 8});
+    EXPECT_EQ(typeAndTake("-9"), -9) << "three clicks";
+    QTest::keyClicks(field, "3");
+    QTest::keyClick(field, Qt::Key_Escape);
+    QTest::mouseClick(text, Qt::LeftButton, {}, {text->width() - 3, 8}, 1000);
+    EXPECT_EQ(typeAndTake("-4"), -4) << "after Escape";
 }
 
 TEST_F(Forms, AreNotTurnedByScrollingPastThem)
