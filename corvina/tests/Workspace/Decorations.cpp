@@ -157,6 +157,17 @@ private:
     std::shared_ptr<WsPluginController> m_inspected;
 };
 
+TEST(TextEditor, addsLinesInTheSameStyle)
+{
+    QFont font = TextAttributes().font;
+    font.setPointSize(30);
+    WsMonoFontTextView editor;
+    editor.showText({{"Verse", font, Qt::green, TextAlignment::Center}}, {});
+    editor.moveCursor(QTextCursor::End);
+    QTest::keyClicks(&editor, "\r\rCoda");
+    EXPECT_EQ(editor.attributedString(), AttributedString({{"Verse\n\nCoda", font, Qt::green, TextAlignment::Center}}));
+}
+
 }  // namespace
 
 TEST(DecodePicture, readsEveryAllowedFormatAndRefusesDamagedFiles)

@@ -1,5 +1,6 @@
 #include "corvina/Source/Workspace/Controls/Decoration/WsMonoFontTextView.h"
 
+#include <QKeyEvent>
 #include <QMimeData>
 #include <QScopedValueRollback>
 #include <QTextBlock>
@@ -150,6 +151,15 @@ void WsMonoFontTextView::insertFromMimeData(const QMimeData* source)
     if (text.isEmpty())
         return;
     insertPlainText(text);
+    ensureCursorVisible();
+}
+
+// In an empty line, Qt takes Return as the end of a style: it resets alignment and font instead of adding a line.
+void WsMonoFontTextView::keyPressEvent(QKeyEvent* event)
+{
+    if (isReadOnly() || !event->matches(QKeySequence::InsertParagraphSeparator))
+        return QTextEdit::keyPressEvent(event);
+    textCursor().insertBlock();
     ensureCursorVisible();
 }
 
