@@ -45,6 +45,16 @@ TEST(LearnButtons, glowAndReportEachChangeOnce)
     EXPECT_TRUE(isUpToDate(button));
 }
 
+TEST(LearnButtons, takeADoubleClickForOneClick)
+{
+    WsLearnButton button;
+    showOnScreen(button);
+    Mouse {button}.doubleClick({10, 10});
+    EXPECT_TRUE(button.learning());
+    Mouse {button}.doubleClick({10, 10});
+    EXPECT_FALSE(button.learning());
+}
+
 TEST(Sliders, returnToTheirDefaultOnAnAlternateClick)
 {
     WsSlider slider;

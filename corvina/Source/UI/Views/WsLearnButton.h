@@ -25,6 +25,7 @@ signals:
     void learnModeChanged(bool isLearning, WsLearnButton* button);
 
 protected:
+    void mouseDoubleClickEvent(QMouseEvent*) override {}  // counts as one click, or it would end what it began
     void layoutCells() override { segment(0).setFrame(rect()); }
     void drawSegment(QPainter& painter, const Segment& segment) override;
 
