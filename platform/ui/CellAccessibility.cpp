@@ -107,6 +107,8 @@ QList<Cell*> AccessibleCellView::parts() const
         if (!cell->isHidden() && !(cell->accessibleName.isEmpty() && cell->toolTip.isEmpty()))
             shown.append(cell.get());
     }
+    if (role() == QAccessible::PageTabList)  // tabs can be dragged past each other
+        std::ranges::stable_sort(shown, {}, [](const Cell* cell) { return cell->frame().left(); });
     return shown;
 }
 

@@ -49,6 +49,17 @@ struct PaneTabs : testing::Test, WsTabDelegate {
         }
         return titles.join(' ');
     }
+    // The tabs in the order in which a screen reader comes to them.
+    QString readAloud()
+    {
+        QStringList titles;
+        auto* tabs = QAccessible::queryAccessibleInterface(&pane);
+        for (int index = 0; index < tabs->childCount(); ++index) {
+            if (tabs->child(index)->role() == QAccessible::PageTab)
+                titles.append(tabs->child(index)->text(QAccessible::Name));
+        }
+        return titles.join(' ');
+    }
     QPoint middleOf(int index) const { return {2 + 100 * index + 50, 9}; }
 
     Tab newTab() override { return offered; }
@@ -160,6 +171,7 @@ TEST_F(PaneTabs, aDraggedTabPassesTheOthersButNotTheFixedOnes)
     EXPECT_EQ(row(), "fixed b c A");
     EXPECT_EQ(heard, QStringList({"dragged from 1 a 2", "dragged from 2 a 3"}));
     EXPECT_TRUE(isUpToDate(window));
+    EXPECT_EQ(readAloud(), "fixed b c a");
     drag(3, -400);
     EXPECT_EQ(row(), "fixed A b c");
     drag(0, 300);
