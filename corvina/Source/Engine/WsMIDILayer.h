@@ -76,8 +76,9 @@ bool WsMIDISendEvent(WsMIDIPortReference port, const CEv& event);
 // only.
 void WsMIDIPanic(bool externals, bool allNotesOff);
 
-// Whether the messages of a controller reach the instruments while nothing else is mapped to it. The script of its port
-// decides, or else the user's setting "AutoPassThrough". Not real-time safe.
+// Whether a screen control that is now assigned to the controller begins with MIDI Thru, so that the messages reach the
+// instruments while nothing else is mapped to it. The script of the port decides, or else the user's setting
+// "AutoPassThrough". Not real-time safe.
 bool WsMIDIControllerPassesThrough(WsMIDIPortReference port, const WsController& controller);
 
 // The current tempo in 1/10000 beats per minute, whether followed, tapped or set; 120 BPM without a project. Any

@@ -27,7 +27,7 @@ WsPreferencesMIDI::WsPreferencesMIDI() : m_midiDevices(new QLabel)
     form->number(tr("Drum Channel:"), "DefaultMIDIDrumChannel", {.minimum = 1, .maximum = 16});
     form->number(tr("Velocity of the Computer's Keyboard:"), "defaultMIDIVelocity", {.minimum = 1, .maximum = 127});
     form->title(tr("Controllers"));
-    form->checkBox(tr("Send Controllers Without a Mapping to the Instruments"), "AutoPassThrough");
+    form->checkBox(tr("Turn On MIDI Thru for Newly Learned Controls"), "AutoPassThrough");
     form->setObject(&UserSettings::standard());
 
     auto* inputs = new QHBoxLayout;
