@@ -180,6 +180,16 @@ TEST_F(Launch, opensNothingWhenTheUserCancelsTheClosing)
     settings.remove("DefaultCloseDocumentBehavior");
 }
 
+TEST_F(Launch, countsTheConcertAsTheLastOneThatWasInFrontLast)
+{
+    const auto played = makeConcert(QString::fromStdString((folder.path() / "Played.concert").string()));
+    const auto lookedInto = makeConcert(QString::fromStdString((folder.path() / "Looked into.concert").string()));
+    auto* mine = documents.openDocumentWithContentsOfURLDisplay(played, true);
+    documents.openDocumentWithContentsOfURLDisplay(lookedInto, true)->close();
+    ASSERT_TRUE(becomesActive(*mine->mainWindowController()->window()));
+    EXPECT_EQ(recentConcerts().first(), played);
+}
+
 TEST_F(Launch, forgetsConcertsThatHaveGone)
 {
     const auto kept = makeConcert(QString::fromStdString((folder.path() / "Kept.concert").string()));

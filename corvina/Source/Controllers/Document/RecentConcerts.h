@@ -1,4 +1,4 @@
-// Recently opened concerts, newest first. Main thread only.
+// The concerts that were in front last, newest first. Main thread only.
 #pragma once
 
 #include <QStringList>

@@ -110,6 +110,8 @@ void WsDocumentController::setCurrentDocument(WsDocument* document)
     m_recursionOccurred = m_insideSetCurrentDocument;
     if (m_insideSetCurrentDocument)
         return;
+    if (document && !isLoading())  // until it is read, it may be a template or a backup copy
+        noteRecentConcert(document->filePath());
     {
         const QScopedValueRollback inside(m_insideSetCurrentDocument, true);
         if (auto* old = std::exchange(m_currentDocument, document))
