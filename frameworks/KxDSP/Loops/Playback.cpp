@@ -102,6 +102,12 @@ void Playback::Idle()
     LoopPlugIn::Idle();
     m_stream.collect();
     tellFailures();
+    if (m_reading->isOutdated.exchange(false) && !m_path.empty()) {
+        if (auto stream = open(m_path))
+            play(std::move(stream));
+        else
+            host()->SoundFileFails(m_path);
+    }
     if (!m_isMissed.exchange(false) || m_path.empty() || m_stream.newest())
         return;
     if (auto stream = open(m_path)) {
@@ -134,10 +140,18 @@ bool Playback::Reading::work()
         const std::lock_guard lock(mutex);
         current = stream;
     }
+    if (current && isStarting.exchange(false) && current->isOutdated()) {
+        isOutdated = true;
+        return false;
+    }
     switch (current ? current->work() : SoundStream::Work::Done) {
     case SoundStream::Work::MoreToDo: return true;
     case SoundStream::Work::OverviewComplete: ++view->bufferChanges; return true;
     case SoundStream::Work::FileFails: {
+        if (current->isOutdated()) {
+            isOutdated = true;
+            return false;
+        }
         const std::lock_guard lock(mutex);
         failures.push_back(current->path());
         return true;
@@ -196,7 +210,8 @@ void Playback::takeStream()
     const SoundStream* now = m_stream.current();
     const int64_t frame = m_voices[Playing].stream ? m_voices[Playing].frame : m_rest;
     const bool isSameFile = before && now && before->path() == now->path();
-    m_rest = isSameFile ? std::min(frame * now->length() / before->length(), now->length() - 1) : 0;
+    const double seconds = isSameFile ? double(frame) / before->sampleRate() : 0;
+    m_rest = now ? std::min(int64_t(std::lround(seconds * now->sampleRate())), now->length() - 1) : 0;
     if (!m_voices[Playing].stream) {
         m_stream.letGoOfPrevious();
         return;
@@ -269,6 +284,8 @@ void Playback::start(int32_t position)
         request(HostRequest::StartSong);
     }
     beginVoice(m_rest);
+    m_reading->isStarting = true;
+    m_reader->wake();
 }
 
 std::optional<int64_t> Playback::wantedFrame()

@@ -2,15 +2,18 @@
 
 #include <algorithm>
 
-SoundStream::SoundStream(std::string path, std::unique_ptr<KxDSPSoundFile> file,
-    std::unique_ptr<KxDSPSoundFile> sameFile, double sampleRate)
+SoundStream::SoundStream(
+    std::string path, std::unique_ptr<KxDSPSoundFile> file, std::unique_ptr<KxDSPSoundFile> sameFile, double sampleRate)
     : m_path(std::move(path)),
+      m_sampleRate(sampleRate),
       m_file(std::move(file)),
       m_fileForOverview(std::move(sameFile)),
       m_length(m_file->numFrames),
       m_numBlocks((m_length + kBlockFrames - 1) / kBlockFrames),
       m_overview(std::make_shared<SoundOverview>(m_length, SoundOverview::stepFor(m_length)))
 {
+    std::error_code isMissing;
+    m_written = std::filesystem::last_write_time(m_path, isMissing);
     for (const auto& [name, frame] : m_file->markers) {
         if (frame >= 0 && frame < m_length)
             m_markers.push_back({name, frame});
@@ -24,6 +27,13 @@ SoundStream::SoundStream(std::string path, std::unique_ptr<KxDSPSoundFile> file,
         ++number;
     }
     keepBlocks(sampleRate);
+}
+
+bool SoundStream::isOutdated() const
+{
+    std::error_code isMissing;
+    const auto written = std::filesystem::last_write_time(m_path, isMissing);
+    return !isMissing && written != m_written;
 }
 
 void SoundStream::keepBlocks(double sampleRate)

@@ -7,6 +7,7 @@
 
 #include <array>
 #include <atomic>
+#include <filesystem>
 #include <memory>
 #include <string>
 #include <vector>
@@ -25,6 +26,7 @@ public:
 
     bool isReadable() const { return has(0); }
     const std::string& path() const { return m_path; }
+    double sampleRate() const { return m_sampleRate; }
     int64_t length() const { return m_length; }
     const std::vector<LoopView::Marker>& markers() const { return m_markers; }
     const std::shared_ptr<SoundOverview>& overview() const { return m_overview; }
@@ -37,6 +39,8 @@ public:
     enum class Work { Done, MoreToDo, OverviewComplete, FileFails };
     // Loads one missing block, the most urgent one first.
     Work work();
+    // Whether the file was written anew since it was opened.
+    bool isOutdated() const;
 
     // ---- The real-time thread
 
@@ -79,6 +83,8 @@ private:
     Work extendOverview();
 
     const std::string m_path;
+    std::filesystem::file_time_type m_written;
+    const double m_sampleRate;
     const std::unique_ptr<KxDSPSoundFile> m_file;
     std::unique_ptr<KxDSPSoundFile> m_fileForOverview;  // separate file handle with its own position
     const int64_t m_length;

@@ -1,6 +1,9 @@
 #include "frameworks/KxDSP/Loops/Playback.h"
 
+#include <fstream>
+
 #include "frameworks/KxDSP/tests/Loops/LoopHost.h"
+#include "platform/testing/TemporaryFolder.h"
 
 namespace {
 
@@ -159,6 +162,33 @@ TEST_F(PlaybackPlugIn, aFileThatIsLostIsToldOnceAndSoundsAgainWhenItIsBack)
     host.isGone = false;
     EXPECT_TRUE(eventually([&] { return peak(play(0.1)) > 0.4; }));
     EXPECT_EQ(host.numFailures, 1);
+}
+
+TEST_F(PlaybackPlugIn, aFileThatWasExportedAnewSoundsAsItIsNow)
+{
+    const TemporaryFolder folder;
+    const auto path = (folder.path() / "song").string();
+    const auto exportSong = [&](double seconds, float gain) {
+        host.files[path] = {sine(seconds, 100.3, gain)};
+        std::ofstream(path) << "song";
+        std::filesystem::last_write_time(path, std::filesystem::file_time_type(std::chrono::seconds(int(seconds))));
+    };
+    exportSong(30, 0.1F);
+    load(path);
+    set(Playback::Play);
+    play(2);
+    set(Playback::Play, 0);
+    play(0.1);
+    exportSong(4, 0.5F);
+    set(Playback::Play);
+    play(0.1);
+    const std::unique_ptr<KxDSPDataSource> source(plugIn.MakeViewDataSource(int(KxDSPDataSourceType::Waveform)));
+    const auto& waveform = dynamic_cast<KxDSPWaveformDataSource&>(*source);
+    EXPECT_TRUE(eventually([&] { return waveform.length() == 4; }, [&] { plugIn.Idle(); }));
+    EXPECT_GT(peak(play(0.1)), 0.4);
+    EXPECT_NEAR(waveform.currentPlaybackPosition(), 2.2, 0.02);
+    play(2);
+    EXPECT_EQ(plugIn.GetControlValue(Playback::Play), 0);
 }
 
 TEST_F(PlaybackPlugIn, countsOneBarInAndStartsTheSong)
