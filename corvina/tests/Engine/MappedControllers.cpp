@@ -269,6 +269,8 @@ TEST_F(MappedControllers, aMessageThatWasNeverSentDoesNotComeWithThePatch)
     deliver();
     EXPECT_EQ(piano->expression(), 127) << "a strip has an expression of its own";
     EXPECT_EQ(swell->longValue(), 127) << "which the control shows";
+    savedValues::saveAll(*patch);
+    EXPECT_EQ(swell->savedValue(), -1) << "it would undo what another control saves there";
 }
 
 TEST_F(MappedControllers, anEditOfTheStripIsSavedAtOnceForEachPatchThatSharesIt)

@@ -11,6 +11,7 @@
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Engine/WsFolderEngine.h"
 #include "corvina/Source/Mappings/Actions/WsAction.h"
+#include "corvina/Source/Mappings/Channel/WsDirectToChannelMIDIParameterMapping.h"
 #include "corvina/Source/Mappings/WsParameterMapping.h"
 #include "corvina/Source/Patchlist/Models/WsMaskedDictionary.h"
 #include "platform/base/Clock.h"
@@ -284,6 +285,8 @@ void MappingEngine::restore(const Control& control, PatchChangeBehavior behavior
             const int32_t saved = canBeRestored(record) ? record.parameter->savedValue() : -1;
             if (saved >= 0 && saved <= record.maxLongValue && record.parameter->hasSavedValue())
                 send(record, saved, control.controller);
+            else if (auto* message = dynamic_cast<WsDirectToChannelMIDIParameterMapping*>(record.parameter.get()))
+                message->restoreExpression();
         }
     }
 }

@@ -123,14 +123,19 @@ int32_t WsDirectToChannelMIDIParameterMapping::maxLongValue() const
     return message ? message->maxValue() : 127;
 }
 
-int32_t WsDirectToChannelMIDIParameterMapping::currentValueToSave() const
+int32_t WsDirectToChannelMIDIParameterMapping::currentValueToSave() const { return m_wasSent ? longValue() : -1; }
+
+void WsDirectToChannelMIDIParameterMapping::restoreExpression()
 {
-    if (m_wasSent)
-        return longValue();
+    auto message = m_controller.get();
     const auto strip = channel();
     const auto* document = strip && !strip->isExtInst() ? strip->document() : nullptr;
-    const bool isExpression = midiStatus() == midi::ControlChange && midiData() == midi::Expression;
-    return document && isExpression ? PnOwnExpression(document->pelionDocument(), strip->instID()) : -1;
+    if (!message || !document || midiStatus() != midi::ControlChange || midiData() != midi::Expression)
+        return;
+    PnRestoreExpression(document->pelionDocument(), strip->instID());
+    message->setValue(PnOwnExpression(document->pelionDocument(), strip->instID()));
+    m_controller = message;
+    m_wasSent = false;
 }
 
 float WsDirectToChannelMIDIParameterMapping::floatValue() const

@@ -35,8 +35,10 @@ public:
 
     // For a note, its number; the fraction is its velocity.
     int32_t longValue() const override;
-    // Until a value has been sent, the strip's own expression; for other messages -1, as nobody knows their value.
+    // -1 until a value has been sent: nobody knows that of the instrument.
     int32_t currentValueToSave() const override;
+    // Call when a patch comes back without a saved value: a strip then gets back its own expression, which this shows.
+    void restoreExpression();
     int32_t defaultLongValue() const override;
     int32_t minLongValue() const override;
     int32_t maxLongValue() const override;
