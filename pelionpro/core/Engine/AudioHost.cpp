@@ -200,9 +200,16 @@ void AudioHost::restart(const Choice& choice)
         m_wantsRelaunch = true;
         return;
     }
+    if (std::exchange(m_requestsBlock, false) && AudioDevices::current()) {
+        const bool isSameOtherwise = choice.drivers == m_choice.drivers && choice.sampleRate == m_choice.sampleRate
+            && choice.hasSafetyBuffer == (m_preferences.options != 0) && isWanted(AudioSide::Output);
+        // The running engine follows the server, so that songs play on. In the next silence, idle() restarts it.
+        if (requestBlockOf(choice) && isSameOtherwise) {
+            m_choice = choice;
+            return;
+        }
+    }
     notices::post(audioDriverWillChangeNotification);
-    if (std::exchange(m_requestsBlock, false) && AudioDevices::current())
-        requestBlockOf(choice);
     // Defers alerts about plug-ins, as the caller must not block.
     auto& isIdling = PnRuntime::shared().isIdling;
     const bool wasIdling = std::exchange(isIdling, true);
@@ -217,7 +224,7 @@ void AudioHost::restart(const Choice& choice)
     notices::post(audioDriverChangeNotification);
 }
 
-void AudioHost::requestBlockOf(const Choice& choice)
+bool AudioHost::requestBlockOf(const Choice& choice)
 {
     const int driver = FindCoreAudioDriver(nameForEngine(choice.drivers[0]).c_str(), AudioSide::Output);
     const auto device = AudioDevices::current()->find(GetCoreAudioDriverAudioDeviceID(driver, AudioSide::Output));
@@ -225,10 +232,11 @@ void AudioHost::requestBlockOf(const Choice& choice)
     const auto frames = uint32_t(step < 0 ? 512 >> -step : 512 << step);
     const auto hasBlock = [&] { return device->blockSizes().contains(frames); };
     if (!device || hasBlock() || !device->requestBlockSize(frames))
-        return;
+        return false;
     // The server reports the new size on its own thread.
     for (const uint64_t start = microsecondsNow(); !hasBlock() && microsecondsNow() < start + kSecond;)
         std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    return hasBlock();
 }
 
 // ---- Idle ----------------------------------------------------------------------------------------------------------

@@ -71,7 +71,8 @@ private:
     int32_t launch();
     void end();
     bool isPlugInHanging() const;
-    void requestBlockOf(const Choice& choice);
+    // Returns whether an audio server has changed its block size.
+    bool requestBlockOf(const Choice& choice);
     // True if the device's period or channels have changed since the engine started, as after a restart of the sound
     // server.
     bool hasOtherFormat() const;

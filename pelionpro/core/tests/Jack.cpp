@@ -15,6 +15,8 @@
 #include "pelionpro/core/Strips/PnStrip.h"
 #include "pelionpro/core/tests/Catalogue.h"
 #include "platform/audio/AudioDevices.h"
+#include "platform/audio/AudioEvents.h"
+#include "platform/base/Notices.h"
 #include "platform/jack/JackClient.h"
 #include "platform/midi/MidiMessage.h"
 #include "platform/testing/Benchmark.h"
@@ -79,6 +81,25 @@ TEST_F(Jack, aToneGoesOnWhenTheServerIsBack)
     const auto time = timeOf([&] { EXPECT_TRUE(eventually([&] { return isConnected(); }, idle)); });
     reportTime("Sound after the server is back", time, Milliseconds(2000));
     EXPECT_TRUE(isHeard()) << "the note is still held";
+}
+
+TEST_F(Jack, theEnginePlaysOnWithAnotherBufferAndRestartsInTheNextSilence)
+{
+    begin();
+    idle();
+    press();
+    EXPECT_TRUE(isHeard());
+    int numStarts = 0;
+    const notices::Listener listener(
+        [&](const Notice& notice) { numStarts += notice.name == audioDriverChangeNotification; });
+    PnAudioSetLatency(-1, false);
+    PnAudioRequestLatency();
+    PnAudioSetActiveDrivers(kPnDriverAsBefore, kPnDriverAsBefore);
+    EXPECT_EQ(PnAudioGetSharedBuffer(), 256);
+    EXPECT_TRUE(isHeard());
+    EXPECT_EQ(numStarts, 0);
+    PnSendCorvinaEvent(document, piano, eventFromMessage(0x80, 69, 0));
+    EXPECT_TRUE(eventually([&] { return numStarts == 1; }, idle));
 }
 
 TEST_F(Jack, aRecordingIsWhatAnotherRecorderTakes)
