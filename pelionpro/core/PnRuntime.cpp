@@ -57,5 +57,6 @@ AudioHost::Client PnRuntime::makeClient()
                         project->callbacks.audioDeviceAdded();
                 }
             },
+        .isPlaying = [this] { return std::ranges::any_of(projects, &PnProject::isPlaying); },
     };
 }

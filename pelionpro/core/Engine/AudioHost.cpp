@@ -203,7 +203,7 @@ void AudioHost::restart(const Choice& choice)
     if (std::exchange(m_requestsBlock, false) && AudioDevices::current()) {
         const bool isSameOtherwise = choice.drivers == m_choice.drivers && choice.sampleRate == m_choice.sampleRate
             && choice.hasSafetyBuffer == (m_preferences.options != 0) && isWanted(AudioSide::Output);
-        // The running engine follows the server, so that songs play on. In the next silence, idle() restarts it.
+        // The running engine follows the server, so that songs play on. When nothing plays, idle() restarts it.
         if (requestBlockOf(choice) && isSameOtherwise) {
             m_choice = choice;
             return;
@@ -251,7 +251,7 @@ void AudioHost::idle()
 
     const bool devicesCame = std::exchange(m_hasNewDevices, false);
     if (m_wantsRelaunch || error == kDeviceChanged || (devicesCame && wantedDriverIsBack())
-        || (isSilent() && hasOtherFormat())) {
+        || (isSilent() && hasOtherFormat() && !m_client.isPlaying())) {
         restart(Choice(m_choice));
         m_hasNews = true;
     }

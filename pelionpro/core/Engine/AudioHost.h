@@ -30,6 +30,7 @@ public:
         std::function<void()> didStart = [] {};  // the engine exists but is not yet processing
         std::function<void()> didReset = [] {};  // the engine has lost all notes and controllers
         std::function<void()> devicesChanged = [] {};
+        std::function<bool()> isPlaying = [] { return false; };  // a song can be silent for a while
     };
 
     explicit AudioHost(Client client);

@@ -675,6 +675,15 @@ void PnProject::engineDidReset()
         strip->mustResume = strip->isInstrument() && strip->live.isAwake;
 }
 
+bool PnProject::isPlaying() const
+{
+    const auto plays = [](const auto& slot) {
+        return slot && slot->plugIn() && slot->plugIn()->PlugInfo(kInfoStillSounds) > 0;
+    };
+    return std::ranges::any_of(
+        m_strips, [&](const auto& entry) { return std::ranges::any_of(entry.second->slots, plays); });
+}
+
 void PnProject::idle()
 {
     reportChanges();

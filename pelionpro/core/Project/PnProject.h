@@ -126,6 +126,8 @@ public:
     void engineWillStop();
     void engineDidReset();
     void setActiveProject(bool isActive);
+    // Whether a plug-in plays, such as a song, even if it is silent at the moment.
+    bool isPlaying() const;
     void idle();
     // Part of idle().
     void reportChanges();

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <optional>
 
+#include "frameworks/KxDSP/Loops/Playback.h"
 #include "kxfiles/Source/CAudioFileIO.h"
 #include "pelionpro/core/Engine/PnAudio.h"
 #include "pelionpro/core/Engine/PnRecord.h"
@@ -14,6 +15,7 @@
 #include "pelionpro/core/Strips/PnEvent.h"
 #include "pelionpro/core/Strips/PnStrip.h"
 #include "pelionpro/core/tests/Catalogue.h"
+#include "pelionpro/core/tests/Playing.h"
 #include "platform/audio/AudioDevices.h"
 #include "platform/audio/AudioEvents.h"
 #include "platform/base/Notices.h"
@@ -83,9 +85,14 @@ TEST_F(Jack, aToneGoesOnWhenTheServerIsBack)
     EXPECT_TRUE(isHeard()) << "the note is still held";
 }
 
-TEST_F(Jack, theEnginePlaysOnWithAnotherBufferAndRestartsInTheNextSilence)
+TEST_F(Jack, theEnginePlaysOnWithAnotherBufferAndRestartsWhenNothingPlays)
 {
     begin();
+    const TemporaryFolder folder;
+    const int32_t song = PnStripCreate(document, kPnInstStrip, 1);
+    ASSERT_TRUE(PnInsertSet(document, song, 0, plugInWithID(kPnPlayback)));
+    ASSERT_EQ(PnPlugInLoadFile(document, song, 0, makeSound(folder, "pause.wav", "trim 0 600").string()), 0);
+    PnStripSetParam(document, song, 0, Playback::Play, 1);
     idle();
     press();
     EXPECT_TRUE(isHeard());
@@ -99,6 +106,10 @@ TEST_F(Jack, theEnginePlaysOnWithAnotherBufferAndRestartsInTheNextSilence)
     EXPECT_TRUE(isHeard());
     EXPECT_EQ(numStarts, 0);
     PnSendCorvinaEvent(document, piano, eventFromMessage(0x80, 69, 0));
+    EXPECT_TRUE(eventually([] { return PnAudioIsSilent(); }, idle));
+    idleFor(std::chrono::milliseconds(100));
+    EXPECT_EQ(numStarts, 0) << "the song is in a pause";
+    PnStripSetParam(document, song, 0, Playback::Play, 0);
     EXPECT_TRUE(eventually([&] { return numStarts == 1; }, idle));
 }
 
