@@ -109,6 +109,8 @@ void LoopPlugIn::beginCountIn(int32_t position)
 {
     const auto now = song(position);
     const double bar = framesPerBar(now, m_sampleRate);
+    m_halfBeat = std::llround(bar / now.beatsPerBar / 2);
+    m_holdsMetronome = true;
     request(HostRequest::HoldMetronome);
     if (now.isPlaying) {
         m_framesOfCountIn = framesToBar(now, m_sampleRate) + std::llround(bar);
@@ -123,7 +125,13 @@ void LoopPlugIn::beginCountIn(int32_t position)
 
 void LoopPlugIn::endCountIn()
 {
-    if (std::exchange(m_framesOfCountIn, std::nullopt))
+    m_framesOfCountIn = std::nullopt;
+    letGoOfMetronome();
+}
+
+void LoopPlugIn::letGoOfMetronome()
+{
+    if (std::exchange(m_holdsMetronome, false))
         request(HostRequest::ReleaseMetronome);
 }
 
@@ -131,6 +139,9 @@ std::optional<int32_t> LoopPlugIn::countIn(int32_t frames)
 {
     if (!m_framesOfCountIn)
         return std::nullopt;
+    // After the last click, as the main thread needs time, and the first beat of the next bar is not to click.
+    if (*m_framesOfCountIn < m_halfBeat)
+        letGoOfMetronome();
     if (*m_framesOfCountIn >= frames) {
         *m_framesOfCountIn -= frames;
         return std::nullopt;

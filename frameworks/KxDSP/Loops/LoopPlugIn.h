@@ -59,11 +59,15 @@ protected:
     std::atomic<bool> m_isRunning = false;
 
 private:
+    void letGoOfMetronome();
+
     const std::shared_ptr<LoopView> m_view = std::make_shared<LoopView>();
     double m_sampleRate = 44100;
     std::atomic<double> m_tempo = 120;
     std::atomic<uint32_t> m_presses = 0;  // one bit for each control
     std::optional<int64_t> m_framesOfCountIn;
+    int64_t m_halfBeat = 0;  // of the count-in, in frames
+    bool m_holdsMetronome = false;
     float m_level = 1;
     uint32_t m_levelChanges = 0;
     float m_wantedLevel = 1;

@@ -203,10 +203,11 @@ TEST_F(PlaybackPlugIn, countsOneBarInAndStartsTheSong)
     EXPECT_EQ(host.requests, (std::vector<int32_t> {HostRequest::HoldMetronome, HostRequest::StartSong}));
     const int64_t firstClick = host.startAskedFrom;
     EXPECT_GT(firstClick, begin);
-    const auto rest = play(1);
-    sound.insert(sound.end(), rest.begin(), rest.end());
-    EXPECT_EQ(host.requests.size(), 4U);
-    EXPECT_EQ(host.requests[2], HostRequest::ReleaseMetronome);
+    const auto append = [&](const Samples& more) { sound.insert(sound.end(), more.begin(), more.end()); };
+    append(play(0.4));
+    EXPECT_EQ(host.requests.back(), HostRequest::ReleaseMetronome) << "or the next bar would begin with a click, too";
+    append(play(0.6));
+    ASSERT_EQ(host.requests.size(), 4U);
     EXPECT_EQ(host.requests[3], HostRequest::StartSong);
     const auto heard = std::ranges::find_if(sound, [](float sample) { return sample != 0; }) - sound.begin();
     EXPECT_EQ(begin + heard - 1, firstClick + int64_t(2 * kRate)) << "the file's first sample is 0";
