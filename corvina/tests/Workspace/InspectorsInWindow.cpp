@@ -20,6 +20,7 @@
 #include "corvina/Source/UI/Views/WsLearnButton.h"
 #include "corvina/Source/Workspace/Controls/Decoration/WsMonoFontTextView.h"
 #include "corvina/Source/Workspace/Controls/Decoration/WsPTextPlugin.h"
+#include "corvina/Source/Workspace/Controls/Inspectors/MappingValueField.h"
 #include "corvina/Source/Workspace/Controls/Inspectors/RelationGraph.h"
 #include "corvina/Source/Workspace/Controls/MIDIChannel/WsPMIDIChannelController.h"
 #include "corvina/Source/Workspace/Controls/Mixer/WsPMixerController.h"
@@ -323,6 +324,31 @@ TEST_F(InspectorsInWindow, aTabThatIsDraggedWhileThePatchChangesMovesNoMappingOf
     mouse.release(first + QPoint(200, 0));
     EXPECT_EQ(mapped(next), "Volume, Pan");
     EXPECT_EQ(mapped(patch), "Volume, Pan");
+}
+
+TEST_F(InspectorsInWindow, aRangeThatIsTypedBelongsToItsMappingWhenAnotherTabIsClicked)
+{
+    map(*knob, {kPnVolume, kPnPan}, patch);
+    inspect(*knob);
+    pane().selectTabAtIndexPerformAction(3, true);
+    settle();
+    const auto highest = [&](int slot) {
+        return patch->mappingForPluginIdentityAtIndex(knob->identity(), slot)->parameterMapping()->rangeHigh();
+    };
+    const auto volume = highest(0);
+    const auto pan = highest(1);
+    MappingValueField* field = nullptr;
+    for (auto* shown : pane().findChildren<MappingValueField*>())
+        if (shown->isVisible() && shown->accessibleName() == "Range Max:")
+            field = shown;
+    ASSERT_TRUE(field);
+    field->setFocus();
+    field->selectAll();
+    QTest::keyClicks(field, "20");
+    Mouse {pane()}.click({2 + 250, 9});
+    EXPECT_EQ(pane().selectedTabIndex(), 2);
+    EXPECT_EQ(highest(0), volume);
+    EXPECT_NE(highest(1), pan);
 }
 
 TEST_F(InspectorsInWindow, theInspectorStaysWhenTheGraphPanelIsLeftAndTheListWithTheKeysIsGone)

@@ -3,9 +3,11 @@
 #include <QFontMetricsF>
 #include <QPainter>
 #include <QPainterPath>
+#include <utility>
 
 #include "corvina/Source/UI/Drawing/WsBoxStyles.h"
 #include "frameworks/Tessel/theme.h"
+#include "platform/ui/TextField.h"
 
 namespace {
 
@@ -30,6 +32,8 @@ WsPaneTabViewTabView::WsPaneTabViewTabView(WsTabbedViewObject& tabObject)
 {
     isTab = true;
     m_deleteButton->action = [this](Click) {
+        const auto keptAlive = shared_from_this();
+        commitEditing();
         if (auto* shown = pane())
             shown->closeTab(shown->tabOf(m_tabObject));
     };
@@ -121,7 +125,12 @@ void WsPaneTabViewTabView::drawTitle(QPainter& painter) const
 
 // ---- The mouse ----
 
-void WsPaneTabViewTabView::click(Click) { m_tabObject.select(); }
+// What is still being typed belongs to the tab that was selected until now, even if both have the same fields.
+void WsPaneTabViewTabView::click(Click)
+{
+    commitEditing();
+    m_tabObject.select();
+}
 
 bool WsPaneTabViewTabView::startTracking(QPointF point, Click)
 {
@@ -135,8 +144,10 @@ void WsPaneTabViewTabView::continueTracking(QPointF point)
     m_lastPoint = point;
     if (!m_tabObject.draggable())
         return;
-    m_tabObject.m_isDragging = true;
-    pane()->dragTabToOrigin(m_tabObject, point.x() - m_pressOffset);
+    if (!std::exchange(m_tabObject.m_isDragging, true))
+        commitEditing();
+    if (auto* shown = pane())
+        shown->dragTabToOrigin(m_tabObject, point.x() - m_pressOffset);
 }
 
 void WsPaneTabViewTabView::stopTracking(bool mouseIsUp)
