@@ -320,16 +320,6 @@ TEST_F(StripSettings, areComparedWithWhatWasSaved)
     undo.undo();
     undo.undo();
     EXPECT_EQ(soundOf(voice), " -20 dB at 90");
-
-    // Saving the concert ends the comparison.
-    voice->setCompareActive(true);
-    mixer()->endComparing();
-    EXPECT_EQ(soundOf(voice), " -20 dB at 90");
-    voice->setCompareActive(true);
-    PnStripSetParam(document.pelionDocument(), voice->instID(), -1, kPnVolume, 70 << 24);
-    mixer()->endComparing();
-    EXPECT_FALSE(voice->compareActive());
-    EXPECT_EQ(soundOf(voice), " -6 dB at 70") << "who has gone on from there on the stage keeps that";
 }
 
 TEST_F(StripSettings, areComparedWithoutLoadingASampleAgain)

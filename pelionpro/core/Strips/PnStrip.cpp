@@ -389,12 +389,6 @@ bool PnStripEndCompare(PNDOCUMENT document, int32_t instance)
     return true;
 }
 
-bool PnStripKeepCompared(PNDOCUMENT document, int32_t instance)
-{
-    Strip* strip = find(document, instance);
-    return strip && std::exchange(strip->own, nullptr);
-}
-
 std::shared_ptr<void> PnKeepInstruments(std::span<const uint8_t> data)
 {
     const auto setting = readStripSetting(data);

@@ -146,8 +146,6 @@ std::optional<PnStripDataInfo> PnGetStripDataInfo(std::span<const uint8_t> data)
 // the end.
 bool PnStripBeginCompare(PNDOCUMENT document, int32_t instance, std::span<const uint8_t> data);
 bool PnStripEndCompare(PNDOCUMENT document, int32_t instance);
-// Ends the comparison with what is heard: from then on these settings are the strip's own.
-bool PnStripKeepCompared(PNDOCUMENT document, int32_t instance);
 // Keeps the sampler instruments of a strip setting loaded until the returned token is destroyed, so that it can be
 // played at once.
 std::shared_ptr<void> PnKeepInstruments(std::span<const uint8_t> data);

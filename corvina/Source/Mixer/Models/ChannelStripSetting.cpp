@@ -3,40 +3,12 @@
 #include <QScopedValueRollback>
 
 #include "corvina/Source/Mappings/SavedValues.h"
-#include "corvina/Source/Mixer/Models/ChannelParameters.h"
-#include "corvina/Source/Mixer/Models/DfPlugIn.h"
 #include "corvina/Source/Mixer/Models/SettingFiles.h"
 #include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
 #include "corvina/Source/Models/ConcertDocument.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
 #include "pelionpro/core/Strips/PnStrip.h"
 #include "platform/model/undo/AllOrNothing.h"
-
-namespace {
-
-// Everything that a control on the stage can change in the strip's setting.
-std::vector<int32_t> valuesOf(const WsAbstractChannel& channel)
-{
-    std::vector<int32_t> values;
-    const auto add = [&](int slot, int index) {
-        values.push_back(PnStripGetParam(channel.document()->pelionDocument(), channel.instID(), slot, index));
-    };
-    for (const int index : {BaseplateParameter::Volume, BaseplateParameter::Pan, BaseplateParameter::Expression})
-        add(-1, index);
-    for (int send = 0; send < sendSlotCount; ++send)
-        add(-1, BaseplateParameter::SendVolume + send), add(-1, BaseplateParameter::SendMute + send);
-    constexpr auto changesByItself =
-        ControlFlag::ReadOnly | ControlFlag::FastUpdate | ControlFlag::LeavesDocumentUnchanged;
-    for (int slot = 0; slot < channel.numUsedPlugInSlots(); ++slot) {
-        const auto plugIn = channel.currentPlugInForSlot(slot);
-        for (int index = 0; plugIn && index < plugIn->numberOfParams(); ++index)
-            if (!(plugIn->controlFlags(index) & changesByItself))
-                add(slot, index);
-    }
-    return values;
-}
-
-}  // namespace
 
 ChannelStripSetting& ChannelStripSetting::of(const WsAbstractChannel& channel) { return *channel.m_shared->setting; }
 
@@ -197,20 +169,5 @@ void ChannelStripSetting::compare(WsAbstractChannel& channel, bool withKeptSound
                              : PnStripEndCompare(project, channel.instID());
     });
     m_isComparing = hasSwitched && withKeptSound;
-    m_valuesToCompare = m_isComparing ? valuesOf(channel) : std::vector<int32_t>();
-    channel.post(WsAbstractChannel::resetCompareToggledNotification);
-}
-
-bool ChannelStripSetting::wasMovedWhileComparing(const WsAbstractChannel& channel) const
-{
-    return m_isComparing && valuesOf(channel) != m_valuesToCompare;
-}
-
-void ChannelStripSetting::keepCompared(WsAbstractChannel& channel)
-{
-    if (!m_isComparing || !PnStripKeepCompared(channel.pelionDocument(), channel.instID()))
-        return;
-    m_isComparing = false;
-    didChange(channel);
     channel.post(WsAbstractChannel::resetCompareToggledNotification);
 }

@@ -55,10 +55,6 @@ public:
     bool isComparing() const { return m_isComparing; }
     bool canCompare() const { return m_isComparing || (m_kept && m_changes.sinceKept); }
     void compare(WsAbstractChannel& channel, bool withKeptSound);
-    // Whether the strip was moved on the stage or by hardware since the comparison began.
-    bool wasMovedWhileComparing(const WsAbstractChannel& channel) const;
-    // Ends the comparison with what is heard.
-    void keepCompared(WsAbstractChannel& channel);
     // Call when the strip was deleted. If it returns, it has the edited sound.
     void stripDidGo() { m_isComparing = false; }
 
@@ -90,7 +86,6 @@ private:
     Sound m_kept;
     std::shared_ptr<void> m_keptInstruments;
     bool m_isComparing = false;
-    std::vector<int32_t> m_valuesToCompare;  // when the comparison began
     // Detects changes that happened meanwhile: undo restores the mark only if neither the strip nor the sound to
     // compare with has changed otherwise.
     int m_generation = 0;

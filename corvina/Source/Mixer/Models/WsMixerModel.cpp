@@ -245,15 +245,8 @@ void WsMixerModel::concertWasSaved()
 
 void WsMixerModel::endComparing()
 {
-    // Who has gone on from the sound that he compared with means to keep that.
-    const bool isKept = std::ranges::any_of(m_channels,
-        [](const auto& channel) { return ChannelStripSetting::of(*channel).wasMovedWhileComparing(*channel); });
-    for (const auto& channel : WsChannels(m_channels)) {
-        if (isKept)
-            ChannelStripSetting::of(*channel).keepCompared(*channel);
-        else
-            channel->setCompareActive(false);
-    }
+    for (const auto& channel : WsChannels(m_channels))
+        channel->setCompareActive(false);
 }
 
 void WsMixerModel::deleteChannels(const WsChannels& channels)

@@ -70,7 +70,7 @@ public:
 
     // Makes the current sound of all channels the one to compare with: see WsAbstractChannel::setCompareActive().
     void concertWasSaved();
-    // Returns all channels to their edited sound, or keeps what is heard if the user has changed that on the stage.
+    // Returns all channels to their edited sound.
     void endComparing();
 
     // Call when events have changed values of strips.
