@@ -116,6 +116,21 @@ TEST_F(PlugInSlots, mappingsFollowEveryMoveAndOneUndoBringsAllBack)
     EXPECT_EQ(nodeOf(*gainers[1]), node) << "it was never made anew";
 }
 
+TEST_F(PlugInSlots, aMoveToTheConcertLeavesTheKnobsOfOtherPatchesAlone)
+{
+    const auto& concert = document.concert();
+    const auto aux = add(WsChannelType::Aux, concert);
+    const auto strings = addSampler(addPatch("Strings"));
+    addMapped(strings, 1, -2);
+    for (const auto& [knob, isMoved] : {std::pair {-1, true}, {-2, false}}) {
+        const auto gainer = addMapped(piano, 1, knob);
+        EXPECT_TRUE(piano->movePlugInToChannelSlotReplacing(gainer, aux, 0, true));
+        endAction();
+        EXPECT_EQ(!concert->parameterMappingsForPluginIdentity(QString::number(knob)).isEmpty(), isMoved) << knob;
+    }
+    EXPECT_EQ(effectsOf(strings), "1:-2m");
+}
+
 TEST_F(PlugInSlots, theEQIsMadeOnceAndItsCurveFollowsItsControlsAlsoAfterAMove)
 {
     constexpr int outputGain = 25;

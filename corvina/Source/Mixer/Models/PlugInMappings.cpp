@@ -86,7 +86,17 @@ void applyTransform(std::span<const PnSlotMove> moves, const Channel& from, cons
     const auto undoRule = undoOnlyWith(from);
     for (const auto& [node, mappings] : replaced)
         node->setParameterMappingsByIndexForPluginIdentities(mappings);
-    if (const auto node = to->parent(); node && !arriving.isEmpty())
+    const auto node = to->parent();
+    if (!node)
+        return;
+    // A mapping of the concert would hide what the same control does in other patches.
+    const auto nodes = node->allNodes();
+    arriving.removeIf([&](const auto& entry) {
+        return std::ranges::any_of(nodes, [&](const auto& other) {
+            return other != node && !other->parameterMappingsForPluginIdentity(entry.key()).isEmpty();
+        });
+    });
+    if (!arriving.isEmpty())
         node->addParameterMappingsByIndexForPluginIdentities(arriving);
 }
 
