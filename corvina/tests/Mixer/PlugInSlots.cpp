@@ -131,6 +131,23 @@ TEST_F(PlugInSlots, aMoveToTheConcertLeavesTheKnobsOfOtherPatchesAlone)
     EXPECT_EQ(effectsOf(strings), "1:-2m");
 }
 
+TEST_F(PlugInSlots, aPlugInThatIsThereOnlyWhileTheStripIsComparedStays)
+{
+    addMapped(piano, 1, -1);
+    document.mixerModel()->concertWasSaved();
+    for (const bool isReplaced : {false, true}) {
+        EXPECT_TRUE(piano->setCurrentPlugInIndexForSlot(isReplaced ? plugInWithID(kPnLoopback) : -1, 1));
+        for (const auto& target : {organ, piano}) {
+            piano->setCompareActive(true);
+            const auto compared = piano->currentPlugInForSlot(1);
+            ASSERT_TRUE(compared);
+            EXPECT_FALSE(piano->movePlugInToChannelSlotReplacing(compared, target, 3, false));
+            EXPECT_FALSE(target->currentPlugInForSlot(3));
+            EXPECT_EQ(piano->currentPlugInForSlot(1) != nullptr, isReplaced);
+        }
+    }
+}
+
 TEST_F(PlugInSlots, theEQIsMadeOnceAndItsCurveFollowsItsControlsAlsoAfterAMove)
 {
     constexpr int outputGain = 25;

@@ -255,7 +255,12 @@ bool WsAbstractChannel::accepts(
 bool WsAbstractChannel::movePlugInToChannelSlotReplacing(const std::shared_ptr<DfPlugIn>& plugIn,
     const std::shared_ptr<WsAbstractChannel>& channel, int slot, bool replacing)
 {
-    if (!channel || channel->document() != document() || !channel->accepts(plugIn, *this, slot))
+    if (!channel || channel->document() != document())
+        return false;
+    // The plug-in may only be there while another sound is compared.
+    setCompareActive(false);
+    channel->setCompareActive(false);
+    if (!channel->accepts(plugIn, *this, slot))
         return false;
     const PnSlot from {instID(), plugIn->slot()}, to {channel->instID(), slot};
     if (from == to)
@@ -279,6 +284,7 @@ bool WsAbstractChannel::copyPlugInToChannelSlotReplacing(const std::shared_ptr<D
         return true;
     const auto data = PnInsertGetData(pelionDocument(), instID(), plugIn->slot());
     const bool isBypassed = parameter(kPnBypass + plugIn->slot());
+    channel->setCompareActive(false);
     const QScopedValueRollback changing(m_shared->isChangingPlugIns, true);
     const QScopedValueRollback changingTarget(channel->m_shared->isChangingPlugIns, true);
     if (replacing)
