@@ -26,7 +26,7 @@ protected:
         }
         if (event->type() == QEvent::KeyPress) {
             const int key = static_cast<QKeyEvent*>(event)->key();
-            m_isNew = key == Qt::Key_Return || key == Qt::Key_Escape;
+            m_isNew = key == Qt::Key_Return || key == Qt::Key_Enter || key == Qt::Key_Escape;
         }
         if (receiver != &m_text)
             return false;
