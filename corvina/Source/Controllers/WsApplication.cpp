@@ -359,10 +359,12 @@ WsNewKeyboardWindowController& WsApplication::sharedKeyboardWindowController()
     m_combinedKeyboardController = std::make_unique<WsNewKeyboardWindowController>();
     const auto* mainController = mainWindowController();
     m_combinedKeyboardController->setMainWindow(mainController ? mainController->window() : nullptr);
+    m_combinedKeyboardController->setStates(m_keyboardStates);
     connect(
         m_combinedKeyboardController.get(), &WsNewKeyboardWindowController::closed, this,
         [this] {
             removeEventFilter(this);
+            m_keyboardStates = m_combinedKeyboardController->states();
             m_combinedKeyboardController.release()->deleteLater();  // its window is just closing
         },
         Qt::SingleShotConnection);

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <QApplication>
+#include <QVariantMap>
 #include <memory>
 #include <optional>
 
@@ -123,6 +124,7 @@ private:
     std::optional<QString> m_findText;  // while the user searches for a patch
     DelayedCalls m_delayed;
     std::unique_ptr<WsNewKeyboardWindowController> m_combinedKeyboardController;  // created on first use
+    QVariantMap m_keyboardStates;  // where and how it was played before it was closed
 };
 
 // Whether all of these keys are currently held.

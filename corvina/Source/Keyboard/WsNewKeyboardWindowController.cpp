@@ -128,7 +128,9 @@ void WsNewKeyboardWindowController::open(WsKeyboardViewMode mode, bool center)
     showViewsOfCurrentMode();
 
     QRect frame(wasVisible ? window()->pos() : m_lastTopLeftWindowPoint, sizeOfCurrentMode());
-    const auto screen = (m_mainWindow && !wasVisible ? m_mainWindow.data() : window())->screen()->availableGeometry();
+    const auto* ofPlace = m_hasFormerPlace ? QGuiApplication::screenAt(frame.center()) : nullptr;
+    const auto* above = m_mainWindow && !wasVisible ? m_mainWindow.data() : window();
+    const auto screen = (ofPlace ? ofPlace : above->screen())->availableGeometry();
     if (center)
         frame.moveCenter(screen.center());
     m_lastTopLeftWindowPoint = WsRectMoveInside(frame, screen).toRect().topLeft();
@@ -294,6 +296,7 @@ bool WsNewKeyboardWindowController::eventFilter(QObject* receiver, QEvent* event
     if (receiver == m_mainWindow) {
         mainWindowEvent(*event);
     } else if (event->type() == QEvent::Close) {
+        m_lastTopLeftWindowPoint = window()->pos();
         playingNotesOff();
         // Without the window, nothing might end its vibrato.
         if (capsLockKeyboardController().modulation() != 0)
@@ -405,6 +408,7 @@ void WsNewKeyboardWindowController::setStates(const QVariantMap& states)
     capsLockKeyboardController().setModulation(states["kStateModulationKey"].toInt());
 
     m_lastTopLeftWindowPoint = pointFromText(states["kStateTopLeftPointKey"].toString()).toPoint();
+    m_hasFormerPlace = true;
     const auto range = pointFromText(states["kStateLeftKeyRangeKey"].toString()).toPoint();
     m_pickerView->setKeyRange({range.x(), range.y()});
 }

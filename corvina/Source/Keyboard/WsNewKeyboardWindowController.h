@@ -97,6 +97,7 @@ private:
     QSize m_pianoSize {486, 111};
     QSize m_computerKeyboardSize {706, 313};
     QPoint m_lastTopLeftWindowPoint;
+    bool m_hasFormerPlace = false;  // perhaps on another screen than the main window
     bool m_isDetailsAreaVisible = false;
     bool m_orderedOut = false;  // hidden because of the main window
     QVariantAnimation m_sizeAnimation;

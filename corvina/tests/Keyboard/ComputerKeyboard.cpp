@@ -307,6 +307,13 @@ TEST_F(ComputerKeyboard, handsItsStatesToAnotherWindow)
     other.setStates(controller.states());
     other.openCapsLockKeyboardAndCenter(false);
     EXPECT_EQ(other.states(), controller.states());
+
+    other.window()->move(30, 40);
+    other.window()->close();
+    WsNewKeyboardWindowController next;
+    next.setStates(other.states());
+    next.openCapsLockKeyboardAndCenter(false);
+    EXPECT_EQ(next.window()->pos(), QPoint(30, 40)) << "where the user has dragged it";
 }
 
 }  // namespace
