@@ -20,10 +20,8 @@ public:
 protected:
     bool eventFilter(QObject* receiver, QEvent* event) override
     {
-        if (event->type() == QEvent::FocusIn) {
-            const auto reason = static_cast<QFocusEvent*>(event)->reason();
-            m_isNew = reason == Qt::MouseFocusReason || reason == Qt::ActiveWindowFocusReason;
-        }
+        if (event->type() == QEvent::FocusIn)
+            m_isNew = true;
         if (event->type() == QEvent::KeyPress) {
             const int key = static_cast<QKeyEvent*>(event)->key();
             m_isNew = key == Qt::Key_Return || key == Qt::Key_Enter || key == Qt::Key_Escape;

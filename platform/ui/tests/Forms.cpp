@@ -466,6 +466,9 @@ TEST(NumberFields, areTypedAnewAfterAClickOrADoubleClick)
     QTest::keyClick(field, Qt::Key_Escape);
     QTest::mouseClick(text, Qt::LeftButton, {}, {text->width() - 3, 8}, 1000);
     EXPECT_EQ(typeAndTake("-4"), -4) << "after Escape";
+    commitEditing();
+    QTest::mouseClick(text, Qt::LeftButton, {}, {text->width() - 3, 8}, 1000);
+    EXPECT_EQ(typeAndTake("-3"), -3) << "after a command";
 }
 
 TEST_F(Forms, AreNotTurnedByScrollingPastThem)
