@@ -145,6 +145,11 @@ TEST_F(PlugInSlots, aPlugInThatIsThereOnlyWhileTheStripIsComparedStays)
             EXPECT_FALSE(target->currentPlugInForSlot(3));
             EXPECT_EQ(piano->currentPlugInForSlot(1) != nullptr, isReplaced);
         }
+        piano->setCompareActive(true);
+        piano->changeSettingForSlot(1, [] {
+            ADD_FAILURE() << "a setting of the compared plug-in is for no other one";
+            return false;
+        });
     }
 }
 

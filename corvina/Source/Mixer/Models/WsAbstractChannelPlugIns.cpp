@@ -106,7 +106,14 @@ bool WsAbstractChannel::loadSettingFromFileForSlot(const QString& path, int slot
 
 bool WsAbstractChannel::changeSettingForSlot(int slot, const std::function<bool()>& load)
 {
+    const auto idAtSlot = [&] {
+        const auto plugIn = currentPlugInForSlot(slot);
+        return plugIn ? plugIn->plugInID() : 0;
+    };
+    const auto meant = idAtSlot();
     setCompareActive(false);
+    if (idAtSlot() != meant)
+        return true;  // it was there only while the strip was compared, which has ended
     const auto old = PnInsertGetData(pelionDocument(), instID(), slot);
     {
         const QScopedValueRollback editing(ChannelStripSetting::of(*this).isEditing, true);
