@@ -6,6 +6,7 @@
 #include <QKeyEvent>
 #include <QUrl>
 #include <algorithm>
+#include <array>
 
 #include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Controllers/Document/WsDocumentController.h"
@@ -22,11 +23,13 @@
 #include "corvina/Source/Workspace/Standard/Window/WsLearnController.h"
 #include "corvina/Source/Workspace/Standard/Window/WsStandardWorkspaceController.h"
 #include "pelionpro/core/PnApplication.h"
+#include "pelionpro/ui/CPnPluginWindow.h"
 #include "pelionpro/ui/PnApogeeDialog.h"
 #include "pelionpro/ui/PnAudioUnitManager.h"
 #include "pelionpro/ui/PnLoopBrowser.h"
 #include "platform/base/Log.h"
 #include "platform/model/observing/NotificationCenter.h"
+#include "platform/ui/TextField.h"
 #include "platform/ui/ToolBar.h"
 #include "platform/ui/returnKeyboard.h"
 
@@ -270,6 +273,13 @@ bool WsApplication::findPatch(const QKeyEvent& event)
     return true;
 }
 
+// Page turners send these. They go on stepping through the patches while a plug-in's window has the keyboard.
+static bool isOfPedal(const QKeyEvent& key)
+{
+    constexpr std::array keys {Qt::Key_PageUp, Qt::Key_PageDown, Qt::Key_Up, Qt::Key_Down, Qt::Key_Left, Qt::Key_Right};
+    return !(key.modifiers() & ~Qt::KeypadModifier) && std::ranges::count(keys, key.key()) > 0;
+}
+
 // Qt offers a key to shortcuts before the focused window gets it, and sends key events to the window before its
 // widgets.
 bool WsApplication::notify(QObject* receiver, QEvent* event)
@@ -293,6 +303,9 @@ bool WsApplication::notify(QObject* receiver, QEvent* event)
         event->accept();  // otherwise the menu bar takes the keyboard, which pedals also use
         return true;
     }
+    if (type == QEvent::KeyPress && isOfPedal(key) && isPerforming(currentWindowMode()) && !takesTyping(focusWidget())
+        && qobject_cast<const CPnPluginWindow*>(activeWindow()))
+        return QApplication::notify(mainWindowController()->window(), event);
     if (!m_findText)
         return QApplication::notify(receiver, event);
     const auto* controller = mainWindowController();

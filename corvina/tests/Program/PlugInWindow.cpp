@@ -47,4 +47,21 @@ TEST(PlugInWindow, whatIsTypedIntoItIsHeardAndSavedWithTheConcert)
     EXPECT_TRUE(pitchIs(659.3, 440));
 }
 
+TEST(PlugInWindow, leavesThePedalsKeysToThePatchesDuringAPerformance)
+{
+    RunningProgram program;
+    program.openConcert();
+    program.press("ctrl+n");  // a second patch, which is silent
+    program.press("ctrl+Up");
+    program.doubleClick("Instrument");
+    program.press("ctrl+3");
+    program.click({"Groups", "Pitch"});
+    program.press("Next");
+    program.keyboard.play({0x90, 48, 127});
+    EXPECT_TRUE(program.isSilent());
+    program.press("Prior");
+    program.keyboard.play({0x90, 48, 127});
+    EXPECT_TRUE(program.sounds());
+}
+
 }  // namespace
