@@ -457,6 +457,7 @@ bool WsMainWindowController::eventFilter(QObject* receiver, QEvent* event)
         case QEvent::WindowStateChange:
             if (window()->isVisible() && !window()->isFullScreen())
                 mainWindow()->storeWindowFrame(*document);
+            QMetaObject::invokeMethod(mainWindow(), &WsWindow::returnToScreen, Qt::QueuedConnection);
             break;
         case QEvent::WindowActivate:
             if (auto* documents = WsDocumentController::sharedDocumentController())

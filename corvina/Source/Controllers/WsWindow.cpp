@@ -67,6 +67,13 @@ void WsWindow::correctWindowFrame(const WsDocument& document)
     setWindowState(windowState() | Qt::WindowMaximized);
 }
 
+void WsWindow::returnToScreen()
+{
+    const auto isSeen = [this](const QScreen* screen) { return screen->geometry().intersects(frameGeometry()); };
+    if (!isFullScreen() && std::ranges::none_of(QGuiApplication::screens(), isSeen))
+        setGeometry(correctedFrame(geometry(), QGuiApplication::primaryScreen()->availableGeometry()));
+}
+
 void WsWindow::keyPressEvent(QKeyEvent* event)
 {
     if (event->isAutoRepeat())

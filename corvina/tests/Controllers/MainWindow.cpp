@@ -238,6 +238,14 @@ TEST_F(MainWindow, isMaximizedAgainWhenTheConcertIsOpenedAgain)
     EXPECT_TRUE(next.isMaximized());
 }
 
+TEST_F(MainWindow, comesBackFromAScreenThatIsNoLongerThere)
+{
+    auto* window = controller->window();
+    window->setGeometry(5000, 100, 640, 480);
+    settle();
+    EXPECT_TRUE(window->screen()->geometry().contains(window->geometry()));
+}
+
 TEST_F(MainWindow, isNotClosedByTheWindowManagerInFullScreen)
 {
     const auto questionsWhenClosedIn = [&](WsWindowMode mode) {
