@@ -20,14 +20,21 @@ void stayAbove(QWidget& window, const QWidget* other)
     window.windowHandle()->setTransientParent(other ? other->window()->windowHandle() : nullptr);
 }
 
+void placeAbove(QWidget& window, const QWidget& other)
+{
+    const bool isSeen = window.isVisible() || QGuiApplication::screenAt(window.frameGeometry().center());
+    if (window.testAttribute(Qt::WA_Moved) && isSeen)
+        return;
+    const auto place = other.window()->geometry().center() - window.rect().center();
+    const auto screen = other.screen()->availableGeometry().topLeft();
+    window.move(std::max(place.x(), screen.x()), std::max(place.y(), screen.y()));
+}
+
 void openAbove(QWidget& window, const QWidget* other)
 {
     stayAbove(window, other);
-    if (other && !window.testAttribute(Qt::WA_Moved)) {
-        const auto place = other->window()->geometry().center() - window.rect().center();
-        const auto screen = other->screen()->availableGeometry().topLeft();
-        window.move(std::max(place.x(), screen.x()), std::max(place.y(), screen.y()));
-    }
+    if (other)
+        placeAbove(window, *other);
     window.show();
     window.raise();
     window.activateWindow();

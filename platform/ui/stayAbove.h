@@ -7,8 +7,11 @@ class QWidget;
 // later; `other` must have been shown before.
 void stayAbove(QWidget& window, const QWidget* other);
 
-// Calls stayAbove(), then shows the window with the keyboard focus. The first time, centres it over `other`, because
-// desktops would put it into a corner, over the menus.
+// Centres a window over `other` before it is shown for the first time, as desktops would put it into a corner, over the
+// menus. Later it stays where the user has moved it, unless that screen has gone.
+void placeAbove(QWidget& window, const QWidget& other);
+
+// Calls both, then shows the window with the keyboard focus.
 void openAbove(QWidget& window, const QWidget* other);
 
 // Shows a message that has come without a user action. It never takes the keyboard focus, and blocks no other window.

@@ -119,4 +119,18 @@ TEST(Alerts, StandAboveThePanelsOfTheirWindow)
     }
 }
 
+TEST(WindowsAbove, OpenAgainWhereTheyWereUnlessThatScreenHasGone)
+{
+    QWidget window, panel;
+    window.show();
+    for (const auto& [place, isKept] : {std::pair {QPoint(30, 40), true}, {QPoint(5000, 40), false}}) {
+        openAbove(panel, &window);
+        panel.move(place);
+        panel.hide();
+        openAbove(panel, &window);
+        EXPECT_EQ(panel.pos() == place, isKept) << place.x();
+        EXPECT_TRUE(panel.screen()->geometry().contains(panel.pos()));
+    }
+}
+
 }  // namespace

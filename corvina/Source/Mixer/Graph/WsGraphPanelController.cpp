@@ -19,6 +19,7 @@
 #include "platform/ui/FilePanels.h"
 #include "platform/ui/ToolBar.h"
 #include "platform/ui/closeByKey.h"
+#include "platform/ui/stayAbove.h"
 
 namespace {
 
@@ -196,11 +197,8 @@ QWidget* WsGraphPanelController::makeRangeFields()
 void WsGraphPanelController::openGraphPanel()
 {
     m_isActiveButHidden = false;
-    if (m_mainWindow && !m_graphPanel->testAttribute(Qt::WA_Moved)) {
-        QRect frame({}, m_graphPanel->size());
-        frame.moveCenter(m_mainWindow->geometry().center());
-        m_graphPanel->move(frame.topLeft());
-    }
+    if (m_mainWindow)
+        placeAbove(*m_graphPanel, *m_mainWindow);
     m_graphPanel->showNormal();
     m_graphPanel->raise();
     m_graphPanel->activateWindow();
