@@ -303,8 +303,8 @@ bool WsApplication::notify(QObject* receiver, QEvent* event)
         event->accept();  // otherwise the menu bar takes the keyboard, which pedals also use
         return true;
     }
-    if (type == QEvent::KeyPress && isOfPedal(key) && isPerforming(currentWindowMode()) && !takesTyping(focusWidget())
-        && qobject_cast<const CPnPluginWindow*>(activeWindow()))
+    if (type == QEvent::KeyPress && isOfPedal(key) && isPerforming(currentWindowMode()) && !activePopupWidget()
+        && !takesTyping(focusWidget()) && qobject_cast<const CPnPluginWindow*>(activeWindow()))
         return QApplication::notify(mainWindowController()->window(), event);
     if (!m_findText)
         return QApplication::notify(receiver, event);
