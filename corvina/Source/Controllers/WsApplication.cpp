@@ -304,7 +304,7 @@ bool WsApplication::notify(QObject* receiver, QEvent* event)
         return true;
     }
     if (type == QEvent::KeyPress && isOfPedal(key) && isPerforming(currentWindowMode()) && !activePopupWidget()
-        && !takesTyping(focusWidget()) && qobject_cast<const CPnPluginWindow*>(activeWindow()))
+        && !hasTypedText(focusWidget()) && qobject_cast<const CPnPluginWindow*>(activeWindow()))
         return QApplication::notify(mainWindowController()->window(), event);
     if (!m_findText)
         return QApplication::notify(receiver, event);
