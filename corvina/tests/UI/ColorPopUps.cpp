@@ -94,6 +94,8 @@ TEST(ColorPopUps, takePresetsTheDefaultAndColoursOfThePanel)
     EXPECT_EQ(popUp.selectedItem()->data(), int(WsColorSource::customColorTag));
     popUp.showColor(QColor(4, 5, 6));
     EXPECT_EQ(panel->currentColor(), QColor(4, 5, 6));
+    popUp.showColor(QColor(1, 2, 3));
+    EXPECT_EQ(panel->currentColor(), QColor(1, 2, 3)) << "after redo";
     const auto presets = WsColorSource::menuColorsForType(WsColorSource::labelColors);
     EXPECT_EQ(taken, QList({presets[1], presets[18], QColor(1, 2, 3)}));
 

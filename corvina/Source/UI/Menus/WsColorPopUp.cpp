@@ -1,5 +1,6 @@
 #include "corvina/Source/UI/Menus/WsColorPopUp.h"
 
+#include <QScopedValueRollback>
 #include <QStyleOptionButton>
 #include <QStylePainter>
 
@@ -31,7 +32,7 @@ void WsColorPopUp::showColor(const QColor& color)
         return;
     m_color = color;
     rebuildMenu();
-    if (color != m_mixedColor)
+    if (!m_isTakingFromPanel)
         ColorPanel::showColor(this, color);
     update();
 }
@@ -68,8 +69,8 @@ void WsColorPopUp::openPanel()
 
 void WsColorPopUp::takeMixed(const QColor& color)
 {
-    m_mixedColor = colorFromPanel ? colorFromPanel(color) : color;
-    take(m_mixedColor);
+    const QScopedValueRollback isTaking(m_isTakingFromPanel, true);
+    take(colorFromPanel ? colorFromPanel(color) : color);
 }
 
 void WsColorPopUp::showEvent(QShowEvent* event)

@@ -48,5 +48,5 @@ private:
 
     const int m_colorType;
     QColor m_color;
-    QColor m_mixedColor;  // the last one from the panel
+    bool m_isTakingFromPanel = false;
 };
