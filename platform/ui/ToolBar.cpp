@@ -6,6 +6,7 @@
 #include <QCursor>
 #include <QEvent>
 #include <QLabel>
+#include <QPainter>
 #include <QToolButton>
 
 #include "platform/base/Folders.h"
@@ -45,6 +46,19 @@ Qt::ToolButtonStyle styleOf(ToolBar::DisplayMode mode)
                                      : Qt::ToolButtonTextUnderIcon;
 }
 
+// The button that shows the items for which the window is too narrow. Qt's own arrows are black, also on dark windows.
+void showArrowsOf(QToolButton& button)
+{
+    const auto color = button.palette().color(QPalette::ButtonText);
+    const auto arrows = Picture::drawn({10, 10}, [color](QPainter& painter) {
+        painter.setRenderHint(QPainter::Antialiasing);
+        painter.setPen(QPen(color, 1.5, Qt::SolidLine, Qt::RoundCap, Qt::RoundJoin));
+        for (const qreal left : {1.5, 5.5})
+            painter.drawPolyline(QPolygonF {{left, 2}, {left + 3, 5}, {left, 8}});
+    });
+    button.setIcon(arrows.icon());
+}
+
 bool isFlexible(const QWidget& view) { return view.sizePolicy().horizontalPolicy() == QSizePolicy::Expanding; }
 
 }  // namespace
@@ -59,6 +73,8 @@ ToolBar::ToolBar(const QString& name, const QVariantMap& description, QWidget* p
 {
     for (const auto& item : description["toolbar array"].toList())
         m_items.insert(item.toMap()["identifier"].toString(), item.toMap());
+    if (auto* more = findChild<QToolButton*>("qt_toolbar_ext_button"))
+        showArrowsOf(*more);
     showItems();
     Commands::keepValidated(this);
     // Each window has a tool bar of this name.
