@@ -279,6 +279,24 @@ TEST(KeyboardRenderer, zoneIsFilledAndGlowsOnlyAsFarAsItsVelocity)
     EXPECT_EQ(besideGlass(0.85F), 0);
 }
 
+TEST(KeyboardRenderer, lowerZoneShinesThroughTheOneAboveAlsoIfItIsNewer)
+{
+    const auto pictureWith = [](bool isLowerNewer) {
+        ControlStage stage({30, 14, 80, 60}, 8);
+        auto keyboard = stage.keyboard({35, 20, 70, 20}, 48, 84);
+        std::vector zones {keyboard.zone(48, 84, "Bass", amber, 0)};
+        keyboard.zoneMatrix = keyboard.zoneMatrix * WsMatrix::translation(0, 0.08F);
+        zones.push_back(keyboard.zone(48, 84, "Strings", blue, 0));
+        zones[1].rowOffset = 0.08F;
+        if (isLowerNewer)
+            std::swap(zones[0], zones[1]);
+        for (auto& zone : zones)
+            stage.put<WsRenderKeyboard>(zone);
+        return stage.draw();
+    };
+    EXPECT_EQ(pictureWith(true), pictureWith(false));
+}
+
 TEST(KeyboardRenderer, zoneThatIsInvisibleOrHasNoLabelAndKeyOfAnUnknownShapeDoNoHarm)
 {
     ControlStage stage;

@@ -175,6 +175,7 @@ void WsPKBKeyZone::calcZone(const WsMatrix& frame)
     m_topMesh->setDrawMatrix(m_layerItem.barMatrices[4]);
     m_frontMesh->setDrawMatrix(m_layerItem.frontMatrices[4]);
 
+    m_layerItem.rowOffset = rowOffset;
     m_layerItem.labelMatrix = M::translation(0, rowOffset).then(frame);
     calcLabelVertices(back, back + reach + frontLip);
 }

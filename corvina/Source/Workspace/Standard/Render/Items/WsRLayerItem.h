@@ -16,6 +16,7 @@ struct WsRLayerItem : WsRTItem {
     glColor barColor;
     glColor fillColor;
     float fillLevel = 0;  // the fill is drawn only above 0
+    float rowOffset = 0;  // the height above the keyboard at which it lies
 
     // Column by column from the left, each from the bottom up.
     std::array<WsMatrix, 8> barMatrices;   // without the middle column's middle

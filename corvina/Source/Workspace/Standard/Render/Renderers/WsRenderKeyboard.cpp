@@ -226,7 +226,11 @@ void WsRenderKeyboard::drawZones(GLContext& gl, SetColor setColor) const
         drawPieces(frontPieces, zone.frontMatrices);
     };
     const auto isFilled = [](const WsRLayerItem& zone) { return zone.isVisible && zone.fillLevel > 0; };
-    const auto zones = m_layers.rtItems<WsRLayerItem>();
+    // The lower ones first, as they shine through those above.
+    std::vector<std::reference_wrapper<const WsRLayerItem>> zones;
+    for (const auto& zone : m_layers.rtItems<WsRLayerItem>())
+        zones.push_back(zone);
+    std::ranges::stable_sort(zones, {}, &WsRLayerItem::rowOffset);
 
     setSpecular(gl, grey(0, 0.125F), 12);
     m_zoneMesh->bindMeshInContext(gl);
@@ -234,12 +238,12 @@ void WsRenderKeyboard::drawZones(GLContext& gl, SetColor setColor) const
     const Stencil fills(gl, stencil::allBits);
 
     fills.showAndMark(stencil::noGlow);
-    for (const auto& zone : zones)
+    for (const WsRLayerItem& zone : zones)
         if (zone.isVisible)
             drawBar(zone, zone.barColor);
 
     fills.mark(stencil::noGlow | stencil::mask);
-    for (const auto& zone : zones) {
+    for (const WsRLayerItem& zone : zones) {
         if (isFilled(zone)) {
             drawPieces(fillPieces, zone.fillMatrices);
             drawPieces(frontPieces, zone.frontMatrices);
@@ -250,7 +254,7 @@ void WsRenderKeyboard::drawZones(GLContext& gl, SetColor setColor) const
     fills.showInside(stencil::mask);
     gl.glStencilMask(stencil::mask);
     gl.glStencilOp(GL_KEEP, GL_KEEP, GL_ZERO);
-    for (const auto& zone : zones)
+    for (const WsRLayerItem& zone : zones)
         if (isFilled(zone))
             drawBar(zone, zone.fillColor);
     m_zoneMesh->unbindMeshInContext(gl);
