@@ -463,6 +463,18 @@ TEST_F(InspectorsInWindow, aTargetCoversItsWholeRangeWhenTheOneThatItFollowedIsR
     EXPECT_TRUE(inspector().parameterMappingAtIndex(0)->storedGraph().isEmpty());
 }
 
+TEST_F(InspectorsInWindow, theFirstTargetHasNoRelationAlsoAfterItsTabWasDraggedThere)
+{
+    map(*knob, {kPnVolume, kPnPan}, patch);
+    inspect(*knob);
+    pane().selectTabAtIndexPerformAction(3, true);
+    const auto relation = testing::Contains("Keep Distance");
+    ASSERT_THAT(openFields(), relation);
+    workspace().tabWasDraggedFromIndexToIndex(*pane().tabAtIndex(3), 3, 2);
+    EXPECT_THAT(openFields(), testing::Not(relation));
+    EXPECT_EQ(mapped(patch), "Pan, Volume");
+}
+
 TEST_F(InspectorsInWindow, commandsWorkTheTabs)
 {
     const auto send = [this](const char* command) {

@@ -98,7 +98,8 @@ void WsPMixerController::parameterMappingChanged(bool isNewMapping)
         return WsPAssignmentController::parameterMappingChanged(true);
     for (const auto* key : {"minRange", "maxRange", "rangeLow", "rangeHigh", "rangeLowIndex", "rangeHighIndex",
              "rangeIsFlipped", "rangeIsFlippedStatusTooltip", "rangeLowLabel", "rangeHighLabel", "momentaryType",
-             "enableMomentaryCheckBox", "mappingGraphImage", "canOpenGraph", "velocityOffset", "relationType"})
+             "enableMomentaryCheckBox", "mappingGraphImage", "canOpenGraph", "velocityOffset", "relationType",
+             "canFollowFirstMapping"})
         didChange(key);
     updateGraph();
 }
