@@ -11,6 +11,7 @@
 #include <QMessageBox>
 #include <QPushButton>
 
+#include "pelionpro/core/PlugIns/NeighbourSetting.h"
 #include "pelionpro/core/Strips/PnStrip.h"
 #include "pelionpro/ui/AudioFileProblem.h"
 #include "pelionpro/ui/PlugInForm.h"
@@ -221,16 +222,16 @@ void CPnPluginWindow::fillSettingMenu(QMenu& menu)
     menu.addAction(tr("Save Setting As…"), this, &CPnPluginWindow::askForName);
     menu.addSeparator();
     const auto current = m_place.call(PnPlugInSettingPath);
+    bool isFile = true;
     for (const auto& path : m_place.call(PnPlugInSettingPaths)) {
+        if (isFile && !path.starts_with('/')) {
+            menu.addSeparator();
+            isFile = false;
+        }
         auto* item = menu.addAction(
             menuText(settingName(path)), this, [this, path] { loadSetting(QString::fromStdString(path)); });
         item->setCheckable(true);
         item->setChecked(path == current);
-    }
-    menu.addSeparator();
-    for (int32_t index = 0, count = m_place.call(PnPlugInFactoryCount); index < count; ++index) {
-        menu.addAction(menuText(QString::fromStdString(m_place.call(PnPlugInFactoryName, index))), this,
-            [this, index] { changeSetting([&] { return m_place.call(PnPlugInFactorySelect, index); }); });
     }
 }
 
@@ -245,21 +246,16 @@ void CPnPluginWindow::playInstrument(const QString& path)
         showMessage(tr("The instrument \"%1\" was not found.").arg(QFileInfo(path).completeBaseName()));
 }
 
-// Wraps around, and skips files that cannot be loaded.
 void CPnPluginWindow::stepSetting(int step)
 {
     const auto paths = m_place.call(PnPlugInSettingPaths);
-    const auto count = std::ssize(paths);
-    auto index = std::ranges::find(paths, m_place.call(PnPlugInSettingPath)) - paths.begin();
-    if (index == count && step > 0)
-        index = -1;
-    showMessage(count > 0 ? QString() : tr("There are no settings of this plug-in yet."));
-    for (auto numTried = 0; numTried < count; ++numTried) {
-        index = (index + step + count) % count;
-        if (load(paths[size_t(index)]))
-            break;
-        showMessage(tr("The setting \"%1\" could not be loaded.").arg(settingName(paths[size_t(index)])));
-    }
+    showMessage(paths.empty() ? tr("There are no settings of this plug-in yet.") : QString());
+    loadNeighbourSetting(paths, m_place.call(PnPlugInSettingPath), step, [&](const std::string& path) {
+        const bool isLoaded = load(path);
+        if (!isLoaded)
+            showMessage(tr("The setting \"%1\" could not be loaded.").arg(settingName(path)));
+        return isLoaded;
+    });
     refresh();
 }
 

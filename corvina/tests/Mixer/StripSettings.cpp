@@ -237,6 +237,25 @@ TEST_F(StripSettings, areSteppedThroughInTheirFolder)
     EXPECT_EQ(soundOf(voice), "A -1 dB at 90");
 }
 
+TEST_F(StripSettings, areSteppedThroughInTheOrderOfTheMenu)
+{
+    const auto piano = addSampler(patch);
+    const auto own = WsPreferences::userChannelSettingPath("Old One", WsChannelType::Instrument);
+    QDir().mkpath(QFileInfo(own).path());
+    ASSERT_EQ(piano->saveChannelStripToFile(own), std::nullopt);
+    const auto menu = newChannelStripMenu(piano, {});
+    QStringList listed;
+    for (const auto* item : menu->actions().last(5))
+        listed.append(item->text());
+    EXPECT_EQ(listed, QStringList({"Drum Kit", "Electric Piano", "Finger Bass", "Old One", "Warm Pad"}));
+
+    const auto strings = addSampler(addPatch("Strings"));
+    for (const auto& name : listed + listed) {
+        strings->channelStripNextAction(nullptr);
+        EXPECT_EQ(strings->channelStripTitle(), name);
+    }
+}
+
 TEST_F(StripSettings, openAMicrophoneOnlyWhenAskedTo)
 {
     const auto voice = addVoice();

@@ -12,6 +12,19 @@ namespace {
 
 constexpr const char* kHiddenPlugIns = "hiddenAudioUnits";
 
+// Presets that are sorted by name get different names, because the chosen one is remembered by its name.
+void numberEqualNames(std::vector<lv2::Preset>& presets)
+{
+    std::string name;
+    int number = 0;
+    for (auto& preset : presets) {
+        number = preset.name == name ? number + 1 : 1;
+        name = preset.name;
+        if (number > 1)
+            preset.name += " (" + std::to_string(number) + ")";
+    }
+}
+
 }  // namespace
 
 bool Lv2PlugIns::update()
@@ -48,6 +61,7 @@ bool Lv2PlugIns::update()
             isThere[place->second] = true;
             auto own = std::move(presets[about.uri]);
             std::ranges::stable_sort(own, {}, &lv2::Preset::name);
+            numberEqualNames(own);
             const bool isSame =
                 known.plugIn && known.plugIn->about.get() == &about && known.plugIn->presets.size() == own.size();
             hasNews = hasNews || !known.plugIn;

@@ -271,6 +271,19 @@ void tellOfSetting(const PnProject* project, int32_t instance, int32_t slot)
     notices::post(plugInSettingLoadedNotification, project, { instance, slot });
 }
 
+// The paths under which the factory presets are listed and remembered.
+std::vector<std::string> factoryPaths(PNDOCUMENT document, int32_t instance, int32_t slot)
+{
+    std::vector<std::string> paths;
+    const PlugInSlot* found = find(document, instance, slot);
+    const auto extension = found ? "." + PnPlugInSettingExtension(catalogue().find(found->identity())) : "";
+    for (int32_t index = 0, count = PnPlugInFactoryCount(document, instance, slot); index < count; ++index) {
+        paths.push_back(PnPlugInFactoryName(document, instance, slot, index) + extension);
+        std::ranges::replace(paths.back(), '/', ':');
+    }
+    return paths;
+}
+
 }  // namespace
 
 std::string PnPlugInSettingFolder(int32_t plugIn, bool isUsers)
@@ -294,6 +307,9 @@ int32_t PnPlugInLoadFile(PNDOCUMENT document, int32_t instance, int32_t slot, co
     PlugInSlot* found = find(document, instance, slot);
     if (!found || !found->plugIn())
         return kNoPlugIn;
+    const auto presets = factoryPaths(document, instance, slot);
+    if (const auto preset = std::ranges::find(presets, path); preset != presets.end())
+        return PnPlugInFactorySelect(document, instance, slot, int32_t(preset - presets.begin())) ? 0 : kDamagedFile;
     document->knownFiles.others.insert(path);
     std::error_code error;
     if (!path.ends_with(".pst") && found->takesInstruments()) {
@@ -367,6 +383,7 @@ std::vector<std::string> PnPlugInSettingPaths(PNDOCUMENT document, int32_t insta
         }
     }
     std::ranges::sort(paths, {}, [](const auto& path) { return std::filesystem::path(path).filename().string(); });
+    std::ranges::move(factoryPaths(document, instance, slot), std::back_inserter(paths));
     return paths;
 }
 
@@ -386,14 +403,11 @@ std::string PnPlugInFactoryName(PNDOCUMENT document, int32_t instance, int32_t s
 
 bool PnPlugInFactorySelect(PNDOCUMENT document, int32_t instance, int32_t slot, int32_t index)
 {
-    CPlugIn* plugIn = findLoaded(document, instance, slot);
-    const bool exists = plugIn && index >= 0 && index < PnPlugInFactoryCount(document, instance, slot);
-    if (!exists || plugIn->SetProgram(index) != 0)
+    const auto presets = factoryPaths(document, instance, slot);
+    const bool exists = index >= 0 && index < std::ssize(presets);
+    if (!exists || findLoaded(document, instance, slot)->SetProgram(index) != 0)
         return false;
-    auto name = PnPlugInFactoryName(document, instance, slot, index);
-    std::ranges::replace(name, '/', ':');
-    PlugInSlot* found = find(document, instance, slot);
-    found->setSettingPath(name + "." + PnPlugInSettingExtension(catalogue().find(found->identity())));
+    find(document, instance, slot)->setSettingPath(presets[size_t(index)]);
     tellOfSetting(document, instance, slot);
     return true;
 }

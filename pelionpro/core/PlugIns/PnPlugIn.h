@@ -130,19 +130,19 @@ std::optional<int32_t> PnPlugInParamFromText(
 
 // ---- Settings
 
-// Returns 0, or an error code; then the plug-in is unchanged.
+// Loads one of PnPlugInSettingPaths or another file. Returns 0, or an error code; then the plug-in is unchanged.
 int32_t PnPlugInLoadFile(PNDOCUMENT document, int32_t instance, int32_t slot, const std::string& path);
 int32_t PnPlugInSaveFile(PNDOCUMENT document, int32_t instance, int32_t slot, const std::string& path);
 // Restores settings from PnInsertGetData.
 bool PnPlugInRestoreSetting(PNDOCUMENT document, int32_t instance, int32_t slot, std::span<const uint8_t> data);
 // The path of the current setting or, if it was chosen later, of the sampler's instrument; otherwise "".
 std::string PnPlugInSettingPath(PNDOCUMENT document, int32_t instance, int32_t slot);
-// All setting files for the plug-in, sorted by name.
+// All settings for the plug-in: files, sorted by name, and then the factory presets, whose paths have no folder.
 std::vector<std::string> PnPlugInSettingPaths(PNDOCUMENT document, int32_t instance, int32_t slot);
 
 int32_t PnPlugInFactoryCount(PNDOCUMENT document, int32_t instance, int32_t slot);
 std::string PnPlugInFactoryName(PNDOCUMENT document, int32_t instance, int32_t slot, int32_t index);
-// Selects a factory preset. PnPlugInSettingPath then returns its name, without a folder.
+// Selects a factory preset, whose path PnPlugInSettingPath then returns.
 bool PnPlugInFactorySelect(PNDOCUMENT document, int32_t instance, int32_t slot, int32_t index);
 
 // The files that the plug-in uses.

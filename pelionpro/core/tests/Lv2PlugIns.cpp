@@ -2,6 +2,7 @@
 #include "frameworks/KxAudioUnitSupport/tests/TestBundles.h"
 #include "pelionpro/core/Files/ProjectFile.h"
 #include "pelionpro/core/PlugIns/PnLv2PlugIns.h"
+#include "pelionpro/core/PlugIns/PnPlugInEditor.h"
 #include "pelionpro/core/PnAlert.h"
 #include "pelionpro/core/PnCallbacks.h"
 #include "pelionpro/core/PnRuntime.h"
@@ -76,6 +77,31 @@ TEST_F(Lv2PlugIns, playAPianoThroughAReverbAndAgainAfterReopening)
     ASSERT_EQ(PnDocumentOpen(data, "", stage.document), 0);
     EXPECT_TRUE(PnInsertGet(stage.document, piano, 0)->isLoaded);
     PnLv2PlugInSetHidden("http://drobilla.net/plugins/mda/EPiano", false);
+}
+
+TEST_F(Lv2PlugIns, listTheirPresetsAfterTheUsersFiles)
+{
+    bundles.add("busy", TestBundles::Sound);
+    create_directory(bundles.path("presets.lv2"));
+    std::ofstream manifest(bundles.path("presets.lv2") / "manifest.ttl");
+    for (const char* name : {"Soft/Dark", "Loud", "Loud"}) {
+        manifest << "<urn:corvina:test:preset" << manifest.tellp()
+                 << "> a <http://lv2plug.in/ns/ext/presets#Preset> ;\n"
+                 << "<http://lv2plug.in/ns/lv2core#appliesTo> <urn:corvina:test:busy> ;\n"
+                 << "<http://www.w3.org/2000/01/rdf-schema#label> \"" << name << "\" .\n";
+    }
+    manifest.close();
+    scan();
+    ASSERT_TRUE(PnInsertSet(stage.document, piano, 1, plugInNamed("Test busy: 1/2")));
+    const auto own = PnPlugInUserSettingPath(stage.document, piano, 1, "Own");
+    ASSERT_EQ(PnPlugInSaveFile(stage.document, piano, 1, own), 0);
+
+    const auto paths = PnPlugInSettingPaths(stage.document, piano, 1);
+    EXPECT_EQ(paths, (std::vector<std::string> {own, "Loud.aupreset", "Loud (2).aupreset", "Soft:Dark.aupreset"}));
+    for (const auto& path : paths) {
+        EXPECT_EQ(PnPlugInLoadFile(stage.document, piano, 1, path), 0) << path;
+        EXPECT_EQ(PnPlugInSettingPath(stage.document, piano, 1), path);
+    }
 }
 
 TEST_F(Lv2PlugIns, keepNameAndSettingsOfOneThatIsGoneAndLoadItWhenItIsBack)

@@ -2,10 +2,10 @@
 
 #include <QFileInfo>
 
-#include "corvina/Source/Mixer/Models/NeighbourSetting.h"
 #include "corvina/Source/Models/ConcertDocument.h"
 #include "corvina/Source/Models/WsPreferences.h"
 #include "frameworks/KxDSP/KxDSPDataSources.h"
+#include "pelionpro/core/PlugIns/NeighbourSetting.h"
 #include "pelionpro/core/PlugIns/PnPlugIn.h"
 #include "pelionpro/core/PlugIns/PnPlugInEditor.h"
 #include "pelionpro/core/Strips/PnStrip.h"

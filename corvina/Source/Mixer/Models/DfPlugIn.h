@@ -93,11 +93,11 @@ public:
 
     // ---- Settings --------------------------------------------------------------------------------------------------
 
-    // The file of the setting or, for a sampler, of the instrument; empty for none. Any thread.
+    // One of settingPaths(), or another file; empty for none. Any thread.
     QString fullSettingPath() const;
     // The name of that file.
     QString settingName() const;
-    // All files that it can load, by name: first its settings, then for a sampler the instruments.
+    // All that it can load: its settings, by name, then its factory presets or, for a sampler, the instruments.
     QStringList settingPaths() const;
     // The folders of these files, which need not exist, and their extensions in lower case.
     QString factorySettingPath() const;

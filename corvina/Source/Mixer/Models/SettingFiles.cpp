@@ -2,12 +2,14 @@
 
 #include <QCoreApplication>
 #include <QDateTime>
+#include <QDir>
 #include <QFileInfo>
 #include <QHash>
 
 #include "corvina/Source/Models/WsPreferences.h"
 #include "pelionpro/core/Strips/PnStrip.h"
 #include "platform/base/ReadFile.h"
+#include "platform/model/values/NameCollator.h"
 
 namespace {
 
@@ -52,6 +54,20 @@ bool channelStripFileFits(const QString& path, WsChannelType channel)
     const bool sharesFolder = hasMIDIInput(channel);
     const auto type = sharesFolder ? typeOfFile(path) : std::nullopt;
     return !type || channelStripSettingFits(*type, channel);
+}
+
+QStringList channelStripFilesIn(const QStringList& folders)
+{
+    QFileInfoList files;
+    for (const auto& folder : folders)
+        files += QDir(folder).entryInfoList({"*.cst"}, QDir::Files);
+    // "#Default Audio" defines new strips, and is not a setting to choose.
+    files.removeIf([](const QFileInfo& file) { return file.fileName().startsWith('#'); });
+    std::ranges::stable_sort(files, nameCollator(), &QFileInfo::fileName);
+    QStringList paths;
+    for (const auto& file : files)
+        paths.append(file.filePath());
+    return paths;
 }
 
 QString channelStripFileProblem(const QString& path, WsChannelType channel)

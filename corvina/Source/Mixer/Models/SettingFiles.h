@@ -1,7 +1,7 @@
 // Which channel strip settings fit which channels. Main thread only.
 #pragma once
 
-#include <QString>
+#include <QStringList>
 
 #include "corvina/Source/Mixer/Models/WsChannelType.h"
 
@@ -14,5 +14,7 @@ bool channelStripSettingFits(WsChannelType setting, WsChannelType channel);
 // The same for a file. Software and external instruments share one folder, but each is offered only what it can use.
 // Unreadable files count as fitting, so that the user gets a message when choosing one.
 bool channelStripFileFits(const QString& path, WsChannelType channel);
+// The settings that are listed together from these folders, by name.
+QStringList channelStripFilesIn(const QStringList& folders);
 // Why a file could not be loaded, for the user; empty if the file is not the reason.
 QString channelStripFileProblem(const QString& path, WsChannelType channel);

@@ -1,18 +1,16 @@
 // The setting of a channel's strip: files, and the comparison with the saved sound.
-#include <QDir>
 #include <QFileInfo>
 
 #include "corvina/Source/Mixer/Models/ChannelStripSetting.h"
-#include "corvina/Source/Mixer/Models/NeighbourSetting.h"
 #include "corvina/Source/Mixer/Models/SettingFiles.h"
 #include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
 #include "corvina/Source/Models/ConcertDocument.h"
 #include "corvina/Source/Models/WsPreferences.h"
+#include "pelionpro/core/PlugIns/NeighbourSetting.h"
 #include "pelionpro/core/Strips/PnStrip.h"
 #include "platform/base/Log.h"
 #include "platform/base/ReadFile.h"
 #include "platform/base/ReplaceFile.h"
-#include "platform/model/values/NameCollator.h"
 
 namespace {
 
@@ -30,33 +28,27 @@ ChannelStripSetting::Origin originOf(const QString& path, const QString& fileNam
                                     : ChannelStripSetting::Origin {path, withoutExtension(fileName), category};
 }
 
-// The settings in the current folder, or else in the first folder that has some for this type.
-QStringList neighbourPaths(const WsAbstractChannel& channel)
-{
-    const auto settingsIn = [](const QString& folder) {
-        QStringList paths;
-        auto files = QDir(folder).entryList({"*.cst"}, QDir::Files);
-        std::ranges::sort(files, nameCollator());
-        for (const auto& file : files) {
-            if (!file.startsWith('#'))
-                paths.append(folder + '/' + file);
-        }
-        return paths;
-    };
-    if (!channel.channelStripPath().isEmpty())
-        return settingsIn(QFileInfo(channel.channelStripPath()).path());
-    for (const auto& folder : WsPreferences::channelSettingsFolders(channel.type())) {
-        if (const auto paths = settingsIn(folder); !paths.isEmpty())
-            return paths;
-    }
-    return {};
-}
-
+// Steps through the settings that the menu lists beside the current one; if it is not in the menu, through its folder.
 void loadNeighbour(WsAbstractChannel& channel, int step)
 {
-    loadNeighbourSetting(neighbourPaths(channel), channel.channelStripPath(), step, [&](const QString& path) {
-        return channel.loadChannelStripWithContentsOfFileRestoreInputMonitoring(path, false);
-    });
+    const QFileInfo current(channel.channelStripPath());
+    const auto folder = QFileInfo(current.path()).canonicalFilePath();  // as the library loads it
+    QStringList listed;
+    for (const auto& each : WsPreferences::channelSettingsFolders(channel.type()))
+        listed.append(QFileInfo(each).canonicalFilePath());
+    const auto around =
+        std::ranges::find_if(listed, [&](const auto& each) { return (folder + '/').startsWith(each + '/'); });
+    if (around != listed.end()) {
+        const auto place = folder.mid(around->size());
+        for (auto& each : listed)
+            each += place;
+    } else if (!folder.isEmpty()) {
+        listed = {folder};
+    }
+    loadNeighbourSetting(
+        channelStripFilesIn(listed), folder + '/' + current.fileName(), step, [&](const QString& path) {
+            return channel.loadChannelStripWithContentsOfFileRestoreInputMonitoring(path, false);
+        });
 }
 
 }  // namespace

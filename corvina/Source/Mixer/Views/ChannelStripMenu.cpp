@@ -18,32 +18,27 @@ namespace {
 
 using Choose = std::function<void(const QString& path)>;
 
-bool isListed(const QFileInfo& entry, WsChannelType type)
-{
-    // "#Default Audio" defines new strips, and is not a setting to choose.
-    return entry.isFile() && !entry.fileName().startsWith('#')
-        && entry.suffix().compare("cst", Qt::CaseInsensitive) == 0 && channelStripFileFits(entry.filePath(), type);
-}
-
-// Adds the settings in a folder, with a submenu for each subfolder.
-void addSettings(
-    WsRadioMenu& menu, const QString& folder, WsChannelType type, const Choose& choose, int depth = 0)
+// Adds the settings in the folders as if these were one, with a submenu for each name of a subfolder.
+void addSettings(WsRadioMenu& menu, const QStringList& folders, WsChannelType type, const Choose& choose, int depth = 0)
 {
     constexpr int deepest = 8;  // limits the recursion, as links can be circular
-    auto entries = QDir(folder).entryInfoList(QDir::Files | QDir::Dirs | QDir::NoDotAndDotDot);
-    std::ranges::sort(entries, nameCollator(), &QFileInfo::fileName);
-    std::ranges::stable_partition(entries, &QFileInfo::isDir);
-    for (const auto& entry : entries) {
-        if (entry.isDir() && depth < deepest) {
-            auto* submenu = new WsRadioMenu({}, &menu);
-            submenu->setShowsIndicatorItem(false);
-            addSettings(*submenu, entry.filePath(), type, choose, depth + 1);
-            if (!submenu->items().isEmpty())
-                addMenuItem(menu, entry.fileName())->setMenu(submenu);
-        } else if (isListed(entry, type)) {
-            const auto path = entry.filePath();
-            addMenuItem(menu, entry.completeBaseName(), 0, [=](QAction*) { choose(path); });
-        }
+    QMap<QString, QStringList> subfolders;
+    for (const auto& folder : folders) {
+        for (const auto& entry : QDir(folder).entryInfoList(QDir::Dirs | QDir::NoDotAndDotDot))
+            subfolders[entry.fileName()].append(entry.filePath());
+    }
+    auto names = subfolders.keys();
+    std::ranges::sort(names, nameCollator());
+    for (const auto& name : depth < deepest ? names : QStringList()) {
+        auto* submenu = new WsRadioMenu({}, &menu);
+        submenu->setShowsIndicatorItem(false);
+        addSettings(*submenu, subfolders[name], type, choose, depth + 1);
+        if (!submenu->items().isEmpty())
+            addMenuItem(menu, name)->setMenu(submenu);
+    }
+    for (const auto& path : channelStripFilesIn(folders)) {
+        if (channelStripFileFits(path, type))
+            addMenuItem(menu, QFileInfo(path).completeBaseName(), 0, [=](QAction*) { choose(path); });
     }
 }
 
@@ -75,10 +70,8 @@ std::unique_ptr<QMenu> newChannelStripMenu(
         if (const auto path = expandPath(stored, {}); QFileInfo(path).isFile())
             addMenuItem(*menu, QFileInfo(path).completeBaseName(), 0, [=](QAction*) { choose(path); });
     }
-    for (const auto& folder : WsPreferences::channelSettingsFolders(channel->type())) {
-        menu->addSeparator();
-        addSettings(*menu, folder, channel->type(), choose);
-    }
+    menu->addSeparator();
+    addSettings(*menu, WsPreferences::channelSettingsFolders(channel->type()), channel->type(), choose);
     return menu;
 }
 
