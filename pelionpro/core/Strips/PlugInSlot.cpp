@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "frameworks/KxDSP/KxDSPDataSources.h"
 #include "kxaudioengine/Engine/Host/CDriver.h"
 #include "kxaudioengine/Engine/PlugIns/MDPlugTovel.h"
 #include "kxaudioengine/Sampler/MDSampler.h"
@@ -29,6 +30,13 @@ int32_t configurationFor(const PnPlugInRecord& record, int32_t chosen, int32_t i
     if (found == all.end())
         found = std::ranges::find_if(all, fits);
     return found == all.end() ? -1 : int32_t(found - all.begin());
+}
+
+template <typename Source>
+std::unique_ptr<Source> dataSourceOf(CPlugIn& plugIn, KxDSPDataSourceType type)
+{
+    return std::unique_ptr<Source>(
+        static_cast<Source*>(static_cast<KxDSPDataSource*>(plugIn.MakeViewDataSource(int(type)))));
 }
 
 }  // namespace
@@ -70,6 +78,9 @@ bool PlugInSlot::load(CDriver& engine, int32_t channels, bool mayWiden)
         m_soundInstead = soundNow();
         showAlert("The plug-in \"%@\" could not take its settings. They are kept until you change it.", {m_data.name});
     }
+    if (m_songPosition > 0)
+        dataSourceOf<KxDSPFileMarkersDataSource>(*plugIn, KxDSPDataSourceType::FileMarkers)
+            ->setPlaybackPosition(m_songPosition);
     m_editing = std::make_unique<SlotEditing>(*plugIn);
     return true;
 }
@@ -79,6 +90,9 @@ void PlugInSlot::unload()
     if (!m_live)
         return;
     m_editing = nullptr;
+    if (takesAudioFiles())
+        m_songPosition =
+            dataSourceOf<KxDSPWaveformDataSource>(*plugIn(), KxDSPDataSourceType::Waveform)->currentPlaybackPosition();
     m_data = data();
     m_soundInstead.reset();
     m_engine->DisposePlug(&m_live->node);

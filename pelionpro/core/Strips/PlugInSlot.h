@@ -79,6 +79,7 @@ private:
     std::optional<Sound> m_soundInstead;
     std::string m_chosenInstrument;  // a file that is loading, or has failed while no other is loaded
     std::string m_failedInstrument;  // already reported to the user
+    double m_songPosition = 0;       // of the Playback plug-in while it is not loaded, in seconds
     int32_t m_inputChannels = 0;
     int32_t m_outputChannels = 0;
     CDriver* m_engine = nullptr;

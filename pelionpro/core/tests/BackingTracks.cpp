@@ -117,6 +117,20 @@ TEST_F(BackingTracks, aPauseOfSecondsPutsTheStripToSleepButNotTheFile)
     EXPECT_EQ(stage.get(strip, Playback::Play), 0) << "it stops at its end";
 }
 
+TEST_F(BackingTracks, aPausedSongGoesOnAfterARestartOfTheEngine)
+{
+    load(makeSound(stage.folder, "rising.wav", "synth 8 sine 200:1000 sine 200:1000 gain -6"));
+    stage.set(strip, Playback::Play, 1);
+    stage.play(4);
+    stage.set(strip, Playback::Play, 0);
+    stage.play(0.1);
+    PnAudioSetSampleRate(PnAudioGetSampleRate() == 48000 ? 44100 : 48000);
+    stage.play(0.1);
+    stage.set(strip, Playback::Play, 1);
+    stage.play(0.5);
+    EXPECT_NEAR(stage.measure().frequency, 620, 100);
+}
+
 TEST_F(BackingTracks, theOverviewHasTheExtremesOfEachStretch)
 {
     const auto file = makeSound(stage.folder, "song.wav", "synth 4 sine 300:900 sine 70 tremolo 1.3 90 gain -3");
