@@ -1,6 +1,7 @@
 #include "pelionpro/ui/CPnPluginWindow.h"
 
 #include <QAbstractSlider>
+#include <QApplication>
 #include <QBoxLayout>
 #include <QFileDialog>
 #include <QFileInfo>
@@ -10,12 +11,16 @@
 #include <QMenu>
 #include <QMessageBox>
 #include <QPushButton>
+#include <QWindow>
 
 #include "pelionpro/core/PlugIns/NeighbourSetting.h"
+#include "pelionpro/core/PnRuntime.h"
 #include "pelionpro/core/Strips/PnStrip.h"
 #include "pelionpro/ui/AudioFileProblem.h"
 #include "pelionpro/ui/PlugInForm.h"
 #include "pelionpro/ui/PlugInOwnView.h"
+#include "pelionpro/ui/ProgramKeys.h"
+#include "platform/ui/TextField.h"
 #include "platform/ui/closeByKey.h"
 
 namespace {
@@ -98,6 +103,7 @@ bool CPnPluginWindow::isInUse() const
 
 void CPnPluginWindow::showEvent(QShowEvent*)
 {
+    windowHandle()->installEventFilter(this);
     m_timer.start();
     if (hasPlugIn())
         refresh();
@@ -115,7 +121,19 @@ void CPnPluginWindow::closeEvent(QCloseEvent*)
 
 // ---- Keys
 
-// Forwards keys that are not shortcuts to the main window: Space for the transport, and keys that pedals send.
+// The native window gets a key before the widget with the focus. During a performance a pedal's keys go to the main
+// window, unless a menu is open or something is being typed.
+bool CPnPluginWindow::eventFilter(QObject* receiver, QEvent* event)
+{
+    if (event->type() != QEvent::KeyPress || !PnRuntime::shared().isLive || !parentWidget()
+        || QApplication::activePopupWidget() || hasTypedText(focusWidget()))
+        return QWidget::eventFilter(receiver, event);
+    const auto& key = *static_cast<QKeyEvent*>(event);
+    const bool isOfPedal = !(key.modifiers() & ~Qt::KeypadModifier) && std::ranges::count(pedalKeys, key.key()) > 0;
+    return isOfPedal && QCoreApplication::sendEvent(parentWidget(), event);
+}
+
+// Forwards keys that are not shortcuts to the main window, such as Space for the transport.
 void CPnPluginWindow::keyPressEvent(QKeyEvent* event)
 {
     if (m_ownView && m_ownView->handleKey(*event))

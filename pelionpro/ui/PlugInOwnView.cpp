@@ -4,6 +4,7 @@
 #include <QCursor>
 #include <QKeyEvent>
 
+#include "pelionpro/core/PnRuntime.h"
 #include "pelionpro/ui/ProgramKeys.h"
 
 bool PlugInOwnView::isPossibleFor(const PlugInPlace& place)
@@ -49,8 +50,9 @@ bool PlugInOwnView::open()
     return true;
 }
 
-void PlugInOwnView::takeMainWindowKeys() const
+void PlugInOwnView::takeMainWindowKeys()
 {
+    m_wasLive = PnRuntime::shared().isLive;
     if (const auto* mainWindow = window()->parentWidget())
         takeProgramKeys(*this, mainWindow->actions());
 }
@@ -82,6 +84,8 @@ bool PlugInOwnView::refresh()
         return open();
     if (!m_hasAskedForSize)
         takeSize(sizeOfContents());
+    if (m_wasLive != PnRuntime::shared().isLive)
+        takeMainWindowKeys();
     return true;
 }
 

@@ -35,11 +35,12 @@ protected:
     void changeEvent(QEvent* event) override;
 
 private:
-    void takeMainWindowKeys() const;
+    void takeMainWindowKeys();
     void takeSize(QSize pixels);
     QSize sizeOfContents() const;
     XReply<xcb_query_tree_reply_t> contents() const;
 
     const PlugInPlace m_place;
     bool m_hasAskedForSize = false;
+    bool m_wasLive = false;  // when takeMainWindowKeys() was called
 };

@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <span>
 
+#include "pelionpro/core/PnRuntime.h"
 #include "pelionpro/ui/XDisplay.h"
 
 namespace {
@@ -93,4 +94,6 @@ void takeProgramKeys(const QWidget& view, const QList<QAction*>& actions)
                 grabber.grab(keys[0]);
         }
     }
+    if (PnRuntime::shared().isLive)
+        std::ranges::for_each(pedalKeys, [&](auto key) { grabber.grab(key); });
 }

@@ -6,7 +6,6 @@
 #include <QKeyEvent>
 #include <QUrl>
 #include <algorithm>
-#include <array>
 
 #include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Controllers/Document/WsDocumentController.h"
@@ -23,13 +22,11 @@
 #include "corvina/Source/Workspace/Standard/Window/WsLearnController.h"
 #include "corvina/Source/Workspace/Standard/Window/WsStandardWorkspaceController.h"
 #include "pelionpro/core/PnApplication.h"
-#include "pelionpro/ui/CPnPluginWindow.h"
 #include "pelionpro/ui/PnApogeeDialog.h"
 #include "pelionpro/ui/PnAudioUnitManager.h"
 #include "pelionpro/ui/PnLoopBrowser.h"
 #include "platform/base/Log.h"
 #include "platform/model/observing/NotificationCenter.h"
-#include "platform/ui/TextField.h"
 #include "platform/ui/ToolBar.h"
 #include "platform/ui/returnKeyboard.h"
 
@@ -273,13 +270,6 @@ bool WsApplication::findPatch(const QKeyEvent& event)
     return true;
 }
 
-// Page turners send these. They go on stepping through the patches while a plug-in's window has the keyboard.
-static bool isOfPedal(const QKeyEvent& key)
-{
-    constexpr std::array keys {Qt::Key_PageUp, Qt::Key_PageDown, Qt::Key_Up, Qt::Key_Down, Qt::Key_Left, Qt::Key_Right};
-    return !(key.modifiers() & ~Qt::KeypadModifier) && std::ranges::count(keys, key.key()) > 0;
-}
-
 // Qt offers a key to shortcuts before the focused window gets it, and sends key events to the window before its
 // widgets.
 bool WsApplication::notify(QObject* receiver, QEvent* event)
@@ -296,18 +286,9 @@ bool WsApplication::notify(QObject* receiver, QEvent* event)
     }
     if (type == QEvent::NativeGesture && receiver->isWindowType())
         handleGesture(*static_cast<QNativeGestureEvent*>(event));
-    if ((type != QEvent::KeyPress && type != QEvent::ShortcutOverride) || !receiver->isWindowType())
+    if (!m_findText || (type != QEvent::KeyPress && type != QEvent::ShortcutOverride) || !receiver->isWindowType())
         return QApplication::notify(receiver, event);
     const auto& key = *static_cast<QKeyEvent*>(event);
-    if (type == QEvent::ShortcutOverride && key.key() == Qt::Key_Alt && isPerforming(currentWindowMode())) {
-        event->accept();  // otherwise the menu bar takes the keyboard, which pedals also use
-        return true;
-    }
-    if (type == QEvent::KeyPress && isOfPedal(key) && isPerforming(currentWindowMode()) && !activePopupWidget()
-        && !hasTypedText(focusWidget()) && qobject_cast<const CPnPluginWindow*>(activeWindow()))
-        return QApplication::notify(mainWindowController()->window(), event);
-    if (!m_findText)
-        return QApplication::notify(receiver, event);
     const auto* controller = mainWindowController();
     const bool endsLearning = key.key() == Qt::Key_Escape && controller && controller->learnController().learnModeEnabled();
     if (key.modifiers() & (Qt::ControlModifier | Qt::AltModifier | Qt::MetaModifier))

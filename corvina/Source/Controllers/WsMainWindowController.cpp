@@ -63,13 +63,14 @@ WsMainWindowController::WsMainWindowController()
     m_toolBar->setContextMenuPolicy(Qt::PreventContextMenu);
     mainWindow()->addToolBar(m_toolBar);
     addMainMenu(*mainWindow());
-    // Escape would leave the keyboard with the menu bar, but a performer's pedal sends keys, too.
-    const auto endMenu = [this] {
+    // Alt, and Escape in a menu, would leave the keyboard with the menu bar, but a performer's pedal sends keys, too.
+    const auto leaveMenuBar = [this] {
         if (isPerforming(m_windowMode) && !QApplication::activePopupWidget())
             returnFocus();
     };
+    connect(qApp, &QApplication::focusChanged, this, leaveMenuBar, Qt::QueuedConnection);
     for (const auto* item : mainWindow()->menuBar()->actions())
-        connect(item->menu(), &QMenu::aboutToHide, this, endMenu, Qt::QueuedConnection);
+        connect(item->menu(), &QMenu::aboutToHide, this, leaveMenuBar, Qt::QueuedConnection);
     m_screenSaverPreventionTimer.setInterval(std::chrono::seconds(25));
     m_screenSaverPreventionTimer.callOnTimeout(this, &WsMainWindowController::deactivateScreenSaver);
     m_screenSaverPreventionTimer.start();
@@ -217,7 +218,7 @@ void WsMainWindowController::enterWindowMode()
         showKeyboardWindow(m_windowMode != Layout);
     } else if (QGuiApplication::screens().size() == 1)
         showPlugins(false);
-    // A plug-in's window would keep the keys, but a performer's pedal sends keys, too.
+    // Another window would keep keys that are for the stage now, such as Space and those of a pedal.
     if (isPlaying && QApplication::activeWindow())
         window()->activateWindow();
 }

@@ -98,7 +98,10 @@ TEST_F(OwnWindows, turnControlsThatAreHeardAndReported)
 // With the pointer on the plug-in's window the X server sends it all keys.
 TEST_F(OwnWindows, leaveTheProgramItsKeys)
 {
-    QWidget main;
+    struct MainWindow : QWidget {
+        int numPedalKeys = 0;
+        void keyPressEvent(QKeyEvent* event) override { numPedalKeys += event->key() == Qt::Key_PageDown; }
+    } main;
     const auto addAction = [&](const QKeySequence& keys, int& count) {
         auto* action = new QAction(&main);
         action->setShortcut(keys);
@@ -131,6 +134,18 @@ TEST_F(OwnWindows, leaveTheProgramItsKeys)
     EXPECT_TRUE(eventually([&] { return probe.numKeys == before + 2; })) << "a text field of the plug-in needs it";
     EXPECT_EQ(numCopies, 0);
     EXPECT_TRUE(window->isActiveWindow());
+
+    const auto pressPedal = [&](bool isLive) {
+        PnApplicationSetLiveMode(isLive);
+        window->refresh();
+        outputOf("xdotool key Next");
+    };
+    pressPedal(false);
+    EXPECT_TRUE(eventually([&] { return probe.numKeys == before + 3; }));
+    pressPedal(true);
+    EXPECT_TRUE(eventually([&] { return main.numPedalKeys == 1; })) << "a pedal steps through the patches";
+    pressPedal(false);
+    EXPECT_TRUE(eventually([&] { return probe.numKeys == before + 4; }));
 
     // Some plug-ins make their windows with the same Qt, which would give the key to the window with the focus.
     QLineEdit field;

@@ -100,6 +100,37 @@ TEST_F(PlugInWindows, anEQIsInsertedTurnedBypassedAndRemovedWithoutAClick)
     EXPECT_TRUE(eventually([&] { return !shown || !shown->isVisible(); }));
 }
 
+TEST_F(PlugInWindows, leaveThePedalsKeysToTheMainWindowDuringAPerformance)
+{
+    struct MainWindow : QWidget {
+        int numKeys = 0;
+        void keyPressEvent(QKeyEvent*) override { ++numKeys; }
+    } main;
+    showOnScreen(main);
+    manager->mainWindow = &main;
+    insertEQ(strip);
+    open(1);
+    ASSERT_TRUE(becomesActive(*window));
+    auto& field = control<QLineEdit>("Low Peak Gain value");
+    field.setFocus();
+    const auto leavesKey = [&] {
+        const int before = main.numKeys;
+        QTest::keyClick(window->windowHandle(), Qt::Key_Left);
+        return main.numKeys > before;
+    };
+    EXPECT_FALSE(leavesKey());
+    PnApplicationSetLiveMode(true);
+    EXPECT_TRUE(leavesKey());
+    QTest::keyClicks(&field, "-1");
+    EXPECT_FALSE(leavesKey()) << "the cursor moves in what is typed";
+    QTest::keyClick(&field, Qt::Key_Return);
+    EXPECT_TRUE(leavesKey());
+    QMenu menu;
+    menu.popup(window->pos());
+    EXPECT_FALSE(leavesKey());
+    PnApplicationSetLiveMode(false);
+}
+
 TEST_F(PlugInWindows, closeWhileAnotherConcertIsBeingActivated)
 {
     struct OtherConcert : QWidget {
