@@ -5,6 +5,7 @@
 #include "pelionpro/core/Strips/PnStrip.h"
 #include "pelionpro/ui/CPnPluginWindow.h"
 #include "platform/model/observing/NotificationCenter.h"
+#include "platform/ui/ClearedScreen.h"
 
 std::unique_ptr<CPnPluginManager> CPnPluginManager::pluginManagerWithDocument(PNDOCUMENT document)
 {
@@ -136,7 +137,7 @@ void CPnPluginManager::hideAllPlugins()
 {
     m_areHidden = true;
     for (auto* window : std::as_const(m_windows))
-        window->hide();
+        ClearedScreen::hide(*window);  // also when the stage leaves full screen
 }
 
 void CPnPluginManager::showAllPlugins()

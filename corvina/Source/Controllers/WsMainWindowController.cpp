@@ -212,12 +212,10 @@ void WsMainWindowController::enterWindowMode()
     if (isPlaying && !(node && node->isPatch()))
         document->nextPatch(this);
     document->setLiveMode(isPlaying);
-    // In full screen the panes stay as they are, but plug-in windows must not cover the stage.
     if (m_windowMode != FullScreen) {
         showPlugins(m_windowMode != Layout);
         showKeyboardWindow(m_windowMode != Layout);
-    } else if (QGuiApplication::screens().size() == 1)
-        showPlugins(false);
+    }
     // Another window would keep keys that are for the stage now, such as Space and those of a pedal.
     if (isPlaying && QApplication::activeWindow())
         window()->activateWindow();

@@ -78,6 +78,11 @@ TEST_F(PlugInWindowsOfAConcert, followTheSelectionAndHideInLayoutMode)
     EXPECT_FALSE(window.isVisible());
     controller->setWindowMode(WsWindowMode::Edit);
     EXPECT_TRUE(window.isVisible());
+    for (const auto& [mode, isVisible] : {std::pair {WsWindowMode::FullScreen, false}, {WsWindowMode::Layout, false},
+             {WsWindowMode::FullScreen, false}, {WsWindowMode::Perform, true}}) {
+        controller->setWindowMode(mode);
+        EXPECT_EQ(window.isVisible(), isVisible) << int(mode);
+    }
 
     for (const bool wasHidden : {false, true}) {
         if (wasHidden)

@@ -21,21 +21,18 @@
 #include "corvina/Source/Workspace/Standard/Workspace/WsStandardWorkspace.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsViewState.h"
 #include "frameworks/KxCore/ui/JxTexturedWindow.h"
-#include "pelionpro/ui/CPnPluginWindow.h"
 #include "platform/base/Log.h"
 #include "platform/ui/Alert.h"
 #include "platform/ui/ClearedScreen.h"
 
 namespace {
 
-// The windows that may cover the stage in full screen: dialogs and the on-screen keyboard. If there is only one screen,
-// the main window itself hides the windows of plug-ins. Those of other concerts lie below the stage anyway. If they
-// came back afterwards, they would be active for a moment, which ends the sound of this concert.
+// The windows that may cover the stage in full screen: dialogs and the on-screen keyboard. Those of other concerts lie
+// below the stage anyway. If they came back afterwards, they would be active for a moment, which ends the sound of this
+// concert.
 bool mayStay(const QWidget& window)
 {
-    const bool isHidden = qobject_cast<const CPnPluginWindow*>(&window) && QGuiApplication::screens().size() == 1;
-    return window.isModal() || qobject_cast<const JxTexturedWindow*>(&window) || isHidden
-        || qobject_cast<const WsWindow*>(&window);
+    return window.isModal() || qobject_cast<const JxTexturedWindow*>(&window) || qobject_cast<const WsWindow*>(&window);
 }
 
 }  // namespace
