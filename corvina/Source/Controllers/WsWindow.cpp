@@ -55,6 +55,12 @@ QRect WsWindow::correctedFrame(QRect frame, QRect visible)
     return {x, y, width, height};
 }
 
+QRect WsWindow::largestFrame(QRect visible)
+{
+    constexpr int titleBar = 32;
+    return visible.adjusted(0, titleBar, 0, 0);
+}
+
 void WsWindow::correctWindowFrame(const WsDocument& document)
 {
     const auto stored = frameOf(document.docValueForKey(frameKey).toString());
@@ -62,8 +68,7 @@ void WsWindow::correctWindowFrame(const WsDocument& document)
     const auto frame = correctedFrame(stored.isEmpty() ? visible : stored, visible);
     if (frame != visible)
         return setGeometry(frame);
-    constexpr int titleBar = 32;  // stays on the screen when the user makes the window smaller again
-    setGeometry(frame.adjusted(0, titleBar, 0, 0));
+    setGeometry(largestFrame(visible));
     setWindowState(windowState() | Qt::WindowMaximized);
 }
 

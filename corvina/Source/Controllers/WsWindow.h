@@ -18,6 +18,8 @@ public:
     void returnToScreen();
     // Limits the frame of a window to the visible area.
     static QRect correctedFrame(QRect frame, QRect visible);
+    // The frame for a maximized window when the user makes it smaller again: its title bar stays on the screen.
+    static QRect largestFrame(QRect visible);
 
     // Disables Qt's menu, which could hide the tool bar, including Panic.
     QMenu* createPopupMenu() override { return nullptr; }

@@ -246,6 +246,18 @@ TEST_F(MainWindow, comesBackFromAScreenThatIsNoLongerThere)
     EXPECT_TRUE(window->screen()->geometry().contains(window->geometry()));
 }
 
+// Window managers fill the screen on which the window was before it was maximized.
+TEST_F(MainWindow, fillsTheScreenToWhichItWasDraggedWhileMaximized)
+{
+    auto* window = controller->window();
+    const auto* screen = window->screen();
+    window->setGeometry(5000, 100, 640, 480);
+    window->setWindowState(Qt::WindowMaximized);
+    controller->setWindowMode(WsWindowMode::FullScreen);
+    EXPECT_TRUE(screen->geometry().contains(window->normalGeometry()));
+    EXPECT_TRUE(window->isMaximized()) << "again after full screen";
+}
+
 TEST_F(MainWindow, isNotClosedByTheWindowManagerInFullScreen)
 {
     const auto questionsWhenClosedIn = [&](WsWindowMode mode) {

@@ -213,7 +213,15 @@ void WsStandardWorkspaceController::makeFullScreen()
     connect(qGuiApp, &QGuiApplication::screenAdded, m_screenWatch.get(), leave, Qt::QueuedConnection);
     connect(qGuiApp, &QGuiApplication::screenRemoved, m_screenWatch.get(), leave, Qt::QueuedConnection);
     connect(window->screen(), &QScreen::geometryChanged, m_screenWatch.get(), leave, Qt::QueuedConnection);
-    window->setWindowState(window->windowState() | Qt::WindowFullScreen);
+    const auto state = window->windowState();
+    // Qt first ends the maximized state. If the window was dragged here while maximized, it would then return to the
+    // screen where it was before, and fill that one.
+    const auto screen = window->screen()->availableGeometry();
+    if (window->isMaximized() && !screen.contains(window->normalGeometry().center())) {
+        window->setWindowState(Qt::WindowNoState);
+        window->setGeometry(WsWindow::largestFrame(screen));
+    }
+    window->setWindowState(state | Qt::WindowFullScreen);
 }
 
 void WsStandardWorkspaceController::makeNormalScreen()
