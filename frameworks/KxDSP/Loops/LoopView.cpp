@@ -79,7 +79,10 @@ public:
     bool isEmpty() const override { return view().length == 0; }
     bool isRecording() const override { return view().isRecording; }
     bool isPlaying() const override { return view().isPlaying; }
-    float currentPlaybackPosition() const override { return float(double(view().position) * view().unitsPerFrame()); }
+    float currentPlaybackPosition() const override
+    {
+        return float(double(view().shownPosition()) * view().unitsPerFrame());
+    }
 
     void overviewDataForIntervalStartingAt(
         float start, float duration, std::span<KxDSPWaveViewData> points) const override
@@ -130,7 +133,7 @@ public:
     }
     double currentMarkerPosition() const override
     {
-        const int64_t position = view().position;
+        const int64_t position = view().shownPosition();
         double passed = std::numeric_limits<double>::quiet_NaN();
         for (const auto& marker : view().sound().markers) {
             if (marker.frame <= position)
@@ -141,8 +144,10 @@ public:
     void setPlaybackPosition(double position) override
     {
         const double frame = std::round(position / view().unitsPerFrame());
-        if (frame >= 0 && frame < double(view().length))
-            view().wantedPosition = int64_t(frame);
+        if (frame < 0 || frame >= double(view().length))
+            return;
+        view().wantedPosition = int64_t(frame);
+        ++view().transportChanges;
     }
 
 private:

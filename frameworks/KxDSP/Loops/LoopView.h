@@ -35,8 +35,13 @@ public:
     }
 
     static constexpr int64_t kNowhere = -1;
-    // A position requested by a data source. The real-time thread jumps there.
+    // A position requested by a data source. The real-time thread jumps there, but only while the strip is awake.
     std::atomic<int64_t> wantedPosition = kNowhere;
+    int64_t shownPosition() const
+    {
+        const int64_t wanted = wantedPosition;
+        return wanted == kNowhere ? position.load() : wanted;
+    }
 
     // ---- Written on the main thread
 

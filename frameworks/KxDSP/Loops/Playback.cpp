@@ -53,7 +53,8 @@ int32_t Playback::SetUsedFiles(const std::vector<std::string>& paths)
     auto stream = path.empty() ? nullptr : open(path);
     if (!path.empty() && !stream)
         return -1;
-    m_path = path;
+    if (std::exchange(m_path, path) != path)
+        view()->wantedPosition = LoopView::kNowhere;
     play(std::move(stream));
     return 0;
 }

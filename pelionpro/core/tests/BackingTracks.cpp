@@ -124,8 +124,10 @@ TEST_F(BackingTracks, aPausedSongGoesOnAfterARestartOfTheEngine)
     stage.play(4);
     stage.set(strip, Playback::Play, 0);
     stage.play(0.1);
-    PnAudioSetSampleRate(PnAudioGetSampleRate() == 48000 ? 44100 : 48000);
-    stage.play(0.1);
+    for (int i = 0; i < 2; ++i) {
+        PnAudioSetSampleRate(PnAudioGetSampleRate() == 48000 ? 44100 : 48000);
+        stage.play(0.1);
+    }
     stage.set(strip, Playback::Play, 1);
     stage.play(0.5);
     EXPECT_NEAR(stage.measure().frequency, 620, 100);

@@ -94,6 +94,20 @@ TEST(SoundStream, keepsWhatFadesOutWhileTheRestIsReadElsewhere)
     }
 }
 
+TEST_F(PlaybackPlugIn, showsAJumpAtOnceAndForgetsItWithTheFile)
+{
+    host.files["song"] = {sine(2, 100)};
+    host.files["next"] = {sine(2, 100)};
+    load("song");
+    const std::unique_ptr<KxDSPDataSource> source(plugIn.MakeViewDataSource(int(KxDSPDataSourceType::FileMarkers)));
+    const std::unique_ptr<KxDSPDataSource> shown(plugIn.MakeViewDataSource(int(KxDSPDataSourceType::Waveform)));
+    const auto& waveform = dynamic_cast<const KxDSPWaveformDataSource&>(*shown);
+    dynamic_cast<KxDSPFileMarkersDataSource&>(*source).setPlaybackPosition(1);
+    EXPECT_EQ(waveform.currentPlaybackPosition(), 1);
+    load("next");
+    EXPECT_EQ(waveform.currentPlaybackPosition(), 0);
+}
+
 // Displays poll only while it plays. So it must report this even if the position has not changed since the last block.
 TEST_F(PlaybackPlugIn, saysThatItPlaysUntilItStops)
 {
