@@ -172,6 +172,12 @@ void PartPlayer::releaseWaitingEvents(uint64_t answered)
     m_waiting.release(answered, microsecondsNow(), [this](auto port, const CEv& event) { run(port, event); });
 }
 
+void PartPlayer::leaveOutsideInstruments()
+{
+    m_outsidePrograms.clear();
+    m_lastHandedOver = 0;
+}
+
 // Sent before anything that the new parts play. Instruments that stay in play get nothing, as it could cut off notes.
 void PartPlayer::sendOutsidePrograms()
 {

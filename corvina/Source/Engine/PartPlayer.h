@@ -79,6 +79,9 @@ public:
     const Performance* performance() const { return m_performance; }
     // Call when the port goes offline or is suspended: releases what is held there.
     void endPort(WsMIDIPortReference port);
+    // Call when another concert plays from now on. It may choose other programs on the instruments outside, so these
+    // get theirs again when this player goes on.
+    void leaveOutsideInstruments();
     // Carries out requests of other threads; play() calls it, too. Returns what is being played, or null.
     const Performance* attend();
 

@@ -108,8 +108,10 @@ void WsMIDISetActiveDocument(ConcertDocument* document)
         return;
     g_layer->filePlayer().play(nullptr);
     g_layer->setEngine(engine);
-    if (engine)
+    if (engine) {
+        engine->partPlayer().wake();
         WsMIDIShowPatch(*engine);
+    }
     if (!before)
         return;
     before->partPlayer().endAll();
@@ -117,6 +119,7 @@ void WsMIDISetActiveDocument(ConcertDocument* document)
     Reader reader(WsMIDIEvents());
     const Pass pass(reader);
     before->partPlayer().attend();
+    before->partPlayer().leaveOutsideInstruments();
     for (const auto& control : before->mappingEngine().table()->controls())
         control->state->forgetHardware();
     silenceStrips(before->corvinaConfiguration().pelionDocument());

@@ -226,6 +226,13 @@ TEST(MIDILayer, playsLayersThroughTheirGraphs)
     EXPECT_TRUE(eventually([&] { return tool.hasWritten(": 84 3e 40"); })) << "a port that is silenced holds nothing";
     for (const char* note : {": 94 3c 7f", ": 94 3c 60", ": 94 3c 40", ": 84 3c 00", ": 94 3e 40"})
         EXPECT_THAT(tool.output(), HasSubstr(note));
+
+    const auto numPrograms = [&] { return QByteArray::fromStdString(tool.output()).count(": c4 07"); };
+    synth->setMIDIOutputProgram(7);
+    EXPECT_TRUE(eventually([&] { return numPrograms() == 1; }));
+    WsMIDISetActiveDocument(nullptr);
+    WsMIDISetActiveDocument(&concert.document);
+    EXPECT_TRUE(eventually([&] { return numPrograms() == 2; })) << "another concert may have chosen its own";
     WsMIDISetActiveDocument(nullptr);
 }
 
