@@ -192,7 +192,11 @@ void Form::title(const QString& text)
 FormRow& Form::text(const QString& label, const QString& key)
 {
     auto* field = new TextField;
-    connect(field, &TextField::taken, this, [this, key](const QString& text) { write(key, text); });
+    connect(field, &TextField::taken, this, [this, key, field](const QString& text) {
+        const bool keepsDifferentTexts = text.isEmpty() && !field->placeholderText().isEmpty();
+        if (!keepsDifferentTexts)
+            write(key, text);
+    });
     return this->field(label, key, field, [field](const QVariant& value) {
         field->setPlaceholderText(isMultiple(value) ? tr("Multiple Selected") : QString());
         field->showText(isMultiple(value) ? QString() : value.toString());

@@ -274,6 +274,9 @@ TEST_F(Forms, EditSeveralObjectsAtOnce)
     tempo->setFocus();
     name->setFocus();
     wait();
+    type("x\b");
+    tempo->setFocus();
+    wait();
     EXPECT_EQ(piano->writes + organ->writes, "") << "passing through the fields changes nothing";
 
     muted->click();
