@@ -7,6 +7,7 @@
 #include <algorithm>
 
 #include "frameworks/Tessel/theme.h"
+#include "platform/ui/TextField.h"
 
 void Segment::setLabel(const QString& label)
 {
@@ -213,6 +214,12 @@ void SegmentedControl::drawSegment(QPainter& painter, const Segment& segment)
         painter.setBrush(Qt::NoBrush);
         painter.drawRoundedRect(frame.adjusted(2.5, 2.5, -2.5, -2.5), 2, 2);
     }
+}
+
+void SegmentedControl::mousePressEvent(QMouseEvent* event)
+{
+    commitEditing();  // buttons do not take the focus, and typed text is not part of their action
+    CellView::mousePressEvent(event);
 }
 
 void SegmentedControl::keyPressEvent(QKeyEvent* event)

@@ -84,6 +84,7 @@ protected:
     // Draws the segment's part of the rounded bar. Called first by drawSegment().
     void drawSegmentBackground(QPainter& painter, const Segment& segment) const;
     void layoutCells() override;
+    void mousePressEvent(QMouseEvent* event) override;
     void keyPressEvent(QKeyEvent* event) override;
     void focusInEvent(QFocusEvent* event) override;
     void focusOutEvent(QFocusEvent* event) override;

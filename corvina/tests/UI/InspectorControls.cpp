@@ -55,6 +55,24 @@ TEST(LearnButtons, takeADoubleClickForOneClick)
     EXPECT_FALSE(button.learning());
 }
 
+TEST(LearnButtons, takeWhatIsTypedBesideThemFirst)
+{
+    QWidget window;
+    TextField field(&window);
+    WsLearnButton button(&window);
+    button.setGeometry(150, 0, 100, 24);
+    QStringList reports;
+    QObject::connect(&field, &TextField::taken, [&](const QString& text) { reports << text; });
+    QObject::connect(&button, &WsLearnButton::learnModeChanged, [&] { reports << "learns"; });
+    showOnScreen(window);
+    field.setFocus();
+    QTest::keyClicks(&field, "C3");
+    Mouse {button}.click({10, 10});
+    field.showText("E1");
+    EXPECT_EQ(reports, QStringList({"C3", "learns"}));
+    EXPECT_EQ(field.text(), "E1") << "what was learned";
+}
+
 TEST(Sliders, returnToTheirDefaultOnAnAlternateClick)
 {
     WsSlider slider;

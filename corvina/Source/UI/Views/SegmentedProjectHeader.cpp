@@ -1,13 +1,11 @@
 #include "corvina/Source/UI/Views/SegmentedProjectHeader.h"
 
-#include <QMouseEvent>
 #include <QPainter>
 #include <QPainterPath>
 
 #include "corvina/Source/UI/Drawing/WsBoxStyles.h"
 #include "corvina/Source/UI/Drawing/WsImageDrawing.h"
 #include "frameworks/Tessel/theme.h"
-#include "platform/ui/TextField.h"
 
 namespace {
 
@@ -37,12 +35,6 @@ SegmentedProjectHeader::SegmentedProjectHeader(QWidget* parent) : SegmentedContr
         if (m_primaryPaneView)
             m_primaryPaneView->setFocus(Qt::PopupFocusReason);
     });
-}
-
-void SegmentedProjectHeader::mousePressEvent(QMouseEvent* event)
-{
-    commitEditing();  // buttons do not take the focus, and typed text is not part of their action
-    SegmentedControl::mousePressEvent(event);
 }
 
 void SegmentedProjectHeader::setShowsFocus(bool showsFocus)

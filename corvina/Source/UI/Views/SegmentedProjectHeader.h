@@ -54,7 +54,6 @@ protected:
     void drawBackground(QPainter& painter) override;
     void drawSegment(QPainter& painter, const Segment& segment) override;
     void layoutCells() override;
-    void mousePressEvent(QMouseEvent* event) override;
 
 private:
     void resetSegmentSizes();
