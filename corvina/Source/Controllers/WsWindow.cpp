@@ -74,9 +74,8 @@ void WsWindow::correctWindowFrame(const WsDocument& document)
 
 void WsWindow::returnToScreen()
 {
-    const auto isSeen = [this](const QScreen* screen) { return screen->geometry().intersects(frameGeometry()); };
-    if (!isFullScreen() && std::ranges::none_of(QGuiApplication::screens(), isSeen))
-        setGeometry(correctedFrame(geometry(), QGuiApplication::primaryScreen()->availableGeometry()));
+    if (!isFullScreen() && !isMaximized())
+        setGeometry(correctedFrame(geometry(), screen()->availableGeometry()));
 }
 
 void WsWindow::keyPressEvent(QKeyEvent* event)

@@ -14,7 +14,8 @@ public:
     void correctWindowFrame(const WsDocument& document);
     // Saves the window's position in the concert.
     void storeWindowFrame(WsDocument& document) const;
-    // Comes back if the window lies on no screen, such as on a projector that was unplugged.
+    // Call it after the window's screen was unplugged: the window manager may leave only an edge of the window in
+    // sight.
     void returnToScreen();
     // Limits the frame of a window to the visible area.
     static QRect correctedFrame(QRect frame, QRect visible);

@@ -241,9 +241,14 @@ TEST_F(MainWindow, isMaximizedAgainWhenTheConcertIsOpenedAgain)
 TEST_F(MainWindow, comesBackFromAScreenThatIsNoLongerThere)
 {
     auto* window = controller->window();
-    window->setGeometry(5000, 100, 640, 480);
-    settle();
-    EXPECT_TRUE(window->screen()->geometry().contains(window->geometry()));
+    const auto isSeen = [&] { return window->screen()->geometry().contains(window->geometry()); };
+    for (const int left : {window->screen()->geometry().right() - 50, 5000}) {
+        window->setGeometry(left, 100, 640, 480);
+        settle();
+        EXPECT_FALSE(isSeen());
+        emit qGuiApp->screenRemoved(window->screen());
+        EXPECT_TRUE(eventually(isSeen)) << left;
+    }
 }
 
 // Window managers fill the screen on which the window was before it was maximized.
