@@ -238,14 +238,13 @@ void CPnPluginWindow::fillSettingMenu(QMenu& menu)
     menu.clear();
     menu.addAction(tr("Load Setting…"), this, &CPnPluginWindow::askForSetting);
     menu.addAction(tr("Save Setting As…"), this, &CPnPluginWindow::askForName);
-    menu.addSeparator();
     const auto current = m_place.call(PnPlugInSettingPath);
-    bool isFile = true;
+    std::optional<QString> kind;
     for (const auto& path : m_place.call(PnPlugInSettingPaths)) {
-        if (isFile && !path.starts_with('/')) {
+        // Settings, instruments, or factory presets.
+        const auto itsKind = path.starts_with('/') ? QFileInfo(QString::fromStdString(path)).suffix() : QString();
+        if (std::exchange(kind, itsKind) != itsKind)
             menu.addSeparator();
-            isFile = false;
-        }
         auto* item = menu.addAction(
             menuText(settingName(path)), this, [this, path] { loadSetting(QString::fromStdString(path)); });
         item->setCheckable(true);

@@ -137,7 +137,8 @@ int32_t PnPlugInSaveFile(PNDOCUMENT document, int32_t instance, int32_t slot, co
 bool PnPlugInRestoreSetting(PNDOCUMENT document, int32_t instance, int32_t slot, std::span<const uint8_t> data);
 // The path of the current setting or, if it was chosen later, of the sampler's instrument; otherwise "".
 std::string PnPlugInSettingPath(PNDOCUMENT document, int32_t instance, int32_t slot);
-// All settings for the plug-in: files, sorted by name, and then the factory presets, whose paths have no folder.
+// All settings for the plug-in: files, sorted by name, and then a sampler's instruments, or the factory presets, whose
+// paths have no folder.
 std::vector<std::string> PnPlugInSettingPaths(PNDOCUMENT document, int32_t instance, int32_t slot);
 
 int32_t PnPlugInFactoryCount(PNDOCUMENT document, int32_t instance, int32_t slot);

@@ -326,7 +326,12 @@ TEST_F(PlugInWindows, theSamplerMakesAPlayableInstrumentOfAudioFiles)
     window->refresh();
     auto& chooser = control<QComboBox>("Instrument");
     EXPECT_EQ(chooser.currentText(), "Bells 2");
-    EXPECT_GE(chooser.findText("Bells"), 0);
+    for (const auto& [button, instrument] : {std::pair("Previous", "Bells"), {"Next", "Bells 2"}}) {
+        control<QPushButton>(button).click();
+        PnApplicationWaitForInstruments();
+        window->refresh();
+        EXPECT_EQ(chooser.currentText(), instrument);
+    }
 
     stage.play(0.1);
     for (const auto& [key, hertz] : {std::pair(36, 100.0), {54, 282.8}, {55, 374.6}, {72, 1500}}) {

@@ -219,13 +219,6 @@ QStringList DfPlugIn::settingPaths() const
     QStringList paths;
     for (const auto& path : PnPlugInSettingPaths(pelionDocument(), instID(), m_slot))
         paths.append(QString::fromStdString(path));
-    if (isSampler()) {
-        auto instruments =
-            WsPreferences::buildSupportFileListWithDocument(WsPreferences::samplerInstrumentFolderName, true);
-        instruments.removeIf(
-            [&](const QString& path) { return !requiredFileExtension().contains(QFileInfo(path).suffix()); });
-        paths += instruments;
-    }
     return paths;
 }
 
