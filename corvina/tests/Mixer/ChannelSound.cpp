@@ -97,7 +97,7 @@ TEST_F(ChannelSound, slotsKeepTheirPlugInsAndTheirSettings)
     EXPECT_EQ(sampler->paramName(voices), "Voices");
     EXPECT_EQ(sampler->paramPath(voices), "Global");
     EXPECT_EQ(sampler->stringValueOfParam(voices), "4");
-    EXPECT_EQ(sampler->longValueOfParamForString(voices, "8"), 7);
+    EXPECT_EQ(sampler->longValueOfParamForString(voices, " 8 "), 7);
     EXPECT_EQ(sampler->longValueOfParamForString(voices, "loud"), std::nullopt);
     EXPECT_NEAR(sampler->floatValueOfParam(voices), 3.0 / 63, 1e-6);
     EXPECT_TRUE(sampler->paramName(9999).isNull());

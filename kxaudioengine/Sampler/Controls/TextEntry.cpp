@@ -31,7 +31,13 @@ bool containsIgnoringCase(const std::string& text, const std::string& part)
 {
     const auto found = std::ranges::search(
         text, part, [](unsigned char a, unsigned char b) { return std::tolower(a) == std::tolower(b); });
-    return part.empty() || !found.empty();
+    return !found.empty();
+}
+
+// False for a lone sign, which would be found in any negative value.
+bool hasLetterOrDigit(const std::string& text)
+{
+    return std::ranges::any_of(text, [](unsigned char byte) { return std::isalnum(byte) || byte >= 0x80; });
 }
 
 }  // namespace
@@ -40,6 +46,7 @@ std::optional<Long> positionOfText(const std::string& entry, Long limit,
                                    const std::function<std::string(Long)>& textOf)
 {
     const auto number = numberOf(entry);
+    const bool canBePart = hasLetterOrDigit(entry);
     std::optional<Long> nearest;
     double distance = 0;
     std::optional<Long> containing;
@@ -56,7 +63,7 @@ std::optional<Long> positionOfText(const std::string& entry, Long limit,
             continue;
         }
         const bool hasSign = text.find('-') != std::string::npos && entry.find('-') == std::string::npos;
-        const bool fits = !number || (!hasSign && numWholeDigits(text) == numWholeDigits(entry));
+        const bool fits = canBePart && (!number || (!hasSign && numWholeDigits(text) == numWholeDigits(entry)));
         if (fits && containsIgnoringCase(text, entry) && (!containing || text.size() < length)) {
             containing = position;
             length = text.size();

@@ -140,7 +140,7 @@ TEST_F(SamplerVariants, theEditorHasItsOwnScaleForRates)
         return positionOfText(entry, 24, [](Long position) { return std::to_string(position - 12); });
     };
     EXPECT_EQ(decibels("-9"), 3);
-    for (const char* mistyped : {"--9", "-2-9", "9+"})
+    for (const char* mistyped : {"--9", "-2-9", "9+", "-", " ", ""})
         EXPECT_EQ(decibels(mistyped), std::nullopt) << mistyped;
 }
 

@@ -47,7 +47,7 @@ TEST(PortScale, showsEachKindOfControlAsWholeNumbers)
         EXPECT_NEAR(scale.positionOfText(text).value_or(-1), position, 1);
         EXPECT_EQ(scale.positionOf(-1e9), 0);
         EXPECT_EQ(scale.positionOf(1e9), limit);
-        for (const char* mistyped : {"loud", "1-2", "--1"})
+        for (const char* mistyped : {"loud", "1-2", "--1", "-", ""})
             EXPECT_EQ(scale.positionOfText(mistyped), std::nullopt) << mistyped;
     }
 }

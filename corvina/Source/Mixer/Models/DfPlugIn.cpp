@@ -205,7 +205,7 @@ QString DfPlugIn::stringValueOfParamWithValue(int index, qint32 value) const
 
 std::optional<qint32> DfPlugIn::longValueOfParamForString(int index, const QString& text) const
 {
-    return PnPlugInParamFromText(pelionDocument(), instID(), m_slot, index, text.toStdString());
+    return PnPlugInParamFromText(pelionDocument(), instID(), m_slot, index, text.trimmed().toStdString());
 }
 
 // ---- Settings ----
