@@ -677,11 +677,7 @@ void PnProject::engineDidReset()
 
 bool PnProject::isPlaying() const
 {
-    const auto plays = [](const auto& slot) {
-        return slot && slot->plugIn() && slot->plugIn()->PlugInfo(kInfoStillSounds) > 0;
-    };
-    return std::ranges::any_of(
-        m_strips, [&](const auto& entry) { return std::ranges::any_of(entry.second->slots, plays); });
+    return std::ranges::any_of(m_strips, [](const auto& entry) { return entry.second->isPlaying(); });
 }
 
 void PnProject::idle()

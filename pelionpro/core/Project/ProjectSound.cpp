@@ -336,7 +336,8 @@ void ProjectSound::idle()
         const Place* place = placeOf(strip);
         if (!place)
             continue;
-        if (strip.fallsAsleepAt != 0 && now >= strip.fallsAsleepAt && (isBusy || !strip.isInstrument()))
+        const bool mayRest = strip.fallsAsleepAt != 0 && now >= strip.fallsAsleepAt;
+        if (mayRest && (isBusy || !strip.isInstrument()) && !strip.isPlaying())
             sleep(strip);
         if (strip.live.isAwake && strip.isSource() && m_engine.StreamGetInfo(place->kind, place->index, kStreamSleep))
             wake(strip);

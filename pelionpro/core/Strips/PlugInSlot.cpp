@@ -203,6 +203,8 @@ bool PlugInSlot::apply(const PlugInData& data)
     return node.SettingsCompatible(whole.data()) && node.SetSettings(whole.data(), Long(data.settings.size()), 0) == 0;
 }
 
+bool PlugInSlot::isPlaying() const { return m_live && plugIn()->PlugInfo(kInfoStillSounds) > 0; }
+
 bool PlugInSlot::takesAudioFiles() const
 {
     return m_live && m_data.typeCode == kPnPlayback && m_data.makerCode == MDPlugTovel::kMakerCode;

@@ -34,6 +34,8 @@ public:
     // Null while it is not loaded.
     CPlugIn* plugIn() const { return m_live ? &m_live->node : nullptr; }
     LivePlugIn* live() const { return m_live.get(); }
+    // True while it plays a song or loop, which can be silent for a while.
+    bool isPlaying() const;
     SlotEditing* editing() const { return m_editing.get(); }
 
     // The data with current settings.

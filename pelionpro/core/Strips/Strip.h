@@ -40,6 +40,10 @@ struct Strip {
     std::array<std::unique_ptr<PlugInSlot>, kPnNumSlots> slots;
     // Null if the slot is empty or its plug-in is not loaded.
     CPlugIn* plugIn(size_t slot) const { return slots[slot] ? slots[slot]->plugIn() : nullptr; }
+    bool isPlaying() const
+    {
+        return std::ranges::any_of(slots, [](const auto& slot) { return slot && slot->isPlaying(); });
+    }
     bool isBypassed(size_t slot) const { return live.values().bypassed >> slot & 1; }
     // The number of channels at the slot's input.
     int32_t channelsAt(size_t slot) const

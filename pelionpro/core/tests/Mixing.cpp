@@ -3,6 +3,7 @@
 
 #include "frameworks/KxDSP/Loops/Loopback.h"
 #include "pelionpro/core/PnRuntime.h"
+#include "pelionpro/core/Project/PnProject.h"
 #include "pelionpro/core/Time/PnSong.h"
 #include "pelionpro/core/tests/SquareInstrument.h"
 #include "pelionpro/core/tests/Stage.h"
@@ -237,6 +238,24 @@ TEST_F(Mixing, returnsOfOtherPatchesFallSilentAndComeBack)
     stage.play(0.3);
     EXPECT_LT(stage.click(), 0.01);
     expectSides(0, 0, "active again");
+}
+
+TEST_F(Mixing, aLoopPlaysOnThroughOtherPatches)
+{
+    const int32_t aux = addReturn(0, 2);
+    PnStripSetOutput(stage.document, tone, {PnStripOutput::Bus, 2});
+    ASSERT_TRUE(PnInsertSet(stage.document, aux, 0, plugInWithID(kPnLoopback)));
+    for (const int32_t isOn : {1, 0}) {
+        PnStripSetParam(stage.document, aux, 0, Loopback::Record, isOn);
+        stage.play(0.5);
+    }
+    PnStripSetActive(stage.document, tone, false, 0);
+    PnStripSetActive(stage.document, aux, false, 0);
+    stage.release(tone, 69);
+    stage.play(4);
+    EXPECT_NEAR(decibels(1), original, 3);
+    PnStripSetParam(stage.document, aux, 0, Loopback::Play, 0);
+    EXPECT_TRUE(eventually([&] { return !stage.document->find(aux)->live.isAwake; }, [&] { stage.play(0.1); }));
 }
 
 TEST_F(Mixing, anInstrumentsFurtherOutputsFeedStripsOfTheirOwn)
