@@ -10,6 +10,7 @@
 #include "kxaudioengine/Engine/PlugIns/MDPlug.h"
 #include "pelionpro/core/Listening/FeedbackWatch.h"
 #include "pelionpro/core/PnApplication.h"
+#include "pelionpro/core/Project/Solo.h"
 #include "pelionpro/core/Strips/PeakNode.h"
 #include "platform/base/Clock.h"
 
@@ -327,6 +328,20 @@ void ProjectSound::sleep(Strip& strip)
     strip.live.isAwake = false;
 }
 
+// Notes that are held, songs and loops of a former patch sound on, also through the auxes of that patch.
+bool ProjectSound::isStillFed(const Strip& strip) const
+{
+    constexpr float silence = 1e-4F;
+    std::set<const LiveStrip*> sounding;
+    for (const auto& [instance, other] : m_strips) {
+        const auto& meters = other->meters[size_t(PnMeterPoint::Output)];
+        const bool isHeard = std::max(meters[0].level(), meters[1].level()) > silence;
+        if (!other->live.isActive && other->live.isAwake && (other->isPlaying() || (other->isInstrument() && isHeard)))
+            sounding.insert(&other->live);
+    }
+    return SoloRouting(m_strips).leads(sounding, strip.live);
+}
+
 void ProjectSound::idle()
 {
     const uint64_t now = microsecondsNow();
@@ -337,7 +352,9 @@ void ProjectSound::idle()
         if (!place)
             continue;
         const bool mayRest = strip.fallsAsleepAt != 0 && now >= strip.fallsAsleepAt;
-        if (mayRest && (isBusy || !strip.isInstrument()) && !strip.isPlaying())
+        if (mayRest && !strip.isInstrument() && isStillFed(strip))
+            strip.fallsAsleepAt = now + 1000 * kTail;
+        else if (mayRest && (isBusy || !strip.isInstrument()) && !strip.isPlaying())
             sleep(strip);
         if (strip.live.isAwake && strip.isSource() && m_engine.StreamGetInfo(place->kind, place->index, kStreamSleep))
             wake(strip);

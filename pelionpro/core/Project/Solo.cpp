@@ -70,4 +70,14 @@ void SoloRouting::apply(CDriver* engine) const
     } while (solos != soloed());
 }
 
+bool SoloRouting::leads(const std::set<const LiveStrip*>& sources, const LiveStrip& fed) const
+{
+    Nodes nodes;
+    for (size_t i = 0; i < m_nodes.size(); ++i)
+        nodes[i] = sources.contains(m_nodes[i].strip);
+    const auto reached = follow(nodes, true);
+    const auto found = std::ranges::find(m_nodes, &fed, &Node::strip);
+    return found != m_nodes.end() && reached[size_t(found - m_nodes.begin())];
+}
+
 }  // namespace pelion

@@ -7,6 +7,7 @@
 
 #include <bitset>
 #include <cstdint>
+#include <set>
 #include <vector>
 
 #include "pelionpro/core/Project/ProjectSound.h"
@@ -19,6 +20,8 @@ public:
 
     // Silences or unsilences strips according to the current solos. Real-time safe. `engine` may be null.
     void apply(CDriver* engine) const;
+    // Whether one of the strips in `sources` feeds `fed`, directly or through others.
+    bool leads(const std::set<const LiveStrip*>& sources, const LiveStrip& fed) const;
 
 private:
     using Buses = uint64_t;  // one bit per bus

@@ -258,6 +258,23 @@ TEST_F(Mixing, aLoopPlaysOnThroughOtherPatches)
     EXPECT_TRUE(eventually([&] { return !stage.document->find(aux)->live.isAwake; }, [&] { stage.play(0.1); }));
 }
 
+TEST_F(Mixing, aHeldNoteSoundsOnThroughTheAuxesOfItsPatch)
+{
+    const int32_t first = addReturn(0, 2), second = addReturn(1, 3);
+    PnStripSetOutput(stage.document, tone, {PnStripOutput::Bus, 2});
+    PnStripSetOutput(stage.document, first, {PnStripOutput::Bus, 3});
+    expectSides(0, 0, "its patch plays");
+    PnStripSetActive(stage.document, tone, false, 60'000);
+    for (const int32_t aux : {first, second})
+        PnStripSetActive(stage.document, aux, false, 0);
+    PnApplicationIdle(stage.document);
+    stage.play(4);
+    expectSides(0, 0, "held into the next patch");
+    stage.release(tone, 69);
+    for (const int32_t aux : {first, second})
+        EXPECT_TRUE(eventually([&] { return !stage.document->find(aux)->live.isAwake; }, [&] { stage.play(0.1); }));
+}
+
 TEST_F(Mixing, anInstrumentsFurtherOutputsFeedStripsOfTheirOwn)
 {
     playOnFurtherOutput();
