@@ -111,6 +111,10 @@ TEST_F(BrowserTest, findsASettingInWhicheverFolderItLies)
         EXPECT_EQ(found(), row) << file;
     }
     EXPECT_EQ(titlesIn(browser, 0), "Keys> Linked>") << "a dead link is left out";
+    for (const auto& [file, row] : {std::pair("user/Keys", "Keys"), {"user", ""}}) {
+        controller->reloadMaintainSelectionNeedsFullReload(path(file), true, false);
+        EXPECT_EQ(found(), row) << "and no row stays selected for another object";
+    }
 }
 
 TEST_F(BrowserTest, showsTheFoundRowAlsoWhereOnlyTwoColumnsHaveRoom)

@@ -72,8 +72,8 @@ void WsBrowserMainController::reloadMaintainSelectionNeedsFullReload(
         m_clickSelectionTag = clickedTag;
         m_clickSelectionRef = clickedReference;
         m_clickSelectionValid = true;
-    } else if (m_selectionValid) {
-        setSelectionWithTagAndReference(m_selectionTag, m_selectionRef);
+    } else if (m_selectionValid && !setSelectionWithTagAndReference(m_selectionTag, m_selectionRef) && isBound()) {
+        m_browser.loadColumnZero();  // the selected row belongs to the object that was shown before
     }
     if (hadFocus)
         m_browser.takeFocus();
