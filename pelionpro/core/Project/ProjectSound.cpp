@@ -336,7 +336,7 @@ bool ProjectSound::isStillFed(const Strip& strip) const
     for (const auto& [instance, other] : m_strips) {
         const auto& meters = other->meters[size_t(PnMeterPoint::Output)];
         const bool isHeard = std::max(meters[0].level(), meters[1].level()) > silence;
-        if (!other->live.isActive && other->live.isAwake && (other->isPlaying() || (other->isInstrument() && isHeard)))
+        if (!other->live.isActive && (other->isPlaying() || (other->isInstrument() && isHeard)))
             sounding.insert(&other->live);
     }
     return SoloRouting(m_strips).leads(sounding, strip.live);

@@ -264,9 +264,8 @@ TEST_F(Mixing, aHeldNoteSoundsOnThroughTheAuxesOfItsPatch)
     PnStripSetOutput(stage.document, tone, {PnStripOutput::Bus, 2});
     PnStripSetOutput(stage.document, first, {PnStripOutput::Bus, 3});
     expectSides(0, 0, "its patch plays");
-    PnStripSetActive(stage.document, tone, false, 60'000);
-    for (const int32_t aux : {first, second})
-        PnStripSetActive(stage.document, aux, false, 0);
+    for (const int32_t strip : {tone, first, second})
+        PnStripSetActive(stage.document, strip, false, 0);
     PnApplicationIdle(stage.document);
     stage.play(4);
     expectSides(0, 0, "held into the next patch");
