@@ -96,7 +96,12 @@ TEST_F(ValueTexts, areReadBack)
     const auto& volume = WsVolumeFormatter::sharedFormatter();
     const auto& parameter = WsVolumeParameterFormatter::sharedFormatter();
     const auto& pan = WsPanFormatter::sharedFormatter();
+    const auto& fader = WsChannelStripVolumeFormatter::sharedFormatter();
     const Case cases[] = {
+        {fader, "12", "12.0"},  // as it reads -12 dB
+        {fader, "-12", "12.0"},
+        {fader, "+12", "+6.0"},
+        {fader, "6", "+6.0"},
         {volume, "-12.5", "-12.5"},
         {volume, " +3 loud", "+3.0"},
         {volume, "-∞", "-∞"},

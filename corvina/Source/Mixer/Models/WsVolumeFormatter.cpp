@@ -78,6 +78,12 @@ QString WsChannelStripVolumeFormatter::stringForDBValue(float dB) const
     return dB <= -139.9 ? minusInfinity : QString::asprintf("%+.1f", dB);
 }
 
+std::optional<float> WsChannelStripVolumeFormatter::dbValueForString(const QString& string) const
+{
+    const auto dB = WsVolumeFormatter::dbValueForString(string);
+    return dB >= 10 && dB <= 30 && !string.contains('+') ? -*dB : dB;
+}
+
 QString WsChannelStripVolumeFormatter::editingStringForObjectValue(const QVariant& volume) const
 {
     return WsVolumeFormatter::stringForDBValue(valueTransform(volume.toInt()));

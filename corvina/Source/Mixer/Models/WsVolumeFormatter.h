@@ -30,12 +30,13 @@ public:
     std::optional<float> dbValueForString(const QString& string) const override;
 };
 
-// For the narrow knob of a fader: omits the sign between -10 and -30 dB. The text for editing has the sign, else it
-// would mean a positive level.
+// For the narrow knob of a fader: omits the sign between -10 and -30 dB, and understands such numbers without it. No
+// fader goes up that far.
 class WsChannelStripVolumeFormatter : public WsVolumeFormatter {
 public:
     static const WsChannelStripVolumeFormatter& sharedFormatter();
 
     QString stringForDBValue(float dB) const override;
+    std::optional<float> dbValueForString(const QString& string) const override;
     QString editingStringForObjectValue(const QVariant& volume) const override;
 };
