@@ -242,6 +242,22 @@ TEST_F(Actions, areDoneByThePressOfAButton)
     }
 }
 
+TEST_F(Actions, showThatMusicPlaysAlsoWhenPlayIsPressedAgain)
+{
+    document.makeWindowControllers();
+    engine->beginProcessing();
+    const auto play = assign(Play, 20, WsController::ButtonAlternate);
+    for (int presses = 1; presses <= 3; ++presses) {
+        turn(20, 127);
+        turn(20, 0);
+        deliver();
+        EXPECT_TRUE(eventually([&] { return play->boolValue(); })) << presses;
+    }
+    document.sequencerStop();
+    EXPECT_TRUE(eventually([&] { return !play->boolValue(); }));
+    engine->exit();
+}
+
 // The mouse may hold a fader for as long as a song lasts.
 TEST_F(Actions, thatAMusicianNeedsAtOnceComeBeforeAllOthers)
 {
