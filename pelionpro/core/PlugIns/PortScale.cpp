@@ -91,7 +91,11 @@ std::optional<int32_t> PortScale::positionOfText(const std::string& text) const
     double value = 0;
     const char* const end = number.data() + number.size();
     const auto [rest, error] = std::from_chars(number.data(), end, value);
-    const bool isWhole = std::string_view(rest, end).find_first_of("+-.0123456789") == std::string_view::npos;
+    const std::string_view unit(rest, end);
+    const bool isWhole = unit.find_first_of("+-.0123456789") == std::string_view::npos;
+    if (const auto first = unit.find_first_not_of(' ');
+        first != std::string_view::npos && std::tolower(unit[first]) == 'k' && !m_port.unit.starts_with('k'))
+        value *= 1000;
     return error == std::errc() && isWhole && std::isfinite(value) ? std::optional(positionOf(value)) : std::nullopt;
 }
 

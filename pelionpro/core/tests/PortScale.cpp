@@ -27,6 +27,16 @@ Port port(uint32_t flags, float minimum, float maximum, std::vector<Port::Point>
 
 }  // namespace
 
+TEST(PortScale, readsThousands)
+{
+    auto frequency = port(0, 0, 20'000);
+    for (const char* typed : {"2000", "2k", "2 kHz", "2,0 K", "2000 Hz"})
+        EXPECT_EQ(PortScale(frequency, 48'000).positionOfText(typed), 1000) << typed;
+    frequency.unit = "kHz";
+    frequency.maximum = 20;
+    EXPECT_EQ(PortScale(frequency, 48'000).positionOfText("2 kHz"), 1000);
+}
+
 TEST(PortScale, showsEachKindOfControlAsWholeNumbers)
 {
     const Case cases[] = {
