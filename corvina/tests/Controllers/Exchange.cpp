@@ -18,6 +18,7 @@
 #include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "corvina/Source/Mappings/Channel/WsBaseplateParameterMapping.h"
 #include "corvina/Source/Mixer/Commands/CopiedChannels.h"
+#include "corvina/Source/Mixer/Models/WsMixerModel.h"
 #include "corvina/Source/Patchlist/Models/WsConcert.h"
 #include "corvina/Source/Patchlist/Models/WsPatch.h"
 #include "corvina/Source/Patchlist/Models/WsSet.h"
@@ -72,6 +73,22 @@ struct Exchange : testing::Test {
 };
 
 }  // namespace
+
+// Concerts from one template begin with the same strips.
+TEST_F(Exchange, aSharedStripIsTheOneOfItsOwnConcert)
+{
+    const auto uuidsOf = [](const WsDocument& document) {
+        QStringList uuids;
+        for (const auto& channel : document.mixerModel()->channels()) {
+            uuids << channel->UUID();
+            EXPECT_EQ(document.mixerModel()->channelForUUID(channel->UUID()), channel);
+        }
+        return QSet(uuids.begin(), uuids.end());
+    };
+    const auto* next = documents.openUntitledDocumentAndDisplay(false);
+    EXPECT_GT(uuidsOf(*concert).size(), 1);
+    EXPECT_FALSE(uuidsOf(*concert).intersects(uuidsOf(*next)));
+}
 
 TEST_F(Exchange, takesASetFromOneConcertToTheNext)
 {

@@ -13,6 +13,7 @@
 #include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Controllers/Help/WsSplashPanel.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
+#include "corvina/Source/Mixer/Models/WsMixerModel.h"
 #include "corvina/Source/Models/WsPreferences.h"
 #include "corvina/Source/Patchlist/Templates/WsFanshowTemplateCatalog.h"
 #include "corvina/Source/Patchlist/Templates/WsFanshowWindowController.h"
@@ -182,6 +183,7 @@ WsDocument* WsDocumentController::read(const QString& path, Purpose purpose, boo
     } else {
         document->setupProjectFlags();
         document->resetFileReference();
+        document->mixerModel()->renewUUIDs();
         document->updateChangeCount(Document::ChangeKind::Cleared);
     }
     return add(std::move(document), display);

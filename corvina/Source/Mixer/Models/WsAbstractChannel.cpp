@@ -45,7 +45,12 @@ void WsAbstractChannel::init()
         layer->setColor(color());
 }
 
-void WsAbstractChannel::renewUUID() { m_uuid = WsIdentity().uuidString(); }
+void WsAbstractChannel::renewUUID()
+{
+    const auto uuid = WsIdentity().uuidString();
+    for (auto* channel : m_shared->channels)
+        channel->m_uuid = uuid;
+}
 
 void WsAbstractChannel::setChannelEngine(const std::shared_ptr<WsChannelEngine>& engine)
 {

@@ -139,6 +139,8 @@ public:
     qint32 index() const { return m_channelID->index(); }
     // Unique; an alias returns that of its original channel.
     const QString& UUID() const { return m_uuid; }
+    // Call if the archived UUID belongs to another channel. Aliases get the same one.
+    void renewUUID();
     // The number of the strip in the engine framework; -1 without a strip. Any thread.
     qint32 instID() const { return m_channelEngine->instID; }
     // The engine's side of the channel, which aliases share with their channel.
@@ -512,8 +514,6 @@ protected:
     // Reads everything but the identity, which may be missing in the archive.
     void decode(Coder& coder, const std::shared_ptr<WsChannelID>& channelID);
     void decodeMappings(Coder& coder);
-    // Call if the archived UUID belongs to another channel.
-    void renewUUID();
     // Makes this channel an alias of `original`.
     void shareWith(const WsAbstractChannel& original);
 

@@ -265,6 +265,15 @@ void WsMixerModel::deleteChannels(const WsChannels& channels)
 
 UndoScope WsMixerModel::undoScope() const { return { m_document.data() }; }
 
+void WsMixerModel::renewUUIDs()
+{
+    m_channelsByUUID.clear();
+    for (const auto& channel : std::as_const(m_channels)) {
+        channel->renewUUID();
+        m_channelsByUUID[channel->UUID()] = channel;
+    }
+}
+
 void WsMixerModel::insertChannel(const std::shared_ptr<WsAbstractChannel>& channel)
 {
     willChange("channels");

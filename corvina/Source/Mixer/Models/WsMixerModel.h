@@ -47,6 +47,9 @@ public:
     std::shared_ptr<WsAbstractChannel> channelForChannelID(const WsChannelID& id) const;
     std::shared_ptr<WsAbstractChannel> channelForInstID(qint32 id) const { return m_channelsByInstID.value(id); }
     std::shared_ptr<WsAbstractChannel> channelForUUID(const QString& id) const { return m_channelsByUUID.value(id); }
+    // Call when the concert was made from another one. Otherwise a patch that goes from one to the other would take
+    // this concert's channel for the one that it shares there.
+    void renewUUIDs();
 
     // Creates a channel that is in no node yet. Returns null if there can be no more; `error` then has a reason for the
     // user.
