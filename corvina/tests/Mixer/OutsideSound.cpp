@@ -13,6 +13,7 @@
 #include "corvina/tests/Engine/Player.h"
 #include "corvina/tests/Mixer/OpenConcert.h"
 #include "corvina/tests/Workspace/Renderers/ControlStage.h"
+#include "pelionpro/core/tests/Catalogue.h"
 #include "platform/jack/JackClient.h"
 #include "platform/model/application/EngineServices.h"
 #include "platform/testing/Eventually.h"
@@ -159,6 +160,30 @@ TEST_F(OutsideSound, anInputIsSentBeforeTheFaderBehindItAndBehindThePan)
     EXPECT_EQ(channel(3).groupingPart(), WsGroupingPart::Last);
     channel().setSendOutputIndexForSlot(1, 1);
     EXPECT_EQ(document().mixerModel()->auxChannels().size(), 3) << "an unused bus still gets its aux";
+}
+
+TEST_F(OutsideSound, whatAnEffectOutsideReturnsIsHeardOnceHoweverManyPatchesUseIt)
+{
+    constexpr int input = 4;
+    uint8_t key = 60;
+    const auto sine = server.launch("jack_simple_client sine");
+    const auto first = document().currentNode();
+    const auto second = WsPatch::patchWithNameAndDocument("Second", &document());
+    document().concert()->addPatch(second);
+    for (const std::shared_ptr<WsAbstractNode>& patch : {first, std::shared_ptr<WsAbstractNode>(second)}) {
+        document().setCurrentNode(patch);
+        auto& piano = add(Instrument);
+        ASSERT_TRUE(piano.setCurrentPlugInIndexForSlot(pelion_tests::plugIn("SAM1"), 0));
+        ASSERT_TRUE(piano.setCurrentPlugInIndexForSlot(pelion_tests::plugIn("_IO_"), 1));
+        PnStripSetParam(document().pelionDocument(), piano.instID(), 1, input, 1);
+    }
+    plugIn("sine:output1");
+    const double level = record("sine:output1 sine:output1").first;
+    for (const auto& patch : {first, std::shared_ptr<WsAbstractNode>(second), first}) {
+        document().setCurrentNode(patch);
+        WsMIDIInjectEvent(WsMIDIPortReference::all(), 0x90, key++, 100);  // all are held
+        expectLevels(level, silent, "one return");
+    }
 }
 
 TEST_F(OutsideSound, anExternalInstrumentGetsItsNotesAndIsHeardThroughItsStrip)

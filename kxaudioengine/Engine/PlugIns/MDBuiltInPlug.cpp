@@ -114,8 +114,8 @@ std::pair<MDStream*, MDStream*> MDBuiltInPlug::deviceStreams(StreamKind kind, Lo
     return { engine->GetStream(kind, first), channels == 2 ? engine->GetStream(kind, first + 1) : nullptr };
 }
 
-void MDBuiltInPlug::hearDevice(const MDPlugInputBusList& inputs, const MDPlugOutputBusList& outputs, Long frames,
-                               float gain)
+void MDBuiltInPlug::hearDevice(
+    const MDPlugInputBusList& inputs, const MDPlugOutputBusList& outputs, Long frames, const GainRamp& gain)
 {
     const MDPlugBus& output = outputs.buses[0];
     for (int side = 0; side < std::min(channelCount(output.format), 2) && output.channels[side]; ++side) {
@@ -123,7 +123,7 @@ void MDBuiltInPlug::hearDevice(const MDPlugInputBusList& inputs, const MDPlugOut
         const float* heard = stream ? ownSignal(*inputs.block, *stream).channels[0] : nullptr;
         if (heard) {
             std::copy_n(heard, frames, output.channels[side]);
-            scale(output.channels[side], frames, GainRamp { gain, 0 });
+            scale(output.channels[side], frames, gain);
         } else {
             std::fill_n(output.channels[side], frames, 0.0F);
         }

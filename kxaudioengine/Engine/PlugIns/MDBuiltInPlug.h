@@ -56,8 +56,8 @@ protected:
     std::pair<MDStream*, MDStream*> deviceStreams(StreamKind kind, Long value, Long channels) const;
 
     // Copies the node's device inputs to its output. Real-time thread.
-    static void hearDevice(const MDPlugInputBusList& inputs, const MDPlugOutputBusList& outputs, Long frames,
-                           float gain);
+    static void hearDevice(
+        const MDPlugInputBusList& inputs, const MDPlugOutputBusList& outputs, Long frames, const GainRamp& gain);
 
 private:
     const char* const m_name;

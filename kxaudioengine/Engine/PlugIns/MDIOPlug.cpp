@@ -15,6 +15,7 @@ namespace {
 
 constexpr uint32_t kPingTicks = 120;
 constexpr float kMinus30dB = 0.031622775F;
+constexpr float kFadeFrames = 512;
 
 }  // namespace
 
@@ -123,6 +124,14 @@ MDStream* const* MDIOPlug::GetUsedIOStreams()
     return m_deviceStreams.data();
 }
 
+bool MDIOPlug::sharesInput(const MDIOPlug& other) const
+{
+    const Long first = firstChannel(value(kInput), outputChannels);
+    const Long otherFirst = firstChannel(other.value(kInput), other.outputChannels);
+    return first >= 0 && otherFirst >= 0 && first < otherFirst + other.outputChannels
+        && otherFirst < first + outputChannels;
+}
+
 // ---- Latency -------------------------------------------------------------------------------------------------------
 
 // The round-trip latency that the device reports.
@@ -223,5 +232,9 @@ void MDIOPlug::Process(const MDPlugInputBusList* inputs, const MDPlugOutputBusLi
         }
         AddToMix(*inputs->block, { leftOutput, rightOutput, &m_send }, signal, peak > 0);
     }
-    hearDevice(*inputs, *outputs, frames, m_returnGain.of(value(kInputVolume) - 24));
+    const float wanted = isReturning ? m_returnGain.of(value(kInputVolume) - 24) : 0;
+    const float longest = float(frames) / kFadeFrames;
+    const float change = std::clamp(wanted - m_heardGain, -longest, longest);
+    hearDevice(*inputs, *outputs, frames, {m_heardGain, change / float(std::max(frames, 1))});
+    m_heardGain += change;
 }

@@ -18,6 +18,11 @@ public:
     Long GetControlValueString(short control, Long value, short size, char* text) override;
     Long SetControlValue(short control, Long value) override;
 
+    // Whether the device inputs are heard. Changes with a short fade. Any thread.
+    std::atomic<bool> isReturning = true;
+    // True if both hear the same device input.
+    bool sharesInput(const MDIOPlug& other) const;
+
 protected:
     Control describe(short control) const override;
     std::string valueText(short control, Long value) const override;
@@ -58,4 +63,5 @@ private:
     MDVolume m_send;
     DecibelGain m_sendGain;
     DecibelGain m_returnGain;
+    float m_heardGain = 0;  // moves to that gain, or to 0
 };

@@ -385,6 +385,7 @@ void PnProject::wakeAhead(std::span<const int32_t> instances)
         const EnginePass pass;
         if (LiveStrip* strip = live(instance); strip && strip->exists && !strip->isActive) {
             strip->setCutOff(false, pass.engine());
+            strip->begin();
             hasSleepers = hasSleepers || !strip->isAwake;
         }
     }

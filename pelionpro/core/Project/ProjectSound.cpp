@@ -7,7 +7,7 @@
 #include "kxaudioengine/Engine/Host/CPlugIn.h"
 #include "kxaudioengine/Engine/Host/Selectors.h"
 #include "kxaudioengine/Engine/Playing/KxAEProfile.h"
-#include "kxaudioengine/Engine/PlugIns/MDPlug.h"
+#include "kxaudioengine/Engine/PlugIns/MDIOPlug.h"
 #include "pelionpro/core/Listening/FeedbackWatch.h"
 #include "pelionpro/core/PnApplication.h"
 #include "pelionpro/core/Project/Solo.h"
@@ -342,8 +342,32 @@ bool ProjectSound::isStillFed(const Strip& strip) const
     return SoloRouting(m_strips).leads(sounding, strip.live);
 }
 
+// What comes back from an effect outside is heard once, through the strips that play. If none of them uses the effect,
+// a former one lets it ring out.
+void ProjectSound::shareReturns()
+{
+    std::vector<MDIOPlug*> heard;
+    std::vector<MDIOPlug*> former;
+    for (const auto& [instance, strip] : m_strips) {
+        const bool isPlaying = strip->live.isActive || strip->live.isBeginning();
+        for (size_t slot = 0; slot < strip->slots.size(); ++slot) {
+            if (auto* insert = dynamic_cast<MDIOPlug*>(strip->plugIn(slot)))
+                (isPlaying ? heard : former).push_back(insert);
+        }
+    }
+    for (auto* insert : heard)
+        insert->isReturning = true;
+    for (auto* insert : former) {
+        if (std::ranges::any_of(heard, [&](const auto* other) { return insert->sharesInput(*other); }))
+            insert->isReturning = false;
+        if (insert->isReturning)
+            heard.push_back(insert);
+    }
+}
+
 void ProjectSound::idle()
 {
+    shareReturns();
     const uint64_t now = microsecondsNow();
     const bool isBusy = isHighLoad();
     for (const auto& [instance, each] : m_strips) {

@@ -59,6 +59,7 @@ private:
     bool findPlace(const Strip& strip, Place& place) const;
     bool isStillFed(const Strip& strip) const;
     void sleep(Strip& strip);
+    void shareReturns();
     void readMeters(Strip& strip);
     void updateInputMeter(const Strip& strip, bool isNeeded);
 

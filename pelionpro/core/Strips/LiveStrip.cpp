@@ -5,7 +5,7 @@
 #include "kxaudioengine/Engine/Host/CDriver.h"
 #include "kxaudioengine/Engine/Host/CPlugIn.h"
 #include "kxaudioengine/Engine/Host/Selectors.h"
-#include "kxaudioengine/Engine/PlugIns/MDPlug.h"
+#include "kxaudioengine/Engine/PlugIns/MDIOPlug.h"
 #include "kxaudioengine/Engine/Position.h"
 #include "platform/base/Clock.h"
 
@@ -196,6 +196,24 @@ void LiveStrip::takeChanges(const std::function<void(int32_t slot, int32_t index
                 report(int32_t(slot), int32_t(index));
         }
     }
+}
+
+// ---- Patches -------------------------------------------------------------------------------------------------------
+
+void LiveStrip::begin()
+{
+    m_beganAt = microsecondsNow();
+    for (const auto& slot : plugIns) {
+        const LivePlugIn* plugIn = slot;
+        if (auto* insert = plugIn ? dynamic_cast<MDIOPlug*>(plugIn->plug) : nullptr)
+            insert->isReturning = true;
+    }
+}
+
+bool LiveStrip::isBeginning() const
+{
+    constexpr uint64_t longest = 1'000'000;
+    return microsecondsNow() - m_beganAt < longest;
 }
 
 // ---- Levels --------------------------------------------------------------------------------------------------------

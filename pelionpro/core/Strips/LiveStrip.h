@@ -70,6 +70,10 @@ public:
     // True while the strip's patch is active. Solo only counts for active strips.
     Relaxed<bool> isActive = true;
     bool isSoloing() const { return m_isSoloed && isActive; }
+    // Call it inside an EnginePass when the strip's patch begins, which the main thread may notice later: the strip's
+    // effects outside are heard at once.
+    void begin();
+    bool isBeginning() const;
     // Reasons for silence besides mute: solo of other strips, and the end of its patch.
     void setSilencedBySolo(bool isSilenced, CDriver* engine) { silence(m_isSilencedBySolo, isSilenced, engine); }
     void setCutOff(bool isCutOff, CDriver* engine) { silence(m_isCutOff, isCutOff, engine); }
@@ -151,6 +155,7 @@ private:
     void playKeptNote(size_t key, CDriver& engine);
 
     const int32_t m_type;
+    Relaxed<uint64_t> m_beganAt = uint64_t(0);  // microseconds
     std::atomic<Stream> m_stream { Stream() };
     std::atomic<uint32_t> m_version = 0;  // incremented with each changed value
 
