@@ -14,6 +14,7 @@
 #include "corvina/tests/Engine/MappedConcert.h"
 #include "pelionpro/core/PnApplication.h"
 #include "pelionpro/core/PnCallbacks.h"
+#include "pelionpro/core/tests/SquareInstrument.h"
 #include "pelionpro/core/tests/Stage.h"
 #include "platform/testing/Benchmark.h"
 #include "platform/testing/Eventually.h"
@@ -236,6 +237,23 @@ TEST_F(MappedControllers, aPatchComesBackAsItsBehaviorSays)
         EXPECT_EQ(volume(), level) << int(behavior);
         EXPECT_EQ(master->longVolume() >> 24, 40) << "the concert has not been left";
     }
+}
+
+TEST_F(MappedPlugIn, aPatchKeepsItsInstrumentWhateverItsNumberWasWhenItWasSaved)
+{
+    constexpr int instrument = 1;
+    const TemporaryFolder folder;
+    const auto sampler = piano->currentPlugInForSlot(0);
+    ASSERT_TRUE(piano->loadSettingFromFileForSlot(QString::fromStdString(writeSquareInstrument(folder.path())), 0));
+    PnApplicationWaitForInstruments();
+    ASSERT_EQ(sampler->longValueOfParam(instrument), 1);
+    addMapping(*patch, addControl(20),
+        WsPlugInParameterMapping::parameterMappingWithChannelSlotParameterIndex(piano, 0, instrument))
+        ->setSavedValue(0);
+    changeTo(addPatch("Other"));
+    changeTo(patch);
+    PnApplicationIdle(document.pelionDocument());
+    EXPECT_EQ(sampler->longValueOfParam(instrument), 1);
 }
 
 TEST_F(MappedControllers, aMessageThatWasNeverSentDoesNotComeWithThePatch)

@@ -13,6 +13,7 @@
 #include "corvina/Source/Mappings/Actions/WsAction.h"
 #include "corvina/Source/Mappings/Channel/WsDirectToChannelMIDIParameterMapping.h"
 #include "corvina/Source/Mappings/WsParameterMapping.h"
+#include "corvina/Source/Mixer/Models/ChannelParameters.h"
 #include "corvina/Source/Patchlist/Models/WsMaskedDictionary.h"
 #include "platform/base/Clock.h"
 #include "platform/model/application/UserSettings.h"
@@ -265,7 +266,9 @@ void MappingEngine::restore(const Control& control, PatchChangeBehavior behavior
         const auto kind = record.target.kind;
         const bool isOfChannel = kind == Target::Kind::Parameter || kind == Target::Kind::Preset
             || (kind == Target::Kind::Channel && record.target.status != midi::NoteOn);
-        return isOfChannel && !record.parameter->needsMomentaryFeedback();
+        // The number of a sampler's instrument, for example, depends on which others are loaded.
+        constexpr auto flagsOfOthers = ControlFlag::MomentaryFeedback | ControlFlag::NotAutomatable;
+        return isOfChannel && !(record.parameter->controlFlags() & flagsOfOthers);
     };
     if (behavior == PatchChangeBehavior::MatchHardware) {
         const Position hardware = control.state->hardware;

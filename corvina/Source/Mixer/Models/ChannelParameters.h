@@ -33,9 +33,10 @@ namespace ControlFlag {
 
 enum : quint32 {
     ReadOnly = 0x10,
-    FastUpdate = 0x80,          // changes by itself, and should be displayed at once
+    NotAutomatable = 0x40,  // has side effects, or a value that means something else next time
+    FastUpdate = 0x80,      // changes by itself, and should be displayed at once
     MomentaryFeedback = 0x100,
-    FromCenter = 0x4000,        // drawn from the middle of its range
+    FromCenter = 0x4000,                // drawn from the middle of its range
     LeavesDocumentUnchanged = 0x40000,  // changing it does not make the concert dirty
 };
 
