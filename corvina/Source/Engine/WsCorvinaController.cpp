@@ -76,6 +76,8 @@ void WsCorvinaController::plugInParameterDidChange(const PnParameterChange& chan
                    m_document ? m_document->mixerModel()->channelForInstID(change.instance) : nullptr) {
         if (channel->shouldInhibitExternalUpdates() || !channel->currentPlugInForSlot(change.slot))
             return;
+        if (change.hint == PnParameterChange::Touched)
+            channel->takeComparedPlugIn(change.slot);
         channel->plugInParameterDidChange(change.slot);
         if (change.hint == PnParameterChange::Touched)
             savedValues::didEditPlugIn(*channel, change.slot, change.index);

@@ -131,25 +131,57 @@ TEST_F(PlugInSlots, aMoveToTheConcertLeavesTheKnobsOfOtherPatchesAlone)
     EXPECT_EQ(effectsOf(strings), "1:-2m");
 }
 
-TEST_F(PlugInSlots, aPlugInThatIsThereOnlyWhileTheStripIsComparedStays)
+TEST_F(PlugInSlots, thatAreThereOnlyWhileAStripIsComparedGetIntoTheEditedOneWhenTheyAreUsed)
 {
-    addMapped(piano, 1, -1);
+    setGain(*addGainer(piano, 1), -1);
     document.mixerModel()->concertWasSaved();
-    for (const bool isReplaced : {false, true}) {
-        EXPECT_TRUE(piano->setCurrentPlugInIndexForSlot(isReplaced ? plugInWithID(kPnLoopback) : -1, 1));
-        for (const auto& target : {organ, piano}) {
-            piano->setCompareActive(true);
-            const auto compared = piano->currentPlugInForSlot(1);
-            ASSERT_TRUE(compared);
-            EXPECT_FALSE(piano->movePlugInToChannelSlotReplacing(compared, target, 3, false));
-            EXPECT_FALSE(target->currentPlugInForSlot(3));
-            EXPECT_EQ(piano->currentPlugInForSlot(1) != nullptr, isReplaced);
+    const auto effects = [&] {
+        QStringList found;
+        for (const auto& channel : {piano, organ}) {
+            for (int slot = 1; slot < 5; ++slot) {
+                const auto plugIn = channel->currentPlugInForSlot(slot);
+                const bool isGainer = plugIn && plugIn->plugInID() != kPnLoopback;
+                found.append(!plugIn ? "-" : isGainer ? QString::number(plugIn->longValueOfParam(gain) - 96) : "Loop");
+                if (plugIn && plugIn->isBypass())
+                    found.back() += 'b';
+            }
         }
-        piano->setCompareActive(true);
-        piano->changeSettingForSlot(1, [] {
-            ADD_FAILURE() << "a setting of the compared plug-in is for no other one";
-            return false;
-        });
+        return found.join(' ').toStdString();
+    };
+    const auto moveTo = [&](const Channel& target) {
+        return [this, target] {
+            EXPECT_TRUE(piano->movePlugInToChannelSlotReplacing(piano->currentPlugInForSlot(1), target, 3, false));
+        };
+    };
+    const struct {
+        const char* name;
+        std::function<void()> work;
+        const char* result;  // where the edited strip has nothing in that slot
+        const char* resultWithLoopback;
+    } cases[] = {
+        {"moved to another strip", moveTo(organ), "- - - - - - -1 -", "Loop - - - - - -1 -"},
+        {"moved within the strip", moveTo(piano), "- - -1 - - - - -", "Loop - -1 - - - - -"},
+        {"setting", [&] { piano->loadSettingFromFileForSlot(writeSetting("Low", -9), 1); }, "-9 - - - - - - -",
+            "-9 - - - - - - -"},
+        {"bypassed", [&] { piano->setPlugInBypassedForSlot(true, 1); }, "-1b - - - - - - -", "-1b - - - - - - -"},
+        {"removed", [&] { piano->setCurrentPlugInIndexForSlot(-1, 1); }, "- - - - - - - -", "Loop - - - - - - -"},
+    };
+    for (const bool isReplaced : {false, true}) {
+        piano->setCurrentPlugInIndexForSlot(isReplaced ? plugInWithID(kPnLoopback) : -1, 1);
+        endAction();
+        const auto edited = effects();
+        for (const auto& one : cases) {
+            SCOPED_TRACE(one.name);
+            piano->setCompareActive(true);
+            ASSERT_EQ(effects(), "-1 - - - - - - -");
+            one.work();
+            endAction();
+            EXPECT_FALSE(piano->compareActive());
+            EXPECT_EQ(effects(), isReplaced ? one.resultWithLoopback : one.result);
+            if (effects() != edited)
+                undo.undo();
+            EXPECT_EQ(effects(), edited);
+        }
     }
 }
 

@@ -337,8 +337,64 @@ TEST_F(StripSettings, areComparedWithWhatWasSaved)
     EXPECT_EQ(soundOf(voice), " -20 dB at 50") << "an edit goes on from the edited sound";
     EXPECT_TRUE(eventually([&] { return !isShownAsActive(); }));
     undo.undo();
+    voice->setCompareActive(true);
     undo.undo();
-    EXPECT_EQ(soundOf(voice), " -20 dB at 90");
+    EXPECT_EQ(soundOf(voice), " -20 dB at 90") << "undo goes on from there, too";
+    undo.redo();
+    EXPECT_EQ(soundOf(voice), " -20 dB at 50");
+}
+
+TEST_F(StripSettings, haveWhatWasMovedWhileTheyWereCompared)
+{
+    const auto voice = addVoice();
+    const auto gainer = addGainer(voice, 0);
+    setGain(*gainer, -6);
+    mixer()->concertWasSaved();
+    const auto send = [&](const CEv& event, int slot = -1) {
+        PnSendCorvinaEvent(document.pelionDocument(), voice->instID(), event, slot);
+    };
+    const auto controller = [](int number, int value) {
+        return eventFromMessage(midi::ControlChange, uint8_t(number), uint8_t(value));
+    };
+    const struct {
+        const char* name;
+        std::function<void()> move;
+        const char* heard;
+        const char* edited;
+    } cases[] = {
+        {"nothing", [] {}, " -6 dB at 90", " -20 dB at 50"},
+        {"fader", [&] { send(controller(midi::Volume, 70)); }, " -6 dB at 70", " -20 dB at 70"},
+        {"knob", [&] { send({.status = midi::SetParameter, .data1 = gain, .value = 87}, 0); }, " -9 dB at 90",
+            " -9 dB at 50"},
+        {"pedal", [&] { send(controller(midi::Expression, 40)); }, " -6 dB at 90", " -20 dB at 50"},
+    };
+    for (const auto& one : cases) {
+        for (const bool isSaved : {false, true}) {
+            SCOPED_TRACE(one.name);
+            setGain(*gainer, -20);
+            voice->setLongVolume(50 << 24);
+            voice->setCompareActive(true);
+            one.move();
+            play(0.1);
+            EXPECT_TRUE(voice->compareActive()) << "the sound does not jump under the hand";
+            EXPECT_EQ(soundOf(voice), one.heard);
+            isSaved ? mixer()->endComparing() : voice->setCompareActive(false);
+            EXPECT_EQ(soundOf(voice), one.edited);
+        }
+    }
+}
+
+TEST_F(StripSettings, areSavedAsTheyAreHeard)
+{
+    const auto voice = addVoice();
+    load(voice, writeStrip("Warm", -6));
+    voice->setLongVolume(50 << 24);
+    voice->setCompareActive(true);
+    ASSERT_EQ(voice->saveChannelStripToFile(pathOf("Old")), std::nullopt);
+    voice->setCompareActive(false);
+    EXPECT_EQ(soundOf(voice), "Manual -6 dB at 50");
+    load(voice, pathOf("Old"));
+    EXPECT_EQ(soundOf(voice), "Old -6 dB at 90");
 }
 
 TEST_F(StripSettings, areComparedWithoutLoadingASampleAgain)

@@ -117,7 +117,8 @@ enum PnParamFlag : int32_t {
     kPnParamNotAutomatable = 0x40,  // has side effects, so events are applied on the main thread, with some delay
     kPnParamFastUpdate = 0x80,
     kPnParamMomentary = 0x100,
-    kPnParamCentred = 0x4000
+    kPnParamCentred = 0x4000,
+    kPnParamNotSaved = 0x40000  // controls what is played, such as a song
 };
 // Includes parameter 0, which is the bypass.
 int32_t PnPlugInParamCount(PNDOCUMENT document, int32_t instance, int32_t slot);

@@ -119,6 +119,8 @@ bool PnPlugInOpenOwnWindow(PNDOCUMENT document, int32_t instance, int32_t slot, 
 
 void PnPlugInReportEdits(PNDOCUMENT document)
 {
+    if (!document)
+        return;
     {
         const MidiLock lock;
         pelion::SlotEditing::passOnReports();

@@ -31,6 +31,37 @@ PnProject::~PnProject()
 
 // ---- Data ----------------------------------------------------------------------------------------------------------
 
+namespace {
+
+// The values of a strip's own sound while another one is compared: those that were moved since are the moved ones.
+StripValues ownValues(const Strip& strip)
+{
+    StripValues own = strip.own->data.values;
+    const StripValues &before = strip.own->valuesToCompare, now = strip.live.values();
+    const auto follow = [](auto& value, const auto& valueBefore, const auto& valueNow) {
+        if (valueNow != valueBefore)
+            value = valueNow;
+    };
+    follow(own.volume, before.volume, now.volume);
+    follow(own.pan, before.pan, now.pan);
+    follow(own.expression, before.expression, now.expression);
+    for (size_t send = 0; send < own.sends.size(); ++send) {
+        if (strip.settings.sends[send].bus == strip.own->data.settings.sends[send].bus)
+            follow(own.sends[send], before.sends[send], now.sends[send]);
+    }
+    uint32_t switched = before.bypassed ^ now.bypassed;
+    for (size_t slot = 0; slot < strip.slots.size(); ++slot) {
+        if (!strip.comparesPlugIn(slot))
+            switched &= ~(1U << slot);
+    }
+    own.bypassed = (own.bypassed & ~switched) | (now.bypassed & switched);
+    own.isMuted = now.isMuted;
+    own.isSoloed = now.isSoloed;
+    return own;
+}
+
+}  // namespace
+
 StripData PnProject::dataOf(const Strip& strip) const
 {
     if (!strip.own)
@@ -41,8 +72,7 @@ StripData PnProject::dataOf(const Strip& strip) const
     data.settings.input = strip.settings.input;
     data.settings.output = strip.settings.output;
     data.settings.isInputBypassed = strip.settings.isInputBypassed;
-    data.values.isMuted = strip.live.values().isMuted;
-    data.values.isSoloed = strip.live.values().isSoloed;
+    data.values = ownValues(strip);
     return data;
 }
 
@@ -716,6 +746,20 @@ void PnProject::showProgress()
     callbacks.startupText({ loading.numWaiting != 0 ? 100 * loading.share : 100, loading.name });
 }
 
+namespace {
+
+// While another sound is compared, the strip's own sound gets the parameter, too.
+void noteMove(Strip& strip, int32_t slot, int32_t index)
+{
+    constexpr int32_t triggers = kPnParamMomentary | kPnParamNotSaved;
+    CPlugIn* plugIn = strip.own && slot >= 0 ? strip.plugIn(size_t(slot)) : nullptr;
+    if (plugIn && index > 0 && strip.comparesPlugIn(size_t(slot))
+        && !(plugIn->GetControlFlags(short(index)) & triggers))
+        strip.own->movedParams[{slot, index}] = plugIn->GetControlValue(short(index));
+}
+
+}  // namespace
+
 // Performs changes that events have left to the main thread, and reports all changes to the program.
 void PnProject::reportChanges()
 {
@@ -731,11 +775,14 @@ void PnProject::reportChanges()
                     return;
             }
             changes.push_back({instance, slot, index});
+            noteMove(*strip, slot, index);
         });
     }
     if (!changes.empty() && callbacks.stripChange)
         callbacks.stripChange(changes);
     while (const auto change = parameterChanges.take()) {
+        if (Strip* strip = find(change->instance); strip && change->hint == PnParameterChange::Touched)
+            noteMove(*strip, change->slot, change->index);
         if (callbacks.parameterChange)
             callbacks.parameterChange(*change);
     }

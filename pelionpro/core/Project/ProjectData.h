@@ -31,6 +31,10 @@ struct PlugInData {
     std::string settingPath;      // file from which the settings were loaded, or empty
     std::string instrumentPath;   // instrument of a sampler, or empty
     std::vector<UnknownChunk> unknown;
+    bool isSamePlugIn(const PlugInData& other) const
+    {
+        return typeCode == other.typeCode && makerCode == other.makerCode;
+    }
     friend bool operator==(const PlugInData&, const PlugInData&) = default;
 };
 

@@ -136,7 +136,7 @@ PlugInSlot::Sound PlugInSlot::soundNow() const
 
 bool PlugInSlot::takeSetting(const PlugInData& setting, const std::string& path)
 {
-    if (setting.typeCode != m_data.typeCode || setting.makerCode != m_data.makerCode)
+    if (!setting.isSamePlugIn(m_data))
         return false;
     if (m_live && setting.settings.empty() && setting.instrumentPath.empty() && plugIn()->GetSettings(nullptr) > 0)
         return false;
@@ -161,8 +161,7 @@ bool PlugInSlot::takeSetting(const PlugInData& setting, const std::string& path)
 
 bool PlugInSlot::takeOver(const PlugInData& other)
 {
-    if (!m_live || other.typeCode != m_data.typeCode || other.makerCode != m_data.makerCode
-        || other.configuration != m_data.configuration)
+    if (!m_live || !other.isSamePlugIn(m_data) || other.configuration != m_data.configuration)
         return false;
     if (other == data())
         return true;

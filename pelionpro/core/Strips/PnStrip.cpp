@@ -315,10 +315,10 @@ std::vector<uint8_t> PnStripGetData(PNDOCUMENT document, int32_t instance, const
     return strip ? settingOf(document->dataOf(*strip), category) : std::vector<uint8_t>();
 }
 
-std::vector<uint8_t> PnStripGetHeardData(PNDOCUMENT document, int32_t instance)
+std::vector<uint8_t> PnStripGetHeardData(PNDOCUMENT document, int32_t instance, const std::string& category)
 {
     const Strip* strip = find(document, instance);
-    return strip ? settingOf(document->heardDataOf(*strip), {}) : std::vector<uint8_t>();
+    return strip ? settingOf(document->heardDataOf(*strip), category) : std::vector<uint8_t>();
 }
 
 bool PnStripSetData(PNDOCUMENT document, int32_t instance, std::span<const uint8_t> data, bool withRouting)
@@ -371,8 +371,9 @@ bool PnStripBeginCompare(PNDOCUMENT document, int32_t instance, std::span<const 
     auto setting = strip && !strip->own ? settingFor(strip, data, false) : std::nullopt;
     if (!setting)
         return false;
-    auto own = std::make_unique<Strip::OwnSound>(document->dataOf(*strip), nullptr);
+    auto own = std::make_unique<Strip::OwnSound>(document->dataOf(*strip));
     own->instruments = PnRuntime::shared().instruments.keep(instrumentPaths(own->data));
+    own->valuesToCompare = setting->values;
     document->fill(*strip, std::move(*setting));
     strip->own = std::move(own);
     return true;
@@ -386,7 +387,29 @@ bool PnStripEndCompare(PNDOCUMENT document, int32_t instance)
     auto data = document->dataOf(*strip);
     const auto own = std::move(strip->own);  // keeps its instruments loaded until they are in use again
     document->fill(*strip, std::move(data));
+    for (const auto& [place, value] : own->movedParams)
+        document->setParam(*strip, place.first, place.second, value);
     return true;
+}
+
+bool PnInsertIsOnlyCompared(PNDOCUMENT document, int32_t instance, int32_t slot)
+{
+    const Strip* strip = find(document, instance);
+    return strip && strip->own && slot >= 0 && slot < kPnNumSlots && strip->slots[size_t(slot)]
+        && !strip->comparesPlugIn(size_t(slot));
+}
+
+std::pair<std::vector<uint8_t>, bool> PnInsertTakeCompared(PNDOCUMENT document, int32_t instance, int32_t slot)
+{
+    if (!PnInsertIsOnlyCompared(document, instance, slot))
+        return {};
+    const Strip& strip = *find(document, instance);
+    StripData& own = strip.own->data;
+    const auto former = std::exchange(own.slots[size_t(slot)], strip.slots[size_t(slot)]->data());
+    const uint32_t bit = 1U << slot;
+    const bool wasBypassed = own.values.bypassed & bit;
+    own.values.bypassed = (own.values.bypassed & ~bit) | (strip.live.values().bypassed & bit);
+    return {former ? writePlugInSetting(*former) : std::vector<uint8_t>(), wasBypassed};
 }
 
 std::shared_ptr<void> PnKeepInstruments(std::span<const uint8_t> data)

@@ -124,7 +124,7 @@ int32_t PnStripGetDelay(PNDOCUMENT document, int32_t instance);
 
 std::vector<uint8_t> PnStripGetData(PNDOCUMENT document, int32_t instance, const std::string& category = {});
 // The settings that are heard, also while the strip is compared.
-std::vector<uint8_t> PnStripGetHeardData(PNDOCUMENT document, int32_t instance);
+std::vector<uint8_t> PnStripGetHeardData(PNDOCUMENT document, int32_t instance, const std::string& category = {});
 // Replaces all settings except the name. Returns false, and changes nothing, if the data are invalid. Without
 // `withRouting` the strip keeps its input and output and, if it has an input, its number of channels. Plug-ins that are
 // in both the old and the new sound keep playing, with new settings.
@@ -142,10 +142,15 @@ struct PnStripDataInfo {
 std::optional<PnStripDataInfo> PnGetStripDataInfo(std::span<const uint8_t> data);
 
 // Temporarily plays the strip with the settings in `data` (like PnStripSetData without routing), until the comparison
-// ends. Meanwhile the saved project and PnStripGetData contain the strip's own settings, and changes are discarded at
-// the end.
+// ends. Meanwhile the saved project and PnStripGetData contain the strip's own settings. Values that events or
+// plug-ins' windows change then are changed in both. Call PnPlugInReportEdits() before either function.
 bool PnStripBeginCompare(PNDOCUMENT document, int32_t instance, std::span<const uint8_t> data);
 bool PnStripEndCompare(PNDOCUMENT document, int32_t instance);
+// Whether a plug-in is in that slot only while the strip is compared.
+bool PnInsertIsOnlyCompared(PNDOCUMENT document, int32_t instance, int32_t slot);
+// Takes such a plug-in over into the strip's own settings. Returns what these had in the slot, as PnInsertGetData does,
+// and whether that was bypassed.
+std::pair<std::vector<uint8_t>, bool> PnInsertTakeCompared(PNDOCUMENT document, int32_t instance, int32_t slot);
 // Keeps the sampler instruments of a strip setting loaded until the returned token is destroyed, so that it can be
 // played at once.
 std::shared_ptr<void> PnKeepInstruments(std::span<const uint8_t> data);

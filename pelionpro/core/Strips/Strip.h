@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <array>
+#include <map>
 #include <memory>
 #include <vector>
 
@@ -57,12 +58,21 @@ struct Strip {
     int32_t reportedDelay = 0;  // in frames
     std::vector<UnknownChunk> unknown;
 
-    // While another sound is being compared: the strip's own settings, which are the ones to save.
+    // While another sound is being compared: the strip's own settings, which are the ones to save. What the user moves
+    // meanwhile is moved in both.
     struct OwnSound {
         StripData data;
         std::shared_ptr<void> instruments;
+        StripValues valuesToCompare;                                 // of the other sound, before any was moved
+        std::map<std::pair<int32_t, int32_t>, int32_t> movedParams;  // by slot and parameter
     };
     std::unique_ptr<OwnSound> own;
+    // Whether both sounds have the same plug-in in that slot.
+    bool comparesPlugIn(size_t slot) const
+    {
+        const auto& plugIn = own->data.slots[slot];
+        return plugIn && slots[slot] && slots[slot]->identity().isSamePlugIn(*plugIn);
+    }
 
     // Patches.
     uint64_t fallsAsleepAt = 0;  // time in microseconds; 0: never

@@ -58,7 +58,10 @@ WsDocument::WsDocument()
         const auto* list = m_mainWindowController ? m_mainWindowController->outlineController() : nullptr;
         const auto chosen = list ? list->chosenNode() : nullptr;
         const auto edited = chosen && list->selectedNodes().contains(chosen) ? chosen : currentNode();
-        return [this, node = std::weak_ptr(edited)] { showNode(node.lock()); };
+        return [this, node = std::weak_ptr(edited)] {
+            m_mixerModel->endComparing();
+            showNode(node.lock());
+        };
     });
     // A concert without changes needs no backup copy.
     connect(this, &Document::editedChanged, this, [this] {

@@ -7,6 +7,7 @@
 #include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
 #include "corvina/Source/Models/ConcertDocument.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
+#include "pelionpro/core/PlugIns/PnPlugInEditor.h"
 #include "pelionpro/core/Strips/PnStrip.h"
 #include "platform/model/undo/AllOrNothing.h"
 
@@ -57,7 +58,7 @@ void ChannelStripSetting::willEdit(WsAbstractChannel& channel)
 
 void ChannelStripSetting::didChange(WsAbstractChannel& channel)
 {
-    if (m_isComparing || isEditing || channel.m_shared->isChangingPlugIns)
+    if (isEditing || channel.m_shared->isChangingPlugIns)
         return;
     ++m_generation;
     if (m_changes != Changes {true, true})
@@ -163,6 +164,7 @@ void ChannelStripSetting::compare(WsAbstractChannel& channel, bool withKeptSound
     if (withKeptSound == m_isComparing || (withKeptSound && !canCompare()))
         return;
     const auto project = channel.pelionDocument();
+    PnPlugInReportEdits(project);  // which belong to the sound that was heard
     const UndoRegistrationDisabled disabled(channel.document() ? channel.document()->undoManager() : nullptr);
     const bool hasSwitched = channel.replaceStrip([&] {
         return withKeptSound ? PnStripBeginCompare(project, channel.instID(), *m_kept)

@@ -55,8 +55,6 @@ public:
     bool isComparing() const { return m_isComparing; }
     bool canCompare() const { return m_isComparing || (m_kept && m_changes.sinceKept); }
     void compare(WsAbstractChannel& channel, bool withKeptSound);
-    // Call when the strip was deleted. If it returns, it has the edited sound.
-    void stripDidGo() { m_isComparing = false; }
 
 private:
     using Sound = std::shared_ptr<const std::vector<uint8_t>>;

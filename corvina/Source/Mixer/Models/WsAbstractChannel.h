@@ -451,11 +451,16 @@ public:
     bool plugInChannelStripMenuKeyEquivalent(const QKeyEvent& event);
 
     // Switches between the edited sound and the one to compare with: that of the last time the concert was opened or
-    // saved, or a setting loaded. Saving always uses the edited sound. Cannot be undone; an edit first returns to the
-    // edited sound. Available once the two differ.
+    // saved, or a setting loaded. Available once the two differ. Cannot be undone.
+    //
+    // The edited sound is the channel's own: it is saved, and edits, undo and redo first return to it. What the user
+    // moves on the stage, by hardware or in a plug-in's window is moved in both, and does not end the comparison.
     bool compareActive() const;
     void setCompareActive(bool active);
     bool compareEnabled() const;
+    // Call when the user works on the plug-in in that slot. If it is there only for the comparison, that ends, and the
+    // edited sound gets the plug-in. Can be undone.
+    void takeComparedPlugIn(int slot);
 
     // Resets the strip to defaults. Neither this nor configureFromChannel() can be undone.
     void reset();

@@ -73,9 +73,10 @@ bool WsAbstractChannel::setCurrentPlugInIndexForSlot(qint32 plugIn, int slot, qi
     const bool isForInstrument = slot < plugInSlotBase();
     if (slot < 0 || slot >= numberOfSlots() || (plugIn >= 0 && DfPlugIn(plugIn).isInstrument() != isForInstrument))
         return false;
+    const bool isOnlyCompared = PnInsertIsOnlyCompared(pelionDocument(), instID(), slot);
     setCompareActive(false);
     const auto old = PnInsertGetData(pelionDocument(), instID(), slot);
-    if (plugIn < 0 && old.empty())
+    if (plugIn < 0 && (old.empty() || isOnlyCompared))
         return true;
     const bool wasBypassed = parameter(kPnBypass + slot);
     // If only the outputs are different, keep the settings and the mappings.
@@ -106,14 +107,8 @@ bool WsAbstractChannel::loadSettingFromFileForSlot(const QString& path, int slot
 
 bool WsAbstractChannel::changeSettingForSlot(int slot, const std::function<bool()>& load)
 {
-    const auto idAtSlot = [&] {
-        const auto plugIn = currentPlugInForSlot(slot);
-        return plugIn ? plugIn->plugInID() : 0;
-    };
-    const auto meant = idAtSlot();
+    takeComparedPlugIn(slot);
     setCompareActive(false);
-    if (idAtSlot() != meant)
-        return true;  // it was there only while the strip was compared, which has ended
     const auto old = PnInsertGetData(pelionDocument(), instID(), slot);
     {
         const QScopedValueRollback editing(ChannelStripSetting::of(*this).isEditing, true);
@@ -124,6 +119,17 @@ bool WsAbstractChannel::changeSettingForSlot(int slot, const std::function<bool(
     registerUndo([channel = self(this), slot, old] { channel->restoreSetting(slot, old); }, tr("Load Setting"));
     savedValues::didEditPlugIn(*this, slot);
     return true;
+}
+
+void WsAbstractChannel::takeComparedPlugIn(int slot)
+{
+    if (!PnInsertIsOnlyCompared(pelionDocument(), instID(), slot))
+        return;
+    const auto [old, wasBypassed] = PnInsertTakeCompared(pelionDocument(), instID(), slot);
+    willEditStrip();
+    plugInMappings::remove(self(this), slot);
+    registerUndo([channel = self(this), slot, old, wasBypassed] { channel->setPlugInData(slot, old, wasBypassed); },
+        tr("Change Plug-in"));
 }
 
 void WsAbstractChannel::restoreSetting(int slot, const std::vector<uint8_t>& data)
@@ -262,16 +268,18 @@ bool WsAbstractChannel::accepts(
 bool WsAbstractChannel::movePlugInToChannelSlotReplacing(const std::shared_ptr<DfPlugIn>& plugIn,
     const std::shared_ptr<WsAbstractChannel>& channel, int slot, bool replacing)
 {
-    if (!channel || channel->document() != document())
-        return false;
-    // The plug-in may only be there while another sound is compared.
-    setCompareActive(false);
-    channel->setCompareActive(false);
-    if (!channel->accepts(plugIn, *this, slot))
+    if (!channel || channel->document() != document() || !channel->accepts(plugIn, *this, slot))
         return false;
     const PnSlot from {instID(), plugIn->slot()}, to {channel->instID(), slot};
     if (from == to)
         return true;
+    if (PnInsertIsOnlyCompared(pelionDocument(), instID(), from.slot)) {
+        const bool isCopied = copyPlugInToChannelSlotReplacing(plugIn, channel, slot, replacing);
+        setCompareActive(false);
+        return isCopied;
+    }
+    setCompareActive(false);
+    channel->setCompareActive(false);
     const QScopedValueRollback changing(m_shared->isChangingPlugIns, true);
     const QScopedValueRollback changingTarget(channel->m_shared->isChangingPlugIns, true);
     if (replacing)

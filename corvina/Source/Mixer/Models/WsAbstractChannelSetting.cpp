@@ -108,11 +108,13 @@ bool WsAbstractChannel::resetChannelStrip() { return m_shared->setting->load(*th
 std::optional<QString> WsAbstractChannel::saveChannelStripToFile(const QString& path)
 {
     const auto& category = m_shared->setting->origin().category;
-    const auto data = PnStripGetData(pelionDocument(), instID(), category.toStdString());
+    const auto data = PnStripGetHeardData(pelionDocument(), instID(), category.toStdString());
     if (data.empty() || !hasChannelStripSetting())
         return tr("The channel has no strip that can be saved.");
     if (const auto error = replaceFile(path.toStdString(), data))
         return QString::fromStdString(error.message());
+    if (compareActive())
+        return std::nullopt;  // the edited sound is another one
     m_shared->setting->didSave(*this, {path, withoutExtension(QFileInfo(path).fileName()), category});
     if (m_document)
         m_document->setDirty(true);  // only the concert stores which file that was

@@ -37,6 +37,8 @@ bool WsAbstractChannel::togglePlugIn(qint32 slot)
 
 void WsAbstractChannel::setPlugInBypassedForSlot(bool bypasses, int slot)
 {
+    takeComparedPlugIn(slot);
+    setCompareActive(false);
     const auto plugIn = currentPlugInForSlot(slot);
     if (!plugIn || plugIn->isBypass() == bypasses)
         return;

@@ -71,7 +71,7 @@ bool WsConcreteChannel::createStrip()
 
 void WsConcreteChannel::deleteStrip()
 {
-    ChannelStripSetting::of(*this).stripDidGo();
+    setCompareActive(false);
     m_stripData = PnStripGetData(pelionDocument(), instID());
     m_stripInput = PnStripGetInput(pelionDocument(), instID());
     PnStripDelete(pelionDocument(), instID());
