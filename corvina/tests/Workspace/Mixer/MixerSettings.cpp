@@ -128,8 +128,10 @@ TEST_F(MixerSettings, theLabelCanShowTheInputInPlaceOfTheParameter)
 
 TEST_F(MixerSettings, layoutSettingsAreUndoneAndStored)
 {
-    knob->setObjectName("K1");
-    EXPECT_EQ(act([&] { knob->setObjectName("K2"); }), "Set Hardware Label");
+    EXPECT_EQ(act([&] { knob->setObjectName("K1"); }), "Set Hardware Label");
+    undo.undo();
+    EXPECT_EQ(knob->objectName(), "");
+    act([&] { knob->setObjectName("K2"); });
     EXPECT_EQ(act([&] { knob->setShowObjectName(true); }), "Show Hardware Label");
     EXPECT_EQ(act([&] { knob->setTextAlignment(WsLabelAlignment::Right); }), "Right Align Text");
     EXPECT_EQ(act([&] { knob->setInvertDisplay(true); }), "Invert Display");

@@ -65,16 +65,9 @@ Restoration rememberGraph(const WsParameterMapping& mapping)
 
 // ---- The same on all nodes ----
 
-// The first name registers no undo step, but marks the concert as changed.
 void WsPMixerModel::setObjectName(const QString& name)
 {
-    if (!objectName().isNull()) {
-        changeAttribute(m_objectName, name, &WsPMixerPlugin::setObjectName, tr("Set Hardware Label"), IfEqual::Ignore);
-        return;
-    }
-    m_objectName = name;
-    if (auto* document = undoScope().context; document && !name.isEmpty())
-        document->markAsChanged();
+    changeAttribute(m_objectName, name, &WsPMixerPlugin::setObjectName, tr("Set Hardware Label"), IfEqual::Ignore);
 }
 
 void WsPMixerModel::setShowObjectName(bool shows)
