@@ -110,6 +110,11 @@ void didEditPlugIn(WsAbstractChannel& channel, int slot, std::optional<int32_t> 
     });
 }
 
+void didAddAlias(const std::shared_ptr<WsAbstractChannel>& alias)
+{
+    saveWhere({alias}, [](const WsParameterMapping& mapping) { return !startsPlayback(mapping); });
+}
+
 void didReplaceStrip(WsAbstractChannel& channel)
 {
     saveWhere(heldChannels(channel), [](const WsParameterMapping& mapping) { return mapping.hasSavedValue(); });

@@ -40,6 +40,8 @@ private:
 void didEditStrip(WsAbstractChannel& channel, int32_t parameter);
 // Call when the user has changed a parameter of the plug-in in that slot, or its whole setting.
 void didEditPlugIn(WsAbstractChannel& channel, int slot, std::optional<int32_t> parameter = {});
+// Call for an alias that was added by hand: its node keeps the sound that the strip has now.
+void didAddAlias(const std::shared_ptr<WsAbstractChannel>& alias);
 // Call when the strip has got another sound. The new values are saved in all patches that share the strip.
 void didReplaceStrip(WsAbstractChannel& channel);
 

@@ -4,6 +4,8 @@
 #include <QMessageBox>
 #include <QMimeData>
 
+#include "corvina/Source/Foundation/WsPluginIdentity.h"
+#include "corvina/Source/Mappings/Channel/WsBaseplateParameterMapping.h"
 #include "corvina/Source/Mixer/Commands/CopiedChannels.h"
 #include "corvina/Source/Mixer/Commands/NewChannelChoices.h"
 #include "corvina/Source/Mixer/Commands/NewChannelSheet.h"
@@ -281,6 +283,24 @@ TEST_F(ChannelCommands, newStripsGoToTheNodeThatTheQuestionWasAbout)
 }
 
 // ---- The clipboard ----
+
+TEST_F(ChannelCommands, anAliasKeepsTheSoundWithWhichItWasPasted)
+{
+    const auto piano = addNamed("Piano", patch);
+    const Key fader = std::make_shared<WsPluginIdentity>();
+    patch->setMappingAtIndexForPluginIdentity(
+        WsBaseplateParameterMapping::mappingWithChannelParameterIndex(piano, BaseplateParameter::Pan), 0, fader);
+    piano->setIntPan(-20);
+    selectStrips({piano});
+    pane.copy();
+    piano->setIntPan(30);
+    const auto other = addPatch("Other");
+    show(other);
+    pane.pasteAsAlias();
+    const auto mappings = other->parameterMappingsForPluginIdentity(fader);
+    ASSERT_EQ(mappings.size(), 1);
+    EXPECT_EQ(mappings.first()->parameterMapping()->savedValue(), 64 + 30);
+}
 
 TEST_F(ChannelCommands, copiesAndAliasesArePastedWhereTheyMayBe)
 {

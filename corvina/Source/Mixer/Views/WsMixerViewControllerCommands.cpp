@@ -12,6 +12,7 @@
 #include <numeric>
 
 #include "corvina/Source/Controllers/Document/WsDocument.h"
+#include "corvina/Source/Mappings/SavedValues.h"
 #include "corvina/Source/Mixer/Commands/CopiedChannels.h"
 #include "corvina/Source/Mixer/Commands/DeletionQuestions.h"
 #include "corvina/Source/Mixer/Commands/NewChannelConfiguration.h"
@@ -377,6 +378,9 @@ bool WsMixerViewController::pasteChannels(const QMimeData* data, bool asAliases,
             WsChannelList::Indexes indexes(channels.size());
             std::iota(indexes.begin(), indexes.end(), insertionIndex(*node));
             node->insertChannelsAtIndexesInteractively(channels, indexes, true);
+            for (const auto& channel : channels)
+                if (channel->isAlias())
+                    savedValues::didAddAlias(channel);
             m_document->undoManager()->setActionName(actionName);
             return true;
         } catch (const ArchiveError& error) {
