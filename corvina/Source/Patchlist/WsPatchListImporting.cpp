@@ -8,8 +8,10 @@
 
 #include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
+#include "corvina/Source/Mappings/Channel/WsAbstractChannelParameterMapping.h"
 #include "corvina/Source/Mappings/MappingEvents.h"
 #include "corvina/Source/Mappings/SavedValues.h"
+#include "corvina/Source/Mixer/Commands/CopiedChannels.h"
 #include "corvina/Source/Mixer/Commands/DeletionQuestions.h"
 #include "corvina/Source/Mixer/Commands/LoadingBar.h"
 #include "corvina/Source/Mixer/Commands/WsNewChannelController.h"
@@ -29,6 +31,30 @@
 #include "platform/ui/Alert.h"
 
 namespace {
+
+constexpr const char* sourceKey = "sourceDocument";
+
+// What drives the channels of the concert and its sets. Nodes lose it when they are added, as in another concert it
+// would drive foreign channels.
+using DrivenFromNodes = std::vector<std::pair<std::shared_ptr<WsAbstractNode>, WsMappingsByIndex>>;
+DrivenFromNodes mappingsTo(const WsChannels& channels, const WsNodes& nodes)
+{
+    DrivenFromNodes found;
+    for (const auto& top : nodes) {
+        for (const auto& node : top->allNodes()) {
+            WsMappingsByIndex mappings;
+            for (const auto& channel : channels) {
+                const auto ofChannel = node->parameterMappingsByIndexForChannel(*channel);
+                for (const auto& [identity, byIndex] : ofChannel.asKeyValueRange())
+                    for (const auto& [index, mapping] : byIndex.asKeyValueRange())
+                        if (const auto* driving = dynamic_cast<const WsChannelBasedParameterMapping*>(mapping.get()))
+                            mappings[identity].insert(index, driving->copyForChannel(channel));
+            }
+            found.emplace_back(node, mappings);
+        }
+    }
+    return found;
+}
 
 // Checks nodes that were read, and asks the user about them, before they are added to the concert.
 class ReadNodes {
@@ -232,7 +258,14 @@ WsNodes WsPatchListController::decodePatchSetWithDecoder(
         places.append({place.folder, place.index++});
     if (!questions.replacedPatch || !ReadNodes::isOnePatch(nodes))
         keepProgramChangesApart(nodes);
+    const bool isFromHere = coder.decodeObjectForKey(sourceKey).toULongLong() == CopiedChannels::numberOf(*m_document);
+    const auto kept = mappingsTo(isFromHere ? place.folder->effectiveChannels() : WsChannels(), nodes);
     addNodes(nodes, places, undoName);
+    {
+        const UndoRegistrationDisabled disabled(m_document->undoManager());
+        for (const auto& [node, mappings] : kept)
+            node->addParameterMappingsByIndexForPluginIdentities(mappings);
+    }
     // Only nodes in a concert know its layout.
     if (coder.version() != 0 && coder.version() <= patchFile::lastVersionOfFormerProgram)
         for (const auto& top : nodes)
@@ -269,6 +302,7 @@ QByteArray WsPatchListController::archiveNodes(const WsNodes& nodes) const
     WsArchiverDelegate delegate(m_document, WsArchiverDelegate::CopyNodes);
     WsKeyedArchiver archiver;
     archiver.setDelegate(&delegate);
+    archiver.encodeObjectForKey(CopiedChannels::numberOf(*m_document), sourceKey);
     WsAbstractNode::encodeNodesWithCoder(nodes, archiver);
     return archiver.finishEncoding();
 }

@@ -305,6 +305,32 @@ TEST_F(ArrangingPatches, aCopyMadeWhileComparingIsWhatIsHeard)
     EXPECT_EQ(original->longVolume(), 0x30000000);
 }
 
+TEST_F(ArrangingPatches, aCopyDrivesTheConcertsChannelsAsItsOriginalDoes)
+{
+    const auto own = node("x")->channels().first();
+    const auto delay = add(WsChannelType::Aux, document.concert());
+    delay->setName("Delay");
+    const auto volumeOf = [](const auto& channel) {
+        return WsBaseplateParameterMapping::mappingWithChannelParameterIndex(channel, kPnVolume);
+    };
+    node("x")->setParameterMappingsForPluginIdentity(
+        {volumeOf(own), volumeOf(delay), volumeOf(node("B")->channels().first())}, "Knob");
+    turn();
+    for (const char* original : {"x", "S"}) {
+        const auto before = document.concert()->allNodes();
+        choose(original);
+        run("duplicate");
+        undo.undo();
+        undo.redo();
+        QStringList driven;
+        for (const auto& copy : document.concert()->allNodes())
+            for (const auto& mapping : copy->parameterMappingsForPluginIdentity("Knob"))
+                if (!before.contains(copy))
+                    driven.append(mapping->parameterMapping()->targetName());
+        EXPECT_EQ(driven.join(' '), original == QString("x") ? "ofx Delay" : "ofx Delay ofx Delay") << original;
+    }
+}
+
 TEST_F(ArrangingPatches, aPasteForWhichThereAreTooFewChannelsLeavesNone)
 {
     add(WsChannelType::Instrument, node("A"));

@@ -21,16 +21,6 @@ constexpr QLatin1StringView channelIDsType {"channelIDsPboardType"};
 constexpr QLatin1StringView sourceType {"canCreateAliasesPboardType"};
 constexpr const char* channelsKey = "channels";
 
-// Unique across documents and runs, unlike the address.
-quint64 numberOf(const ConcertDocument& document)
-{
-    constexpr const char* property = "numberOnPasteboards";
-    auto& object = const_cast<ConcertDocument&>(document);
-    if (!object.property(property).isValid())
-        object.setProperty(property, quint64(QRandomGenerator::system()->generate64() >> 1));
-    return object.property(property).toULongLong();
-}
-
 WsNodes nodesOf(const WsChannels& channels)
 {
     WsNodes nodes;
@@ -43,6 +33,15 @@ WsNodes nodesOf(const WsChannels& channels)
 std::shared_ptr<WsChannelID> originalOf(const WsChannelID& id) { return id.copyWithAliasIndex(0); }
 
 }  // namespace
+
+quint64 CopiedChannels::numberOf(const ConcertDocument& document)
+{
+    constexpr const char* property = "numberOnPasteboards";
+    auto& object = const_cast<ConcertDocument&>(document);
+    if (!object.property(property).isValid())
+        object.setProperty(property, quint64(QRandomGenerator::system()->generate64() >> 1));
+    return object.property(property).toULongLong();
+}
 
 std::unique_ptr<QMimeData> CopiedChannels::dataOf(const WsChannels& channels, ConcertDocument& document)
 {

@@ -22,6 +22,8 @@ class CopiedChannels {
 public:
     // Throws ArchiveError.
     static std::unique_ptr<QMimeData> dataOf(const WsChannels& channels, ConcertDocument& document);
+    // Identifies the concert that copies come from. Unique across documents and runs, unlike the address.
+    static quint64 numberOf(const ConcertDocument& document);
     // Returns nullopt if the data holds no channels, or damaged ones.
     static std::optional<CopiedChannels> in(const QMimeData* data);
 
