@@ -177,6 +177,17 @@ TEST_F(Actions, followEventsButNotTheirOwn)
     EXPECT_EQ(patch->rangeHigh(), 4);
 }
 
+TEST_F(Actions, reachEveryPatchWithAFaderAlsoWhenTheFirstOneIsSkipped)
+{
+    patch->setDisabled(true);
+    document.concert()->resetCurrentPatchNumbers();
+    assign(CurrentPatch, 20, WsController::Absolute);
+    for (const auto& [value, chosen] : {std::pair {127, solo}, {0, organ}}) {
+        turn(20, value);
+        EXPECT_EQ(engine->chosenNode(), chosen->engineNode()) << value;
+    }
+}
+
 TEST_F(Actions, haveTheStageShowANewNameOfTheCurrentPatch)
 {
     const auto name = assign(CurrentPatch, 20, WsController::Absolute);

@@ -189,8 +189,11 @@ void WsActionParameterMapping::updateActionValue()
     if (!current)
         return;
     if (isNodeNumber()) {
-        const auto count = (action() == CurrentSet ? current->sets() : current->patches()).size();
-        setMinLongValueMaxLongValue(1, int32_t(std::max<qsizetype>(count, 1)));
+        const auto nodes = action() == CurrentSet ? current->sets() : current->patches();
+        // The first patch of the concert keeps its number while it is skipped, so the others can begin with 2.
+        const int first = nodes.isEmpty() ? 1 : std::max(nodes.first()->patchNumber(), 1);
+        const int last = nodes.isEmpty() ? 1 : std::max(nodes.last()->patchNumber(), int(nodes.size()));
+        setMinLongValueMaxLongValue(first, last);
     }
     m_shownValue = queryValue();
     WsController controller;
