@@ -39,14 +39,11 @@ int tagOf(const QObject* sender)
 void WsMainWindowController::learnActionMappingWithIndex(WsAction action)
 {
     auto* document = concertDocument();
-    const auto node = document->currentNode();
-    const auto identity = m_standardWorkspaceController->activePluginIdentity();
-    if (!m_learnController->learnModeEnabled() || m_windowMode == WsWindowMode::Layout || !node || identity == Key())
+    if (!m_learnController->learnModeEnabled() || m_windowMode == WsWindowMode::Layout || !document->currentNode()
+        || m_standardWorkspaceController->activePluginIdentity() == Key())
         return;
-    const auto mapping =
-        WsActionParameterMapping::actionMappingWithIndexReferenceDocument(int32_t(action), {}, document);
-    m_learnController->learn([&] { node->setMappingAtIndexForPluginIdentity(mapping, 0, identity); });
-    m_standardWorkspaceController->standardWorkspace()->activePluginPostPluginParameterLearnedNotification({mapping});
+    m_learnController->learnMapping(
+        WsActionParameterMapping::actionMappingWithIndexReferenceDocument(int32_t(action), {}, document));
 }
 
 bool WsMainWindowController::isCurrentDocument() const

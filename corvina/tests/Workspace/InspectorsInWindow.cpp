@@ -576,6 +576,17 @@ TEST_F(InspectorsInWindow, aTouchedParameterIsLearnedAndEscapeTakesItBack)
     EXPECT_EQ(patch->name(), "Organ");
 }
 
+TEST_F(InspectorsInWindow, aCommandIsLearnedInTheOpenMapping)
+{
+    map(*knob, {kPnVolume, kPnPan}, patch);
+    inspect(*knob);
+    pane().selectTabAtIndexPerformAction(3, true);
+    learning().setLearnModeEnabled(true);
+    window().resetMIDI();
+    EXPECT_EQ(tabs(), "Attributes, Mappings, Volume, [Panic]");
+    learning().setLearnModeEnabled(false);
+}
+
 TEST_F(InspectorsInWindow, aKeyboardThatIsSelectedWhileAKnobLearnsGoesOnLearning)
 {
     const auto keyboard = addKeyboard();

@@ -126,9 +126,19 @@ void WsLearnController::parameterTouched(const std::shared_ptr<WsMapping>& mappi
     const auto learned = mappingAtNode(mapping, *node);
     if (!learned)
         return warnOfDifferentLevel();
-    learn([&] { node->setMappingAtIndexForPluginIdentity(learned, inspector->currentMappingIndex(), identity); });
+    learnMapping(learned);
+}
+
+void WsLearnController::learnMapping(const std::shared_ptr<WsMapping>& mapping)
+{
+    const auto* inspector = workspaceController().pluginController();
+    const auto slot = inspector ? inspector->currentMappingIndex() : 0;
+    learn([&] {
+        document().currentNode()->setMappingAtIndexForPluginIdentity(
+            mapping, slot, workspaceController().activePluginIdentity());
+    });
     if (auto* stage = workspaceController().standardWorkspace())
-        stage->activePluginPostPluginParameterLearnedNotification({learned});
+        stage->activePluginPostPluginParameterLearnedNotification({mapping});
 }
 
 void WsLearnController::warnOfDifferentLevel()

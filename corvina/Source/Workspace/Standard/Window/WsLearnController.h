@@ -43,6 +43,8 @@ public:
     // kind is known, which makes one undo step, and a parameter whenever the user moves it; the undo steps for the same
     // one belong together.
     void learn(const std::function<void()>& change, const std::optional<WsController>& controller = {});
+    // Gives the selected control this mapping, in the place that its inspector shows.
+    void learnMapping(const std::shared_ptr<WsMapping>& mapping);
     // Runs a command that can be learned and selects another patch. Learning goes on there.
     void goOnAfter(const std::function<void()>& command);
 
