@@ -366,6 +366,9 @@ TEST_F(StripSettings, haveWhatWasMovedWhileTheyWereCompared)
         {"fader", [&] { send(controller(midi::Volume, 70)); }, " -6 dB at 70", " -20 dB at 70"},
         {"knob", [&] { send({.status = midi::SetParameter, .data1 = gain, .value = 87}, 0); }, " -9 dB at 90",
             " -9 dB at 50"},
+        {"fader, to what is heard", [&] { send(controller(midi::Volume, 90)); }, " -6 dB at 90", " -20 dB at 90"},
+        {"knob, to what is heard", [&] { send({.status = midi::SetParameter, .data1 = gain, .value = 90}, 0); },
+            " -6 dB at 90", " -6 dB at 50"},
         {"pedal", [&] { send(controller(midi::Expression, 40)); }, " -6 dB at 90", " -20 dB at 50"},
     };
     for (const auto& one : cases) {

@@ -38,19 +38,24 @@ StripValues ownValues(const Strip& strip)
 {
     StripValues own = strip.own->data.values;
     const StripValues &before = strip.own->valuesToCompare, now = strip.live.values();
-    const auto follow = [](auto& value, const auto& valueBefore, const auto& valueNow) {
-        if (valueNow != valueBefore)
+    const auto follow = [&](auto& value, const auto& valueBefore, const auto& valueNow,
+                            std::initializer_list<int32_t> indices) {
+        const auto wasSet = [&](int32_t index) { return strip.live.wasSet(index); };
+        if (valueNow != valueBefore || std::ranges::any_of(indices, wasSet))
             value = valueNow;
     };
-    follow(own.volume, before.volume, now.volume);
-    follow(own.pan, before.pan, now.pan);
-    follow(own.expression, before.expression, now.expression);
+    follow(own.volume, before.volume, now.volume, {kPnVolume});
+    follow(own.pan, before.pan, now.pan, {kPnPan});
+    follow(own.expression, before.expression, now.expression, {kPnExpression});
     for (size_t send = 0; send < own.sends.size(); ++send) {
         if (strip.settings.sends[send].bus == strip.own->data.settings.sends[send].bus)
-            follow(own.sends[send], before.sends[send], now.sends[send]);
+            follow(own.sends[send], before.sends[send], now.sends[send],
+                {kPnSendVolume + int32_t(send), kPnSendMute + int32_t(send)});
     }
     uint32_t switched = before.bypassed ^ now.bypassed;
     for (size_t slot = 0; slot < strip.slots.size(); ++slot) {
+        if (strip.live.wasSet(kPnBypass + int32_t(slot)))
+            switched |= 1U << slot;
         if (!strip.comparesPlugIn(slot))
             switched &= ~(1U << slot);
     }
@@ -759,6 +764,17 @@ void noteMove(Strip& strip, int32_t slot, int32_t index)
 }
 
 }  // namespace
+
+void PnProject::takeMoves(Strip& strip) const
+{
+    for (size_t slot = 0; slot < strip.slots.size(); ++slot) {
+        const LivePlugIn* plugIn = strip.live.plugIns[slot];
+        for (size_t index = 1; plugIn && index < plugIn->wasSet.size(); ++index) {
+            if (plugIn->wasSet[index])
+                noteMove(strip, int32_t(slot), int32_t(index));
+        }
+    }
+}
 
 // Performs changes that events have left to the main thread, and reports all changes to the program.
 void PnProject::reportChanges()

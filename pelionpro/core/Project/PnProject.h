@@ -106,6 +106,8 @@ public:
 
     // The strip's own settings, even while another sound is being compared.
     pelion::StripData dataOf(const pelion::Strip& strip) const;
+    // While another sound is compared: takes over what events have set in plug-ins, also to the value that was heard.
+    void takeMoves(pelion::Strip& strip) const;
     pelion::StripData heardDataOf(const pelion::Strip& strip) const;
     // Loads everything except the strip's number. Plug-ins that are already there keep playing.
     void fill(pelion::Strip& strip, pelion::StripData data);

@@ -41,6 +41,7 @@ LivePlugIn::LivePlugIn(CPlugIn& plugIn)
       plug(dynamic_cast<MDPlug*>(&plugIn)),
       isLive(size_t(std::max(plugIn.PlugInfo(kInfoControlCount), 0)) + 1),
       changed(isLive.size()),
+      wasSet(isLive.size()),
       wanted(isLive.size())
 {
     for (auto& value : wanted)
@@ -178,6 +179,15 @@ void LiveStrip::notePlugInChange(LivePlugIn& plugIn, int32_t index)
 {
     plugIn.changed[size_t(index)] = true;
     m_hasChanges = true;
+}
+
+void LiveStrip::forgetSets()
+{
+    std::ranges::fill(m_wasSet, false);
+    for (LivePlugIn* plugIn : plugIns) {
+        if (plugIn)
+            std::ranges::fill(plugIn->wasSet, false);
+    }
 }
 
 void LiveStrip::takeChanges(const std::function<void(int32_t slot, int32_t index)>& report)

@@ -31,6 +31,7 @@ struct LivePlugIn {
     // Which parameters any thread may set. Others have side effects and are set on the main thread.
     std::vector<bool> isLive;
     std::vector<std::atomic<bool>> changed;  // set by events, for PnStripChange
+    std::vector<std::atomic<bool>> wasSet;   // see LiveStrip::wasSet()
     // The latest values that events have requested for parameters that only the main thread sets.
     static constexpr int32_t kNothingWanted = INT32_MIN;
     std::vector<std::atomic<int32_t>> wanted;
@@ -133,6 +134,11 @@ public:
     // Records that an event has changed a value of the strip or one of its plug-ins. Thread-safe.
     void noteChange(int32_t index);
     void notePlugInChange(LivePlugIn& plugIn, int32_t index);
+    // Records that an event has set a value, even to the one that it had.
+    void noteSet(int32_t index) { m_wasSet[size_t(index)] = true; }
+    // Whether that has happened since forgetSets(), which forgets it for the plug-ins, too.
+    bool wasSet(int32_t index) const { return m_wasSet[size_t(index)]; }
+    void forgetSets();
     // Calls `report` for each change since the last call; the strip's own values have slot -1.
     void takeChanges(const std::function<void(int32_t slot, int32_t index)>& report);
 
@@ -171,6 +177,7 @@ private:
     std::array<Relaxed<int32_t>, kPnNumSends> m_sendVolumes {};
     std::array<Relaxed<bool>, kPnNumSends> m_sendMutes {};
     std::array<std::atomic<bool>, 80> m_changed {};
+    std::array<std::atomic<bool>, 80> m_wasSet {};
     std::atomic<bool> m_hasChanges = false;  // in the strip or in a plug-in; set after recording the change
 
     // Status and last data byte of a MIDI message; 0: none yet.

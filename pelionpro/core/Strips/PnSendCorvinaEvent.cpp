@@ -17,6 +17,7 @@ void setOwnValue(PnProject& project, LiveStrip& strip, CDriver* engine, int32_t 
     strip.get(index, before);
     if (!strip.set(index, value, engine))
         return;
+    strip.noteSet(index);
     if (index == kPnSolo)
         project.applySolo(engine);
     if (index >= kPnBypass && index < kPnBypass + kPnNumSlots) {
@@ -34,6 +35,7 @@ void setParam(PnProject& project, LiveStrip& strip, CDriver* engine, const PnStr
     LivePlugIn* plugIn = where.slot < kPnNumSlots ? strip.plugIns[size_t(where.slot)].load() : nullptr;
     if (!plugIn || where.index <= 0 || size_t(where.index) >= plugIn->isLive.size())
         return;
+    plugIn->wasSet[size_t(where.index)] = true;
     if (!plugIn->isLive[size_t(where.index)]) {
         plugIn->wanted[size_t(where.index)] = value;
         strip.notePlugInChange(*plugIn, where.index);

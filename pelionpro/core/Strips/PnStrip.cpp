@@ -376,6 +376,7 @@ bool PnStripBeginCompare(PNDOCUMENT document, int32_t instance, std::span<const 
     own->valuesToCompare = setting->values;
     document->fill(*strip, std::move(*setting));
     strip->own = std::move(own);
+    strip->live.forgetSets();
     return true;
 }
 
@@ -384,6 +385,7 @@ bool PnStripEndCompare(PNDOCUMENT document, int32_t instance)
     Strip* strip = find(document, instance);
     if (!strip || !strip->own)
         return false;
+    document->takeMoves(*strip);
     auto data = document->dataOf(*strip);
     const auto own = std::move(strip->own);  // keeps its instruments loaded until they are in use again
     document->fill(*strip, std::move(data));
