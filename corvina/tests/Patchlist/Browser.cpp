@@ -111,9 +111,9 @@ TEST_F(BrowserTest, findsASettingInWhicheverFolderItLies)
         EXPECT_EQ(found(), row) << file;
     }
     EXPECT_EQ(titlesIn(browser, 0), "Keys> Linked>") << "a dead link is left out";
-    for (const auto& [file, row] : {std::pair("user/Keys", "Keys"), {"user", ""}}) {
+    for (const auto& [file, row] : {std::pair("user/Keys/Mine.cst", "Keys/Mine"), {"user", "Keys"}}) {
         controller->reloadMaintainSelectionNeedsFullReload(path(file), true, false);
-        EXPECT_EQ(found(), row) << "and no row stays selected for another object";
+        EXPECT_EQ(found(), row) << "the folder stays open, but no file is marked for another object";
     }
 }
 

@@ -73,7 +73,10 @@ void WsBrowserMainController::reloadMaintainSelectionNeedsFullReload(
         m_clickSelectionRef = clickedReference;
         m_clickSelectionValid = true;
     } else if (m_selectionValid && !setSelectionWithTagAndReference(m_selectionTag, m_selectionRef) && isBound()) {
-        m_browser.loadColumnZero();  // the selected row belongs to the object that was shown before
+        // A selected file belongs to the object that was shown before. Its folder stays open.
+        if (const int column = m_browser.selectedColumn();
+            column >= 0 && m_browser.selectedRows(column).front()->isLeaf)
+            m_browser.reloadColumn(column);
     }
     if (hadFocus)
         m_browser.takeFocus();
