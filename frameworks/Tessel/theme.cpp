@@ -6,6 +6,7 @@
 #include <QPainter>
 #include <QPalette>
 #include <QProxyStyle>
+#include <QPushButton>
 #include <QStyleOption>
 #include <QToolTip>
 #include <algorithm>
@@ -131,10 +132,18 @@ public:
         return type == CT_PushButton ? size.expandedTo({contents.width() + 2 * leastMargin, 0}) : size;
     }
 
-    // Fusion draws the selected radio button as a grey dot on dark grey, which is hard to see.
+    // Fusion draws the selected radio button as a grey dot on dark grey, which is hard to see, and a push button that
+    // is on almost like the others.
     void drawPrimitive(
         PrimitiveElement element, const QStyleOption* option, QPainter* painter, const QWidget* widget) const override
     {
+        const auto* button = qstyleoption_cast<const QStyleOptionButton*>(option);
+        if (element == PE_PanelButtonCommand && button && qobject_cast<const QPushButton*>(widget)
+            && option->state & State_On) {
+            auto lit = *button;
+            lit.palette.setColor(QPalette::Button, theme::color("paneFocusColor"));
+            return QProxyStyle::drawPrimitive(element, &lit, painter, widget);
+        }
         if (element != PE_IndicatorRadioButton)
             return QProxyStyle::drawPrimitive(element, option, painter, widget);
         const bool isOn = option->state & State_On;

@@ -3,6 +3,7 @@
 #include <QApplication>
 #include <QLabel>
 #include <QPalette>
+#include <QPushButton>
 #include <QToolTip>
 #include <cmath>
 
@@ -22,6 +23,18 @@ double contrast(const QColor& a, const QColor& b)
 {
     const auto [dark, light] = std::minmax({luminance(a), luminance(b)});
     return (light + 0.05) / (dark + 0.05);
+}
+
+TEST(Theme, showsWhichPushButtonIsOn)
+{
+    theme::apply();
+    QPushButton button;
+    button.setCheckable(true);
+    button.resize(80, 24);
+    const auto colorNow = [&] { return button.grab().toImage().pixelColor(10, 12); };
+    const auto off = colorNow();
+    button.setChecked(true);
+    EXPECT_GT(contrast(colorNow(), off), 1.5);
 }
 
 TEST(Theme, isDarkAndCanBeRead)
