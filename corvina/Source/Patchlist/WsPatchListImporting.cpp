@@ -35,21 +35,27 @@ namespace {
 constexpr const char* sourceKey = "sourceDocument";
 
 // What drives the channels of the concert and its sets. Nodes lose it when they are added, as in another concert it
-// would drive foreign channels.
+// would drive foreign channels. The patches of a new set drive those that have come with it.
 using DrivenFromNodes = std::vector<std::pair<std::shared_ptr<WsAbstractNode>, WsMappingsByIndex>>;
-DrivenFromNodes mappingsTo(const WsChannels& channels, const WsNodes& nodes)
+DrivenFromNodes mappingsTo(const WsChannels& channels, const WsNodes& nodes, const WsUnarchiverDelegate& delegate)
 {
     DrivenFromNodes found;
     for (const auto& top : nodes) {
         for (const auto& node : top->allNodes()) {
             WsMappingsByIndex mappings;
-            for (const auto& channel : channels) {
-                const auto ofChannel = node->parameterMappingsByIndexForChannel(*channel);
+            const auto add = [&](const WsChannelID& id, const std::shared_ptr<WsAbstractChannel>& channel) {
+                const auto ofChannel = node->parameterMappingsByIndexForChannelID(id);
                 for (const auto& [identity, byIndex] : ofChannel.asKeyValueRange())
                     for (const auto& [index, mapping] : byIndex.asKeyValueRange())
                         if (const auto* driving = dynamic_cast<const WsChannelBasedParameterMapping*>(mapping.get()))
                             mappings[identity].insert(index, driving->copyForChannel(channel));
-            }
+            };
+            for (const auto& channel : channels)
+                add(*channel->channelID(), channel);
+            if (node != top)
+                for (const auto& channel : top->channels())
+                    if (const auto storedID = delegate.storedIDOf(*channel))
+                        add(*storedID, channel);
             found.emplace_back(node, mappings);
         }
     }
@@ -259,7 +265,8 @@ WsNodes WsPatchListController::decodePatchSetWithDecoder(
     if (!questions.replacedPatch || !ReadNodes::isOnePatch(nodes))
         keepProgramChangesApart(nodes);
     const bool isFromHere = coder.decodeObjectForKey(sourceKey).toULongLong() == CopiedChannels::numberOf(*m_document);
-    const auto kept = mappingsTo(isFromHere ? place.folder->effectiveChannels() : WsChannels(), nodes);
+    const auto kept =
+        mappingsTo(isFromHere ? place.folder->effectiveChannels() : WsChannels(), nodes, *delegateOfCoder(coder));
     addNodes(nodes, places, undoName);
     {
         const UndoRegistrationDisabled disabled(m_document->undoManager());

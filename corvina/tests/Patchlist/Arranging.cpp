@@ -313,8 +313,10 @@ TEST_F(ArrangingPatches, aCopyDrivesTheConcertsChannelsAsItsOriginalDoes)
     const auto volumeOf = [](const auto& channel) {
         return WsBaseplateParameterMapping::mappingWithChannelParameterIndex(channel, kPnVolume);
     };
+    const auto ofSet = add(WsChannelType::Instrument, node("S"));
+    ofSet->setName("Set");
     node("x")->setParameterMappingsForPluginIdentity(
-        {volumeOf(own), volumeOf(delay), volumeOf(node("B")->channels().first())}, "Knob");
+        {volumeOf(own), volumeOf(delay), volumeOf(ofSet), volumeOf(node("B")->channels().first())}, "Knob");
     turn();
     for (const char* original : {"x", "S"}) {
         const auto before = document.concert()->allNodes();
@@ -325,9 +327,14 @@ TEST_F(ArrangingPatches, aCopyDrivesTheConcertsChannelsAsItsOriginalDoes)
         QStringList driven;
         for (const auto& copy : document.concert()->allNodes())
             for (const auto& mapping : copy->parameterMappingsForPluginIdentity("Knob"))
-                if (!before.contains(copy))
+                if (!before.contains(copy)) {
                     driven.append(mapping->parameterMapping()->targetName());
-        EXPECT_EQ(driven.join(' '), original == QString("x") ? "ofx Delay" : "ofx Delay ofx Delay") << original;
+                    const auto& ofChannel = dynamic_cast<const WsChannelBasedParameterMapping&>(*mapping);
+                    EXPECT_TRUE(copy->effectiveChannels().contains(ofChannel.channel()))
+                        << driven.join(' ').toStdString();
+                }
+        EXPECT_EQ(driven.join(' '), original == QString("x") ? "ofx Delay Set" : "ofx Delay Set ofx Delay Set")
+            << original;
     }
 }
 

@@ -168,7 +168,7 @@ void WsConcreteChannel::decodeNewChannel(Coder& coder, WsUnarchiverDelegate& del
     if (!mixer->addChannel(self(this)))
         throw WsConcreteChannelCreateException(WsMixerModel::tr("Maximum number of channels reached."));
     ChannelStripSetting::of(*this).keepSound(*this);
-    delegate.didCreateChannel(storedUUID, self(this));
+    delegate.didCreateChannel(storedUUID, stored, self(this));
     decodeSource(coder, delegate);
 }
 

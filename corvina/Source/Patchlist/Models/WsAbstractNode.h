@@ -302,6 +302,7 @@ public:
     WsMappingsByIdentity parameterMappingsForChannel(const WsAbstractChannel& channel) const;
     WsMappingsByIdentity activeParameterMappingsForChannel(const WsAbstractChannel& channel) const;
     WsMappingsByIndex parameterMappingsByIndexForChannel(const WsAbstractChannel& channel) const;
+    WsMappingsByIndex parameterMappingsByIndexForChannelID(const WsChannelID& id) const;
 
     // Puts a mapping into a slot, and replaces the one there. A mapping that the screen control already has is not
     // stored twice; instead, mappingWasSetAgainNotification is posted.

@@ -26,10 +26,10 @@ WsChannelBasedParameterMapping* channelBased(const std::shared_ptr<WsMapping>& m
     return dynamic_cast<WsChannelBasedParameterMapping*>(mapping.get());
 }
 
-bool drives(const std::shared_ptr<WsMapping>& mapping, const WsAbstractChannel& channel)
+bool drives(const std::shared_ptr<WsMapping>& mapping, const WsChannelID& channel)
 {
     const auto* ofChannel = channelBased(mapping);
-    return ofChannel && ofChannel->channelID() && ofChannel->channelID()->isEqual(*channel.channelID());
+    return ofChannel && ofChannel->channelID() && ofChannel->channelID()->isEqual(channel);
 }
 
 int32_t midiChannelOf(WsMapping& mapping)
@@ -164,12 +164,17 @@ KeySet WsAbstractNode::effectivePluginIdentitiesForParameterMapping(const std::s
 
 WsMappingsByIndex WsAbstractNode::parameterMappingsByIndexForChannel(const WsAbstractChannel& channel) const
 {
+    return parameterMappingsByIndexForChannelID(*channel.channelID());
+}
+
+WsMappingsByIndex WsAbstractNode::parameterMappingsByIndexForChannelID(const WsChannelID& id) const
+{
     WsMappingsByIndex found;
     const auto lists = m_engineNode->parameterMappingMap()->_dictionaryEntries();
     for (const auto& [identity, list] : lists.asKeyValueRange()) {
         const auto mappings = mappingsIn(list);
         for (qsizetype index = 0; index < mappings.size(); ++index)
-            if (drives(mappings[index], channel))
+            if (drives(mappings[index], id))
                 found[identity].insert(index, mappings[index]);
     }
     return found;

@@ -41,9 +41,10 @@ std::shared_ptr<WsCorvinaEngine> WsUnarchiverDelegate::corvinaEngine() const
     return m_document ? m_document->corvinaEngine() : nullptr;
 }
 
-void WsUnarchiverDelegate::didCreateChannel(
-    const QString& storedUUID, const std::shared_ptr<WsAbstractChannel>& channel)
+void WsUnarchiverDelegate::didCreateChannel(const QString& storedUUID, const std::shared_ptr<WsChannelID>& storedID,
+    const std::shared_ptr<WsAbstractChannel>& channel)
 {
+    m_storedIDs.insert(channel.get(), storedID);
     m_createdChannels.insert(storedUUID, channel);
     while (const auto use = m_waitingForChannels.take(storedUUID))
         use(*channel);

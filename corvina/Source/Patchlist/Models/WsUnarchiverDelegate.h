@@ -17,6 +17,7 @@
 
 class ConcertDocument;
 class WsAbstractChannel;
+class WsChannelID;
 
 class WsUnarchiverDelegate : public CoderDelegate, public WsEngineSource {
 public:
@@ -49,8 +50,14 @@ public:
 
     // Copied and imported channels find each other by the UUIDs that they have in the archive, in whichever order they
     // are read. `use` is called at once, later or never.
-    void didCreateChannel(const QString& storedUUID, const std::shared_ptr<WsAbstractChannel>& channel);
+    void didCreateChannel(const QString& storedUUID, const std::shared_ptr<WsChannelID>& storedID,
+        const std::shared_ptr<WsAbstractChannel>& channel);
     void whenChannelIsCreated(const QString& storedUUID, std::function<void(WsAbstractChannel&)> use);
+    // The identity by which mappings in the archive name the channel; null if it was not created for the archive.
+    std::shared_ptr<WsChannelID> storedIDOf(const WsAbstractChannel& channel) const
+    {
+        return m_storedIDs.value(&channel);
+    }
 
     // Names of channels in a concert whose strips are missing from its project: those that were restored from the
     // copies in the nodes, and those that start with a new strip.
@@ -68,6 +75,7 @@ private:
     Type m_delegateType;
     QHash<Key, std::shared_ptr<WsAbstractChannel>> m_channelsByChannelID;  // the channels that were read
     QHash<QString, std::shared_ptr<WsAbstractChannel>> m_createdChannels;
+    QHash<const WsAbstractChannel*, std::shared_ptr<WsChannelID>> m_storedIDs;
     QMultiHash<QString, std::function<void(WsAbstractChannel&)>> m_waitingForChannels;
     QSet<QString> m_unresolvedAliasedChannelUUIDs;
     MissingStrips m_missingStrips;
