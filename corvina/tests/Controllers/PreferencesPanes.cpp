@@ -151,12 +151,11 @@ TEST_F(PreferencesPanes, keepADeviceThatIsAwayAsTheUsersChoice)
     EXPECT_TRUE(eventually([] { return PnAudioGetNumOutputs() == 6; }, [] { PnApplicationIdle(nullptr); }));
 }
 
-TEST_F(PreferencesPanes, showWhatPlaysWhenTheDeviceIsPulledAndDropWhatWasNotApplied)
+TEST_F(PreferencesPanes, showWhatPlaysWhenTheDeviceIsPulled)
 {
     begin("Stage Box");
     WsPreferencesAudio pane;
     pane.awakeFromNib();
-    choose(popUp(pane, "Output Device"), "System Setting");
     devices.remove(box->id());
     const auto& output = popUp(pane, "Output Device");
     EXPECT_TRUE(
@@ -164,6 +163,32 @@ TEST_F(PreferencesPanes, showWhatPlaysWhenTheDeviceIsPulledAndDropWhatWasNotAppl
     EXPECT_EQ(output.findText("Stage Box"), -1);
     EXPECT_FALSE(WsPreferencesAudio::driverNeedsUpdate());
     EXPECT_EQ(settings.stringForKey("OutputAudioDriverName"), "Stage Box") << "what stands in is nobody's choice";
+}
+
+TEST_F(PreferencesPanes, keepWhatWasNotAppliedWhenDevicesChange)
+{
+    begin("Stage Box");
+    WsPreferencesAudio pane;
+    pane.awakeFromNib();
+    auto& output = popUp(pane, "Output Device");
+    auto& input = popUp(pane, "Input Device");
+    auto& buffer = popUp(pane, "I/O Buffer Size");
+    auto* safetyBuffer = pane.findChild<QCheckBox*>();
+    ASSERT_EQ(safetyBuffer->text(), "Safety Buffer");
+    choose(output, "System Setting");
+    choose(input, "Stage Box");
+    choose(buffer, "64 Samples");
+    safetyBuffer->click();
+    devices.remove(box->id());
+    EXPECT_TRUE(eventually([&] { return output.findText("Stage Box") < 0; }, [] { PnApplicationIdle(nullptr); }));
+    EXPECT_EQ(output.currentText(), "System Setting");
+    EXPECT_EQ(input.currentText(), "None") << "the device is gone";
+    EXPECT_EQ(buffer.currentText(), "64 Samples");
+    EXPECT_TRUE(safetyBuffer->isChecked());
+    pane.removeFromWindow();
+    EXPECT_EQ(settings.stringForKey("OutputAudioDriverName"), "System Default");
+    EXPECT_EQ(settings.intForKey("AudioLatency"), 64);
+    EXPECT_TRUE(settings.boolForKey("AudioSafetyBuffer"));
 }
 
 TEST_F(PreferencesPanes, tuneTheConcertThatIsPlayedAndLetAlertsSpeakAgain)

@@ -196,11 +196,12 @@ void WsPreferencesAudio::awakeFromNib()
     m_observations.clear();
     auto& center = NotificationCenter::defaultCenter();
     m_observations.push_back(center.addObserver(
-        WsDocument::audioDeviceChangedNotification, nullptr, [this](const auto&) { updateAudioPrefsInterface(); }));
+        WsDocument::audioDeviceChangedNotification, nullptr, [this](const auto&) { devicesDidChange(); }));
     // audioDeviceChangedNotification is not posted while another device replaces a missing one. Deferred, as the pane
     // itself also restarts the engine.
     m_observations.push_back(center.addObserver(audioDriverChangeNotification, nullptr, [this](const auto&) {
-        QMetaObject::invokeMethod(this, [this] { updateAudioPrefsInterface(); }, Qt::QueuedConnection);
+        QMetaObject::invokeMethod(
+            this, [this] { devicesDidChange(); }, Qt::QueuedConnection);
     }));
 }
 
@@ -221,6 +222,30 @@ void WsPreferencesAudio::updateAudioPrefsInterface(bool hasChosenOutput, bool ha
     updateSampleRates();
     setupLatencyDisplay();
     resetDriverChangeStatus();
+}
+
+void WsPreferencesAudio::devicesDidChange()
+{
+    std::vector<std::pair<QComboBox*, QString>> choices;
+    const auto keep = [&](bool isPending, QComboBox* menu) {
+        if (isPending)
+            choices.emplace_back(menu, menu->currentText());
+    };
+    keep(g_pending.outputDriver, m_outputDrivers);
+    keep(g_pending.inputDriver, m_inputDrivers);
+    keep(g_pending.sampleRate, m_sampleRate);
+    keep(g_pending.ioBuffer, m_IOBufferSize);
+    const bool hasSafetyBuffer = m_safetyBuffer->isChecked();
+    updateAudioPrefsInterface();
+    for (const auto& [menu, choice] : choices) {
+        const int row = menu->findText(choice);
+        if (row < 0)
+            continue;
+        menu->setCurrentIndex(row);
+        emit menu->activated(row);
+    }
+    if (m_safetyBuffer->isChecked() != hasSafetyBuffer)
+        m_safetyBuffer->click();
 }
 
 void WsPreferencesAudio::updateBufferSizes()

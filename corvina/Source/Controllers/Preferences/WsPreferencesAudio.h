@@ -39,6 +39,9 @@ private:
     // Shows the engine's current settings and discards other choices. If drivers were just applied, they are stored as
     // the user's choice.
     void updateAudioPrefsInterface(bool hasChosenOutput = false, bool hasChosenInput = false);
+    // The same, but keeps choices that were not applied yet, if they still exist. The engine also restarts by itself,
+    // for example in the first silence after a new buffer size.
+    void devicesDidChange();
     void updateBufferSizes();
     void updateSampleRates();
     void setupLatencyDisplay();
