@@ -184,6 +184,10 @@ TEST_F(OutsideSound, whatAnEffectOutsideReturnsIsHeardOnceHoweverManyPatchesUseI
         WsMIDIInjectEvent(WsMIDIPortReference::all(), 0x90, key++, 100);  // all are held
         expectLevels(level, silent, "one return");
     }
+    document().setCurrentNode(second);
+    second->channels().first()->setPlugInBypassedForSlot(true, 1);
+    second->channels().first()->setLongVolume(0);
+    expectLevels(level, silent, "that of the former patch, as this one does not use the effect now");
 }
 
 TEST_F(OutsideSound, anExternalInstrumentGetsItsNotesAndIsHeardThroughItsStrip)

@@ -351,7 +351,8 @@ void ProjectSound::shareReturns()
     for (const auto& [instance, strip] : m_strips) {
         const bool isPlaying = strip->live.isActive || strip->live.isBeginning();
         for (size_t slot = 0; slot < strip->slots.size(); ++slot) {
-            if (auto* insert = dynamic_cast<MDIOPlug*>(strip->plugIn(slot)))
+            auto* insert = dynamic_cast<MDIOPlug*>(strip->plugIn(slot));
+            if (insert && !strip->isBypassed(slot) && !strip->live.values().isMuted)
                 (isPlaying ? heard : former).push_back(insert);
         }
     }
