@@ -119,9 +119,10 @@ void MidiLayer::sendClockOf(const JackCycle& cycle)
     const Pass pass(*m_reader);
     auto* engine = playedEngine();
     if (!engine)
-        return m_clockSender.send(nullptr, nullptr, cycle);
+        return m_clockSender.send(nullptr, nullptr, {}, cycle);
     const auto* performance = engine->partPlayer().attend();
-    m_clockSender.send(performance, engine->corvinaConfiguration().pelionDocument(), cycle);
+    const auto& configuration = engine->corvinaConfiguration();
+    m_clockSender.send(performance, configuration.pelionDocument(), configuration.timeSignature(), cycle);
 }
 
 WsCorvinaEngine* MidiLayer::playedEngine() const

@@ -286,6 +286,34 @@ TEST_F(Rig, anOutsideInstrumentStopsAndGoesOnWithTheTransportWhileNodesChange)
     ASSERT_TRUE(gets(midi::Start, 2)) << "its patch comes just after the start";
 }
 
+TEST_F(Rig, anOutsideInstrumentIsInTimeAgainWhenItsPatchComesBack)
+{
+    Synth synth(server.name());
+    addOutsideInstrument(portNamed("Synth"), 1);
+    ASSERT_TRUE(eventually([&] { return server.areConnected("Corvina", "Synth:in"); }));
+    configuration().setTempo(250);
+    concert->sequencerStartWithRewind(true);
+    const auto clocksReach = [&](size_t count) {
+        return eventually([&] { return synth.framesOf(midi::Clock).size() >= count; });
+    };
+    ASSERT_TRUE(clocksReach(30));
+    concert->setCurrentNode(concert->concert());
+    size_t before = 0;
+    ASSERT_TRUE(eventually([&] {
+        before = synth.framesOf(midi::Clock).size();
+        return !within(300ms, [&] { return synth.framesOf(midi::Clock).size() > before; });
+    }));
+    concert->setCurrentNode(patch);
+    ASSERT_TRUE(clocksReach(before + 10));
+    const auto clocks = synth.framesOf(midi::Clock);
+    constexpr double framesPerBar = 480 * 96;
+    const double missing = double(clocks[before] - clocks[before - 1] - 480) / framesPerBar;
+    EXPECT_GT(missing, 0.5);
+    EXPECT_NEAR(missing, std::round(missing), 0.001);
+    EXPECT_NEAR(double(clocks[before + 9] - clocks[before]), 9 * 480, 4);
+    concert->sequencerStop();
+}
+
 TEST_F(Rig, anOutsideClockSetsTheTempoAndRunsTheTransport)
 {
     concert->corvinaEngine()->concertNode()->setFollowMIDITempo(true);

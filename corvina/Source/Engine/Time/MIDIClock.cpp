@@ -53,11 +53,13 @@ bool ClockFollower::follow(
         && PnTransportSetTempo(project, *tempo);
 }
 
-void ClockSender::send(const Performance* performance, PNDOCUMENT project, const JackCycle& cycle)
+void ClockSender::send(
+    const Performance* performance, PNDOCUMENT project, WsTimeSignature meter, const JackCycle& cycle)
 {
+    const int clocksPerBar = std::max((4 * clocksPerBeat * meter.numerator) >> meter.denominator, 1);
     if (std::exchange(m_project, project) != project) {
         stopStarted(cycle.timeOf(0));
-        m_clocksSinceStart = clocksPerBeat;
+        m_numClocks = clocksPerBeat;
     }
     while (const auto pulse = PnTransportTakePulse(project)) {
         // Do not send a burst of clocks that were played while no server was running.
@@ -66,39 +68,45 @@ void ClockSender::send(const Performance* performance, PNDOCUMENT project, const
         const auto time =
             cycle.timeOf(uint32_t(std::clamp<int64_t>(cycle.frames - pulse->framesAgo, 0, cycle.frames - 1)));
         if (pulse->status == midi::Clock) {
-            m_clocksSinceStart = std::min(m_clocksSinceStart + 1, clocksPerBeat);
+            ++m_numClocks;
         } else if (pulse->status != midi::Stop) {
             m_lastStart = pulse->status;
-            m_clocksSinceStart = 0;
+            m_numClocks = 0;
+            for (auto& started : m_started)
+                started.nextClock = 1;
         }
         for (size_t i = 0; performance && i < performance->clockedChannels.size(); ++i) {
             const auto before = std::span(performance->clockedChannels).first(i);
             const WsMIDIPortReference port = performance->clockedChannels[i]->MIDIOutputPort;
             const auto isThere = [port](const auto& other) { return other->MIDIOutputPort.load() == port; };
             if (port.type == WsMIDIPortReference::Hardware && std::ranges::none_of(before, isThere))
-                sendPulse(port, pulse->status, time);
+                sendPulse(port, pulse->status, time, clocksPerBar);
         }
         if (pulse->status == midi::Stop)
             stopStarted(time);
     }
 }
 
-void ClockSender::sendPulse(WsMIDIPortReference port, uint8_t status, uint64_t time)
+void ClockSender::sendPulse(WsMIDIPortReference port, uint8_t status, uint64_t time, int clocksPerBar)
 {
-    const bool isStarted = std::ranges::count(m_started, port) > 0;
+    const auto started = std::ranges::find(m_started, port, &Started::port);
     if (status == midi::Stop) {
-        std::erase(m_started, port);
-    } else if (!isStarted && m_clocksSinceStart < clocksPerBeat && m_started.size() < mostPorts) {
-        m_started.push_back(port);
+        std::erase_if(m_started, [port](const Started& each) { return each.port == port; });
+    } else if (started == m_started.end() && m_numClocks < clocksPerBeat && m_started.size() < mostPorts) {
+        m_started.push_back({port, m_numClocks + 1});
         if (status == midi::Clock)
             sendStatus(port, m_lastStart, time);
+    } else if (started != m_started.end() && status == midi::Clock) {
+        if ((m_numClocks - started->nextClock) % clocksPerBar != 0)
+            return;
+        started->nextClock = m_numClocks + 1;
     }
     sendStatus(port, status, time);
 }
 
 void ClockSender::stopStarted(uint64_t time)
 {
-    for (const auto port : m_started)
+    for (const auto& [port, nextClock] : m_started)
         sendStatus(port, midi::Stop, time);
     m_started.clear();
 }

@@ -3,6 +3,7 @@
 
 #include "corvina/Source/Engine/Performance.h"
 #include "corvina/Source/Engine/Time/TempoMeasures.h"
+#include "corvina/Source/Engine/WsTimeSignature.h"
 #include "pelionpro/core/PnTypes.h"
 
 struct JackCycle;
@@ -32,23 +33,28 @@ private:
 // its frame.
 //
 // Nodes change independently of the transport. So an instrument that was started is stopped with the transport,
-// whichever node is current by then; and an instrument that joins within a beat of the start is started, too.
+// whichever node is current by then; and an instrument that joins within a beat of the start is started, too. One that
+// comes back goes on once the clocks that it has missed are whole bars, so that it is in time again.
 class ClockSender {
 public:
     ClockSender() { m_started.reserve(mostPorts); }
     // Call once per cycle. Both pointers may be null. When the project changes, the instruments that the previous one
     // has started are stopped.
-    void send(const Performance* performance, PNDOCUMENT project, const JackCycle& cycle);
+    void send(const Performance* performance, PNDOCUMENT project, WsTimeSignature meter, const JackCycle& cycle);
 
 private:
     static constexpr size_t mostPorts = 256;
     static constexpr int clocksPerBeat = 24;
 
-    void sendPulse(WsMIDIPortReference port, uint8_t status, uint64_t time);
+    struct Started {
+        WsMIDIPortReference port;
+        int64_t nextClock = 0;  // the number of the clock that it expects
+    };
+    void sendPulse(WsMIDIPortReference port, uint8_t status, uint64_t time, int clocksPerBar);
     void stopStarted(uint64_t time);
 
     PNDOCUMENT m_project = nullptr;              // only compared, never dereferenced
-    std::vector<WsMIDIPortReference> m_started;  // never grows
+    std::vector<Started> m_started;              // never grows
     uint8_t m_lastStart = 0;                     // the status byte: start or continue
-    int m_clocksSinceStart = clocksPerBeat;      // stops counting there
+    int64_t m_numClocks = clocksPerBeat;         // since then
 };
