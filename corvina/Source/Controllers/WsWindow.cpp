@@ -3,7 +3,9 @@
 #include <QGuiApplication>
 #include <QKeyEvent>
 #include <QScreen>
+#include <QTimer>
 #include <algorithm>
+#include <chrono>
 
 #include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "platform/ui/Commands.h"
@@ -74,8 +76,19 @@ void WsWindow::correctWindowFrame(const WsDocument& document)
 
 void WsWindow::returnToScreen()
 {
-    if (!isFullScreen() && !isMaximized())
-        setGeometry(correctedFrame(geometry(), screen()->availableGeometry()));
+    constexpr auto timeForWindowManager = std::chrono::milliseconds(500);
+    QTimer::singleShot(timeForWindowManager, this, [this] {
+        m_returnsWhenSmaller = isFullScreen() || isMaximized();
+        if (!m_returnsWhenSmaller)
+            setGeometry(correctedFrame(geometry(), screen()->availableGeometry()));
+    });
+}
+
+void WsWindow::changeEvent(QEvent* event)
+{
+    if (event->type() == QEvent::WindowStateChange && m_returnsWhenSmaller)
+        returnToScreen();
+    QMainWindow::changeEvent(event);
 }
 
 void WsWindow::keyPressEvent(QKeyEvent* event)

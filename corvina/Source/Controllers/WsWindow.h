@@ -14,8 +14,8 @@ public:
     void correctWindowFrame(const WsDocument& document);
     // Saves the window's position in the concert.
     void storeWindowFrame(WsDocument& document) const;
-    // Call it after the window's screen was unplugged: the window manager may leave only an edge of the window in
-    // sight.
+    // Call it when a screen was unplugged: the window manager may leave only an edge of the window in sight. A window
+    // that fills the screen returns when it is made smaller, as its former place may be on the missing one.
     void returnToScreen();
     // Limits the frame of a window to the visible area.
     static QRect correctedFrame(QRect frame, QRect visible);
@@ -29,4 +29,8 @@ protected:
     // Handles keys that no pane has used. While a concert is performed, the keys of pedals and page turners step
     // through the patches. Space starts and stops the transport; Escape leaves full screen.
     void keyPressEvent(QKeyEvent* event) override;
+    void changeEvent(QEvent* event) override;
+
+private:
+    bool m_returnsWhenSmaller = false;
 };

@@ -251,6 +251,18 @@ TEST_F(MainWindow, comesBackFromAScreenThatIsNoLongerThere)
     }
 }
 
+TEST_F(MainWindow, comesBackFromAMissingScreenWhenItIsNoLongerMaximized)
+{
+    auto* window = controller->window();
+    const auto isSeen = [&] { return window->screen()->geometry().contains(window->geometry()); };
+    window->setGeometry(5000, 100, 640, 480);
+    window->setWindowState(Qt::WindowMaximized);
+    emit qGuiApp->screenRemoved(window->screen());
+    EXPECT_TRUE(staysTrue([&] { return window->isMaximized(); }, std::chrono::milliseconds(600)));
+    window->setWindowState(Qt::WindowNoState);
+    EXPECT_TRUE(eventually(isSeen));
+}
+
 // Window managers fill the screen on which the window was before it was maximized.
 TEST_F(MainWindow, fillsTheScreenToWhichItWasDraggedWhileMaximized)
 {
