@@ -19,8 +19,11 @@ struct PreferencesWindow : testing::Test {
     }
     void expectSound(uint8_t note, const char* when)
     {
-        program.keyboard.play({0x90, note, 100});
-        EXPECT_TRUE(program.sounds()) << when;
+        // What is played while the engine restarts is lost.
+        EXPECT_TRUE(eventually([&] {
+            program.keyboard.play({0x90, note, 100});
+            return within(std::chrono::seconds(3), [&] { return program.sound.left() > 0.005; });
+        })) << when;
         program.keyboard.play({0x80, note, 0});
         EXPECT_TRUE(program.isSilent()) << when;
     }
