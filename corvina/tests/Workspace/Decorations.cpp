@@ -425,6 +425,7 @@ TEST_F(Decorations, thePlatesInspectorSwitchesBetweenPlateAndPictureAndLosesNeit
     inspector.setImageData({});
     EXPECT_EQ(undo.undoActionName(), "Remove Image");
     EXPECT_FALSE(plate->showImageInsteadOfPanel());
+    EXPECT_EQ(plate->image(), QVariant("PanelBackgroundColor03")) << "also if the layout has a picture";
 }
 
 TEST(PlateCatalog, furtherPlatesBeginOnANewRow)

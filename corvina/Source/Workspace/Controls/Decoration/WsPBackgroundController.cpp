@@ -3,11 +3,13 @@
 #include <QFileInfo>
 #include <QPointer>
 
+#include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Models/WsPreferences.h"
 #include "corvina/Source/UI/Views/WsIconPicker.h"
 #include "corvina/Source/Workspace/Controls/Decoration/PictureFiles.h"
 #include "corvina/Source/Workspace/Controls/Decoration/PictureRows.h"
 #include "corvina/Source/Workspace/Controls/Decoration/PlateCatalog.h"
+#include "corvina/Source/Workspace/Controls/Decoration/WsPBackgroundModel.h"
 #include "corvina/Source/Workspace/Controls/Decoration/WsPBackgroundPlugin.h"
 #include "platform/ui/Form.h"
 
@@ -60,8 +62,12 @@ void WsPBackgroundController::setImageData(const QByteArray& data)
     change([&] {
         m_currentSelectedImage.clear();
         plate().setShowImageInsteadOfPanel(!data.isEmpty());
-        if (!data.isEmpty() || !plate().imageData().isEmpty())
-            plate().setImageData(data);
+        if (!data.isEmpty())
+            return plate().setImageData(data);
+        if (plate().imageData().isEmpty())
+            return;
+        plate().setImageResourceName(imageResourceName());  // or the picture of the set or layout would be taken
+        document()->undoManager()->setActionName(WsPBackgroundModel::tr("Remove Image"));
     });
 }
 
