@@ -71,7 +71,7 @@ WsMainWindowController::WsMainWindowController()
     connect(qApp, &QApplication::focusChanged, this, leaveMenuBar, Qt::QueuedConnection);
     for (const auto* item : mainWindow()->menuBar()->actions())
         connect(item->menu(), &QMenu::aboutToHide, this, leaveMenuBar, Qt::QueuedConnection);
-    connect(qGuiApp, &QGuiApplication::screenRemoved, mainWindow(), &WsWindow::returnToScreen);
+    connect(qGuiApp, &QGuiApplication::screenRemoved, mainWindow(), &WsWindow::returnFromScreen);
     m_screenSaverPreventionTimer.setInterval(std::chrono::seconds(25));
     m_screenSaverPreventionTimer.callOnTimeout(this, &WsMainWindowController::deactivateScreenSaver);
     m_screenSaverPreventionTimer.start();

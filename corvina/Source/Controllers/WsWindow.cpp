@@ -74,6 +74,13 @@ void WsWindow::correctWindowFrame(const WsDocument& document)
     setWindowState(windowState() | Qt::WindowMaximized);
 }
 
+void WsWindow::returnFromScreen(const QScreen* missing)
+{
+    const auto place = isFullScreen() || isMaximized() ? normalGeometry() : geometry();
+    if (screen() == missing || missing->geometry().intersects(place))
+        returnToScreen();
+}
+
 void WsWindow::returnToScreen()
 {
     constexpr auto timeForWindowManager = std::chrono::milliseconds(500);

@@ -14,9 +14,9 @@ public:
     void correctWindowFrame(const WsDocument& document);
     // Saves the window's position in the concert.
     void storeWindowFrame(WsDocument& document) const;
-    // Call it when a screen was unplugged: the window manager may leave only an edge of the window in sight. A window
-    // that fills the screen returns when it is made smaller, as its former place may be on the missing one.
-    void returnToScreen();
+    // Call it when a screen was unplugged. If the window was on it, the window manager may leave only an edge in sight.
+    // A window that fills the screen returns when it is made smaller, as its former place may be on the missing one.
+    void returnFromScreen(const QScreen* missing);
     // Limits the frame of a window to the visible area.
     static QRect correctedFrame(QRect frame, QRect visible);
     // The frame for a maximized window when the user makes it smaller again: its title bar stays on the screen.
@@ -32,5 +32,7 @@ protected:
     void changeEvent(QEvent* event) override;
 
 private:
+    void returnToScreen();
+
     bool m_returnsWhenSmaller = false;
 };
