@@ -139,9 +139,9 @@ public:
     {
         const auto* button = qstyleoption_cast<const QStyleOptionButton*>(option);
         if (element == PE_PanelButtonCommand && button && qobject_cast<const QPushButton*>(widget)
-            && option->state & State_On) {
+            && option->state & State_On && !(button->features & QStyleOptionButton::Flat)) {
             auto lit = *button;
-            lit.palette.setColor(QPalette::Button, theme::color("paneFocusColor"));
+            lit.palette.setColor(QPalette::Button, option->palette.color(QPalette::Highlight).darker(115));
             return QProxyStyle::drawPrimitive(element, &lit, painter, widget);
         }
         if (element != PE_IndicatorRadioButton)

@@ -34,7 +34,9 @@ TEST(Theme, showsWhichPushButtonIsOn)
     const auto colorNow = [&] { return button.grab().toImage().pixelColor(10, 12); };
     const auto off = colorNow();
     button.setChecked(true);
-    EXPECT_GT(contrast(colorNow(), off), 1.5);
+    const auto on = colorNow();
+    EXPECT_GT(on.blue() - on.red(), off.blue() - off.red() + 50);
+    EXPECT_GT(contrast(on, button.palette().color(QPalette::ButtonText)), 4.5);
 }
 
 TEST(Theme, isDarkAndCanBeRead)
