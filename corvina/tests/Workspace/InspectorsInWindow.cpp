@@ -164,6 +164,15 @@ TEST_F(InspectorsInWindow, theTabSaysWhatAControlDoesByItself)
     EXPECT_EQ(tabs(), "Attributes, [Patch List]");
     inspect(*knob);
     EXPECT_EQ(tabs(), "Attributes, Mappings, [Same as Input]");
+
+    header().segment(1).click();
+    endAction();
+    const auto kept = patch->mappingForPluginIdentityAtIndex(knob->identity(), 0);
+    ASSERT_TRUE(kept) << "it goes on doing so beside a second target";
+    EXPECT_NE(kept->kind(), WsMapping::Kind::None);
+    EXPECT_TRUE(tabs().endsWith("[Unmapped]"));
+    undo.undo();
+    EXPECT_EQ(tabs(), "Attributes, Mappings, [Same as Input]");
 }
 
 TEST_F(InspectorsInWindow, aPadThatLearnsItsOwnNoteOnTheDrumChannelIsNamedAsADrum)

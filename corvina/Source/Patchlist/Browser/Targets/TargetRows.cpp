@@ -57,6 +57,16 @@ bool isMappingBlocked(const WsAbstractNode& node, const Key& identity, int slot)
     return stored && !isMapped(stored);
 }
 
+bool passesInputOnByDefault(const WsAbstractNode& node, const Key& identity)
+{
+    const auto defaults = node.defaultsNode();
+    const auto mapping = defaults ? defaults->mappingForPluginIdentityAtIndex(identity, 0) : nullptr;
+    return mapping
+        && (mapping->kind() == WsMapping::Kind::AutoAssociate || mapping->kind() == WsMapping::Kind::TranslatingMIDI)
+        && node.parameterMappingsForPluginIdentity(identity).isEmpty()
+        && !node.effectiveParameterMappingExistsInParentForIdentity(identity);
+}
+
 int findVisiblePluginForChannelInSlot(const WsAbstractChannel& channel, int slot)
 {
     if (slot < 0 || slot >= channel.numberOfSlots() || !channel.currentPlugInForSlot(slot))

@@ -51,6 +51,10 @@ private:
 // slot beside such a mapping also counts as blocked.
 bool isMappingBlocked(const WsAbstractNode& node, const Key& identity, int slot);
 
+// True if the control sends on what it receives because the node maps it to nothing. It stops doing so when another
+// target is added, unless it is mapped to "Same as Input".
+bool passesInputOnByDefault(const WsAbstractNode& node, const Key& identity);
+
 // The browser lists plug-ins without the empty slots between them. The first function returns 0 for an empty slot, the
 // second one the number of slots if there are not that many plug-ins.
 int findVisiblePluginForChannelInSlot(const WsAbstractChannel& channel, int slot);

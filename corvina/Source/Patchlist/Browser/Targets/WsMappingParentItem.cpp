@@ -77,6 +77,15 @@ bool WsMappingParentItem::translatesInput() const
         && (mapping->kind() == WsMapping::Kind::TranslatingMIDI || mapping->kind() == WsMapping::Kind::AutoAssociate);
 }
 
+bool WsMappingParentItem::hasOtherTargets() const
+{
+    const auto node = m_node.lock();
+    auto mappings = node ? node->virtualMappingsForPluginIdentity(m_plugin) : WsMappings();
+    if (currentMappingIndex() < mappings.size())
+        mappings.removeAt(currentMappingIndex());
+    return std::ranges::any_of(mappings, [](const auto& other) { return other->kind() != WsMapping::Kind::None; });
+}
+
 // Whether the parent's mapping would apply if the current slot were empty. That requires all other slots to be empty.
 bool WsMappingParentItem::canLeaveToParent() const
 {
@@ -106,7 +115,7 @@ WsBrowserItems WsMappingParentItem::childrenAtIndex(int)
             add(tr("Block Parent Mapping"), block);
     } else if (listsPatches) {
         add(tr("Patch List"), noMapping);
-    } else if (translates) {
+    } else if (translates && !hasOtherTargets()) {
         add(tr("Same as Input"), noMapping, "Icon_MIDI_Event");
         add(tr("Block"), block);
     } else {
@@ -120,7 +129,7 @@ WsBrowserItems WsMappingParentItem::childrenAtIndex(int)
         return items;
     }
 
-    if (leavesToParent && translates)
+    if (translates && (leavesToParent || hasOtherTargets()))
         add(tr("Same as Input"), sameAsInput, "Icon_MIDI_Event");
     items.append(std::make_shared<WsBrowserActionsParentItem>(
         parent(), tr("Actions"), actionsFolder, PelionImageFromName("Icon_Folder")));

@@ -45,6 +45,7 @@ private:
     bool isInherited() const { return m_hasParentMapping && !m_hasMapping; }
     bool canLeaveToParent() const;
     bool translatesInput() const;
+    bool hasOtherTargets() const;
     bool isForLists() const { return m_user == TargetUser::List || m_user == TargetUser::Waveform; }
     WsBrowserController* browserController() const;
     void updateRows() const;

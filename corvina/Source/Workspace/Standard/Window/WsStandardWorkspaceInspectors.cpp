@@ -8,6 +8,8 @@
 #include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "corvina/Source/Mappings/Learning/WsControllerEventManager.h"
 #include "corvina/Source/Mappings/WsParameterMapping.h"
+#include "corvina/Source/Mappings/WsSameAsInputMIDIParameterMapping.h"
+#include "corvina/Source/Patchlist/Browser/Targets/TargetRows.h"
 #include "corvina/Source/Patchlist/Browser/Targets/WsMappingParentItem.h"
 #include "corvina/Source/Patchlist/Browser/WsBrowserController.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
@@ -298,7 +300,12 @@ std::shared_ptr<WsTabbedViewObject> WsStandardWorkspaceController::newTab()
     const auto count = controller->parameterMappings().size();
     if (count != 1 && count >= UserSettings::standard().intForKey("DefaultMaxMappings"))
         return nullptr;
-    document()->currentNode()->newVirtualMappingAtIndexForPluginIdentity(count, controller->plugin()->identity());
+    const auto node = document()->currentNode();
+    const auto identity = controller->plugin()->identity();
+    if (passesInputOnByDefault(*node, identity))
+        node->setMappingAtIndexForPluginIdentity(
+            WsSameAsInputMIDIParameterMapping::midiMappingWithIdentity(identity), 0, identity);
+    node->newVirtualMappingAtIndexForPluginIdentity(count, identity);
     if (count == 1 && !m_inspectors.isEmpty()) {
         m_inspectors.last()->setDraggable(true);
         m_inspectors.last()->setClosable(true);
