@@ -175,6 +175,20 @@ TEST_F(InspectorsInWindow, theTabSaysWhatAControlDoesByItself)
     EXPECT_EQ(tabs(), "Attributes, Mappings, [Same as Input]");
 }
 
+TEST_F(InspectorsInWindow, whatTheConcertMapsGoesOnBesideASecondTargetOfThePatch)
+{
+    map(*knob, {kPnVolume}, document.concert());
+    inspect(*knob);
+    inspector().setOverrideParent(true);
+    endAction();
+    EXPECT_EQ(mapped(patch), "");
+    header().segment(1).click();
+    endAction();
+    EXPECT_EQ(mapped(patch), "Volume");
+    undo.undo();
+    EXPECT_EQ(mapped(patch), "");
+}
+
 TEST_F(InspectorsInWindow, aPadThatLearnsItsOwnNoteOnTheDrumChannelIsNamedAsADrum)
 {
     UserSettings::standard().registerDefaults({{"DefaultMIDIDrumChannel", 10}});

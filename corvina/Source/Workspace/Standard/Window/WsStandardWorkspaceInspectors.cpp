@@ -302,9 +302,13 @@ std::shared_ptr<WsTabbedViewObject> WsStandardWorkspaceController::newTab()
         return nullptr;
     const auto node = document()->currentNode();
     const auto identity = controller->plugin()->identity();
+    // What the control does now would end when the second target is chosen.
     if (passesInputOnByDefault(*node, identity))
         node->setMappingAtIndexForPluginIdentity(
             WsSameAsInputMIDIParameterMapping::midiMappingWithIdentity(identity), 0, identity);
+    else if (const auto inherited = node->effectiveParameterMappingsForPluginIdentity(identity);
+             inherited.size() == 1 && node->isParentMappingInForceForIdentity(identity))
+        node->setMappingAtIndexForPluginIdentity(inherited.first(), 0, identity);
     node->newVirtualMappingAtIndexForPluginIdentity(count, identity);
     if (count == 1 && !m_inspectors.isEmpty()) {
         m_inspectors.last()->setDraggable(true);
