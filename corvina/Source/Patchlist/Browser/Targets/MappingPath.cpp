@@ -17,15 +17,6 @@ namespace {
 
 MappingPathStep step(const QString& text, const char* icon) { return {text, PelionImageFromName(icon)}; }
 
-// True if the control has the function that the layout gives it: a selector lists the patches, a wheel sends what it
-// receives.
-bool isByDefault(const WsAbstractNode& node, const Key& identity, WsMapping::Kind kind)
-{
-    const auto defaults = node.defaultsNode();
-    const auto mapping = defaults ? defaults->mappingForPluginIdentityAtIndex(identity, 0) : nullptr;
-    return mapping && mapping->kind() == kind && node.parameterMappingsForPluginIdentity(identity).isEmpty();
-}
-
 }  // namespace
 
 MappingPath WsMappingParentItem::browserPathForMappingPluginAtIndexDocument(
@@ -53,10 +44,10 @@ MappingPath WsMappingParentItem::browserPathForMappingPluginAtIndexDocument(
         const bool isBlocked = node && isMappingBlocked(*node, identity, index);
         if (isBlocked || isInherited)
             return {step(isBlocked ? tr("Block Parent Mapping") : tr("Existing Parent Mapping"), "Icon_None")};
-        if (node && index == 0 && isByDefault(*node, identity, ConcertList))
+        if (node && index == 0 && kindInLayout(*node, identity) == ConcertList
+            && node->parameterMappingsForPluginIdentity(identity).isEmpty())
             return {step(tr("Patch List"), "Icon_Folder")};
-        if (node && index == 0
-            && (isByDefault(*node, identity, AutoAssociate) || isByDefault(*node, identity, TranslatingMIDI)))
+        if (node && index == 0 && passesInputOnByDefault(*node, identity))
             return {step(tr("Same as Input"), "Icon_MIDI_Event")};
         return {step(name, "Icon_None")};
     }

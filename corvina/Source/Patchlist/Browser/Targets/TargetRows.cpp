@@ -57,13 +57,22 @@ bool isMappingBlocked(const WsAbstractNode& node, const Key& identity, int slot)
     return stored && !isMapped(stored);
 }
 
-bool passesInputOnByDefault(const WsAbstractNode& node, const Key& identity)
+WsMapping::Kind kindInLayout(const WsAbstractNode& node, const Key& identity)
 {
     const auto defaults = node.defaultsNode();
     const auto mapping = defaults ? defaults->mappingForPluginIdentityAtIndex(identity, 0) : nullptr;
-    return mapping
-        && (mapping->kind() == WsMapping::Kind::AutoAssociate || mapping->kind() == WsMapping::Kind::TranslatingMIDI)
-        && node.parameterMappingsForPluginIdentity(identity).isEmpty()
+    return mapping ? mapping->kind() : WsMapping::Kind::None;
+}
+
+bool passesInputOn(const WsAbstractNode& node, const Key& identity)
+{
+    const auto kind = kindInLayout(node, identity);
+    return kind == WsMapping::Kind::AutoAssociate || kind == WsMapping::Kind::TranslatingMIDI;
+}
+
+bool passesInputOnByDefault(const WsAbstractNode& node, const Key& identity)
+{
+    return passesInputOn(node, identity) && node.parameterMappingsForPluginIdentity(identity).isEmpty()
         && !node.effectiveParameterMappingExistsInParentForIdentity(identity);
 }
 

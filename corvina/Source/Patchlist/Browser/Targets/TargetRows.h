@@ -5,12 +5,12 @@
 #include <memory>
 #include <optional>
 
+#include "corvina/Source/Mappings/WsMapping.h"
 #include "platform/model/values/Key.h"
 
 class WsAbstractChannel;
 class WsAbstractNode;
 class WsDocument;
-class WsMapping;
 
 // The kinds of screen controls that are offered different targets.
 enum class TargetUser {
@@ -51,8 +51,13 @@ private:
 // slot beside such a mapping also counts as blocked.
 bool isMappingBlocked(const WsAbstractNode& node, const Key& identity, int slot);
 
-// True if the control sends on what it receives because the node maps it to nothing. It stops doing so when another
-// target is added, unless it is mapped to "Same as Input".
+// What the control does by itself, as the layout has it: a selector lists the patches, a wheel sends what it receives.
+// None if it does nothing.
+WsMapping::Kind kindInLayout(const WsAbstractNode& node, const Key& identity);
+// True if that is to send on what it receives.
+bool passesInputOn(const WsAbstractNode& node, const Key& identity);
+// True if it does so now, because the node maps it to nothing. It stops doing so when another target is added, unless
+// it is mapped to "Same as Input".
 bool passesInputOnByDefault(const WsAbstractNode& node, const Key& identity);
 
 // The browser lists plug-ins without the empty slots between them. The first function returns 0 for an empty slot, the

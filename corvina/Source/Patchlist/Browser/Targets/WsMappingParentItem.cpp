@@ -71,10 +71,7 @@ int WsMappingParentItem::currentMappingIndex() const
 bool WsMappingParentItem::translatesInput() const
 {
     const auto node = m_node.lock();
-    const auto defaults = node && m_plugin != Key() && !isForLists() ? node->defaultsNode() : nullptr;
-    const auto mapping = defaults ? defaults->mappingForPluginIdentityAtIndex(m_plugin, 0) : nullptr;
-    return mapping
-        && (mapping->kind() == WsMapping::Kind::TranslatingMIDI || mapping->kind() == WsMapping::Kind::AutoAssociate);
+    return node && m_plugin != Key() && !isForLists() && passesInputOn(*node, m_plugin);
 }
 
 bool WsMappingParentItem::hasOtherTargets() const
