@@ -119,10 +119,9 @@ void MidiLayer::sendClockOf(const JackCycle& cycle)
     const Pass pass(*m_reader);
     auto* engine = playedEngine();
     if (!engine)
-        return m_clockSender.send(nullptr, nullptr, {}, cycle);
+        return m_clockSender.send(nullptr, nullptr, cycle);
     const auto* performance = engine->partPlayer().attend();
-    const auto& configuration = engine->corvinaConfiguration();
-    m_clockSender.send(performance, configuration.pelionDocument(), configuration.timeSignature(), cycle);
+    m_clockSender.send(performance, engine->corvinaConfiguration().pelionDocument(), cycle);
 }
 
 WsCorvinaEngine* MidiLayer::playedEngine() const

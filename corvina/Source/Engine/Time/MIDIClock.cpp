@@ -7,6 +7,7 @@
 
 #include "corvina/Source/Engine/WsChannelEngine.h"
 #include "corvina/Source/Engine/WsMIDIPorts.h"
+#include "pelionpro/core/Time/PnSong.h"
 #include "pelionpro/core/Time/PnTransport.h"
 #include "platform/jack/JackClient.h"
 #include "platform/midi/MidiPorts.h"
@@ -53,10 +54,10 @@ bool ClockFollower::follow(
         && PnTransportSetTempo(project, *tempo);
 }
 
-void ClockSender::send(
-    const Performance* performance, PNDOCUMENT project, WsTimeSignature meter, const JackCycle& cycle)
+void ClockSender::send(const Performance* performance, PNDOCUMENT project, const JackCycle& cycle)
 {
-    const int clocksPerBar = std::max((4 * clocksPerBeat * meter.numerator) >> meter.denominator, 1);
+    const auto meter = PnSong_GetMeter(project);
+    const int clocksPerBar = std::max(4 * clocksPerBeat * meter.numerator / meter.denominator, 1);
     if (std::exchange(m_project, project) != project) {
         stopStarted(cycle.timeOf(0));
         m_numClocks = clocksPerBeat;

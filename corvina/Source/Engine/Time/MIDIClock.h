@@ -3,7 +3,6 @@
 
 #include "corvina/Source/Engine/Performance.h"
 #include "corvina/Source/Engine/Time/TempoMeasures.h"
-#include "corvina/Source/Engine/WsTimeSignature.h"
 #include "pelionpro/core/PnTypes.h"
 
 struct JackCycle;
@@ -40,7 +39,7 @@ public:
     ClockSender() { m_started.reserve(mostPorts); }
     // Call once per cycle. Both pointers may be null. When the project changes, the instruments that the previous one
     // has started are stopped.
-    void send(const Performance* performance, PNDOCUMENT project, WsTimeSignature meter, const JackCycle& cycle);
+    void send(const Performance* performance, PNDOCUMENT project, const JackCycle& cycle);
 
 private:
     static constexpr size_t mostPorts = 256;
