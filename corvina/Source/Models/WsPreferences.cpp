@@ -208,15 +208,6 @@ QStringList WsPreferences::buildSupportFolderListWithDocumentCreateUserFolder(
     return folders;
 }
 
-QStringList WsPreferences::buildSupportFileListWithDocument(const QString& folderName, bool withDocument)
-{
-    QStringList files;
-    for (const auto& folder : buildSupportFolderListWithDocumentCreateUserFolder(folderName, withDocument, false))
-        for (const auto& name : QDir(folder).entryList(QDir::AllEntries | QDir::Hidden | QDir::NoDotAndDotDot))
-            files.append(folder + "/" + name);
-    return files;
-}
-
 QStringList WsPreferences::findSupportFileWithDocument(const QString& relativePath, bool withDocument)
 {
     QStringList files;

@@ -78,9 +78,7 @@ public:
     // The existing folders of that name. `createUserFolder` creates the user's folder if it is missing.
     static QStringList buildSupportFolderListWithDocumentCreateUserFolder(
         const QString& folderName, bool withDocument, bool createUserFolder);
-    // All files in these folders.
-    static QStringList buildSupportFileListWithDocument(const QString& folderName, bool withDocument);
-    // Whether these lists include the open concert: the preference "scanConcerts", read only once.
+    // Whether these include the open concert: the preference "scanConcerts", read only once.
     static bool documentScanningEnabled();
 
     // All files with that path relative to a support folder, and the first of them. These always search the open

@@ -52,7 +52,6 @@ public:
             number = unsigned(random());
     }
 
-    void startAgain() { m_next = 0; }
     int below(auto count) { return count > 0 ? int(m_numbers[m_next++ % m_numbers.size()] % unsigned(count)) : 0; }
     template <typename List>
     auto anyOf(const List& list) -> std::decay_t<decltype(list[0])>
