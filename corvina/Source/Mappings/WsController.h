@@ -130,7 +130,7 @@ public:
     uint8_t midiByte0() const;
     uint8_t midiByte1() const;
 
-    // The value at rest. Which wheels return to their centre is in the user's setting "AutoCenterMIDIControllers",
+    // The value at rest. Which controllers rest in their centre is in the user's setting "AutoCenterMIDIControllers",
     // which is read only once. Not real-time safe.
     int32_t defaultValue() const;
     bool autoCenters() const;

@@ -104,6 +104,16 @@ TEST_F(Controllers, keepTheirRange)
     EXPECT_EQ(WsController().value(), -1);
 }
 
+TEST_F(Controllers, restWhereNewStripsHaveTheirValues)
+{
+    constexpr int32_t balance = 8;
+    const std::pair<int32_t, int32_t> cases[] {
+        {midi::Pan, 64}, {balance, 64}, {midi::Expression, 127}, {midi::Modulation, 0}};
+    for (const auto& [controllerID, value] : cases)
+        EXPECT_EQ(WsController(port, 1, controllerID, WsController::Absolute, -1).value(), value)
+            << "controller " << controllerID;
+}
+
 TEST_F(Controllers, equalEachOtherByPortChannelAndMessage)
 {
     const auto keys = WsController::controllerWithNote(port, 2, 60, 0, WsController::KeyboardRange);
