@@ -108,10 +108,14 @@ void Deliveries::deliverCommands(Which which, const std::function<QObject*()>& r
 {
     // Call `receiver` for each command: a command may close the window, change its mode, or run an event loop that
     // calls this.
+    std::vector<Command> forLater;
     while (const auto command = takeCommand(which)) {
         if (auto* current = receiver())
             performCommand(*current, command->first, command->second);
+        else if (command->first == "computeKorvanScriptMinMax")
+            forLater.push_back(*command);
     }
+    m_waitingCommands.insert(m_waitingCommands.begin(), forLater.begin(), forLater.end());
 }
 
 void Deliveries::deliverOnMainThread()

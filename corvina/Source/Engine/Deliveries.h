@@ -39,8 +39,9 @@ public:
         m_commands.addObject({selector, command});
     }
     void valueDidChange(const std::shared_ptr<WsParameterMapping>& mapping);
-    // `receiver` returns the object that carries out the commands; null drops them. Commands that are not urgent can
-    // wait for a later call.
+    // `receiver` returns the object that carries out the commands. Null drops what a musician has done, which would
+    // come too late; a mapping that asks for the range of its script still gets it later. Commands that are not urgent
+    // can wait for a later call.
     enum class Which { All, Urgent };
     void deliverCommands(Which which, const std::function<QObject*()>& receiver);
     void deliverOnMainThread();

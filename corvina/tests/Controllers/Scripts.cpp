@@ -174,18 +174,21 @@ TEST_F(Scripts, thatFailAgainUnderTheMessageShowNoOther)
 TEST_F(Scripts, giveKnobsTheirRangeAndShowWhatTheyReturn)
 {
     OpenConcert concert;
-    concert.document.showWindows();
     const auto path = write(ScriptsMenu::userFolder() + "/Steps.lua",
         "function minValue() return 2 end\nfunction maxValue() return 9 end\n"
         "function action(event) return event.patchname .. ' ' .. event.value end");
     const auto mapping = WsActionParameterMapping::actionMappingWithIndexReferenceDocument(
         int32_t(WsAction::Script), path, &concert.document);
-    auto& window = *concert.document.mainWindowController();
-    window.computeKorvanScriptMinMax({mapping, {}, 0});
+    const auto deliver = [&] { concert.document.corvinaEngine()->mainThreadDeliverInDocument(&concert.document); };
+    mapping->executeActionFromControllerWithValue({}, CEv::fromValue7(midi::highestValue));
+    deliver();  // as while a message is shown before the concert has its window
+    concert.document.showWindows();
+    deliver();
     EXPECT_EQ(mapping->minLongValue(), 2);
     EXPECT_EQ(mapping->maxLongValue(), 9);
     EXPECT_TRUE(mapping->continuousKnobs());
-    window.executeKorvanScriptMapping({mapping, {}, 7});
+    EXPECT_EQ(mapping->korvanScriptName(), "") << "what was played before is over";
+    concert.document.mainWindowController()->executeKorvanScriptMapping({mapping, {}, 7});
     EXPECT_EQ(mapping->korvanScriptName(), "Piano 7");
 }
 
