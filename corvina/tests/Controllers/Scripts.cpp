@@ -189,7 +189,8 @@ TEST_F(Scripts, giveKnobsTheirRangeAndShowWhatTheyReturn)
     EXPECT_TRUE(mapping->continuousKnobs());
     EXPECT_EQ(mapping->korvanScriptName(), "") << "what was played before is over";
     concert.document.mainWindowController()->executeKorvanScriptMapping({mapping, {}, 7});
-    EXPECT_EQ(mapping->korvanScriptName(), "Piano 7");
+    EXPECT_EQ(mapping->stringValue(), "Piano 7");
+    EXPECT_EQ(mapping->editingStringForLongValue(9), "9") << "as an end of the range";
 }
 
 TEST_F(Scripts, ofBothFoldersStandInOneMenuByName)

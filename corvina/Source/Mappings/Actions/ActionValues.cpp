@@ -263,7 +263,7 @@ QString WsActionParameterMapping::stringForLongValue(int32_t value) const
         const int32_t beats = m_lastValue / clocksInBeat;
         return QStringLiteral("%1. %2").arg(beats / beatsInBar + 1).arg(beats % beatsInBar + 1);
     }
-    case Script: return continuousKnobs() ? korvanScriptName() : QFileInfo(reference()).completeBaseName();
+    case Script: return continuousKnobs() ? QString::number(value) : QFileInfo(reference()).completeBaseName();
     case MasterTune: return tr("%1 cents").arg(value - 100);
     case BeatCount: {
         const auto position = songPosition(now->configuration().pelionDocument());
@@ -284,6 +284,8 @@ QString WsActionParameterMapping::stringValue() const
         if (!current || !current->hasProgramChangeNumber())
             return nothing;
     }
+    if (action() == Script && continuousKnobs())
+        return korvanScriptName();
     // Shows the name of the current node, regardless of its number.
     if (action() == CurrentPatch || action() == CurrentPatchNumber)
         return stringForLongValue(0);
