@@ -18,6 +18,7 @@
 #include "corvina/Source/Mixer/Models/WsMixerModelController.h"
 #include "corvina/Source/Mixer/Views/WsMixerViewController.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
+#include "corvina/Source/Workspace/Controls/Base/WsPluginController.h"
 #include "corvina/Source/Workspace/Standard/Window/WsLearnController.h"
 #include "corvina/Source/Workspace/Standard/Window/WsStandardWorkspaceController.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsStandardWorkspace.h"
@@ -306,4 +307,6 @@ void WsMainWindowController::computeKorvanScriptMinMax(const MappingCommand& com
     mapping->setMinLongValueMaxLongValue(min.value.toInt(), max.value.toInt());
     mapping->setContinuousKnobs(true);
     mapping->setMomentaryFeedback(false);
+    if (auto* inspector = standardWorkspaceController()->pluginController())
+        inspector->reloadValues();  // it may show the mapping, until now without a range
 }

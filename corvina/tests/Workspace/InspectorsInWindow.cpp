@@ -2,13 +2,16 @@
 #include <QAccessible>
 #include <QCheckBox>
 #include <QComboBox>
+#include <QFile>
 #include <QLabel>
 #include <QListView>
 #include <thread>
 
 #include "corvina/Source/Controllers/Focus/InspectorPane.h"
 #include "corvina/Source/Controllers/Focus/WsPaneTabView.h"
+#include "corvina/Source/Controllers/Scripts/KorvanScript.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
+#include "corvina/Source/Mappings/Actions/WsActionParameterMapping.h"
 #include "corvina/Source/Mappings/Learning/WsControllerEventManager.h"
 #include "corvina/Source/Mixer/Graph/WsGraphPanelController.h"
 #include "corvina/Source/Mixer/Views/WsMixerView.h"
@@ -35,6 +38,7 @@
 #include "frameworks/Tessel/Scrubber.h"
 #include "platform/testing/AlertAnswer.h"
 #include "platform/testing/Screen.h"
+#include "platform/testing/TemporaryFolder.h"
 #include "platform/ui/Form.h"
 #include "platform/ui/TextField.h"
 
@@ -778,6 +782,29 @@ TEST_F(InspectorsInWindow, theRangeOfAMuteCanBeChangedBack)
     ASSERT_EQ(menu->count(), 2);
     EXPECT_EQ(menu->itemText(0), "---");
     EXPECT_TRUE(menu->model()->index(0, 0).flags() & Qt::ItemIsEnabled);
+}
+
+TEST_F(InspectorsInWindow, theRangeOfAScriptIsShownAsSoonAsTheScriptHasToldIt)
+{
+    const TemporaryFolder folder;
+    const auto path = QString::fromStdString(folder.path() / "Steps.lua");
+    QFile script(path);
+    ASSERT_TRUE(script.open(QIODevice::WriteOnly));
+    script.write("function minValue() return 0 end function maxValue() return 90 end");
+    script.close();
+    const AlertAnswer answer("Run");
+    ASSERT_TRUE(korvanScript::isAllowed(path, &document));
+    const auto deliver = [&] { document.corvinaEngine()->mainThreadDeliverInDocument(&document); };
+    deliver();
+    patch->setMappingAtIndexForPluginIdentity(
+        WsActionParameterMapping::actionMappingWithIndexReferenceDocument(int32_t(WsAction::Script), path, &document),
+        0, knob->identity());
+    inspect(*knob);
+    pane().selectTabAtIndexPerformAction(2, true);
+    EXPECT_FALSE(openFields().contains("Range Max:"));
+    deliver();
+    EXPECT_TRUE(openFields().contains("Range Max:")) << openFields().join(", ").toStdString();
+    UserSettings::standard().remove("allowedScripts");
 }
 
 TEST_F(InspectorsInWindow, aLearnedTypeOfTheSameHardwareControlIsTakenBackAlone)
