@@ -209,7 +209,7 @@ protected:
         return strip ? strip->channel() : nullptr;
     }
 
-    static QVariant newValue(const QMetaProperty& property, const QVariant& old, Dice& dice)
+    static QVariant newValue(const QMetaProperty& property, const QVariant& old, Dice dice)
     {
         // All others are numbers of items in menus, or have few values.
         static const QRegularExpression hasLargeRange("ote|elocity|ange|xpression|umber|ransposition|Pan|Program|Key");
@@ -406,17 +406,17 @@ protected:
 
     // ---- Checks ----
 
-    // Waits, as other threads may be late.
-    std::string differenceOf(const std::function<ConcertState()>& state, const ConcertState& expected)
+    // Waits until there is none, as other threads may be late.
+    std::string lasting(const std::function<std::string()>& difference)
     {
-        std::string difference;
+        std::string last;
         within(
-            m_patience, [&] { return (difference = differences(state(), expected)).empty(); }, [this] { wait(); });
-        return difference;
+            m_patience, [&] { return (last = difference()).empty(); }, [this] { wait(); });
+        return last;
     }
     std::string differenceTo(const ConcertState& expected)
     {
-        return differenceOf([this] { return stateOf(*document); }, expected);
+        return lasting([&] { return differences(stateOf(*document), expected); });
     }
     std::string check(const Edits& edits, const Check& check)
     {
@@ -444,11 +444,12 @@ protected:
         }
         return edits;
     }
-    void checkRounds(const Check& isWrong)
+    // Begins with another seed in each test, so that the usual round tries more.
+    void checkRounds(const char* firstSeed, const Check& isWrong)
     {
         const int rounds = qEnvironmentVariable("CORVINA_ROUNDS", "1").toInt();
         for (int round = 0; round < rounds; ++round) {
-            const auto seed = qEnvironmentVariable("CORVINA_SEED", "1").toUInt() + unsigned(round);
+            const auto seed = qEnvironmentVariable("CORVINA_SEED", firstSeed).toUInt() + unsigned(round);
             std::mt19937 random(seed);
             Edits edits;
             for (auto count = 5 + random() % 20; count > 0; --count)
@@ -481,7 +482,7 @@ private:
 
 TEST_F(RandomEdits, areUndoneAndDoneAgain)
 {
-    checkRounds([this]() -> std::string {
+    checkRounds("1", [this]() -> std::string {
         const auto end = current();
         const auto after = stateOf(*document);
         while (undo().canUndo())
@@ -500,7 +501,7 @@ TEST_F(RandomEdits, areUndoneAndDoneAgain)
 TEST_F(RandomEdits, areThereWhenTheConcertIsOpenedAgain)
 {
     const auto path = QString::fromStdString((folder.path() / "Live.concert").string());
-    checkRounds([&] {
+    checkRounds("2", [&] {
         act([&] { EXPECT_TRUE(document->saveToURLForSaveOperation(path, WsDocument::SaveOperation::SaveAs)); });
         const auto saved = stateOf(*document);
         closeConcert();
@@ -512,7 +513,7 @@ TEST_F(RandomEdits, areThereWhenTheConcertIsOpenedAgain)
 TEST_F(RandomEdits, stayWhenOtherPatchesArePlayed)
 {
     pasteAsAlias = "paste";  // patches that share a strip have their own values for it
-    checkRounds([this]() -> std::string {
+    checkRounds("3", [this]() -> std::string {
         const auto end = current();
         const auto after = stateOf(*document);
         for (const auto& node : nodes()) {
@@ -527,7 +528,7 @@ TEST_F(RandomEdits, stayWhenOtherPatchesArePlayed)
 
 TEST_F(RandomEdits, areShownByTheScreenControls)
 {
-    checkRounds([this] {
+    checkRounds("4", [this] {
         const auto texts = [this](bool isShown) {
             ConcertState texts;
             for (const auto& each : stage().viewObjects()) {
@@ -544,7 +545,7 @@ TEST_F(RandomEdits, areShownByTheScreenControls)
             }
             return texts;
         };
-        return differenceOf([&] { return texts(true); }, texts(false));
+        return lasting([&] { return differences(texts(true), texts(false)); });
     });
 }
 
