@@ -111,7 +111,7 @@ public:
     // For actions. The engine calls these instead of sending a value, on the process thread or that of the screen
     // control: activateMappingWithInfo() with one of the MappingEvent names; shouldSetInputValue() tells whether the
     // input controller follows the hardware; and the third runs the action, without a controller if the screen has
-    // triggered it. `value` runs from 0 to 0x7F000000, which stands for maxLongValue().
+    // triggered it. `value` runs from 0 to 0x7F000000, which stands for maxLongValue(); a script gets the value itself.
     virtual void activateMappingWithInfo(const QString& /*event*/, const MappingEventInfo& /*info*/) {}
     virtual bool shouldSetInputValue() const { return true; }
     virtual void executeActionFromControllerWithValue(const std::optional<WsController>& /*from*/, int32_t /*value*/) {}

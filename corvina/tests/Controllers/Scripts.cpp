@@ -10,6 +10,7 @@
 #include "corvina/Source/Controllers/Document/WsDocumentController.h"
 #include "corvina/Source/Controllers/Scripts/ScriptsMenu.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
+#include "corvina/Source/Engine/Mapping/MappingEngine.h"
 #include "corvina/Source/Mappings/Actions/WsActionParameterMapping.h"
 #include "corvina/Source/Models/WsPreferences.h"
 #include "corvina/tests/Mixer/OpenConcert.h"
@@ -175,22 +176,24 @@ TEST_F(Scripts, giveKnobsTheirRangeAndShowWhatTheyReturn)
 {
     OpenConcert concert;
     const auto path = write(ScriptsMenu::userFolder() + "/Steps.lua",
-        "function minValue() return 2 end\nfunction maxValue() return 9 end\n"
+        "function minValue() return -60 end\nfunction maxValue() return 0 end\n"
         "function action(event) return event.patchname .. ' ' .. event.value end");
     const auto mapping = WsActionParameterMapping::actionMappingWithIndexReferenceDocument(
         int32_t(WsAction::Script), path, &concert.document);
     const auto deliver = [&] { concert.document.corvinaEngine()->mainThreadDeliverInDocument(&concert.document); };
-    mapping->executeActionFromControllerWithValue({}, CEv::fromValue7(midi::highestValue));
+    mapping->executeActionFromControllerWithValue({}, 1);
     deliver();  // as while a message is shown before the concert has its window
     concert.document.showWindows();
     deliver();
-    EXPECT_EQ(mapping->minLongValue(), 2);
-    EXPECT_EQ(mapping->maxLongValue(), 9);
+    EXPECT_EQ(mapping->minLongValue(), -60);
+    EXPECT_EQ(mapping->maxLongValue(), 0);
     EXPECT_TRUE(mapping->continuousKnobs());
     EXPECT_EQ(mapping->korvanScriptName(), "") << "what was played before is over";
-    concert.document.mainWindowController()->executeKorvanScriptMapping({mapping, {}, 7});
-    EXPECT_EQ(mapping->stringValue(), "Piano 7");
-    EXPECT_EQ(mapping->editingStringForLongValue(9), "9") << "as an end of the range";
+    concert.document.corvinaEngine()->mappingEngine().sendThroughMapping(mapping, 0.25F);
+    deliver();
+    EXPECT_EQ(mapping->stringValue(), "Piano -45");
+    EXPECT_EQ(mapping->longValue(), -45) << "so that the knob stays there";
+    EXPECT_EQ(mapping->editingStringForLongValue(0), "0") << "as an end of the range";
 }
 
 TEST_F(Scripts, ofBothFoldersStandInOneMenuByName)

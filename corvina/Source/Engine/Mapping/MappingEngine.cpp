@@ -24,6 +24,8 @@ namespace {
 
 int32_t actionValue(const Record& record, Position position)
 {
+    if (WsAction(record.target.index) == WsAction::Script)
+        return record.output(position);
     const double part =
         record.maxLongValue > 0 ? double(record.output(position)) / record.maxLongValue : position / top;
     return int32_t(part * CEv::fromValue7(midi::highestValue));

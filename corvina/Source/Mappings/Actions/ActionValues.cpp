@@ -86,7 +86,7 @@ int32_t WsActionParameterMapping::queryValue() const
     case CPULoad: return configuration.cpuLoad() * maxLongValue();
     case MIDIDisplay: return m_lastValue;
     case MIDIBeatClock: return m_lastValue % clocksInBeat > clocksInBeat / 2;
-    case Script: return continuousKnobs() ? std::max<int32_t>(m_lastValue, 0) : 0;
+    case Script: return continuousKnobs() ? m_lastValue.load() : 0;
     case CurrentTime: return QTime::currentTime().msecsSinceStartOfDay() / 1000;
     default: return 0;
     }

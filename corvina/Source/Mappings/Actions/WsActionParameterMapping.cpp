@@ -167,6 +167,7 @@ void WsActionParameterMapping::setupObject()
     if (!continuousKnobs())
         setMinLongValueMaxLongValue(traits.min, traits.max);
     if (engine && action() == Script) {
+        m_lastValue = 0;
         const auto current = engine->currentNode();
         const auto concert = engine->concertNode();
         const auto set = !current || dynamic_cast<const WsFolderEngine*>(current.get()) ? current : current->parent();
@@ -285,10 +286,10 @@ void WsActionParameterMapping::executeActionFromControllerWithValue(
     case PlayStop: return perform(value7 > midi::highestValue / 2 ? "actionStart" : "actionStop", from);
     case ResetCompare: return perform("resetPatchMapping", from, value7);
     case Script:
-        m_lastValue = valueOfScript(value);
+        m_lastValue = value;
         if (!continuousKnobs())
             setMomentaryFeedback(true);
-        return perform("executeKorvanScriptMapping", from, m_lastValue);
+        return perform("executeKorvanScriptMapping", from, value);
     case MasterTune: {
         const float cents = float(value) / float(topOfEvent) * 200;
         return perform("setGlobalTuningMapping", from, int32_t(std::lround(cents)));
@@ -317,12 +318,6 @@ void WsActionParameterMapping::tapOrSetTempo(const std::optional<WsController>& 
     const double position = (double(value) - bottom) / (double(topOfEvent) - bottom);
     const auto tempo = int32_t(std::clamp(std::lerp(lowest, highest, position), lowest, highest));
     configuration.setTempo(float(tempo) / tempoUnits);
-}
-
-// If the script has announced a range, converts the value to it.
-int32_t WsActionParameterMapping::valueOfScript(int32_t value) const
-{
-    return int32_t(std::lround(double(value) / topOfEvent * maxLongValue()));
 }
 
 // ---- Scripts ----

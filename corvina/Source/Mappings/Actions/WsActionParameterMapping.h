@@ -108,7 +108,6 @@ private:
     QString concertPath() const;
     void perform(const char* command, const std::optional<WsController>& from = {}, int32_t value = 0);
     void tapOrSetTempo(const std::optional<WsController>& from, int32_t value);
-    int32_t valueOfScript(int32_t value) const;
     void updateMIDIValue(const MIDIActivity& activity);
     void updateBeatClockValue(uint8_t status);
 
@@ -118,7 +117,7 @@ private:
     std::atomic<int32_t> m_minLongValue = 0;
     std::atomic<int32_t> m_maxLongValue = 127;
     std::atomic<int32_t> m_shownValue = 0;  // as of updateActionValue()
-    // The last message for the MIDI display, the count for the beat clock, the value for a script; -1 for none.
+    // The last message for the MIDI display or the count for the beat clock, -1 for none; the value for a script.
     std::atomic<int32_t> m_lastValue = -1;
     std::atomic<bool> m_continuousKnobs = false;
     QString m_reference;
