@@ -330,6 +330,25 @@ TEST_F(MappedControllers, aSavedMuteSurvivesTheMainThreadsTurn)
     EXPECT_TRUE(piano->isMuted());
 }
 
+TEST_F(MappedControllers, aButtonSwitchesOnAndOffWhatStandsBehindATargetThatItHolds)
+{
+    const auto button = addControl(20, WsController::ButtonMomentary);
+    addMapping(*patch, button, valueOf(piano, kPnMute))->setMomentaryType(true);
+    addMapping(*patch, button, valueOf(piano, kPnSolo));
+    rebuild();
+    const auto switches = [&](int value) {
+        turn(20, value);
+        const auto isOn = [&](int index) {
+            return PnStripGetParam(document.pelionDocument(), piano->instID(), -1, index);
+        };
+        return Values {int(isOn(kPnMute)), int(isOn(kPnSolo))};
+    };
+    EXPECT_EQ(switches(127), Values({1, 1}));
+    EXPECT_EQ(switches(0), Values({0, 1}));
+    EXPECT_EQ(switches(127), Values({1, 0}));
+    EXPECT_EQ(switches(0), Values({0, 0}));
+}
+
 TEST_F(MappedControllers, whatHasGoneDownComesUpUnderOtherMappings)
 {
     const auto swallowing = addPatch("Swallowing");

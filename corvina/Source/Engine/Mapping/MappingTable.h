@@ -73,7 +73,7 @@ struct Record {
     bool isFlipped = false;
     bool isMomentary = false;   // held while its button is pressed; other mappings toggle
     bool isTrigger = false;     // has no state to toggle: each press sends the maximum
-    bool followsFirst = false;  // on/off only: switches when the group's first mapping crosses its middle
+    bool followsFirst = false;  // on/off only: switches when the group's first mapping that toggles crosses its middle
 
     bool isBinary() const { return int64_t(rangeHigh) - rangeLow == 1; }
     int32_t output(Position position) const;
@@ -158,7 +158,9 @@ struct Control {
             const auto position = positionOf(record, move, isFirstUp);
             if (!position)
                 continue;
-            if (!isFirstUp)
+            // What every press drives up cannot tell the others when to go off.
+            const bool toggles = !record.isTrigger && !(record.isMomentary && move.held);
+            if (!isFirstUp && toggles)
                 isFirstUp = record.drivesUpperHalf(*position);
             take(record, *position);
         }
