@@ -38,4 +38,14 @@ TEST_F(TunedInputs, takesAwayOneInputAtATimeAndAlwaysGivesItBack)
     EXPECT_FALSE(bass->isBypassingInput());
 }
 
+TEST_F(TunedInputs, passesOverABusWhileThereIsAnInstrument)
+{
+    const auto delay = add(WsChannelType::Aux, patch);
+    delay->setInputIndexIsBus(0, true);
+    settle();
+    EXPECT_EQ(pane.channelForTuning(), delay);
+    const auto guitar = addGuitar(patch);
+    EXPECT_EQ(pane.channelForTuning(), guitar);
+}
+
 }  // namespace

@@ -189,10 +189,15 @@ WsChannels WsAbstractNode::effectiveChannels() const
 
 std::shared_ptr<WsAbstractChannel> WsAbstractNode::channelForTuning() const
 {
-    for (const auto& channel : channels())
-        if (channel->hasInputStream() && channel->getInputIndex())
+    std::shared_ptr<WsAbstractChannel> behindBus;
+    for (const auto& channel : channels()) {
+        const auto input = channel->hasInputStream() ? channel->getInputIndex() : std::nullopt;
+        if (input && !input->isBus)
             return channel;
-    return nullptr;
+        if (input && !behindBus)
+            behindBus = channel;
+    }
+    return behindBus;
 }
 
 bool WsAbstractNode::compareActive() const
