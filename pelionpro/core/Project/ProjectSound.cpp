@@ -31,6 +31,13 @@ bool isHighLoad()
     return highest > kHighLoad;
 }
 
+bool hasSound(const Strip& strip, PnMeterPoint point)
+{
+    constexpr float silence = 1e-4F;
+    const auto& meters = strip.meters[size_t(point)];
+    return std::max(meters[0].level(), meters[1].level()) > silence;
+}
+
 }  // namespace
 
 ProjectSound::ProjectSound(CDriver& engine, const Strips& strips) : m_engine(engine), m_strips(strips)
@@ -328,15 +335,25 @@ void ProjectSound::sleep(Strip& strip)
     strip.live.isAwake = false;
 }
 
+// Whether the instrument is heard by a strip for one of its extra outputs.
+bool ProjectSound::feedsStrip(const Strip& instrument) const
+{
+    return std::ranges::any_of(m_strips, [&](const auto& other) {
+        const auto& input = other.second->settings.input;
+        return input.kind == PnStripInput::Instrument && input.index == instrument.instance
+            && hasSound(*other.second, PnMeterPoint::Input);
+    });
+}
+
 // Notes that are held, songs and loops of a former patch sound on, also through the auxes of that patch.
 bool ProjectSound::isStillFed(const Strip& strip) const
 {
-    constexpr float silence = 1e-4F;
     std::set<const LiveStrip*> sounding;
     for (const auto& [instance, other] : m_strips) {
-        const auto& meters = other->meters[size_t(PnMeterPoint::Output)];
-        const bool isHeard = std::max(meters[0].level(), meters[1].level()) > silence;
-        if (!other->live.isActive && (other->isPlaying() || (other->isInstrument() && isHeard)))
+        if (other->live.isActive)
+            continue;
+        const bool isHeard = other->isInstrument() && (hasSound(*other, PnMeterPoint::Output) || feedsStrip(*other));
+        if (isHeard || other->isPlaying())
             sounding.insert(&other->live);
     }
     return SoloRouting(m_strips).leads(sounding, strip.live);
@@ -379,7 +396,7 @@ void ProjectSound::idle()
         const bool mayRest = strip.fallsAsleepAt != 0 && now >= strip.fallsAsleepAt;
         if (mayRest && !strip.isInstrument() && isStillFed(strip))
             strip.fallsAsleepAt = now + 1000 * kTail;
-        else if (mayRest && (isBusy || !strip.isInstrument()) && !strip.isPlaying())
+        else if (mayRest && (isBusy || !strip.isInstrument()) && !strip.isPlaying() && !feedsStrip(strip))
             sleep(strip);
         if (strip.live.isAwake && strip.isSource() && m_engine.StreamGetInfo(place->kind, place->index, kStreamSleep))
             wake(strip);

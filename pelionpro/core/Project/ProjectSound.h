@@ -57,6 +57,7 @@ private:
     };
     const Place* placeOf(const Strip& strip) const;
     bool findPlace(const Strip& strip, Place& place) const;
+    bool feedsStrip(const Strip& instrument) const;
     bool isStillFed(const Strip& strip) const;
     void sleep(Strip& strip);
     void shareReturns();

@@ -274,6 +274,22 @@ TEST_F(Mixing, aHeldNoteSoundsOnThroughTheAuxesOfItsPatch)
         EXPECT_TRUE(eventually([&] { return !stage.document->find(aux)->live.isAwake; }, [&] { stage.play(0.1); }));
 }
 
+TEST_F(Mixing, aHeldNoteSoundsOnThroughTheStripOfAFurtherOutput)
+{
+    playOnFurtherOutput();
+    const int32_t aux = PnStripCreate(stage.document, kPnAuxStrip, 0);
+    ASSERT_TRUE(PnStripSetInput(stage.document, aux, {PnStripInput::Instrument, tone, 1}));
+    stage.play(0.3);
+    original = decibels(1);
+    for (const int32_t strip : {tone, aux})
+        PnStripSetActive(stage.document, strip, false, 0);
+    PnApplicationIdle(stage.document);
+    stage.play(4);
+    expectSides(0, 0, "held into the next patch");
+    stage.release(tone, 69);
+    EXPECT_TRUE(eventually([&] { return !stage.document->find(aux)->live.isAwake; }, [&] { stage.play(0.1); }));
+}
+
 TEST_F(Mixing, anInstrumentsFurtherOutputsFeedStripsOfTheirOwn)
 {
     playOnFurtherOutput();
