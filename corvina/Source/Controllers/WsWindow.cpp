@@ -14,6 +14,7 @@ namespace {
 
 constexpr const char* frameKey = "Corvina Window Frame";
 constexpr const char* mainScreenKey = "Corvina Window On Main Screen";
+constexpr const char* maximizedKey = "Corvina Window Maximized";
 
 QString textOf(QRect frame)
 {
@@ -48,10 +49,10 @@ QRect visibleAreaAround(QPoint origin, bool isOnMainScreen)
 
 QRect WsWindow::correctedFrame(QRect frame, QRect visible)
 {
-    const int width = std::min(frame.width(), visible.width());
-    const int height = std::min(frame.height(), visible.height());
     const bool sticksOutRight = frame.right() > visible.right();
-    const bool sticksOut = frame.top() < visible.top() || frame.bottom() > visible.bottom();
+    const bool sticksOut = frame.top() <= visible.top() || frame.bottom() > visible.bottom();
+    const int width = std::min(frame.width(), visible.width());
+    const int height = sticksOut ? std::min(frame.height(), largestFrame(visible).height()) : frame.height();
     const int x = sticksOutRight ? visible.left() : std::max(frame.left(), visible.left());
     const int y = sticksOut ? visible.bottom() + 1 - height : frame.top();
     return {x, y, width, height};
@@ -67,11 +68,12 @@ void WsWindow::correctWindowFrame(const WsDocument& document)
 {
     const auto stored = frameOf(document.docValueForKey(frameKey).toString());
     const auto visible = visibleAreaAround(stored.bottomLeft(), document.docValueForKey(mainScreenKey).toBool());
-    const auto frame = correctedFrame(stored.isEmpty() ? visible : stored, visible);
-    if (frame != visible)
-        return setGeometry(frame);
-    setGeometry(largestFrame(visible));
-    setWindowState(windowState() | Qt::WindowMaximized);
+    // Older concerts only have the frame. At the top there is no room for a title bar, unless the window was maximized.
+    const bool wasMaximized =
+        stored.isEmpty() || document.docValueForKey(maximizedKey).toBool() || stored.top() <= visible.top();
+    setGeometry(wasMaximized ? largestFrame(visible) : correctedFrame(stored, visible));
+    if (wasMaximized)
+        setWindowState(windowState() | Qt::WindowMaximized);
 }
 
 void WsWindow::returnFromScreen(const QScreen* missing)
@@ -124,8 +126,7 @@ void WsWindow::keyPressEvent(QKeyEvent* event)
 
 void WsWindow::storeWindowFrame(WsDocument& document) const
 {
-    // Restored as the whole visible area, which maximizes it again.
-    const auto frame = isMaximized() ? screen()->availableGeometry() : geometry();
-    document.setDocValueForKey(textOf(frame), frameKey);
+    document.setDocValueForKey(textOf(geometry()), frameKey);
+    document.setDocValueForKey(isMaximized(), maximizedKey);
     document.setDocValueForKey(screen() == QGuiApplication::primaryScreen(), mainScreenKey);
 }

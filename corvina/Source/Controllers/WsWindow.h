@@ -17,9 +17,10 @@ public:
     // Call it when a screen was unplugged. If the window was on it, the window manager may leave only an edge in sight.
     // A window that fills the screen returns when it is made smaller, as its former place may be on the missing one.
     void returnFromScreen(const QScreen* missing);
-    // Limits the frame of a window to the visible area.
+    // Limits the frame of a window to the visible area. Frames are without the title bar, which stays on the screen,
+    // too.
     static QRect correctedFrame(QRect frame, QRect visible);
-    // The frame for a maximized window when the user makes it smaller again: its title bar stays on the screen.
+    // Also for a maximized window when the user makes it smaller again.
     static QRect largestFrame(QRect visible);
 
     // Disables Qt's menu, which could hide the tool bar, including Panic.

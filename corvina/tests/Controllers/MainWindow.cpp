@@ -238,6 +238,22 @@ TEST_F(MainWindow, isMaximizedAgainWhenTheConcertIsOpenedAgain)
     EXPECT_TRUE(next.isMaximized());
 }
 
+TEST_F(MainWindow, keepsItsTitleBarInSightOnAnotherScreen)
+{
+    const std::pair<const char*, bool> concerts[] {
+        {"0 0 1366 768", true},  // was maximized on a screen of this size
+        {"200 60 1300 940", false},
+    };
+    for (const auto& [frame, isMaximized] : concerts) {
+        concert.document.setDocValueForKey(frame, "Corvina Window Frame");
+        concert.document.setDocValueForKey({}, "Corvina Window Maximized");
+        WsWindow window;
+        window.correctWindowFrame(concert.document);
+        EXPECT_EQ(window.isMaximized(), isMaximized) << frame;
+        EXPECT_GT(window.geometry().top(), window.screen()->availableGeometry().top()) << frame;
+    }
+}
+
 TEST_F(MainWindow, comesBackFromAScreenThatIsNoLongerThere)
 {
     auto* window = controller->window();
@@ -490,7 +506,8 @@ TEST(WindowFrames, stayOnTheScreen)
     EXPECT_EQ(WsWindow::correctedFrame({-50, 100, 800, 600}, screen), QRect(0, 100, 800, 600));
     EXPECT_EQ(WsWindow::correctedFrame({300, 100, 1200, 600}, screen), QRect(0, 100, 1024, 600));
     EXPECT_EQ(WsWindow::correctedFrame({0, 300, 800, 600}, screen), QRect(0, 168, 800, 600));
-    EXPECT_EQ(WsWindow::correctedFrame({5000, -3000, 2000, 2000}, screen), screen);
+    EXPECT_EQ(WsWindow::correctedFrame({0, 40, 800, 728}, screen), QRect(0, 40, 800, 728)) << "below a low title bar";
+    EXPECT_EQ(WsWindow::correctedFrame({5000, -3000, 2000, 2000}, screen), WsWindow::largestFrame(screen));
 }
 
 }  // namespace
