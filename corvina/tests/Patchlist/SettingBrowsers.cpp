@@ -1,4 +1,5 @@
 // The library's browsers with the settings and patches on the disk.
+#include <QInputDialog>
 #include <QLabel>
 #include <fstream>
 
@@ -27,6 +28,17 @@ struct SettingBrowsers : ConcertWithEffects {
             {{"channelStrip_ShowFactory", false}, {"channelStrip_ShowUser", true}});  // not what comes with the program
         browser.resize(700, 200);
         showOnScreen(browser);
+    }
+    WsMainWindowController& showWindow()
+    {
+        EXPECT_TRUE(document.workspaceManager()->loadData());
+        document.showWindows();
+        auto& window = *document.mainWindowController();
+        EXPECT_TRUE(becomesActive(*window.window()));
+        window.setWindowMode(WsWindowMode::Edit);
+        select(patch);
+        settle();
+        return window;
     }
     QString supportFile(const std::string& name) const
     {
@@ -71,14 +83,8 @@ TEST_F(SettingBrowsers, followTheMarkedSlotToAnotherPlugIn)
 {
     const auto piano = addSampler(patch);
     addGainer(piano, 1);
-    ASSERT_TRUE(document.workspaceManager()->loadData());
-    document.showWindows();
-    auto& window = *document.mainWindowController();
-    ASSERT_TRUE(becomesActive(*window.window()));
-    window.setWindowMode(WsWindowMode::Edit);
+    auto& window = showWindow();
     auto& mixerView = *window.mixerViewController();
-    select(patch);
-    settle();
     mixerView.setSelectedChannels({piano});
     ASSERT_EQ(mixerView.selectedChannel(), piano);
     mixerView.selectedStripController()->setLibraryIndicator({LibraryIndicator::PlugIn, 1});
@@ -98,13 +104,7 @@ TEST_F(SettingBrowsers, followTheMarkedSlotToAnotherPlugIn)
 TEST_F(SettingBrowsers, keepTheOpenFolderWhenFactorySettingsAreHiddenAndShown)
 {
     supportFile("Channel Strip Settings/Instrument/Mine.cst");
-    ASSERT_TRUE(document.workspaceManager()->loadData());
-    document.showWindows();
-    auto& window = *document.mainWindowController();
-    ASSERT_TRUE(becomesActive(*window.window()));
-    window.setWindowMode(WsWindowMode::Edit);
-    select(patch);
-    settle();
+    auto& window = showWindow();
     window.outlineController()->takeFocus();
     const auto& library = *window.browserController().browser();
     ASSERT_TRUE(eventually([&] { return titlesIn(library, 0).contains("Instrument"); }));
@@ -117,6 +117,26 @@ TEST_F(SettingBrowsers, keepTheOpenFolderWhenFactorySettingsAreHiddenAndShown)
         EXPECT_EQ(titlesIn(library, 1).contains("Electric Piano"), isShown) << titlesIn(library, 1).toStdString();
     }
     UserSettings::standard().remove("channelStrip_ShowFactory");
+}
+
+TEST_F(SettingBrowsers, markWhatWasFoundAlsoIfThePatchListHadTheKeyboard)
+{
+    supportFile("Channel Strip Settings/Instrument/Silk Pad.cst");
+    patch->setPatchPath(supportFile("Channel Strip Settings/Instrument/Bright.cst"));
+    auto& window = showWindow();
+    window.outlineController()->takeFocus();
+    auto& library = window.browserController();
+    ASSERT_TRUE(eventually([&] { return titlesIn(*library.browser(), 0).contains("Instrument"); }));
+    library.find(nullptr);
+    auto* dialog = window.window()->findChild<QInputDialog*>();
+    ASSERT_TRUE(dialog);
+    ASSERT_TRUE(becomesActive(*dialog));
+    dialog->setTextValue("pad");
+    dialog->accept();
+    window.window()->activateWindow();  // as window managers do
+    ASSERT_TRUE(becomesActive(*window.window()));
+    settle();
+    EXPECT_EQ(selectionIn(*library.browser()), "Instrument Channel Strips/Silk Pad");
 }
 
 TEST_F(SettingBrowsers, showTheInstrumentsThatComeWithTheProgram)

@@ -246,6 +246,7 @@ bool WsBrowserMainController::findNext()
         if (found) {
             m_lastMatch = {.tag = match.tag, .reference = match.reference};
             setSelectionWithTagAndReference(match.tag, match.reference);
+            m_browser.takeFocus();
             return true;
         }
     }
