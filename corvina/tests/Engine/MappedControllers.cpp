@@ -580,6 +580,25 @@ TEST_F(MappedControllers, eachPressRunsAnActionOnce)
     EXPECT_EQ(mute->inputController()->value(), 127);
 }
 
+TEST_F(MappedControllers, aSustainPedalIsAButtonForActionsAndAFaderForParameters)
+{
+    const auto mute = make<NotedAction>(masterMute, 1);
+    const auto pedal = addControl(midi::Sustain);
+    addMapping(*patch, pedal, mute);
+    const auto second = addPatch("Second");
+    const auto strip = add(WsChannelType::Instrument, second);
+    addMapping(*second, pedal, valueOf(strip, kPnVolume));
+    rebuild();
+    turn(midi::Sustain, 127);
+    turn(midi::Sustain, 0);
+    EXPECT_EQ(mute->values, Values({127}));
+    select(second);
+    rebuild();
+    turn(midi::Sustain, 127);
+    turn(midi::Sustain, 50);
+    EXPECT_EQ(strip->longVolume() >> 24, 50);
+}
+
 TEST_F(MappedControllers, aButtonGoesOutAgainIfItsActionCannotBeRunNow)
 {
     const auto button = addControl(20, WsController::ButtonMomentary);

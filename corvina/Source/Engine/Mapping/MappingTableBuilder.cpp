@@ -41,6 +41,16 @@ void resolveProxy(WsMapping& mapping, const WsNodeEngine& node)
         proxy.setProxiedMapping(first->parameterMapping());
 }
 
+// For parameters, a sustain pedal is a fader. For actions it is a button, as a fader would act again when it is
+// released.
+bool isPedalForActions(
+    const std::optional<WsController>& controller, const std::vector<std::shared_ptr<WsMapping>>& mappings)
+{
+    const auto isAction = [](const auto& mapping) { return mapping->kind() == WsMapping::Kind::Action; };
+    return controller && controller->controllerID() == midi::Sustain && controller->type() == WsController::Absolute
+        && !mappings.empty() && std::ranges::all_of(mappings, isAction);
+}
+
 bool keepsValue(const Control& control, const Record& record)
 {
     using enum Target::Kind;
@@ -92,7 +102,8 @@ std::shared_ptr<const Control> TableBuilder::makeControl(
 
     if (controller && control->records.empty())
         control->passesWithoutMappings = WsMIDIControllerPassesThrough(controller->port(), *controller);
-    if (controller && controller->type() == WsController::Absolute && control->leader < control->records.size()) {
+    if (controller && control->controller->type() == WsController::Absolute
+        && control->leader < control->records.size()) {
         const auto own = m_node.dictForIdentity(identity)->effectiveObjectForKey("controllerBehavior").toInt();
         control->behavior = own == int(ControllerBehavior::Preference) ? m_preferredBehavior : ControllerBehavior(own);
     }
@@ -114,9 +125,12 @@ void TableBuilder::addRecords(Control& control, uint32_t group)
         mappings = map->effectiveObjectsForKey(control.identity);
         owner = m_node.defaultsNode();
     }
-    control.records.reserve(size_t(mappings.size()));
+    const auto targets = objectsIn<WsMapping>(mappings);
+    if (isPedalForActions(control.controller, targets))
+        control.controller->setType(WsController::ButtonMomentary);
+    control.records.reserve(size_t(targets.size()));
     bool hasFirst = false;
-    for (const auto& mapping : objectsIn<WsMapping>(mappings)) {
+    for (const auto& mapping : targets) {
         resolveProxy(*mapping, m_node);
         const auto link = m_node.parameterMappingLinkForPluginIdentityParameterMappingGroupSubIndex(
             control.identity, mapping, group, uint32_t(control.records.size()));
