@@ -239,6 +239,40 @@ TEST_F(MappedControllers, aPatchComesBackAsItsBehaviorSays)
     }
 }
 
+TEST_F(MappedControllers, aPatchKeepsTheValuesOfTargetsThatItTookOverFromTheConcert)
+{
+    const auto fader = addControl(20);
+    const auto master = mixer()->masterChannel();
+    addMapping(*document.concert(), fader, valueOf(master, kPnVolume));
+    patch->takeOverParentMappingsForIdentity(fader);
+    addMapping(*patch, fader, valueOf(piano, kPnVolume));
+    const auto other = addPatch("Other");
+    rebuild();
+    turn(20, 90);
+    changeTo(other);
+    turn(20, 30);
+    changeTo(patch);
+    EXPECT_EQ(master->longVolume() >> 24, 30);
+    EXPECT_EQ(volume(), 90);
+}
+
+TEST_F(MappedControllers, aTargetMatchesTheHardwareAlsoIfAnotherControlHasAValueForIt)
+{
+    const auto knob = addControl(20);
+    const Key onScreen = std::make_shared<WsPluginIdentity>();
+    document.hardwareSetup()->addPluginIdentity(onScreen);
+    for (const auto& control : {knob, onScreen})
+        addMapping(*patch, control, valueOf(piano, kPnVolume));
+    choose(*patch, knob, "patchChangeBehavior", PatchChangeBehavior::MatchHardware);
+    const auto other = addPatch("Other");
+    rebuild();
+    turn(20, 30);
+    changeTo(other);
+    turn(20, 55);
+    changeTo(patch);
+    EXPECT_EQ(volume(), 55);
+}
+
 TEST_F(MappedPlugIn, aPatchKeepsItsInstrumentWhateverItsNumberWasWhenItWasSaved)
 {
     constexpr int instrument = 1;

@@ -181,16 +181,18 @@ TEST_F(InspectorsInWindow, theTabSaysWhatAControlDoesByItself)
 
 TEST_F(InspectorsInWindow, whatTheConcertMapsGoesOnBesideASecondTargetOfThePatch)
 {
-    map(*knob, {kPnVolume}, document.concert());
+    map(*knob, {kPnVolume, kPnPan}, document.concert());
     inspect(*knob);
     inspector().setOverrideParent(true);
     endAction();
     EXPECT_EQ(mapped(patch), "");
     header().segment(1).click();
     endAction();
-    EXPECT_EQ(mapped(patch), "Volume");
+    EXPECT_EQ(mapped(patch), "Volume, Pan");
+    EXPECT_EQ(tabs(), "Attributes, Mappings, Volume, Pan, [Unmapped]");
     undo.undo();
     EXPECT_EQ(mapped(patch), "");
+    EXPECT_EQ(tabs(), "Attributes, Mappings, [Existing Parent Mapping]");
 }
 
 TEST_F(InspectorsInWindow, aPadThatLearnsItsOwnNoteOnTheDrumChannelIsNamedAsADrum)

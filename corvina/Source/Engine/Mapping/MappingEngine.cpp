@@ -15,6 +15,7 @@
 #include "corvina/Source/Mappings/WsParameterMapping.h"
 #include "corvina/Source/Mixer/Models/ChannelParameters.h"
 #include "corvina/Source/Patchlist/Models/WsMaskedDictionary.h"
+#include "corvina/Source/Patchlist/Models/WsReversingHierarchicalDictionary.h"
 #include "platform/base/Clock.h"
 #include "platform/model/application/UserSettings.h"
 
@@ -247,7 +248,9 @@ void MappingEngine::restoreValues(const Table& table, const std::shared_ptr<WsNo
         if (std::ranges::none_of(before, [&](const auto& other) { return other.lock() == each; }))
             entered.push_back(each);
     }
+    const auto isEntered = [&](const auto& owner) { return std::ranges::count(entered, owner) > 0; };
     const int preferred = UserSettings::standard().intForKey("PatchChangeBehavior");
+    std::vector<std::function<void()>> matching;
     // Controls that belong to the concert or the set keep their values when patches change, unless the patch has its
     // own.
     for (const auto& control : table.controls()) {
@@ -257,13 +260,35 @@ void MappingEngine::restoreValues(const Table& table, const std::shared_ptr<WsNo
         const auto settings = node->dictForIdentity(control->identity);
         const int own = settings->effectiveObjectForKeyReturnedOwner("patchChangeBehavior", chooser).toInt();
         const bool hasOwn = own != int(PatchChangeBehavior::Preference);
-        if (std::ranges::count(entered, control->owner) || (hasOwn && std::ranges::count(entered, chooser)))
-            restore(*control, PatchChangeBehavior(hasOwn ? own : preferred));
+        const bool isChosen = hasOwn && isEntered(chooser);
+        if (!isChosen && !isEntered(control->owner))
+            continue;
+        // So do the targets that the patch has taken over from them.
+        std::shared_ptr<WsNodeEngine> owner;
+        const auto parent = isChosen ? nullptr : control->owner->parent();
+        auto kept = parent
+            ? parent->parameterMappingMap()->effectiveObjectsForKeyReturnedOwner(control->identity, owner)
+            : QVariantList();
+        if (isEntered(owner))
+            kept.clear();
+        const auto behavior = PatchChangeBehavior(hasOwn ? own : preferred);
+        const auto restoreIt = [=, this] { restore(*control, behavior, objectsIn<WsMapping>(kept)); };
+        if (behavior == PatchChangeBehavior::MatchHardware)
+            matching.push_back(restoreIt);
+        else
+            restoreIt();
     }
+    // They come last, as other controls have saved values for the same targets.
+    for (const auto& restoreIt : matching)
+        restoreIt();
 }
 
-void MappingEngine::restore(const Control& control, PatchChangeBehavior behavior)
+void MappingEngine::restore(
+    const Control& control, PatchChangeBehavior behavior, const std::vector<std::shared_ptr<WsMapping>>& kept)
 {
+    const auto isKept = [&](const Record& record) {
+        return std::ranges::any_of(kept, [&](const auto& mapping) { return mapping->isEqual(*record.parameter); });
+    };
     const auto canBeRestored = [](const Record& record) {
         const auto kind = record.target.kind;
         const bool isOfChannel = kind == Target::Kind::Parameter || kind == Target::Kind::Preset
@@ -279,7 +304,7 @@ void MappingEngine::restore(const Control& control, PatchChangeBehavior behavior
             return;
         control.state->position = hardware;
         control.eachRecord({.position = hardware}, [&](const Record& record, Position position) {
-            if (!canBeRestored(record))
+            if (isKept(record) || !canBeRestored(record))
                 return;
             setInput(record, control.controller, position);
             send(record, record.output(position), control.controller);
@@ -287,6 +312,8 @@ void MappingEngine::restore(const Control& control, PatchChangeBehavior behavior
     } else if (behavior != PatchChangeBehavior::Keep) {
         control.state->movedAt = 0;
         for (const auto& record : control.records) {
+            if (isKept(record))
+                continue;
             const int32_t saved = canBeRestored(record) ? record.parameter->savedValue() : -1;
             if (saved >= 0 && saved <= record.maxLongValue && record.parameter->hasSavedValue())
                 send(record, saved, control.controller);

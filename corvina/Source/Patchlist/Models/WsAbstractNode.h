@@ -286,6 +286,8 @@ public:
     // True if the inherited mappings are in force here. They also are if the user overrides them but has not stored a
     // mapping yet.
     bool isParentMappingInForceForIdentity(const Key& identity) const;
+    // Makes the inherited mappings this node's own, so that they stay in force when it gets another one.
+    void takeOverParentMappingsForIdentity(const Key& identity);
     KeySet effectiveMappedPluginIdentities() const;
     bool overrideParentMappingForIdentity(const Key& identity) const;
     // True if the node's own mappings are in force.

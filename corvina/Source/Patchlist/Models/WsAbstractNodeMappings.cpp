@@ -339,6 +339,15 @@ void WsAbstractNode::removeVirtualMappingAtIndexForPluginIdentity(qsizetype slot
     parameterMappingDidChangeForPluginIdentity(nullptr, identity);
 }
 
+void WsAbstractNode::takeOverParentMappingsForIdentity(const Key& identity)
+{
+    WsMappings mappings;
+    for (const auto& mapping : effectiveParameterMappingsForPluginIdentity(identity))
+        mappings.append(copyToStore(mapping));
+    changeSlots(MappingSlots(mappings), identity, tr("Map Parameter"));
+    updateEngine();
+}
+
 void WsAbstractNode::newVirtualMappingAtIndexForPluginIdentity(qsizetype slot, const Key& identity)
 {
     auto controlSlots = slotsForIdentity(identity);

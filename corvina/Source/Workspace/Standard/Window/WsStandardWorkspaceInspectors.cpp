@@ -297,18 +297,20 @@ std::shared_ptr<WsTabbedViewObject> WsStandardWorkspaceController::newTab()
     auto* controller = mappingController();
     if (!satisfied(controller != nullptr, "[selectedControl isKindOfClass:[WsPMappingController class]]"))
         return nullptr;
-    const auto count = controller->parameterMappings().size();
+    auto count = controller->parameterMappings().size();
     if (count != 1 && count >= UserSettings::standard().intForKey("DefaultMaxMappings"))
         return nullptr;
     const auto node = document()->currentNode();
     const auto identity = controller->plugin()->identity();
-    // What the control does now would end when the second target is chosen.
+    // What the control does now would end when another target is chosen.
     if (passesInputOnByDefault(*node, identity))
         node->setMappingAtIndexForPluginIdentity(
             WsSameAsInputMIDIParameterMapping::midiMappingWithIdentity(identity), 0, identity);
-    else if (const auto inherited = node->effectiveParameterMappingsForPluginIdentity(identity);
-             inherited.size() == 1 && node->isParentMappingInForceForIdentity(identity))
-        node->setMappingAtIndexForPluginIdentity(inherited.first(), 0, identity);
+    else if (node->isParentMappingInForceForIdentity(identity)) {
+        node->takeOverParentMappingsForIdentity(identity);
+        showInspectorsAnew();  // with a tab for each of them
+        count = mappingController()->parameterMappings().size();
+    }
     node->newVirtualMappingAtIndexForPluginIdentity(count, identity);
     if (count == 1 && !m_inspectors.isEmpty()) {
         m_inspectors.last()->setDraggable(true);
