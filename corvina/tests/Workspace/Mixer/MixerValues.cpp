@@ -1,6 +1,7 @@
 // How values reach mixer controls, and what the mouse makes of them.
 #include "corvina/Source/Mappings/WsNoParameterMapping.h"
 #include "corvina/Source/Mappings/WsPassThroughParameterMapping.h"
+#include "corvina/Source/Mappings/WsTranslatingMIDIParameterMapping.h"
 #include "corvina/Source/Mixer/Models/ChannelParameters.h"
 #include "corvina/Source/Workspace/Controls/Mixer/Items/WsPGCHKnob.h"
 #include "corvina/Source/Workspace/Controls/Mixer/Items/WsPMSDrumPads.h"
@@ -120,6 +121,22 @@ TEST_F(MixerValues, anUnmappedControlRestsDimmedAndShowsItsControllerInLayoutMod
     setMode(WsWindowMode::Edit);
     EXPECT_EQ(fader->mixerItem()->value(), 0);
     EXPECT_FALSE(drawn(fader).drawDimmed);
+}
+
+TEST_F(MixerValues, onlyATargetThatPassesMessagesOnShowsWhatWasSent)
+{
+    const auto wheel = add("Round Knob");
+    const WsController modulation(Port::all(), 1, midi::Modulation, WsController::Absolute, 40);
+    const WsController foot(Port::all(), 1, midi::Foot, WsController::Absolute);
+    patch->setMappingAtIndexForPluginIdentity(make<WsPassThroughParameterMapping>(), 0, wheel->identity());
+    patch->setMappingAtIndexForPluginIdentity(
+        WsTranslatingMIDIParameterMapping::midiMappingWithIndexAndController(0, foot), 1, wheel->identity());
+    manager.setOutputMappingFromPluginIdentityToController(wheel->identity(), modulation);
+    const auto sent = [&](int slot) {
+        return patch->mappingForPluginIdentityAtIndex(wheel->identity(), slot)->parameterMapping()->controller();
+    };
+    EXPECT_EQ(sent(0)->value(), 40);
+    EXPECT_EQ(sent(1)->controllerID(), midi::Foot) << "the user has chosen it";
 }
 
 TEST_F(MixerValues, unassigningAControlLeavesAnotherOneWithTheSameController)

@@ -258,8 +258,12 @@ void WsWorkspaceManager::setParameterMappingFromPluginIdentityToValue(const Key&
 
 void WsWorkspaceManager::setOutputMappingFromPluginIdentityToController(const Key& identity, const WsController& controller)
 {
+    // Others send a message of their own.
+    const auto passesOn = [](const WsMapping& mapping) {
+        return mapping.isAutoAssociate() || mapping.kind() == WsMapping::Kind::PassThrough;
+    };
     for (const auto& mapping : objectsIn<WsMapping>(effectiveParameterMappingsForPluginIdentity(identity)))
-        if (const auto parameter = mapping->parameterMapping())
+        if (const auto parameter = passesOn(*mapping) ? mapping->parameterMapping() : nullptr)
             parameter->setController(controller);
 }
 
