@@ -201,7 +201,9 @@ TEST_F(MixerItems, theLabelLeavesRoomForTheItemOrIsHidden)
     knob->setUnitSize({4, 20});
     knob->beginScaling();
     knob->resizePluginAndTextWithHeightDiff(100);
-    EXPECT_EQ(knob->mixerModel().labelLocation(), 18 * 16);
+    EXPECT_EQ(knob->mixerModel().labelLocation(), 17 * 16);
+    knob->setUnitRect({11, 40, 4, 20});
+    EXPECT_TRUE(knob->isLabelShowing());
     knob->resizePluginAndTextWithHeightDiff(-100);
     EXPECT_EQ(knob->textUnitHeight(), 1);
 }

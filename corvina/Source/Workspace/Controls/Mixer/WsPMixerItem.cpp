@@ -1,6 +1,7 @@
 #include "corvina/Source/Workspace/Controls/Mixer/WsPMixerItem.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "corvina/Source/Foundation/WsColorSource.h"
 #include "corvina/Source/Workspace/Controls/Mixer/WsPMixerController.h"
@@ -264,7 +265,13 @@ void WsPMixerItem::restoreLabelLocation(float location)
 
 void WsPMixerItem::resizePluginAndTextWithHeightDiff(float difference)
 {
-    m_labelHeight = limitedLabelHeight(m_startLabelHeight + (type().sitsOnShelf ? -difference / 4 : difference));
+    if (type().sitsOnShelf) {
+        m_labelHeight = limitedLabelHeight(m_startLabelHeight - difference / 4);
+        return;
+    }
+    // Stops where the control would hide its label, in whole blocks, which have no rounding error.
+    const auto highest = float(std::floor(control().unitSize().height() - type().minSize.height() - 1));
+    m_labelHeight = limitedLabelHeight(std::min(m_startLabelHeight + difference, highest));
 }
 
 // ---- The mouse ----

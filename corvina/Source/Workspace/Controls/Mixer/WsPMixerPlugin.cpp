@@ -285,6 +285,7 @@ void WsPMixerPlugin::resizePluginAndTextWithHeightDiff(float difference)
 {
     mixerItem()->resizePluginAndTextWithHeightDiff(difference);
     storeLabelLocation();
+    autohideLabel();
     setNeedsUpdateMatrix();
 }
 
