@@ -383,6 +383,22 @@ TEST_F(MappedControllers, aButtonSwitchesOnAndOffWhatStandsBehindATargetThatItHo
     EXPECT_EQ(switches(0), Values({0, 0}));
 }
 
+TEST_F(MappedControllers, aButtonSwitchesOnAndOffWhatStandsBehindAnActionWithoutAState)
+{
+    const auto button = addControl(20, WsController::ButtonSingle);
+    const auto panic = make<NotedAction>(11, 1);
+    addMapping(*patch, button, panic);
+    addMapping(*patch, button, valueOf(piano, kPnMute));
+    rebuild();
+    for (const int isOn : {1, 0, 1}) {
+        turn(20, 127);
+        engine->parameterValueDidChange(panic);
+        turn(20, 0);
+        EXPECT_EQ(PnStripGetParam(document.pelionDocument(), piano->instID(), -1, kPnMute), isOn);
+    }
+    EXPECT_EQ(panic->values.size(), 3U);
+}
+
 TEST_F(MappedControllers, whatHasGoneDownComesUpUnderOtherMappings)
 {
     const auto swallowing = addPatch("Swallowing");

@@ -1,12 +1,14 @@
 #include "corvina/Source/Engine/Mapping/MappingTableBuilder.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Engine/WsMIDILayer.h"
 #include "corvina/Source/Engine/WsNodeEngine.h"
 #include "corvina/Source/Foundation/WsColorSource.h"
+#include "corvina/Source/Mappings/Actions/WsAction.h"
 #include "corvina/Source/Mappings/WsHardwareSetup.h"
 #include "corvina/Source/Mappings/WsParameterMapping.h"
 #include "corvina/Source/Mappings/WsSameAsInputMIDIParameterMapping.h"
@@ -60,6 +62,26 @@ bool keepsValue(const Control& control, const Record& record)
         && record.target.status != midi::NoteOn;
 }
 
+// Actions that only run. Scripts with a range are none of these.
+bool hasState(const Record& record)
+{
+    using enum WsAction;
+    constexpr std::array running {
+        PreviousPatch, NextPatch, PreviousSet, NextSet, TenPatchesOn, TenPatchesBack, Panic, Script};
+    return record.target.kind != Target::Kind::Action || !record.parameter->needsMomentaryFeedback()
+        || std::ranges::count(running, WsAction(record.target.index)) == 0;
+}
+
+// What a button switches on and off stands behind such an action, if there is any.
+size_t leaderOf(const Control& control)
+{
+    const auto& records = control.records;
+    const auto keeps = [&](const Record& record) { return keepsValue(control, record); };
+    const auto leader =
+        std::ranges::find_if(records, [&](const Record& record) { return keeps(record) && hasState(record); });
+    return size_t((leader == records.end() ? std::ranges::find_if(records, keeps) : leader) - records.begin());
+}
+
 }  // namespace
 
 TableBuilder::TableBuilder(WsNodeEngine& node, const WsHardwareSetup* setup, const Table& before)
@@ -95,9 +117,7 @@ std::shared_ptr<const Control> TableBuilder::makeControl(
     control->controller = controller;
     control->state = stateFor(*control);
     addRecords(*control, group);
-    const auto leader =
-        std::ranges::find_if(control->records, [&](const auto& record) { return keepsValue(*control, record); });
-    control->leader = size_t(leader - control->records.begin());
+    control->leader = leaderOf(*control);
     control->shownValues = std::vector<std::atomic<int32_t>>(control->records.size());
 
     if (controller && control->records.empty())
