@@ -483,6 +483,15 @@ TEST_F(MappedControllers, aMotorFaderStandsWhereTheTextOfItsMappingSays)
     changeTo(other);
     EXPECT_EQ(passing->stringValue(), "30");
     EXPECT_EQ(sent(), 30);
+
+    const auto sentAt = [&] {
+        const auto table = engine->mappingEngine().table();
+        return table->controlWithIdentity(fader)->state->feedbackAt.load();
+    };
+    const auto before = sentAt();
+    engine->beginProcessing();
+    document.documentDidBecomeMain();
+    EXPECT_TRUE(eventually([&] { return sentAt() > before; })) << "another concert may have moved it";
 }
 
 TEST_F(MappedControllers, whatIsReleasedComesUpOnTheScreen)

@@ -111,7 +111,7 @@ void WsDocument::documentDidBecomeMain()
     m_corvinaEngine->corvinaConfiguration().setGlobalTuning(
         int8_t(std::clamp(UserSettings::standard().intForKey("globalTuning"), -100, 100)));
     observePlugIns();
-    m_corvinaEngine->updatePelionConfiguration(WsCorvinaConfiguration::Ordinary);
+    m_corvinaEngine->updatePelionConfiguration(WsCorvinaConfiguration::ConcertOrPortsChanged);
     if (m_mainWindowController)
         m_mainWindowController->replaceImageWithContext();
     NotificationCenter::defaultCenter().post(didBecomeMainNotification, this);
