@@ -490,6 +490,16 @@ void MappingEngine::sendThroughMapping(const std::shared_ptr<WsParameterMapping>
     didMove(control, control ? *place->record : record, position);
 }
 
+void MappingEngine::sendValue(const std::shared_ptr<WsParameterMapping>& mapping, int32_t value)
+{
+    const auto record = TableBuilder::createCorvinaMappingForMappingLink({nullptr, mapping, {}, 0, 0});
+    const auto kind = record.target.kind;
+    if (kind == Target::Kind::None || kind == Target::Kind::Action || kind == Target::Kind::Transposition)
+        return;
+    send(record, value, {});
+    follow(*mapping, Cause::User);
+}
+
 // ---- Values that have changed ----
 
 void MappingEngine::follow(const WsParameterMapping& mapping, Cause cause, const Control* mover)

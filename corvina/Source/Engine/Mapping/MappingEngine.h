@@ -55,6 +55,8 @@ public:
     void moveOnScreen(const mapping::Control& control, const mapping::Move& move);
     // Sends the mapping's output for an input from 0 to 1, even if its graph is newer than the table.
     void sendThroughMapping(const std::shared_ptr<WsParameterMapping>& mapping, float input);
+    // Gives the mapping's target a value that it has had before. Actions and transpositions are not repeated.
+    void sendValue(const std::shared_ptr<WsParameterMapping>& mapping, int32_t value);
 
     enum class Cause {
         Program,  // a controller that is being moved takes precedence

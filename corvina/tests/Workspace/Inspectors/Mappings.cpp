@@ -1,5 +1,6 @@
 #include <QTableView>
 
+#include "corvina/Source/Engine/Mapping/MappingEngine.h"
 #include "corvina/Source/Mappings/Actions/WsActionParameterMapping.h"
 #include "corvina/Source/Mappings/WsNoParameterMapping.h"
 #include "corvina/Source/Mixer/Graph/WsGraphPanelController.h"
@@ -9,6 +10,7 @@
 #include "corvina/Source/Workspace/Controls/Mixer/WsPMixerController.h"
 #include "corvina/tests/Workspace/Mixer/MixerStage.h"
 #include "frameworks/Tessel/Scrubber.h"
+#include "platform/testing/Eventually.h"
 #include "platform/testing/Screen.h"
 
 namespace {
@@ -186,6 +188,21 @@ TEST_F(MappingInspector, theGraphPanelEditsTheCurrentMappingWithTheOthersBehindI
     EXPECT_TRUE(inspector().editableGraphWasReset());
     EXPECT_EQ(volume->rangeLow(), volume->minLongValue());
     EXPECT_TRUE(volume->storedGraph().isEmpty());
+}
+
+TEST_F(MappingInspector, undoOfAGraphTakesBackTheValueThatItGave)
+{
+    document.corvinaEngine()->mappingEngine().sendThroughMapping(volume, 1);
+    const auto before = piano->longVolume();
+    for (const double top : {0.4, 0.3, 0.2})  // as during a drag
+        inspector().editableGraphDidChange({{0, 0}, {1, top}});
+    const auto after = piano->longVolume();
+    EXPECT_LT(after, before);
+    endAction();
+    undo.undo();
+    EXPECT_TRUE(eventually([&] { return piano->longVolume() == before; }));
+    undo.redo();
+    EXPECT_TRUE(eventually([&] { return piano->longVolume() == after; }));
 }
 
 TEST_F(MappingInspector, theGraphPanelShowsThePatchThatIsPlayed)
