@@ -144,6 +144,17 @@ TEST_F(SoundTest, everyWayHasItsVolume)
     EXPECT_NEAR(measureSound(file, 2).peak, 0.031, 1e-3);
 }
 
+TEST_F(SoundTest, aSingleOutputPlaysBothSides)
+{
+    addTone(0, 0);
+    engine->SetStreamOutput(kInstStream, 0, 0, 0);
+    engine->SetInputMonitoring(1);
+    EXPECT_NEAR(record(kSecond / 10).peak, 0.5, 1e-3) << "no louder than one of a pair";
+    engine->SetStreamVolume(kInstStream, 0, 0, 90);
+    play(kSecond / 10);
+    EXPECT_NEAR(record(kSecond / 10).peak, 0.25, 1e-3) << "panned to the right";
+}
+
 TEST_F(SoundTest, anAuxHearsABus)
 {
     addTone(0, 2);

@@ -27,6 +27,7 @@ struct MixTarget {
     Channels channels {};
     std::array<MDMem*, kNumChannelSlots> blocks {};  // the blocks that contain the channels
     bool exists = false;
+    float share = 1;  // of the signal: less if several channels go to the same place
 
     void add(const ProcessBlock& block, const PlannedStream* stream, int slotThere, int slot)
     {
@@ -40,7 +41,8 @@ struct MixTarget {
     }
 };
 
-// Mixes into a pair of mono streams.
+// Mixes into a pair of mono streams. If both are the same one (the last of an odd number of outputs, or the only one),
+// it gets the mean of both sides.
 MixTarget mixIntoPair(const ProcessBlock& block, const PlannedDestination& destination, MDProcInfo& signal)
 {
     MixTarget target;
@@ -48,6 +50,8 @@ MixTarget mixIntoPair(const ProcessBlock& block, const PlannedDestination& desti
     if (!target.exists)
         return target;
     target.add(block, destination.second, 0, 1);
+    if (destination.second == destination.first)
+        target.share = 0.5F;
     if (target.blocks[1])
         MDConvertBusFormat(block, signal, kBusStereo);
     for (MDMem* memory : { target.blocks[0], target.blocks[1] }) {
@@ -106,18 +110,16 @@ MixTarget findTarget(const ProcessBlock& block, const PlannedDestination& destin
     const PlannedStream& first = *destination.first;
     if (first.kind == kMasterStream)
         return mixIntoMaster(block, signal);
-    if (destination.second != destination.first)
-        return mixIntoPair(block, destination, signal);
+    const bool isSingle = destination.second == destination.first;
     const bool takesAnyFormat = block.parts.state.stereoStreams != 0;
-    if (takesAnyFormat && first.kind == kBusStream)
+    if (isSingle && takesAnyFormat && first.kind == kBusStream)
         return mixIntoBus(block, destination, signal);
+    if (!isSingle || takesAnyFormat)
+        return mixIntoPair(block, destination, signal);
 
     MixTarget target;
     target.add(block, destination.first, 0, 0);
-    if (takesAnyFormat) {
-        for (int slot = 1; slot < kNumChannelSlots; ++slot)
-            target.add(block, destination.first, slot, slot);
-    } else if (target.exists) {
+    if (target.exists) {
         signal.format = kBusMono;
         target.blocks[0]->format.raiseTo(kBusMono);
     }
@@ -201,7 +203,8 @@ void AddToMix(const ProcessBlock& block, const PlannedDestination& destination, 
                 continue;
             const float* from = signal.channels[size_t(slot)];
             float* to = target.channels[size_t(slot)];
-            const float gain = signal.format > kBusStereo ? std::max(left, right) : slot == 1 ? right : left;
+            const float level = signal.format > kBusStereo ? std::max(left, right) : slot == 1 ? right : left;
+            const float gain = level * target.share;
             const auto mix = [&](Long first, Long frames, GainRamp ramp) {
                 if (ramp.isSilence())
                     return;
