@@ -2,10 +2,11 @@
 
 #include <QMetaMethod>
 #include <algorithm>
+#include <numeric>
 
 #include "corvina/Source/Engine/Activity.h"
 #include "corvina/Source/Engine/Mapping/MappingEngine.h"
-#include "corvina/Source/Mappings/Actions/WsAction.h"
+#include "corvina/Source/Mappings/Actions/WsActionParameterMapping.h"
 #include "corvina/Source/Mappings/WsHardwareSetup.h"
 #include "corvina/Source/Mappings/WsParameterMapping.h"
 #include "platform/base/Log.h"
@@ -41,6 +42,19 @@ bool isUrgentAction(const MappingCommand& command)
 {
     return command.mapping && command.mapping->kind() == WsMapping::Kind::Action
         && isUrgent(WsAction(command.mapping->index()));
+}
+
+// Scripts and presets can take longer than the knob that chooses them.
+bool followsKnob(const QByteArray& selector, const MappingCommand& command)
+{
+    const auto* action = dynamic_cast<const WsActionParameterMapping*>(command.mapping.get());
+    return selector == "loadPresetThruMapping"
+        || (action && action->action() == WsAction::Script && action->continuousKnobs());
+}
+
+bool isInUpperHalf(const MappingCommand& command)
+{
+    return command.outgoingLongValue > std::midpoint(command.mapping->rangeLow(), command.mapping->rangeHigh());
 }
 
 void performCommand(QObject& receiver, const QByteArray& selector, const MappingCommand& command)
@@ -91,10 +105,25 @@ void Deliveries::valueDidChange(const std::shared_ptr<WsParameterMapping>& mappi
     m_forMainThread.changedValues.insert(mapping);
 }
 
+// Of a knob only the last position counts. But a button is pressed and released: it crosses the middle of the range.
+void Deliveries::addWaitingCommand(Command command)
+{
+    const auto& [selector, latest] = command;
+    if (followsKnob(selector, latest)) {
+        const auto older =
+            std::ranges::find_if(m_waitingCommands.rbegin(), m_waitingCommands.rend(), [&](const Command& waiting) {
+                return waiting.first == selector && waiting.second.mapping == latest.mapping;
+            });
+        if (older != m_waitingCommands.rend() && isInUpperHalf(older->second) == isInUpperHalf(latest))
+            m_waitingCommands.erase(std::next(older).base());
+    }
+    m_waitingCommands.push_back(std::move(command));
+}
+
 std::optional<Deliveries::Command> Deliveries::takeCommand(Which which)
 {
     while (auto command = m_commands.dequeueObject())
-        m_waitingCommands.push_back(std::move(*command));
+        addWaitingCommand(std::move(*command));
     const auto next = std::ranges::find_if(
         m_waitingCommands, [=](const Command& command) { return which == Which::All || isUrgentAction(command.second); });
     if (next == m_waitingCommands.end())

@@ -2,8 +2,8 @@
 // controller.
 //
 // The main thread may be busy saving, and the calculate thread runs only with a stage. So memory for values is bounded:
-// a new value replaces the older one of the same thing. Commands are all kept. Nothing is posted or called while the
-// lock is held. Not real-time safe, unless noted otherwise.
+// a new value replaces the older one of the same thing, also for a script or preset that follows a knob. Other commands
+// are all kept. Nothing is posted or called while the lock is held. Not real-time safe, unless noted otherwise.
 #pragma once
 
 #include <QSet>
@@ -79,6 +79,7 @@ private:
     };
 
     using Command = std::pair<QByteArray, MappingCommand>;
+    void addWaitingCommand(Command command);
     std::optional<Command> takeCommand(Which which);
 
     template <typename Pending>

@@ -196,6 +196,30 @@ TEST_F(Scripts, giveKnobsTheirRangeAndShowWhatTheyReturn)
     EXPECT_EQ(mapping->editingStringForLongValue(0), "0") << "as an end of the range";
 }
 
+TEST_F(Scripts, getOnlyTheLastPositionOfAKnobThatWasFaster)
+{
+    OpenConcert concert;
+    concert.document.showWindows();
+    const auto path = write(ScriptsMenu::userFolder() + "/Last.lua",
+        "function minValue() return 0 end\nfunction maxValue() return 127 end\n"
+        "function action(event) if event.value < 3 then error('out of date') end return 'at ' .. event.value end");
+    const auto knob = WsActionParameterMapping::actionMappingWithIndexReferenceDocument(
+        int32_t(WsAction::Script), path, &concert.document);
+    const auto deliver = [&] { concert.document.corvinaEngine()->mainThreadDeliverInDocument(&concert.document); };
+    deliver();
+    ASSERT_TRUE(knob->continuousKnobs());
+    const AlertAnswer answer("Stop");
+    for (const int value : {1, 2, 3})
+        knob->executeActionFromControllerWithValue({}, value);
+    deliver();
+    EXPECT_EQ(answer.messages().size(), 0);
+    EXPECT_EQ(knob->korvanScriptName(), "at 3");
+    for (const int value : {0, 127, 0, 127})
+        knob->executeActionFromControllerWithValue({}, value);
+    deliver();
+    EXPECT_EQ(answer.messages().size(), 2) << "a button is released as often as it is pressed";
+}
+
 TEST_F(Scripts, ofBothFoldersStandInOneMenuByName)
 {
     write(ScriptsMenu::userFolder() + "/Live/play.lua", "");
