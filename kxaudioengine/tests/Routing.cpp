@@ -86,6 +86,24 @@ TEST_F(Routing, everyStreamComesAfterThoseThatFeedIt)
     EXPECT_EQ(way[3]->input, way[2]);
 }
 
+// Bus 4 reaches bus 2 directly and through bus 3.
+TEST_F(Routing, twoWaysToABusAreNoLoop)
+{
+    addInstrument(0, 5);
+    engine->SetStreamOutput(kBusStream, 3, 4, -1);
+    engine->SetStreamSendOutput(kBusStream, 3, 0, 1, -1, 0);
+    engine->SetStreamOutput(kBusStream, 2, 3, -1);
+    engine->SetStreamOutput(kBusStream, 1, 2, -1);
+    engine->SetStreamOutput(kBusStream, 0, 0, 1);
+    compile();
+    for (size_t bus = 0; bus < 4; ++bus) {
+        EXPECT_EQ(planned(kBusStream, bus).delayOffset, 0) << bus;
+        EXPECT_EQ(planned(kBusStream, bus).level, 0) << bus;
+        if (bus > 0)
+            EXPECT_TRUE(isBefore(planned(kBusStream, bus), planned(kBusStream, bus - 1))) << bus;
+    }
+}
+
 TEST_F(Routing, keptInstrumentsPlayLiveWithAllThatTheyFeed)
 {
     addInstrument(0, 2);

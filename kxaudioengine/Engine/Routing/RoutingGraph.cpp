@@ -70,6 +70,7 @@ RoutingGraph::RoutingGraph(EngineParts& parts)
         if (chooseLevel(*node, level))
             order = walk(node, order, ++pass, leadPastTimeStretch(*node, level), 0);
     }
+    putBehindSources();
     joinPairs();
     joinSurroundOutputs();
     std::stable_sort(
@@ -196,6 +197,43 @@ Long RoutingGraph::walk(RoutingNode* node, Long order, Long pass, Long level, ui
         CheckForChannelMemory(stream, slots);
     }
     return order;
+}
+
+// A walk numbers a stream again for each way that leads there, but not what that stream feeds: this may still be in
+// front of it, as if there was a loop. Real loops have no order, and keep that of the walks.
+void RoutingGraph::putBehindSources()
+{
+    std::vector<Long> orders;
+    std::vector<size_t> sourcesLeft(m_nodes.size());
+    const auto eachDestination = [this](const RoutingNode& node, const auto& visit) {
+        for (const auto& edge : node.edges) {
+            if (node.levels)
+                visit(size_t(edge.first - m_nodes.data()));
+            if (node.levels && edge.second != edge.first)
+                visit(size_t(edge.second - m_nodes.data()));
+        }
+    };
+    for (const auto& node : m_nodes) {
+        orders.push_back(node.order);
+        eachDestination(node, [&](size_t destination) { ++sourcesLeft[destination]; });
+    }
+    std::vector<size_t> placed;
+    for (size_t i = 0; i < m_nodes.size(); ++i) {
+        if (sourcesLeft[i] == 0)
+            placed.push_back(i);
+    }
+    for (size_t i = 0; i < placed.size(); ++i) {
+        const Long next = orders[placed[i]] + 1;
+        eachDestination(m_nodes[placed[i]], [&](size_t destination) {
+            orders[destination] = std::max(orders[destination], next);
+            if (--sourcesLeft[destination] == 0)
+                placed.push_back(destination);
+        });
+    }
+    if (placed.size() == m_nodes.size()) {
+        for (size_t i = 0; i < m_nodes.size(); ++i)
+            m_nodes[i].order = orders[i];
+    }
 }
 
 // ---- The level of one stream ---------------------------------------------------------------------------------------

@@ -89,6 +89,7 @@ private:
     bool useDeviceStreams(MDPlug& plug, RoutingNode& node);
     void findWayPastTimeStretch();
     Long leadPastTimeStretch(RoutingNode& node, Long level);
+    void putBehindSources();
     void joinPairs();
     void joinSurroundOutputs();
 
