@@ -403,6 +403,32 @@ TEST_F(PlugInMappings, allKindsAreAwakeAgainAfterSavingAndOpeningAlsoInAnAlias)
     EXPECT_EQ(described(reopened).join('\n').toStdString(), described(document).join('\n').toStdString());
 }
 
+TEST_F(PlugInMappings, ofAPatchToAStripOfTheConcertLastAsLongAsWhatTheyDrive)
+{
+    constexpr int slot = 2;
+    const auto reverb = add(WsChannelType::Aux, document.concert());
+    addGainer(reverb, slot);
+    patch->setParameterMappingsForPluginIdentity(
+        {Baseplate::mappingWithChannelParameterIndex(reverb, kPnVolume),
+            WsPlugInParameterMapping::parameterMappingWithChannelSlotParameterIndex(reverb, slot, gain)},
+        "knob");
+    WsDocument reopened;
+    open(save(document), reopened);
+    const auto& concert = reopened.concert();
+    const auto strip = concert->channelForChannelID(*reverb->channelID());
+    const auto driven = [&] {
+        QStringList names;
+        for (const auto& mapping : concert->childAtIndex(0)->parameterMappingsForPluginIdentity("knob"))
+            names << mapping->parameterMapping()->targetName() + " " + mapping->parameterMapping()->name();
+        return names.join(", ").toStdString();
+    };
+    EXPECT_EQ(driven(), (strip->name() + " Volume, Gainer Gain").toStdString());
+    EXPECT_TRUE(strip->setCurrentPlugInIndexForSlot(-1, slot));
+    EXPECT_EQ(driven(), (strip->name() + " Volume").toStdString());
+    concert->removeChannelInteractively(strip, false);
+    EXPECT_EQ(driven(), "");
+}
+
 using SavedValues = ConcertWithEffects;
 
 TEST_F(SavedValues, ofACopyDoNotBeginTheSongThatPlays)

@@ -16,7 +16,8 @@ namespace plugInMappings {
 namespace {
 
 struct Place {
-    Channel channel;  // as it is in the node, so it may be an alias
+    std::shared_ptr<WsAbstractNode> node;
+    Channel channel;  // as it is in the node or in a folder around it, so it may be an alias
     Key identity;
     qsizetype index = 0;
     std::shared_ptr<WsMapping> mapping;
@@ -33,12 +34,13 @@ std::vector<Place> mappingsOf(const Channel& channel)
 {
     std::vector<Place> places;
     for (const auto& held : withAliases(channel)) {
-        const auto found =
-            held->parent() ? held->parent()->parameterMappingsByIndexForChannel(*held) : WsMappingsByIndex();
-        for (const auto& [identity, byIndex] : found.asKeyValueRange()) {
-            for (const auto& [index, mapping] : byIndex.asKeyValueRange()) {
-                if (const auto* ofPlugIn = dynamic_cast<const WsPlugInBasedParameterMapping*>(mapping.get()))
-                    places.push_back({held, identity, index, mapping, ofPlugIn});
+        for (const auto& node : held->parent() ? held->parent()->allNodes() : WsNodes()) {
+            const auto found = node->parameterMappingsByIndexForChannel(*held);
+            for (const auto& [identity, byIndex] : found.asKeyValueRange()) {
+                for (const auto& [index, mapping] : byIndex.asKeyValueRange()) {
+                    if (const auto* ofPlugIn = dynamic_cast<const WsPlugInBasedParameterMapping*>(mapping.get()))
+                        places.push_back({node, held, identity, index, mapping, ofPlugIn});
+                }
             }
         }
     }
@@ -75,11 +77,11 @@ void applyTransform(std::span<const PnSlotMove> moves, const Channel& from, cons
         const auto move = std::ranges::find(moves, slot, &PnSlotMove::from);
         if (move == moves.end())
             continue;
-        const auto node = place.channel->parent();
-        const auto channel = move->to.instance == slot.instance ? place.channel : standInFor(to, node);
-        replaced[node][place.identity][place.index] =
+        const auto channel =
+            move->to.instance == slot.instance ? place.channel : standInFor(to, place.channel->parent());
+        replaced[place.node][place.identity][place.index] =
             channel ? place.ofPlugIn->copyForChannelAndSlot(channel, move->to.slot) : nullptr;
-        if (!channel && node == from->parent())
+        if (!channel && place.node == from->parent())
             arriving[place.identity][place.index] = place.ofPlugIn->copyForChannelAndSlot(to, move->to.slot);
     }
 
@@ -105,7 +107,7 @@ void remove(const Channel& channel, int slot)
     const auto undoRule = undoOnlyWith(channel);
     for (const auto& place : mappingsOf(channel)) {
         if (place.ofPlugIn->plugInSlot() == slot)
-            place.channel->parent()->removeParameterMapping(place.mapping);
+            place.node->removeParameterMapping(place.mapping);
     }
 }
 

@@ -268,7 +268,8 @@ void WsAbstractNode::removeChannelsAtIndexesInteractively(const WsChannelList::I
     for (const auto& channel : channels) {
         ignoreChannel(channel);
         channel->setParent(nullptr);
-        removeParameterMappingsForPluginIdentities(parameterMappingsForChannel(*channel));
+        for (const auto& node : allNodes())  // the patches of a folder can drive its channels
+            node->removeParameterMappingsForPluginIdentities(node->parameterMappingsForChannel(*channel));
         m_lastSelectedChannels.removeOne(channel);
     }
     m_channelList->removeObjectsFromChannelsAtIndexes(indexes);

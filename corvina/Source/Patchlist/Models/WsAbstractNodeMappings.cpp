@@ -501,7 +501,9 @@ WsMappingsByIdentity WsAbstractNode::channelMappings() const
 std::shared_ptr<WsAbstractChannel> WsAbstractNode::channelOf(const WsChannelBasedParameterMapping& mapping) const
 {
     const auto id = mapping.channelID();
-    return id ? channelForChannelID(*id) : nullptr;
+    const auto own = id ? channelForChannelID(*id) : nullptr;
+    const auto folder = parent();
+    return own || !folder ? own : folder->channelOf(mapping);
 }
 
 void WsAbstractNode::setChannelMappingsAwake(bool areAwake)
