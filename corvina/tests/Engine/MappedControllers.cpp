@@ -399,6 +399,23 @@ TEST_F(MappedControllers, aButtonSwitchesOnAndOffWhatStandsBehindAnActionWithout
     EXPECT_EQ(panic->values.size(), 3U);
 }
 
+TEST_F(MappedPlugIn, aMomentaryParameterIsSwitchedOnAndOffByAButtonThatTellsOfNoRelease)
+{
+    constexpr int slot = 1, gain = 1;
+    ASSERT_TRUE(piano->setCurrentPlugInIndexForSlot(plugIn("GAIN"), slot));
+    const auto gainer = piano->currentPlugInForSlot(slot);
+    const auto mapping = addMapping(*patch, addControl(20, WsController::ButtonSingle),
+        WsPlugInParameterMapping::parameterMappingWithChannelSlotParameterIndex(piano, slot, gain));
+    mapping->setMomentaryType(true);
+    rebuild();
+    for (const int value : {0, gainer->valueLimitOfParam(gain), 0}) {
+        turn(20, 127);
+        EXPECT_EQ(gainer->longValueOfParam(gain), value);
+        engine->parameterValueDidChange(mapping);
+        EXPECT_EQ(mapping->inputFloatValue(), value == 0 ? 0 : 1);
+    }
+}
+
 TEST_F(MappedControllers, whatHasGoneDownComesUpUnderOtherMappings)
 {
     const auto swallowing = addPatch("Swallowing");

@@ -12,6 +12,7 @@
 #include "corvina/Source/Engine/WsFolderEngine.h"
 #include "corvina/Source/Mappings/Actions/WsAction.h"
 #include "corvina/Source/Mappings/Channel/WsDirectToChannelMIDIParameterMapping.h"
+#include "corvina/Source/Mappings/Channel/WsPlugInParameterMapping.h"
 #include "corvina/Source/Mappings/WsParameterMapping.h"
 #include "corvina/Source/Mixer/Models/ChannelParameters.h"
 #include "corvina/Source/Patchlist/Models/WsMaskedDictionary.h"
@@ -117,6 +118,16 @@ bool changesByItself(const Target& target)
 {
     return target.kind == Target::Kind::Parameter
         || (target.kind == Target::Kind::Action && isSwitch(WsAction(target.index)));
+}
+
+// Momentary parameters of plug-ins always tell that they rest, but a button that tells of no release toggles them.
+int32_t valueOf(const Control& control, const Record& record)
+{
+    const bool toggles = record.isMomentary && !record.isTrigger && !control.tellsRelease();
+    const auto* ofPlugIn = toggles && record.parameter->kind() == WsMapping::Kind::PlugInParameter
+        ? dynamic_cast<const WsPlugInParameterMapping*>(record.parameter.get())
+        : nullptr;
+    return ofPlugIn ? ofPlugIn->actualLongValue() : record.parameter->longValue();
 }
 
 bool isOutOfDate(const Record& record)
@@ -225,7 +236,7 @@ void MappingEngine::takeOver(const Control& control, const Control* before, bool
         // Other values are compared at the next tick.
         if (index != control.leader)
             continue;
-        if (const auto last = isNew ? lastPosition(record, record.parameter->longValue()) : std::nullopt)
+        if (const auto last = isNew ? lastPosition(record, valueOf(control, record)) : std::nullopt)
             control.state->position = *last;
         followRecord(control, record, Cause::Program);
     }
@@ -519,7 +530,7 @@ void MappingEngine::followRecord(const Control& control, const Record& record, C
     Position position = state.position;
     // While a controller is being moved, the value may lag behind it, and must not pull it back.
     if (cause == Cause::User || !isBeingMoved(control, microsecondsNow())) {
-        const int32_t value = record.target.kind == Target::Kind::None ? 0 : record.parameter->longValue();
+        const int32_t value = record.target.kind == Target::Kind::None ? 0 : valueOf(control, record);
         control.shownValues[index] = value;
         if (index == control.leader) {
             if (record.output(position) != value
@@ -552,7 +563,7 @@ void MappingEngine::lookForChanges()
         for (const auto& record : control->records) {
             needsUpdate = needsUpdate || (record.parameter && isOutOfDate(record));
             if (!changesByItself(record.target)
-                || record.parameter->longValue() == control->shownValues[indexIn(*control, record)])
+                || valueOf(*control, record) == control->shownValues[indexIn(*control, record)])
                 continue;
             followRecord(*control, record, Cause::Program);
             m_deliveries.valueDidChange(record.parameter);
