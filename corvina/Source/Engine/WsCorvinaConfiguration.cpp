@@ -188,9 +188,7 @@ void WsCorvinaConfiguration::setCpuLoad(int percent) { changeState(m_cpuLoad, pe
 
 void WsCorvinaConfiguration::setIsPlaying(bool isPlaying)
 {
-    // Announced also if nothing changes: a button that is pressed again shows its own position until then.
-    m_isPlaying = isPlaying;
-    m_engine.mappingEventWithInfo(MappingEvent::playStop, {});
+    changeState(m_isPlaying, isPlaying, MappingEvent::playStop);
 }
 
 // ---- Time ----

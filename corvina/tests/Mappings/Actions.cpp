@@ -9,6 +9,7 @@
 #include "corvina/Source/Patchlist/Models/WsUnarchiverDelegate.h"
 #include "corvina/tests/Engine/MappedConcert.h"
 #include "pelionpro/core/Time/PnTransport.h"
+#include "platform/base/Clock.h"
 #include "platform/base/MainThread.h"
 #include "platform/model/archives/KeyedArchiver.h"
 #include "platform/model/archives/KeyedUnarchiver.h"
@@ -253,19 +254,27 @@ TEST_F(Actions, areDoneByThePressOfAButton)
     }
 }
 
-TEST_F(Actions, showThatMusicPlaysAlsoWhenPlayIsPressedAgain)
+TEST_F(Actions, stayLitWhenPlayOrStopIsPressedAgain)
 {
     document.makeWindowControllers();
     engine->beginProcessing();
-    const auto play = assign(Play, 20, WsController::ButtonAlternate);
-    for (int presses = 1; presses <= 3; ++presses) {
-        turn(20, 127);
-        turn(20, 0);
-        deliver();
-        EXPECT_TRUE(eventually([&] { return play->boolValue(); })) << presses;
+    int32_t controller = 20;
+    for (const auto action : {Play, Continue, Stop}) {
+        const auto button = addControl(++controller, WsController::ButtonMomentary);
+        addMapping(*document.concert(), button, actionOf(action));
+        rebuild();
+        const auto& state = *engine->mappingEngine().controlOnScreen(button)->state;
+        for (int presses = 1; presses <= 3; ++presses) {
+            turn(controller, 127);
+            turn(controller, 0);
+            deliver();
+            // Until the hand has left the switch, the button has the position that the press gave it.
+            const auto isLeft = [&] { return microsecondsNow() > state.movedAt + 300'000; };
+            ASSERT_TRUE(eventually(isLeft));
+            deliver();
+            EXPECT_GT(state.position, 0) << int(action) << ", press " << presses;
+        }
     }
-    document.sequencerStop();
-    EXPECT_TRUE(eventually([&] { return !play->boolValue(); }));
     engine->exit();
 }
 

@@ -116,8 +116,11 @@ bool haveSameMappings(const Control& a, const Control& b)
 
 bool changesByItself(const Target& target)
 {
-    return target.kind == Target::Kind::Parameter
-        || (target.kind == Target::Kind::Action && isSwitch(WsAction(target.index)));
+    using enum WsAction;
+    if (target.kind != Target::Kind::Action)
+        return target.kind == Target::Kind::Parameter;
+    const auto action = WsAction(target.index);
+    return isSwitch(action) || action == Play || action == Continue || action == Stop;
 }
 
 // Momentary parameters of plug-ins always tell that they rest, but a button that tells of no release toggles them.
