@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <array>
 #include <atomic>
-#include <map>
 #include <mutex>
 #include <utility>
 
@@ -305,29 +304,24 @@ private:
     {
         for (auto& port : m_ports)
             port.isOnline = false;
-        std::map<std::pair<bool, std::string>, int> namesakes;
+        // Devices of one name keep their ports, whichever of them is there. Only others take what is free.
+        std::vector<JackPeer> others;
         for (const auto& peer : m_jack.peers()) {
             if (peer.isAudio)
                 continue;
-            auto [name, model] = midiPortName(peer);
-            if (const int count = ++namesakes[{peer.isSource, name}]; count > 1)
-                name += " " + std::to_string(count);
-            auto& port = findOrAdd(peer.isSource, name);
-            port.isOnline = port.wasOnline = true;
-            port.model = model;
-            auto& link = m_links[static_cast<size_t>(port.number)];
-            link.isNew = !link.port || link.peer != peer.name;
-            link.peer = peer.name;
-            if (!link.port)
-                link.port = port.isSource ? m_jack.addPort("from " + name, JackPortKind::MidiInput)
-                                          : m_jack.addPort("to " + name, JackPortKind::MidiOutput);
+            if (auto* port = formerPortOf(peer))
+                bringOnline(*port, peer);
+            else
+                others.push_back(peer);
         }
+        for (const auto& peer : others)
+            bringOnline(freePortFor(peer), peer);
         auto sources = std::make_unique<std::vector<Source>>();
         auto destinations = std::make_unique<std::vector<Destination>>(m_ports.size());
         for (const auto& port : m_ports) {
             auto& link = m_links[static_cast<size_t>(port.number)];
             if (!port.isOnline)
-                link = {};
+                link.port = nullptr;
             else if (port.isSource)
                 sources->push_back({port.number, link.port});
             else
@@ -340,6 +334,42 @@ private:
             if (std::exchange(link.isNew, false))
                 link.port->connect({link.peer});
         }
+    }
+
+    void bringOnline(MidiPort& port, const JackPeer& peer)
+    {
+        const auto [name, model] = midiPortName(peer);
+        port.isOnline = port.wasOnline = true;
+        port.model = model;
+        auto& link = m_links[static_cast<size_t>(port.number)];
+        link.isNew = !link.port || link.peer != peer.name;
+        link.peer = peer.name;
+        link.device = name;
+        if (!link.port)
+            link.port = port.isSource ? m_jack.addPort("from " + port.name, JackPortKind::MidiInput)
+                                      : m_jack.addPort("to " + port.name, JackPortKind::MidiOutput);
+    }
+
+    // Null if the peer has not been seen before.
+    MidiPort* formerPortOf(const JackPeer& peer)
+    {
+        // Another device can have got the same port of the server.
+        const auto device = midiPortName(peer).name;
+        const auto found = std::find_if(m_ports.begin(), m_ports.end(), [&](const MidiPort& port) {
+            const auto& link = m_links[static_cast<size_t>(port.number)];
+            return !port.isOnline && port.isSource == peer.isSource && link.peer == peer.name && link.device == device;
+        });
+        return found == m_ports.end() ? nullptr : &*found;
+    }
+
+    // Further devices of one name are numbered from 2 on.
+    MidiPort& freePortFor(const JackPeer& peer)
+    {
+        const auto device = midiPortName(peer).name;
+        auto* port = &findOrAdd(peer.isSource, device);
+        for (int number = 2; port->isOnline; ++number)
+            port = &findOrAdd(peer.isSource, device + " " + std::to_string(number));
+        return *port;
     }
 
     MidiPort& findOrAdd(bool isSource, const std::string& name)
@@ -358,7 +388,8 @@ private:
     // The program's own port that is connected to another.
     struct Link {
         std::shared_ptr<JackPort> port;
-        std::string peer;
+        std::string peer;    // also while it is offline, like the next member
+        std::string device;  // its name without the number that tells it from others
         bool isNew = false;  // and not connected yet
     };
 

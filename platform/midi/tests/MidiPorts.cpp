@@ -159,3 +159,24 @@ TEST(MidiPorts, portsComeBackToTheirNumbers)
         }
     }
 }
+
+TEST(MidiPorts, ofTwoEqualDevicesEachKeepsItsNumberWhenTheOtherIsUnplugged)
+{
+    JackServer server;
+    JackClient jack("Corvina", server.name());
+    JackClient bridge("a2j", server.name());
+    MidiPorts midi(jack);
+    const auto plug = [&](const std::string& number) {
+        return bridge.addPort("Pads [" + number + "] (capture): Pads 1", JackPortKind::MidiOutput);
+    };
+    auto first = plug("20");
+    ASSERT_TRUE(waitForPort(midi, "Pads 1"));
+    const auto second = plug("24");
+    ASSERT_TRUE(waitForPort(midi, "Pads 1 2"));
+    first = nullptr;
+    EXPECT_TRUE(waitForPort(midi, "Pads 1", false));
+    EXPECT_TRUE(waitForPort(midi, "Pads 1 2"));
+    first = plug("28");
+    EXPECT_TRUE(waitForPort(midi, "Pads 1"));
+    EXPECT_TRUE(waitForPort(midi, "Pads 1 2"));
+}
