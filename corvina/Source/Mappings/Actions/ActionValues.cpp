@@ -2,6 +2,7 @@
 #include <QCoreApplication>
 #include <QFileInfo>
 #include <QLocale>
+#include <QRegularExpression>
 #include <QTime>
 #include <algorithm>
 
@@ -42,7 +43,8 @@ PnClockElements songPosition(PNDOCUMENT project) { return PnSong_ClockToElements
 QString textOfTime(const QTime& time)
 {
     const QLocale locale;
-    return locale.toString(time, locale.timeFormat(QLocale::LongFormat).remove('t').trimmed());
+    static const QRegularExpression timeZone("\\(t+\\)|t");
+    return locale.toString(time, locale.timeFormat(QLocale::LongFormat).remove(timeZone).trimmed());
 }
 
 }  // namespace
