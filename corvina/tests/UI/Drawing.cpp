@@ -62,6 +62,12 @@ TEST(ImageDrawing, keepsTheEndsOfBars)
                       drawThreeSegmentsInRect(p, pictureOf({"rggbb"}), {0, 0, 8, 1}, {1, 2});
                   }),
         "rgggggbb");
+    EXPECT_EQ(drawn({10, 1},
+                  [](QPainter& p) {
+                      p.scale(1.25, 1);
+                      drawThreeSegmentsInRect(p, pictureOf({"rggbb"}), {0, 0, 8, 1}, {1, 2});
+                  }),
+        "rggggggbbb");
     const auto upright = pictureOf({"b", "b", "g", "r"});
     EXPECT_EQ(drawn({1, 5},
                   [&](QPainter& p) {

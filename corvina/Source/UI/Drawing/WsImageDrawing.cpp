@@ -82,8 +82,11 @@ void drawThreeSegmentsInRect(QPainter& painter, const Picture& image, const QRec
     if (source.width() <= 0)
         source.setSize(image.size());
     const auto targets = segmentsOf(rect, segments), sources = segmentsOf(source, segments);
+    // Between two pixels, both edges would be translucent, and a line would be seen there.
+    const auto toPixels = painter.deviceTransform(), fromPixels = toPixels.inverted();
     for (size_t i = 0; i < targets.size(); ++i)
-        drawPart(painter, image, targets[i], sources[i], opacity);
+        drawPart(
+            painter, image, fromPixels.mapRect(QRectF(toPixels.mapRect(targets[i]).toRect())), sources[i], opacity);
 }
 
 Picture scaledCopyWithSize(const Picture& image, QSize size, Qt::TransformationMode interpolation)
