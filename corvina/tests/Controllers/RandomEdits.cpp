@@ -340,7 +340,8 @@ protected:
     std::shared_ptr<WsParameterMapping> anyMapping(Dice& dice) const
     {
         using enum WsController::Type;
-        const auto channel = dice.anyOf(current()->channels());
+        const auto node = dice.below(3) == 0 ? Node(document->concert()) : current();
+        const auto channel = dice.anyOf(node->channels());
         const int kind = dice.below(channel ? 5 : 2), number = dice.below(29);
         if (kind == 0)
             return WsActionParameterMapping::actionMappingWithIndexReferenceDocument(number, {}, document);
@@ -357,7 +358,7 @@ protected:
         const auto control = dice.anyOf(stage().viewObjectsInReadingOrder());
         if (!control || !current())
             return;
-        const int slot = dice.below(3), edit = dice.below(8);
+        const int slot = dice.below(3), edit = dice.below(9);
         const auto mapping = anyMapping(dice);
         const auto identity = control->identity();
         note(QString("%1, slot %2, edit %3: %4").arg(control->description()).arg(slot).arg(edit).arg(mapping->name()));
@@ -366,6 +367,10 @@ protected:
         case 1: return current()->newVirtualMappingAtIndexForPluginIdentity(slot, identity);
         case 2: return current()->moveVirtualMappingAtIndexToIndexForPluginIdentity(slot, 0, identity);
         case 3: return current()->convertToVirtualMappingAtIndexForPluginIdentity(slot, identity);
+        case 4:
+            if (current()->isParentMappingInForceForIdentity(identity))
+                current()->takeOverParentMappingsForIdentity(identity);
+            return;
         default: return current()->setMappingAtIndexForPluginIdentity(mapping, slot, identity);
         }
     }
