@@ -260,6 +260,12 @@ WsController WsController::channelPressureForMainController(const std::optional<
     return controllerBeside(main, ChannelPressure, 0);
 }
 
+void WsController::setControllerID(int32_t controllerID)
+{
+    m_controllerID = controllerID;
+    fixControllerRange();  // pitch bend has a larger one
+}
+
 void WsController::setType(int32_t type)
 {
     m_type = type;

@@ -87,7 +87,7 @@ public:
     int32_t channelID() const { return m_channelID; }
     void setChannelID(int32_t channelID) { m_channelID = channelID; }
     int32_t controllerID() const { return m_controllerID; }
-    void setControllerID(int32_t controllerID) { m_controllerID = controllerID; }
+    void setControllerID(int32_t controllerID);
     uint8_t noteNumber() const { return static_cast<uint8_t>(m_controllerID); }
     bool isBaseplate() const { return m_isBaseplate; }
     void setIsBaseplate(bool isBaseplate) { m_isBaseplate = isBaseplate; }

@@ -104,6 +104,14 @@ TEST_F(Controllers, keepTheirRange)
     EXPECT_EQ(WsController().value(), -1);
 }
 
+TEST_F(Controllers, haveTheRangeOfTheirMessage)
+{
+    auto controller = WsController(port, 1, WsController::PitchBend, WsController::Absolute);
+    EXPECT_EQ(controller.maxValue(), 16383);
+    controller.setControllerID(58);
+    EXPECT_EQ(controller.maxValue(), 127);
+}
+
 TEST_F(Controllers, restWhereNewStripsHaveTheirValues)
 {
     constexpr int32_t balance = 8;

@@ -125,8 +125,9 @@ public:
     bool effectiveParameterMappingExistsForPluginIdentity(const Key& identity) const;
     std::optional<WsController> controllerForPluginIdentity(const Key& identity) const;
 
-    // Plays the control: each of its mappings gets the value, from 0 to 1, or the controller.
+    // Plays the control: each of its mappings gets the value, from 0 to 1.
     void setParameterMappingFromPluginIdentityToValue(const Key& identity, float value);
+    // Tells the mappings that pass the control's own messages on what has been sent.
     void setOutputMappingFromPluginIdentityToController(const Key& identity, const WsController& controller);
     // Plays a note as if its port had sent it. The value is the velocity; 0 ends the note.
     static void sendNoteMessage(const WsController& note);
