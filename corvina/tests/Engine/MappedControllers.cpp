@@ -718,6 +718,26 @@ TEST_F(MappedControllers, noPressIsLostToAnEchoThatNeverComes)
     EXPECT_EQ(comes(127, 5420) + comes(0, 5600), 0) << "an echo while the button is held, which is then let go";
 }
 
+TEST_F(MappedControllers, aFaderCanComeToAValueThatWasSentToItAsSoonAsItHasMoved)
+{
+    const auto fader = addControl(20);
+    rebuild();
+    const auto table = engine->mappingEngine().table();
+    const auto& control = *table->controlWithIdentity(fader);
+    auto message = *control.controller;
+    const auto comes = [&](int value, uint64_t milliseconds) {
+        message.setValue(value);
+        return mapping::takeMessage(control, message, milliseconds * 1000).has_value();
+    };
+    control.state->feedbackAt = 1'000'000;
+    message.setValue(0);
+    for (int count = 0; count < 2; ++count)
+        control.state->echoes.willSend(message, control.state->feedbackAt);
+    EXPECT_FALSE(comes(0, 1010)) << "an echo";
+    EXPECT_TRUE(comes(30, 1100));
+    EXPECT_TRUE(comes(0, 1200));
+}
+
 TEST_F(MappedControllers, theScreenGetsTheLastValueOnceATickAndNoTouchIsAnnounced)
 {
     const auto knob = addControl(20);

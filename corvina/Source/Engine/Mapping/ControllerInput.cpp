@@ -77,7 +77,9 @@ std::optional<Move> takeMessage(const Control& control, const WsController& mess
 {
     auto& state = *control.state;
     state.port = message.port();
-    if (state.echoes.isEcho(message, control.controller->type() == WsController::Absolute, now)) {
+    const bool isFader = control.controller->type() == WsController::Absolute;
+    const bool hasMovedSinceFeedback = state.movedAt > state.feedbackAt;
+    if (!(isFader && hasMovedSinceFeedback) && state.echoes.isEcho(message, isFader, now)) {
         state.hardware = top * message.objectValue();
         return {};
     }

@@ -13,7 +13,7 @@ class EchoGuard {
 public:
     void willSend(const WsController& feedback, uint64_t now);
     // A real press can look like an echo. So a button or endless knob that has once failed to echo is never filtered
-    // again. For a fader (`isAbsolute`) filtering is harmless: the message repeats a known position.
+    // again. For a fader (`isAbsolute`) filtering is harmless until it moves: the message repeats a known position.
     bool isEcho(const WsController& message, bool isAbsolute, uint64_t now);
     // Call on release. True if the press was dropped as an echo by mistake (echoes have no release); this button is not
     // filtered again.
