@@ -718,6 +718,43 @@ TEST_F(MappedControllers, noPressIsLostToAnEchoThatNeverComes)
     EXPECT_EQ(comes(127, 5420) + comes(0, 5600), 0) << "an echo while the button is held, which is then let go";
 }
 
+TEST_F(MappedControllers, aMotorFaderIsMovedOnFromWhereItWasSent)
+{
+    using enum ControllerBehavior;
+    constexpr float shown = 90;
+    const struct {
+        ControllerBehavior behavior;
+        float last;
+        int message;
+        std::optional<float> position;
+    } cases[] = {
+        {PickUp, 20, 88, 88},
+        {PickUp, -1, 88, 88},
+        {Relative, 20, 88, 88},
+        {PickUp, 20, 22, {}},  // a knob has no motor
+        {PickUp, 86, 87, {}},
+        {Relative, 20, 22, 92},
+        {Relative, 88, 89, 91},
+    };
+    const auto fader = addControl(20);
+    addMapping(*patch, fader, valueOf(piano, kPnVolume));
+    for (const auto& [behavior, last, message, position] : cases) {
+        choose(*patch, fader, "controllerBehavior", behavior);
+        rebuild();
+        const auto table = engine->mappingEngine().table();
+        const auto& control = *table->controlWithIdentity(fader);
+        control.state->isPickedUp = false;
+        control.state->position = shown;
+        control.state->hardware = last;
+        control.state->movedAt = 0;
+        control.state->feedbackAt = 1'000'000;
+        auto moved = *control.controller;
+        moved.setValue(message);
+        const auto move = mapping::takeMessage(control, moved, 2'000'000);
+        EXPECT_EQ(move ? move->position : std::nullopt, position) << int(behavior) << ' ' << last << ' ' << message;
+    }
+}
+
 TEST_F(MappedControllers, aFaderCanComeToAValueThatWasSentToItAsSoonAsItHasMoved)
 {
     const auto fader = addControl(20);

@@ -1,6 +1,7 @@
 #include "corvina/Source/Engine/Mapping/ControllerInput.h"
 
 #include <algorithm>
+#include <cmath>
 
 namespace mapping {
 
@@ -17,12 +18,25 @@ int stepsOfEndlessKnob(int32_t type, int value)
     }
 }
 
+// Where the controller stood before it came to `hardware`. A motor fader does not tell that it has followed our
+// feedback, but then its first step begins near that.
+Position placeBefore(const ControlState& state, Position hardware)
+{
+    constexpr Position longestStep = 5;
+    const Position last = state.hardware, position = state.position;
+    const Position step = std::abs(hardware - position);
+    const bool isNearer = last < 0 || step < std::abs(hardware - last);
+    if (state.feedbackAt > state.movedAt && step <= longestStep && isNearer)
+        return position;
+    return last < 0 ? hardware : last;
+}
+
 std::optional<Move> moveAbsolute(const Control& control, Position hardware)
 {
     auto& state = *control.state;
-    const Position last = state.hardware.exchange(hardware);
-    const Position before = last < 0 ? hardware : last;
+    const Position before = placeBefore(state, hardware);
     const Position position = state.position;
+    state.hardware = hardware;
     if (control.behavior == ControllerBehavior::Relative)
         return hardware == before ? std::nullopt : std::optional(moveTo(state, position + hardware - before));
     if (control.behavior == ControllerBehavior::PickUp && !state.isPickedUp) {
