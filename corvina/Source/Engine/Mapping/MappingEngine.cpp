@@ -507,8 +507,7 @@ void MappingEngine::sendThroughMapping(const std::shared_ptr<WsParameterMapping>
 void MappingEngine::sendValue(const std::shared_ptr<WsParameterMapping>& mapping, int32_t value)
 {
     const auto record = TableBuilder::createCorvinaMappingForMappingLink({nullptr, mapping, {}, 0, 0});
-    const auto kind = record.target.kind;
-    if (kind == Target::Kind::None || kind == Target::Kind::Action || kind == Target::Kind::Transposition)
+    if (record.target.kind != Target::Kind::Parameter || mapping->longValue() == value)
         return;
     send(record, value, {});
     follow(*mapping, Cause::User);

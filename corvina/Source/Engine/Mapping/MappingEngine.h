@@ -55,7 +55,7 @@ public:
     void moveOnScreen(const mapping::Control& control, const mapping::Move& move);
     // Sends the mapping's output for an input from 0 to 1, even if its graph is newer than the table.
     void sendThroughMapping(const std::shared_ptr<WsParameterMapping>& mapping, float input);
-    // Gives the mapping's target a value that it has had before. Actions and transpositions are not repeated.
+    // Gives a strip or plug-in back a value that it has had before. Messages, notes and actions are not repeated.
     void sendValue(const std::shared_ptr<WsParameterMapping>& mapping, int32_t value);
 
     enum class Cause {
