@@ -2,6 +2,7 @@
 
 #include <QPainter>
 #include <algorithm>
+#include <cmath>
 
 namespace {
 
@@ -84,9 +85,12 @@ void drawThreeSegmentsInRect(QPainter& painter, const Picture& image, const QRec
     const auto targets = segmentsOf(rect, segments), sources = segmentsOf(source, segments);
     // Between two pixels, both edges would be translucent, and a line would be seen there.
     const auto toPixels = painter.deviceTransform(), fromPixels = toPixels.inverted();
-    for (size_t i = 0; i < targets.size(); ++i)
-        drawPart(
-            painter, image, fromPixels.mapRect(QRectF(toPixels.mapRect(targets[i]).toRect())), sources[i], opacity);
+    const auto rounded = [](QPointF corner) { return QPointF(std::round(corner.x()), std::round(corner.y())); };
+    for (size_t i = 0; i < targets.size(); ++i) {
+        const auto pixels = toPixels.mapRect(targets[i]);
+        const QRectF whole(rounded(pixels.topLeft()), rounded(pixels.bottomRight()));
+        drawPart(painter, image, fromPixels.mapRect(whole), sources[i], opacity);
+    }
 }
 
 Picture scaledCopyWithSize(const Picture& image, QSize size, Qt::TransformationMode interpolation)
