@@ -260,7 +260,6 @@ TEST_F(Actions, areDoneByThePressOfAButton)
 TEST_F(Actions, stayLitWhenPlayOrStopIsPressedAgain)
 {
     document.makeWindowControllers();
-    engine->beginProcessing();
     int32_t controller = 20;
     for (const auto action : {Play, Continue, Stop}) {
         const auto button = addControl(++controller, WsController::ButtonMomentary);
@@ -278,7 +277,6 @@ TEST_F(Actions, stayLitWhenPlayOrStopIsPressedAgain)
             EXPECT_GT(state.position, 0) << int(action) << ", press " << presses;
         }
     }
-    engine->exit();
 }
 
 // The mouse may hold a fader for as long as a song lasts.
