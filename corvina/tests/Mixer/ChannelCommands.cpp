@@ -302,6 +302,29 @@ TEST_F(ChannelCommands, anAliasKeepsTheSoundWithWhichItWasPasted)
     EXPECT_EQ(mappings.first()->parameterMapping()->savedValue(), 64 + 30);
 }
 
+TEST_F(ChannelCommands, pastedStripsGetTheGroupThatTheyPlayInto)
+{
+    const auto other = addPatch("Other");
+    const auto piano = addNamed("Piano", patch), sideChain = addNamed("Pulse", patch);
+    const auto group = add(WsChannelType::Aux, patch);
+    group->setInputIndexIsBus(3, true);
+    ASSERT_TRUE(piano->setOutputIndexIsBus(3, true) && sideChain->setOutputIndexIsBus(4, true));
+    selectStrips({piano, sideChain});
+    pane.copy();
+    const auto inConcert = document.concert()->countOfChannels();
+    show(other);
+    for (const bool asAliases : {false, true}) {
+        settle();
+        ASSERT_TRUE(pane.pasteChannelsAsAliases(asAliases));
+        ASSERT_EQ(other->countOfChannels(), 3) << "none for a bus that nobody hears";
+        EXPECT_EQ(other->effectiveAuxesForBus(*group->inputChannels().first()).size(), 1);
+        EXPECT_EQ(document.concert()->countOfChannels(), inConcert) << "it would also hear the first patch";
+        settle();
+        undo.undo();
+        EXPECT_EQ(other->countOfChannels(), 0);
+    }
+}
+
 TEST_F(ChannelCommands, copiesAndAliasesArePastedWhereTheyMayBe)
 {
     const auto piano = addNamed("Piano", patch), bass = addNamed("Bass", patch);
