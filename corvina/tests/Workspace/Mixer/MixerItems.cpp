@@ -1,4 +1,5 @@
 // What each type of mixer item makes of its value and its size.
+#include "corvina/Source/Mappings/Channel/WsLevelParameterMapping.h"
 #include "corvina/Source/Workspace/Controls/Mixer/Items/WsPGCHKnob.h"
 #include "corvina/Source/Workspace/Controls/Mixer/Items/WsPMLightWheel.h"
 #include "corvina/Source/Workspace/Controls/Mixer/Items/WsPMSDrawbar.h"
@@ -110,6 +111,17 @@ TEST_F(MixerItems, aLevelMeterLightsUpToEachLevelAndItsPeak)
     EXPECT_EQ(item.rightLitLights, WsLightSet::range(0, 1));
     input->setValueAtIndex(0.101F, 0);
     EXPECT_FALSE(meter->needsCalculate()) << "the same light";
+}
+
+TEST_F(MixerItems, aLevelMeterFollowsTheFormatOfItsStrip)
+{
+    const auto meter = add("Vertical Level Meter", {10, 40, 2, 40});
+    map(meter, WsLevelParameterMapping::levelMappingWithChannelParameterIndex(piano, WsLevelParameterMapping::Output));
+    for (const int count : {1, 2, 1}) {
+        piano->setNumChannels(count);
+        tick(meter);
+        EXPECT_EQ(drawn<WsRTMeter>(meter).isStereo, count == 2);
+    }
 }
 
 TEST_F(MixerItems, theNeedleBouncesOffItsStopAndSettles)

@@ -192,7 +192,6 @@ private:
         QString paramString;
         QString channelStripName;
         QString pluginName;
-        unsigned numLevels = 1;
         bool fromCenter = false;
         bool isValueChanging = false;
         bool isFastUpdateType = false;

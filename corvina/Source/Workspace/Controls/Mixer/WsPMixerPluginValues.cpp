@@ -152,10 +152,8 @@ WsPMixerPlugin::Display WsPMixerPlugin::displayOf(
     display.channelStripName = mapping->channelStripName();
     display.isValueChanging = isValueChanging;
     display.isFastUpdateType = mapping->wantsFastUpdate();
-    if (mapping->kind() == WsMapping::Kind::Level) {
+    if (mapping->kind() == WsMapping::Kind::Level)
         display.levels = std::static_pointer_cast<WsLevelParameterMapping>(mapping);
-        display.numLevels = unsigned(display.levels->numLevels());
-    }
     const auto output = isPassThrough(*mapping) ? mapping->controller() : std::nullopt;
     display.resetToCenter = output && output->controllerID() == WsController::PitchBend;
     return display;
@@ -284,9 +282,10 @@ void WsPMixerPlugin::handPendingDisplayTo(WsPMixerItem& item)
     item.setParameterName(display.paramString);
     item.setChannelStripName(display.channelStripName);
     item.setFromCenter(display.fromCenter);
-    item.setNumValues(display.numLevels);
-    if (!display.levels)
+    if (!display.levels) {
+        item.setNumValues(1);
         item.setPeakValueAtIndex(0, 0);
+    }
     if (showsPastValue)
         setNeedsCalculate();
 }
@@ -301,8 +300,10 @@ void WsPMixerPlugin::pollMappingFor(WsPMixerItem& item)
 
     const auto& mapping = *display.mapping;
     const auto levels = item.type().isLevelMeterType ? display.levels : nullptr;
+    const int numLevels = display.levels ? display.levels->numLevels() : 1;  // which changes with the strip's format
+    item.setNumValues(unsigned(numLevels));
     float shown = 0;
-    if (levels && display.numLevels > 1) {
+    if (levels && numLevels > 1) {
         for (const int channel : {0, 1}) {
             const float level = levels->floatValueAtIndex(channel);
             item.setValueAtIndex(level, channel);
