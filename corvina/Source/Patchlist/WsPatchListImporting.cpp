@@ -268,6 +268,11 @@ WsNodes WsPatchListController::decodePatchSetWithDecoder(
     const auto kept =
         mappingsTo(isFromHere ? place.folder->effectiveChannels() : WsChannels(), nodes, *delegateOfCoder(coder));
     addNodes(nodes, places, undoName);
+    for (const auto& top : nodes)
+        for (const auto& node : top->allNodes())
+            for (const auto& channel : node->channels())
+                CopiedChannels::ensureGroupExists(*channel, *node);
+    m_document->undoManager()->setActionName(undoName);
     {
         const UndoRegistrationDisabled disabled(m_document->undoManager());
         for (const auto& [node, mappings] : kept)
@@ -363,6 +368,8 @@ bool WsPatchListController::copyChannelsToNode(const WsChannels& channels, WsAbs
         const auto data = WsKeyedArchiver::archivedData(listOf(channels), PropertyListFormat::Binary, &delegate);
         for (const auto& copy : objectsIn<WsAbstractChannel>(WsKeyedUnarchiver::unarchivedObject(data, &delegate)))
             node.addChannelInteractively(copy, false);
+        for (const auto& channel : node.channels())
+            CopiedChannels::ensureGroupExists(*channel, node);
         return true;
     } catch (const ArchiveError& error) {
         Alert(Alert::Warning, tr("Can't create Channel"), QString::fromUtf8(error.what())).runModal();

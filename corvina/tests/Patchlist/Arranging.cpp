@@ -288,6 +288,26 @@ TEST_F(ArrangingPatches, copiesHaveChannelsOfTheirOwnOrAliases)
     EXPECT_EQ(combined[0]->name() + combined[1]->name(), "ofBofx");
 }
 
+TEST_F(ArrangingPatches, aCopyOutsideTheSetHasAGroupOfItsOwn)
+{
+    const auto group = add(WsChannelType::Aux, node("S"));
+    group->setInputIndexIsBus(3, true);
+    ASSERT_TRUE(node("x")->channels().first()->setOutputIndexIsBus(3, true));
+    turn();
+    choose("x");
+    run("copy");
+    run("paste");
+    EXPECT_EQ(document.currentNode()->countOfChannels(), 1) << "the set's group hears it";
+    choose("A");
+    run("paste");
+    EXPECT_EQ(tree(), "A x B C D S[x x y]");
+    EXPECT_EQ(document.currentNode()->auxesForBus(*group->inputChannels().first()).size(), 1);
+    EXPECT_EQ(undo.undoActionName(), "Paste");
+    choose("B x");
+    run("newPatchFromSelection");
+    EXPECT_EQ(document.currentNode()->effectiveAuxesForBus(*group->inputChannels().first()).size(), 1);
+}
+
 TEST_F(ArrangingPatches, aCopyMadeWhileComparingIsWhatIsHeard)
 {
     const auto original = node("A")->channels().first();

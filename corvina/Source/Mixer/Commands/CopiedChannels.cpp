@@ -136,3 +136,14 @@ WsChannels CopiedChannels::read(const WsAbstractNode& node, bool asAliases) cons
         throw ArchiveError(tr("It holds no channel strips."));
     return channels;
 }
+
+void CopiedChannels::ensureGroupExists(const WsAbstractChannel& channel, WsAbstractNode& node)
+{
+    const auto output = channel.getOutputIndex().value_or(WsChannelRoute());
+    const auto mixer = node.mixerModel();
+    const auto bus = output.isBus ? mixer->channelForChannelID(WsChannelID(WsChannelType::Bus, output.index)) : nullptr;
+    const auto hears = [&](const auto& aux) { return aux->inputChannels().contains(bus); };
+    QString error;
+    if (bus && std::ranges::any_of(mixer->auxChannels(), hears) && !node.ensureAuxExistsForBus(bus, &error))
+        throw ArchiveError(error);
+}

@@ -33,6 +33,9 @@ public:
     // Creates the new channels in the mixer of the node's document, but does not add them to a node. Throws
     // ArchiveError; the caller then has to undo the current undo group to remove what was created before the error.
     WsChannels read(const WsAbstractNode& node, bool asAliases) const;
+    // For a channel that has come to the node: the group that it plays into, an aux, may only belong to other nodes.
+    // Then the node gets an aux for that bus, or ArchiveError is thrown.
+    static void ensureGroupExists(const WsAbstractChannel& channel, WsAbstractNode& node);
 
 private:
     bool isFrom(const ConcertDocument& document) const;

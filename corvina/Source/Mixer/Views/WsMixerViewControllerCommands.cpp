@@ -91,16 +91,6 @@ QStringList playableFilesIn(const QStringList& paths)
     return files;
 }
 
-// The output may lead to a group, an aux, which only belongs to other patches.
-bool ensureGroupExists(const WsAbstractChannel& channel, WsAbstractNode& node, QString& error)
-{
-    const auto output = channel.getOutputIndex().value_or(WsChannelRoute());
-    const auto mixer = node.mixerModel();
-    const auto bus = output.isBus ? mixer->channelForChannelID(WsChannelID(WsChannelType::Bus, output.index)) : nullptr;
-    const auto hears = [&](const auto& aux) { return aux->inputChannels().contains(bus); };
-    return !bus || std::ranges::none_of(mixer->auxChannels(), hears) || node.ensureAuxExistsForBus(bus, &error);
-}
-
 }  // namespace
 
 // ---- Which commands are enabled ------------------------------------------------------------------------------------
@@ -391,10 +381,10 @@ bool WsMixerViewController::pasteChannels(const QMimeData* data, bool asAliases,
             for (const auto& channel : channels)
                 if (channel->isAlias())
                     savedValues::didAddAlias(channel);
-            const bool isHeard = std::ranges::all_of(
-                channels, [&](const auto& channel) { return ensureGroupExists(*channel, *node, problem); });
+            for (const auto& channel : channels)
+                CopiedChannels::ensureGroupExists(*channel, *node);
             m_document->undoManager()->setActionName(actionName);
-            return isHeard;
+            return true;
         } catch (const ArchiveError& error) {
             problem = error.text();
             return false;
