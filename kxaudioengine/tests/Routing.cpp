@@ -94,7 +94,7 @@ TEST_F(Routing, twoWaysToABusAreNoLoop)
     engine->SetStreamSendOutput(kBusStream, 3, 0, 1, -1, 0);
     engine->SetStreamOutput(kBusStream, 2, 3, -1);
     engine->SetStreamOutput(kBusStream, 1, 2, -1);
-    engine->SetStreamOutput(kBusStream, 0, 0, 1);
+    engine->SetStreamOutput(kBusStream, 0, 0, -1);
     compile();
     for (size_t bus = 0; bus < 4; ++bus) {
         EXPECT_EQ(planned(kBusStream, bus).delayOffset, 0) << bus;
@@ -102,6 +102,8 @@ TEST_F(Routing, twoWaysToABusAreNoLoop)
         if (bus > 0)
             EXPECT_TRUE(isBefore(planned(kBusStream, bus), planned(kBusStream, bus - 1))) << bus;
     }
+    for (const auto* output : engine->parts().plan.get().ofKind[kOutputStream])
+        EXPECT_TRUE(isBefore(planned(kBusStream, 0), *output)) << "a plug-in may write to it";
 }
 
 TEST_F(Routing, keptInstrumentsPlayLiveWithAllThatTheyFeed)

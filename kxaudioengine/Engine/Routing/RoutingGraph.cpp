@@ -230,9 +230,13 @@ void RoutingGraph::putBehindSources()
                 placed.push_back(destination);
         });
     }
-    if (placed.size() == m_nodes.size()) {
-        for (size_t i = 0; i < m_nodes.size(); ++i)
-            m_nodes[i].order = orders[i];
+    if (placed.size() != m_nodes.size())
+        return;
+    // The master and the outputs stay last: also plug-ins write to them.
+    const Long last = *std::ranges::max_element(orders);
+    for (size_t i = 0; i < m_nodes.size(); ++i) {
+        const StreamKind kind = m_nodes[i].stream->kind;
+        m_nodes[i].order = kind == kMasterStream || kind == kOutputStream ? last : orders[i];
     }
 }
 
