@@ -385,18 +385,21 @@ TEST_F(MappedControllers, aButtonSwitchesOnAndOffWhatStandsBehindATargetThatItHo
 
 TEST_F(MappedControllers, aButtonSwitchesOnAndOffWhatStandsBehindAnActionWithoutAState)
 {
-    const auto button = addControl(20, WsController::ButtonSingle);
-    const auto panic = make<NotedAction>(11, 1);
-    addMapping(*patch, button, panic);
-    addMapping(*patch, button, valueOf(piano, kPnMute));
-    rebuild();
-    for (const int isOn : {1, 0, 1}) {
-        turn(20, 127);
-        engine->parameterValueDidChange(panic);
-        turn(20, 0);
-        EXPECT_EQ(PnStripGetParam(document.pelionDocument(), piano->instID(), -1, kPnMute), isOn);
+    int controller = 20;
+    for (const int32_t panicOrPlay : {11, 22}) {
+        const auto button = addControl(++controller, WsController::ButtonSingle);
+        const auto action = make<NotedAction>(panicOrPlay, 1);
+        addMapping(*patch, button, action);
+        addMapping(*patch, button, valueOf(piano, kPnMute));
+        rebuild();
+        for (const int isOn : {1, 0, 1, 0}) {
+            turn(controller, 127);
+            engine->parameterValueDidChange(action);
+            turn(controller, 0);
+            EXPECT_EQ(PnStripGetParam(document.pelionDocument(), piano->instID(), -1, kPnMute), isOn) << panicOrPlay;
+        }
+        EXPECT_EQ(action->values.size(), 4U);
     }
-    EXPECT_EQ(panic->values.size(), 3U);
 }
 
 TEST_F(MappedPlugIn, aMomentaryParameterIsSwitchedOnAndOffByAButtonThatTellsOfNoRelease)

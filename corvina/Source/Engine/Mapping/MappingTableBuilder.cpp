@@ -1,7 +1,6 @@
 #include "corvina/Source/Engine/Mapping/MappingTableBuilder.h"
 
 #include <algorithm>
-#include <array>
 #include <cmath>
 
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
@@ -62,14 +61,12 @@ bool keepsValue(const Control& control, const Record& record)
         && record.target.status != midi::NoteOn;
 }
 
-// Actions that only run. Scripts with a range are none of these.
-bool hasState(const Record& record)
+// False for actions that each press runs, such as Play. A fader holds the tempo, though, and scripts can have a range.
+bool isHeldByControl(const Record& record)
 {
-    using enum WsAction;
-    constexpr std::array running {
-        PreviousPatch, NextPatch, PreviousSet, NextSet, TenPatchesOn, TenPatchesBack, Panic, Script};
-    return record.target.kind != Target::Kind::Action || !record.parameter->needsMomentaryFeedback()
-        || std::ranges::count(running, WsAction(record.target.index)) == 0;
+    const auto action = WsAction(record.target.index);
+    return record.target.kind != Target::Kind::Action || !record.parameter->needsMomentaryFeedback() || isSwitch(action)
+        || action == WsAction::TapTempo;
 }
 
 // What a button switches on and off stands behind such an action, if there is any.
@@ -78,7 +75,7 @@ size_t leaderOf(const Control& control)
     const auto& records = control.records;
     const auto keeps = [&](const Record& record) { return keepsValue(control, record); };
     const auto leader =
-        std::ranges::find_if(records, [&](const Record& record) { return keeps(record) && hasState(record); });
+        std::ranges::find_if(records, [&](const Record& record) { return keeps(record) && isHeldByControl(record); });
     return size_t((leader == records.end() ? std::ranges::find_if(records, keeps) : leader) - records.begin());
 }
 
