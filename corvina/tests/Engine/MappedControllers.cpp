@@ -386,9 +386,9 @@ TEST_F(MappedControllers, aButtonSwitchesOnAndOffWhatStandsBehindATargetThatItHo
 TEST_F(MappedControllers, aButtonSwitchesOnAndOffWhatStandsBehindAnActionWithoutAState)
 {
     int controller = 20;
-    for (const int32_t panicOrPlay : {11, 22}) {
+    for (const int32_t number : {9, 11, 22}) {  // tap tempo, panic and play
         const auto button = addControl(++controller, WsController::ButtonSingle);
-        const auto action = make<NotedAction>(panicOrPlay, 1);
+        const auto action = make<NotedAction>(number, 1);
         addMapping(*patch, button, action);
         addMapping(*patch, button, valueOf(piano, kPnMute));
         rebuild();
@@ -396,7 +396,7 @@ TEST_F(MappedControllers, aButtonSwitchesOnAndOffWhatStandsBehindAnActionWithout
             turn(controller, 127);
             engine->parameterValueDidChange(action);
             turn(controller, 0);
-            EXPECT_EQ(PnStripGetParam(document.pelionDocument(), piano->instID(), -1, kPnMute), isOn) << panicOrPlay;
+            EXPECT_EQ(PnStripGetParam(document.pelionDocument(), piano->instID(), -1, kPnMute), isOn) << number;
         }
         EXPECT_EQ(action->values.size(), 4U);
     }

@@ -61,12 +61,11 @@ bool keepsValue(const Control& control, const Record& record)
         && record.target.status != midi::NoteOn;
 }
 
-// False for actions that each press runs, such as Play. A fader holds the tempo, though, and scripts can have a range.
+// False for actions that each press runs, such as Play and Tap Tempo.
 bool isHeldByControl(const Record& record)
 {
-    const auto action = WsAction(record.target.index);
-    return record.target.kind != Target::Kind::Action || !record.parameter->needsMomentaryFeedback() || isSwitch(action)
-        || action == WsAction::TapTempo;
+    return record.target.kind != Target::Kind::Action || !record.parameter->needsMomentaryFeedback()
+        || isSwitch(WsAction(record.target.index));
 }
 
 // What a button switches on and off stands behind such an action, if there is any.
