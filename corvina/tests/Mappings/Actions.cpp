@@ -125,9 +125,10 @@ TEST_F(Actions, showHowThingsStand)
     const auto time = actionOf(CurrentTime);
     EXPECT_EQ(time->stringForLongValue(3723).count("02"), 1) << qPrintable(time->stringForLongValue(3723));
     EXPECT_EQ(time->stringForLongValue(3723).count("03"), 1);
-    QLocale::setDefault(QLocale(QLocale::Spanish, QLocale::Spain));
-    EXPECT_EQ(time->stringForLongValue(3723), "1:02:03") << "where the time zone has brackets";
-    QLocale::setDefault(QLocale::system());
+    const QLocale before;
+    QLocale::setDefault(QLocale("es_ES"));
+    EXPECT_EQ(time->stringForLongValue(3723), "1:02:03");
+    QLocale::setDefault(before);
 }
 
 TEST_F(Actions, showWhatComesIn)

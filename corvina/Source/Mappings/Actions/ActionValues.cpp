@@ -39,12 +39,12 @@ bool isPatch(const std::shared_ptr<WsNodeEngine>& node)
 
 PnClockElements songPosition(PNDOCUMENT project) { return PnSong_ClockToElements(project, PnSong_SPL(project)); }
 
-// With seconds, but without the time zone.
+// With seconds, but without the time zone, which some languages put in brackets.
 QString textOfTime(const QTime& time)
 {
+    static const QRegularExpression zone(R"([\s,]*[(\[]?t+[)\]]?)");
     const QLocale locale;
-    static const QRegularExpression timeZone("\\(t+\\)|t");
-    return locale.toString(time, locale.timeFormat(QLocale::LongFormat).remove(timeZone).trimmed());
+    return locale.toString(time, locale.timeFormat(QLocale::LongFormat).remove(zone).trimmed());
 }
 
 }  // namespace
