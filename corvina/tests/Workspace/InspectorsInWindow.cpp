@@ -437,6 +437,29 @@ TEST_F(InspectorsInWindow, aMouseButtonThatIsHeldInTheGraphPanelHasNoEffectOnThe
     WsGraphPanelController::sharedInstance().closeGraphPanel();
 }
 
+TEST_F(InspectorsInWindow, aTabThatIsDraggedDuringAnUndoMovesNoMappingAfterwards)
+{
+    map(*knob, {kPnVolume, kPnPan, kPnMute}, patch);
+    inspect(*knob);
+    endAction();
+    const auto before = tabs();
+
+    Mouse mouse {pane()};
+    const QPoint first(2 + 250, 9);
+    mouse.press(first);
+    mouse.move(first + QPoint(20, 0));
+    mouse.move(first + QPoint(90, 0));
+    ASSERT_EQ(mapped(patch), "Pan, Volume, Mute");
+    undo.undo();
+    settle();
+    for (int x = 100; x <= 200; x += 20)
+        mouse.move(first + QPoint(x, 0));
+    mouse.release(first + QPoint(200, 0));
+    settle();
+    EXPECT_EQ(mapped(patch), "Volume, Pan, Mute");
+    EXPECT_EQ(tabs(), before);
+}
+
 TEST_F(InspectorsInWindow, aFurtherTargetFollowsTheFirstOneFromWhereBothStand)
 {
     map(*knob, {kPnVolume}, patch);

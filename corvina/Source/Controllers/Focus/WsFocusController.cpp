@@ -136,6 +136,7 @@ void WsFocusController::observe()
     auto& center = NotificationCenter::defaultCenter();
     auto* document = WsDocument::of(m_windowController.document());
     m_interruptedEditing = std::make_unique<InterruptedEditing>(document->corvinaEngine());
+    connect(document->undoManager(), &UndoManager::willUndo, inspectorView(), &WsPaneTabView::interruptDragging);
     m_observations.push_back(center.addObserver(WsDocument::selectionChangedNotification, document,
         [this](const auto& change) { selectionDidChange(change.sender); }));
     m_observations.push_back(
