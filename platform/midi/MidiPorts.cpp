@@ -316,6 +316,7 @@ private:
         }
         for (const auto& peer : others)
             bringOnline(freePortFor(peer), peer);
+        forgetAbsentPeers();
         auto sources = std::make_unique<std::vector<Source>>();
         auto destinations = std::make_unique<std::vector<Destination>>(m_ports.size());
         for (const auto& port : m_ports) {
@@ -348,6 +349,20 @@ private:
         if (!link.port)
             link.port = port.isSource ? m_jack.addPort("from " + port.name, JackPortKind::MidiInput)
                                       : m_jack.addPort("to " + port.name, JackPortKind::MidiOutput);
+    }
+
+    // When all devices of one name are unplugged, the server may give their names out anew.
+    void forgetAbsentPeers()
+    {
+        for (const auto& port : m_ports) {
+            auto& link = m_links[static_cast<size_t>(port.number)];
+            const auto isThere = [&](const MidiPort& other) {
+                return other.isOnline && other.isSource == port.isSource
+                    && m_links[static_cast<size_t>(other.number)].device == link.device;
+            };
+            if (std::none_of(m_ports.begin(), m_ports.end(), isThere))
+                link.peer.clear();
+        }
     }
 
     // Null if the peer has not been seen before.
@@ -388,7 +403,7 @@ private:
     // The program's own port that is connected to another.
     struct Link {
         std::shared_ptr<JackPort> port;
-        std::string peer;    // also while it is offline, like the next member
+        std::string peer;    // also while it is offline, as long as another device of its name is there
         std::string device;  // its name without the number that tells it from others
         bool isNew = false;  // and not connected yet
     };

@@ -171,7 +171,7 @@ TEST(MidiPorts, ofTwoEqualDevicesEachKeepsItsNumberWhenTheOtherIsUnplugged)
     };
     auto first = plug("20");
     ASSERT_TRUE(waitForPort(midi, "Pads 1"));
-    const auto second = plug("24");
+    auto second = plug("24");
     ASSERT_TRUE(waitForPort(midi, "Pads 1 2"));
     first = nullptr;
     EXPECT_TRUE(waitForPort(midi, "Pads 1", false));
@@ -179,4 +179,9 @@ TEST(MidiPorts, ofTwoEqualDevicesEachKeepsItsNumberWhenTheOtherIsUnplugged)
     first = plug("28");
     EXPECT_TRUE(waitForPort(midi, "Pads 1"));
     EXPECT_TRUE(waitForPort(midi, "Pads 1 2"));
+
+    first = second = nullptr;
+    EXPECT_TRUE(waitForPort(midi, "Pads 1", false) && waitForPort(midi, "Pads 1 2", false));
+    first = plug("24");
+    EXPECT_TRUE(waitForPort(midi, "Pads 1")) << "after all were unplugged, the first one has another number";
 }
