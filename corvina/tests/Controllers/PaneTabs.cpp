@@ -56,7 +56,8 @@ struct PaneTabs : testing::Test, WsTabDelegate {
         auto* tabs = QAccessible::queryAccessibleInterface(&pane);
         for (int index = 0; index < tabs->childCount(); ++index) {
             if (tabs->child(index)->role() == QAccessible::PageTab)
-                titles.append(tabs->child(index)->text(QAccessible::Name));
+                titles.append(tabs->child(index)->text(QAccessible::Name)
+                    + (tabs->child(index)->state().disabled ? " (unavailable)" : ""));
         }
         return titles.join(' ');
     }
@@ -128,6 +129,7 @@ TEST_F(PaneTabs, aDisabledTabCanNeitherBeClosedNorStaySelected)
     show("a b c", 1);
     pane.tabAtIndex(1)->setDisabled(true);
     EXPECT_EQ(row(), "A b c");
+    EXPECT_EQ(readAloud(), "a b (unavailable) c");
     mouse.click(middleOf(1));
     pane.performCloseTabAtIndex(1);
     EXPECT_EQ(row(), "A b c");

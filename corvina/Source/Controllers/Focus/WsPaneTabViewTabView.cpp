@@ -43,6 +43,7 @@ void WsPaneTabViewTabView::tabDidChange()
 {
     accessibleName = m_tabObject.title();
     toolTip = m_tabObject.tooltip();
+    setEnabled(!m_tabObject.disabled());
     m_deleteButton->accessibleName = WsPaneTabView::tr("Close %1").arg(m_tabObject.title());
     m_titleWidth = QFontMetricsF(titleFont()).horizontalAdvance(m_tabObject.title());
     const auto& image = m_tabObject.image();
