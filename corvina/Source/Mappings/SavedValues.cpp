@@ -1,11 +1,14 @@
 #include "corvina/Source/Mappings/SavedValues.h"
 
+#include <algorithm>
+#include <set>
+
 #include "corvina/Source/Mappings/Channel/WsAbstractChannelParameterMapping.h"
 #include "corvina/Source/Mappings/WsParameterMapping.h"
 #include "corvina/Source/Mixer/Models/ChannelParameters.h"
 #include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
 #include "corvina/Source/Models/ConcertDocument.h"
-#include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
+#include "corvina/Source/Patchlist/Models/WsAbstractFolder.h"
 
 namespace savedValues {
 
@@ -21,14 +24,23 @@ WsChannels heldChannels(WsAbstractChannel& channel)
     return held;
 }
 
-// What the node's screen controls drive, including inherited mappings.
-std::vector<std::shared_ptr<WsParameterMapping>> parametersOf(const WsAbstractNode& node)
+// What the node's screen controls drive, including inherited mappings. If the node has taken over some from its set or
+// the concert, both save the value.
+std::set<std::shared_ptr<WsParameterMapping>> parametersOf(const WsAbstractNode& node)
 {
-    std::vector<std::shared_ptr<WsParameterMapping>> parameters;
-    for (const auto& identity : node.effectiveMappedPluginIdentities())
-        for (const auto& mapping : node.effectiveParameterMappingsForPluginIdentity(identity))
-            if (auto parameter = mapping->parameterMapping())
-                parameters.push_back(std::move(parameter));
+    std::set<std::shared_ptr<WsParameterMapping>> parameters;
+    for (const auto& identity : node.effectiveMappedPluginIdentities()) {
+        const auto inForce = node.effectiveParameterMappingsForPluginIdentity(identity);
+        const auto add = [&](const WsMappings& mappings) {
+            for (const auto& mapping : mappings)
+                if (const auto parameter = mapping->parameterMapping();
+                    parameter && std::ranges::any_of(inForce, [&](const auto& one) { return one->isEqual(*mapping); }))
+                    parameters.insert(parameter);
+        };
+        add(inForce);
+        for (auto above = node.parent(); above; above = above->parent())
+            add(above->effectiveParameterMappingsForPluginIdentity(identity));
+    }
     return parameters;
 }
 

@@ -9,6 +9,8 @@
 #include "corvina/Source/Mappings/WsTranslatingMIDIParameterMapping.h"
 #include "corvina/Source/Mixer/Models/DfPlugIn.h"
 #include "corvina/Source/Patchlist/Models/WsLayoutProxy.h"
+#include "corvina/Source/Patchlist/Models/WsReversingHierarchicalDictionary.h"
+#include "corvina/Source/Patchlist/Models/WsSet.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsWorkspaceManager.h"
 #include "corvina/tests/Engine/Allocations.h"
 #include "corvina/tests/Engine/MappedConcert.h"
@@ -244,6 +246,7 @@ TEST_F(MappedControllers, aPatchKeepsTheValuesOfTargetsThatItTookOverFromTheConc
     const auto fader = addControl(20);
     const auto master = mixer()->masterChannel();
     addMapping(*document.concert(), fader, valueOf(master, kPnVolume));
+    patch->engineNode()->parameterMappingMap()->setOverrideForKey(true, fader);
     patch->takeOverParentMappingsForIdentity(fader);
     addMapping(*patch, fader, valueOf(piano, kPnVolume));
     const auto other = addPatch("Other");
@@ -254,6 +257,34 @@ TEST_F(MappedControllers, aPatchKeepsTheValuesOfTargetsThatItTookOverFromTheConc
     changeTo(patch);
     EXPECT_EQ(master->longVolume() >> 24, 30);
     EXPECT_EQ(volume(), 90);
+}
+
+TEST_F(MappedControllers, aSetComesBackWithTheSavedValuesOfItsStripsThroughAnyOfItsPatches)
+{
+    const auto set = ::make<WsSet>(&document);
+    document.concert()->addSet(set);
+    const auto fader = addControl(20);
+    const auto pad = add(WsChannelType::Instrument, set);
+    addMapping(*set, fader, valueOf(pad, kPnVolume));
+    const auto plain = WsPatch::patchWithNameAndDocument("Plain", &document);
+    const auto further = WsPatch::patchWithNameAndDocument("With a further target", &document);
+    for (const auto& song : {plain, further})
+        set->addPatch(song);
+    further->engineNode()->parameterMappingMap()->setOverrideForKey(true, fader);
+    further->takeOverParentMappingsForIdentity(fader);
+    addMapping(*further, fader, valueOf(mixer()->masterChannel(), kPnPan));
+    int32_t level = 20;
+    for (const auto& saved : {plain, further}) {
+        for (const auto& first : {plain, further}) {
+            changeTo(saved);
+            turn(20, level += 10);
+            savedValues::saveAll(*saved);
+            turn(20, 10);
+            changeTo(patch);
+            changeTo(first);
+            EXPECT_EQ(pad->longVolume() >> 24, level) << qPrintable(saved->name() + ", " + first->name());
+        }
+    }
 }
 
 TEST_F(MappedControllers, aTargetMatchesTheHardwareAlsoIfAnotherControlHasAValueForIt)

@@ -114,6 +114,28 @@ bool haveSameMappings(const Control& a, const Control& b)
     });
 }
 
+struct Source {
+    std::shared_ptr<WsNodeEngine> owner;
+    std::shared_ptr<WsParameterMapping> mapping;
+};
+
+// What a patch has taken over from its set or the concert goes on as theirs.
+Source sourceOf(const Control& control, const Record& record)
+{
+    Source source {control.owner, record.parameter};
+    while (const auto parent = source.owner->parent()) {
+        std::shared_ptr<WsNodeEngine> owner;
+        const auto inherited = objectsIn<WsMapping>(
+            parent->parameterMappingMap()->effectiveObjectsForKeyReturnedOwner(control.identity, owner));
+        const auto equal =
+            std::ranges::find_if(inherited, [&](const auto& mapping) { return mapping->isEqual(*record.parameter); });
+        if (equal == inherited.end() || !owner)
+            break;
+        source = {owner, (*equal)->parameterMapping()};
+    }
+    return source;
+}
+
 bool changesByItself(const Target& target)
 {
     using enum WsAction;
@@ -277,16 +299,14 @@ void MappingEngine::restoreValues(const Table& table, const std::shared_ptr<WsNo
         const bool isChosen = hasOwn && isEntered(chooser);
         if (!isChosen && !isEntered(control->owner))
             continue;
-        // So do the targets that the patch has taken over from them.
-        std::shared_ptr<WsNodeEngine> owner;
-        const auto parent = isChosen ? nullptr : control->owner->parent();
-        auto kept = parent
-            ? parent->parameterMappingMap()->effectiveObjectsForKeyReturnedOwner(control->identity, owner)
-            : QVariantList();
-        if (isEntered(owner))
-            kept.clear();
+        std::vector<std::shared_ptr<WsParameterMapping>> savedIn;
+        for (const auto& record : control->records) {
+            const auto [owner, mapping] =
+                isChosen ? Source {control->owner, record.parameter} : sourceOf(*control, record);
+            savedIn.push_back(isChosen || isEntered(owner) ? mapping : nullptr);
+        }
         const auto behavior = PatchChangeBehavior(hasOwn ? own : preferred);
-        const auto restoreIt = [=, this] { restore(*control, behavior, objectsIn<WsMapping>(kept)); };
+        const auto restoreIt = [=, this] { restore(*control, behavior, savedIn); };
         if (behavior == PatchChangeBehavior::MatchHardware)
             matching.push_back(restoreIt);
         else
@@ -297,12 +317,9 @@ void MappingEngine::restoreValues(const Table& table, const std::shared_ptr<WsNo
         restoreIt();
 }
 
-void MappingEngine::restore(
-    const Control& control, PatchChangeBehavior behavior, const std::vector<std::shared_ptr<WsMapping>>& kept)
+void MappingEngine::restore(const Control& control, PatchChangeBehavior behavior,
+    const std::vector<std::shared_ptr<WsParameterMapping>>& savedIn)
 {
-    const auto isKept = [&](const Record& record) {
-        return std::ranges::any_of(kept, [&](const auto& mapping) { return mapping->isEqual(*record.parameter); });
-    };
     const auto canBeRestored = [](const Record& record) {
         const auto kind = record.target.kind;
         const bool isOfChannel = kind == Target::Kind::Parameter || kind == Target::Kind::Preset
@@ -318,7 +335,7 @@ void MappingEngine::restore(
             return;
         control.state->position = hardware;
         control.eachRecord({.position = hardware}, [&](const Record& record, Position position) {
-            if (isKept(record) || !canBeRestored(record))
+            if (!savedIn[indexIn(control, record)] || !canBeRestored(record))
                 return;
             setInput(record, control.controller, position);
             send(record, record.output(position), control.controller);
@@ -326,10 +343,11 @@ void MappingEngine::restore(
     } else if (behavior != PatchChangeBehavior::Keep) {
         control.state->movedAt = 0;
         for (const auto& record : control.records) {
-            if (isKept(record))
+            const auto& source = savedIn[indexIn(control, record)];
+            if (!source)
                 continue;
-            const int32_t saved = canBeRestored(record) ? record.parameter->savedValue() : -1;
-            if (saved >= 0 && saved <= record.maxLongValue && record.parameter->hasSavedValue())
+            const int32_t saved = canBeRestored(record) ? source->savedValue() : -1;
+            if (saved >= 0 && saved <= record.maxLongValue && source->hasSavedValue())
                 send(record, saved, control.controller);
             else if (auto* message = dynamic_cast<WsDirectToChannelMIDIParameterMapping*>(record.parameter.get()))
                 message->restoreExpression();

@@ -74,8 +74,9 @@ private:
     void didMove(const mapping::Control* control, const mapping::Record& record, mapping::Position position);
 
     void restoreValues(const mapping::Table& table, const std::shared_ptr<WsNodeEngine>& node);
+    // Restores the value that `savedIn` has for each record. Those without a mapping there keep theirs.
     void restore(const mapping::Control& control, mapping::PatchChangeBehavior behavior,
-        const std::vector<std::shared_ptr<WsMapping>>& kept);
+        const std::vector<std::shared_ptr<WsParameterMapping>>& savedIn);
     void send(const mapping::Record& record, int32_t value, const std::optional<WsController>& source);
 
     void takeOver(const mapping::Control& control, const mapping::Control* before, bool isPatchChange);
