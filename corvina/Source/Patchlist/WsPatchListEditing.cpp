@@ -41,6 +41,18 @@ Dictionary mergedControlSettings(const WsNodes& nodes)
     return merged;
 }
 
+// Call before the node is moved into the folder. Its controls no longer drive what does not sound there.
+void leaveStripsOfFormerSet(WsAbstractNode& node, const WsAbstractFolder& folder)
+{
+    for (auto former = node.parent(); former; former = former->parent()) {
+        if (former.get() == &folder || folder.isDescendantOfNode(*former))
+            return;
+        for (const auto& moved : node.allNodes())
+            for (const auto& channel : former->channels())
+                moved->removeParameterMappingsForPluginIdentities(moved->parameterMappingsForChannel(*channel));
+    }
+}
+
 bool isTaken(int programChange, const WsNodes& patches)
 {
     return std::ranges::any_of(
@@ -341,6 +353,7 @@ void WsPatchListController::moveNodes(
     for (const auto& node : nodes) {
         const auto from = oldPlaces[node.get()] = placeOf(*node);
         const auto to = nextPlace(*node);
+        leaveStripsOfFormerSet(*node, *to.folder);
         from.folder->moveChildToFolderAtIndex(node, *to.folder, to.index);
     }
     auto& undo = *m_document->undoManager();

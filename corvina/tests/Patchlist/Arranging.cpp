@@ -358,6 +358,34 @@ TEST_F(ArrangingPatches, aCopyDrivesTheConcertsChannelsAsItsOriginalDoes)
     }
 }
 
+TEST_F(ArrangingPatches, aMovedPatchLeavesTheStripsOfItsFormerSet)
+{
+    const auto volumeOf = [](const auto& channel) {
+        return WsBaseplateParameterMapping::mappingWithChannelParameterIndex(channel, kPnVolume);
+    };
+    const auto x = node("x");
+    const auto pad = add(WsChannelType::Instrument, node("S")), delay = add(WsChannelType::Aux, document.concert());
+    x->setParameterMappingsForPluginIdentity({volumeOf(pad), volumeOf(delay), volumeOf(x->channels().first())}, "Knob");
+    const auto driven = [&] {
+        WsChannels channels;
+        for (const auto& mapping : x->parameterMappingsForPluginIdentity("Knob"))
+            channels.append(dynamic_cast<const WsChannelBasedParameterMapping&>(*mapping).channel());
+        return channels;
+    };
+    const auto before = driven();
+    ASSERT_EQ(before, WsChannels({pad, delay, x->channels().first()}));
+    turn();
+    choose("x");
+    drop(*list.writeItems(list.selectedNodes()), {node("S"), 2});
+    EXPECT_EQ(driven(), before) << "in the same set";
+    drop(*list.writeItems(list.selectedNodes()), {document.concert(), 0});
+    EXPECT_EQ(driven(), before.sliced(1));
+    undo.undo();
+    EXPECT_EQ(driven(), before);
+    undo.redo();
+    EXPECT_EQ(driven(), before.sliced(1));
+}
+
 TEST_F(ArrangingPatches, aPasteForWhichThereAreTooFewChannelsLeavesNone)
 {
     add(WsChannelType::Instrument, node("A"));
