@@ -378,8 +378,16 @@ TEST_F(ArrangingPatches, aMovedPatchLeavesTheStripsOfItsFormerSet)
     choose("x");
     drop(*list.writeItems(list.selectedNodes()), {node("S"), 2});
     EXPECT_EQ(driven(), before) << "in the same set";
+    auto& stage = document.corvinaEngine()->workspaceCenter();
+    stage.bindToCurrentThread();
+    bool isKeyboardShownAnew = false;
+    const auto observation = stage.addObserver(WsCorvinaEngine::workspaceKeyboardSetupChangedNotification,
+        document.corvinaEngine(), [&] { isKeyboardShownAnew = true; });
     drop(*list.writeItems(list.selectedNodes()), {document.concert(), 0});
     EXPECT_EQ(driven(), before.sliced(1));
+    document.corvinaEngine()->calculateThreadDeliverWithSetup(nullptr);
+    EXPECT_TRUE(isKeyboardShownAnew) << "it has shown the layer of the set, too";
+    stage.unbind();
     undo.undo();
     EXPECT_EQ(driven(), before);
     undo.redo();

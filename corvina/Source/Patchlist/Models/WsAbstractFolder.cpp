@@ -112,6 +112,8 @@ void WsAbstractFolder::moveChildToFolderAtIndex(
     const auto held = child;
     takeOut({held});
     folder.insertChildAtIndex(held, index);
+    constexpr int allKeyboards = -1;  // show the layers of its folder, too
+    held->engineNode()->updateEffectiveKeyboardSetupForIndexNumber(allKeyboards);
 }
 
 void WsAbstractFolder::deleteAllChildren()
