@@ -203,6 +203,11 @@ TEST_F(MappingInspector, undoOfAGraphTakesBackTheValueThatItGave)
     EXPECT_TRUE(eventually([&] { return piano->longVolume() == before; }));
     undo.redo();
     EXPECT_TRUE(eventually([&] { return piano->longVolume() == after; }));
+
+    document.corvinaEngine()->mappingEngine().sendThroughMapping(volume, 0);
+    undo.undo();
+    EXPECT_TRUE(staysTrue([&] { return piano->longVolume() == 0; })) << "it was faded out since";
+    EXPECT_TRUE(volume->storedGraph().isEmpty());
 }
 
 TEST_F(MappingInspector, theGraphPanelShowsThePatchThatIsPlayed)

@@ -157,7 +157,18 @@ private:
     void relateToFirstMapping(int index, MappingRelation relation);
     void showInputInGraph(const std::shared_ptr<WsMapping>& moved) const;
 
+    // What an edited graph has done to its target.
+    struct ValueChange {
+        std::shared_ptr<WsParameterMapping> mapping;
+        int32_t before = 0;
+        int32_t after = 0;
+        qint64 action = 0;  // see UndoManager::state()
+    };
+    void rememberValueChange(const std::shared_ptr<WsParameterMapping>& mapping, int32_t before, int32_t after);
+    static void registerUndoOf(const std::shared_ptr<ValueChange>& change, WsDocument& document);
+
     int m_currentMappingIndex = -1;
+    std::shared_ptr<ValueChange> m_valueChange;
     bool m_editInspectorJustOpened = false;
     struct Thumbnail {
         TransformGraph graph;

@@ -119,9 +119,39 @@ void WsPMappingController::editableGraphDidChange(const TransformGraph& graph)
     if (!mapping)
         return;
     const auto input = mapping->inputController();
+    const auto before = mapping->longValue();
     setEditableGraph(graph, {});
-    if (input)
-        document()->corvinaEngine()->mappingEngine().sendThroughMapping(mapping, input->objectValue());
+    if (!input)
+        return;
+    document()->corvinaEngine()->mappingEngine().sendThroughMapping(mapping, input->objectValue());
+    rememberValueChange(mapping, before, mapping->longValue());
+}
+
+// One for each action of the user, such as a drag.
+void WsPMappingController::rememberValueChange(
+    const std::shared_ptr<WsParameterMapping>& mapping, int32_t before, int32_t after)
+{
+    const auto action = document()->undoManager()->state();
+    if (before == after)
+        return;
+    if (m_valueChange && m_valueChange->action == action && m_valueChange->mapping == mapping
+        && m_valueChange->after == before) {
+        m_valueChange->after = after;
+        return;
+    }
+    m_valueChange = std::make_shared<ValueChange>(ValueChange {mapping, before, after, action});
+    registerUndoOf(m_valueChange, *document());
+}
+
+// A target that was moved since, perhaps to silence, stays there.
+void WsPMappingController::registerUndoOf(const std::shared_ptr<ValueChange>& change, WsDocument& document)
+{
+    document.undoManager()->registerUndo(&document, [change](WsDocument& edited) {
+        if (change->mapping->longValue() == change->after)
+            edited.corvinaEngine()->mappingEngine().sendValue(change->mapping, change->before);
+        std::swap(change->before, change->after);
+        registerUndoOf(change, edited);
+    });
 }
 
 bool WsPMappingController::editableGraphWasReset()

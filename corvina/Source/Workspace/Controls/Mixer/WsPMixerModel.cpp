@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cmath>
 
-#include "corvina/Source/Engine/Mapping/MappingEngine.h"
 #include "corvina/Source/Mappings/WsParameterMapping.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
 #include "corvina/Source/Workspace/Controls/Mixer/WsPMixerPlugin.h"
@@ -203,7 +202,6 @@ struct WsPMixerModel::MappingPlace {
     std::shared_ptr<WsAbstractNode> node;
     Key identity;
     int index = 0;
-    bool changesValue = false;  // the target takes the value that the edit gives for the present input
 
     std::shared_ptr<WsMapping> anyMapping() const
     {
@@ -231,16 +229,11 @@ void WsPMixerModel::editMapping(
         return;
     if (memory) {
         registerUndo(
-            [model = self(this), place, restore = memory(*mapping), value = mapping->longValue(), memory, name] {
-                // A patch that comes back brings its own values.
-                const bool isPlayed = model->currentNode() == place.node;
+            [model = self(this), place, restore = memory(*mapping), memory, name] {
                 model->performBothModeActionForMappingIndex(place.node, place.index);
                 model->willReloadValues();
                 model->editMapping(place, restore, memory, name);
                 model->didReloadValues();
-                if (place.changesValue && isPlayed && model->plugin())
-                    model->plugin()->workspaceManager().corvinaEngine()->mappingEngine().sendValue(
-                        place.mapping(), value);
             },
             name);
     }
@@ -290,8 +283,7 @@ void WsPMixerModel::setMomentaryTypeForMappingIndex(bool isMomentary, int index)
 void WsPMixerModel::setGraphWithPresetIsRelativeGraphForMappingIndex(
     const TransformGraph& graph, const QString& presetPath, bool isRelative, int index)
 {
-    auto place = currentPlace(index);
-    place.changesValue = presetPath.isEmpty() && !isRelative;
+    const auto place = currentPlace(index);
     const auto mapping = place.mapping();
     if (!mapping)
         return;
