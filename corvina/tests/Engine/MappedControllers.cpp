@@ -702,11 +702,18 @@ TEST_F(MappedControllers, aSustainPedalIsAButtonForActionsAndAFaderForParameters
     turn(midi::Sustain, 127);
     turn(midi::Sustain, 0);
     EXPECT_EQ(mute->values, Values({127}));
+    for (const int onTheWay : {8, 60, 90, 127, 80, 70, 20, 0})
+        turn(midi::Sustain, onTheWay);
+    EXPECT_EQ(mute->values, Values({127, 0})) << "pressed once more";
+    turn(midi::Sustain, 127);
     select(second);
     rebuild();
-    turn(midi::Sustain, 127);
     turn(midi::Sustain, 50);
     EXPECT_EQ(strip->longVolume() >> 24, 50);
+    select(patch);
+    rebuild();
+    turn(midi::Sustain, 127);
+    EXPECT_EQ(mute->values.size(), 4) << "it was released elsewhere";
 }
 
 TEST_F(MappedControllers, aButtonGoesOutAgainIfItsActionCannotBeRunNow)

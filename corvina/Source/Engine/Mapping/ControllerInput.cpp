@@ -48,6 +48,25 @@ std::optional<Move> moveAbsolute(const Control& control, Position hardware)
     return moveTo(state, hardware);
 }
 
+bool toggles(const Record& record)
+{
+    using enum Target::Kind;
+    return !record.isMomentary && record.target.kind != None && record.target.kind != PassThrough;
+}
+
+// Whether a button has gone down or up; nullopt for neither. A sustain pedal may report each position on its way: what
+// it toggles must only hear it pass the middle.
+std::optional<bool> hasGoneDown(const Control& control, Position value)
+{
+    const auto& controller = *control.controller;
+    if (controller.type() == WsController::Note || controller.controllerID() != midi::Sustain)
+        return value > 0;
+    const bool wasDown = isUpperHalf(control.state->hardware.exchange(value));
+    if (std::ranges::none_of(control.records, toggles))
+        return value > 0;
+    return isUpperHalf(value) == wasDown ? std::nullopt : std::optional(!wasDown);
+}
+
 std::optional<Move> moveByType(const Control& control, const WsController& message)
 {
     auto& state = *control.state;
@@ -58,10 +77,14 @@ std::optional<Move> moveByType(const Control& control, const WsController& messa
         return Move {.position = value, .isPress = true, .isFlipped = true};
     case WsController::ButtonSingle:
     case WsController::ButtonMomentary:
-    case WsController::Note:
-        if (value > 0 || state.echoes.hidPress())
+    case WsController::Note: {
+        const auto isDown = hasGoneDown(control, value);
+        if (!isDown)
+            return {};
+        if (*isDown || state.echoes.hidPress())
             return press(state, value, control.tellsRelease());
         return control.tellsRelease() ? std::optional(release) : std::nullopt;
+    }
     case WsController::Relative2C:
     case WsController::RelativeSM:
     case WsController::DirectionAndSpeed:
