@@ -7,6 +7,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <csignal>
 #include <cstdlib>
 #include <optional>
 #include <string_view>
@@ -31,6 +32,8 @@ std::optional<JackLibrary> load(const char* file)
         return std::nullopt;
     const auto version = reinterpret_cast<const char* (*)()>(dlsym(handle, "jack_get_version_string"));
     library.isJack2 = version && std::string_view(version()).starts_with("1.9.");
+    // The library writes to the server's socket: without this, a server that has just died would end the program.
+    std::signal(SIGPIPE, SIG_IGN);
     // Otherwise the library writes a few lines for each attempt to find a server.
     library.set_error_function(dropText);
     library.set_info_function(dropText);

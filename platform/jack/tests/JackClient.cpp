@@ -2,6 +2,8 @@
 
 #include <gmock/gmock.h>
 
+#include <csignal>
+
 #include "platform/base/Clock.h"
 #include "platform/jack/JackLibrary.h"
 #include "platform/testing/Eventually.h"
@@ -213,6 +215,13 @@ TEST(JackClient, connectsPortsAgainHoweverLateItNoticesThatTheServerHasDied)
     }
     EXPECT_TRUE(eventually(isConnected));
     client.remove(part);
+}
+
+TEST(JackClient, survivesWritingToAServerThatHasJustDied)
+{
+    const JackServer server;
+    const JackClient client("Survivor", server.name());
+    EXPECT_EQ(std::raise(SIGPIPE), 0);
 }
 
 TEST(JackClient, waitsForAServer)
