@@ -539,6 +539,15 @@ TEST_F(MappedControllers, aMotorFaderStandsWhereTheTextOfItsMappingSays)
         const auto table = engine->mappingEngine().table();
         return table->controlWithIdentity(fader)->state->feedbackAt.load();
     };
+    const auto next = addPatch("Next");
+    addMapping(*next, fader, valueOf(add(WsChannelType::Instrument, next), kPnVolume));
+    changeTo(patch);
+    const auto first = sentAt();
+    turn(20, 5);
+    changeTo(next);
+    EXPECT_GT(sentAt(), first) << "it was pulled down a moment ago";
+    EXPECT_EQ(sent(), 90);
+
     const auto before = sentAt();
     engine->beginProcessing();
     document.documentDidBecomeMain();

@@ -240,7 +240,7 @@ void MappingEngine::takeOver(const Control& control, const Control* before, bool
     if (isNew || isPatchChange)
         control.state->isPickedUp = false;
     if (isNew) {
-        control.state->movedAt = 0;
+        control.state->leaveHardware();
         m_deliveries.mappingsDidChange(
             control.identity, control.records.empty() ? nullptr : control.records.front().link.mapping());
     }
@@ -341,7 +341,7 @@ void MappingEngine::restore(const Control& control, PatchChangeBehavior behavior
             send(record, record.output(position), control.controller);
         });
     } else if (behavior != PatchChangeBehavior::Keep) {
-        control.state->movedAt = 0;
+        control.state->leaveHardware();
         for (const auto& record : control.records) {
             const auto& source = savedIn[indexIn(control, record)];
             if (!source)

@@ -116,10 +116,20 @@ struct ControlState {
         hardware = -1;
         isPickedUp = false;
     }
-    // `now`: when hardware has moved the control; 0 for a move on the screen, which the hardware must follow.
+    // The hardware must follow now, also from where it has been moved since the last feedback.
+    void leaveHardware()
+    {
+        if (movedAt > feedbackAt)
+            feedback = -1;
+        movedAt = 0;
+    }
+    // `now`: when hardware has moved the control; 0 for a move on the screen.
     void take(const Move& move, uint64_t now)
     {
-        movedAt = now;
+        if (now == 0)
+            leaveHardware();
+        else
+            movedAt = now;
         held = move.held.value_or(0);
         if (move.position)
             position = *move.position;
