@@ -62,6 +62,42 @@ DrivenFromNodes mappingsTo(const WsChannels& channels, const WsNodes& nodes, con
     return found;
 }
 
+// What nodes from another concert drive of the master and the outputs, which are everywhere. They keep this only for
+// controls that do the same here, and not the levels from there.
+DrivenFromNodes mappingsToGlobalChannels(
+    const WsAbstractFolder& folder, const WsNodes& nodes, const WsUnarchiverDelegate& delegate)
+{
+    auto channels = folder.effectiveChannels();
+    channels.removeIf([](const auto& channel) { return !WsChannelTypeIsGlobal(channel->type()); });
+    auto found = mappingsTo(channels, nodes, delegate);
+    for (auto& [node, mappings] : found) {
+        for (auto [identity, byIndex] : mappings.asKeyValueRange()) {
+            const auto here = folder.effectiveParameterMappingsForPluginIdentity(identity);
+            byIndex.removeIf([&](const auto& entry) {
+                auto* ofChannel = dynamic_cast<WsAbstractChannelParameterMapping*>(entry.value().get());
+                if (!ofChannel || !channels.contains(ofChannel->channel()))
+                    return false;
+                ofChannel->setHasSavedValue(false);
+                return std::ranges::none_of(here, [&](const auto& other) { return other->isEqual(*ofChannel); });
+            });
+        }
+    }
+    return found;
+}
+
+// A target that followed the first one covers its whole range if that one has not come along.
+void freeFirstTargets(const WsAbstractNode& node)
+{
+    for (const auto& identity : node.effectiveMappedPluginIdentities()) {
+        const auto first = node.mappingForPluginIdentityAtIndex(identity, 0);
+        const auto target = first ? first->parameterMapping() : nullptr;
+        if (!target || !target->graphFollowsFirstTarget())
+            continue;
+        target->setScalingGraph({});
+        target->setGraphFollowsFirstTarget(false);
+    }
+}
+
 // Checks nodes that were read, and asks the user about them, before they are added to the concert.
 class ReadNodes {
     Q_DECLARE_TR_FUNCTIONS(WsPatchListController)
@@ -265,8 +301,9 @@ WsNodes WsPatchListController::decodePatchSetWithDecoder(
     if (!questions.replacedPatch || !ReadNodes::isOnePatch(nodes))
         keepProgramChangesApart(nodes);
     const bool isFromHere = coder.decodeObjectForKey(sourceKey).toULongLong() == CopiedChannels::numberOf(*m_document);
-    const auto kept =
-        mappingsTo(isFromHere ? place.folder->effectiveChannels() : WsChannels(), nodes, *delegateOfCoder(coder));
+    const auto& delegate = *delegateOfCoder(coder);
+    const auto kept = isFromHere ? mappingsTo(place.folder->effectiveChannels(), nodes, delegate)
+                                 : mappingsToGlobalChannels(*place.folder, nodes, delegate);
     addNodes(nodes, places, undoName);
     for (const auto& top : nodes)
         for (const auto& node : top->allNodes())
@@ -275,8 +312,10 @@ WsNodes WsPatchListController::decodePatchSetWithDecoder(
     m_document->undoManager()->setActionName(undoName);
     {
         const UndoRegistrationDisabled disabled(m_document->undoManager());
-        for (const auto& [node, mappings] : kept)
+        for (const auto& [node, mappings] : kept) {
             node->addParameterMappingsByIndexForPluginIdentities(mappings);
+            freeFirstTargets(*node);
+        }
     }
     // Only nodes in a concert know its layout.
     if (coder.version() != 0 && coder.version() <= patchFile::lastVersionOfFormerProgram)

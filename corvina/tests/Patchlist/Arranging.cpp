@@ -394,6 +394,44 @@ TEST_F(ArrangingPatches, aMovedPatchLeavesTheStripsOfItsFormerSet)
     EXPECT_EQ(driven(), before.sliced(1));
 }
 
+TEST_F(ArrangingPatches, aPatchFromAnotherConcertDrivesTheMasterIfTheControlDoesSoThere)
+{
+    const auto mapMaster = [](const ArrangedConcert& concert, const std::shared_ptr<WsAbstractNode>& node) {
+        const auto master =
+            WsBaseplateParameterMapping::mappingWithChannelParameterIndex(concert.mixer()->masterChannel(), kPnVolume);
+        const auto own = WsBaseplateParameterMapping::mappingWithChannelParameterIndex(
+            concert.node("x")->channels().first(), kPnPan);
+        const bool isPatch = node->isPatch();
+        for (const char* control : {"Shared", "Other"})
+            if (isPatch || control == QString("Shared"))
+                node->setParameterMappingsForPluginIdentity(
+                    isPatch ? WsMappings {master, own} : WsMappings {master}, control);
+    };
+    mapMaster(*this, node("x"));
+    for (const char* control : {"Shared", "Other"}) {
+        const auto pan = node("x")->mappingForPluginIdentityAtIndex(control, 1)->parameterMapping();
+        pan->setScalingGraph({{0, 0}, {1, 0.5}});
+        pan->setGraphFollowsFirstTarget(true);
+    }
+    choose("x");
+    run("copy");
+    ArrangedConcert other;
+    mapMaster(other, other.document.concert());
+    other.choose("D");
+    other.run("paste");
+    const auto pasted = other.document.currentNode();
+    ASSERT_EQ(pasted->name(), "x");
+    const auto shared = pasted->parameterMappingsForPluginIdentity("Shared");
+    ASSERT_EQ(shared.size(), 2);
+    EXPECT_EQ(
+        dynamic_cast<const WsChannelBasedParameterMapping&>(*shared[0]).channel(), other.mixer()->masterChannel());
+    EXPECT_FALSE(shared[0]->parameterMapping()->hasSavedValue()) << "the level of the other concert";
+    EXPECT_FALSE(shared[1]->parameterMapping()->storedGraph().isEmpty());
+    const auto alone = pasted->parameterMappingsForPluginIdentity("Other");
+    ASSERT_EQ(alone.size(), 1);
+    EXPECT_TRUE(alone[0]->parameterMapping()->storedGraph().isEmpty()) << "it covers its whole range now";
+}
+
 TEST_F(ArrangingPatches, aPasteForWhichThereAreTooFewChannelsLeavesNone)
 {
     add(WsChannelType::Instrument, node("A"));
