@@ -258,6 +258,27 @@ TEST_F(Actions, areDoneByThePressOfAButton)
     }
 }
 
+TEST_F(Actions, areRunOnceByAKnobThatIsTurnedSlowlyWhileMusicPlays)
+{
+    document.makeWindowControllers();
+    const auto knob = addControl(20);
+    addMapping(*document.concert(), knob, actionOf(Play));
+    rebuild();
+    turn(20, 100);
+    deliver();
+    EXPECT_TRUE(document.sequencerIsPlaying());
+    int starts = 0;
+    const auto observation = document.observe("sequencerIsPlaying", [&](const auto&) { ++starts; });
+    const auto& state = *engine->mappingEngine().controlOnScreen(knob)->state;
+    for (int value = 50; value > 47; --value) {
+        turn(20, value);
+        deliver();
+        ASSERT_TRUE(eventually([&] { return microsecondsNow() > state.movedAt + 300'000; }));
+        deliver();
+    }
+    EXPECT_EQ(starts, 1);
+}
+
 TEST_F(Actions, stayLitWhenPlayOrStopIsPressedAgain)
 {
     document.makeWindowControllers();

@@ -136,13 +136,16 @@ Source sourceOf(const Control& control, const Record& record)
     return source;
 }
 
-bool changesByItself(const Target& target)
+bool changesByItself(const Control& control, const Target& target)
 {
     using enum WsAction;
     if (target.kind != Target::Kind::Action)
         return target.kind == Target::Kind::Parameter;
     const auto action = WsAction(target.index);
-    return isSwitch(action) || action == Play || action == Continue || action == Stop;
+    // Each press runs these, but also switches the button over. A knob must stay where it is, or it would run them
+    // again at its next step.
+    const bool isRunByPress = action == Play || action == Continue || action == Stop;
+    return isSwitch(action) || (isRunByPress && control.state->wasPressed);
 }
 
 // Momentary parameters of plug-ins always tell that they rest, but a button that tells of no release toggles them.
@@ -462,7 +465,7 @@ void MappingEngine::didMove(const Control* control, const Record& record, Positi
         m_deliveries.addOutputActivity(*message, message->port());
     m_deliveries.valueDidChange(mapping);
     // If the value turns out to be another one, as of an action that cannot be run now, the control will follow it.
-    if (control && changesByItself(record.target))
+    if (control && changesByItself(*control, record.target))
         control->shownValues[indexIn(*control, record)] = record.output(position);
     if (control && isInForce(*control))
         show(*control, record);
@@ -582,7 +585,7 @@ void MappingEngine::lookForChanges()
             continue;
         for (const auto& record : control->records) {
             needsUpdate = needsUpdate || (record.parameter && isOutOfDate(record));
-            if (!changesByItself(record.target)
+            if (!changesByItself(*control, record.target)
                 || valueOf(*control, record) == control->shownValues[indexIn(*control, record)])
                 continue;
             followRecord(*control, record, Cause::Program);

@@ -102,6 +102,7 @@ struct ControlState {
     std::atomic<Position> hardware = -1;     // below 0: it has not moved yet
     std::atomic<WsMIDIPortReference> port = WsMIDIPortReference::none();  // of the hardware that has moved last
     std::atomic<bool> isPickedUp = false;
+    std::atomic<bool> wasPressed = false;  // as a button, not turned
     std::atomic<uint64_t> movedAt = 0;  // by the hardware, in microseconds
 
     // The last value that was sent back to the hardware.
@@ -131,8 +132,10 @@ struct ControlState {
         else
             movedAt = now;
         held = move.held.value_or(0);
-        if (move.position)
-            position = *move.position;
+        if (!move.position)
+            return;
+        position = *move.position;
+        wasPressed = move.isPress;
     }
 };
 
