@@ -52,6 +52,12 @@ bool followsKnob(const QByteArray& selector, const MappingCommand& command)
         || (action && action->action() == WsAction::Script && action->continuousKnobs());
 }
 
+// Its release sends no command. Without a controller it is the mouse that has pressed the button.
+bool isMomentaryPress(const MappingCommand& command)
+{
+    return command.mapping->momentaryType() && (!command.controller || command.controller->isMomentaryType());
+}
+
 bool isInUpperHalf(const MappingCommand& command)
 {
     return command.outgoingLongValue > std::midpoint(command.mapping->rangeLow(), command.mapping->rangeHigh());
@@ -105,11 +111,11 @@ void Deliveries::valueDidChange(const std::shared_ptr<WsParameterMapping>& mappi
     m_forMainThread.changedValues.insert(mapping);
 }
 
-// Of a knob only the last position counts. But a button is pressed and released: it crosses the middle of the range.
+// Of a knob only the last position counts. But a button that toggles crosses the middle of the range with each press.
 void Deliveries::addWaitingCommand(Command command)
 {
     const auto& [selector, latest] = command;
-    if (followsKnob(selector, latest)) {
+    if (followsKnob(selector, latest) && !isMomentaryPress(latest)) {
         const auto older =
             std::ranges::find_if(m_waitingCommands.rbegin(), m_waitingCommands.rend(), [&](const Command& waiting) {
                 return waiting.first == selector && waiting.second.mapping == latest.mapping;

@@ -218,6 +218,13 @@ TEST_F(Scripts, getOnlyTheLastPositionOfAKnobThatWasFaster)
         knob->executeActionFromControllerWithValue({}, value);
     deliver();
     EXPECT_EQ(answer.messages().size(), 2) << "a button is released as often as it is pressed";
+    knob->setMomentaryType(true);
+    for (const int32_t type : {WsController::ButtonMomentary, WsController::Absolute}) {
+        for (int count = 0; count < 3; ++count)
+            knob->executeActionFromControllerWithValue(WsController({}, 1, 20, type), 1);
+        deliver();
+        EXPECT_EQ(answer.messages().size(), type == WsController::ButtonMomentary ? 5 : 6);
+    }
 }
 
 TEST_F(Scripts, ofBothFoldersStandInOneMenuByName)
