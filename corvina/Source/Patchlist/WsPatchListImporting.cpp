@@ -85,17 +85,16 @@ DrivenFromNodes mappingsToGlobalChannels(
     return found;
 }
 
-// A target that followed the first one covers its whole range if that one has not come along.
-void freeFirstTargets(const WsAbstractNode& node)
+// The controls whose first target follows another one. It can, if the targets were put into another order.
+KeySet controlsThatBeginWithFollower(const WsAbstractNode& node)
 {
-    for (const auto& identity : node.effectiveMappedPluginIdentities()) {
+    auto identities = node.effectiveMappedPluginIdentities();
+    identities.removeIf([&](const Key& identity) {
         const auto first = node.mappingForPluginIdentityAtIndex(identity, 0);
         const auto target = first ? first->parameterMapping() : nullptr;
-        if (!target || !target->graphFollowsFirstTarget())
-            continue;
-        target->setScalingGraph({});
-        target->setGraphFollowsFirstTarget(false);
-    }
+        return !target || !target->graphFollowsFirstTarget();
+    });
+    return identities;
 }
 
 // Checks nodes that were read, and asks the user about them, before they are added to the concert.
@@ -304,6 +303,9 @@ WsNodes WsPatchListController::decodePatchSetWithDecoder(
     const auto& delegate = *delegateOfCoder(coder);
     const auto kept = isFromHere ? mappingsTo(place.folder->effectiveChannels(), nodes, delegate)
                                  : mappingsToGlobalChannels(*place.folder, nodes, delegate);
+    std::vector<KeySet> before;
+    for (const auto& [node, mappings] : kept)
+        before.push_back(controlsThatBeginWithFollower(*node));
     addNodes(nodes, places, undoName);
     for (const auto& top : nodes)
         for (const auto& node : top->allNodes())
@@ -312,9 +314,15 @@ WsNodes WsPatchListController::decodePatchSetWithDecoder(
     m_document->undoManager()->setActionName(undoName);
     {
         const UndoRegistrationDisabled disabled(m_document->undoManager());
-        for (const auto& [node, mappings] : kept) {
+        for (size_t i = 0; i < kept.size(); ++i) {
+            const auto& [node, mappings] = kept[i];
             node->addParameterMappingsByIndexForPluginIdentities(mappings);
-            freeFirstTargets(*node);
+            // A target covers its whole range if the one that it followed has not come along.
+            for (const auto& identity : controlsThatBeginWithFollower(*node) - before[i]) {
+                const auto target = node->mappingForPluginIdentityAtIndex(identity, 0)->parameterMapping();
+                target->setScalingGraph({});
+                target->setGraphFollowsFirstTarget(false);
+            }
         }
     }
     // Only nodes in a concert know its layout.

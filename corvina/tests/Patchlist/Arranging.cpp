@@ -413,6 +413,9 @@ TEST_F(ArrangingPatches, aPatchFromAnotherConcertDrivesTheMasterIfTheControlDoes
         pan->setScalingGraph({{0, 0}, {1, 0.5}});
         pan->setGraphFollowsFirstTarget(true);
     }
+    node("x")->setParameterMappingsForPluginIdentity(
+        node("x")->parameterMappingsForPluginIdentity("Other"), "Reordered");
+    node("x")->moveVirtualMappingAtIndexToIndexForPluginIdentity(1, 0, "Reordered");
     choose("x");
     run("copy");
     ArrangedConcert other;
@@ -430,6 +433,9 @@ TEST_F(ArrangingPatches, aPatchFromAnotherConcertDrivesTheMasterIfTheControlDoes
     const auto alone = pasted->parameterMappingsForPluginIdentity("Other");
     ASSERT_EQ(alone.size(), 1);
     EXPECT_TRUE(alone[0]->parameterMapping()->storedGraph().isEmpty()) << "it covers its whole range now";
+    const auto reordered = pasted->mappingForPluginIdentityAtIndex("Reordered", 0);
+    ASSERT_TRUE(reordered);
+    EXPECT_FALSE(reordered->parameterMapping()->storedGraph().isEmpty()) << "it was the first one before";
 }
 
 TEST_F(ArrangingPatches, aPasteForWhichThereAreTooFewChannelsLeavesNone)
