@@ -725,6 +725,27 @@ TEST_F(MappedControllers, aSustainPedalIsAButtonForActionsAndAFaderForParameters
     EXPECT_EQ(mute->values.size(), 4) << "it was released elsewhere";
 }
 
+TEST_F(MappedControllers, aSwitchThatSendsSustainOnSeveralChannelsOrWithoutReleaseRunsAnActionOncePerPress)
+{
+    const auto mute = make<NotedAction>(masterMute, 1);
+    const auto pedal = addControl(midi::Sustain);
+    addMapping(*patch, pedal, mute);
+    rebuild();
+    const auto table = engine->mappingEngine().table();
+    const auto& control = *table->controlWithIdentity(pedal);
+    auto message = *control.controller;
+    const auto isHeard = [&](int value, uint64_t milliseconds) {
+        message.setValue(value);
+        return mapping::takeMessage(control, message, milliseconds * 1000).has_value();
+    };
+    EXPECT_TRUE(isHeard(127, 1000));
+    EXPECT_FALSE(isHeard(127, 1001)) << "on the second channel";
+    EXPECT_TRUE(isHeard(127, 1500)) << "without a release";
+    EXPECT_TRUE(isHeard(0, 2000));
+    EXPECT_TRUE(isHeard(127, 2500));
+    EXPECT_FALSE(isHeard(127, 3000)) << "it has a release, and is still down";
+}
+
 TEST_F(MappedControllers, aButtonGoesOutAgainIfItsActionCannotBeRunNow)
 {
     const auto button = addControl(20, WsController::ButtonMomentary);

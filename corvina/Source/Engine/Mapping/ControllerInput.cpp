@@ -56,18 +56,23 @@ bool toggles(const Record& record)
 
 // Whether a button has gone down or up; nullopt for neither. A sustain pedal may report each position on its way: what
 // it toggles must only hear it pass the middle.
-std::optional<bool> hasGoneDown(const Control& control, Position value)
+std::optional<bool> hasGoneDown(const Control& control, Position value, uint64_t now)
 {
+    constexpr uint64_t copiesOfPress = 50'000;  // from a keyboard that sends on several channels
+
     const auto& controller = *control.controller;
     if (controller.type() == WsController::Note || controller.controllerID() != midi::Sustain)
         return value > 0;
-    const bool wasDown = isUpperHalf(control.state->hardware.exchange(value));
+    auto& state = *control.state;
+    const bool wasDown = isUpperHalf(state.hardware.exchange(value)), isDown = isUpperHalf(value);
+    state.reportsRelease = state.reportsRelease || !isDown;
     if (std::ranges::none_of(control.records, toggles))
         return value > 0;
-    return isUpperHalf(value) == wasDown ? std::nullopt : std::optional(!wasDown);
+    const bool isNextPress = !state.reportsRelease && now > state.movedAt + copiesOfPress;
+    return isDown != wasDown || isNextPress ? std::optional(isDown) : std::nullopt;
 }
 
-std::optional<Move> moveByType(const Control& control, const WsController& message)
+std::optional<Move> moveByType(const Control& control, const WsController& message, uint64_t now)
 {
     auto& state = *control.state;
     const auto value = Position(double(top) * message.value() / message.maxValue());
@@ -78,7 +83,7 @@ std::optional<Move> moveByType(const Control& control, const WsController& messa
     case WsController::ButtonSingle:
     case WsController::ButtonMomentary:
     case WsController::Note: {
-        const auto isDown = hasGoneDown(control, value);
+        const auto isDown = hasGoneDown(control, value, now);
         if (!isDown)
             return {};
         if (*isDown || state.echoes.hidPress())
@@ -120,7 +125,7 @@ std::optional<Move> takeMessage(const Control& control, const WsController& mess
         state.hardware = top * message.objectValue();
         return {};
     }
-    const auto move = moveByType(control, message);
+    const auto move = moveByType(control, message, now);
     if (!move)
         return {};
     state.take(*move, now);
