@@ -120,8 +120,10 @@ void WsMIDISetActiveDocument(ConcertDocument* document)
     const Pass pass(reader);
     before->partPlayer().attend();
     before->partPlayer().leaveOutsideInstruments();
-    for (const auto& control : before->mappingEngine().table()->controls())
+    for (const auto& control : before->mappingEngine().table()->controls()) {
+        before->partPlayer().endPort(control->state->port);  // its buttons will be released in the other concert
         control->state->forgetHardware();
+    }
     silenceStrips(before->corvinaConfiguration().pelionDocument());
 }
 

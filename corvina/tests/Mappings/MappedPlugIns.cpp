@@ -109,4 +109,14 @@ TEST_F(MappedPlugIns, followTheirControllersAlsoAfterAMoveAndAfterReopening)
     playAllControls(false);
 }
 
+TEST_F(MappedPlugIns, leaveNothingHeldWhenAnotherConcertIsPlayed)
+{
+    const auto mute = WsBaseplateParameterMapping::mappingWithChannelParameterIndex(piano(), kPnMute);
+    mute->setMomentaryType(true);
+    map(Button, WsController::ButtonMomentary, mute);
+    ASSERT_TRUE(sendUntil(Button, 127, [&] { return piano()->isMuted(); }));
+    WsMIDISetActiveDocument(nullptr);
+    EXPECT_TRUE(eventually([&] { return !piano()->isMuted(); }));
+}
+
 }  // namespace
