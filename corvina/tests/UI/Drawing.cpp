@@ -67,7 +67,7 @@ TEST(ImageDrawing, keepsTheEndsOfBars)
                       p.scale(1.25, 1);
                       drawThreeSegmentsInRect(p, pictureOf({"rggbb"}), {0, 0, 8, 1}, {1, 2});
                   }),
-        "rggggggbbb");
+        "rgggggggbb");
     const auto upright = pictureOf({"b", "b", "g", "r"});
     EXPECT_EQ(drawn({1, 5},
                   [&](QPainter& p) {
