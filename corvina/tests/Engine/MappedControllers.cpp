@@ -725,6 +725,17 @@ TEST_F(MappedControllers, aSustainPedalIsAButtonForActionsAndAFaderForParameters
     EXPECT_EQ(mute->values.size(), 4) << "it was released elsewhere";
 }
 
+TEST_F(MappedControllers, aPedalThatReportsItsWayAlsoRunsAMomentaryActionOnce)
+{
+    const auto next = make<NotedAction>(nextPatch, 1);
+    next->setMomentaryType(true);
+    addMapping(*patch, addControl(midi::Sustain, WsController::ButtonMomentary), next);
+    rebuild();
+    for (const int onTheWay : {8, 60, 90, 127, 80, 70, 20, 0})
+        turn(midi::Sustain, onTheWay);
+    EXPECT_EQ(next->values, Values({127}));
+}
+
 TEST_F(MappedControllers, aSwitchThatSendsSustainOnSeveralChannelsOrWithoutReleaseRunsAnActionOncePerPress)
 {
     const auto mute = make<NotedAction>(masterMute, 1);

@@ -3,6 +3,9 @@
 #include <algorithm>
 #include <cmath>
 
+#include "corvina/Source/Mappings/Actions/WsAction.h"
+#include "corvina/Source/Mappings/WsParameterMapping.h"
+
 namespace mapping {
 
 namespace {
@@ -48,9 +51,13 @@ std::optional<Move> moveAbsolute(const Control& control, Position hardware)
     return moveTo(state, hardware);
 }
 
+// What is held while a button is down may follow the way of a pedal, but not an action that each press runs.
 bool toggles(const Record& record)
 {
     using enum Target::Kind;
+    if (record.target.kind == Action)
+        return !record.isMomentary || record.parameter->needsMomentaryFeedback()
+            || isSwitch(WsAction(record.target.index));
     return !record.isMomentary && record.target.kind != None && record.target.kind != PassThrough;
 }
 
