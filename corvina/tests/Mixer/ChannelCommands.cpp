@@ -302,7 +302,7 @@ TEST_F(ChannelCommands, anAliasKeepsTheSoundWithWhichItWasPasted)
     EXPECT_EQ(mappings.first()->parameterMapping()->savedValue(), 64 + 30);
 }
 
-TEST_F(ChannelCommands, pastedStripsGetTheGroupThatTheyPlayInto)
+TEST_F(ChannelCommands, pastedStripsAreHeardWithoutTheirGroup)
 {
     const auto other = addPatch("Other");
     const auto piano = addNamed("Piano", patch), sideChain = addNamed("Pulse", patch);
@@ -312,12 +312,25 @@ TEST_F(ChannelCommands, pastedStripsGetTheGroupThatTheyPlayInto)
     selectStrips({piano, sideChain});
     pane.copy();
     const auto inConcert = document.concert()->countOfChannels();
+    const auto bus = group->inputChannels().first();
+    show(document.concert());
+    settle();
+    {
+        const AlertAnswer answer("Create");
+        ASSERT_TRUE(pane.pasteChannelsAsAliases(false));
+    }
+    EXPECT_EQ(document.concert()->countOfChannels(), inConcert + 2);
+    EXPECT_TRUE(other->effectiveAuxesForBus(*bus).isEmpty()) << "it would also hear the first patch";
+    settle();
+    undo.undo();
     show(other);
     for (const bool asAliases : {false, true}) {
         settle();
         ASSERT_TRUE(pane.pasteChannelsAsAliases(asAliases));
-        ASSERT_EQ(other->countOfChannels(), 3) << "none for a bus that nobody hears";
-        EXPECT_EQ(other->effectiveAuxesForBus(*group->inputChannels().first()).size(), 1);
+        ASSERT_EQ(other->countOfChannels(), asAliases ? 3 : 2) << "none for a bus that nobody hears";
+        EXPECT_EQ(other->effectiveAuxesForBus(*bus).size(), asAliases ? 1 : 0);
+        EXPECT_EQ(other->channels()[0]->getOutputIndex()->isBus, asAliases);
+        EXPECT_TRUE(other->channels()[1]->getOutputIndex()->isBus) << "as before";
         EXPECT_EQ(document.concert()->countOfChannels(), inConcert) << "it would also hear the first patch";
         settle();
         undo.undo();

@@ -288,7 +288,7 @@ TEST_F(ArrangingPatches, copiesHaveChannelsOfTheirOwnOrAliases)
     EXPECT_EQ(combined[0]->name() + combined[1]->name(), "ofBofx");
 }
 
-TEST_F(ArrangingPatches, aCopyOutsideTheSetHasAGroupOfItsOwn)
+TEST_F(ArrangingPatches, aCopyOutsideTheSetIsHeardWithoutItsGroup)
 {
     const auto group = add(WsChannelType::Aux, node("S"));
     group->setInputIndexIsBus(3, true);
@@ -297,15 +297,16 @@ TEST_F(ArrangingPatches, aCopyOutsideTheSetHasAGroupOfItsOwn)
     choose("x");
     run("copy");
     run("paste");
-    EXPECT_EQ(document.currentNode()->countOfChannels(), 1) << "the set's group hears it";
+    const auto playsIntoGroup = [&] { return document.currentNode()->channels().last()->getOutputIndex()->isBus; };
+    EXPECT_TRUE(playsIntoGroup()) << "the set's group hears it";
     choose("A");
     run("paste");
     EXPECT_EQ(tree(), "A x B C D S[x x y]");
-    EXPECT_EQ(document.currentNode()->auxesForBus(*group->inputChannels().first()).size(), 1);
+    EXPECT_FALSE(playsIntoGroup());
     EXPECT_EQ(undo.undoActionName(), "Paste");
     choose("B x");
     run("newPatchFromSelection");
-    EXPECT_EQ(document.currentNode()->effectiveAuxesForBus(*group->inputChannels().first()).size(), 1);
+    EXPECT_FALSE(playsIntoGroup());
 }
 
 TEST_F(ArrangingPatches, aCopyMadeWhileComparingIsWhatIsHeard)

@@ -137,13 +137,21 @@ WsChannels CopiedChannels::read(const WsAbstractNode& node, bool asAliases) cons
     return channels;
 }
 
-void CopiedChannels::ensureGroupExists(const WsAbstractChannel& channel, WsAbstractNode& node)
+void CopiedChannels::ensureIsHeard(WsAbstractChannel& channel, WsAbstractNode& node)
 {
     const auto output = channel.getOutputIndex().value_or(WsChannelRoute());
     const auto mixer = node.mixerModel();
     const auto bus = output.isBus ? mixer->channelForChannelID(WsChannelID(WsChannelType::Bus, output.index)) : nullptr;
-    const auto hears = [&](const auto& aux) { return aux->inputChannels().contains(bus); };
+    const auto hears = [&](const auto& other) { return other->isAux() && other->inputChannels().contains(bus); };
+    if (!bus || std::ranges::any_of(node.effectiveChannels(), hears)
+        || std::ranges::none_of(mixer->auxChannels(), hears))
+        return;
+    if (!channel.isAlias()) {
+        channel.setOutputIndexIsBus(0, false);
+        return;
+    }
+    // An aux in a set or the concert would also hear the patches that have groups of their own.
     QString error;
-    if (bus && std::ranges::any_of(mixer->auxChannels(), hears) && !node.ensureAuxExistsForBus(bus, &error))
+    if (node.isPatch() && !node.ensureAuxExistsForBus(bus, &error))
         throw ArchiveError(error);
 }

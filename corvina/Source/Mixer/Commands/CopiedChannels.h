@@ -34,8 +34,9 @@ public:
     // ArchiveError; the caller then has to undo the current undo group to remove what was created before the error.
     WsChannels read(const WsAbstractNode& node, bool asAliases) const;
     // For a channel that has come to the node: the group that it plays into, an aux, may only belong to other nodes.
-    // Then the node gets an aux for that bus, or ArchiveError is thrown.
-    static void ensureGroupExists(const WsAbstractChannel& channel, WsAbstractNode& node);
+    // Then it plays into the first output. An alias shares its output, so its patch gets an aux instead, or
+    // ArchiveError is thrown.
+    static void ensureIsHeard(WsAbstractChannel& channel, WsAbstractNode& node);
 
 private:
     bool isFrom(const ConcertDocument& document) const;
