@@ -431,6 +431,12 @@ TEST_F(MappedControllers, aButtonSwitchesOnAndOffWhatStandsBehindAnActionWithout
         }
         EXPECT_EQ(action->values.size(), 4U);
     }
+    constexpr int32_t tempo = 9;
+    const auto knob = addControl(++controller);
+    addMapping(*patch, knob, make<NotedAction>(tempo, 1));
+    addMapping(*patch, knob, valueOf(piano, kPnPan));
+    rebuild();
+    EXPECT_EQ(engine->mappingEngine().table()->controlWithIdentity(knob)->leader, 0U) << "a knob holds the tempo";
 }
 
 TEST_F(MappedPlugIn, aMomentaryParameterIsSwitchedOnAndOffByAButtonThatTellsOfNoRelease)

@@ -61,11 +61,14 @@ bool keepsValue(const Control& control, const Record& record)
         && record.target.status != midi::NoteOn;
 }
 
-// False for actions that each press runs, such as Play and Tap Tempo.
-bool isHeldByControl(const Record& record)
+// False for actions that each press runs, such as Play. Only buttons tap the tempo: knobs and faders set it.
+bool isHeldByControl(const Control& control, const Record& record)
 {
-    return record.target.kind != Target::Kind::Action || !record.parameter->needsMomentaryFeedback()
-        || isSwitch(WsAction(record.target.index));
+    const auto action = WsAction(record.target.index);
+    const int32_t type = control.controller ? control.controller->type() : WsController::Invalid;
+    const bool isButton = type >= WsController::ButtonSingle && type <= WsController::Note;
+    return record.target.kind != Target::Kind::Action || !record.parameter->needsMomentaryFeedback() || isSwitch(action)
+        || (action == WsAction::TapTempo && !isButton);
 }
 
 // What a button switches on and off stands behind such an action, if there is any.
@@ -73,8 +76,8 @@ size_t leaderOf(const Control& control)
 {
     const auto& records = control.records;
     const auto keeps = [&](const Record& record) { return keepsValue(control, record); };
-    const auto leader =
-        std::ranges::find_if(records, [&](const Record& record) { return keeps(record) && isHeldByControl(record); });
+    const auto leader = std::ranges::find_if(
+        records, [&](const Record& record) { return keeps(record) && isHeldByControl(control, record); });
     return size_t((leader == records.end() ? std::ranges::find_if(records, keeps) : leader) - records.begin());
 }
 
