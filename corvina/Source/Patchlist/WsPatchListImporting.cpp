@@ -310,7 +310,7 @@ WsNodes WsPatchListController::decodePatchSetWithDecoder(
     for (const auto& top : nodes)
         for (const auto& node : top->allNodes())
             for (const auto& channel : node->channels())
-                CopiedChannels::ensureIsHeard(*channel, *node);
+                CopiedChannels::ensureIsHeard(*channel, *node, isFromHere);
     m_document->undoManager()->setActionName(undoName);
     {
         const UndoRegistrationDisabled disabled(m_document->undoManager());
@@ -416,7 +416,7 @@ bool WsPatchListController::copyChannelsToNode(const WsChannels& channels, WsAbs
         for (const auto& copy : objectsIn<WsAbstractChannel>(WsKeyedUnarchiver::unarchivedObject(data, &delegate)))
             node.addChannelInteractively(copy, false);
         for (const auto& channel : node.channels())
-            CopiedChannels::ensureIsHeard(*channel, node);
+            CopiedChannels::ensureIsHeard(*channel, node, true);
         return true;
     } catch (const ArchiveError& error) {
         Alert(Alert::Warning, tr("Can't create Channel"), QString::fromUtf8(error.what())).runModal();

@@ -338,6 +338,20 @@ TEST_F(ChannelCommands, pastedStripsAreHeardWithoutTheirGroup)
     }
 }
 
+TEST_F(ChannelCommands, aStripFromAnotherConcertIsHeardWithoutItsGroup)
+{
+    OpenConcert other;
+    const auto foreign = other.add(WsChannelType::ExternalInstrument, other.patch);
+    ASSERT_TRUE(foreign->setOutputIndexIsBus(5, true));
+    QGuiApplication::clipboard()->setMimeData(CopiedChannels::dataOf({foreign}, other.document).release());
+    const auto before = patch->countOfChannels();
+    show(patch);
+    ASSERT_TRUE(pane.pasteChannelsAsAliases(false));
+    ASSERT_EQ(patch->countOfChannels(), before + 1);
+    for (const auto& channel : patch->channels())
+        EXPECT_FALSE(channel->getOutputIndex()->isBus);
+}
+
 TEST_F(ChannelCommands, copiesAndAliasesArePastedWhereTheyMayBe)
 {
     const auto piano = addNamed("Piano", patch), bass = addNamed("Bass", patch);

@@ -137,14 +137,16 @@ WsChannels CopiedChannels::read(const WsAbstractNode& node, bool asAliases) cons
     return channels;
 }
 
-void CopiedChannels::ensureIsHeard(WsAbstractChannel& channel, WsAbstractNode& node)
+void CopiedChannels::ensureIsHeard(WsAbstractChannel& channel, WsAbstractNode& node, bool isFromHere)
 {
     const auto output = channel.getOutputIndex().value_or(WsChannelRoute());
+    if (!output.isBus)
+        return;
     const auto mixer = node.mixerModel();
-    const auto bus = output.isBus ? mixer->channelForChannelID(WsChannelID(WsChannelType::Bus, output.index)) : nullptr;
-    const auto hears = [&](const auto& other) { return other->isAux() && other->inputChannels().contains(bus); };
-    if (!bus || std::ranges::any_of(node.effectiveChannels(), hears)
-        || std::ranges::none_of(mixer->auxChannels(), hears))
+    const auto bus = mixer->channelForChannelID(WsChannelID(WsChannelType::Bus, output.index));
+    const auto hears = [&](const auto& other) { return bus && other->isAux() && other->inputChannels().contains(bus); };
+    if (std::ranges::any_of(node.effectiveChannels(), hears)
+        || (isFromHere && std::ranges::none_of(mixer->auxChannels(), hears)))
         return;
     if (!channel.isAlias()) {
         channel.setOutputIndexIsBus(0, false);

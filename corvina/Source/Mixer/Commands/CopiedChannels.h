@@ -35,12 +35,12 @@ public:
     WsChannels read(const WsAbstractNode& node, bool asAliases) const;
     // For a channel that has come to the node: the group that it plays into, an aux, may only belong to other nodes.
     // Then it plays into the first output. An alias shares its output, so its patch gets an aux instead, or
-    // ArchiveError is thrown.
-    static void ensureIsHeard(WsAbstractChannel& channel, WsAbstractNode& node);
+    // ArchiveError is thrown. Within a concert, a bus that no aux hears at all is left as it is.
+    static void ensureIsHeard(WsAbstractChannel& channel, WsAbstractNode& node, bool isFromHere);
 
-private:
     bool isFrom(const ConcertDocument& document) const;
 
+private:
     QByteArray m_archive;
     QList<std::shared_ptr<WsChannelID>> m_channelIDs;
     qint64 m_sourceProcess = 0;

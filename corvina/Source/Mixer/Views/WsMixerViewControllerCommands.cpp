@@ -382,7 +382,7 @@ bool WsMixerViewController::pasteChannels(const QMimeData* data, bool asAliases,
                 if (channel->isAlias())
                     savedValues::didAddAlias(channel);
             for (const auto& channel : channels)
-                CopiedChannels::ensureIsHeard(*channel, *node);
+                CopiedChannels::ensureIsHeard(*channel, *node, copied->isFrom(*m_document));
             m_document->undoManager()->setActionName(actionName);
             return true;
         } catch (const ArchiveError& error) {
