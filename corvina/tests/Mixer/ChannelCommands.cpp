@@ -305,37 +305,26 @@ TEST_F(ChannelCommands, anAliasKeepsTheSoundWithWhichItWasPasted)
 TEST_F(ChannelCommands, pastedStripsAreHeardWithoutTheirGroup)
 {
     const auto other = addPatch("Other");
-    const auto piano = addNamed("Piano", patch), sideChain = addNamed("Pulse", patch);
-    const auto group = add(WsChannelType::Aux, patch);
+    const auto click = addNamed("Click", patch), sideChain = addNamed("Pulse", patch);
+    const auto group = add(WsChannelType::Aux, patch), next = add(WsChannelType::Aux, patch);
     group->setInputIndexIsBus(3, true);
-    ASSERT_TRUE(piano->setOutputIndexIsBus(3, true) && sideChain->setOutputIndexIsBus(4, true));
-    selectStrips({piano, sideChain});
+    next->setInputIndexIsBus(4, true);
+    constexpr int forMusicians = 1;
+    ASSERT_TRUE(group->setOutputIndexIsBus(4, true) && next->setOutputIndexIsBus(forMusicians, false));
+    ASSERT_TRUE(click->setOutputIndexIsBus(3, true) && sideChain->setOutputIndexIsBus(5, true));
+    selectStrips({click, sideChain});
     pane.copy();
-    const auto inConcert = document.concert()->countOfChannels();
-    const auto bus = group->inputChannels().first();
-    show(document.concert());
+    show(other);
     settle();
-    {
-        const AlertAnswer answer("Create");
-        ASSERT_TRUE(pane.pasteChannelsAsAliases(false));
-    }
-    EXPECT_EQ(document.concert()->countOfChannels(), inConcert + 2);
-    EXPECT_TRUE(other->effectiveAuxesForBus(*bus).isEmpty()) << "it would also hear the first patch";
+    ASSERT_TRUE(pane.pasteChannelsAsAliases(false));
+    ASSERT_EQ(other->countOfChannels(), 2) << "without a group that nobody asked for";
+    const auto output = *other->channels()[0]->getOutputIndex();
+    EXPECT_FALSE(output.isBus);
+    EXPECT_EQ(output.index, forMusicians) << "the audience does not hear it";
+    EXPECT_TRUE(other->channels()[1]->getOutputIndex()->isBus) << "no group has heard it before";
     settle();
     undo.undo();
-    show(other);
-    for (const bool asAliases : {false, true}) {
-        settle();
-        ASSERT_TRUE(pane.pasteChannelsAsAliases(asAliases));
-        ASSERT_EQ(other->countOfChannels(), asAliases ? 3 : 2) << "none for a bus that nobody hears";
-        EXPECT_EQ(other->effectiveAuxesForBus(*bus).size(), asAliases ? 1 : 0);
-        EXPECT_EQ(other->channels()[0]->getOutputIndex()->isBus, asAliases);
-        EXPECT_TRUE(other->channels()[1]->getOutputIndex()->isBus) << "as before";
-        EXPECT_EQ(document.concert()->countOfChannels(), inConcert) << "it would also hear the first patch";
-        settle();
-        undo.undo();
-        EXPECT_EQ(other->countOfChannels(), 0);
-    }
+    EXPECT_EQ(other->countOfChannels(), 0);
 }
 
 TEST_F(ChannelCommands, aStripFromAnotherConcertIsHeardWithoutItsGroup)

@@ -137,23 +137,27 @@ WsChannels CopiedChannels::read(const WsAbstractNode& node, bool asAliases) cons
     return channels;
 }
 
-void CopiedChannels::ensureIsHeard(WsAbstractChannel& channel, WsAbstractNode& node, bool isFromHere)
+void CopiedChannels::ensureIsHeard(WsAbstractChannel& channel, const WsAbstractNode& node, bool isFromHere)
 {
-    const auto output = channel.getOutputIndex().value_or(WsChannelRoute());
-    if (!output.isBus)
+    const auto groupOn = [&](const WsChannelRoute& output, const WsChannels& channels) {
+        const auto bus = node.mixerModel()->channelForChannelID(WsChannelID(WsChannelType::Bus, output.index));
+        const auto group = std::ranges::find_if(
+            channels, [&](const auto& other) { return bus && other->isAux() && other->inputChannels().contains(bus); });
+        return group == channels.end() ? nullptr : *group;
+    };
+    auto output = channel.getOutputIndex().value_or(WsChannelRoute());
+    if (!output.isBus || channel.isAlias() || groupOn(output, node.effectiveChannels()))
         return;
-    const auto mixer = node.mixerModel();
-    const auto bus = mixer->channelForChannelID(WsChannelID(WsChannelType::Bus, output.index));
-    const auto hears = [&](const auto& other) { return bus && other->isAux() && other->inputChannels().contains(bus); };
-    if (std::ranges::any_of(node.effectiveChannels(), hears)
-        || (isFromHere && std::ranges::none_of(mixer->auxChannels(), hears)))
-        return;
-    if (!channel.isAlias()) {
+    if (!isFromHere) {
         channel.setOutputIndexIsBus(0, false);
         return;
     }
-    // An aux in a set or the concert would also hear the patches that have groups of their own.
-    QString error;
-    if (node.isPatch() && !node.ensureAuxExistsForBus(bus, &error))
-        throw ArchiveError(error);
+    // Groups can play into others, even in a circle.
+    const auto groups = node.mixerModel()->auxChannels();
+    for (auto left = groups.size(); output.isBus && left > 0; --left) {
+        const auto group = groupOn(output, groups);
+        output = group ? group->getOutputIndex().value_or(WsChannelRoute()) : WsChannelRoute();
+    }
+    if (!output.isBus && output.index >= 0)
+        channel.setOutputIndexIsBus(output.index, false);
 }

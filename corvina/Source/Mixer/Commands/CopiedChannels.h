@@ -34,9 +34,9 @@ public:
     // ArchiveError; the caller then has to undo the current undo group to remove what was created before the error.
     WsChannels read(const WsAbstractNode& node, bool asAliases) const;
     // For a channel that has come to the node: the group that it plays into, an aux, may only belong to other nodes.
-    // Then it plays into the first output. An alias shares its output, so its patch gets an aux instead, or
-    // ArchiveError is thrown. Within a concert, a bus that no aux hears at all is left as it is.
-    static void ensureIsHeard(WsAbstractChannel& channel, WsAbstractNode& node, bool isFromHere);
+    // Then it plays to the output to which that group leads, or to the first one if it comes from another concert. An
+    // alias keeps its output, which it shares.
+    static void ensureIsHeard(WsAbstractChannel& channel, const WsAbstractNode& node, bool isFromHere);
 
     bool isFrom(const ConcertDocument& document) const;
 
