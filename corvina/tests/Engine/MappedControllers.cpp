@@ -761,6 +761,9 @@ TEST_F(MappedControllers, aSwitchThatSendsSustainOnSeveralChannelsOrWithoutRelea
     EXPECT_TRUE(isHeard(0, 2000));
     EXPECT_TRUE(isHeard(127, 2500));
     EXPECT_FALSE(isHeard(127, 3000)) << "it has a release, and is still down";
+
+    control.state->reportsRelease = false;  // as when it was held under other mappings
+    EXPECT_FALSE(isHeard(110, 4000)) << "on its way up";
 }
 
 TEST_F(MappedControllers, aButtonGoesOutAgainIfItsActionCannotBeRunNow)

@@ -61,22 +61,23 @@ bool toggles(const Record& record)
     return !record.isMomentary && record.target.kind != None && record.target.kind != PassThrough;
 }
 
-// Whether a button has gone down or up; nullopt for neither. A sustain pedal may report each position on its way: what
+// Whether a button has gone down or up; nullopt for neither. A pedal may report each position on its way: what
 // it toggles must only hear it pass the middle.
 std::optional<bool> hasGoneDown(const Control& control, Position value, uint64_t now)
 {
     constexpr uint64_t copiesOfPress = 50'000;  // from a keyboard that sends on several channels
 
     const auto& controller = *control.controller;
-    if (controller.type() == WsController::Note || controller.controllerID() != midi::Sustain)
+    if (controller.type() == WsController::Note || !midi::isPedal(controller.controllerID()))
         return value > 0;
     auto& state = *control.state;
-    const bool wasDown = isUpperHalf(state.hardware.exchange(value)), isDown = isUpperHalf(value);
+    const Position before = state.hardware.exchange(value);
+    const bool isDown = isUpperHalf(value);
     state.reportsRelease = state.reportsRelease || !isDown;
     if (std::ranges::none_of(control.records, toggles))
         return value > 0;
-    const bool isNextPress = !state.reportsRelease && now > state.movedAt + copiesOfPress;
-    return isDown != wasDown || isNextPress ? std::optional(isDown) : std::nullopt;
+    const bool isNextPress = value == before && !state.reportsRelease && now > state.movedAt + copiesOfPress;
+    return isDown != isUpperHalf(before) || isNextPress ? std::optional(isDown) : std::nullopt;
 }
 
 std::optional<Move> moveByType(const Control& control, const WsController& message, uint64_t now)
