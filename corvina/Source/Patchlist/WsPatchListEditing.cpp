@@ -6,6 +6,7 @@
 #include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Mappings/SavedValues.h"
+#include "corvina/Source/Mixer/Commands/CopiedChannels.h"
 #include "corvina/Source/Mixer/Commands/DeletionQuestions.h"
 #include "corvina/Source/Patchlist/Inspectors/PatchListInspectors.h"
 #include "corvina/Source/Patchlist/Models/WsConcert.h"
@@ -357,6 +358,11 @@ void WsPatchListController::moveNodes(
         from.folder->moveChildToFolderAtIndex(node, *to.folder, to.index);
     }
     auto& undo = *m_document->undoManager();
+    if (!undo.isUndoing() && !undo.isRedoing())  // or else the outputs come back by themselves
+        for (const auto& top : nodes)
+            for (const auto& node : top->allNodes())
+                for (const auto& channel : node->channels())
+                    CopiedChannels::ensureIsHeard(*channel, *node, true);
     undo.registerUndo(this, [reversed = WsNodes(nodes.rbegin(), nodes.rend()), oldPlaces](auto& list) {
         list.moveNodes(reversed, [&](const WsAbstractNode& node) { return oldPlaces[&node]; });
     });

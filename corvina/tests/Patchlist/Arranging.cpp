@@ -309,6 +309,23 @@ TEST_F(ArrangingPatches, aCopyOutsideTheSetIsHeardWithoutItsGroup)
     EXPECT_FALSE(playsIntoGroup());
 }
 
+TEST_F(ArrangingPatches, aPatchThatLeavesItsSetIsHeardWithoutItsGroup)
+{
+    const auto group = add(WsChannelType::Aux, node("S"));
+    group->setInputIndexIsBus(3, true);
+    const auto strip = node("x")->channels().first();
+    ASSERT_TRUE(strip->setOutputIndexIsBus(3, true));
+    turn();
+    choose("x");
+    run("addSetFromSelection");
+    EXPECT_FALSE(strip->getOutputIndex()->isBus);
+    turn();
+    undo.undo();
+    EXPECT_TRUE(strip->getOutputIndex()->isBus);
+    undo.redo();
+    EXPECT_FALSE(strip->getOutputIndex()->isBus);
+}
+
 TEST_F(ArrangingPatches, aCopyMadeWhileComparingIsWhatIsHeard)
 {
     const auto original = node("A")->channels().first();
