@@ -359,10 +359,7 @@ void WsPatchListController::moveNodes(
     }
     auto& undo = *m_document->undoManager();
     if (!undo.isUndoing() && !undo.isRedoing())  // or else the outputs come back by themselves
-        for (const auto& top : nodes)
-            for (const auto& node : top->allNodes())
-                for (const auto& channel : node->channels())
-                    CopiedChannels::ensureIsHeard(*channel, *node, true);
+        CopiedChannels::ensureAreHeard(nodes, true);
     undo.registerUndo(this, [reversed = WsNodes(nodes.rbegin(), nodes.rend()), oldPlaces](auto& list) {
         list.moveNodes(reversed, [&](const WsAbstractNode& node) { return oldPlaces[&node]; });
     });

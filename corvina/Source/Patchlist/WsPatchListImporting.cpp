@@ -307,10 +307,7 @@ WsNodes WsPatchListController::decodePatchSetWithDecoder(
     for (const auto& [node, mappings] : kept)
         before.push_back(controlsThatBeginWithFollower(*node));
     addNodes(nodes, places, undoName);
-    for (const auto& top : nodes)
-        for (const auto& node : top->allNodes())
-            for (const auto& channel : node->channels())
-                CopiedChannels::ensureIsHeard(*channel, *node, isFromHere);
+    CopiedChannels::ensureAreHeard(nodes, isFromHere);
     m_document->undoManager()->setActionName(undoName);
     {
         const UndoRegistrationDisabled disabled(m_document->undoManager());

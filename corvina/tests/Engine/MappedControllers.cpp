@@ -762,8 +762,9 @@ TEST_F(MappedControllers, aSwitchThatSendsSustainOnSeveralChannelsOrWithoutRelea
     EXPECT_TRUE(isHeard(127, 2500));
     EXPECT_FALSE(isHeard(127, 3000)) << "it has a release, and is still down";
 
-    control.state->reportsRelease = false;  // as when it was held under other mappings
-    EXPECT_FALSE(isHeard(110, 4000)) << "on its way up";
+    control.state->movedAt = 0;  // as when it was held under other mappings
+    for (const uint64_t time : {4000, 4001})
+        EXPECT_FALSE(isHeard(110, time)) << "on its way up, on both channels";
 }
 
 TEST_F(MappedControllers, aButtonGoesOutAgainIfItsActionCannotBeRunNow)

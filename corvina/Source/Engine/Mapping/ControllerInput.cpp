@@ -61,8 +61,8 @@ bool toggles(const Record& record)
     return !record.isMomentary && record.target.kind != None && record.target.kind != PassThrough;
 }
 
-// Whether a button has gone down or up; nullopt for neither. A pedal may report each position on its way: what
-// it toggles must only hear it pass the middle.
+// Whether a button has gone down or up; nullopt for neither. A pedal may report each position on its way: what it
+// toggles must only hear it pass the middle.
 std::optional<bool> hasGoneDown(const Control& control, Position value, uint64_t now)
 {
     constexpr uint64_t copiesOfPress = 50'000;  // from a keyboard that sends on several channels
@@ -73,7 +73,6 @@ std::optional<bool> hasGoneDown(const Control& control, Position value, uint64_t
     auto& state = *control.state;
     const Position before = state.hardware.exchange(value);
     const bool isDown = isUpperHalf(value);
-    state.reportsRelease = state.reportsRelease || !isDown;
     if (std::ranges::none_of(control.records, toggles))
         return value > 0;
     const bool isNextPress = value == before && !state.reportsRelease && now > state.movedAt + copiesOfPress;
@@ -127,6 +126,8 @@ std::optional<Move> takeMessage(const Control& control, const WsController& mess
 {
     auto& state = *control.state;
     state.port = message.port();
+    if (!isUpperHalf(top * message.objectValue()))
+        state.reportsRelease = true;
     const bool isFader = control.controller->type() == WsController::Absolute;
     const bool hasMovedSinceFeedback = state.movedAt > state.feedbackAt;
     if (!(isFader && hasMovedSinceFeedback) && state.echoes.isEcho(message, isFader, now)) {

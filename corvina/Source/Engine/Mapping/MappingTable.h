@@ -101,10 +101,10 @@ struct ControlState {
     std::atomic<bool> holdsActions = false;  // a held press has triggered actions; the process thread needs its release
     std::atomic<Position> hardware = -1;     // below 0: it has not moved yet
     std::atomic<WsMIDIPortReference> port = WsMIDIPortReference::none();  // of the hardware that has moved last
-    std::atomic<bool> reportsRelease = false;                             // only for pedals
     std::atomic<bool> isPickedUp = false;
-    std::atomic<bool> wasPressed = false;  // as a button, not turned
-    std::atomic<uint64_t> movedAt = 0;  // by the hardware, in microseconds
+    std::atomic<bool> wasPressed = false;      // as a button, not turned
+    std::atomic<bool> reportsRelease = false;  // it has been in its lower half
+    std::atomic<uint64_t> movedAt = 0;         // by the hardware, in microseconds
 
     // The last value that was sent back to the hardware.
     std::atomic<int32_t> feedback = -1;

@@ -42,8 +42,7 @@ void resolveProxy(WsMapping& mapping, const WsNodeEngine& node)
         proxy.setProxiedMapping(first->parameterMapping());
 }
 
-// For parameters, a pedal is a fader. For actions it is a button, as a fader would act again when it is
-// released.
+// For parameters, a pedal is a fader. For actions it is a button, as a fader would act again when it is released.
 bool isPedalForActions(
     const std::optional<WsController>& controller, const std::vector<std::shared_ptr<WsMapping>>& mappings)
 {

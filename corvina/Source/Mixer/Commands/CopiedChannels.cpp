@@ -161,3 +161,11 @@ void CopiedChannels::ensureIsHeard(WsAbstractChannel& channel, const WsAbstractN
     if (!output.isBus && output.index >= 0)
         channel.setOutputIndexIsBus(output.index, false);
 }
+
+void CopiedChannels::ensureAreHeard(const WsNodes& nodes, bool isFromHere)
+{
+    for (const auto& top : nodes)
+        for (const auto& node : top->allNodes())
+            for (const auto& channel : node->channels())
+                ensureIsHeard(*channel, *node, isFromHere);
+}

@@ -13,6 +13,7 @@
 #include <optional>
 
 #include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
+#include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
 
 class ConcertDocument;
 
@@ -37,6 +38,8 @@ public:
     // Then it plays to the output to which that group leads, or to the first one if it comes from another concert. An
     // alias keeps its output, which it shares.
     static void ensureIsHeard(WsAbstractChannel& channel, const WsAbstractNode& node, bool isFromHere);
+    // The same for all channels in the nodes and those below them.
+    static void ensureAreHeard(const WsNodes& nodes, bool isFromHere);
 
     bool isFrom(const ConcertDocument& document) const;
 
