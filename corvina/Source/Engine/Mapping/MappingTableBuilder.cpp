@@ -42,12 +42,13 @@ void resolveProxy(WsMapping& mapping, const WsNodeEngine& node)
         proxy.setProxiedMapping(first->parameterMapping());
 }
 
-// For parameters, a pedal is a fader. For actions it is a button, as a fader would act again when it is released.
+// For parameters, a sustain pedal is a fader. For actions it is a button, as a fader would act again when it is
+// released.
 bool isPedalForActions(
     const std::optional<WsController>& controller, const std::vector<std::shared_ptr<WsMapping>>& mappings)
 {
     const auto isAction = [](const auto& mapping) { return mapping->kind() == WsMapping::Kind::Action; };
-    return controller && midi::isPedal(controller->controllerID()) && controller->type() == WsController::Absolute
+    return controller && controller->controllerID() == midi::Sustain && controller->type() == WsController::Absolute
         && !mappings.empty() && std::ranges::all_of(mappings, isAction);
 }
 
