@@ -225,6 +225,17 @@ TEST_F(OtherLayouts, anUnreadOneGivesWayToTheFirstPlate)
     EXPECT_EQ(stage().backgroundObjects().size(), 1);
 }
 
+TEST_F(OtherLayouts, thatOfATemplateHasTheSameIdentitiesInEachBuild)
+{
+    const auto layout =
+        resourceFolder() / "Corvina Concerts/Keyboards/Stage Keys.concert/workspace.layout/setup.layout";
+    ASSERT_TRUE(manager.loadData(writePropertyList(readPropertyListFile(layout), PropertyListFormat::Binary)));
+    const Key firstKnob = std::make_shared<WsPluginIdentity>("51E68093-5A3B-5C70-A65B-54248DC98A48");
+    EXPECT_TRUE(std::ranges::any_of(stage().viewObjects(), [&](const auto& one) {
+        return one->identity() == firstKnob;
+    })) << "patches of older concerts look for it";
+}
+
 // The others may have been read by then, and outlive the stage that they came to.
 TEST_F(OtherLayouts, oneWithADamagedControlIsRefused)
 {

@@ -2,9 +2,11 @@
 
 #include <QDir>
 #include <QImage>
+#include <QUuid>
 #include <QtMath>
 #include <functional>
 
+#include "corvina/Source/Foundation/WsPluginIdentity.h"
 #include "corvina/Source/Mappings/Actions/WsActionParameterMapping.h"
 #include "corvina/Source/Mappings/Channel/WsBaseplateParameterMapping.h"
 #include "corvina/Source/Mappings/Channel/WsDirectToChannelMIDIParameterMapping.h"
@@ -44,6 +46,15 @@ int catalogueIndexOf(const std::function<bool(const PnPlugInRecord&)>& isWanted)
         if (isWanted(*PnPlugInRecordAt(index)))
             return index;
     return -1;
+}
+
+// The same in each build, so that patches of older concerts find their screen controls in new ones.
+std::shared_ptr<WsPluginIdentity> identityOf(const QString& type, const QRectF& frame)
+{
+    const QUuid templates("3c1f5a52-7d1e-4a0b-9f3c-52d5c1b0a7e4");
+    const auto place = QString("%1 %2 %3").arg(type).arg(frame.x()).arg(frame.y());
+    return std::make_shared<WsPluginIdentity>(
+        QUuid::createUuidV5(templates, place).toString(QUuid::WithoutBraces).toUpper());
 }
 
 // The sampler takes the instrument, and is saved with it, once it has been read.
@@ -181,6 +192,7 @@ std::shared_ptr<WsPMixerPlugin> TemplateConcert::addControl(
         qFatal("The theme has no %s.", qPrintable(type));
     const auto control = WsPMixerItem::itemOfClass(itemClass)->pluginWithRectInShelfStandardWorkspace(
         frame, isOnShelf ? m_shelf : stage().shelfManager()->backingShelf(), stage());
+    control->setIdentity(identityOf(type, frame));
     stage().addViewItems({control});
     return control;
 }
