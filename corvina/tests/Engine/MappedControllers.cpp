@@ -731,6 +731,20 @@ TEST_F(MappedControllers, aSustainPedalIsAButtonForActionsAndAFaderForParameters
     EXPECT_EQ(mute->values.size(), 4) << "it was released elsewhere";
 }
 
+TEST_F(MappedControllers, aSustainPedalRunsAnActionOncePerPressAlsoBesideWhatItHolds)
+{
+    const auto next = make<NotedAction>(nextPatch, 0);
+    const auto pedal = addControl(midi::Sustain);
+    addMapping(*patch, pedal, next);
+    addMapping(*patch, pedal, valueOf(piano, kPnMute));
+    rebuild();
+    for (const auto& [value, isMuted] : {std::pair {127, 1}, {0, 0}, {127, 1}, {0, 0}}) {
+        turn(midi::Sustain, value);
+        EXPECT_EQ(PnStripGetParam(document.pelionDocument(), piano->instID(), -1, kPnMute), isMuted);
+    }
+    EXPECT_EQ(next->values.size(), 2U);
+}
+
 TEST_F(MappedControllers, aPedalThatReportsItsWayAlsoRunsAMomentaryActionOnce)
 {
     const auto next = make<NotedAction>(nextPatch, 1);

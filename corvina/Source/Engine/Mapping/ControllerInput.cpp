@@ -52,13 +52,14 @@ std::optional<Move> moveAbsolute(const Control& control, Position hardware)
 }
 
 // What is held while a button is down may follow the way of a pedal, but not an action that each press runs.
-bool toggles(const Record& record)
+bool toggles(const Control& control, const Record& record)
 {
     using enum Target::Kind;
     if (record.target.kind == Action)
         return !record.isMomentary || record.parameter->needsMomentaryFeedback()
             || isSwitch(WsAction(record.target.index));
-    return !record.isMomentary && record.target.kind != None && record.target.kind != PassThrough;
+    const bool isHeld = record.isMomentary && control.tellsRelease();
+    return !isHeld && record.target.kind != None && record.target.kind != PassThrough;
 }
 
 // Whether a button has gone down or up; nullopt for neither. A pedal may report each position on its way: what it
@@ -73,7 +74,7 @@ std::optional<bool> hasGoneDown(const Control& control, Position value, uint64_t
     auto& state = *control.state;
     const Position before = state.hardware.exchange(value);
     const bool isDown = isUpperHalf(value);
-    if (std::ranges::none_of(control.records, toggles))
+    if (std::ranges::none_of(control.records, [&](const Record& record) { return toggles(control, record); }))
         return value > 0;
     const bool isNextPress = value == before && !state.reportsRelease && now > state.movedAt + copiesOfPress;
     return isDown != isUpperHalf(before) || isNextPress ? std::optional(isDown) : std::nullopt;

@@ -42,14 +42,14 @@ void resolveProxy(WsMapping& mapping, const WsNodeEngine& node)
         proxy.setProxiedMapping(first->parameterMapping());
 }
 
-// For parameters, a sustain pedal is a fader. For actions it is a button, as a fader would act again when it is
+// For parameters, a sustain pedal is a fader. For actions it is a button, as a fader would run them again when it is
 // released.
-bool isPedalForActions(
+bool isPedalWithActions(
     const std::optional<WsController>& controller, const std::vector<std::shared_ptr<WsMapping>>& mappings)
 {
     const auto isAction = [](const auto& mapping) { return mapping->kind() == WsMapping::Kind::Action; };
     return controller && controller->controllerID() == midi::Sustain && controller->type() == WsController::Absolute
-        && !mappings.empty() && std::ranges::all_of(mappings, isAction);
+        && std::ranges::any_of(mappings, isAction);
 }
 
 bool keepsValue(const Control& control, const Record& record)
@@ -145,7 +145,8 @@ void TableBuilder::addRecords(Control& control, uint32_t group)
         owner = m_node.defaultsNode();
     }
     const auto targets = objectsIn<WsMapping>(mappings);
-    if (isPedalForActions(control.controller, targets))
+    const bool isPedal = isPedalWithActions(control.controller, targets);
+    if (isPedal)
         control.controller->setType(WsController::ButtonMomentary);
     control.records.reserve(size_t(targets.size()));
     bool hasFirst = false;
@@ -157,6 +158,8 @@ void TableBuilder::addRecords(Control& control, uint32_t group)
         // A mapping with its own graph defines where it switches.
         record.followsFirst = hasFirst && record.target.kind == Target::Kind::Parameter && record.isBinary()
             && record.parameter->scalingGraph().isEmpty();
+        // What stands beside the actions goes on following the pedal.
+        record.isMomentary = record.isMomentary || (isPedal && record.target.kind != Target::Kind::Action);
         hasFirst = hasFirst || record.target.kind != Target::Kind::None;
         control.records.push_back(std::move(record));
     }
