@@ -467,6 +467,9 @@ bool PartPlayer::hold(const HeldControl& control)
             && held.destination == control.destination;
     });
     if (known != m_controls.end()) {
+        // The strip's transform was changed meanwhile.
+        if (control.message == ControlChange && known->soundingController != control.soundingController)
+            sendRest(*known);
         *known = control;
         return true;
     }
@@ -550,12 +553,17 @@ void PartPlayer::endControlsWhere(Which which)
     std::erase_if(m_controls, [&](const HeldControl& held) {
         if (!which(held))
             return false;
-        auto rest = eventFromMessage(held.message);
-        rest.data1 = held.soundingController;
-        rest.value = restOf(held.message);
-        send(held.destination, rest);
+        sendRest(held);
         return true;
     });
+}
+
+void PartPlayer::sendRest(const HeldControl& held) const
+{
+    auto rest = eventFromMessage(held.message);
+    rest.data1 = held.soundingController;
+    rest.value = restOf(held.message);
+    send(held.destination, rest);
 }
 
 void PartPlayer::send(const PartDestination& destination, CEv event) const

@@ -156,6 +156,7 @@ private:
     void endNotesWhere(Which which);
     template <typename Which>
     void endControlsWhere(Which which);
+    void sendRest(const HeldControl& held) const;
     void updateHolding();
 
     const Outputs m_outputs;
