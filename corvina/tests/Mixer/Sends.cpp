@@ -288,3 +288,23 @@ TEST_F(Sends, outputsAreAnnouncedWhenTheDeviceHasChanged)
 }
 
 }  // namespace
+
+TEST_F(Sends, anAliasPlaysIntoTheGroupsOfItsOriginalUnlessItsPatchHasItsOwn)
+{
+    const auto group = addAux(patch, 1), next = addAux(patch, 2), other = addAux(patch, 3);
+    piano->setOutputIndexIsBus(1, true);
+    group->setOutputIndexIsBus(2, true);
+    const auto patchOfAlias = addPatch("Other");
+    document.setCurrentNode(patchOfAlias);
+    const auto deliver = [&] { document.corvinaEngine()->mainThreadDeliverInDocument(&document); };
+    deliver();
+    EXPECT_FALSE(group->isActive());
+    patchOfAlias->addChannelInteractively(WsChannelAlias::aliasOfChannel(piano), false);
+    deliver();
+    EXPECT_TRUE(group->isActive() && next->isActive());
+    EXPECT_FALSE(other->isActive());
+    const auto own = addAux(patchOfAlias, 1);
+    deliver();
+    EXPECT_TRUE(own->isActive());
+    EXPECT_FALSE(group->isActive()) << "it would be twice as loud";
+}

@@ -38,6 +38,26 @@ QList<Source> sourcesOf(const WsAbstractChannel& channel)
     return sources;
 }
 
+// The strips of the node, and all that they play into. The patch of an alias may have no aux for the bus that its strip
+// plays into: then that of the original's patch plays on. Two auxes would make it twice as loud.
+WsChannels channelsPlayingIn(const WsAbstractNode& node)
+{
+    WsChannels playing;
+    for (const auto& channel : node.effectiveChannels())
+        playing.append(channel->originalChannel());
+    for (qsizetype i = 0; i < playing.size(); ++i) {
+        const auto before = playing;
+        for (const auto& next : before[i]->signalFlowChannels()) {
+            const bool isBusHeard = next->isAux() && std::ranges::any_of(before, [&](const auto& other) {
+                return other->isAux() && other->inputChannels() == next->inputChannels();
+            });
+            if (!isBusHeard && !playing.contains(next))
+                playing.append(next);
+        }
+    }
+    return playing;
+}
+
 } // namespace
 
 WsMixerModelController::WsMixerModelController(ConcertDocument& document)
@@ -48,6 +68,8 @@ WsMixerModelController::WsMixerModelController(ConcertDocument& document)
             document.corvinaEngine(), [this](const auto&) { updateActiveChannels(); });
     m_treeObservation = NotificationCenter::defaultCenter().addObserver(
         WsCorvinaEngine::nodesUpdatedNotification, document.corvinaEngine(), [this] { updateActiveChannels(); });
+    m_channelsObservation = NotificationCenter::defaultCenter().addObserver(
+        WsCorvinaEngine::nodeReconfiguredNotification, document.corvinaEngine(), [this] { updateActiveChannels(); });
     for (const char* key : {"metronomeEnabled", "metronomeOutputIndex"})
         m_metronomeObservations.push_back(
             UserSettings::standard().observe(key, [this](const auto&) { updateMetronome(); }));
@@ -82,12 +104,8 @@ void WsMixerModelController::updateActiveChannels()
     if (!m_document || !m_document->mixerModel())
         return;
     const auto node = m_document->currentNode();
-    WsChannels playing;
-    if (node) {
-        for (const auto& channel : node->effectiveChannels())
-            playing += channel->signalFlowChannels() + WsChannels {channel->originalChannel()};
-    }
-    for (const auto& channel : std::as_const(playing))
+    const auto playing = node ? channelsPlayingIn(*node) : WsChannels();
+    for (const auto& channel : playing)
         channel->setActiveState(true);
     const QSet<std::shared_ptr<WsAbstractChannel>> isPlaying(playing.begin(), playing.end());
     QList<Source> heard;

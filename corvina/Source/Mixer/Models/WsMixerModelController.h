@@ -19,7 +19,8 @@ class WsMixerModelController : public Observable {
     Q_PROPERTY(bool recording READ isRecording)
 public:
     // Follows the document's current node, also when it moves. Activates at once the node's channels, those of its
-    // folders and the originals of their aliases; all others ring out. This neither loads nor frees anything.
+    // folders, the originals of their aliases and what they play into; all others ring out. This neither loads nor
+    // frees anything.
     explicit WsMixerModelController(ConcertDocument& document);
     // Also ends a recording.
     ~WsMixerModelController() override;
@@ -51,6 +52,7 @@ private:
     QPointer<ConcertDocument> m_document;
     Observation m_currentNodeObservation;
     Observation m_treeObservation;
+    Observation m_channelsObservation;
     std::vector<Observation> m_metronomeObservations;
     std::optional<bool> m_heldMetronome;
     bool m_isRecording = false;
