@@ -351,15 +351,18 @@ void WsPatchListController::moveNodes(
     const WsNodes& nodes, const std::function<Place(const WsAbstractNode&)>& nextPlace)
 {
     QHash<const WsAbstractNode*, Place> oldPlaces;
+    WsNodes inOtherFolders;
     for (const auto& node : nodes) {
         const auto from = oldPlaces[node.get()] = placeOf(*node);
         const auto to = nextPlace(*node);
+        if (to.folder != from.folder)
+            inOtherFolders.append(node);
         leaveStripsOfFormerSet(*node, *to.folder);
         from.folder->moveChildToFolderAtIndex(node, *to.folder, to.index);
     }
     auto& undo = *m_document->undoManager();
     if (!undo.isUndoing() && !undo.isRedoing())  // or else the outputs come back by themselves
-        CopiedChannels::ensureAreHeard(nodes, true);
+        CopiedChannels::ensureAreHeard(inOtherFolders, true);
     undo.registerUndo(this, [reversed = WsNodes(nodes.rbegin(), nodes.rend()), oldPlaces](auto& list) {
         list.moveNodes(reversed, [&](const WsAbstractNode& node) { return oldPlaces[&node]; });
     });

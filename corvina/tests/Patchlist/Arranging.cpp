@@ -324,6 +324,13 @@ TEST_F(ArrangingPatches, aPatchThatLeavesItsSetIsHeardWithoutItsGroup)
     EXPECT_TRUE(strip->getOutputIndex()->isBus);
     undo.redo();
     EXPECT_FALSE(strip->getOutputIndex()->isBus);
+    const auto unheard = node("A")->channels().first();
+    ASSERT_TRUE(unheard->setOutputIndexIsBus(5, true));
+    turn();
+    choose("A");
+    drop(*list.writeItems(list.selectedNodes()), {document.concert(), 2});
+    EXPECT_EQ(tree().substr(0, 3), "B A");
+    EXPECT_TRUE(unheard->getOutputIndex()->isBus) << "in the same place of the tree";
 }
 
 TEST_F(ArrangingPatches, aCopyMadeWhileComparingIsWhatIsHeard)
