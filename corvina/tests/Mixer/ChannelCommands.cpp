@@ -305,14 +305,14 @@ TEST_F(ChannelCommands, anAliasKeepsTheSoundWithWhichItWasPasted)
 TEST_F(ChannelCommands, pastedStripsAreHeardWithoutTheirGroup)
 {
     const auto other = addPatch("Other");
-    const auto click = addNamed("Click", patch), sideChain = addNamed("Pulse", patch);
+    const auto click = addNamed("Click", patch), orphan = addNamed("Orphan", patch);
     const auto group = add(WsChannelType::Aux, patch), next = add(WsChannelType::Aux, patch);
     group->setInputIndexIsBus(3, true);
     next->setInputIndexIsBus(4, true);
     constexpr int forMusicians = 1;
     ASSERT_TRUE(group->setOutputIndexIsBus(4, true) && next->setOutputIndexIsBus(forMusicians, false));
-    ASSERT_TRUE(click->setOutputIndexIsBus(3, true) && sideChain->setOutputIndexIsBus(5, true));
-    selectStrips({click, sideChain});
+    ASSERT_TRUE(click->setOutputIndexIsBus(3, true) && orphan->setOutputIndexIsBus(5, true));
+    selectStrips({click, orphan});
     pane.copy();
     show(other);
     settle();
@@ -321,7 +321,7 @@ TEST_F(ChannelCommands, pastedStripsAreHeardWithoutTheirGroup)
     const auto output = *other->channels()[0]->getOutputIndex();
     EXPECT_FALSE(output.isBus);
     EXPECT_EQ(output.index, forMusicians) << "the audience does not hear it";
-    EXPECT_TRUE(other->channels()[1]->getOutputIndex()->isBus) << "no group has heard it before";
+    EXPECT_FALSE(other->channels()[1]->getOutputIndex()->isBus) << "its group may have been deleted since the copy";
     settle();
     undo.undo();
     EXPECT_EQ(other->countOfChannels(), 0);
@@ -339,6 +339,12 @@ TEST_F(ChannelCommands, aStripFromAnotherConcertIsHeardWithoutItsGroup)
     ASSERT_EQ(patch->countOfChannels(), before + 1);
     for (const auto& channel : patch->channels())
         EXPECT_FALSE(channel->getOutputIndex()->isBus);
+    settle();
+    add(WsChannelType::Audio, patch)->setInputIndexIsBus(5, true);
+    ASSERT_TRUE(pane.pasteChannelsAsAliases(false));
+    EXPECT_TRUE(std::ranges::any_of(patch->channels(), [](const auto& channel) {
+        return channel->getOutputIndex()->isBus;
+    })) << "the audio channel hears it";
 }
 
 TEST_F(ChannelCommands, copiesAndAliasesArePastedWhereTheyMayBe)

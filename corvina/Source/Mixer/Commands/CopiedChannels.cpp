@@ -141,22 +141,18 @@ void CopiedChannels::ensureIsHeard(WsAbstractChannel& channel, const WsAbstractN
 {
     const auto groupOn = [&](const WsChannelRoute& output, const WsChannels& channels) {
         const auto bus = node.mixerModel()->channelForChannelID(WsChannelID(WsChannelType::Bus, output.index));
-        const auto group = std::ranges::find_if(
-            channels, [&](const auto& other) { return bus && other->isAux() && other->inputChannels().contains(bus); });
+        const auto group = std::ranges::find_if(channels,
+            [&](const auto& other) { return bus && other->hasBusInput() && other->inputChannels().contains(bus); });
         return group == channels.end() ? nullptr : *group;
     };
     auto output = channel.getOutputIndex().value_or(WsChannelRoute());
     if (!output.isBus || channel.isAlias() || groupOn(output, node.effectiveChannels()))
         return;
-    if (!isFromHere) {
-        channel.setOutputIndexIsBus(0, false);
-        return;
-    }
     // Groups can play into others, even in a circle.
-    const auto groups = node.mixerModel()->auxChannels();
-    for (auto left = groups.size(); output.isBus && left > 0; --left) {
+    const auto groups = isFromHere ? node.mixerModel()->channels() : WsChannels();
+    for (auto left = groups.size() + 1; output.isBus && left > 0; --left) {
         const auto group = groupOn(output, groups);
-        output = group ? group->getOutputIndex().value_or(WsChannelRoute()) : WsChannelRoute();
+        output = group ? group->getOutputIndex().value_or(WsChannelRoute()) : WsChannelRoute {0, false};
     }
     if (!output.isBus && output.index >= 0)
         channel.setOutputIndexIsBus(output.index, false);
