@@ -256,6 +256,21 @@ TEST_F(RoutedSound, aNewInstrumentDoesNotTakeTheNumberThatAnAuxStillNames)
     EXPECT_FALSE(aux->getSourceInstrument());
 }
 
+TEST_F(RoutedSound, anAliasOfAnInstrumentKeepsItsFurtherOutputs)
+{
+    const auto drums = add(Instrument, patch);
+    chooseMultiOutputSampler(drums);
+    const Channel auxes[] = {addFedAux(drums, 1), addFedAux(drums, 2)};
+    const auto other = addPatch("Other");
+    select(other);
+    const auto deliver = [&] { document.corvinaEngine()->mainThreadDeliverInDocument(&document); };
+    deliver();
+    EXPECT_FALSE(auxes[0]->isActive() || auxes[1]->isActive());
+    other->addChannelInteractively(WsChannelAlias::aliasOfChannel(drums), false);
+    deliver();
+    EXPECT_TRUE(auxes[0]->isActive() && auxes[1]->isActive());
+}
+
 TEST_F(RoutedSound, aCopiedAuxIsFedByTheCopyOfItsInstrument)
 {
     const auto drums = add(Instrument, patch);

@@ -38,8 +38,17 @@ QList<Source> sourcesOf(const WsAbstractChannel& channel)
     return sources;
 }
 
-// The strips of the node, and all that they play into. The patch of an alias may have no aux for the bus that its strip
-// plays into: then that of the original's patch plays on. Two auxes would make it twice as loud.
+// The auxes that the further outputs of an instrument feed where its channel is.
+WsChannels auxesFedBy(const WsAbstractChannel& instrument)
+{
+    const auto node = instrument.multiOutputInstrument() ? instrument.parent() : nullptr;
+    auto auxes = node ? node->effectiveChannels() : WsChannels();
+    auxes.removeIf([&](const auto& aux) { return aux->getSourceInstrument() != instrument.multiOutputInstrument(); });
+    return auxes;
+}
+
+// The strips of the node, and all that they play into. The patch of an alias may have no aux for a signal of its strip:
+// then that of the original's patch plays on. Two auxes would make it twice as loud.
 WsChannels channelsPlayingIn(const WsAbstractNode& node)
 {
     WsChannels playing;
@@ -47,11 +56,11 @@ WsChannels channelsPlayingIn(const WsAbstractNode& node)
         playing.append(channel->originalChannel());
     for (qsizetype i = 0; i < playing.size(); ++i) {
         const auto before = playing;
-        for (const auto& next : before[i]->signalFlowChannels()) {
-            const bool isBusHeard = next->isAux() && std::ranges::any_of(before, [&](const auto& other) {
-                return other->isAux() && other->inputChannels() == next->inputChannels();
+        for (const auto& next : before[i]->signalFlowChannels() + auxesFedBy(*before[i])) {
+            const bool isHeard = next->isAux() && std::ranges::any_of(before, [&](const auto& other) {
+                return other->isAux() && sourcesOf(*other) == sourcesOf(*next);
             });
-            if (!isBusHeard && !playing.contains(next))
+            if (!isHeard && !playing.contains(next))
                 playing.append(next);
         }
     }
