@@ -299,9 +299,11 @@ TEST_F(Sends, anAliasPlaysIntoTheGroupsOfItsOriginalUnlessItsPatchHasItsOwn)
     const auto deliver = [&] { document.corvinaEngine()->mainThreadDeliverInDocument(&document); };
     deliver();
     EXPECT_FALSE(group->isActive());
-    patchOfAlias->addChannelInteractively(WsChannelAlias::aliasOfChannel(piano), false);
+    const auto alias = WsChannelAlias::aliasOfChannel(piano);
+    patchOfAlias->addChannelInteractively(alias, false);
     deliver();
     EXPECT_TRUE(group->isActive() && next->isActive());
+    EXPECT_TRUE(alias->isOutputSignalFlowAudible()) << "or else its feedback is not noticed";
     EXPECT_FALSE(other->isActive());
     const auto own = addAux(patchOfAlias, 1);
     deliver();

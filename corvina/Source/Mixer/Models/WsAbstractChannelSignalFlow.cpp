@@ -24,6 +24,10 @@ public:
         const auto current = document->currentNode();
         if (const auto heard = !node || (current && current->isDescendantOfNode(*node)) ? current : node)
             m_channels = heard->effectiveChannels();
+        // An alias also plays into the groups of its original.
+        const auto original = m_mixer ? m_mixer->channelForInstID(start.instID()) : nullptr;
+        if (original && original->parent())
+            m_channels += original->parent()->effectiveChannels();
     }
 
     bool leadsFrom(const WsAbstractChannel& channel)
