@@ -242,6 +242,26 @@ TEST_F(MappingTargets, aControlDrivesNothingTwice)
     EXPECT_EQ(stored(*knob, 1)->index(), kPnPan);
 }
 
+TEST_F(MappingTargets, aControlSendsItsOwnMessageOnceAndNamesItAtOnce)
+{
+    manager.createAssignmentForPluginIdentityAndControllerOutputController(
+        knob->identity(), WsController(Port::all(), 0, midi::Modulation, WsController::Absolute));
+    inspect(*knob);
+    choose(piano->name() + " (1)/Volume");
+    const auto chooseInSlot = [&](int slot) {
+        patch->newVirtualMappingAtIndexForPluginIdentity(slot, knob->identity());
+        dynamic_cast<WsPMappingController&>(*knob->controller()).setCurrentMappingIndex(slot);
+        window().browserController().update();
+        choose("Same as Input");
+    };
+    chooseInSlot(1);
+    EXPECT_EQ(pane().tabAtIndex(3)->title(), "1 (Modulation)");
+    const AlertAnswer answer("Cancel");
+    chooseInSlot(2);
+    EXPECT_EQ(answer.messages(), QStringList("Parameter already mapped"));
+    EXPECT_EQ(stored(*knob, 2)->kind(), WsMapping::Kind::None);
+}
+
 TEST_F(MappingTargets, aSelectorIsOfferedLists)
 {
     const auto selector = addControl<WsPSSPlugin>({70, 40, 48, 12});

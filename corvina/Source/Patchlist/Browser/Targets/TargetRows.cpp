@@ -33,6 +33,12 @@ const Mapping& as(const WsMapping& mapping)
     return dynamic_cast<const Mapping&>(mapping);
 }
 
+std::shared_ptr<WsMapping> mappingInLayout(const WsAbstractNode& node, const Key& identity)
+{
+    const auto defaults = node.defaultsNode();
+    return defaults ? defaults->mappingForPluginIdentityAtIndex(identity, 0) : nullptr;
+}
+
 }  // namespace
 
 TargetUser targetUserOf(const QVariantMap& objectType)
@@ -59,9 +65,16 @@ bool isMappingBlocked(const WsAbstractNode& node, const Key& identity, int slot)
 
 WsMapping::Kind kindInLayout(const WsAbstractNode& node, const Key& identity)
 {
-    const auto defaults = node.defaultsNode();
-    const auto mapping = defaults ? defaults->mappingForPluginIdentityAtIndex(identity, 0) : nullptr;
+    const auto mapping = mappingInLayout(node, identity);
     return mapping ? mapping->kind() : WsMapping::Kind::None;
+}
+
+std::shared_ptr<WsMapping> newSameAsInput(const WsAbstractNode& node, const Key& identity)
+{
+    const auto mapping = WsSameAsInputMIDIParameterMapping::midiMappingWithIdentity(identity);
+    if (const auto inLayout = mappingInLayout(node, identity))
+        mapping->setProxiedMapping(inLayout->parameterMapping());
+    return mapping;
 }
 
 bool passesInputOn(const WsAbstractNode& node, const Key& identity)
@@ -103,7 +116,7 @@ std::shared_ptr<WsMapping> TargetRows::mappingOf(const TargetRow& row) const
     if (tag == block)
         return WsNoParameterMapping::emptyMapping();
     if (tag == sameAsInput)
-        return WsSameAsInputMIDIParameterMapping::midiMappingWithIdentity(identity);
+        return newSameAsInput(node, identity);
     if (tag == patchList)
         return WsConcertListMapping::mappingWithEngine(document.corvinaEngine());
     if (tag >= firstAction && tag <= lastAction) {

@@ -34,6 +34,13 @@ QVariantMap controlIn(const QVariant& object)
     return object.toMap();
 }
 
+// Each mapping to "Same as Input" equals only itself.
+bool haveSameTarget(const WsMapping& one, const WsMapping& other)
+{
+    constexpr auto sameAsInput = WsMapping::Kind::SameAsInput;
+    return one.isEqual(other) || (one.kind() == sameAsInput && other.kind() == sameAsInput);
+}
+
 }  // namespace
 
 // ---- The selected control ------------------------------------------------------------------------------------------
@@ -213,10 +220,10 @@ bool WsMappingParentItem::action(const WsBrowserRow& row)
 
 bool WsMappingParentItem::isDuplicate(const WsMapping& mapping, const WsMapping& current) const
 {
-    if (mapping.kind() == WsMapping::Kind::None || mapping.isEqual(current))
+    if (mapping.kind() == WsMapping::Kind::None || haveSameTarget(mapping, current))
         return false;
     const auto mappings = m_node.lock()->virtualMappingsForPluginIdentity(m_plugin);
-    return std::ranges::any_of(mappings, [&](const auto& other) { return mapping.isEqual(*other); });
+    return std::ranges::any_of(mappings, [&](const auto& other) { return haveSameTarget(mapping, *other); });
 }
 
 bool WsMappingParentItem::mayOverride() const

@@ -8,7 +8,6 @@
 #include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "corvina/Source/Mappings/Learning/WsControllerEventManager.h"
 #include "corvina/Source/Mappings/WsParameterMapping.h"
-#include "corvina/Source/Mappings/WsSameAsInputMIDIParameterMapping.h"
 #include "corvina/Source/Patchlist/Browser/Targets/TargetRows.h"
 #include "corvina/Source/Patchlist/Browser/Targets/WsMappingParentItem.h"
 #include "corvina/Source/Patchlist/Browser/WsBrowserController.h"
@@ -304,8 +303,7 @@ std::shared_ptr<WsTabbedViewObject> WsStandardWorkspaceController::newTab()
     const auto identity = controller->plugin()->identity();
     // What the control does now would end when another target is chosen.
     if (passesInputOnByDefault(*node, identity))
-        node->setMappingAtIndexForPluginIdentity(
-            WsSameAsInputMIDIParameterMapping::midiMappingWithIdentity(identity), 0, identity);
+        node->setMappingAtIndexForPluginIdentity(newSameAsInput(*node, identity), 0, identity);
     else if (node->isParentMappingInForceForIdentity(identity)) {
         node->takeOverParentMappingsForIdentity(identity);
         showInspectorsAnew();  // with a tab for each of them
