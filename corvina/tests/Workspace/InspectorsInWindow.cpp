@@ -16,6 +16,7 @@
 #include "corvina/Source/Mixer/Graph/WsGraphPanelController.h"
 #include "corvina/Source/Mixer/Views/WsMixerView.h"
 #include "corvina/Source/Mixer/Views/WsMixerViewController.h"
+#include "corvina/Source/Patchlist/Browser/WsBrowserController.h"
 #include "corvina/Source/Patchlist/Models/WsLayoutProxy.h"
 #include "corvina/Source/Patchlist/Models/WsSet.h"
 #include "corvina/Source/Patchlist/WsPatchListController.h"
@@ -34,6 +35,7 @@
 #include "corvina/Source/Workspace/Standard/Window/WsLearnController.h"
 #include "corvina/Source/Workspace/Standard/Window/WsPerformanceView.h"
 #include "corvina/Source/Workspace/Standard/Window/WsStandardWorkspaceController.h"
+#include "corvina/tests/Patchlist/BrowserForTests.h"
 #include "corvina/tests/Workspace/Mixer/MixerStage.h"
 #include "frameworks/Tessel/Scrubber.h"
 #include "platform/testing/AlertAnswer.h"
@@ -636,6 +638,21 @@ TEST_F(InspectorsInWindow, aCommandIsLearnedInTheOpenMapping)
     learning().setLearnModeEnabled(true);
     window().resetMIDI();
     EXPECT_EQ(tabs(), "Attributes, Mappings, Volume, [Panic]");
+    learning().setLearnModeEnabled(false);
+}
+
+TEST_F(InspectorsInWindow, learningLeavesAnotherTargetAloneWhoseParameterIsTouched)
+{
+    map(*knob, {kPnVolume, kPnPan, kPnMute}, patch);
+    inspect(*knob);
+    const TransformGraph graph {{0, 0.5}, {1, 0.6}};
+    inspector().parameterMappingAtIndex(1)->setScalingGraph(graph);
+    pane().selectTabAtIndexPerformAction(4, true);
+    learning().setLearnModeEnabled(true);
+    touch(piano, kPnPan);
+    EXPECT_EQ(tabs(), "Attributes, Mappings, Volume, Pan, [Mute]");
+    EXPECT_EQ(inspector().parameterMappingAtIndex(1)->storedGraph(), graph);
+    EXPECT_EQ(selectionIn(*window().browserController().browser()), piano->name() + " (1)/Mute");
     learning().setLearnModeEnabled(false);
 }
 

@@ -133,12 +133,13 @@ void WsLearnController::learnMapping(const std::shared_ptr<WsMapping>& mapping)
 {
     const auto* inspector = workspaceController().pluginController();
     const auto slot = inspector ? inspector->currentMappingIndex() : 0;
-    learn([&] {
-        document().currentNode()->setMappingAtIndexForPluginIdentity(
-            mapping, slot, workspaceController().activePluginIdentity());
-    });
+    const auto node = document().currentNode();
+    const auto identity = workspaceController().activePluginIdentity();
+    learn([&] { node->setMappingAtIndexForPluginIdentity(mapping, slot, identity); });
+    // Another target of the control may be the same. Then this one stays.
     if (auto* stage = workspaceController().standardWorkspace())
-        stage->activePluginPostPluginParameterLearnedNotification({mapping});
+        stage->activePluginPostPluginParameterLearnedNotification(
+            {node->virtualMappingForPluginIdentityAtIndex(identity, slot)});
 }
 
 void WsLearnController::warnOfDifferentLevel()

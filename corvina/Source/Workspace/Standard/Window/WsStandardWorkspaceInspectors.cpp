@@ -131,7 +131,9 @@ void WsStandardWorkspaceController::observeMappings()
         }));
     m_inspectorObservations.push_back(
         center.addObserver(WsAbstractNode::mappingWasSetAgainNotification, [controllerFor](const auto& change) {
-            if (auto* controller = controllerFor(change))
+            auto* controller = controllerFor(change);
+            const auto inSlot = controller ? controller->parameterMappings().value(change.slot) : nullptr;
+            if (inSlot && inSlot->isEqual(*change.mapping))  // else another slot has it, and keeps its graph
                 controller->makeGraphForMapping(*change.mapping);
         }));
     m_inspectorObservations.push_back(
