@@ -528,10 +528,8 @@ void MappingEngine::sendThroughMapping(const std::shared_ptr<WsParameterMapping>
 void MappingEngine::sendValue(const std::shared_ptr<WsParameterMapping>& mapping, int32_t value)
 {
     const auto record = TableBuilder::createCorvinaMappingForMappingLink({nullptr, mapping, {}, 0, 0});
-    if (record.target.kind != Target::Kind::Parameter || mapping->longValue() == value)
-        return;
-    send(record, value, {});
-    follow(*mapping, Cause::User);
+    if (record.target.kind == Target::Kind::Parameter && mapping->longValue() != value)
+        send(record, value, {});
 }
 
 // ---- Values that have changed ----

@@ -56,6 +56,7 @@ public:
     // Sends the mapping's output for an input from 0 to 1, even if its graph is newer than the table.
     void sendThroughMapping(const std::shared_ptr<WsParameterMapping>& mapping, float input);
     // Gives a strip or plug-in back a value that it has had before. Messages, notes and actions are not repeated.
+    // Controls follow at the next tick, when undo has also restored their graphs.
     void sendValue(const std::shared_ptr<WsParameterMapping>& mapping, int32_t value);
 
     enum class Cause {

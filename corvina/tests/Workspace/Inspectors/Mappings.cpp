@@ -210,6 +210,29 @@ TEST_F(MappingInspector, undoOfAGraphTakesBackTheValueThatItGave)
     EXPECT_TRUE(volume->storedGraph().isEmpty());
 }
 
+TEST_F(MappingInspector, theControlStaysWhereItIsWhenTheGraphOfAFurtherTargetIsUndone)
+{
+    auto& engine = document.corvinaEngine()->mappingEngine();
+    inspector().setCurrentMappingIndex(1);
+    engine.sendThroughMapping(pan, 0.75F);
+    for (const double top : {0.5, 0.2}) {
+        inspector().editableGraphDidChange({{0, 0}, {1, top}});
+        endAction();
+    }
+    const auto staysThere = [&] {
+        return staysTrue([&] {
+            document.corvinaEngine()->corvinaConfiguration().update(WsCorvinaConfiguration::Ordinary);
+            engine.lookForChanges();
+            return std::abs(pan->inputController()->objectValue() - 0.75F) < 0.02F;
+        });
+    };
+    EXPECT_TRUE(staysThere());
+    undo.undo();
+    EXPECT_TRUE(staysThere()) << pan->inputController()->objectValue();
+    undo.redo();
+    EXPECT_TRUE(staysThere()) << pan->inputController()->objectValue();
+}
+
 TEST_F(MappingInspector, theGraphPanelShowsThePatchThatIsPlayed)
 {
     const auto next = addPatch("Organ");
