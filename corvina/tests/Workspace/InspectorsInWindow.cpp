@@ -656,6 +656,18 @@ TEST_F(InspectorsInWindow, learningLeavesAnotherTargetAloneWhoseParameterIsTouch
     learning().setLearnModeEnabled(false);
 }
 
+TEST_F(InspectorsInWindow, learningEndsWhenItsTabIsClosed)
+{
+    map(*knob, {kPnVolume, kPnPan}, patch);
+    inspect(*knob);
+    pane().selectTabAtIndexPerformAction(3, true);
+    learning().setLearnModeEnabled(true);
+    pane().performCloseTabAtIndex(3);
+    EXPECT_FALSE(learning().learnModeEnabled());
+    touch(piano, kPnExpression);
+    EXPECT_EQ(mapped(patch), "Volume");
+}
+
 TEST_F(InspectorsInWindow, aKeyboardThatIsSelectedWhileAKnobLearnsGoesOnLearning)
 {
     const auto keyboard = addKeyboard();

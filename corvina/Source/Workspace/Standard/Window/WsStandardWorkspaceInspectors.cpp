@@ -328,6 +328,7 @@ void WsStandardWorkspaceController::tabWasClosed(WsTabbedViewObject& tab)
     if (found == m_inspectors.end() || index < 0
         || !satisfied(controller != nullptr, "[selectedControl isKindOfClass:[WsPMappingController class]]"))
         return;
+    m_mainWindowController.learnController().setLearnModeEnabled(false);  // or else the mapping in the next tab learns
     controller->removeMappingAtIndex(index);
 }
 
