@@ -350,13 +350,11 @@ bool ProjectSound::isStillFed(const Strip& strip) const
 {
     std::set<const LiveStrip*> sounding;
     for (const auto& [instance, other] : m_strips) {
-        if (other->live.isActive)
-            continue;
-        const bool isHeard = other->isInstrument() && (hasSound(*other, PnMeterPoint::Output) || feedsStrip(*other));
-        if (isHeard || other->isPlaying())
+        const bool playsNotes = other->isInstrument() || other->settings.input.kind == PnStripInput::Instrument;
+        if (!other->live.isActive && (other->isPlaying() || (playsNotes && hasSound(*other, PnMeterPoint::Output))))
             sounding.insert(&other->live);
     }
-    return SoloRouting(m_strips).leads(sounding, strip.live);
+    return !sounding.empty() && SoloRouting(m_strips).leads(sounding, strip.live);
 }
 
 // What comes back from an effect outside is heard once, through the strips that play. If none of them uses the effect,

@@ -1,4 +1,4 @@
-// How long it takes to save a project that has not changed.
+// How long it takes to save a project that has not changed, and to let many strips fall asleep.
 #include "pelionpro/core/PnRuntime.h"
 #include "pelionpro/core/tests/SquareInstrument.h"
 #include "pelionpro/core/tests/Stage.h"
@@ -31,4 +31,14 @@ TEST(ProjectSpeed, threeThousandSamplesCostLittleWhenNothingHasChanged)
     ASSERT_EQ(PnDocumentOpen(data, concert, stage.document), 0);
     PnApplicationWaitForInstruments();
     reportTime("The same when the project has been opened again", timeOf(save), Milliseconds(500));
+}
+
+TEST(ProjectSpeed, theStripsOfManyPatchesFallAsleepAtOnce)
+{
+    Stage stage;
+    for (const int32_t type : {kPnInstStrip, kPnAudioStrip, kPnAuxStrip}) {
+        for (int32_t index = 0; index < PnStripLimit(type); ++index)
+            PnStripSetActive(stage.document, PnStripCreate(stage.document, type, index), false);
+    }
+    reportTime("Putting 765 strips to sleep", timeOf([&] { PnApplicationIdle(stage.document); }), Milliseconds(100));
 }
