@@ -264,7 +264,6 @@ void AudioHost::idle()
     }
     if (m_engine)
         watchStarts();
-    watchOverload();
 }
 
 bool AudioHost::isSilent() const { return microsecondsNow() - m_lastSound > kLongSilence; }

@@ -62,6 +62,8 @@ public:
     // Alerts the user if a plug-in hangs. May wait for the end of a block, so do not hold locks that a real-time thread
     // needs.
     void watchPlugIns();
+    // Posts audioEngineResetNotification if the CPU is overloaded.
+    void watchOverload();
 
     // The active driver for this side; -1: none.
     int activeDriver(AudioSide side) const;
@@ -81,7 +83,6 @@ private:
     bool wantedDriverIsBack() const;
     void watchSilence();
     void watchStarts();
-    void watchOverload();
 
     Client m_client;
     Choice m_choice;

@@ -91,6 +91,25 @@ TEST_F(Devices, threeOverloadsInARowAreToldEachTime)
     EXPECT_EQ(numTold, 2) << "the engine has begun anew, but was not too slow";
 }
 
+TEST_F(Devices, areFollowedWhileAMessageAboutAnOverloadIsOpen)
+{
+    begin("Stage Box", "None");
+    const auto numStarts = [] { return PnRuntime::shared().audio.engine()->DrvGetInfo(kDrvNumStarts); };
+    bool isFollowed = false;
+    const notices::Listener message([&](const Notice& notice) {
+        if (notice.name != audioEngineResetNotification)
+            return;
+        const Long before = numStarts();
+        box->announce(AudioProperty::Configuration);
+        isFollowed = eventually([&] { return numStarts() > before; }, idle);
+    });
+    for (int i = 0; i < 3; ++i) {
+        CMDPelionInterface::MDalmmess(kAlmOverload);
+        idle();
+    }
+    EXPECT_TRUE(isFollowed);
+}
+
 TEST_F(Devices, inputsAreHeardWhereTheyAreSent)
 {
     box->heard = { 0.1F, 0.2F, 0.3F, 0.4F };
