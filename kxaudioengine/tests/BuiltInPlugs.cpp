@@ -136,6 +136,25 @@ TEST(BuiltInPlugs, showTheirValues)
     EXPECT_EQ(gainer.CopyControlName(3), "Balance");
 }
 
+TEST(BuiltInPlugs, takeTypedValues)
+{
+    MDGainerPlug gainer;
+    gainer.SetIO(2, 2, 2);
+    struct Case {
+        short control;
+        const char* text;
+        Long value;
+    };
+    for (const auto& [control, text, value] : {Case {1, "-20", 76}, {1, "+6", 102}, {1, "6", 102}, {1, "99", 120},
+             {1, "loud", -1}, {2, "Inv. L", 2}, {3, "-50", 50}}) {
+        Long found = 0;
+        EXPECT_EQ(gainer.GetControlValueFromString(control, text, found), value < 0 ? -1 : 0) << text;
+        EXPECT_EQ(found, value) << text;
+    }
+    gainer.SetControlValue(1, 20);
+    EXPECT_EQ(gainer.GetControlValueDefault(1), 96) << "an emptied field returns to 0 dB";
+}
+
 TEST(BuiltInPlugs, aGainerHasTheControlsThatItsChannelsNeed)
 {
     struct Case {

@@ -107,7 +107,7 @@ QWidget* PlugInControlRow::makeSlider(QHBoxLayout& row, const QString& name, int
         bool isNumber = false;
         text.toDouble(&isNumber);
         if (isNumber && record && !record->unit.empty())
-            text += ' ' + QString::fromStdString(record->unit);
+            text += ' ' + QString::fromStdString(record->unit).trimmed();
         field->showText(text);
     };
     return slider;
@@ -129,7 +129,7 @@ void PlugInControlRow::enter(const QString& text)
         return;
     auto entry = text.trimmed();
     const bool wantsDefault = entry.isEmpty();
-    if (const auto unit = QString::fromStdString(record->unit); entry.endsWith(unit, Qt::CaseInsensitive))
+    if (const auto unit = QString::fromStdString(record->unit).trimmed(); entry.endsWith(unit, Qt::CaseInsensitive))
         entry = entry.chopped(unit.size()).trimmed();
     const auto position =
         wantsDefault ? editor->defaultPosition(m_control) : editor->positionOfText(m_control, entry.toStdString());

@@ -8,6 +8,7 @@
 #include "kxaudioengine/Engine/MD.h"
 #include "kxaudioengine/Engine/Playing/SampleLoops.h"
 #include "kxaudioengine/Engine/Playing/StreamInput.h"
+#include "kxaudioengine/Sampler/Controls/TextEntry.h"
 #include "platform/base/Bytes.h"
 
 MDBuiltInPlug::MDBuiltInPlug(const char* name, uint32_t type, std::initializer_list<std::pair<short, Long>> values)
@@ -17,6 +18,7 @@ MDBuiltInPlug::MDBuiltInPlug(const char* name, uint32_t type, std::initializer_l
     makerCode = bytes::fourCC("TRVA");
     for (const auto& [control, value] : values) {
         setValue(control, value);
+        m_defaults[size_t(control)] = value;
         m_keptValues |= 1U << control;
     }
 }
@@ -59,15 +61,32 @@ Long MDBuiltInPlug::GetControlValueString(short control, Long value, short size,
     return 0;
 }
 
+Long MDBuiltInPlug::GetControlValueFromString(short control, const std::string& text, Long& value)
+{
+    const auto found = positionOfText(
+        text, GetControlValueLimit(control), [&](Long position) { return valueText(control, position); });
+    value = found.value_or(-1);
+    return found ? 0 : -1;
+}
+
+bool MDBuiltInPlug::keepsValue(short control) const
+{
+    return control >= 0 && size_t(control) < m_values.size() && (m_keptValues & 1U << control);
+}
+
+Long MDBuiltInPlug::GetControlValueDefault(short control)
+{
+    return keepsValue(control) ? m_defaults[size_t(control)] : MDPlug::GetControlValueDefault(control);
+}
+
 Long MDBuiltInPlug::GetControlValue(short control)
 {
-    const bool isKept = control >= 0 && size_t(control) < m_values.size() && (m_keptValues & 1U << control);
-    return isKept ? value(control) : MDPlug::GetControlValue(control);
+    return keepsValue(control) ? value(control) : MDPlug::GetControlValue(control);
 }
 
 Long MDBuiltInPlug::SetControlValue(short control, Long value)
 {
-    if (control < 0 || size_t(control) >= m_values.size() || !(m_keptValues & 1U << control))
+    if (!keepsValue(control))
         return MDPlug::SetControlValue(control, value);
     setValue(control, value);
     controlChanged(control);

@@ -17,6 +17,8 @@ public:
     Long GetControlFlags(short control) override;
     Long GetControlValueLimit(short control) override;
     Long GetControlValueString(short control, Long value, short size, char* text) override;
+    Long GetControlValueFromString(short control, const std::string& text, Long& value) override;
+    Long GetControlValueDefault(short control) override;
     Long GetControlValue(short control) override;
     Long SetControlValue(short control, Long value) override;
     Long GetNumBuses(Long configuration, Long ofInput) override;
@@ -60,8 +62,11 @@ protected:
         const MDPlugInputBusList& inputs, const MDPlugOutputBusList& outputs, Long frames, const GainRamp& gain);
 
 private:
+    bool keepsValue(short control) const;
+
     const char* const m_name;
     std::array<Relaxed<Long>, 9> m_values;
+    std::array<Long, 9> m_defaults {};
     uint32_t m_keptValues = 0;  // one bit for each control that stores a value
 };
 
