@@ -483,6 +483,21 @@ TEST_F(MappedControllers, whatHasGoneDownComesUpUnderOtherMappings)
     }
 }
 
+TEST_F(MappedControllers, aButtonThatWasReleasedInAnotherPatchIsShownReleased)
+{
+    const auto message = addMapping(*patch, addControl(20, WsController::ButtonMomentary),
+        WsDirectToChannelMIDIParameterMapping::midiMappingWithChannelAndController(
+            piano, WsController::controllerWithNote({}, 1, 60, 0)));
+    const auto other = addPatch("Other");
+    rebuild();
+    turn(20, 127);
+    changeTo(other);
+    turn(20, 0);
+    changeTo(patch);
+    EXPECT_EQ(message->controller()->value(), 0);
+    EXPECT_EQ(message->inputFloatValue(), 0);
+}
+
 TEST_F(MappedControllers, aPedalThatMovedUnderOtherMappingsIsHeardWhereItStands)
 {
     const auto swallowing = addPatch("Swallowing");

@@ -254,7 +254,9 @@ void MappingEngine::takeOver(const Control& control, const Control* before, bool
         if (!isNew)
             control.shownValues[index] = before->shownValues[index].load();
         const bool isFollowed = isFollowedInParts(control, record.target);
-        if (before && isNew && isKnown && (isFollowed || record.target.kind == Target::Kind::PassThrough)) {
+        const bool isOfButton = control.tellsRelease() && record.isMomentary && record.target.isMessage();
+        const bool showsHardware = isFollowed || isOfButton || record.target.kind == Target::Kind::PassThrough;
+        if (before && isNew && isKnown && showsHardware) {
             noteSentValue(record, record.output(position));
             if (isFollowed)
                 m_player.catchUpSoon(record.target, record.output(position));
