@@ -325,6 +325,10 @@ TEST_F(ChannelCommands, pastedStripsAreHeardWithoutTheirGroup)
     settle();
     undo.undo();
     EXPECT_EQ(other->countOfChannels(), 0);
+    add(WsChannelType::Aux, document.concert())->setInputIndexIsBus(4, true);
+    settle();
+    ASSERT_TRUE(pane.pasteChannelsAsAliases(false));
+    EXPECT_TRUE(other->channels()[0]->getOutputIndex()->isBus) << "it still plays into the group of the concert";
 }
 
 TEST_F(ChannelCommands, aStripFromAnotherConcertIsHeardWithoutItsGroup)

@@ -146,16 +146,17 @@ void CopiedChannels::ensureIsHeard(WsAbstractChannel& channel, const WsAbstractN
         return group == channels.end() ? nullptr : *group;
     };
     auto output = channel.getOutputIndex().value_or(WsChannelRoute());
-    if (!output.isBus || channel.isAlias() || groupOn(output, node.effectiveChannels()))
+    const auto isHeard = [&] { return !output.isBus || groupOn(output, node.effectiveChannels()); };
+    if (channel.isAlias() || isHeard())
         return;
     // Groups can play into others, even in a circle.
     const auto groups = isFromHere ? node.mixerModel()->channels() : WsChannels();
-    for (auto left = groups.size() + 1; output.isBus && left > 0; --left) {
+    for (auto left = groups.size() + 1; !isHeard() && left > 0; --left) {
         const auto group = groupOn(output, groups);
         output = group ? group->getOutputIndex().value_or(WsChannelRoute()) : WsChannelRoute {0, false};
     }
-    if (!output.isBus && output.index >= 0)
-        channel.setOutputIndexIsBus(output.index, false);
+    if (isHeard() && output.index >= 0)
+        channel.setOutputIndexIsBus(output.index, output.isBus);
 }
 
 void CopiedChannels::ensureAreHeard(const WsNodes& nodes, bool isFromHere)

@@ -35,8 +35,8 @@ public:
     // ArchiveError; the caller then has to undo the current undo group to remove what was created before the error.
     WsChannels read(const WsAbstractNode& node, bool asAliases) const;
     // For a channel that has come to the node: the group that it plays into, such as an aux, may only belong to other
-    // nodes. Then it plays to the output to which that group leads, or to the first one if that group is gone or in
-    // another concert. An alias keeps its output, which it shares.
+    // nodes. Then it plays to where that group leads, or to the first output if that group is gone or in another
+    // concert. An alias keeps its output, which it shares.
     static void ensureIsHeard(WsAbstractChannel& channel, const WsAbstractNode& node, bool isFromHere);
     // The same for all channels in the nodes and those below them.
     static void ensureAreHeard(const WsNodes& nodes, bool isFromHere);
