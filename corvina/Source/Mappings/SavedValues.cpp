@@ -50,13 +50,19 @@ bool startsPlayback(const WsParameterMapping& mapping)
     return mapping.controlFlags() & ControlFlag::LeavesDocumentUnchanged;
 }
 
+// In the channel's node, and in the played patch if it is inside: it can drive the channel, too.
 void saveWhere(const WsChannels& channels, const auto& isMeant)
 {
-    for (const auto& channel : channels)
-        for (const auto& mappings : channel->parent()->parameterMappingsForChannel(*channel))
-            for (const auto& mapping : mappings)
-                if (const auto parameter = mapping->parameterMapping(); parameter && isMeant(*parameter))
-                    save(*parameter);
+    for (const auto& channel : channels) {
+        const auto top = channel->parent();
+        const auto played = channel->document() ? channel->document()->lastPlayedNode() : nullptr;
+        auto node = played && played->isDescendantOfNode(*top) ? played : top;
+        for (; node != top->parent(); node = node->parent())
+            for (const auto& mappings : node->parameterMappingsForChannel(*channel))
+                for (const auto& mapping : mappings)
+                    if (const auto parameter = mapping->parameterMapping(); parameter && isMeant(*parameter))
+                        save(*parameter);
+    }
 }
 
 // Each patch that shares a strip has its own saved values, so an edit only changes those of the played patches. But a

@@ -258,6 +258,14 @@ TEST_F(MappedControllers, aPatchKeepsTheValuesOfTargetsThatItTookOverFromTheConc
     changeTo(patch);
     EXPECT_EQ(master->longVolume() >> 24, 30);
     EXPECT_EQ(volume(), 90);
+
+    choose(*patch, fader, "patchChangeBehavior", PatchChangeBehavior::SavedValue);
+    rebuild();
+    master->setLongVolume(CEv::fromValue7(70));
+    changeTo(other);
+    turn(20, 30);
+    changeTo(patch);
+    EXPECT_EQ(master->longVolume() >> 24, 70) << "as it was set in the mixer";
 }
 
 TEST_F(MappedControllers, aSetComesBackWithTheSavedValuesOfItsStripsThroughAnyOfItsPatches)
