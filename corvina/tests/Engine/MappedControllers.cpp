@@ -247,6 +247,8 @@ TEST_F(MappedControllers, aPatchKeepsTheValuesOfTargetsThatItTookOverFromTheConc
     const auto fader = addControl(20);
     const auto master = mixer()->masterChannel();
     addMapping(*document.concert(), fader, valueOf(master, kPnVolume));
+    rebuild();
+    turn(20, 50);
     patch->engineNode()->parameterMappingMap()->setOverrideForKey(true, fader);
     patch->takeOverParentMappingsForIdentity(fader);
     addMapping(*patch, fader, valueOf(piano, kPnVolume));
@@ -261,6 +263,9 @@ TEST_F(MappedControllers, aPatchKeepsTheValuesOfTargetsThatItTookOverFromTheConc
 
     choose(*patch, fader, "patchChangeBehavior", PatchChangeBehavior::SavedValue);
     rebuild();
+    changeTo(other);
+    changeTo(patch);
+    EXPECT_EQ(master->longVolume() >> 24, 50) << "as it was when the patch took it over";
     master->setLongVolume(CEv::fromValue7(70));
     changeTo(other);
     turn(20, 30);

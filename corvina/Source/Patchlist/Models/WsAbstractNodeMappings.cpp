@@ -345,6 +345,9 @@ void WsAbstractNode::takeOverParentMappingsForIdentity(const Key& identity)
     for (const auto& mapping : effectiveParameterMappingsForPluginIdentity(identity))
         mappings.append(copyToStore(mapping));
     changeSlots(MappingSlots(mappings), identity, tr("Map Parameter"));
+    for (const auto& mapping : mappings)
+        if (const auto driving = mapping->parameterMapping())
+            savedValues::save(*driving);
     updateEngine();
 }
 
