@@ -242,22 +242,23 @@ TEST_F(MappingTargets, aControlDrivesNothingTwice)
     EXPECT_EQ(stored(*knob, 1)->index(), kPnPan);
 }
 
-TEST_F(MappingTargets, aControlSendsItsOwnMessageOnceAndNamesItAtOnce)
+TEST_F(MappingTargets, aControlSendsItsOwnMessageOnceBesideItsTargets)
 {
     manager.createAssignmentForPluginIdentityAndControllerOutputController(
         knob->identity(), WsController(Port::all(), 0, midi::Modulation, WsController::Absolute));
     inspect(*knob);
-    choose(piano->name() + " (1)/Volume");
-    const auto chooseInSlot = [&](int slot) {
+    const auto chooseInSlot = [&](int slot, const QString& row) {
         patch->newVirtualMappingAtIndexForPluginIdentity(slot, knob->identity());
         dynamic_cast<WsPMappingController&>(*knob->controller()).setCurrentMappingIndex(slot);
         window().browserController().update();
-        choose("Same as Input");
+        choose(row);
     };
-    chooseInSlot(1);
-    EXPECT_EQ(pane().tabAtIndex(3)->title(), "1 (Modulation)");
+    chooseInSlot(1, piano->name() + " (1)/Volume");
+    EXPECT_EQ(stored(*knob, 0)->kind(), WsMapping::Kind::SameAsInput);
+    EXPECT_EQ(stored(*knob, 1)->index(), kPnVolume);
+    EXPECT_EQ(pane().tabAtIndex(2)->title(), "1 (Modulation)");
     const AlertAnswer answer("Cancel");
-    chooseInSlot(2);
+    chooseInSlot(2, "Same as Input");
     EXPECT_EQ(answer.messages(), QStringList("Parameter already mapped"));
     EXPECT_EQ(stored(*knob, 2)->kind(), WsMapping::Kind::None);
 }

@@ -173,10 +173,15 @@ TEST_F(InspectorsInWindow, theTabSaysWhatAControlDoesByItself)
 
     header().segment(1).click();
     endAction();
-    const auto kept = patch->mappingForPluginIdentityAtIndex(knob->identity(), 0);
-    ASSERT_TRUE(kept) << "it goes on doing so beside a second target";
-    EXPECT_NE(kept->kind(), WsMapping::Kind::None);
-    EXPECT_TRUE(tabs().endsWith("[Unmapped]"));
+    EXPECT_EQ(tabs(), "Attributes, Mappings, Same as Input, [Unmapped]");
+    EXPECT_EQ(mapped(patch), "") << "patches of a set or concert may still map the control";
+    learning().setLearnModeEnabled(true);
+    touch(piano, kPnPan);
+    learning().setLearnModeEnabled(false);
+    EXPECT_EQ(mapped(patch), "1 (Modulation), Pan") << "it goes on doing so beside a second target";
+    EXPECT_EQ(tabs(), "Attributes, Mappings, 1 (Modulation), [Pan]");
+    undo.undo();
+    EXPECT_EQ(tabs(), "Attributes, Mappings, Same as Input, [Unmapped]");
     undo.undo();
     EXPECT_EQ(tabs(), "Attributes, Mappings, [Same as Input]");
 }

@@ -39,6 +39,15 @@ std::shared_ptr<WsMapping> mappingInLayout(const WsAbstractNode& node, const Key
     return defaults ? defaults->mappingForPluginIdentityAtIndex(identity, 0) : nullptr;
 }
 
+// It has the name of the control's message already before the engine plays it.
+std::shared_ptr<WsMapping> newSameAsInput(const WsAbstractNode& node, const Key& identity)
+{
+    const auto mapping = WsSameAsInputMIDIParameterMapping::midiMappingWithIdentity(identity);
+    if (const auto inLayout = mappingInLayout(node, identity))
+        mapping->setProxiedMapping(inLayout->parameterMapping());
+    return mapping;
+}
+
 }  // namespace
 
 TargetUser targetUserOf(const QVariantMap& objectType)
@@ -69,14 +78,6 @@ WsMapping::Kind kindInLayout(const WsAbstractNode& node, const Key& identity)
     return mapping ? mapping->kind() : WsMapping::Kind::None;
 }
 
-std::shared_ptr<WsMapping> newSameAsInput(const WsAbstractNode& node, const Key& identity)
-{
-    const auto mapping = WsSameAsInputMIDIParameterMapping::midiMappingWithIdentity(identity);
-    if (const auto inLayout = mappingInLayout(node, identity))
-        mapping->setProxiedMapping(inLayout->parameterMapping());
-    return mapping;
-}
-
 bool passesInputOn(const WsAbstractNode& node, const Key& identity)
 {
     const auto kind = kindInLayout(node, identity);
@@ -87,6 +88,13 @@ bool passesInputOnByDefault(const WsAbstractNode& node, const Key& identity)
 {
     return passesInputOn(node, identity) && node.parameterMappingsForPluginIdentity(identity).isEmpty()
         && !node.effectiveParameterMappingExistsInParentForIdentity(identity);
+}
+
+void setTarget(WsAbstractNode& node, const std::shared_ptr<WsMapping>& target, int slot, const Key& identity)
+{
+    if (slot > 0 && passesInputOnByDefault(node, identity))
+        node.setMappingAtIndexForPluginIdentity(newSameAsInput(node, identity), 0, identity);
+    node.setMappingAtIndexForPluginIdentity(target, slot, identity);
 }
 
 int findVisiblePluginForChannelInSlot(const WsAbstractChannel& channel, int slot)

@@ -60,8 +60,9 @@ bool passesInputOn(const WsAbstractNode& node, const Key& identity);
 // it is mapped to "Same as Input".
 bool passesInputOnByDefault(const WsAbstractNode& node, const Key& identity);
 
-// Returns a mapping to "Same as Input" that has the name of the control's message already before the engine plays it.
-std::shared_ptr<WsMapping> newSameAsInput(const WsAbstractNode& node, const Key& identity);
+// Stores a target in a slot. If the control sends on what it receives by default, it goes on doing so beside a further
+// target.
+void setTarget(WsAbstractNode& node, const std::shared_ptr<WsMapping>& target, int slot, const Key& identity);
 
 // The browser lists plug-ins without the empty slots between them. The first function returns 0 for an empty slot, the
 // second one the number of slots if there are not that many plug-ins.

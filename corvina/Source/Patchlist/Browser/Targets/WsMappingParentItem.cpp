@@ -119,7 +119,7 @@ WsBrowserItems WsMappingParentItem::childrenAtIndex(int)
             add(tr("Block Parent Mapping"), block);
     } else if (listsPatches) {
         add(tr("Patch List"), noMapping);
-    } else if (translates && !hasOtherTargets()) {
+    } else if (translates && currentMappingIndex() == 0 && !hasOtherTargets()) {
         add(tr("Same as Input"), noMapping, "Icon_MIDI_Event");
         add(tr("Block"), block);
     } else {
@@ -250,7 +250,7 @@ void WsMappingParentItem::store(const std::shared_ptr<WsMapping>& mapping, const
     const TargetRows rows {*parent()->document(), *node, m_plugin, m_user};
     if (mapping->isEqual(current) && rows.rowOf(*mapping) != rows.rowOf(current))
         node->convertToVirtualMappingAtIndexForPluginIdentity(index, m_plugin);
-    node->setMappingAtIndexForPluginIdentity(mapping, index, m_plugin);
+    setTarget(*node, mapping, index, m_plugin);
     if (browser) {
         browser->setIgnoresUpdate(false);
         browser->update();

@@ -10,6 +10,7 @@
 #include "corvina/Source/Mappings/WsChannelBasedParameterMapping.h"
 #include "corvina/Source/Mappings/WsHardwareSetup.h"
 #include "corvina/Source/Mappings/WsParameterMapping.h"
+#include "corvina/Source/Patchlist/Browser/Targets/TargetRows.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
 #include "corvina/Source/UI/Views/EscapeKey.h"
 #include "corvina/Source/Workspace/Controls/Base/WsPluginController.h"
@@ -135,7 +136,7 @@ void WsLearnController::learnMapping(const std::shared_ptr<WsMapping>& mapping)
     const auto slot = inspector ? inspector->currentMappingIndex() : 0;
     const auto node = document().currentNode();
     const auto identity = workspaceController().activePluginIdentity();
-    learn([&] { node->setMappingAtIndexForPluginIdentity(mapping, slot, identity); });
+    learn([&] { setTarget(*node, mapping, slot, identity); });
     // Another target of the control may be the same. Then this one stays.
     if (auto* stage = workspaceController().standardWorkspace())
         stage->activePluginPostPluginParameterLearnedNotification(

@@ -8,7 +8,6 @@
 #include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "corvina/Source/Mappings/Learning/WsControllerEventManager.h"
 #include "corvina/Source/Mappings/WsParameterMapping.h"
-#include "corvina/Source/Patchlist/Browser/Targets/TargetRows.h"
 #include "corvina/Source/Patchlist/Browser/Targets/WsMappingParentItem.h"
 #include "corvina/Source/Patchlist/Browser/WsBrowserController.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
@@ -304,9 +303,7 @@ std::shared_ptr<WsTabbedViewObject> WsStandardWorkspaceController::newTab()
     const auto node = document()->currentNode();
     const auto identity = controller->plugin()->identity();
     // What the control does now would end when another target is chosen.
-    if (passesInputOnByDefault(*node, identity))
-        node->setMappingAtIndexForPluginIdentity(newSameAsInput(*node, identity), 0, identity);
-    else if (node->isParentMappingInForceForIdentity(identity)) {
+    if (node->isParentMappingInForceForIdentity(identity)) {
         node->takeOverParentMappingsForIdentity(identity);
         showInspectorsAnew();  // with a tab for each of them
         count = mappingController()->parameterMappings().size();
