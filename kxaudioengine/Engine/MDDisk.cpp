@@ -255,6 +255,8 @@ Long MD::beginBounce(MDStream& output, const AREGION& region)
             source = planned ? planned->stream : nullptr;
         } else if (channel == 1) {
             source = output.linked ? output.linked : m_parts.streams.next(&output);
+            if (!source)  // a device with a single output
+                source = &output;
         }
         setup.channels.push_back({source ? source->memory : nullptr, 0});
     }

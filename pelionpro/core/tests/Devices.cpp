@@ -7,6 +7,7 @@
 #include "kxaudioengine/tests/EngineHost.h"
 #include "kxaudioengine/tests/TestDevice.h"
 #include "pelionpro/core/Engine/PnAudio.h"
+#include "pelionpro/core/Engine/PnRecord.h"
 #include "pelionpro/core/PlugIns/PnPlugIn.h"
 #include "pelionpro/core/PnApplication.h"
 #include "pelionpro/core/PnCallbacks.h"
@@ -15,6 +16,8 @@
 #include "pelionpro/core/Strips/PnStrip.h"
 #include "platform/base/Notices.h"
 #include "platform/testing/Eventually.h"
+#include "platform/testing/Sound.h"
+#include "platform/testing/TemporaryFolder.h"
 
 using namespace pelion;
 
@@ -108,6 +111,25 @@ TEST_F(Devices, areFollowedWhileAMessageAboutAnOverloadIsOpen)
         idle();
     }
     EXPECT_TRUE(isFollowed);
+}
+
+TEST_F(Devices, aSingleOutputIsRecordedOnBothSides)
+{
+    box = std::make_shared<TestDevice>("Wedge", 1, 1);
+    devices.add(box);
+    box->heard = {0.3F};
+    begin("Wedge", "Wedge");
+    const int32_t voice = PnStripCreate(document, kPnAudioStrip, 0);
+    PnStripSetInput(document, voice, {PnStripInput::DeviceInputs, 0});
+    listen();
+    const TemporaryFolder folder;
+    const auto file = folder.path() / "wedge.aif";
+    ASSERT_EQ(PnRecordStart(file, 0, [](PnRecordError) { ADD_FAILURE(); }), PnRecordError::None);
+    const float played = listen().front();
+    EXPECT_EQ(PnRecordStop(), PnRecordError::None);
+    EXPECT_GT(played, 0.1);
+    for (const int side : {1, 2})
+        EXPECT_NEAR(measureSound(file, side).peak, played, 1e-3) << side;
 }
 
 TEST_F(Devices, inputsAreHeardWhereTheyAreSent)
