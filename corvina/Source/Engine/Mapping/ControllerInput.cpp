@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 
 #include "corvina/Source/Mappings/Actions/WsAction.h"
 #include "corvina/Source/Mappings/WsParameterMapping.h"
@@ -107,6 +108,25 @@ std::optional<Move> moveByType(const Control& control, const WsController& messa
     }
 }
 
+// The position where the curve reaches `part` of the range, or comes nearest to it. Of several, the one nearest to
+// `usual`.
+Position positionOnCurve(const Curve& curve, double part, double usual)
+{
+    std::pair least(std::numeric_limits<double>::max(), 0.0);
+    double nearest = 0;
+    for (size_t i = 0; i + 1 < curve.size(); ++i) {
+        const double from = curve[i], to = curve[i + 1], start = double(i);
+        const double reached = std::clamp(part, std::min(from, to), std::max(from, to));
+        const double place = from == to ? std::clamp(usual, start, start + 1) : start + (reached - from) / (to - from);
+        const std::pair distance(std::abs(reached - part), std::abs(place - usual));
+        if (distance < least) {
+            least = distance;
+            nearest = place;
+        }
+    }
+    return Position(nearest);
+}
+
 }  // namespace
 
 Move moveTo(const ControlState& state, Position position)
@@ -140,6 +160,27 @@ std::optional<Move> takeMessage(const Control& control, const WsController& mess
         return {};
     state.take(*move, now);
     return move;
+}
+
+std::optional<Position> lastPosition(const Record& record, int32_t value)
+{
+    const auto input = record.parameter->inputController();
+    const Position position = input ? top * input->objectValue() : 0;
+    return input && record.output(position) == value ? std::optional(position) : std::nullopt;
+}
+
+Position positionOfValue(const Record& record, int32_t value)
+{
+    // The current setting is not one of the listed presets.
+    if (record.target.kind == Target::Kind::Preset && value > record.maxLongValue)
+        return 0;
+    if (record.rangeHigh == record.rangeLow)
+        return value == record.rangeHigh ? top : 0;
+    if (const auto last = lastPosition(record, value))
+        return *last;
+    const double part =
+        std::clamp((double(value) - record.rangeLow) / (double(record.rangeHigh) - record.rangeLow), 0.0, 1.0);
+    return positionOnCurve(*record.curve, part, top * (record.isFlipped ? 1 - part : part));
 }
 
 }  // namespace mapping

@@ -18,4 +18,10 @@ constexpr Move release {.held = 0};
 // echo of feedback. MIDI thread.
 std::optional<Move> takeMessage(const Control& control, const WsController& message, uint64_t now);
 
+// Several positions can lead to one value, so the mapping stores the last one, also in its file. Returns nullopt if
+// that position leads to another value.
+std::optional<Position> lastPosition(const Record& record, int32_t value);
+// The position that gives the record's target this value, or the value nearest to it.
+Position positionOfValue(const Record& record, int32_t value);
+
 }  // namespace mapping

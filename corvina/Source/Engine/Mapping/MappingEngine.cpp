@@ -2,10 +2,10 @@
 
 #include <algorithm>
 #include <cmath>
-#include <limits>
 
 #include "corvina/Source/Engine/Deliveries.h"
 #include "corvina/Source/Engine/Mapping/ControllerFeedback.h"
+#include "corvina/Source/Engine/Mapping/ControllerInput.h"
 #include "corvina/Source/Engine/Mapping/MappingTableBuilder.h"
 #include "corvina/Source/Engine/PartPlayer.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
@@ -31,49 +31,6 @@ int32_t actionValue(const Record& record, Position position)
     const double part =
         record.maxLongValue > 0 ? double(record.output(position)) / record.maxLongValue : position / top;
     return int32_t(part * CEv::fromValue7(midi::highestValue));
-}
-
-// The position where the curve reaches `part` of the range, or comes nearest to it. Of several, the one nearest to
-// `usual`.
-Position positionOnCurve(const Curve& curve, double part, double usual)
-{
-    std::pair least(std::numeric_limits<double>::max(), 0.0);
-    double nearest = 0;
-    for (size_t i = 0; i + 1 < curve.size(); ++i) {
-        const double from = curve[i], to = curve[i + 1], start = double(i);
-        const double reached = std::clamp(part, std::min(from, to), std::max(from, to));
-        const double place =
-            from == to ? std::clamp(usual, start, start + 1) : start + (reached - from) / (to - from);
-        const std::pair distance(std::abs(reached - part), std::abs(place - usual));
-        if (distance < least) {
-            least = distance;
-            nearest = place;
-        }
-    }
-    return Position(nearest);
-}
-
-// Several positions can lead to one value, so the mapping stores the last one, also in its file. Returns nullopt if
-// that position leads to another value.
-std::optional<Position> lastPosition(const Record& record, int32_t value)
-{
-    const auto input = record.parameter->inputController();
-    const Position position = input ? top * input->objectValue() : 0;
-    return input && record.output(position) == value ? std::optional(position) : std::nullopt;
-}
-
-Position positionOfValue(const Record& record, int32_t value)
-{
-    // The current setting is not one of the listed presets.
-    if (record.target.kind == Target::Kind::Preset && value > record.maxLongValue)
-        return 0;
-    if (record.rangeHigh == record.rangeLow)
-        return value == record.rangeHigh ? top : 0;
-    if (const auto last = lastPosition(record, value))
-        return *last;
-    const double part =
-        std::clamp((double(value) - record.rangeLow) / (double(record.rangeHigh) - record.rangeLow), 0.0, 1.0);
-    return positionOnCurve(*record.curve, part, top * (record.isFlipped ? 1 - part : part));
 }
 
 void setInput(const Record& record, const std::optional<WsController>& controller, Position position)

@@ -277,6 +277,10 @@ TEST_F(MixerValues, aClickWithCtrlReturnsToTheDefaultAlsoWithAnotherRange)
     model.setRangeIsFlippedForMappingIndex(false, 0);
     model.setRangeLowForMappingIndex(volume->maxLongValue() / 2, 0);
     EXPECT_EQ(click(), "0.0 dB");
+    model.setRangeLowForMappingIndex(kPnVolumeUnity - 96, 0);
+    model.setRangeHighForMappingIndex(kPnVolumeUnity + 24, 0);
+    click();
+    EXPECT_EQ(volume->longValue(), kPnVolumeUnity) << "the fader has more positions than the range has values";
 }
 
 TEST_F(MixerValues, aPitchWheelSpringsBackWhateverKeyIsHeldAtTheRelease)

@@ -3,8 +3,8 @@
 
 #include "corvina/Source/Engine/Mapping/ControllerInput.h"
 #include "corvina/Source/Engine/Mapping/MappingEngine.h"
+#include "corvina/Source/Engine/Mapping/MappingTableBuilder.h"
 #include "corvina/Source/Mappings/Channel/WsLevelParameterMapping.h"
-#include "corvina/Source/Mixer/Models/TransformGraph.h"
 #include "corvina/Source/Workspace/Controls/Mixer/WsPMixerItem.h"
 #include "corvina/Source/Workspace/Controls/Mixer/WsPMixerPlugin.h"
 #include "corvina/Source/Workspace/Standard/Workspace/Events/WsMouseEvent.h"
@@ -28,17 +28,6 @@ float momentaryDisplayTime()
 bool isPassThrough(const WsMapping& mapping)
 {
     return mapping.kind() == WsMapping::Kind::PassThrough || mapping.kind() == WsMapping::Kind::AutoAssociate;
-}
-
-// The input from 0 to 1 that brings the parameter to its default, or as near as the mapping's range allows.
-float inputForDefault(const WsParameterMapping& mapping)
-{
-    const double low = mapping.rangeLow(), range = mapping.rangeHigh() - low;
-    const auto output = range > 0 ? float(std::clamp((mapping.defaultLongValue() - low) / range, 0.0, 1.0)) : 0;
-    if (mapping.rangeIsFlipped())
-        return 1 - output;
-    const auto graph = mapping.scalingGraph();
-    return graph.isEmpty() ? output : inverseValueForValue(output, graph);
 }
 
 // Also true if one of them refers to the other.
@@ -392,8 +381,9 @@ void WsPMixerPlugin::setParameterToDefault()
     const auto mapping = parameterMapping();
     if (!mapping || mixerItem()->type().isDisplayOnly)
         return;
-    if (mapping->maxLongValue() > mapping->minLongValue())
-        setParameterMappingValueTo(inputForDefault(*mapping));
+    const auto record = mapping::TableBuilder::createCorvinaMappingForMappingLink({nullptr, mapping, {}, 0, 0});
+    if (record.curve && mapping->maxLongValue() > mapping->minLongValue())
+        setParameterMappingValueTo(mapping::positionOfValue(record, mapping->defaultLongValue()) / mapping::top);
 }
 
 QPointF WsPMixerPlugin::adjustedAndScaledMousePointForPoint(const QPointF& point) const
