@@ -345,14 +345,12 @@ bool ProjectSound::feedsStrip(const Strip& instrument) const
     });
 }
 
-// Notes that are held, songs and loops of a former patch sound on, also those of external instruments and through the
-// auxes of that patch.
+// Notes that are held, songs and loops of a former patch sound on, also through the auxes of that patch.
 bool ProjectSound::isStillFed(const Strip& strip) const
 {
     std::set<const LiveStrip*> sounding;
     for (const auto& [instance, other] : m_strips) {
-        const bool playsNotes = other->isInstrument() || other->type() == kPnExtInstStrip
-            || other->settings.input.kind == PnStripInput::Instrument;
+        const bool playsNotes = other->isInstrument() || other->settings.input.kind == PnStripInput::Instrument;
         if (!other->live.isActive && (other->isPlaying() || (playsNotes && hasSound(*other, PnMeterPoint::Output))))
             sounding.insert(&other->live);
     }

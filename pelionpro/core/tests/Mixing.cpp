@@ -290,24 +290,6 @@ TEST_F(Mixing, aHeldNoteSoundsOnThroughTheStripOfAFurtherOutput)
     EXPECT_TRUE(eventually([&] { return !stage.document->find(aux)->live.isAwake; }, [&] { stage.play(0.1); }));
 }
 
-TEST_F(Mixing, anExternalInstrumentSoundsOnUntilItsNotesEnd)
-{
-    const int32_t external = PnStripCreate(stage.document, kPnExtInstStrip, 0);
-    const int32_t aux = addReturn(0, 3);
-    ASSERT_TRUE(PnStripSetInput(stage.document, external, {PnStripInput::Bus, 2}));
-    PnStripSetOutput(stage.document, tone, {PnStripOutput::Bus, 2});
-    PnStripSetOutput(stage.document, external, {PnStripOutput::Bus, 3});
-    expectSides(0, 0, "its patch plays");
-    for (const int32_t strip : {external, aux})
-        PnStripSetActive(stage.document, strip, false, 0);
-    PnApplicationIdle(stage.document);
-    stage.play(4);
-    expectSides(0, 0, "held into the next patch");
-    stage.release(tone, 69);
-    for (const int32_t strip : {external, aux})
-        EXPECT_TRUE(eventually([&] { return !stage.document->find(strip)->live.isAwake; }, [&] { stage.play(0.1); }));
-}
-
 TEST_F(Mixing, anInstrumentsFurtherOutputsFeedStripsOfTheirOwn)
 {
     playOnFurtherOutput();
