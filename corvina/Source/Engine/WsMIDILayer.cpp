@@ -127,6 +127,12 @@ void WsMIDISetActiveDocument(ConcertDocument* document)
     silenceStrips(before->corvinaConfiguration().pelionDocument());
 }
 
+bool WsMIDIIsInBackground(const WsCorvinaEngine& engine)
+{
+    return g_engine.update(
+        [&](const std::shared_ptr<WsCorvinaEngine>& active) { return active && active.get() != &engine; });
+}
+
 void WsMIDIRegisterInputActivityHandler(ConcertDocument* document, WsMIDIInputActivityHandler handler)
 {
     g_documentOfHandler = document;

@@ -50,6 +50,8 @@ void WsMIDIUnlock();
 // Sets the document whose current node is played, or null. Main thread, with WsMIDILock() held. Releases what the
 // previous document holds; when this returns, its handler has finished and will not be called again.
 void WsMIDISetActiveDocument(ConcertDocument* document);
+// True while another document than that of `engine` is active. Not real-time safe.
+bool WsMIDIIsInBackground(const WsCorvinaEngine& engine);
 
 // Called with every event that comes in, on the MIDI thread, before it is played.
 using WsMIDIInputActivityHandler = std::function<void(WsMIDIPortReference port, const CEv& event)>;

@@ -279,6 +279,34 @@ TEST(MIDILayer, aFaderThatMovedUnheardPicksUpAnew)
     concert.engine->exit();
 }
 
+TEST(MIDILayer, onlyTheConcertInFrontMovesFaders)
+{
+    ManualMainThread mainThread;
+    const Layer layer;
+    MappedConcert concert;
+    OpenConcert other;
+    const auto fader = concert.addControl(20);
+    const auto setup = concert.document.hardwareSetup();
+    setup->setPluginIdentityForOutputController(fader, WsController({WsMIDIPortReference::Hardware, 1}, 1, 20, 5));
+    setup->setGlobalSettingKeyWithValueAndIdentity(WsHardwareSetup::outputEnabledSetting, true, fader);
+    addMapping(*concert.patch, fader, valueOf(concert.piano, kPnVolume));
+    concert.rebuild();
+    auto& mappings = concert.engine->mappingEngine();
+    const auto sentAfter = [&](int volume) {
+        concert.piano->setLongVolume(CEv::fromValue7(volume));
+        mappings.lookForChanges();
+        mappings.repeatFeedback();
+        return mappings.table()->controlWithIdentity(fader)->state->feedback.load();
+    };
+    WsMIDISetActiveDocument(&concert.document);
+    EXPECT_EQ(sentAfter(70), 70);
+    WsMIDISetActiveDocument(&other.document);
+    EXPECT_EQ(sentAfter(40), -1);
+    WsMIDISetActiveDocument(&concert.document);
+    EXPECT_EQ(sentAfter(40), 40);
+    WsMIDISetActiveDocument(nullptr);
+}
+
 TEST(MIDILayer, suspendsAPortThatSendsTooMuch)
 {
     const JackServer server;

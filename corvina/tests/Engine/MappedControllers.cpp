@@ -1,6 +1,5 @@
 #include "corvina/Source/Engine/Mapping/ControllerInput.h"
 #include "corvina/Source/Engine/WsCorvinaController.h"
-#include "corvina/Source/Engine/WsMIDIPorts.h"
 #include "corvina/Source/Mappings/Channel/WsDirectToChannelMIDIParameterMapping.h"
 #include "corvina/Source/Mappings/Channel/WsPlugInParameterMapping.h"
 #include "corvina/Source/Mappings/SavedValues.h"
@@ -587,15 +586,6 @@ TEST_F(MappedControllers, aMotorFaderStandsWhereTheTextOfItsMappingSays)
     engine->beginProcessing();
     document.documentDidBecomeMain();
     EXPECT_TRUE(eventually([&] { return sentAt() > before; })) << "another concert may have moved it";
-
-    const auto plugDevice = [] { NotificationCenter::defaultCenter().post(MIDIConfChangedNotification); };
-    const auto last = sentAt();
-    plugDevice();
-    EXPECT_TRUE(eventually([&] { return sentAt() > last; }));
-    document.documentDidResignMain();
-    const auto left = sentAt();
-    plugDevice();
-    EXPECT_TRUE(staysTrue([&] { return sentAt() == left; })) << "it shows the concert in front";
 }
 
 TEST_F(MappedControllers, whatIsReleasedComesUpOnTheScreen)

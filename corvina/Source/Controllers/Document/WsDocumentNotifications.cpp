@@ -238,9 +238,7 @@ void WsDocument::midiDeviceChanged()
 {
     if (!pelionDocument())
         return;
-    // Concerts in the background are updated when they come to the front: only one can show its values on a controller.
-    if (m_isActive)
-        m_corvinaEngine->updatePelionConfiguration(WsCorvinaConfiguration::ConcertOrPortsChanged);
+    m_corvinaEngine->updatePelionConfiguration(WsCorvinaConfiguration::ConcertOrPortsChanged);
     if (WsMIDIScriptedInputState())
         autoDeviceAssignment();  // last, as it may show an alert, during which the user can play or close the concert
 }

@@ -28,10 +28,10 @@ bool isBeingMoved(const Control& control, uint64_t now)
     return movedAt != 0 && now < movedAt + handStays;
 }
 
-void sendFeedback(const Control& control, uint64_t now)
+void sendFeedback(const WsCorvinaEngine& engine, const Control& control, uint64_t now)
 {
     auto& state = *control.state;
-    if (!control.outputController || !control.outputController->isValid())
+    if (!control.outputController || !control.outputController->isValid() || WsMIDIIsInBackground(engine))
         return;
     state.isFeedbackDue = isBeingMoved(control, now);
     if (state.isFeedbackDue)

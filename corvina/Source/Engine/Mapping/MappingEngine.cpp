@@ -178,7 +178,7 @@ void MappingEngine::repeatFeedback() const
         auto& state = *control->state;
         state.feedback = -1;
         state.echoes.forget(microsecondsNow());
-        sendFeedback(*control, microsecondsNow());
+        sendFeedback(m_engine, *control, microsecondsNow());
     }
 }
 
@@ -227,7 +227,7 @@ void MappingEngine::takeOver(const Control& control, const Control* before, bool
             control.state->position = *last;
         followRecord(control, record, Cause::Program);
     }
-    sendFeedback(control, microsecondsNow());
+    sendFeedback(m_engine, control, microsecondsNow());
 }
 
 void MappingEngine::keepValuesOf(const std::shared_ptr<WsNodeEngine>& node)
@@ -529,7 +529,7 @@ void MappingEngine::show(const Control& control, const Record& record)
     if (record.link.controllingMapping())
         m_deliveries.showValue(control.identity, record.link.mapping());
     if (record.link.controllingMapping() || indexIn(control, record) == control.leader)
-        sendFeedback(control, microsecondsNow());
+        sendFeedback(m_engine, control, microsecondsNow());
 }
 
 void MappingEngine::lookForChanges()
@@ -549,7 +549,7 @@ void MappingEngine::lookForChanges()
             m_deliveries.valueDidChange(record.parameter);
         }
         if (control->state->isFeedbackDue)
-            sendFeedback(*control, now);
+            sendFeedback(m_engine, *control, now);
     }
     if (needsUpdate)
         m_engine.updatePelionConfiguration(WsCorvinaConfiguration::Ordinary);
