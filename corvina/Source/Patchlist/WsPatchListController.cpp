@@ -14,6 +14,7 @@
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Engine/WsMIDIPorts.h"
 #include "corvina/Source/Mixer/Views/WsMixerViewController.h"
+#include "corvina/Source/Patchlist/Browser/WsBrowser.h"
 #include "corvina/Source/Patchlist/Browser/WsBrowserController.h"
 #include "corvina/Source/Patchlist/Inspectors/PatchListInspectors.h"
 #include "corvina/Source/Patchlist/Models/WsConcert.h"
@@ -412,8 +413,11 @@ bool WsPatchListController::validate(const QString& command, QAction&)
             && ((data && data->hasFormat(pasteboardType::nodes)) || (mixer && mixer->canPasteChannelsAsAliases(asAliases)));
     };
 
+    // Duplicate also works while the library has the keyboard; Cut, Copy and Delete do not.
+    const auto* library = browserController() ? browserController()->browser() : nullptr;
+    const bool isFromLibrary = command == "duplicate" && library && library->isAncestorOf(QApplication::focusWidget());
     if (Commands::needsSelection(command))
-        return canBeTaken() && hasKeyboard();
+        return canBeTaken() && (isFromLibrary || hasKeyboard());
     const struct {
         const char* command;
         std::function<bool()> isEnabled;

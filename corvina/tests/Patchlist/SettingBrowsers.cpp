@@ -1,4 +1,5 @@
 // The library's browsers with the settings and patches on the disk.
+#include <QAction>
 #include <QInputDialog>
 #include <QLabel>
 #include <fstream>
@@ -137,6 +138,26 @@ TEST_F(SettingBrowsers, markWhatWasFoundAlsoIfThePatchListHadTheKeyboard)
     ASSERT_TRUE(becomesActive(*window.window()));
     settle();
     EXPECT_EQ(selectionIn(*library.browser()), "Instrument Channel Strips/Silk Pad");
+}
+
+TEST_F(SettingBrowsers, duplicateThePatchThatTheyBelongTo)
+{
+    supportFile("Corvina Patches/Live/Lead.patch/nodes.plist");
+    auto& window = showWindow();
+    const int count = document.concert()->patchCount();
+    window.outlineController()->takeFocus();
+    auto& library = *window.browserController().browser();
+    ASSERT_TRUE(eventually([&] { return titlesIn(library, 0).contains("Live"); }));
+    clickRow(library, "Live", 0);
+    library.takeFocus();
+    const auto actions = window.window()->actions();
+    const auto duplicate = std::ranges::find(actions, "Duplicate", &QAction::text);
+    ASSERT_NE(duplicate, actions.end());
+    for (const int copies : {1, 2}) {
+        (*duplicate)->trigger();
+        settle();
+        EXPECT_EQ(document.concert()->patchCount(), count + copies);
+    }
 }
 
 TEST_F(SettingBrowsers, showTheInstrumentsThatComeWithTheProgram)

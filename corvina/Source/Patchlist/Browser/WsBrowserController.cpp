@@ -419,14 +419,6 @@ void WsBrowserController::setDefaultCST(QObject*)
         WsPreferences::setDefaultChannelStripPathForChannelType(path, selectedChannel()->type());
 }
 
-void WsBrowserController::duplicate(QObject* sender)
-{
-    if (!m_currentObject || !m_browser->isAncestorOf(QApplication::focusWidget()))
-        return;
-    QMetaObject::invokeMethod(m_currentObject, "duplicate", Q_ARG(QObject*, sender));
-    m_browser->takeFocus();
-}
-
 void WsBrowserController::menuAction(QObject* sender)
 {
     if (const auto* item = qobject_cast<QAction*>(sender)) {
@@ -444,9 +436,6 @@ bool WsBrowserController::validate(const QString& command, QAction& item)
     }
     if (command == "setDefaultCST")
         return canSetDefaultCST() && m_channelStripBrowserController->selectedRow().reference.isValid();
-    if (command == "duplicate")
-        return m_currentObject && m_currentObject->metaObject()->indexOfMethod("duplicate(QObject*)") >= 0
-            && m_browser->isAncestorOf(QApplication::focusWidget());
     if (command == "findNext")
         return controllerFor(mode()) && !m_findText.isEmpty();
     return controllerFor(mode()) != nullptr;

@@ -85,8 +85,6 @@ public slots:
     void findNext(QObject* sender);
     // New channels of the selected one's type begin with the selected setting from now on.
     void setDefaultCST(QObject* sender);
-    // If the browser has the keyboard focus: duplicates what is selected in the pane that it belongs to.
-    void duplicate(QObject* sender);
     // Switches the preference that the sender's data() names.
     void menuAction(QObject* sender);
 
