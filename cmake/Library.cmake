@@ -183,7 +183,8 @@ function(corvina_tests library)
         endif()
         add_test(NAME ${prefix}.${name} COMMAND ${program} --file=tests/${source} --timeout=${timeout})
         # Keeps tests from using the desktop's own sound server.
-        set_tests_properties(${prefix}.${name} PROPERTIES TIMEOUT ${timeout} ENVIRONMENT PIPEWIRE_REMOTE=none)
+        set_tests_properties(${prefix}.${name} PROPERTIES
+            TIMEOUT ${timeout} ENVIRONMENT PIPEWIRE_REMOTE=none SKIP_RETURN_CODE 77)
         # Real-time audio needs CPU time without delay, so at most four such tests run at the same time.
         if(plays)
             set_tests_properties(${prefix}.${name} PROPERTIES RESOURCE_GROUPS sound:1)

@@ -49,10 +49,18 @@ std::string option(int argc, char** argv, const std::string& name)
     return {};
 }
 
+// The program quits at once if the sound server does not let go of it. CTest then says "Skipped", not "Passed".
+void reportEarlyExit()
+{
+    std::fprintf(stderr, "A hanging sound server has ended the program in the middle of a test.\n");
+    std::_Exit(77);
+}
+
 }  // namespace
 
 int main(int argc, char** argv)
 {
+    std::at_quick_exit(reportEarlyExit);
     if (const auto timeout = option(argc, argv, "timeout"); !timeout.empty())
         printStacksAfter(std::chrono::seconds(std::stoi(timeout) - 60));
     setRefusalHandler(ExpectedRefusal::handleRefusal);

@@ -240,7 +240,7 @@ void WsAppDelegate::applicationWillTerminate()
     if (!PnApplicationExit()) {
         // Pending work would also keep the program from quitting. Everything is saved by now.
         settings().synchronize();
-        std::_Exit(0);
+        std::quick_exit(0);
     }
     PnAlertCollector::releaseSharedInstance();
     WsMIDIShutdown();
