@@ -237,12 +237,8 @@ void PartPlayer::restChangedChannels()
         const bool isStillDown = std::ranges::any_of(m_controls, [&](const HeldControl& held) {
             return held.isDown && held.soundingController == moved.controller && held.destination == moved.destination;
         });
-        if (moved.controller == Expression && moved.destination.strip >= 0)
-            m_outputs.restoreExpression(moved.destination.strip);
-        else if (isFollowed(moved.controller) || (midi::isPedal(moved.controller) && !isStillDown))
-            send(moved.destination,
-                eventFromMessage(ControlChange, uint8_t(moved.controller),
-                    uint8_t(moved.controller == Expression ? midi::highestValue : 0)));
+        if (isFollowed(moved.controller) || (midi::isPedal(moved.controller) && !isStillDown))
+            restController(moved.destination, moved.controller);
         moved.controller = controller;
         moved.isBehind = false;
         for (auto& other : m_movedChannels)
@@ -469,7 +465,7 @@ bool PartPlayer::hold(const HeldControl& control)
     if (known != m_controls.end()) {
         // The strip's transform was changed meanwhile.
         if (control.message == ControlChange && known->soundingController != control.soundingController)
-            sendRest(*known);
+            restController(known->destination, known->soundingController);
         *known = control;
         return true;
     }
@@ -553,17 +549,26 @@ void PartPlayer::endControlsWhere(Which which)
     std::erase_if(m_controls, [&](const HeldControl& held) {
         if (!which(held))
             return false;
-        sendRest(held);
+        if (held.message == ControlChange) {
+            restController(held.destination, held.soundingController);
+        } else {
+            auto rest = eventFromMessage(held.message);
+            rest.value = restOf(held.message);
+            send(held.destination, rest);
+        }
         return true;
     });
 }
 
-void PartPlayer::sendRest(const HeldControl& held) const
+// A strip's fader and pan have no position of rest.
+void PartPlayer::restController(const PartDestination& destination, int32_t controller) const
 {
-    auto rest = eventFromMessage(held.message);
-    rest.data1 = held.soundingController;
-    rest.value = restOf(held.message);
-    send(held.destination, rest);
+    if (controller == Expression && destination.strip >= 0)
+        m_outputs.restoreExpression(destination.strip);
+    else if (controller != Volume && controller != Pan)
+        send(destination,
+            eventFromMessage(
+                ControlChange, uint8_t(controller), uint8_t(controller == Expression ? midi::highestValue : 0)));
 }
 
 void PartPlayer::send(const PartDestination& destination, CEv event) const

@@ -156,7 +156,7 @@ private:
     void endNotesWhere(Which which);
     template <typename Which>
     void endControlsWhere(Which which);
-    void sendRest(const HeldControl& held) const;
+    void restController(const PartDestination& destination, int32_t controller) const;
     void updateHolding();
 
     const Outputs m_outputs;

@@ -597,6 +597,29 @@ TEST_F(Parts, channelsThatAPedalCanNoLongerMoveComeToRest)
     EXPECT_EQ(take(), "1:b0 11 127") << "the other keyboard has a pedal of its own";
 }
 
+TEST_F(Parts, aPedalThatMovesTheLevelThroughTheTransformLeavesNoStripSilent)
+{
+    const auto channel = add(*first, 1);
+    channel->controllerTransformIn = 64;
+    const std::pair<int, const char*> formers[] = {
+        {66, "1:b0 66 0, 1:b0 74 0"}, {11, "1:b0 11 127, 1:b0 74 0"}, {7, "1:b0 74 0"}, {10, "1:b0 74 0"}};
+    for (const auto& [former, whenReleased] : formers) {
+        channel->controllerTransformOut = former;
+        perform(*first);
+        play({0xB0, 64, 127});
+        channel->controllerTransformOut = 74;
+        perform(*first);
+        take();
+        EXPECT_EQ(play({0xB0, 64, 0}), whenReleased);
+    }
+    for (const auto& [output, whenUnplugged] : {std::pair {11, "1:b0 11 127"}, {7, ""}}) {
+        channel->controllerTransformOut = output;
+        play({0xB0, 64, 127});
+        player.endPort(upper);
+        EXPECT_EQ(take(), whenUnplugged);
+    }
+}
+
 TEST_F(Parts, aChannelTakesTheLatestPositionOfWhatStillMovesIt)
 {
     const auto channel = add(*first, 1);
