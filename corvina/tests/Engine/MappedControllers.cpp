@@ -771,6 +771,13 @@ TEST_F(MappedControllers, aSustainPedalRunsAnActionOncePerPressAlsoBesideWhatItH
         EXPECT_EQ(PnStripGetParam(document.pelionDocument(), piano->instID(), -1, kPnMute), isMuted);
     }
     EXPECT_EQ(next->values.size(), 2U);
+
+    addMapping(*patch, pedal, valueOf(piano, kPnVolume));
+    rebuild();
+    for (const auto& [onTheWay, volume] : {std::pair {70, 127}, {127, 127}, {80, 127}, {20, 0}}) {
+        turn(midi::Sustain, onTheWay);
+        EXPECT_EQ(piano->longVolume() >> 24, volume);
+    }
 }
 
 TEST_F(MappedControllers, aPedalThatReportsItsWayAlsoRunsAMomentaryActionOnce)

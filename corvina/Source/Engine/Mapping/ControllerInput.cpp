@@ -63,22 +63,22 @@ bool toggles(const Control& control, const Record& record)
     return !isHeld && record.target.kind != None && record.target.kind != PassThrough;
 }
 
-// Whether a button has gone down or up; nullopt for neither. A pedal may report each position on its way: what it
-// toggles must only hear it pass the middle.
-std::optional<bool> hasGoneDown(const Control& control, Position value, uint64_t now)
+// How hard a button was pressed, 0 when it has come up; nullopt for neither. A pedal may report each position on its
+// way: what it toggles must only hear it pass the middle, and then it counts as fully down.
+std::optional<Position> strengthOfPress(const Control& control, Position value, uint64_t now)
 {
     constexpr uint64_t copiesOfPress = 50'000;  // from a keyboard that sends on several channels
 
     const auto& controller = *control.controller;
     if (controller.type() == WsController::Note || !midi::isPedal(controller.controllerID()))
-        return value > 0;
+        return value;
     auto& state = *control.state;
     const Position before = state.hardware.exchange(value);
     const bool isDown = isUpperHalf(value);
     if (std::ranges::none_of(control.records, [&](const Record& record) { return toggles(control, record); }))
-        return value > 0;
+        return value;
     const bool isNextPress = value == before && !state.reportsRelease && now > state.movedAt + copiesOfPress;
-    return isDown != isUpperHalf(before) || isNextPress ? std::optional(isDown) : std::nullopt;
+    return isDown != isUpperHalf(before) || isNextPress ? std::optional(isDown ? top : 0) : std::nullopt;
 }
 
 std::optional<Move> moveByType(const Control& control, const WsController& message, uint64_t now)
@@ -92,11 +92,11 @@ std::optional<Move> moveByType(const Control& control, const WsController& messa
     case WsController::ButtonSingle:
     case WsController::ButtonMomentary:
     case WsController::Note: {
-        const auto isDown = hasGoneDown(control, value, now);
-        if (!isDown)
+        const auto strength = strengthOfPress(control, value, now);
+        if (!strength)
             return {};
-        if (*isDown || state.echoes.hidPress())
-            return press(state, value, control.tellsRelease());
+        if (*strength > 0 || state.echoes.hidPress())
+            return press(state, *strength, control.tellsRelease());
         return control.tellsRelease() ? std::optional(release) : std::nullopt;
     }
     case WsController::Relative2C:
