@@ -673,6 +673,20 @@ TEST_F(InspectorsInWindow, learningEndsWhenItsTabIsClosed)
     EXPECT_EQ(mapped(patch), "Volume");
 }
 
+TEST_F(InspectorsInWindow, learningEndsWhenItsTabIsUndone)
+{
+    map(*knob, {kPnVolume}, patch);
+    inspect(*knob);
+    endAction();
+    header().segment(1).click();
+    endAction();
+    learning().setLearnModeEnabled(true);
+    undo.undo();
+    EXPECT_FALSE(learning().learnModeEnabled());
+    touch(piano, kPnExpression);
+    EXPECT_EQ(mapped(patch), "Volume");
+}
+
 TEST_F(InspectorsInWindow, aKeyboardThatIsSelectedWhileAKnobLearnsGoesOnLearning)
 {
     const auto keyboard = addKeyboard();
