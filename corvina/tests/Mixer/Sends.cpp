@@ -321,3 +321,14 @@ TEST_F(Sends, anAliasPlaysIntoTheGroupsOfItsOriginalUnlessItsPatchHasItsOwn)
     EXPECT_TRUE(own->isActive());
     EXPECT_FALSE(group->isActive()) << "it would be twice as loud";
 }
+
+TEST_F(Sends, aBusChosenForAnAliasIsAlsoHeardInThePatchOfItsOriginal)
+{
+    const auto other = addPatch("Other");
+    const auto alias = WsChannelAlias::aliasOfChannel(piano);
+    other->addChannelInteractively(alias, false);
+    addAux(other, 1);
+    EXPECT_TRUE(alias->setOutputIndexIsBus(1, true));
+    EXPECT_EQ(other->effectiveAuxesForBus(*bus(1)).size(), 1);
+    EXPECT_EQ(patch->effectiveAuxesForBus(*bus(1)).size(), 1);
+}

@@ -202,7 +202,11 @@ bool WsAbstractChannel::ensureAuxForBus(qint32 index, QString* error)
     if (!m_shared->shouldCreateSignalFlowAuxes || !parent() || !mixerModel())
         return true;
     const auto bus = mixerModel()->getChannelWithTypeIndexCreateIfMissing(WsChannelType::Bus, index, true, error);
-    return bus && parent()->ensureAuxExistsForBus(bus, error);
+    if (!bus || !parent()->ensureAuxExistsForBus(bus, error))
+        return false;
+    // The patch of an alias may have an aux of its own, which does not play in the patch of the original.
+    const auto nodeOfOriginal = originalChannel()->parent();
+    return !nodeOfOriginal || nodeOfOriginal->ensureAuxExistsForBus(bus, error);
 }
 
 QString WsAbstractChannel::nameForOutputBusAtIndex(qint32 index) const
