@@ -332,3 +332,26 @@ TEST_F(Sends, aBusChosenForAnAliasIsAlsoHeardInThePatchOfItsOriginal)
     EXPECT_EQ(other->effectiveAuxesForBus(*bus(1)).size(), 1);
     EXPECT_EQ(patch->effectiveAuxesForBus(*bus(1)).size(), 1);
 }
+
+TEST_F(Sends, anAliasPlaysIntoTheGroupsOfItsOriginalAfterAnUndo)
+{
+    const auto group = addAux(patch, 1), reverb = addAux(patch, 2);
+    piano->setOutputIndexIsBus(1, true);
+    send(piano, 2);
+    const auto other = addPatch("Other");
+    other->addChannelInteractively(WsChannelAlias::aliasOfChannel(piano), false);
+    const auto play = [&](const std::shared_ptr<WsPatch>& node) {
+        document.setCurrentNode(node);
+        document.corvinaEngine()->mainThreadDeliverInDocument(&document);
+    };
+    play(other);
+    endAction();
+    piano->setOutputIndexIsBus(0, false);
+    piano->setSendOutputIndexForSlot(-1, 0);
+    play(patch);
+    play(other);
+    EXPECT_FALSE(group->isActive() || reverb->isActive());
+    undo.undo();
+    play(other);
+    EXPECT_TRUE(group->isActive() && reverb->isActive());
+}

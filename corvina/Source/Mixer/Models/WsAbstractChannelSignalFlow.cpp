@@ -2,6 +2,7 @@
 #include <QSet>
 #include <algorithm>
 
+#include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
 #include "corvina/Source/Models/ConcertDocument.h"
@@ -177,6 +178,9 @@ void WsAbstractChannel::updateSignalFlow(bool isNewMapping)
         return;
     m_announcedSignalFlow.assign(change.newChannels.cbegin(), change.newChannels.cend());
     NotificationCenter::defaultCenter().post(signalFlowChangedNotification, this, std::move(change));
+    // Other patches' auxes may have to play now.
+    if (const auto engine = m_document ? m_document->corvinaEngine() : nullptr)
+        engine->reconfigureNodes();
 }
 
 void WsAbstractChannel::updateSignalFlowEverywhere(bool isNewMapping)
