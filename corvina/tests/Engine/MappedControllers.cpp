@@ -502,6 +502,9 @@ TEST_F(MappedControllers, aButtonThatWasReleasedInAnotherPatchIsShownReleased)
             piano, WsController::controllerWithNote({}, 1, 60, 0)));
     const auto other = addPatch("Other");
     rebuild();
+    changeTo(other);
+    changeTo(patch);
+    EXPECT_LT(message->currentValueToSave(), 0) << "it was never sent";
     turn(20, 127);
     changeTo(other);
     turn(20, 0);
