@@ -309,6 +309,18 @@ TEST_F(ArrangingPatches, aCopyOutsideTheSetIsHeardWithoutItsGroup)
     EXPECT_FALSE(playsIntoGroup());
 }
 
+TEST_F(ArrangingPatches, aCopiedSetStillPlaysIntoTheGroupsOfItsPatches)
+{
+    add(WsChannelType::Aux, node("x"))->setInputIndexIsBus(3, true);
+    ASSERT_TRUE(add(WsChannelType::Instrument, node("S"))->setOutputIndexIsBus(3, true));
+    turn();
+    choose("S");
+    run("copy");
+    run("paste");
+    EXPECT_EQ(tree(), "A B C D S[x y] S[x y]");
+    EXPECT_TRUE(document.concert()->children().last()->channels().first()->getOutputIndex()->isBus);
+}
+
 TEST_F(ArrangingPatches, aPatchThatLeavesItsSetIsHeardWithoutItsGroup)
 {
     const auto group = add(WsChannelType::Aux, node("S"));

@@ -32,6 +32,16 @@ WsNodes nodesOf(const WsChannels& channels)
 
 std::shared_ptr<WsChannelID> originalOf(const WsChannelID& id) { return id.copyWithAliasIndex(0); }
 
+// The first of the channels that the bus feeds, or null.
+std::shared_ptr<WsAbstractChannel> groupOn(const WsChannelRoute& bus, const WsChannels& channels)
+{
+    const auto group = std::ranges::find_if(channels, [&](const auto& channel) {
+        const auto input = channel->hasBusInput() ? channel->getInputIndex() : std::nullopt;
+        return input && input->isBus && input->index == bus.index;
+    });
+    return group == channels.end() ? nullptr : *group;
+}
+
 }  // namespace
 
 quint64 CopiedChannels::numberOf(const ConcertDocument& document)
@@ -139,12 +149,6 @@ WsChannels CopiedChannels::read(const WsAbstractNode& node, bool asAliases) cons
 
 void CopiedChannels::ensureIsHeard(WsAbstractChannel& channel, const WsAbstractNode& node, bool isFromHere)
 {
-    const auto groupOn = [&](const WsChannelRoute& output, const WsChannels& channels) {
-        const auto bus = node.mixerModel()->channelForChannelID(WsChannelID(WsChannelType::Bus, output.index));
-        const auto group = std::ranges::find_if(channels,
-            [&](const auto& other) { return bus && other->hasBusInput() && other->inputChannels().contains(bus); });
-        return group == channels.end() ? nullptr : *group;
-    };
     auto output = channel.getOutputIndex().value_or(WsChannelRoute());
     const auto isHeard = [&] { return !output.isBus || groupOn(output, node.effectiveChannels()); };
     if (channel.isAlias() || isHeard())
@@ -163,6 +167,13 @@ void CopiedChannels::ensureAreHeard(const WsNodes& nodes, bool isFromHere)
 {
     for (const auto& top : nodes)
         for (const auto& node : top->allNodes())
-            for (const auto& channel : node->channels())
-                ensureIsHeard(*channel, *node, isFromHere);
+            for (const auto& channel : node->channels()) {
+                const auto output = channel->getOutputIndex().value_or(WsChannelRoute());
+                // The patches of a set may have groups for its strips.
+                const bool isHeardBelow = output.isBus && std::ranges::any_of(node->allNodes(), [&](const auto& below) {
+                    return groupOn(output, below->channels()) != nullptr;
+                });
+                if (!isHeardBelow)
+                    ensureIsHeard(*channel, *node, isFromHere);
+            }
 }
