@@ -522,6 +522,31 @@ TEST_F(InspectorsInWindow, aTargetCoversItsWholeRangeWhenTheOneThatItFollowedIsR
     EXPECT_TRUE(inspector().parameterMappingAtIndex(0)->storedGraph().isEmpty());
 }
 
+TEST_F(InspectorsInWindow, aTargetCoversItsWholeRangeWhenItIsDraggedToTheFrontAndLeftAlone)
+{
+    map(*knob, {kPnVolume}, patch);
+    inspect(*knob);
+    pane().selectTabAtIndexPerformAction(2, true);
+    header().segment(1).click();
+    endAction();
+    map(*knob, {kPnVolume, kPnPan}, patch);
+    endAction();
+    const auto graph = inspector().parameterMappingAtIndex(1)->storedGraph();
+    ASSERT_FALSE(graph.isEmpty());
+    inspector().moveMappingAtIndexToIndex(1, 0);
+    endAction();
+    EXPECT_EQ(inspector().parameterMappingAtIndex(0)->storedGraph(), graph) << "both move as before";
+    inspector().removeMappingAtIndex(1);
+    endAction();
+    EXPECT_EQ(mapped(patch), "Pan");
+    EXPECT_TRUE(inspector().parameterMappingAtIndex(0)->storedGraph().isEmpty());
+    undo.undo();
+    EXPECT_EQ(mapped(patch), "Pan, Volume");
+    EXPECT_EQ(inspector().parameterMappingAtIndex(0)->storedGraph(), graph);
+    undo.redo();
+    EXPECT_TRUE(inspector().parameterMappingAtIndex(0)->storedGraph().isEmpty());
+}
+
 TEST_F(InspectorsInWindow, theFirstTargetHasNoRelationAlsoAfterItsTabWasDraggedThere)
 {
     map(*knob, {kPnVolume, kPnPan}, patch);

@@ -207,10 +207,13 @@ bool WsAbstractNode::changeSlots(MappingSlots controlSlots, const Key& identity,
         return false;
     registerUndo([node = self(this), old, identity] { node->restoreSlots(old, identity); }, actionName);
     storeSlots(controlSlots, identity);
-    // A target can follow the first one in a part of its range only. When the first one goes, it covers all of it.
+    // A target can follow the first one in a part of its range only. When the first one goes, or all others, it covers
+    // all of it.
     const auto before = old.mappings(), after = controlSlots.mappings();
     const auto next = std::dynamic_pointer_cast<WsParameterMapping>(after.value(0));
-    if (next && next->graphFollowsFirstTarget() && before.indexOf(after[0]) > 0 && !after.contains(before[0])) {
+    const bool isLeftAlone = after.size() == 1 && before.size() > 1;
+    if (next && next->graphFollowsFirstTarget() && before.contains(after[0])
+        && (isLeftAlone || !after.contains(before[0]))) {
         const auto setGraph = [next](const TransformGraph& graph) {
             next->setScalingGraph(graph);
             next->setGraphFollowsFirstTarget(!graph.isEmpty());
