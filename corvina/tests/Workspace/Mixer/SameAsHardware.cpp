@@ -227,6 +227,27 @@ TEST_F(SameAsHardware, aPressEndsWithTheMappingThatItBeganWith)
     }
 }
 
+TEST_F(SameAsHardware, aClickedButtonIsNotShownPressedInTheNextPatch)
+{
+    for (const char* kind : buttons) {
+        const auto control = add(kind);
+        assign(control, controllerOfType(ButtonMomentary));
+        map(control, strip(kPnMute));
+        other->setMappingAtIndexForPluginIdentity(WsTranslatingMIDIParameterMapping::midiMappingWithIndexAndController(
+                                                      0, WsController::sustainPedalForMainController({})),
+            0, control->identity());
+        const auto sustain = other->mappingForPluginIdentityAtIndex(control->identity(), 0)->parameterMapping();
+        press(control);
+        release(control);
+        EXPECT_EQ(valueOf(piano, kPnMute), 1) << kind;
+        changeTo(other);
+        EXPECT_EQ(sustain->inputFloatValue(), 0) << kind;
+        reset(control);
+        other->removeAllParameterMappingsForPluginIdentity(control->identity());
+        stage().removeViewItems({control});
+    }
+}
+
 TEST_F(SameAsHardware, anActionThatIsHeldEndsInAnotherPatch)
 {
     const auto control = add("Button");

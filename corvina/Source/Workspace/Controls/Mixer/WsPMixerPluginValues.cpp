@@ -372,7 +372,7 @@ void WsPMixerPlugin::pressButton()
 
 void WsPMixerPlugin::releaseButton()
 {
-    if (holdsMappings())
+    if (m_pressedMappings && tellsRelease())
         mappingEngine().moveOnScreen(*m_pressedMappings, mapping::release);
 }
 

@@ -12,10 +12,9 @@ void WsPMSPushButton::pressDownAtPointWithEvent(const QPointF&, const WsMouseEve
 
 void WsPMSPushButton::pressUpWithEvent(const WsMouseEvent&)
 {
-    if (control().holdsMappings())
-        control().releaseButton();
-    else
+    if (!control().holdsMappings())
         control().pressButton();
+    control().releaseButton();
 }
 
 void WsPMSPushButton::fillRenderItem(const WsMatrix& bodyMatrix, const WsMatrix& partMatrix)
