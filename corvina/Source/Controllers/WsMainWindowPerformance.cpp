@@ -256,11 +256,12 @@ void WsMainWindowController::setMasterMuteMapping(const MappingCommand& command)
 
 void WsMainWindowController::resetPatchMapping(const MappingCommand& command)
 {
-    const bool isActive = command.outgoingLongValue != 0;
-    if (const auto node = concertDocument()->currentNode())
-        node->setCompareActive(isActive);
+    const auto node = concertDocument()->currentNode();
+    if (node)
+        node->setCompareActive(command.outgoingLongValue != 0);
     auto& configuration = concertDocument()->corvinaEngine()->corvinaConfiguration();
-    configuration.setResetCompareActiveFromMapping(isActive, command.mapping);
+    // An unedited patch has nothing to compare with.
+    configuration.setResetCompareActiveFromMapping(node && node->compareActive(), command.mapping);
 }
 
 void WsMainWindowController::setGlobalTuningMapping(const MappingCommand& command)

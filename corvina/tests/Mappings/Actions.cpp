@@ -49,6 +49,13 @@ struct Actions : testing::Test, MappedConcert {
         rebuild();
         return mapping;
     }
+    // Plays a patch that differs from what was saved.
+    void editPiano()
+    {
+        changeTo(patch);
+        document.mixerModel()->concertWasSaved();
+        piano->setLongVolume(50 << 24);
+    }
     // What the main window does of it.
     void deliver() { engine->mainThreadDeliverInDocument(&document); }
 
@@ -306,6 +313,7 @@ TEST_F(Actions, thatAMusicianNeedsAtOnceComeBeforeAllOthers)
 {
     document.makeWindowControllers();
     constexpr auto button = WsController::ButtonMomentary;
+    editPiano();
     assign(ResetCompare, 20, WsController::ButtonAlternate);
     assign(MasterMute, 21, WsController::ButtonAlternate);
     assign(Play, 22, button);
@@ -324,6 +332,21 @@ TEST_F(Actions, thatAMusicianNeedsAtOnceComeBeforeAllOthers)
     EXPECT_FALSE(configuration.isMasterMuted()) << "each is done once";
     document.sequencerStop();
     configuration.setGlobalTuning(0);
+}
+
+TEST_F(Actions, showNoComparisonOfAPatchThatWasNotEdited)
+{
+    document.makeWindowControllers();
+    assign(ResetCompare, 20, WsController::ButtonAlternate);
+    const auto isShownAfterPress = [&] {
+        turn(20, 0);
+        turn(20, 127);
+        deliver();
+        return configuration.resetCompareActive();
+    };
+    EXPECT_FALSE(isShownAfterPress());
+    editPiano();
+    EXPECT_TRUE(isShownAfterPress());
 }
 
 TEST_F(Actions, tapATempoOrSetItWithAFader)
