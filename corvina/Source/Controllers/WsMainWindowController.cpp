@@ -328,6 +328,10 @@ bool WsMainWindowController::isInspectorHidden() const
 void WsMainWindowController::showInspector(bool isShown)
 {
     UserSettings::standard().setValue(!isShown, inspectorSetting());
+    // If a field of the inspector has the keyboard focus, Qt would move it to any other pane when the field is hidden.
+    if (auto* box = m_focusController.currentBox();
+        !isShown && box && m_layoutController->inspectorRegion()->isAncestorOf(QApplication::focusWidget()))
+        box->takeFocus();
     m_layoutController->layoutView()->showRegion(
         m_windowMode == Layout ? WsLayoutRegionLeft : WsLayoutRegionBottomCenter, isShown, false);
     m_layoutController->checkFocus();

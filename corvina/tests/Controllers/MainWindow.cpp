@@ -3,10 +3,12 @@
 #include <QAction>
 #include <QCloseEvent>
 #include <QLabel>
+#include <QLineEdit>
 #include <QMainWindow>
 #include <QMenuBar>
 
 #include "corvina/Source/Controllers/Focus/WsInspectorOwner.h"
+#include "corvina/Source/Controllers/Focus/WsPaneTabView.h"
 #include "corvina/Source/Controllers/WsApplication.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "corvina/Source/Controllers/WsWindow.h"
@@ -196,6 +198,25 @@ TEST_F(MainWindow, givesEachPaneTheKeyboardByKey)
     const QStringList forwards {"WorkspacePane", "InspectorPane", "WsMixerViewController", "PatchListPane"};
     EXPECT_EQ(steps(Qt::NoModifier), forwards);
     EXPECT_EQ(steps(Qt::ShiftModifier), QStringList({forwards[2], forwards[1], forwards[0], forwards[3]}));
+}
+
+TEST_F(MainWindow, returnsTheKeyboardFromAHiddenInspectorToThePaneWhoseSelectionItShows)
+{
+    auto& focus = controller->focusController();
+    const auto boxes = controller->window()->findChildren<WsFocussingBox*>();
+    for (auto* box : boxes) {
+        if (!box->controller() || !box->isVisible())
+            continue;
+        focus.setCurrentBox(box);
+        QLineEdit field(focus.inspectorView());
+        field.show();
+        field.setFocus();
+        ASSERT_TRUE(field.hasFocus());
+        send("toggleInspector");
+        EXPECT_EQ(focus.currentBox(), box);
+        EXPECT_TRUE(box->isAncestorOf(QApplication::focusWidget())) << box->pane()->metaObject()->className();
+        send("toggleInspector");
+    }
 }
 
 TEST_F(MainWindow, asksWhetherToSaveWhatIsStillTypedWhenItIsClosed)
