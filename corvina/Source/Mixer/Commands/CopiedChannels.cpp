@@ -35,10 +35,7 @@ std::shared_ptr<WsChannelID> originalOf(const WsChannelID& id) { return id.copyW
 // The first of the channels that the bus feeds, or null.
 std::shared_ptr<WsAbstractChannel> groupOn(const WsChannelRoute& bus, const WsChannels& channels)
 {
-    const auto group = std::ranges::find_if(channels, [&](const auto& channel) {
-        const auto input = channel->hasBusInput() ? channel->getInputIndex() : std::nullopt;
-        return input && input->isBus && input->index == bus.index;
-    });
+    const auto group = std::ranges::find_if(channels, [&](const auto& channel) { return channel->hearsBus(bus.index); });
     return group == channels.end() ? nullptr : *group;
 }
 

@@ -267,6 +267,8 @@ public:
     // Empty without an input, and for channels that cannot have one.
     virtual std::optional<WsChannelRoute> getInputIndex() const;
     virtual void setInputIndexIsBus(qint32 index, bool isBus);
+    // Whether the input is this bus, as it is for the aux of a group.
+    bool hearsBus(qint32 index) const;
     // The instrument that feeds an aux, and the output bus used, from 1 on. Null also while that instrument is missing.
     virtual std::shared_ptr<DfPlugIn> getSourceInstrument(int* outBusIndex = nullptr) const;
     // `instrument` is the multiOutputInstrument() of a channel, or null for none. False if it does not have this bus.

@@ -36,6 +36,12 @@ std::optional<WsChannelRoute> WsAbstractChannel::getInputIndex() const
     return WsChannelRoute {input.index, input.kind == PnStripInput::Bus};
 }
 
+bool WsAbstractChannel::hearsBus(qint32 index) const
+{
+    const auto input = getInputIndex();
+    return input && input->isBus && input->index == index;
+}
+
 void WsAbstractChannel::setInputIndexIsBus(qint32 index, bool isBus)
 {
     if (index < 0)

@@ -75,8 +75,7 @@ private:
             return false;
         m_followedBuses.insert(index);
         return leadsFromOutput(*bus) || std::ranges::any_of(m_channels, [&](const auto& channel) {
-            const auto input = channel->getInputIndex();
-            return input && input->isBus && input->index == index && leadsFrom(*channel);
+            return channel->hearsBus(index) && leadsFrom(*channel);
         });
     }
 

@@ -550,7 +550,7 @@ bool WsAbstractNode::ensureAuxExistsForBus(const std::shared_ptr<WsAbstractChann
         return false;
     }
     // A node outside the tree has no auxes from the concert yet, but will have them. So check the concert's auxes, too.
-    const auto listens = [&](const auto& one) { return one->isAux() && one->inputChannels().contains(bus); };
+    const auto listens = [&](const auto& one) { return one->isAux() && one->hearsBus(bus->index()); };
     if (std::ranges::any_of(effectiveChannels(), listens) || !concert->auxesForBus(*bus).isEmpty())
         return true;
     // An aux in the concert would also hear the patches that have their own for the bus, and make them twice as loud.
