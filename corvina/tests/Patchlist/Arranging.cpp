@@ -321,6 +321,74 @@ TEST_F(ArrangingPatches, aCopiedSetStillPlaysIntoTheGroupsOfItsPatches)
     EXPECT_TRUE(document.concert()->children().last()->channels().first()->getOutputIndex()->isBus);
 }
 
+struct CopiedGroups : ArrangingPatches {
+    std::shared_ptr<WsAbstractChannel> addGroup(const char* name, const char* place, int bus)
+    {
+        const auto group = add(WsChannelType::Aux, node(place));
+        group->setName(name);
+        group->setInputIndexIsBus(bus, true);
+        return group;
+    }
+    // "ofA>Band Band>": each channel, and the auxes that hear it.
+    static std::string flowIn(const WsAbstractNode& node)
+    {
+        QStringList flows;
+        for (const auto& channel : node.channels()) {
+            QStringList groups;
+            for (const auto& next : channel->signalFlowChannels())
+                if (next->isAux())
+                    groups.append(next->name());
+            flows.append(channel->name() + '>' + groups.join('+'));
+        }
+        return flows.join(' ').toStdString();
+    }
+};
+
+TEST_F(CopiedGroups, aPatchFromSeveralKeepsTheirGroupsOnTheSameBusApart)
+{
+    ASSERT_TRUE(node("A")->channels().first()->setOutputIndexIsBus(3, true));
+    addGroup("Band", "A", 3);
+    const auto strip = node("B")->channels().first();
+    ASSERT_TRUE(strip->setOutputIndexIsBus(3, true) && strip->setSendOutputIndexForSlot(4, 1));
+    strip->setSendVolumeForSlot(0.5F, 1);
+    ASSERT_TRUE(addGroup("Choir", "B", 3)->setOutputIndexIsBus(4, true));
+    addGroup("Room", "B", 4);
+    addGroup("Unused", "A", 4);
+    turn();
+    const auto expected = flowIn(*node("A")) + ' ' + flowIn(*node("B"));
+    EXPECT_EQ(expected, "ofA>Band Band> Unused> ofB>Room+Choir Choir>Room Room>");
+    choose("A B");
+    run("newPatchFromSelection");
+    const auto combined = document.currentNode();
+    EXPECT_EQ(flowIn(*combined), expected);
+    EXPECT_FLOAT_EQ(combined->channels()[3]->sendVolumeForSlot(1), strip->sendVolumeForSlot(1));
+    undo.undo();
+    EXPECT_EQ(flowIn(*node("A")) + ' ' + flowIn(*node("B")), expected);
+    undo.redo();
+    EXPECT_EQ(flowIn(*combined), expected);
+    EXPECT_TRUE(mixer()->debugAuditSignalFlow());
+}
+
+TEST_F(CopiedGroups, importedGroupsAreKeptApartFromThoseOfTheConcert)
+{
+    for (const char* name : {"A", "B", "x"})
+        ASSERT_TRUE(node(name)->channels().first()->setOutputIndexIsBus(3, true));
+    addGroup("Band", "A", 3);
+    addGroup("Choir", "S", 3);
+    turn();
+    const auto files = exported("A B S");
+    addGroup("Hall", "", 3);
+    turn();
+    ASSERT_TRUE(dropFiles(files, {node(""), 0}));
+    ASSERT_EQ(tree(), "A B S[x y] A B C D S[x y]");
+    EXPECT_EQ(flowIn(*node("A")), "ofA>Band Band>");
+    EXPECT_EQ(flowIn(*node("B")), "ofB>Hall") << "it has no group of its own";
+    EXPECT_EQ(flowIn(*node("x")), "ofx>Choir");
+    choose("A");
+    run("duplicate");
+    EXPECT_EQ(flowIn(*document.currentNode()), "ofA>Band Band>");
+}
+
 TEST_F(ArrangingPatches, aPatchThatLeavesItsSetIsHeardWithoutItsGroup)
 {
     const auto group = add(WsChannelType::Aux, node("S"));

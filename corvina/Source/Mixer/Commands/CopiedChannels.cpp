@@ -39,6 +39,19 @@ std::shared_ptr<WsAbstractChannel> groupOn(const WsChannelRoute& bus, const WsCh
     return group == channels.end() ? nullptr : *group;
 }
 
+// The last one: users begin with the first. Returns -1 if all are used.
+int unusedBus(const WsMixerModel& mixer)
+{
+    const auto isUsed = [&](int index) {
+        const auto bus = mixer.channelForChannelID(WsChannelID(WsChannelType::Bus, index));
+        return bus && bus->signalFlowUseCount() > 0;
+    };
+    int index = mixer.numBusses() - 1;
+    while (index >= 0 && isUsed(index))
+        --index;
+    return index;
+}
+
 }  // namespace
 
 quint64 CopiedChannels::numberOf(const ConcertDocument& document)
@@ -142,6 +155,35 @@ WsChannels CopiedChannels::read(const WsAbstractNode& node, bool asAliases) cons
     if (channels.isEmpty())
         throw ArchiveError(tr("It holds no channel strips."));
     return channels;
+}
+
+void CopiedChannels::separateGroups(const WsChannels& groups, const WsChannels& copies, const WsChannels& others)
+{
+    for (const auto& group : groups) {
+        const auto bus = group->isAux() ? group->inputChannels().value(0) : nullptr;
+        if (!bus || !bus->isBus())
+            continue;
+        const auto hears = [&](const auto& channel) { return channel->hearsBus(bus->index()); };
+        auto users = copies;
+        users.removeIf([&](const auto& channel) { return !channel->signalFlowChannels().contains(bus); });
+        const bool isShared = std::ranges::any_of(users, [](const auto& channel) { return channel->isAlias(); });
+        if (isShared || std::ranges::all_of(users, hears) || std::ranges::none_of(others, hears))
+            continue;
+        const int unused = unusedBus(*group->document()->mixerModel());
+        if (unused < 0)
+            return;
+        // Inputs first: an output to a bus without an aux would create one.
+        for (const auto& channel : users)
+            if (hears(channel))
+                channel->setInputIndexIsBus(unused, true);
+        for (const auto& channel : users) {
+            if (const auto output = channel->getOutputIndex(); output && output->isBus && output->index == bus->index())
+                channel->setOutputIndexIsBus(unused, true);
+            for (int slot = 0; slot < channel->numSendSlots(); ++slot)
+                if (channel->sendOutputIndexForSlot(slot) == bus->index())
+                    channel->setSendOutputIndexForSlot(unused, slot);
+        }
+    }
 }
 
 void CopiedChannels::ensureIsHeard(WsAbstractChannel& channel, const WsAbstractNode& node, bool isFromHere)

@@ -375,14 +375,17 @@ bool WsMixerViewController::pasteChannels(const QMimeData* data, bool asAliases,
     const bool isPasted = allOrNothing(*m_document->undoManager(), [&] {
         try {
             const auto channels = copied->read(*node, asAliases);
+            const bool isFromHere = copied->isFrom(*m_document);
+            const auto others = isFromHere ? node->channels() : node->effectiveChannels();
             WsChannelList::Indexes indexes(channels.size());
             std::iota(indexes.begin(), indexes.end(), insertionIndex(*node));
             node->insertChannelsAtIndexesInteractively(channels, indexes, true);
             for (const auto& channel : channels)
                 if (channel->isAlias())
                     savedValues::didAddAlias(channel);
+            CopiedChannels::separateGroups(channels, channels, others);
             for (const auto& channel : channels)
-                CopiedChannels::ensureIsHeard(*channel, *node, copied->isFrom(*m_document));
+                CopiedChannels::ensureIsHeard(*channel, *node, isFromHere);
             m_document->undoManager()->setActionName(actionName);
             return true;
         } catch (const ArchiveError& error) {
