@@ -8,6 +8,7 @@
 #include "corvina/Source/Mappings/SavedValues.h"
 #include "corvina/Source/Mixer/Commands/CopiedChannels.h"
 #include "corvina/Source/Mixer/Commands/DeletionQuestions.h"
+#include "corvina/Source/Mixer/Models/WsMixerModel.h"
 #include "corvina/Source/Patchlist/Inspectors/PatchListInspectors.h"
 #include "corvina/Source/Patchlist/Models/WsConcert.h"
 #include "corvina/Source/Patchlist/Models/WsPatch.h"
@@ -362,7 +363,9 @@ void WsPatchListController::moveNodes(
     }
     auto& undo = *m_document->undoManager();
     if (!undo.isUndoing() && !undo.isRedoing())  // or else the outputs come back by themselves
-        CopiedChannels::ensureAreHeard(inOtherFolders, true);
+        for (const auto& node : inOtherFolders)
+            CopiedChannels::ensureAreHeard(
+                {node}, oldPlaces[node.get()].folder->effectiveChannels() + m_document->mixerModel()->channels());
     undo.registerUndo(this, [reversed = WsNodes(nodes.rbegin(), nodes.rend()), oldPlaces](auto& list) {
         list.moveNodes(reversed, [&](const WsAbstractNode& node) { return oldPlaces[&node]; });
     });

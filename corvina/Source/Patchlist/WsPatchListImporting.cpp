@@ -322,7 +322,7 @@ WsNodes WsPatchListController::decodePatchSetWithDecoder(
     addNodes(nodes, places, undoName);
     if (!isFromHere)
         separateImportedGroups(nodes, place.folder->effectiveChannels());
-    CopiedChannels::ensureAreHeard(nodes, isFromHere);
+    CopiedChannels::ensureAreHeard(nodes, isFromHere ? m_document->mixerModel()->channels() : WsChannels());
     m_document->undoManager()->setActionName(undoName);
     {
         const UndoRegistrationDisabled disabled(m_document->undoManager());
@@ -436,7 +436,7 @@ bool WsPatchListController::copyChannelsToNode(const WsChannels& channels, WsAbs
             CopiedChannels::separateGroups(ofOnePatch, ofOnePatch, copies.first(first));
         }
         for (const auto& channel : node.channels())
-            CopiedChannels::ensureIsHeard(*channel, node, true);
+            CopiedChannels::ensureIsHeard(*channel, node, m_document->mixerModel()->channels());
         return true;
     } catch (const ArchiveError& error) {
         Alert(Alert::Warning, tr("Can't create Channel"), QString::fromUtf8(error.what())).runModal();

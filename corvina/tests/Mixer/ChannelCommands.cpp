@@ -306,6 +306,7 @@ TEST_F(ChannelCommands, pastedStripsAreHeardWithoutTheirGroup)
 {
     const auto other = addPatch("Other");
     const auto click = addNamed("Click", patch), orphan = addNamed("Orphan", patch);
+    add(WsChannelType::Aux, addPatch("Unrelated"))->setInputIndexIsBus(3, true);
     const auto group = add(WsChannelType::Aux, patch), next = add(WsChannelType::Aux, patch);
     group->setInputIndexIsBus(3, true);
     next->setInputIndexIsBus(4, true);

@@ -391,14 +391,17 @@ TEST_F(CopiedGroups, importedGroupsAreKeptApartFromThoseOfTheConcert)
 
 TEST_F(ArrangingPatches, aPatchThatLeavesItsSetIsHeardWithoutItsGroup)
 {
+    add(WsChannelType::Aux, node("B"))->setInputIndexIsBus(3, true);
     const auto group = add(WsChannelType::Aux, node("S"));
     group->setInputIndexIsBus(3, true);
+    group->setOutputIndexIsBus(1, false);
     const auto strip = node("x")->channels().first();
     ASSERT_TRUE(strip->setOutputIndexIsBus(3, true));
     turn();
     choose("x");
     run("addSetFromSelection");
     EXPECT_FALSE(strip->getOutputIndex()->isBus);
+    EXPECT_EQ(strip->getOutputIndex()->index, 1) << "as with the group of its set";
     turn();
     undo.undo();
     EXPECT_TRUE(strip->getOutputIndex()->isBus);

@@ -186,14 +186,26 @@ void CopiedChannels::separateGroups(const WsChannels& groups, const WsChannels& 
     }
 }
 
-void CopiedChannels::ensureIsHeard(WsAbstractChannel& channel, const WsAbstractNode& node, bool isFromHere)
+WsChannels CopiedChannels::formerGroups(const ConcertDocument& document) const
+{
+    if (!isFrom(document))
+        return {};
+    WsChannels groups;
+    for (const auto& id : m_channelIDs) {
+        const auto channel = document.mixerModel()->channelForChannelID(*id);
+        if (const auto node = channel ? channel->parent() : nullptr)
+            groups += node->effectiveChannels();
+    }
+    return groups + document.mixerModel()->channels();
+}
+
+void CopiedChannels::ensureIsHeard(WsAbstractChannel& channel, const WsAbstractNode& node, const WsChannels& groups)
 {
     auto output = channel.getOutputIndex().value_or(WsChannelRoute());
     const auto isHeard = [&] { return !output.isBus || groupOn(output, node.effectiveChannels()); };
     if (channel.isAlias() || isHeard())
         return;
     // Groups can play into others, even in a circle.
-    const auto groups = isFromHere ? node.mixerModel()->channels() : WsChannels();
     for (auto left = groups.size() + 1; !isHeard() && left > 0; --left) {
         const auto group = groupOn(output, groups);
         output = group ? group->getOutputIndex().value_or(WsChannelRoute()) : WsChannelRoute {0, false};
@@ -202,7 +214,7 @@ void CopiedChannels::ensureIsHeard(WsAbstractChannel& channel, const WsAbstractN
         channel.setOutputIndexIsBus(output.index, output.isBus);
 }
 
-void CopiedChannels::ensureAreHeard(const WsNodes& nodes, bool isFromHere)
+void CopiedChannels::ensureAreHeard(const WsNodes& nodes, const WsChannels& groups)
 {
     for (const auto& top : nodes)
         for (const auto& node : top->allNodes())
@@ -213,6 +225,6 @@ void CopiedChannels::ensureAreHeard(const WsNodes& nodes, bool isFromHere)
                     return groupOn(output, below->channels()) != nullptr;
                 });
                 if (!isHeardBelow)
-                    ensureIsHeard(*channel, *node, isFromHere);
+                    ensureIsHeard(*channel, *node, groups);
             }
 }

@@ -39,12 +39,15 @@ public:
     // without its strips keeps its bus, for the strips that are there. So does one with aliases, whose originals would
     // also change.
     static void separateGroups(const WsChannels& groups, const WsChannels& copies, const WsChannels& others);
+    // For ensureIsHeard(): all channels, beginning with those that played together with the copied ones. Several
+    // patches may have a group for the same bus. Empty if the channels are from another concert.
+    WsChannels formerGroups(const ConcertDocument& document) const;
     // For a channel that has come to the node: the group that it plays into, such as an aux, may only belong to other
-    // nodes. Then it plays to where that group leads, or to the first output if that group is gone or in another
-    // concert. An alias keeps its output, which it shares.
-    static void ensureIsHeard(WsAbstractChannel& channel, const WsAbstractNode& node, bool isFromHere);
+    // nodes. Then it plays to where the first such group of `groups` leads, or to the first output if there is none. An
+    // alias keeps its output, which it shares.
+    static void ensureIsHeard(WsAbstractChannel& channel, const WsAbstractNode& node, const WsChannels& groups);
     // The same for all channels in the nodes and those below them.
-    static void ensureAreHeard(const WsNodes& nodes, bool isFromHere);
+    static void ensureAreHeard(const WsNodes& nodes, const WsChannels& groups);
 
     bool isFrom(const ConcertDocument& document) const;
 

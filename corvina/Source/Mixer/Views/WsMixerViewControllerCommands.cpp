@@ -385,7 +385,7 @@ bool WsMixerViewController::pasteChannels(const QMimeData* data, bool asAliases,
                     savedValues::didAddAlias(channel);
             CopiedChannels::separateGroups(channels, channels, others);
             for (const auto& channel : channels)
-                CopiedChannels::ensureIsHeard(*channel, *node, isFromHere);
+                CopiedChannels::ensureIsHeard(*channel, *node, copied->formerGroups(*m_document));
             m_document->undoManager()->setActionName(actionName);
             return true;
         } catch (const ArchiveError& error) {
