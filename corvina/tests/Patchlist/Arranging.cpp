@@ -389,6 +389,23 @@ TEST_F(CopiedGroups, importedGroupsAreKeptApartFromThoseOfTheConcert)
     EXPECT_EQ(flowIn(*document.currentNode()), "ofA>Band Band>");
 }
 
+TEST_F(CopiedGroups, importedPatchesShareOneUnusedBus)
+{
+    for (const char* name : {"A", "B", "S"})
+        addGroup("Band", name, 3);
+    for (const char* name : {"A", "B", "x"})
+        ASSERT_TRUE(node(name)->channels().first()->setOutputIndexIsBus(3, true));
+    turn();
+    const auto files = exported("A B S");
+    addGroup("Hall", "", 3);
+    turn();
+    ASSERT_TRUE(dropFiles(files, {node(""), 0}));
+    const auto busOf = [&](const char* name) { return node(name)->channels().first()->getOutputIndex()->index; };
+    EXPECT_NE(busOf("A"), 3);
+    EXPECT_EQ(busOf("A"), busOf("B"));
+    EXPECT_EQ(busOf("A"), busOf("x"));
+}
+
 TEST_F(ArrangingPatches, aPatchThatLeavesItsSetIsHeardWithoutItsGroup)
 {
     add(WsChannelType::Aux, node("B"))->setInputIndexIsBus(3, true);

@@ -39,15 +39,20 @@ std::shared_ptr<WsAbstractChannel> groupOn(const WsChannelRoute& bus, const WsCh
     return group == channels.end() ? nullptr : *group;
 }
 
-// The last one: users begin with the first. Returns -1 if all are used.
-int unusedBus(const WsMixerModel& mixer)
+// The last bus that plays no part in the node: users begin with the first. Other patches may use it. Returns -1 if
+// there is none.
+int unusedBus(WsAbstractNode& node)
 {
-    const auto isUsed = [&](int index) {
-        const auto bus = mixer.channelForChannelID(WsChannelID(WsChannelType::Bus, index));
-        return bus && bus->signalFlowUseCount() > 0;
-    };
-    int index = mixer.numBusses() - 1;
-    while (index >= 0 && isUsed(index))
+    auto channels = node.effectiveChannels();
+    for (const auto& inside : node.allNodes())
+        channels += inside->channels();
+    QSet<qint32> used;
+    for (const auto& channel : std::as_const(channels))
+        for (const auto& next : channel->signalFlowChannels())
+            if (next->isBus())
+                used.insert(next->index());
+    int index = node.mixerModel()->numBusses() - 1;
+    while (index >= 0 && used.contains(index))
         --index;
     return index;
 }
@@ -169,7 +174,7 @@ void CopiedChannels::separateGroups(const WsChannels& groups, const WsChannels& 
         const bool isShared = std::ranges::any_of(users, [](const auto& channel) { return channel->isAlias(); });
         if (isShared || std::ranges::all_of(users, hears) || std::ranges::none_of(others, hears))
             continue;
-        const int unused = unusedBus(*group->document()->mixerModel());
+        const int unused = unusedBus(*group->parent());
         if (unused < 0)
             return;
         // Inputs first: an output to a bus without an aux would create one.
