@@ -375,8 +375,7 @@ bool WsMixerViewController::pasteChannels(const QMimeData* data, bool asAliases,
     const bool isPasted = allOrNothing(*m_document->undoManager(), [&] {
         try {
             const auto channels = copied->read(*node, asAliases);
-            const bool isFromHere = copied->isFrom(*m_document);
-            const auto others = isFromHere ? node->channels() : node->effectiveChannels();
+            const auto others = copied->isFrom(*m_document) ? node->channels() : node->effectiveChannels();
             WsChannelList::Indexes indexes(channels.size());
             std::iota(indexes.begin(), indexes.end(), insertionIndex(*node));
             node->insertChannelsAtIndexesInteractively(channels, indexes, true);
