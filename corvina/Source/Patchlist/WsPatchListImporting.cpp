@@ -97,19 +97,6 @@ KeySet controlsThatBeginWithFollower(const WsAbstractNode& node)
     return identities;
 }
 
-// The patches of a set also play into its groups.
-void separateImportedGroups(const WsNodes& nodes, const WsChannels& others)
-{
-    for (const auto& top : nodes) {
-        for (const auto& node : top->allNodes()) {
-            WsChannels copies;
-            for (const auto& inside : node->allNodes())
-                copies += inside->channels();
-            CopiedChannels::separateGroups(node->channels(), copies, others);
-        }
-    }
-}
-
 // Checks nodes that were read, and asks the user about them, before they are added to the concert.
 class ReadNodes {
     Q_DECLARE_TR_FUNCTIONS(WsPatchListController)
@@ -320,8 +307,6 @@ WsNodes WsPatchListController::decodePatchSetWithDecoder(
     for (const auto& [node, mappings] : kept)
         before.push_back(controlsThatBeginWithFollower(*node));
     addNodes(nodes, places, undoName);
-    if (!isFromHere)
-        separateImportedGroups(nodes, place.folder->effectiveChannels());
     CopiedChannels::ensureAreHeard(nodes, isFromHere ? m_document->mixerModel()->channels() : WsChannels());
     m_document->undoManager()->setActionName(undoName);
     {
@@ -425,16 +410,8 @@ bool WsPatchListController::copyChannelsToNode(const WsChannels& channels, WsAbs
     try {
         WsArchiverDelegate delegate(m_document, WsArchiverDelegate::CopyChannels);
         const auto data = WsKeyedArchiver::archivedData(listOf(channels), PropertyListFormat::Binary, &delegate);
-        const auto decoded = objectsIn<WsAbstractChannel>(WsKeyedUnarchiver::unarchivedObject(data, &delegate));
-        const WsChannels copies(decoded.begin(), decoded.end());
-        for (const auto& copy : copies)
+        for (const auto& copy : objectsIn<WsAbstractChannel>(WsKeyedUnarchiver::unarchivedObject(data, &delegate)))
             node.addChannelInteractively(copy, false);
-        for (qsizetype first = 0, next = 0; first < copies.size(); first = next) {
-            while (next < copies.size() && channels[next]->parent() == channels[first]->parent())
-                ++next;
-            const auto ofOnePatch = copies.mid(first, next - first);
-            CopiedChannels::separateGroups(ofOnePatch, ofOnePatch, copies.first(first));
-        }
         for (const auto& channel : node.channels())
             CopiedChannels::ensureIsHeard(*channel, node, m_document->mixerModel()->channels());
         return true;

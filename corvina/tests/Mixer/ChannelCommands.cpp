@@ -332,36 +332,6 @@ TEST_F(ChannelCommands, pastedStripsAreHeardWithoutTheirGroup)
     EXPECT_TRUE(other->channels()[0]->getOutputIndex()->isBus) << "it still plays into the group of the concert";
 }
 
-TEST_F(ChannelCommands, stripsThatArePastedWithTheirGroupPlayIntoNoOther)
-{
-    const auto other = addPatch("Other");
-    const auto choir = addNamed("Choir", patch);
-    const auto group = add(WsChannelType::Aux, patch), otherGroup = add(WsChannelType::Aux, other);
-    group->setInputIndexIsBus(3, true);
-    otherGroup->setInputIndexIsBus(3, true);
-    ASSERT_TRUE(choir->setOutputIndexIsBus(3, true));
-    for (const auto& target : {other, patch}) {
-        for (const bool withStrip : {true, false}) {
-            selectStrips(withStrip ? WsChannels {choir, group} : WsChannels {group});
-            pane.copy();
-            show(target);
-            const auto before = target->channels();
-            ASSERT_TRUE(pane.pasteChannelsAsAliases(false));
-            auto pasted = target->channels();
-            pasted.removeIf([&](const auto& channel) { return before.contains(channel); });
-            EXPECT_EQ(pasted.last()->hearsBus(3), !withStrip) << "alone it is for the strips that are there";
-            if (withStrip) {
-                ASSERT_EQ(pasted.size(), 2);
-                EXPECT_TRUE(pasted[1]->hearsBus(pasted[0]->getOutputIndex()->index));
-            }
-            settle();
-            undo.undo();
-            EXPECT_EQ(target->channels(), before);
-            show(patch);
-        }
-    }
-}
-
 TEST_F(ChannelCommands, aStripFromAnotherConcertIsHeardWithoutItsGroup)
 {
     OpenConcert other;

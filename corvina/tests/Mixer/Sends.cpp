@@ -289,17 +289,6 @@ TEST_F(Sends, outputsAreAnnouncedWhenTheDeviceHasChanged)
 
 }  // namespace
 
-TEST_F(Sends, aBusChosenInOnePatchLeavesAnotherWithAnAuxOfItsOwnAsLoudAsItIs)
-{
-    const auto own = addAux(patch, 1);
-    const auto other = addPatch("Other");
-    const auto organ = add(Instrument, other);
-    organ->setShouldCreateSignalFlowAuxes(true);
-    organ->setOutputIndexIsBus(1, true);
-    EXPECT_EQ(other->effectiveAuxesForBus(*bus(1)).size(), 1);
-    EXPECT_EQ(patch->effectiveAuxesForBus(*bus(1)), WsChannels {own});
-}
-
 TEST_F(Sends, anAliasPlaysIntoTheGroupsOfItsOriginalUnlessItsPatchHasItsOwn)
 {
     const auto group = addAux(patch, 1), next = addAux(patch, 2), other = addAux(patch, 3);

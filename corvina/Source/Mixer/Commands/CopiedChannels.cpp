@@ -39,24 +39,6 @@ std::shared_ptr<WsAbstractChannel> groupOn(const WsChannelRoute& bus, const WsCh
     return group == channels.end() ? nullptr : *group;
 }
 
-// The last bus that plays no part in the node: users begin with the first. Other patches may use it. Returns -1 if
-// there is none.
-int unusedBus(WsAbstractNode& node)
-{
-    auto channels = node.effectiveChannels();
-    for (const auto& inside : node.allNodes())
-        channels += inside->channels();
-    QSet<qint32> used;
-    for (const auto& channel : std::as_const(channels))
-        for (const auto& next : channel->signalFlowChannels())
-            if (next->isBus())
-                used.insert(next->index());
-    int index = node.mixerModel()->numBusses() - 1;
-    while (index >= 0 && used.contains(index))
-        --index;
-    return index;
-}
-
 }  // namespace
 
 quint64 CopiedChannels::numberOf(const ConcertDocument& document)
@@ -160,35 +142,6 @@ WsChannels CopiedChannels::read(const WsAbstractNode& node, bool asAliases) cons
     if (channels.isEmpty())
         throw ArchiveError(tr("It holds no channel strips."));
     return channels;
-}
-
-void CopiedChannels::separateGroups(const WsChannels& groups, const WsChannels& copies, const WsChannels& others)
-{
-    for (const auto& group : groups) {
-        const auto bus = group->isAux() ? group->inputChannels().value(0) : nullptr;
-        if (!bus || !bus->isBus())
-            continue;
-        const auto hears = [&](const auto& channel) { return channel->hearsBus(bus->index()); };
-        auto users = copies;
-        users.removeIf([&](const auto& channel) { return !channel->signalFlowChannels().contains(bus); });
-        const bool isShared = std::ranges::any_of(users, [](const auto& channel) { return channel->isAlias(); });
-        if (isShared || std::ranges::all_of(users, hears) || std::ranges::none_of(others, hears))
-            continue;
-        const int unused = unusedBus(*group->parent());
-        if (unused < 0)
-            return;
-        // Inputs first: an output to a bus without an aux would create one.
-        for (const auto& channel : users)
-            if (hears(channel))
-                channel->setInputIndexIsBus(unused, true);
-        for (const auto& channel : users) {
-            if (const auto output = channel->getOutputIndex(); output && output->isBus && output->index == bus->index())
-                channel->setOutputIndexIsBus(unused, true);
-            for (int slot = 0; slot < channel->numSendSlots(); ++slot)
-                if (channel->sendOutputIndexForSlot(slot) == bus->index())
-                    channel->setSendOutputIndexForSlot(unused, slot);
-        }
-    }
 }
 
 WsChannels CopiedChannels::formerGroups(const ConcertDocument& document) const

@@ -34,11 +34,6 @@ public:
     // Creates the new channels in the mixer of the node's document, but does not add them to a node. Throws
     // ArchiveError; the caller then has to undo the current undo group to remove what was created before the error.
     WsChannels read(const WsAbstractNode& node, bool asAliases) const;
-    // Moves copied groups to an unused bus, together with the copies that play into them, if one of `others` hears
-    // their bus, too. Otherwise these copies would play into both groups, twice as loud. A group that was copied
-    // without its strips keeps its bus, for the strips that are there. So does one with aliases, whose originals would
-    // also change.
-    static void separateGroups(const WsChannels& groups, const WsChannels& copies, const WsChannels& others);
     // For ensureIsHeard(): all channels, beginning with those that played together with the copied ones. Several
     // patches may have a group for the same bus. Empty if the channels are from another concert.
     WsChannels formerGroups(const ConcertDocument& document) const;

@@ -375,14 +375,12 @@ bool WsMixerViewController::pasteChannels(const QMimeData* data, bool asAliases,
     const bool isPasted = allOrNothing(*m_document->undoManager(), [&] {
         try {
             const auto channels = copied->read(*node, asAliases);
-            const auto others = copied->isFrom(*m_document) ? node->channels() : node->effectiveChannels();
             WsChannelList::Indexes indexes(channels.size());
             std::iota(indexes.begin(), indexes.end(), insertionIndex(*node));
             node->insertChannelsAtIndexesInteractively(channels, indexes, true);
             for (const auto& channel : channels)
                 if (channel->isAlias())
                     savedValues::didAddAlias(channel);
-            CopiedChannels::separateGroups(channels, channels, others);
             for (const auto& channel : channels)
                 CopiedChannels::ensureIsHeard(*channel, *node, copied->formerGroups(*m_document));
             m_document->undoManager()->setActionName(actionName);

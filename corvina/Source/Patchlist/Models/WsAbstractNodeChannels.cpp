@@ -553,15 +553,13 @@ bool WsAbstractNode::ensureAuxExistsForBus(const std::shared_ptr<WsAbstractChann
     const auto listens = [&](const auto& one) { return one->isAux() && one->hearsBus(bus->index()); };
     if (std::ranges::any_of(effectiveChannels(), listens) || !concert->auxesForBus(*bus).isEmpty())
         return true;
-    // An aux in the concert would also hear the patches that have their own for the bus, and make them twice as loud.
-    const bool isLocal =
-        UserSettings::standard().boolForKey("createLocalAuxes") || std::ranges::any_of(mixer->auxChannels(), listens);
     const auto aux = mixer->createChannelWithType(WsChannelType::Aux, error);
     if (!aux)
         return false;
     aux->setInputIndexIsBus(bus->index(), true);
     aux->setOutputIndexIsBus(0, false);
     aux->setShouldCreateSignalFlowAuxes(true);
+    const bool isLocal = UserSettings::standard().boolForKey("createLocalAuxes");
     (isLocal ? *this : static_cast<WsAbstractNode&>(*concert)).addChannelInteractively(aux, false);
     return true;
 }
