@@ -322,6 +322,19 @@ TEST_F(Sends, aBusChosenForAnAliasIsAlsoHeardInThePatchOfItsOriginal)
     EXPECT_EQ(patch->effectiveAuxesForBus(*bus(1)).size(), 1);
 }
 
+TEST_F(Sends, anAliasKeepsTheGroupsOfItsOriginalWhenTheirBusIsChosenAgain)
+{
+    addAux(patch, 1);
+    addAux(patch, 2);
+    piano->setOutputIndexIsBus(1, true);
+    send(piano, 2);
+    const auto other = addPatch("Other");
+    const auto alias = WsChannelAlias::aliasOfChannel(piano);
+    other->addChannelInteractively(alias, false);
+    EXPECT_TRUE(alias->setOutputIndexIsBus(1, true) && alias->setSendOutputIndexForSlot(2, 0));
+    EXPECT_EQ(other->channels(), WsChannels {alias}) << "new auxes would have none of their effects";
+}
+
 TEST_F(Sends, anAliasPlaysIntoTheGroupsOfItsOriginalAfterAnUndo)
 {
     const auto group = addAux(patch, 1), reverb = addAux(patch, 2);

@@ -208,11 +208,14 @@ bool WsAbstractChannel::ensureAuxForBus(qint32 index, QString* error)
     if (!m_shared->shouldCreateSignalFlowAuxes || !parent() || !mixerModel())
         return true;
     const auto bus = mixerModel()->getChannelWithTypeIndexCreateIfMissing(WsChannelType::Bus, index, true, error);
-    if (!bus || !parent()->ensureAuxExistsForBus(bus, error))
+    if (!bus)
         return false;
-    // The patch of an alias may have an aux of its own, which does not play in the patch of the original.
+    // An alias also plays into the auxes of its original's patch. Those of its own patch do not play there.
     const auto nodeOfOriginal = originalChannel()->parent();
-    return !nodeOfOriginal || nodeOfOriginal->ensureAuxExistsForBus(bus, error);
+    if (nodeOfOriginal && !nodeOfOriginal->effectiveAuxesForBus(*bus).isEmpty())
+        return true;
+    return parent()->ensureAuxExistsForBus(bus, error)
+        && (!nodeOfOriginal || nodeOfOriginal->ensureAuxExistsForBus(bus, error));
 }
 
 QString WsAbstractChannel::nameForOutputBusAtIndex(qint32 index) const
