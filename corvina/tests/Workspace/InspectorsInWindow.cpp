@@ -712,6 +712,23 @@ TEST_F(InspectorsInWindow, learningEndsWhenItsTabIsUndone)
     EXPECT_EQ(mapped(patch), "Volume");
 }
 
+TEST_F(InspectorsInWindow, learningEndsWhenUndoBringsBackATabBeforeIt)
+{
+    map(*knob, {kPnVolume, kPnPan, kPnMute}, patch);
+    inspect(*knob);
+    endAction();
+    pane().performCloseTabAtIndex(2);
+    endAction();
+    pane().selectTabAtIndexPerformAction(3, true);
+    learning().setLearnModeEnabled(true);
+    touch(piano, kPnSolo);
+    undo.undo();
+    EXPECT_TRUE(learning().learnModeEnabled()) << "only what was learned is undone";
+    undo.undo();
+    EXPECT_EQ(tabs(), "Attributes, Mappings, Volume, [Pan], Mute");
+    EXPECT_FALSE(learning().learnModeEnabled());
+}
+
 TEST_F(InspectorsInWindow, aKeyboardThatIsSelectedWhileAKnobLearnsGoesOnLearning)
 {
     const auto keyboard = addKeyboard();
@@ -826,6 +843,15 @@ TEST_F(InspectorsInWindow, aChangeOfThePatchOrConcertEndsLearning)
     EXPECT_TRUE(learning().learnModeEnabled()) << "the command itself was learned";
     learning().abortLearnMode();
     EXPECT_EQ(mapped(patch), "");
+
+    select(patch);
+    map(*knob, {kPnVolume, kPnPan}, patch);
+    inspect(*knob);
+    pane().selectTabAtIndexPerformAction(3, true);
+    learning().setLearnModeEnabled(true);
+    window().switchPatch(&nextPatch);
+    EXPECT_TRUE(learning().learnModeEnabled()) << "also if the next patch has fewer tabs";
+    learning().abortLearnMode();
 }
 
 TEST_F(InspectorsInWindow, aMovedHardwareControlIsLearnedInLayoutModeAndEscapeTakesItBack)

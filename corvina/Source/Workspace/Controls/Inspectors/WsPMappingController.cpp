@@ -42,8 +42,6 @@ int WsPMappingController::currentMappingIndex() const
 
 void WsPMappingController::setCurrentMappingIndex(int index)
 {
-    if (m_currentMappingIndex >= parameterMappings().size())  // undo has removed the slot that learns
-        setIsLearning(false);
     willReloadValues();
     m_currentMappingIndex = index;
     didReloadValues();

@@ -54,6 +54,7 @@ WsStandardWorkspaceController::WsStandardWorkspaceController(WsMainWindowControl
                 return;
             if (!undoManager()->isUndoing() && !undoManager()->isRedoing())
                 return;
+            endLearningIfTabsChanged(change.identity);
             m_undoneControls.insert(change.identity);
             m_delayed.perform("showUndoneControl", 0, [this] { showUndoneControl(); });
         });

@@ -155,6 +155,7 @@ private:
     void observeInspector();
     void observeMappings();
     void showInspectorsAnew();
+    void endLearningIfTabsChanged(const Key& identity);
     void showUndoneControl();
     std::shared_ptr<WsTabbedViewObject> newMappingTab(int index) const;
 

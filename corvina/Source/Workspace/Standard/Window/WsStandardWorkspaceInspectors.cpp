@@ -269,6 +269,15 @@ void WsStandardWorkspaceController::currentMappingTabShouldOpen()
             tab->select();
 }
 
+// Undo can remove the tab that learns, or bring back one before it. Another mapping would then learn in its place.
+void WsStandardWorkspaceController::endLearningIfTabsChanged(const Key& identity)
+{
+    const auto* controller = mappingController();
+    const auto tabs = m_inspectors.size() - m_firstMappingTab;  // still those from before
+    if (controller && tabs > 0 && identity == activePluginIdentity() && controller->parameterMappings().size() != tabs)
+        m_mainWindowController.learnController().setLearnModeEnabled(false);
+}
+
 // ---- User actions on tabs ----
 
 void WsStandardWorkspaceController::tabWasSelectedAtIndex(WsTabbedViewObject& /*tab*/, int index)
