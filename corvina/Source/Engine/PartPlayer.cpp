@@ -256,7 +256,8 @@ void PartPlayer::sendMissedMoves()
         for (size_t i = 0; moved.isBehind && m_performance && i < m_performance->parts.size(); ++i) {
             if (const auto& part = m_performance->parts[i]; moved.isOf(part)) {
                 each.isBehind = false;
-                if (isFollowed(moved.event) || isFollowed(moved.controller))
+                // Pedals have been released where they were held.
+                if (!canBeHeld(moved.event) && (isFollowed(moved.event) || isFollowed(moved.controller)))
                     controlPart(part, moved.input, moved.event);
             }
         }
@@ -408,7 +409,7 @@ void PartPlayer::controlPart(const Part& part, const MIDIInput& input, const CEv
         if (!isHeld && event.value != restOf(event.kind()))
             return;
     }
-    if (!canBeHeld(event) && (isFollowed(event) || isFollowed(output))) {
+    if (isFollowed(event) || isFollowed(output)) {
         noteMoved(
             {input, withoutFrame(event), part.channel->number, destination, part.keyboardIndex, output.data1, m_moves});
     }

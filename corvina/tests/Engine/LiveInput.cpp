@@ -111,6 +111,16 @@ TEST_F(LiveInput, thePedalsExpressionFollowsIntoAPatchAndEndsWithAPanicAndAnothe
     EXPECT_TRUE(eventually([&] { return piano->expression() == 100; })) << "the pedal could no longer bring it back";
     piano->setShouldFilterExpression(false);
 
+    desk->play({{0, {0xB0, 11, 90}}});
+    EXPECT_TRUE(eventually([&] { return piano->expression() == 90; }));
+    piano->setControllerTransformIn(64);
+    desk->play({{0, {0xB0, 64, 127}}, {0, {0xB0, 64, 0}}});
+    EXPECT_TRUE(eventually([&] { return piano->expression() == 0; }));
+    piano->setShouldFilterSustain(true);
+    EXPECT_TRUE(eventually([&] { return piano->expression() == 90; })) << "only the expression pedal still moves it";
+    piano->setShouldFilterSustain(false);
+    piano->setControllerTransformIn(11);
+
     desk->play({{0, {0xB0, 11, 0}}});
     EXPECT_TRUE(eventually([&] { return piano->expression() == 0; }));
     documents.setCurrentDocument(nullptr);  // as the other concert does when it comes to the front

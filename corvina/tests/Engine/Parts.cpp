@@ -601,17 +601,28 @@ TEST_F(Parts, aPedalThatMovesTheLevelThroughTheTransformLeavesNoStripSilent)
 {
     const auto channel = add(*first, 1);
     channel->controllerTransformIn = 64;
-    const std::pair<int, const char*> formers[] = {
-        {66, "1:b0 66 0, 1:b0 74 0"}, {11, "1:b0 11 127, 1:b0 74 0"}, {7, "1:b0 74 0"}, {10, "1:b0 74 0"}};
-    for (const auto& [former, whenReleased] : formers) {
+    const std::tuple<int, const char*, const char*> formers[] = {{66, "", "1:b0 66 0, 1:b0 74 0"},
+        {7, "", "1:b0 74 0"}, {10, "", "1:b0 74 0"}, {11, "1:b0 11 127, 1:b0 74 127", "1:b0 74 0"}};
+    for (const auto& [former, whenChanged, whenReleased] : formers) {
         channel->controllerTransformOut = former;
         perform(*first);
         play({0xB0, 64, 127});
         channel->controllerTransformOut = 74;
         perform(*first);
-        take();
+        EXPECT_EQ(take(), whenChanged);
         EXPECT_EQ(play({0xB0, 64, 0}), whenReleased);
     }
+    channel->controllerTransformOut = 11;
+    perform(*first);
+    play({0xB0, 64, 127});
+    EXPECT_EQ(play({0xB0, 64, 0}), "1:b0 11 0");
+    perform(*second);
+    perform(*first);
+    EXPECT_EQ(take(), "") << "nothing has changed";
+    channel->controllerTransformIn = 11;
+    perform(*first);
+    EXPECT_EQ(take(), "1:b0 11 127") << "the pedal was up";
+    channel->controllerTransformIn = 64;
     for (const auto& [output, whenUnplugged] : {std::pair {11, "1:b0 11 127"}, {7, ""}}) {
         channel->controllerTransformOut = output;
         play({0xB0, 64, 127});

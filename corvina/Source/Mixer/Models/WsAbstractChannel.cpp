@@ -148,8 +148,9 @@ void WsAbstractChannel::setShouldFilterPitchBend(bool filter)
 
 void WsAbstractChannel::setShouldFilterSustain(bool filter)
 {
-    change("shouldFilterSustain", m_channelEngine->shouldFilterSustain, filter,
-        &WsAbstractChannel::setShouldFilterSustain, tr("Change MIDI Filter"));
+    if (change("shouldFilterSustain", m_channelEngine->shouldFilterSustain, filter,
+            &WsAbstractChannel::setShouldFilterSustain, tr("Change MIDI Filter")))
+        updateParts(m_document);
 }
 
 void WsAbstractChannel::setShouldFilterModulation(bool filter)
