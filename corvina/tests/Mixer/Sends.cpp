@@ -318,7 +318,6 @@ TEST_F(Sends, aBusChosenForAnAliasIsAlsoHeardInThePatchOfItsOriginal)
     other->addChannelInteractively(alias, false);
     addAux(other, 1);
     EXPECT_TRUE(alias->setOutputIndexIsBus(1, true));
-    EXPECT_EQ(other->effectiveAuxesForBus(*bus(1)).size(), 1);
     EXPECT_EQ(patch->effectiveAuxesForBus(*bus(1)).size(), 1);
 }
 

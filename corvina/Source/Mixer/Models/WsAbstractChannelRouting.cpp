@@ -208,14 +208,9 @@ bool WsAbstractChannel::ensureAuxForBus(qint32 index, QString* error)
     if (!m_shared->shouldCreateSignalFlowAuxes || !parent() || !mixerModel())
         return true;
     const auto bus = mixerModel()->getChannelWithTypeIndexCreateIfMissing(WsChannelType::Bus, index, true, error);
-    if (!bus)
-        return false;
-    // An alias also plays into the auxes of its original's patch. Those of its own patch do not play there.
+    // An alias also plays into the auxes of its original's patch, but those of its own patch do not play there.
     const auto nodeOfOriginal = originalChannel()->parent();
-    if (nodeOfOriginal && !nodeOfOriginal->effectiveAuxesForBus(*bus).isEmpty())
-        return true;
-    return parent()->ensureAuxExistsForBus(bus, error)
-        && (!nodeOfOriginal || nodeOfOriginal->ensureAuxExistsForBus(bus, error));
+    return bus && (nodeOfOriginal ? nodeOfOriginal : parent())->ensureAuxExistsForBus(bus, error);
 }
 
 QString WsAbstractChannel::nameForOutputBusAtIndex(qint32 index) const
