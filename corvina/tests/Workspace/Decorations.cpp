@@ -428,6 +428,26 @@ TEST_F(Decorations, thePlatesInspectorSwitchesBetweenPlateAndPictureAndLosesNeit
     EXPECT_EQ(plate->image(), QVariant("PanelBackgroundColor03")) << "also if the layout has a picture";
 }
 
+TEST_F(Decorations, thePackageOfAPlateIsChosenLikeAFile)
+{
+    const auto plate = addControl<WsPBackgroundPlugin>({10, 10, 40, 40});
+    plate->setShowCustomImage(true);
+    inspect<WsImageView>(*plate);
+    const TemporaryFolder folder;
+    const auto name = QString::fromStdString(folder.path() / "Mine");
+    ASSERT_TRUE(QDir().mkdir(name + ".rbx"));
+    QTimer::singleShot(0, pane.get(), [&] {
+        auto* dialog = qobject_cast<QFileDialog*>(QApplication::activeModalWidget());
+        ASSERT_TRUE(dialog);
+        dialog->findChild<QLineEdit*>("fileNameEdit")->setText(name + ".rbx");
+        static_cast<QDialog*>(dialog)->accept();
+        if (dialog->isVisible())
+            dialog->reject();
+    });
+    pane->findChild<QPushButton*>()->click();
+    EXPECT_EQ(plate->imageResourceName(), name);
+}
+
 TEST(PlateCatalog, furtherPlatesBeginOnANewRow)
 {
     const PlateCatalog shipped;

@@ -14,6 +14,21 @@ namespace {
 
 QStringList allowedPictureTypes() { return {"tiff", "tif", "bmp", "jpeg", "jpg", "gif", "png", "jp2"}; }
 
+class PicturePanel : public QFileDialog {
+public:
+    using QFileDialog::QFileDialog;
+
+protected:
+    // Qt enters a folder that is accepted, but reports only those that are entered by a double click.
+    void accept() override
+    {
+        const QFileInfo chosen(selectedFiles().value(0));
+        QFileDialog::accept();
+        if (chosen.isDir())
+            emit directoryEntered(chosen.filePath());
+    }
+};
+
 }  // namespace
 
 bool PictureFiles::hasAllowedType(const QString& path)
@@ -23,7 +38,7 @@ bool PictureFiles::hasAllowedType(const QString& path)
 
 QString PictureFiles::ask(const QString& folder, bool orPlate)
 {
-    QFileDialog panel(QApplication::activeWindow(), tr("Open Image"), folder,
+    PicturePanel panel(QApplication::activeWindow(), tr("Open Image"), folder,
         tr("Images (%1)").arg("*." + allowedPictureTypes().join(" *.")));
     panel.setOption(QFileDialog::DontUseNativeDialog, orPlate);  // native dialogs do not report entered folders
     panel.setFileMode(QFileDialog::ExistingFile);
