@@ -64,11 +64,6 @@ bool isTransformed(const WsChannelEngine& channel, const CEv& event)
     return event.isController(channel.controllerTransformIn);
 }
 
-int32_t outputController(const WsChannelEngine& channel, const CEv& event)
-{
-    return isTransformed(channel, event) ? channel.controllerTransformOut.load() : event.data1;
-}
-
 CEv transform(const WsChannelEngine& channel, CEv event)
 {
     event.data1 = channel.controllerTransformOut;
@@ -77,6 +72,11 @@ CEv transform(const WsChannelEngine& channel, CEv event)
         event.setValue7(int32_t(std::clamp(output, 0L, 127L)));
     }
     return event;
+}
+
+CEv outputOf(const WsChannelEngine& channel, const CEv& event)
+{
+    return isTransformed(channel, event) ? transform(channel, event) : event;
 }
 
 }  // namespace
@@ -214,37 +214,48 @@ void PartPlayer::handOverPedals()
 
 // When the user filters out or transforms a control, or changes the keyboard of a channel, the pedal may no longer
 // bring the channel back from its last position. The channel comes to rest, and then takes the position of all that
-// still moves its expression or modulation. Anything else, such as its volume, waits until the control moves.
+// still moves its expression or modulation. With a new graph, it only takes these positions. Anything else, such as its
+// volume, waits until the control moves.
 void PartPlayer::restChangedChannels()
 {
     for (auto& moved : m_movedChannels) {
         int32_t controller = moved.controller;
+        bool hasNewGraph = false;
         for (const auto& part : m_performance->parts) {
             if (!moved.isOf(part))
                 continue;
             controller = MovedChannel::atRest;
             if (part.keyboardIndex == moved.keyboardIndex && !isFiltered(*part.channel, moved.event)) {
-                controller = outputController(*part.channel, moved.event);
+                const auto output = outputOf(*part.channel, moved.event);
+                controller = output.data1;
+                hasNewGraph = output.value != moved.value && isFollowed(controller) && !canBeHeld(moved.event);
                 break;
             }
         }
-        if (controller == moved.controller)
+        if (controller != moved.controller) {
+            restMovedChannel(moved);
+            moved.controller = controller;
+            moved.isBehind = false;
+        } else if (!hasNewGraph || moved.isBehind) {
             continue;
-        std::erase_if(m_controls, [&](const HeldControl& held) {
-            return held.input == moved.input && moved.event.isController(held.controller)
-                && held.destination == moved.destination;
-        });
-        const bool isStillDown = std::ranges::any_of(m_controls, [&](const HeldControl& held) {
-            return held.isDown && held.soundingController == moved.controller && held.destination == moved.destination;
-        });
-        if (isFollowed(moved.controller) || (midi::isPedal(moved.controller) && !isStillDown))
-            restController(moved.destination, moved.controller);
-        moved.controller = controller;
-        moved.isBehind = false;
+        }
         for (auto& other : m_movedChannels)
             other.isBehind |= isFollowed(other.controller) && other.destination.strip == moved.destination.strip
                 && other.destination.port == moved.destination.port;  // a strip has one expression for all channels
     }
+}
+
+void PartPlayer::restMovedChannel(const MovedChannel& moved)
+{
+    std::erase_if(m_controls, [&](const HeldControl& held) {
+        return held.input == moved.input && moved.event.isController(held.controller)
+            && held.destination == moved.destination;
+    });
+    const bool isStillDown = std::ranges::any_of(m_controls, [&](const HeldControl& held) {
+        return held.isDown && held.soundingController == moved.controller && held.destination == moved.destination;
+    });
+    if (isFollowed(moved.controller) || (midi::isPedal(moved.controller) && !isStillDown))
+        restController(moved.destination, moved.controller);
 }
 
 // The control that was moved last comes last, so that its position holds.
@@ -410,8 +421,8 @@ void PartPlayer::controlPart(const Part& part, const MIDIInput& input, const CEv
             return;
     }
     if (isFollowed(event) || isFollowed(output)) {
-        noteMoved(
-            {input, withoutFrame(event), part.channel->number, destination, part.keyboardIndex, output.data1, m_moves});
+        noteMoved({input, withoutFrame(event), part.channel->number, destination, part.keyboardIndex, output.data1,
+            output.value, m_moves});
     }
     send(destination, output);
 }

@@ -116,6 +116,7 @@ private:
         PartDestination destination;
         int32_t keyboardIndex = 0;
         int32_t controller = 0;  // as the channel received it; atRest if the channel no longer depends on the pedal
+        int32_t value = 0;       // as the channel received it
         uint64_t lastMove = 0;   // see m_moves
         bool isBehind = false;   // the channel has not received that event
 
@@ -133,6 +134,7 @@ private:
     void sendOutsidePrograms();
     void handOverPedals();
     void restChangedChannels();
+    void restMovedChannel(const MovedChannel& moved);
     void sendMissedMoves();
     void releaseWaitingEvents(uint64_t answered);
 

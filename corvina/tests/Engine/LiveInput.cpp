@@ -113,6 +113,10 @@ TEST_F(LiveInput, thePedalsExpressionFollowsIntoAPatchAndEndsWithAPanicAndAnothe
 
     desk->play({{0, {0xB0, 11, 90}}});
     EXPECT_TRUE(eventually([&] { return piano->expression() == 90; }));
+    piano->setTransformGraphControlPoints({{0, 1}, {1, 0}});
+    EXPECT_TRUE(eventually([&] { return piano->expression() == 37; }));
+    piano->setTransformGraphControlPoints({{0, 0}, {1, 1}});
+    EXPECT_TRUE(eventually([&] { return piano->expression() == 90; })) << "the pedal has not moved since";
     piano->setControllerTransformIn(64);
     desk->play({{0, {0xB0, 64, 127}}, {0, {0xB0, 64, 0}}});
     EXPECT_TRUE(eventually([&] { return piano->expression() == 0; }));

@@ -670,6 +670,29 @@ TEST_F(Parts, aChannelTakesTheLatestPositionOfWhatStillMovesIt)
     EXPECT_EQ(take(), "") << "only once";
 }
 
+TEST_F(Parts, aChannelTakesThePedalsPositionThroughItsNewGraph)
+{
+    const auto channel = add(*first, 1);
+    const auto graph = [&](const TransformGraph& points) {
+        channel->setTransformGraphData(convertGraph(points, 128));
+        perform(*first);
+        return take();
+    };
+    perform(*first);
+    play({0xB0, 11, 127});
+    EXPECT_EQ(graph({{0, 0}, {1, 1}}), "") << "nothing has changed";
+    EXPECT_EQ(graph({{0, 1}, {1, 0}}), "1:b0 11 0");
+    EXPECT_EQ(graph({{0, 0}, {1, 1}}), "1:b0 11 127");
+    channel->controllerTransformIn = 4;
+    play({0xB0, 4, 30});
+    play({0xB0, 11, 77});
+    EXPECT_TRUE(graph({{0, 1}, {1, 0}}).ends_with("1:b0 11 77")) << "this pedal was moved last";
+    channel->controllerTransformOut = 7;
+    perform(*first);
+    take();
+    EXPECT_EQ(graph({{0, 0}, {1, 1}}), "") << "the volume waits until the pedal moves";
+}
+
 TEST_F(Parts, sixteenKeysOn64PartsTakeLessThanAMillisecond)
 {
     for (int strip = 0; strip < 64; ++strip) {

@@ -17,7 +17,7 @@
 
 namespace {
 
-// Sends an external instrument its program, and brings controls to rest that now work differently.
+// Sends an external instrument its program, and applies the positions of controls that now work differently.
 void updateParts(const ConcertDocument* document)
 {
     if (const auto engine = document ? document->corvinaEngine() : nullptr)
@@ -190,8 +190,10 @@ void WsAbstractChannel::setControllerTransformOut(int controller)
 void WsAbstractChannel::setTransformGraphControlPoints(const TransformGraph& graph)
 {
     if (change("transformGraphControlPoints", m_shared->transformGraph, graph,
-            &WsAbstractChannel::setTransformGraphControlPoints, tr("Change MIDI Transform")))
+            &WsAbstractChannel::setTransformGraphControlPoints, tr("Change MIDI Transform"))) {
         m_channelEngine->setTransformGraphData(convertGraph(graph, 128));
+        updateParts(m_document);
+    }
 }
 
 void WsAbstractChannel::setMIDIOutputPort(WsMIDIPortReference port)
