@@ -156,7 +156,11 @@ bool WsPluginHierarchicalDictionary::_overrideForKey(const Key&) const
 QVariant WsPluginHierarchicalDictionary::_effectiveObjectForKeyReturnedOwner(
     const Key& key, std::shared_ptr<WsNodeEngine>& owner) const
 {
-    return _effectiveObject(_activeObjectForKey(key), key, owner);
+    const auto own = _activeObjectForKey(key);
+    // The nodes above have their settings for the mappings that this node replaces.
+    if (!own.isValid() && _overrideForKey(key) && _hasMappingsOfItsOwn())
+        return {};
+    return _effectiveObject(own, key, owner);
 }
 
 QVariant WsPluginHierarchicalDictionary::_nearestObjectForKey(const Key& key) const

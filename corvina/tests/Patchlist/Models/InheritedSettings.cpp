@@ -256,7 +256,28 @@ TEST_F(InheritedSettings, settingsOfAControlFollowItsMappings)
     EXPECT_EQ(label(patch), "layout") << "past set and concert";
     layout->dictForIdentity(fader)->setContainsForKey(false, "label");
     EXPECT_EQ(label(patch), "") << "even when the layout has none";
-    EXPECT_EQ(settingsOf(patch)->ownerForEffectiveObjectForKey("label"), set);
+    EXPECT_EQ(settingsOf(patch)->ownerForEffectiveObjectForKey("label"), nullptr);
+}
+
+TEST_F(InheritedSettings, settingsOfAControlEndWhereItsMappingsAreReplaced)
+{
+    add(concert, fader, "master volume");
+    const auto settings = settingsOf(concert);
+    settings->setObjectForKey("Master", "label");
+    settings->setContainsForKey(true, "label");
+    const auto label = [&](const auto& node) { return settingsOf(node)->effectiveObjectForKey("label").toString(); };
+    set->parameterMappingMap()->setOverrideForKey(true, fader);
+    EXPECT_EQ(label(patch), "Master") << "the set overrides, but keeps the concert's mapping";
+
+    add(set, fader, "drums");
+    EXPECT_EQ(label(set), "");
+    EXPECT_EQ(label(patch), "") << "a patch of the set shows what the set shows";
+    EXPECT_FALSE(settingsOf(set)->effectiveObjectExistsForKey("label"));
+
+    settingsOf(patch)->setObjectForKey("Patch", "label");
+    settingsOf(patch)->setContainsForKey(true, "label");
+    settingsOf(patch)->setContainsBasedOnExistenceOfMappingForKey(false, "label");
+    EXPECT_EQ(label(patch), "Patch") << "the patch's label does not depend on mappings";
 }
 
 TEST_F(InheritedSettings, settingsOfAControlThatDoesWhatTheLayoutSaysCountOnEachNode)
