@@ -148,6 +148,22 @@ TEST_F(Dropping, aShelfControlBringsItsShelfAlongAndMovesToOneThatIsThere)
     EXPECT_EQ(shelves().shelves().size(), 2) << "the shelf in between has gone";
 }
 
+TEST_F(Dropping, aKeyboardThatIsDraggedAcrossAShelfLeavesItsPedalsToTheKeyboardThere)
+{
+    const auto shelf = shelves().createShelfAtRow(15);
+    const auto keyboard =
+        WsPluginFactory::pluginWithRectInShelfStandardWorkspace<WsPKBPlugin>({20, 1, 30, 10}, shelf, stage());
+    stage().addViewItems({keyboard});
+    settle();
+    stage().setDraggingPlist(item("WsPKBPlugin", true));
+    EXPECT_TRUE(dragTo({70, 13}));
+    ASSERT_EQ(shelf->pluginCount(), 2);
+    EXPECT_TRUE(dragTo({70, 60}));
+    drop({70, 60});
+    ASSERT_EQ(shelf->pluginCount(), 1);
+    EXPECT_EQ(shelf->keyboardIdentity(), keyboard->identity());
+}
+
 TEST_F(Dropping, aCopyOfTheSelectionKeepsItsPlaceToThePointer)
 {
     const auto left = place({20, 30, 10, 10}), right = place({40, 35, 10, 10});

@@ -6,6 +6,7 @@
 #include <numbers>
 
 #include "corvina/Source/Workspace/Controls/Base/WsPluginFactory.h"
+#include "corvina/Source/Workspace/Controls/MIDIChannel/WsPMIDIChannel.h"
 #include "corvina/Source/Workspace/Standard/Workspace/Shelves/WsShelfParts.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsOpenGLStateDelegate.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsShelfManager.h"
@@ -154,6 +155,10 @@ void WsShelf::removePlugin(const WsPluginFactory* plugin)
     lock.unlock();
     if (wasLast && m_standardWorkspace && !isBackgroundShelf())
         m_standardWorkspace->shelfManager()->removeShelf(self(this));
+    // New pedals and wheels belong to a keyboard that is still here.
+    for (const auto& control : plugins())
+        if (dynamic_cast<const WsPMIDIChannel*>(control.get()))
+            setKeyboardIdentity(control->identity());
     setNeedsCalculate();
 }
 
