@@ -47,8 +47,9 @@ JackServer::~JackServer() { stop(); }
 
 void JackServer::start()
 {
-    // In synchronous mode it gives each period ten times the timeout, in milliseconds.
-    m_server.emplace("jackd --no-realtime --sync --timeout 500 -n " + m_name + " -d dummy -r " + std::to_string(m_rate)
+    // In synchronous mode it gives each period ten times the timeout, in milliseconds. After 5 s the program would take
+    // the server for hanging.
+    m_server.emplace("jackd --no-realtime --sync --timeout 200 -n " + m_name + " -d dummy -r " + std::to_string(m_rate)
         + " -p " + std::to_string(m_period) + " -C 2 -P 2");
     const auto answers = [this] { return run("jack_wait -c").find("not running") == std::string::npos; };
     if (!eventually([&] { return !m_server->isRunning() || answers(); }) || !m_server->isRunning())
