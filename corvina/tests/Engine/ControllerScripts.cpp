@@ -319,3 +319,11 @@ TEST_F(Scripted, aMessageComesBackInTheNextPeriod)
     });
     reportTime("A message through a script", time / calls, 50us);
 }
+
+TEST(ControllerScripts, endWhilePortsChange)
+{
+    for (int i = 0; i < 3000; ++i) {
+        ControllerScripts scripts({.isUpToDate = [](bool) {}});
+        scripts.portsDidChange();
+    }
+}

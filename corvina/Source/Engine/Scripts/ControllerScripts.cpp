@@ -131,9 +131,11 @@ bool ControllerScripts::show(WsMIDIPortReference output, const ShownValue& value
 
 void ControllerScripts::run()
 {
-    for (m_wake.wait(); !m_ends; m_wake.wait()) {
-        while (m_wake.tryWait()) {}
-        update();
+    while (!m_ends) {
+        m_wake.wait();
+        while (m_wake.tryWait()) {}  // this may take the call that ends the thread
+        if (!m_ends)
+            update();
     }
 }
 
