@@ -451,8 +451,8 @@ void WsNodeEngine::setUIPluginDataDictionary(const Dictionary& settings)
 
 KeySet WsNodeEngine::_uiPluginDataDictIdentities() const
 {
-    const auto settings = uiPluginDataDictionary();
-    return KeySet(settings.keyBegin(), settings.keyEnd());
+    const std::shared_lock lock(m_lock);
+    return KeySet(m_uiPluginDataDict.keyBegin(), m_uiPluginDataDict.keyEnd());
 }
 
 void WsNodeEngine::removePluginAttributesForIdentities(const KeySet& identities)
