@@ -119,6 +119,15 @@ protected:
                 control.identity());
         endAction();
     }
+    // Maps the knob to the volume, and adds an empty tab for a further target.
+    void addTabBesideVolume()
+    {
+        map(*knob, {kPnVolume}, patch);
+        inspect(*knob);
+        pane().selectTabAtIndexPerformAction(2, true);
+        header().segment(1).click();
+        endAction();
+    }
     void touch(const std::shared_ptr<WsAbstractChannel>& channel, int parameter)
     {
         endAction();
@@ -469,11 +478,7 @@ TEST_F(InspectorsInWindow, aTabThatIsDraggedDuringAnUndoMovesNoMappingAfterwards
 
 TEST_F(InspectorsInWindow, aFurtherTargetFollowsTheFirstOneFromWhereBothStand)
 {
-    map(*knob, {kPnVolume}, patch);
-    inspect(*knob);
-    pane().selectTabAtIndexPerformAction(2, true);
-    header().segment(1).click();
-    endAction();
+    addTabBesideVolume();
     patch->setMappingAtIndexForPluginIdentity(
         WsBaseplateParameterMapping::mappingWithChannelParameterIndex(piano, kPnPan), 1, knob->identity());
     endAction();
@@ -489,11 +494,7 @@ TEST_F(InspectorsInWindow, aFurtherTargetFollowsTheFirstOneFromWhereBothStand)
 
 TEST_F(InspectorsInWindow, aTargetCoversItsWholeRangeWhenTheOneThatItFollowedIsRemoved)
 {
-    map(*knob, {kPnVolume}, patch);
-    inspect(*knob);
-    pane().selectTabAtIndexPerformAction(2, true);
-    header().segment(1).click();
-    endAction();
+    addTabBesideVolume();
     map(*knob, {kPnVolume, kPnPan}, patch);
     ASSERT_EQ(tabs(), "Attributes, Mappings, Volume, [Pan]");
     const auto graph = inspector().parameterMappingAtIndex(1)->storedGraph();
@@ -524,11 +525,7 @@ TEST_F(InspectorsInWindow, aTargetCoversItsWholeRangeWhenTheOneThatItFollowedIsR
 
 TEST_F(InspectorsInWindow, aTargetCoversItsWholeRangeWhenItIsDraggedToTheFrontAndLeftAlone)
 {
-    map(*knob, {kPnVolume}, patch);
-    inspect(*knob);
-    pane().selectTabAtIndexPerformAction(2, true);
-    header().segment(1).click();
-    endAction();
+    addTabBesideVolume();
     map(*knob, {kPnVolume, kPnPan}, patch);
     endAction();
     const auto graph = inspector().parameterMappingAtIndex(1)->storedGraph();

@@ -52,17 +52,19 @@ WsChannels auxesFedBy(const WsAbstractChannel& instrument)
 WsChannels channelsPlayingIn(const WsAbstractNode& node)
 {
     WsChannels playing;
+    QList<QList<Source>> heardByAuxes;
+    const auto add = [&](const std::shared_ptr<WsAbstractChannel>& channel) {
+        playing.append(channel);
+        if (channel->isAux())
+            heardByAuxes.append(sourcesOf(*channel));
+    };
     for (const auto& channel : node.effectiveChannels())
-        playing.append(channel->originalChannel());
+        add(channel->originalChannel());
     for (qsizetype i = 0; i < playing.size(); ++i) {
-        const auto before = playing;
-        for (const auto& next : before[i]->signalFlowChannels() + auxesFedBy(*before[i])) {
-            const bool isHeard = next->isAux() && std::ranges::any_of(before, [&](const auto& other) {
-                return other->isAux() && sourcesOf(*other) == sourcesOf(*next);
-            });
-            if (!isHeard && !playing.contains(next))
-                playing.append(next);
-        }
+        const auto heardBefore = heardByAuxes;
+        for (const auto& next : playing[i]->signalFlowChannels() + auxesFedBy(*playing[i]))
+            if (!playing.contains(next) && !(next->isAux() && heardBefore.contains(sourcesOf(*next))))
+                add(next);
     }
     return playing;
 }
