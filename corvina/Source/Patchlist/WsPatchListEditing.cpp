@@ -13,6 +13,7 @@
 #include "corvina/Source/Patchlist/Models/WsConcert.h"
 #include "corvina/Source/Patchlist/Models/WsPatch.h"
 #include "corvina/Source/Patchlist/Models/WsPluginHierarchicalDictionary.h"
+#include "corvina/Source/Patchlist/Models/WsReversingHierarchicalDictionary.h"
 #include "corvina/Source/Patchlist/Models/WsSet.h"
 #include "corvina/Source/Patchlist/WsPatchListController.h"
 #include "corvina/Source/Patchlist/WsPatchListOutlineView.h"
@@ -41,6 +42,18 @@ Dictionary mergedControlSettings(const WsNodes& nodes)
         }
     }
     return merged;
+}
+
+// The copied strips bring their mappings along, which then also have to hold over those of the set and the concert.
+void overrideParentsAs(const WsNodes& nodes, const WsAbstractNode& patch)
+{
+    for (const auto& node : nodes) {
+        for (const auto& channel : node->channels()) {
+            for (const auto& control : node->parameterMappingsForChannel(*channel).keys())
+                if (node->overrideParentMappingForIdentity(control))
+                    patch.engineNode()->parameterMappingMap()->setOverrideForKey(true, control);
+        }
+    }
 }
 
 // Call before the node is moved into the folder. Its controls no longer drive what does not sound there.
@@ -253,6 +266,7 @@ void WsPatchListController::newPatchFromSelection(QObject*)
         channels += node->channels();
     const auto patch = newPatch(tr("Untitled Patch"));
     patch->engineNode()->setUIPluginDataDictionary(mergedControlSettings(selected));
+    overrideParentsAs(selected, *patch);
     const auto undoName = tr("Create New Patch from Selection");
     const auto create = [&] {
         const savedValues::SavedForNow asTheySound(selected);

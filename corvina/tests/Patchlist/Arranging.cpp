@@ -7,6 +7,7 @@
 
 #include "corvina/Source/Mappings/Channel/WsBaseplateParameterMapping.h"
 #include "corvina/Source/Mappings/WsTranslatingMIDIParameterMapping.h"
+#include "corvina/Source/Patchlist/Models/WsReversingHierarchicalDictionary.h"
 #include "corvina/Source/Patchlist/Models/WsSet.h"
 #include "corvina/Source/Patchlist/PatchFile.h"
 #include "corvina/Source/Patchlist/PatchListDragData.h"
@@ -719,6 +720,28 @@ TEST_F(ArrangingPatches, aCopiedPatchMovesAllTargetsOfAControlAsTheOriginalDoes)
     ASSERT_EQ(mappings.size(), 3);
     EXPECT_EQ(mappings[1]->kind(), WsMapping::Kind::None) << "the tab that is still empty";
     EXPECT_EQ(mappings[2]->parameterMapping()->storedGraph(), upperHalf);
+}
+
+TEST_F(ArrangingPatches, aPatchFromOthersOverridesTheConcertsMappingsAsTheyDo)
+{
+    const Key fader("Fader"), knob("Knob");
+    const auto map = [&](const QString& name, const Key& control, int parameter) {
+        const auto strip = node(name)->channels().first();
+        node(name)->setParameterMappingsForPluginIdentity(
+            {WsBaseplateParameterMapping::mappingWithChannelParameterIndex(strip, parameter)}, control);
+    };
+    add(WsChannelType::Instrument, node(""));
+    for (const auto& control : {fader, knob}) {
+        map("", control, kPnVolume);
+        map("B", control, kPnMute);
+    }
+    node("B")->engineNode()->parameterMappingMap()->setOverrideForKey(true, fader);
+    choose("A B");
+    run("newPatchFromSelection");
+    const auto made = document.currentNode();
+    EXPECT_EQ(made->name(), "Untitled Patch");
+    EXPECT_FALSE(made->isParentMappingInForceForIdentity(fader));
+    EXPECT_TRUE(made->isParentMappingInForceForIdentity(knob)) << "the concert's mapping holds in B, too";
 }
 
 struct Unwritable : WsAbstractChannel {
