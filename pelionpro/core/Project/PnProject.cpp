@@ -98,9 +98,11 @@ std::string PnProject::storedPath(const std::string& file) const
     if (known == copies.end())
         return presentPath(file);
     const auto& copy = known->second.path;
+    const auto folderOfCopies = std::filesystem::path(copy).parent_path();
     std::error_code error;
     const bool isCopyThere = std::filesystem::exists(copy, error);
-    if (isCopyThere && ProjectFolder(path).contains(copy))
+    // The folder of another project may be inside this concert's folder.
+    if (isCopyThere && std::filesystem::equivalent(folderOfCopies.parent_path(), ProjectFolder(path).path, error))
         return copy;
     const auto original = presentPath(file);
     return isCopyThere && !std::filesystem::exists(original, error) ? copy : original;

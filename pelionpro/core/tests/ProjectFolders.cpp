@@ -135,6 +135,19 @@ TEST_F(ProjectFolders, soundTheSameElsewhereWithoutTheOriginals)
     EXPECT_EQ(filesIn(home / "Show").size(), 3U) << "what is there is not copied again";
 }
 
+TEST_F(ProjectFolders, areNotNeededByAConcertThatIsSavedBesideThem)
+{
+    const int32_t piano = stage.addSampler(1);
+    load(piano, writeSquareInstrument(library));
+    ASSERT_TRUE(save(concert));
+    PnDocumentSetFlag(stage.document, kPnIsProject, false);
+    const auto other = show.parent_path() / "Other.concert";
+    ASSERT_TRUE(save(other, kPnSaveAs));
+    fs::remove_all(show);
+    open(other);
+    EXPECT_NEAR(listen(piano).frequency, kSquareFrequency, 0.2);
+}
+
 TEST_F(ProjectFolders, giveFilesOfOneNameTwoNamesAndCopyEachOnce)
 {
     const auto first = writeSquareInstrument(library / "A");
