@@ -32,6 +32,7 @@ struct Dropping : EditedStage {
             const UndoRegistrationDisabled withoutUndo(&undo);
             stage().finishDraggingTargetAtLocation(pixelOf(block));
         }
+        mainThread.run();  // merges plates
         stage().newlyCreatedUndoForSelection();
         settle();
     }
@@ -93,6 +94,26 @@ TEST_F(Dropping, undoLeavesTheConcertUnchangedThoughTheControlHadMappingsOfItsOw
         undoStep();
         EXPECT_FALSE(document.isDocumentEdited()) << className;
     }
+}
+
+TEST_F(Dropping, undoLeavesNoPlateThatWasDroppedOntoAnother)
+{
+    const auto plate = place<PlainPlate>({20, 20, 60, 40});
+    undo.removeAllActions();
+    stage().setDraggingPlist(item("PlainPlate"));
+    dragTo({50, 35});
+    drop({50, 35});
+    EXPECT_EQ(stage().backgroundObjects(), Controls {plate});
+    undoStep();
+    EXPECT_EQ(stage().backgroundObjects(), Controls {plate});
+
+    const auto small = place<PlainPlate>({100, 40, 4, 4});
+    stage().setDraggingPlist(item("PlainPlate"));
+    dragTo({102, 42});
+    drop({102, 42});
+    EXPECT_FALSE(small->standardWorkspace());
+    undoStep();
+    EXPECT_EQ(stage().backgroundObjects().size(), 2) << "the merged plate is there again, and the dropped one is not";
 }
 
 TEST_F(Dropping, aDragThatLeavesTakesBackOnlyWhatItHasMade)

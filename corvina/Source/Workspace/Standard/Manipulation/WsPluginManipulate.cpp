@@ -34,13 +34,14 @@ std::shared_ptr<WsPluginManipulate> WsPluginManipulate::pluginManipulateWithHand
     auto controls = objects ? *objects : workspace.arrangingElements(holdsCommand(event));
     if (pressed->allowsResize() && handle >= TopLeft)
         return WsPluginResize::pluginResizeWithHandle(handle, pressed, std::move(controls), event);
-    return std::make_shared<WsPluginMove>(pressed, std::move(controls), event, handle == JustCreated);
+    return std::make_shared<WsPluginMove>(pressed, std::move(controls), event);
 }
 
 WsPluginManipulate::WsPluginManipulate(Control plugin, Controls objects, int alignmentFlags, const WsMouseEvent& event)
     : m_plugin(std::move(plugin)),
       m_standardWorkspace(*m_plugin->standardWorkspace()),
       m_shelf(m_plugin->shelf()),
+      m_isDrop(event.dragAndDropEvent()),
       m_originalRect(m_plugin->unitRect()),
       m_pressedAt(event.location()),
       m_alignmentFlags(alignmentFlags),
@@ -204,7 +205,15 @@ void WsPluginManipulate::registerUndoName()
     std::erase_if(places, [](const WsPluginPlace& place) { return !place.model->plugin(); });
     if (m_hasChangedSomething)
         m_plugin->pluginModel()->registerSizeAndShapeUndo(places, undoName(), movedShelves());
+    // Undo must not bring back a new plate that was dropped onto another, as it was not there before the drop.
+    if (m_isDrop) {
+        const UndoRegistrationDisabled withoutUndo(m_standardWorkspace.undoManager());
+        auto dropped = operationSet();
+        std::erase_if(
+            dropped, [this](const Control& item) { return std::ranges::count(m_removeBgObjects, item) == 0; });
+        m_standardWorkspace.removeViewItems(dropped);
+    }
     m_standardWorkspace.removeViewItems(m_removeBgObjects);
-    if (m_hasChangedSomething || !m_removeBgObjects.empty())
+    if (m_hasChangedSomething || (!m_isDrop && !m_removeBgObjects.empty()))
         m_standardWorkspace.undoManager()->setActionName(undoName());
 }

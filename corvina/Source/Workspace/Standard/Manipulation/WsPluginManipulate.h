@@ -61,6 +61,7 @@ protected:
     const Control m_plugin;
     WsStandardWorkspace& m_standardWorkspace;
     const std::shared_ptr<WsShelf> m_shelf;  // the shelf of `m_plugin`
+    const bool m_isDrop;  // the controls are being dragged onto the stage, which registers undo for them itself
     QRectF m_originalRect;
     QPointF m_mouseDragDelta;  // from the control's origin to the point that the pointer holds
 

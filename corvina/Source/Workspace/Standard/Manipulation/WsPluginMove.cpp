@@ -9,9 +9,8 @@
 #include "corvina/Source/Workspace/Standard/Workspace/WsShelfManager.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsStandardWorkspace.h"
 
-WsPluginMove::WsPluginMove(Control plugin, Controls objects, const WsMouseEvent& event, bool justCreatedObject)
-    : WsPluginManipulate(std::move(plugin), std::move(objects), WsAlignmentFlag::EdgesAndCenters, event),
-      m_justCreatedObject(justCreatedObject)
+WsPluginMove::WsPluginMove(Control plugin, Controls objects, const WsMouseEvent& event)
+    : WsPluginManipulate(std::move(plugin), std::move(objects), WsAlignmentFlag::EdgesAndCenters, event)
 {
     const auto controls = operationSet();
     for (const auto& control : controls) {
@@ -24,9 +23,8 @@ WsPluginMove::WsPluginMove(Control plugin, Controls objects, const WsMouseEvent&
     }
     m_originatingShelf = m_isMixed ? m_standardWorkspace.shelfManager()->backingShelf() : m_shelf;
 
-    m_mouseDragDelta = event.dragAndDropEvent()
-        ? m_standardWorkspace.dragHoldPoint()
-        : unrestrictedMousePointForLocation(event.location()) - m_originalRect.topLeft();
+    m_mouseDragDelta = m_isDrop ? m_standardWorkspace.dragHoldPoint()
+                                : unrestrictedMousePointForLocation(event.location()) - m_originalRect.topLeft();
 }
 
 bool WsPluginMove::movesWhole(const WsShelf& shelf) const { return m_isMixed && !shelf.isBackgroundShelf(); }
@@ -96,7 +94,7 @@ void WsPluginMove::place(WsPluginFactory& control, const QPointF& displacement, 
 
 WsPluginManipulate::Control WsPluginMove::dragPlugin() const
 {
-    return m_justCreatedObject ? m_plugin : WsPluginManipulate::dragPlugin();
+    return m_isDrop ? m_plugin : WsPluginManipulate::dragPlugin();
 }
 
 bool WsPluginMove::hasChangedSomething() const
@@ -104,8 +102,7 @@ bool WsPluginMove::hasChangedSomething() const
     const auto hasMoved = [this](const ShelfArea& moved) {
         return movesWhole(*moved.shelf) && moved.shelf->row() != moved.originalRow.value;
     };
-    return !m_justCreatedObject
-        && (WsPluginManipulate::hasChangedSomething() || std::ranges::any_of(m_shelfAreas, hasMoved));
+    return !m_isDrop && (WsPluginManipulate::hasChangedSomething() || std::ranges::any_of(m_shelfAreas, hasMoved));
 }
 
 std::vector<WsShelfUndoRecord> WsPluginMove::movedShelves() const

@@ -6,8 +6,7 @@
 
 class WsPluginMove : public WsPluginManipulate {
 public:
-    // `justCreatedObject`: the controls are being dragged onto the stage, which registers undo itself.
-    WsPluginMove(Control plugin, Controls objects, const WsMouseEvent& event, bool justCreatedObject);
+    WsPluginMove(Control plugin, Controls objects, const WsMouseEvent& event);
 
 protected:
     void continueWithEvent(const WsMouseEvent& event) override;
@@ -30,7 +29,6 @@ private:
     QPointF withinStage(QPointF displacement) const;
     void place(WsPluginFactory& control, const QPointF& displacement, bool keepsY) const;
 
-    const bool m_justCreatedObject;
     bool m_isMixed = false;
     std::vector<ShelfArea> m_shelfAreas;
     std::shared_ptr<WsShelf> m_originatingShelf;  // on which the pointer moves
