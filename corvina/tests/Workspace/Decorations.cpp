@@ -85,11 +85,12 @@ protected:
         settle();
         stage().calculate();
     }
-    // In a window of its own.
+    // In a window of its own. Selects the control, because if undo did, the main window would replace the inspector.
     template <typename Field>
     Field& inspect(const WsPluginFactory& control)
     {
         endAction();
+        stage().setActivePluginIdentity(control.identity());
         m_inspected = control.controller();
         pane = std::move(m_inspected->editInspectorViews().attributes);
         showOnScreen(*pane);

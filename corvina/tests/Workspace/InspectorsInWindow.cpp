@@ -281,6 +281,30 @@ TEST_F(InspectorsInWindow, typingGoesOnAfterUndo)
     }
 }
 
+TEST_F(InspectorsInWindow, theKeysAreForTheControlThatUndoHasSelectedAndNotForAnotherPane)
+{
+    const auto numPatches = document.concert()->patchCount();
+    const auto undoFrom = [&](WsInspectorOwner* pane) {
+        endAction();
+        window().focusController().setCurrentController(pane);
+        settle();
+        undo.undo();
+        settle();
+        EXPECT_EQ(window().focusController().currentController(), &workspace());
+        QTest::keyClick(QApplication::focusWidget(), Qt::Key_Delete);
+        settle();
+    };
+    knob->pluginModel()->setOverrideParent(true);
+    undoFrom(window().outlineController());
+    EXPECT_TRUE(knob->isSelectedPlugin());
+    EXPECT_EQ(document.concert()->patchCount(), numPatches);
+
+    setMode(Layout);
+    keyboard->setStartKey(48);
+    undoFrom(window().paletteController());
+    EXPECT_FALSE(keyboard->isInWorkspace());
+}
+
 TEST_F(InspectorsInWindow, overlappingControlsThatAreShownCanBeArrangedAtOnce)
 {
     setMode(Layout);

@@ -296,6 +296,11 @@ void WsStandardWorkspaceController::postSelectionChangedNotification()
     if (document())
         NotificationCenter::defaultCenter().post(
             WsDocument::selectionChangedNotification, document(), {.sender = this});
+    // If undo selects a control while another pane has the keyboard, Delete would remove what is selected there.
+    auto& focusController = m_mainWindowController.focusController();
+    const bool isUndo = undoManager() && (undoManager()->isUndoing() || undoManager()->isRedoing());
+    if (isUndo && numberOfSelectedObjects() > 0 && focusController.currentController() != this)
+        focusController.setCurrentController(this);
     if (m_insertView)  // notified last, after the inspector's tabs
         tellScreenReadersOfSelection(*m_insertView->performanceView());
 }
