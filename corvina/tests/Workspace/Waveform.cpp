@@ -12,13 +12,15 @@ namespace {
 using testing::ElementsAre;
 
 struct Sound : KxDSPWaveformDrawingProtocol {
-    explicit Sound(float seconds) : m_length(seconds) {}
+    // In seconds, or with `beatsPerBar` in beats.
+    explicit Sound(float length, int beatsPerBar = 0) : m_length(length), m_beatsPerBar(beatsPerBar) {}
     float length() const override { return m_length; }
-    bool isUsingBeats() const override { return false; }
-    int measureNumberForBeat(float) const override { return 0; }
+    bool isUsingBeats() const override { return m_beatsPerBar > 0; }
+    int measureNumberForBeat(float beat) const override { return int(std::floor(beat / float(m_beatsPerBar))); }
 
 private:
     const float m_length;
+    const int m_beatsPerBar;
 };
 
 // The place of the first pixel in a row that `matches`, as a part of the width; -1 without one.
@@ -90,6 +92,24 @@ TEST(TapeMachine, showsMarkersAtTheirOwnPlacesOnBothSidesOfTheSeam)
     EXPECT_NEAR(regionBegins(1), 0.1, 0.002);
     EXPECT_NEAR(regionBegins(-1), 0.3, 0.002);
     EXPECT_NEAR(regionBegins(15), 0.7, 0.002) << "behind the seam";
+}
+
+TEST(TapeMachine, drawsALongTickWhereABarBegins)
+{
+    WsPLTapeMachine machine;
+    machine.setColor(Qt::white);
+    const auto longTicks = [&](const Sound& sound) {
+        machine.setWaveFormData({}, &sound);
+        const auto page = machine.textureFromBeatToBeatOfSize(0.5, 10.5, {1000, 200});
+        std::vector<double> times;
+        for (int x = 0; x < page.width(); ++x)
+            if (page.pixelColor(x, page.height() - 1) == QColor(128, 128, 128))
+                times.push_back(0.5 + x / 100.0);
+        return times;
+    };
+    EXPECT_THAT(longTicks(Sound(24, 3)), ElementsAre(3, 6, 9));
+    EXPECT_THAT(longTicks(Sound(24, 4)), ElementsAre(4, 8));
+    EXPECT_THAT(longTicks(Sound(24)), ElementsAre(5, 10));
 }
 
 TEST(TapeMachine, aVeryShortLoopTakesNoLongerThanOthers)

@@ -51,7 +51,14 @@ void WsPLRuler::setWaveformInfo(const KxDSPWaveformDrawingProtocol* info)
     m_length = info ? double(info->length()) : 0;
     m_isInBeats = info && info->isUsingBeats();
     m_rulerInterval = m_isInBeats ? 1 : 0.5;
-    m_headerInterval = m_isInBeats ? 4 : 10;
+}
+
+// Every five seconds, or where a bar begins.
+bool WsPLRuler::isHeader(double time) const
+{
+    if (m_isInBeats)
+        return m_info->measureNumberForBeat(float(time)) != m_info->measureNumberForBeat(float(time - m_rulerInterval));
+    return std::fmod(time, 5) == 0;
 }
 
 QString WsPLRuler::headerString(double time) const
@@ -91,10 +98,10 @@ void WsPLRuler::drawTimeline(QPainter& painter, double startTime, double endTime
             if (x < lastX + 1)
                 continue;
             lastX = x;
-            const bool isHeader = tick % m_headerInterval == 0;
-            const double length = (isHeader ? 1 : 0.4) * m_timelineHeight;
+            const bool hasLabel = isHeader(time);
+            const double length = (hasLabel ? 1 : 0.4) * m_timelineHeight;
             painter.fillRect(QRectF(std::floor(x), m_timelineHeight - length, 1, length), tickColor);
-            if (isHeader && time + m_rulerInterval < m_length)
+            if (hasLabel && time + m_rulerInterval < m_length)
                 painter.drawText(QPointF(x + 6.5, fontSize), headerString(time));
         }
     });

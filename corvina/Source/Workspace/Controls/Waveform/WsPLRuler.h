@@ -31,6 +31,7 @@ public:
     QString headerString(double time) const;
 
 private:
+    bool isHeader(double time) const;
     void drawTimeline(QPainter& painter, double startTime, double endTime) const;
     void drawMarkers(QPainter& painter, double startTime, double endTime) const;
 
@@ -45,5 +46,4 @@ private:
     double m_length = 0;
     bool m_isInBeats = false;
     double m_rulerInterval = 0.5;  // time between two ticks
-    int m_headerInterval = 10;     // ticks from one label to the next
 };
