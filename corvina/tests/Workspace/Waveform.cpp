@@ -55,8 +55,8 @@ TEST(LoopPages, cutALoopSoThatItsEndMeetsItsStart)
     EXPECT_THAT(starts(1, 4, true), ElementsAre(-2, 2));
     EXPECT_EQ(pages.duration(), 4);
     EXPECT_THAT(starts(12, 12, true, true), ElementsAre(5, 15)) << "a first take has no start behind its end";
-    EXPECT_THAT(starts(12.5, 12.5, false, true), ElementsAre(5));
-    EXPECT_THAT(starts(17, 17, false, true), ElementsAre(15));
+    EXPECT_THAT(starts(12.5, 12.5, false, true), ElementsAre(5, 15)) << "its end has moved in both pages";
+    EXPECT_THAT(starts(17, 17, false, true), ElementsAre(5, 15));
 }
 
 TEST(TapeMachine, paintsThePeaksFromTheBottomUp)

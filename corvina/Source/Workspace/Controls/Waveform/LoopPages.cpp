@@ -16,20 +16,17 @@ LoopPages::Pages LoopPages::advance(double position, double length, bool isNew, 
     m_duration = duration;
     m_percent = std::fmod(position, duration) / duration;
     const double page = std::floor(position / duration);
-    if (page == m_page && !isNew) {
-        if (!isRecording)
-            return {};
-        const size_t side = m_percent < 0.5 ? 0 : 1;
-        return {Page {m_order[side], m_starts[side]}};
-    }
-    const bool isNext = page == m_page + 1 && !isNew;
+    const bool paintsBoth = isNew || isRecording;
+    if (page == m_page && !paintsBoth)
+        return {};
+    const bool isNext = page == m_page + 1 && !paintsBoth;
     m_page = page;
     const bool isOpen = isRecording && position >= length;
-    m_starts = {startOf(page, length, isOpen), startOf(page + 1, length, isOpen)};
+    const double nextStart = startOf(page + 1, length, isOpen);
     if (isNext) {
         std::swap(m_order[0], m_order[1]);
-        return {Page {m_order[1], m_starts[1]}};
+        return {Page {m_order[1], nextStart}};
     }
     m_order = {0, 1};
-    return {Page {0, m_starts[0]}, Page {1, m_starts[1]}};
+    return {Page {0, startOf(page, length, isOpen)}, Page {1, nextStart}};
 }

@@ -16,8 +16,8 @@ public:
     };
     using Pages = std::array<std::optional<Page>, 2>;
 
-    // Returns the pages that must be painted. `isNew` repaints both. During a recording, the page at the recording
-    // position is painted each time; beyond the end of a first take there is nothing to paint.
+    // Returns the pages that must be painted. `isNew` repaints both, and so does a recording, because both show where
+    // it ends; beyond the end of a first take there is nothing to paint.
     Pages advance(double position, double length, bool isNew, bool isRecording);
 
     double duration() const { return m_duration; }
@@ -34,5 +34,4 @@ private:
     double m_percent = 0;
     double m_page = 0;
     std::array<unsigned, 2> m_order {0, 1};
-    std::array<double, 2> m_starts {};
 };

@@ -196,10 +196,8 @@ bool WsPLooperPlugin::updatePages(bool isNew)
     if (m_totalDuration <= 0)
         return isNew;
     const double position = double(m_dataSource->currentPlaybackPosition());
-    // A page that is not full yet grows with the recording, and so does its scale.
-    const bool isGrowing = isRecording && m_totalDuration < LoopPages::longestPage;
     const bool wasEmpty = std::exchange(m_isDisplayingEmpty, false);
-    const auto pages = m_pages.advance(position, m_totalDuration, isNew || wasEmpty || isGrowing, isRecording);
+    const auto pages = m_pages.advance(position, m_totalDuration, isNew || wasEmpty, isRecording);
     for (const auto& page : pages) {
         if (page)
             showPage(page->slot, textureImageStartingAtDuration(page->start, m_pages.duration()));
