@@ -6,8 +6,7 @@
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Engine/WsFolderEngine.h"
 #include "corvina/Source/Mixer/Inspector/WsChannelController.h"
-#include "corvina/Source/Mixer/Models/WsMixerModel.h"
-#include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
+#include "corvina/Source/Patchlist/Models/WsAbstractFolder.h"
 #include "platform/model/application/RunOnMainThread.h"
 #include "platform/model/observing/NotificationCenter.h"
 
@@ -133,10 +132,12 @@ void WsSplitPointController::setEndNoteForLayersIsHighNote(int note, const std::
         isHighNote ? layer->setHighNote(note) : layer->setLowNote(note);
 }
 
+// A shared strip has one layer, but a channel of its own in each patch.
 void WsSplitPointController::selectChannelStrip(const WsKeyboardLayer& layer)
 {
-    const auto mixer = m_document ? m_document->mixerModel() : nullptr;
-    const auto id = layer.channelID();
-    if (const auto channel = mixer && id ? mixer->channelForChannelID(*id) : nullptr)
-        emit channelStripWanted(channel);
+    const auto engine = layer.channelEngine();
+    for (auto node = m_document ? m_document->currentNode() : nullptr; node; node = node->parent())
+        for (const auto& channel : node->channels())
+            if (channel->channelEngine() == engine)
+                return emit channelStripWanted(channel);
 }

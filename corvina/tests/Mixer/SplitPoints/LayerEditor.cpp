@@ -181,6 +181,20 @@ TEST_F(LayerEditor, aBarOfTheConcertChangesTheConcert)
     EXPECT_EQ(wanted, QList({shared}));
 }
 
+TEST_F(LayerEditor, aBarOfASharedStripSelectsItInTheShownPatch)
+{
+    const auto original = add(WsChannelType::Instrument, addPatch("Organ"));
+    original->keyboardLayer()->setKeyboardIndex(0);
+    const auto alias = WsChannelAlias::aliasOfChannel(original);
+    patch->addChannelInteractively(alias, false);
+    settle();
+    std::shared_ptr<WsAbstractChannel> wanted;
+    QObject::connect(&view->controller(), &WsSplitPointController::channelStripWanted,
+        [&](const auto& channel) { wanted = channel; });
+    mouse().click(at(100, alias));
+    EXPECT_EQ(wanted, alias);
+}
+
 TEST_F(LayerEditor, aLostReleaseEndsTheEdit)
 {
     int announcements = 0;
