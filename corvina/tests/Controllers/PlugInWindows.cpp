@@ -94,6 +94,20 @@ TEST_F(PlugInWindowsOfAConcert, followTheSelectionAndHideInLayoutMode)
     }
 }
 
+TEST_F(PlugInWindowsOfAConcert, selectTheStripWhenLinkedInAPatchThatOnlySharesIt)
+{
+    const auto original = add(WsChannelType::Audio, addPatch("Organ"));
+    const auto alias = WsChannelAlias::aliasOfChannel(original);
+    patch->addChannelInteractively(alias, false);
+    addGainer(original, 0);
+    document.showWindows();
+    ASSERT_TRUE(alias->openPlugIn(0));
+    for (auto* button : document.pluginManager()->pluginControllers().first()->findChildren<QPushButton*>())
+        if (button->accessibleName() == "Link")
+            button->click();
+    EXPECT_EQ(document.mainWindowController()->mixerViewController()->selectedChannels(), WsChannels({alias}));
+}
+
 TEST_F(PlugInWindowsOfAConcert, leaveTheKeysToTheStageWhenAPerformanceBegins)
 {
     document.showWindows();

@@ -387,12 +387,13 @@ void WsMixerViewController::openSlavedPluginForStripController(const WsChannelSt
 
 void WsMixerViewController::linkButtonPressed(qint32 instID, int slot)
 {
-    const auto channel = m_document->mixerModel()->channelForInstID(instID);
-    const auto strip = stripControllerForChannelCreateIfNotExists(channel, false);
-    if (!strip || !m_selectedNode || !m_selectedNode->lastSelectedChannels().isEmpty()
-        || channel->parent() != m_selectedNode)
+    const auto found = std::ranges::find_if(m_stripControllers, [&](const auto& strip) {
+        return strip->channel()->instID() == instID && strip->channel()->parent() == m_selectedNode;
+    });
+    if (found == m_stripControllers.end() || !m_selectedNode->lastSelectedChannels().isEmpty())
         return;
-    selectChannel(channel);
+    const auto strip = *found;
+    selectChannel(strip->channel());
     strip->setLibraryIndicator({LibraryIndicator::PlugIn, slot});
 }
 
