@@ -228,16 +228,23 @@ protected:
         setSetting("dontWarnAgain_addFeedbackBehavior", 1);
     }
     QString pathOf(const QString& name) const { return QString::fromStdString(folder.path()) + '/' + name; }
-    // In the mixer's coordinates. Returns whether the file was taken.
-    bool drop(const QString& path, QPoint point)
+    // In the mixer's coordinates.
+    bool canDrop(const QString& path, QPoint point)
     {
         QMimeData data;
         data.setUrls({QUrl::fromLocalFile(path)});
         QDragEnterEvent enter(point, Qt::CopyAction, &data, Qt::LeftButton, {});
         QApplication::sendEvent(pane.view(), &enter);
         EXPECT_TRUE(isUpToDate(pane)) << "with a guide";
-        if (!enter.isAccepted())
+        return enter.isAccepted();
+    }
+    // Returns whether the file was taken.
+    bool drop(const QString& path, QPoint point)
+    {
+        if (!canDrop(path, point))
             return false;
+        QMimeData data;
+        data.setUrls({QUrl::fromLocalFile(path)});
         QDropEvent event(point, Qt::CopyAction, &data, Qt::LeftButton, {});
         QApplication::sendEvent(pane.view(), &event);
         settle();
@@ -266,6 +273,15 @@ TEST_F(DroppedFiles, areLoadedByAStripOrBecomeOne)
     EXPECT_EQ(patch->channels()[1]->longVolume(), first->longVolume());
     EXPECT_TRUE(drop(path, {width * 5, 100})) << "behind all";
     EXPECT_EQ(patch->countOfChannels(), 4);
+}
+
+TEST_F(DroppedFiles, goNowhereWhileSeveralPatchesAreSelected)
+{
+    for (const bool areSeveral : {false, true}) {
+        document.setPatchlistHasMultipleSelection(areSeveral);
+        for (const auto* name : {"Lead.cst", "Song.wav"})
+            EXPECT_EQ(canDrop(pathOf(name), {100, 100}), !areSeveral) << name;
+    }
 }
 
 TEST_F(DroppedFiles, thatAreNoSettingsLeaveNothingBehind)

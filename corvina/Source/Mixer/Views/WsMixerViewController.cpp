@@ -419,7 +419,7 @@ void WsMixerViewController::didMoveStripFromIndexToIndex(int from, int to)
 
 bool WsMixerViewController::canDropCSTsWithPathsAtIndex(const QStringList& paths, int index) const
 {
-    return m_selectedNode
+    return hasOneNode()
         && WsNewChannelController::canCreateChannelsWithCSTPathsAtIndexInNode(paths, index, *m_selectedNode);
 }
 
@@ -430,7 +430,7 @@ bool WsMixerViewController::acceptDropOfCSTsWithPathsAtIndex(const QStringList& 
 
 bool WsMixerViewController::canDropAudioFilesWithPathsAtIndex(const QStringList& paths, int index) const
 {
-    return m_selectedNode && canCreateChannelsWithAudioFilePathsAtIndexInNode(paths, index, *m_selectedNode);
+    return hasOneNode() && canCreateChannelsWithAudioFilePathsAtIndexInNode(paths, index, *m_selectedNode);
 }
 
 // Deferred, so that the other program does not have to wait until the files are read and the user has answered.
