@@ -238,6 +238,8 @@ void TileView::dragTo(QPoint point)
 }
 
 void TileView::mouseReleaseEvent(QMouseEvent* /*event*/) { endDrag(true); }
+// A scroll area does not notice that a hidden view changes its size.
+void TileView::showEvent(QShowEvent* /*event*/) { updateGeometry(); }
 void TileView::hideEvent(QHideEvent* /*event*/) { endDrag(false); }
 
 void TileView::endDrag(bool isDropped)

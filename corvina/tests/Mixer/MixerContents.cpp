@@ -1,6 +1,8 @@
 // Which strips the mixer shows, in which order, and what of them.
 #include <QDragEnterEvent>
 #include <QMimeData>
+#include <QScrollArea>
+#include <QScrollBar>
 #include <QUrl>
 
 #include "corvina/Source/Mixer/Commands/NewChannelSheet.h"
@@ -27,6 +29,23 @@ protected:
         return set;
     }
 };
+
+TEST_F(MixerContents, areInViewWhenTheMixerIsShownAgainWithFewerStrips)
+{
+    add(WsChannelType::Instrument, patch);
+    for (int i = 0; i < 4; ++i)
+        add(WsChannelType::Instrument, document.concert());
+    pane.resize(200, 760);
+    select(document.concert());
+    settle();
+    auto* bar = pane.findChild<QScrollArea*>()->horizontalScrollBar();
+    bar->setValue(bar->maximum());
+    EXPECT_LT(strip().mapTo(&pane, QPoint()).x(), 0);
+    pane.hide();
+    select(patch);
+    showOnScreen(pane);
+    EXPECT_TRUE(eventually([&] { return strip().mapTo(&pane, QPoint()).x() >= 0; }));
+}
 
 TEST_F(MixerContents, withTheSignalFlowComeTheStripsAroundAndThoseThatAreReached)
 {

@@ -166,7 +166,11 @@ void WsMixerView::updateAll(void (WsChannelStripView::*update)())
 
 // ---- Levels ----
 
-void WsMixerView::showEvent(QShowEvent* /*event*/) { m_levelTimer.start(); }
+void WsMixerView::showEvent(QShowEvent* event)
+{
+    m_levelTimer.start();
+    TileView::showEvent(event);
+}
 
 void WsMixerView::hideEvent(QHideEvent* event)
 {
