@@ -189,6 +189,31 @@ TEST_F(ProjectsWithPlugIns, findABackingTrackInTheFolderOfAPatchThatHasANewName)
     }
 }
 
+TEST_F(ProjectsWithPlugIns, keepTheirFilesWhenTheyAreSavedInTheirFolderThatWasRenamedMeanwhile)
+{
+    concert->setProject(true);
+    ASSERT_TRUE(save("Show/Show.concert"));
+    const auto reopen = [&](const char* name) {
+        concert->close();
+        const AlertAnswer answer("OK");
+        concert = documents.openDocumentWithContentsOfURLDisplay(pathOf(name), false);
+        EXPECT_EQ(answer.messages(), QStringList());
+    };
+    reopen("Show/Show.concert");
+    outputOf("sox -n -r 44100 -b 16 -c 2 '" + pathOf("Show/song.wav").toStdString() + "' synth 1 sine 440");
+    folder.write("gigs/Show/Show.concert/notes.txt");
+    const int32_t strip = PnStripCreate(concert->pelionDocument(), kPnInstStrip, 99);
+    ASSERT_TRUE(PnInsertSet(concert->pelionDocument(), strip, 0, plugInWithID(kPnPlayback)));
+    ASSERT_TRUE(PnPlugInSetFile(concert->pelionDocument(), strip, 0, 0, pathOf("Show/song.wav").toStdString()));
+
+    ASSERT_TRUE(QDir().rename(pathOf("Show"), pathOf("Tour")));
+    ASSERT_TRUE(save("Tour/Show.concert"));
+    EXPECT_EQ(concert->filePath(), pathOf("Tour/Show.concert"));
+    reopen("Tour/Show.concert");
+    EXPECT_EQ(PnPlugInFiles(concert->pelionDocument(), strip, 0).at(0).path, pathOf("Tour/song.wav").toStdString());
+    EXPECT_TRUE(QFileInfo::exists(pathOf("Tour/Show.concert/notes.txt")));
+}
+
 TEST_F(ProjectsOnDisk, areNotMovedBeforeTheirFilesAreCopied)
 {
     ASSERT_TRUE(save("Show.concert"));

@@ -76,6 +76,18 @@ void tellOfMissing(const std::vector<std::string>& files)
             {names + (files.size() > most ? ", ..." : "")});
 }
 
+void takeOverMove(const fs::path& from, const fs::path& to);
+
+// The user may have moved or renamed the concert's folder in a file manager. Call before the concert is saved there, so
+// that its files are found there, too.
+void followMove(const fs::path& concert, const fs::path& folder)
+{
+    const auto former = concert.parent_path();
+    std::error_code error;
+    if (!concert.empty() && !fs::exists(former, error) && fs::exists(folder / concert.filename(), error))
+        takeOverMove(former, folder);
+}
+
 }  // namespace
 
 AutosavedSounds& PnDocumentAutosavedSounds(PNDOCUMENT document) { return document->autosavedSounds; }
@@ -86,6 +98,8 @@ int32_t PnDocumentPrepareSave(PNDOCUMENT document, PnSaveKind kind, const std::s
 {
     if (!document)
         return kParamErr;
+    if (kind == kPnSaveAs)
+        followMove(document->path, fs::path(path).parent_path());
     auto before = std::make_shared<SaveState>(SaveState {document->path, document->copies, nullptr});
     if (const auto kinds = kindsToCopy(*document, kind); kinds.any()) {
         auto collector = std::make_unique<FileCollector>(ProjectFolder(path), kinds, document->copies);

@@ -35,6 +35,7 @@
 #include "pelionpro/core/PnApplication.h"
 #include "pelionpro/core/Project/PnDocument.h"
 #include "platform/base/Log.h"
+#include "platform/base/MovedFiles.h"
 #include "platform/model/application/UserSettings.h"
 #include "platform/ui/Alert.h"
 #include "platform/ui/FilePanels.h"
@@ -142,11 +143,13 @@ std::optional<std::set<std::filesystem::path>> WsDocument::usedFiles() const
 std::optional<UserFiles> WsDocument::write(const QString& path, DocumentError* error) const
 {
     UserFiles written;
+    const auto present = presentPath(filePath().toStdString());
     const auto makePackage = [&] {
         const auto package = fileWrapperForConcert();
-        written = m_userFiles.addTo(package, m_concert, filePath(), [this] { return usedFiles(); });
+        written =
+            m_userFiles.addTo(package, m_concert, QString::fromStdString(present), [this] { return usedFiles(); });
         if (path != filePath())
-            package->copyPermissionsOf(filePath().toStdString());
+            package->copyPermissionsOf(present);
         return package;
     };
     CopyingProgress bar(tr("Copying Files into the Concert..."));
