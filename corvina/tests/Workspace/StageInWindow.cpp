@@ -761,9 +761,11 @@ TEST_F(StageInWindow, anAspectRatioIsRefusedWhenControlsWouldNotFit)
     EXPECT_NEAR(farRight->viewBoundsRect().width(), farRight->viewBoundsRect().height(), 1);
     {
         const AlertAnswer answer("OK");
+        window().focusController().setCurrentController(window().paletteController());
         EXPECT_FALSE(choose("10:16 (Portrait)"));
     }
     EXPECT_TRUE(farRight->isSelectedPlugin());
+    EXPECT_EQ(window().focusController().currentController(), window().standardWorkspaceController());
     undo.undo();
     EXPECT_EQ(stage().trueViewSize(), QSizeF(1680, 1050));
 }
