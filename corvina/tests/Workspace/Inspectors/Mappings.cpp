@@ -270,6 +270,25 @@ TEST_F(MappingInspector, aRelationThatTheUserChoosesIsTheOneUsed)
     EXPECT_EQ(inspector().relationType(), int(Proportional));
 }
 
+TEST_F(MappingInspector, aFurtherTargetStartsFromWhereItStandsAlsoIfTheFirstOneIsInverted)
+{
+    auto& engine = document.corvinaEngine()->mappingEngine();
+    inspector().setRangeIsFlipped(true);
+    constexpr float place = 0.25F;
+    engine.sendThroughMapping(volume, place);
+    ASSERT_NEAR(volume->floatValue(), 1 - place, 0.01);
+    const auto before = pan->longValue();
+    inspector().setCurrentMappingIndex(1);
+    for (const auto relation : {Offset, Proportional, Meeting}) {
+        inspector().setRelationType(int(relation));
+        engine.sendThroughMapping(pan, place);
+        EXPECT_NEAR(pan->longValue(), before, 1) << int(relation);
+        engine.sendThroughMapping(pan, place + 0.1F);
+        EXPECT_LT(pan->longValue(), before) << "it follows the first target down";
+        engine.sendThroughMapping(pan, place);
+    }
+}
+
 TEST_F(MappingInspector, aSwitchThatStandsOtherwiseIsInvertedAsOneStepOfUndo)
 {
     const auto button = add("Button", {40, 40, 12, 17});

@@ -207,7 +207,9 @@ void WsPMappingController::relateToFirstMapping(int index, MappingRelation relat
         if (first->isBinary() && other->isBinary() && firstValue != otherValue && !other->rangeIsFlipped())
             model->setRangeIsFlippedForMappingIndex(true, index);
     } else if (const auto graph = relationGraph(relation, firstValue, otherValue, scalingGraphForMapping(*first))) {
-        model->setGraphWithPresetIsRelativeGraphForMappingIndex(*graph, {}, true, index);
+        // The graph leads from the first target's value, which falls as the control rises if its range is inverted.
+        model->setGraphWithPresetIsRelativeGraphForMappingIndex(
+            first->rangeIsFlipped() ? xInvert(*graph) : *graph, {}, true, index);
     }
     other->setRelationType(int(relation));  // last, because undoing the graph also restores the relation
 }
