@@ -203,10 +203,13 @@ void WsPMappingController::relateToFirstMapping(int index, MappingRelation relat
         || !other->supportsMappingRelation())
         return;
     const float firstValue = first->floatValue(), otherValue = other->floatValue();
+    // Offset moves the first target's graph; the other relations start from where the control stands on it.
+    const bool startsFromValue = relation == MappingRelation::Offset || first->rangeIsFlipped();
+    const float start = startsFromValue ? firstValue : first->inverseFloatValue();
     if (first->isBinary() || other->isBinary()) {
         if (first->isBinary() && other->isBinary() && firstValue != otherValue && !other->rangeIsFlipped())
             model->setRangeIsFlippedForMappingIndex(true, index);
-    } else if (const auto graph = relationGraph(relation, firstValue, otherValue, scalingGraphForMapping(*first))) {
+    } else if (const auto graph = relationGraph(relation, start, otherValue, scalingGraphForMapping(*first))) {
         // The graph leads from the first target's value, which falls as the control rises if its range is inverted.
         model->setGraphWithPresetIsRelativeGraphForMappingIndex(
             first->rangeIsFlipped() ? xInvert(*graph) : *graph, {}, true, index);
