@@ -321,6 +321,13 @@ TEST_F(MappingInspector, aSwitchThatStandsOtherwiseIsInvertedAsOneStepOfUndo)
     endAction();
     undo.undo();
     EXPECT_FALSE(solo->rangeIsFlipped());
+
+    mute->setRangeIsFlipped(true);
+    ofButton.makeGraphForMapping(*solo);
+    EXPECT_FALSE(solo->rangeIsFlipped()) << "the button is on, and so is Solo";
+    piano->setSoloed(false);
+    ofButton.makeGraphForMapping(*solo);
+    EXPECT_TRUE(solo->rangeIsFlipped());
 }
 
 TEST_F(MappingInspector, theLabelsTextsAreChosenFromOneMenu)

@@ -207,7 +207,8 @@ void WsPMappingController::relateToFirstMapping(int index, MappingRelation relat
     const bool startsFromValue = relation == MappingRelation::Offset || first->rangeIsFlipped();
     const float start = startsFromValue ? firstValue : first->inverseFloatValue();
     if (first->isBinary() || other->isBinary()) {
-        if (first->isBinary() && other->isBinary() && firstValue != otherValue && !other->rangeIsFlipped())
+        const bool standsOtherwise = (firstValue != otherValue) != first->rangeIsFlipped();
+        if (first->isBinary() && other->isBinary() && standsOtherwise && !other->rangeIsFlipped())
             model->setRangeIsFlippedForMappingIndex(true, index);
     } else if (const auto graph = relationGraph(relation, start, otherValue, scalingGraphForMapping(*first))) {
         // The graph leads from the first target's value, which falls as the control rises if its range is inverted.
