@@ -18,10 +18,14 @@
 #include "corvina/Source/Mappings/WsTranslatingMIDIParameterMapping.h"
 #include "corvina/Source/Mixer/Models/DfPlugIn.h"
 #include "corvina/Source/Mixer/Views/Strip/WsChannelStripController.h"
+#include "corvina/Source/Mixer/Views/Strip/WsChannelStripEditor.h"
+#include "corvina/Source/Mixer/Views/Strip/WsChannelStripView.h"
+#include "corvina/Source/Mixer/Views/WsMixerView.h"
 #include "corvina/Source/Mixer/Views/WsMixerViewController.h"
 #include "corvina/Source/Models/WsPreferences.h"
 #include "corvina/Source/Patchlist/Inspectors/PatchListInspectors.h"
 #include "corvina/Source/Patchlist/WsPatchListController.h"
+#include "corvina/Source/UI/Menus/WsRadioMenu.h"
 #include "corvina/Source/Workspace/Controls/Base/WsPluginController.h"
 #include "corvina/Source/Workspace/Controls/Mixer/WsPMixerItem.h"
 #include "corvina/Source/Workspace/Controls/Mixer/WsPMixerPlugin.h"
@@ -313,6 +317,51 @@ protected:
                 channel.loadChannelStripWithContentsOfFileRestoreInputMonitoring(settings + '/' + name, true);
         }
     }
+    // Uses the parts of a strip while two are selected.
+    void useStrip(Dice& dice)
+    {
+        const auto strip = dice.anyOf(mixer().stripControllers());
+        const auto other = shownChannel(dice);
+        if (!strip)
+            return;
+        const auto channel = strip->channel();
+        mixer().setSelectedChannels({channel, other});
+        auto& editor = mixer().editorForChannelStripDataSource(*strip);
+        const int edit = dice.below(12), number = dice.below(128);
+        note(QString("%1, %2, edit %3, number %4").arg(channel->name(), other->name()).arg(edit).arg(number));
+        switch (edit) {
+        case 0: return editor.setVolume(number << 24);
+        case 1: return editor.setPan(number / 2);
+        case 2: return editor.setMuted(number % 2);
+        case 3: return editor.setSoloedExclusively(number % 2, number % 4 > 1);
+        case 4: return editor.setNumChannels(1 + number % 2);
+        case 5: return editor.startTrackingVolume(), editor.setVolume(number << 24), editor.stopTracking();
+        case 6:
+            if (const auto node = channel->parent(); node && node->canMoveChannelToIndex(*channel, number % 3))
+                node->moveChannelToIndex(channel, number % 3);
+            return;
+        case 7:
+            if (const auto layer = channel->keyboardLayer())
+                layer->setVelocityResponseGraph({{0, number / 127.0}, {1, 1}});
+            return;
+        case 8: return channel->setTransformGraphControlPoints({{0, number / 127.0}, {1, 1}});
+        case 9: return chooseFrom(editor.inputMenu().get(), dice);
+        case 10: return chooseFrom(editor.outputMenu().get(), dice);
+        default: return chooseFrom(editor.sendMenuForSlot(number % 2).get(), dice);
+        }
+    }
+    // Not the inputs, outputs and buses that newConcert() has not used.
+    void chooseFrom(const QMenu* menu, Dice& dice)
+    {
+        auto items = menu ? menu->findChildren<QAction*>() : QList<QAction*>();
+        items.removeIf([](const auto* item) {
+            return !item->isEnabled() || item->menu() || item->isSeparator() || item->data().toInt() % 1000 >= 4;
+        });
+        if (auto* item = dice.anyOf(items)) {
+            note(item->text());
+            item->trigger();
+        }
+    }
     void editPlugIns(Dice& dice)
     {
         const auto channel = shownChannel(dice), other = shownChannel(dice);
@@ -399,7 +448,8 @@ protected:
         using Kind = std::pair<const char*, void (RandomEdits::*)(Dice&)>;
         static const std::vector<Kind> kinds {{"node", &RandomEdits::editNode}, {"tree", &RandomEdits::editTree},
             {"strips", &RandomEdits::editStrips}, {"strip", &RandomEdits::editStrip},
-            {"strip", &RandomEdits::editStrip}, {"plug-ins", &RandomEdits::editPlugIns},
+            {"strip", &RandomEdits::editStrip}, {"strip's part", &RandomEdits::useStrip},
+            {"strip's part", &RandomEdits::useStrip}, {"plug-ins", &RandomEdits::editPlugIns},
             {"mappings", &RandomEdits::editMappings}, {"control", &RandomEdits::editControl},
             {"layout", &RandomEdits::editLayout}};
         const auto [name, edit] = dice.anyOf(kinds);
@@ -552,6 +602,34 @@ TEST_F(RandomEdits, areShownByTheScreenControls)
         };
         return lasting([&] { return differences(texts(true), texts(false)); });
     });
+}
+
+// A strip that is loaded anew shows nothing else.
+TEST_F(RandomEdits, areShownByTheMixer)
+{
+    auto& settings = UserSettings::standard();
+    // The latency is shown with a delay.
+    settings.setValue(int(ChannelStripVisible::All & ~ChannelStripVisible::Latency), "channelStripVisibleMask_1");
+    settings.setValue(true, "ShowSignalFlow");
+    const auto shown = [this] {
+        ConcertState shown;
+        for (auto* strip : mixer().view()->channelStripViews()) {
+            const auto place = QString("%1 %2, ").arg(shown.size(), 4).arg(strip->accessibleName());
+            const auto picture = strip->grab().toImage();  // also lays out strips that are outside the window
+            shown[place + "picture"] = QString::number(qHashBits(picture.constBits(), size_t(picture.sizeInBytes())));
+            for (const auto& cell : strip->cells())
+                if (!cell->isHidden())
+                    shown[place + cell->accessibleName] = cell->accessibleValue();
+        }
+        return shown;
+    };
+    checkRounds("5", [&] {
+        const auto before = shown();
+        mixer().view()->updateAll(&WsChannelStripView::reloadData);
+        return differences(before, shown());
+    });
+    settings.remove("channelStripVisibleMask_1");
+    settings.remove("ShowSignalFlow");
 }
 
 }  // namespace
