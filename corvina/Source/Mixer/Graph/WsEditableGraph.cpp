@@ -200,6 +200,7 @@ void WsEditableGraph::setXAxisLabel(const QString& label)
 {
     m_xAxisLabel = label;
     update();
+    updateToolTip();
     emit labelsChanged();
 }
 
@@ -207,6 +208,7 @@ void WsEditableGraph::setYAxisLabel(const QString& label)
 {
     m_yAxisLabel = label;
     update();
+    updateToolTip();
     emit labelsChanged();
 }
 

@@ -262,6 +262,8 @@ TEST_F(GraphEditing, theHandIsToldWhatIsUnderIt)
     mouse.move(at(64, 64));
     ASSERT_TRUE(eventually([&] { return readout->isVisible(); }));
     EXPECT_EQ(readout->text(), "<b>Key: </b>F#3<br><b>Output: </b>0");
+    view.setYAxisLabel("Offset");  // as after undo
+    EXPECT_EQ(readout->text(), "<b>Key: </b>F#3<br><b>Offset: </b>0");
     mouse.press(at(64, 64));
     EXPECT_FALSE(readout->isVisible());
     mouse.release(at(64, 64));
