@@ -369,6 +369,42 @@ TEST_F(MappedControllers, aMessageThatWasNeverSentDoesNotComeWithThePatch)
     EXPECT_EQ(swell->savedValue(), -1) << "it would undo what another control saves there";
 }
 
+TEST(MappedMessage, isReleasedIfItWasHeldWhileTheConcertWasSaved)
+{
+    using enum WsController::Type;
+    const struct {
+        const char* name;
+        int hardware;
+        WsController::Type type;
+        int atRest;
+        int volume;
+    } cases[] = {
+        {"pedal", midi::Sustain, Absolute, 0, 0},
+        {"wheel", WsController::PitchBend, Absolute, 64, 64},
+        {"button", 20, ButtonMomentary, 0, 0},
+        {"knob, which stays where it is put", 20, Absolute, 0, 100},
+    };
+    for (const auto& [name, hardware, type, atRest, volume] : cases) {
+        MappedConcert concert;
+        const auto& patch = concert.patch;
+        const auto move = [&, isWheel = hardware == WsController::PitchBend](int value) {
+            isWheel ? concert.play(midi::PitchBend, 0, value) : concert.turn(hardware, value);
+        };
+        const auto message = addMapping(*patch, concert.addControl(hardware, type),
+            WsDirectToChannelMIDIParameterMapping::midiMappingWithChannelStatusData(
+                concert.piano, midi::ControlChange, midi::Volume));
+        concert.rebuild();
+        move(100);
+        savedValues::saveAll(*patch);
+        move(atRest);
+        concert.changeTo(concert.addPatch("Other"));
+        concert.changeTo(patch);
+        concert.deliver();
+        EXPECT_EQ(concert.piano->longVolume() >> 24, volume) << name;
+        EXPECT_EQ(message->longValue(), volume) << name;
+    }
+}
+
 TEST_F(MappedControllers, anEditOfTheStripIsSavedAtOnceForEachPatchThatSharesIt)
 {
     addMapping(*patch, addControl(20), valueOf(piano, kPnVolume));

@@ -54,6 +54,21 @@ std::optional<WsController> noteSentValue(const Record& record, int32_t value)
     return message;
 }
 
+// The value of a message while nobody holds its pedal, wheel or button. Empty if its control stays where it is put.
+std::optional<int32_t> releasedValue(const Control& control, const Record& record)
+{
+    constexpr Position wheelAtRest = top * 0x2000 / 0x3FFF;
+    if (!control.controller || !record.target.isMessage())
+        return {};
+    const int32_t hardware = control.controller->controllerID();
+    if (hardware == WsController::PitchBend)
+        return record.output(wheelAtRest);
+    const bool isHeld = control.controller->type() == WsController::Absolute
+        ? midi::isPedal(hardware) || hardware == WsController::ChannelPressure
+        : record.isMomentary && control.tellsRelease();
+    return isHeld ? std::optional(record.output(0)) : std::nullopt;
+}
+
 // Expression pedals and modulation wheels go on where they were left, perhaps under other mappings.
 bool isFollowedInParts(const Control& control, const Target& target)
 {
@@ -312,7 +327,7 @@ void MappingEngine::restore(const Control& control, PatchChangeBehavior behavior
                 continue;
             const int32_t saved = canBeRestored(record) ? source->savedValue() : -1;
             if (saved >= 0 && saved <= record.maxLongValue && source->hasSavedValue())
-                send(record, saved, control.controller);
+                send(record, releasedValue(control, record).value_or(saved), control.controller);
             else if (auto* message = dynamic_cast<WsDirectToChannelMIDIParameterMapping*>(record.parameter.get()))
                 message->restoreExpression();
         }
