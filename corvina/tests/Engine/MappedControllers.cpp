@@ -369,6 +369,30 @@ TEST_F(MappedControllers, aMessageThatWasNeverSentDoesNotComeWithThePatch)
     EXPECT_EQ(swell->savedValue(), -1) << "it would undo what another control saves there";
 }
 
+TEST_F(MappedControllers, aMessageIsSentAgainAfterAnotherPatchHasSentItsOwn)
+{
+    const auto other = addPatch("Other");
+    const auto alias = WsChannelAlias::aliasOfChannel(piano);
+    other->addChannelInteractively(alias, false);
+    const auto volumeOf = [](const auto& channel) {
+        return WsDirectToChannelMIDIParameterMapping::midiMappingWithChannelStatusData(
+            channel, midi::ControlChange, midi::Volume);
+    };
+    const auto message = addMapping(*patch, addControl(20), volumeOf(piano));
+    addMapping(*other, addControl(21), volumeOf(alias));
+    changeTo(patch);
+    turn(20, 30);
+    changeTo(other);
+    turn(21, 80);
+    changeTo(patch);
+    deliver();
+    EXPECT_EQ(message->longValue(), 30);
+    EXPECT_EQ(volume(), 30) << "which the control shows";
+    changeTo(other);
+    deliver();
+    EXPECT_EQ(volume(), 80);
+}
+
 TEST(MappedMessage, isReleasedIfItWasHeldWhileTheConcertWasSaved)
 {
     using enum WsController::Type;

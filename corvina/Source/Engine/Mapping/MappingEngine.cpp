@@ -325,11 +325,17 @@ void MappingEngine::restore(const Control& control, PatchChangeBehavior behavior
             const auto& source = savedIn[indexIn(control, record)];
             if (!source)
                 continue;
-            const int32_t saved = canBeRestored(record) ? source->savedValue() : -1;
-            if (saved >= 0 && saved <= record.maxLongValue && source->hasSavedValue())
-                send(record, releasedValue(control, record).value_or(saved), control.controller);
-            else if (auto* message = dynamic_cast<WsDirectToChannelMIDIParameterMapping*>(record.parameter.get()))
+            int32_t value = canBeRestored(record) && source->hasSavedValue() ? source->savedValue() : -1;
+            if (value > record.maxLongValue)
+                value = -1;
+            if (auto* message = dynamic_cast<WsDirectToChannelMIDIParameterMapping*>(record.parameter.get());
+                message && value < 0) {
                 message->restoreExpression();
+                // Another patch may have sent its own value to the instrument.
+                value = canBeRestored(record) ? message->currentValueToSave() : -1;
+            }
+            if (value >= 0)
+                send(record, releasedValue(control, record).value_or(value), control.controller);
         }
     }
 }
