@@ -555,6 +555,34 @@ TEST_F(MappedControllers, whatHasGoneDownComesUpUnderOtherMappings)
     }
 }
 
+TEST_F(MappedControllers, theHardwareReleasesThePedalThatTheScreenHoldsInEveryPatch)
+{
+    constexpr WsMIDIPortReference ownPort {WsMIDIPortReference::Hardware, 1};
+    const auto other = addPatch("Other");
+    add(WsChannelType::Instrument, other);
+    const auto pedal = addControl(midi::Sustain);
+    for (const auto& node : {patch, other})
+        addMapping(
+            *node, pedal, make<WsAutoAssociateParameterMapping>(WsController::sustainPedalForMainController({})));
+    const Key keyboard = std::make_shared<WsPluginIdentity>();
+    document.hardwareSetup()->addKeyboardIdentity(keyboard);
+    for (const auto& port : {WsMIDIPortReference::all(), ownPort}) {
+        document.hardwareSetup()->setPluginIdentityForController(
+            keyboard, WsController::controllerWithNote(port, 0, 1, 0, WsController::KeyboardRange));
+        changeTo(patch);
+        moveOnScreen(pedal, 1);
+        deliver();
+        EXPECT_TRUE(engine->partPlayer().isHolding()) << port.index;
+        changeTo(other);
+        turn(midi::Sustain, 127);
+        turn(midi::Sustain, 0);
+        EXPECT_FALSE(engine->partPlayer().isHolding()) << port.index;
+        changeTo(patch);
+        deliver();
+        EXPECT_FALSE(engine->partPlayer().isHolding()) << port.index;
+    }
+}
+
 TEST_F(MappedControllers, aButtonThatWasReleasedInAnotherPatchIsShownReleased)
 {
     const auto message = addMapping(*patch, addControl(20, WsController::ButtonMomentary),

@@ -171,6 +171,10 @@ bool MappingPlayer::isKeyboard(const WsController& source) const
 
 void MappingPlayer::endWhatIsMappedNoMore(const Table& table, const WsController& message)
 {
+    // The hardware also releases what its screen control sustains, which was sent for all ports.
+    const auto isFromScreen = [](const Held& held) {
+        return held.target.kind == Target::Kind::PassThrough && held.source->port() == WsMIDIPortReference::all();
+    };
     const auto isStillMapped = [&](const Held& held) {
         const auto leadsThere = [&](const Record& record) {
             if (held.target.kind == Target::Kind::PassThrough)
@@ -184,7 +188,9 @@ void MappingPlayer::endWhatIsMappedNoMore(const Table& table, const WsController
     const bool isLetGo =
         message.type() == WsController::Note ? message.value() == 0 : message.value() <= (message.maxValue() + 1) / 2;
     if (isLetGo)
-        endWhere([&](const Held& held) { return held.source && hears(*held.source, message) && !isStillMapped(held); });
+        endWhere([&](const Held& held) {
+            return held.source && hears(*held.source, message) && (isFromScreen(held) || !isStillMapped(held));
+        });
 }
 
 void MappingPlayer::end(std::optional<WsMIDIPortReference> port)
