@@ -292,15 +292,18 @@ TEST_F(MappingInspector, aFurtherTargetStartsFromWhereItStandsAlsoIfTheFirstOneI
 TEST_F(MappingInspector, aFurtherTargetStartsFromWhereItStandsAlsoIfTheFirstOneHasAGraph)
 {
     auto& engine = document.corvinaEngine()->mappingEngine();
-    inspector().editableGraphDidChange({{0, 0}, {0.5, 0.1}, {1, 1}});
-    constexpr float place = 0.5F;
-    engine.sendThroughMapping(volume, place);
     const auto before = pan->longValue();
-    inspector().setCurrentMappingIndex(1);
-    for (const auto relation : {Offset, Proportional, Meeting}) {
-        inspector().setRelationType(int(relation));
-        engine.sendThroughMapping(pan, place);
-        EXPECT_NEAR(pan->longValue(), before, 1) << int(relation);
+    for (const auto& graph : {TransformGraph {{0, 0}, {0.5, 0.1}, {1, 1}}, TransformGraph {{0, 0}, {0.8, 0}, {1, 1}}}) {
+        inspector().setCurrentMappingIndex(0);
+        inspector().editableGraphDidChange(graph);
+        constexpr float place = 0.5F;
+        engine.sendThroughMapping(volume, place);
+        inspector().setCurrentMappingIndex(1);
+        for (const auto relation : {Offset, Proportional, Meeting}) {
+            inspector().setRelationType(int(relation));
+            engine.sendThroughMapping(pan, place);
+            EXPECT_NEAR(pan->longValue(), before, 1) << int(relation);
+        }
     }
 }
 

@@ -205,7 +205,7 @@ void WsPMappingController::relateToFirstMapping(int index, MappingRelation relat
     const float firstValue = first->floatValue(), otherValue = other->floatValue();
     // Offset moves the first target's graph; the other relations start from where the control stands on it.
     const bool startsFromValue = relation == MappingRelation::Offset || first->rangeIsFlipped();
-    const float start = startsFromValue ? firstValue : first->inverseFloatValue();
+    const float start = startsFromValue ? firstValue : first->inputFloatValue();
     if (first->isBinary() || other->isBinary()) {
         const bool standsOtherwise = (firstValue != otherValue) != first->rangeIsFlipped();
         if (first->isBinary() && other->isBinary() && standsOtherwise && !other->rangeIsFlipped())
