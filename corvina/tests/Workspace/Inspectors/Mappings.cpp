@@ -307,6 +307,23 @@ TEST_F(MappingInspector, aFurtherTargetStartsFromWhereItStandsAlsoIfTheFirstOneH
     }
 }
 
+TEST_F(MappingInspector, aFurtherTargetStartsFromWhereItStandsAlsoIfTheFirstOneIsBeyondItsRange)
+{
+    auto& engine = document.corvinaEngine()->mappingEngine();
+    engine.sendThroughMapping(volume, 1);
+    inspector().setRangeHigh(40);
+    document.corvinaEngine()->corvinaConfiguration().update(WsCorvinaConfiguration::Ordinary);
+    engine.lookForChanges();
+    ASSERT_GT(volume->longValue(), 40);
+    const auto before = pan->longValue();
+    inspector().setCurrentMappingIndex(1);
+    for (const auto relation : {Offset, Proportional, Meeting}) {
+        inspector().setRelationType(int(relation));
+        engine.sendThroughMapping(pan, 1);
+        EXPECT_NEAR(pan->longValue(), before, 1) << int(relation);
+    }
+}
+
 TEST_F(MappingInspector, aSwitchThatStandsOtherwiseIsInvertedAsOneStepOfUndo)
 {
     const auto button = add("Button", {40, 40, 12, 17});

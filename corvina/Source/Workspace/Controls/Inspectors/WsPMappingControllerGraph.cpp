@@ -202,7 +202,8 @@ void WsPMappingController::relateToFirstMapping(int index, MappingRelation relat
     if (index == 0 || !model || !first || !other || !first->supportsMappingRelation()
         || !other->supportsMappingRelation())
         return;
-    const float firstValue = first->floatValue(), otherValue = other->floatValue();
+    // The mixer can move the first target beyond the range that the control covers. The control then stands at an end.
+    const float firstValue = std::clamp(first->floatValue(), 0.F, 1.F), otherValue = other->floatValue();
     // Offset moves the first target's graph; the other relations start from where the control stands on it.
     const bool startsFromValue = relation == MappingRelation::Offset || first->rangeIsFlipped();
     const float start = startsFromValue ? firstValue : first->inputFloatValue();
