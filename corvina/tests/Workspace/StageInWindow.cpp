@@ -17,6 +17,8 @@
 #include "corvina/Source/UI/Views/SegmentedProjectHeader.h"
 #include "corvina/Source/Workspace/Controls/Decoration/WsPBackgroundPlugin.h"
 #include "corvina/Source/Workspace/Controls/Decoration/WsPTextPlugin.h"
+#include "corvina/Source/Workspace/Controls/Keyboard/WsPKBDrawKeyboard.h"
+#include "corvina/Source/Workspace/Controls/Keyboard/WsPKBPlugin.h"
 #include "corvina/Source/Workspace/Controls/MIDIChannel/WsPActivityPlugin.h"
 #include "corvina/Source/Workspace/Palette/StagePasteboard.h"
 #include "corvina/Source/Workspace/Palette/WsPDragProxyPrototype.h"
@@ -257,6 +259,43 @@ TEST_F(StageInWindow, eachFingerPlaysAControlOfItsOwn)
     touch().release(1, centreOf(*control));
     EXPECT_EQ(played(), "|");
     EXPECT_TRUE(control->isSelectedPlugin()) << "the first finger works as a mouse";
+}
+
+TEST_F(StageInWindow, slidingOverTheKeyboardPlaysEachKeyByMouseAndByFinger)
+{
+    const auto piano = addKeyboard({20, 60, 86, 20});
+    setMode(Perform);
+    const auto frontOf = [&](int note) {
+        stage().calculate();
+        const auto& key = piano->drawKeyboard().boardKeys().at(size_t(note - piano->startKey()))->keyTypeItem();
+        const auto pixel = stage().projectPointToWindowWithMatrix({0, 0.03F, 0.13F}, key.keyMatrix);
+        return QPointF(pixel.x(), view().height() - pixel.y()).toPoint();
+    };
+    const auto held = [&] {
+        stage().calculate();
+        QList<int> notes;
+        for (int note = 0; note < 128; ++note)
+            if (piano->boardModel().isKeyDown(note))
+                notes << note;
+        return notes;
+    };
+    const auto low = frontOf(48), high = frontOf(72);
+
+    Mouse mouse {view()};
+    mouse.press(low);
+    EXPECT_EQ(held(), QList {48});
+    mouse.move(high);
+    EXPECT_EQ(held(), QList {72});
+    mouse.release(high);
+    EXPECT_EQ(held(), QList<int>());
+
+    const std::unique_ptr<QPointingDevice> screen(QTest::createTouchDevice());
+    QTest::touchEvent(&view(), screen.get()).press(1, low);
+    EXPECT_EQ(held(), QList {48});
+    QTest::touchEvent(&view(), screen.get()).move(1, high);
+    EXPECT_EQ(held(), QList {72});
+    QTest::touchEvent(&view(), screen.get()).release(1, high);
+    EXPECT_EQ(held(), QList<int>());
 }
 
 TEST_F(StageInWindow, aFingerAlwaysGetsItsRelease)

@@ -35,8 +35,9 @@ void WsMouseEvent::autoSetTargetObjectInStandardWorkspace(WsStandardWorkspace& w
     setTargetObject(targetObjectInStandardWorkspace(workspace));
 }
 
-void WsMouseEvent::invokeActionWithStandardWorkspace(WsStandardWorkspace&)
+void WsMouseEvent::invokeActionWithStandardWorkspace(WsStandardWorkspace& workspace)
 {
+    write(m_standardWorkspace, &workspace);
     if (const auto target = targetObject(); target && !target->isTornDown())
         target->invokeMouseAction(*this);
 }

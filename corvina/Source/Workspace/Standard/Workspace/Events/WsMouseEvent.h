@@ -34,7 +34,7 @@ public:
     bool dragAndDropEvent() const { return read(m_dragAndDropEvent); }
     void setDragAndDropEvent(bool isDragAndDrop) { write(m_dragAndDropEvent, isDragAndDrop); }
 
-    // The workspace that has last looked for the event's target; null before that.
+    // The workspace that has last looked for the event's target or delivers it; null before that.
     WsStandardWorkspace* standardWorkspace() const { return read(m_standardWorkspace); }
     Target targetObjectInStandardWorkspace(WsStandardWorkspace& workspace);
     void autoSetTargetObjectInStandardWorkspace(WsStandardWorkspace& workspace) override;
