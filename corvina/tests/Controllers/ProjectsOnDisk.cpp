@@ -117,6 +117,14 @@ TEST_F(ProjectsOnDisk, areKnownEverywhereByTheirNewPlace)
     EXPECT_FALSE(QFileInfo::exists(pathOf("Show")));
 }
 
+TEST_F(ProjectsOnDisk, canBeRenamedWithTheirExtension)
+{
+    concert->setProject(true);
+    ASSERT_TRUE(save("Show/Show.concert"));
+    ASSERT_TRUE(concert->renameProjectMode("Tour.concert", kPnRenameBoth));
+    EXPECT_EQ(concert->filePath(), pathOf("Tour/Tour.concert"));
+}
+
 TEST_F(ProjectsOnDisk, areMadeByConsolidating)
 {
     ASSERT_TRUE(save("Show.concert"));

@@ -92,10 +92,15 @@ bool WsDocument::renameProjectMode(const QString& name, int mode, DocumentError*
 {
     if (!pelionDocument() || filePath().isEmpty())
         return false;
+    // A project folder with the extension of concerts would look like a concert, and the one in it could not be opened.
+    const QString extension = ".concert";
+    auto newName = name.trimmed();
+    if (newName.endsWith(extension, Qt::CaseInsensitive))
+        newName.chop(extension.size());
     const auto folder = QFileInfo(filePath()).absolutePath();
     const bool isKept = mode != kPnRenameConcert && isStandardFolder(folder);
     const int32_t status =
-        isKept ? int32_t(kFileAccessDenied) : PnDocumentRenameProject(pelionDocument(), name.trimmed().toStdString(), mode);
+        isKept ? int32_t(kFileAccessDenied) : PnDocumentRenameProject(pelionDocument(), newName.toStdString(), mode);
     if (status > 0) {
         concertsDidMove();
         return true;
