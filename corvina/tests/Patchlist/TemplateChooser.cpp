@@ -12,6 +12,7 @@
 #include "corvina/Source/Patchlist/Templates/WsFanshowTableView.h"
 #include "corvina/Source/Patchlist/Templates/WsFanshowTemplateCatalog.h"
 #include "corvina/Source/Patchlist/Templates/WsFanshowWindowController.h"
+#include "corvina/Source/Patchlist/Templates/WsImageBrowserSubtitleView.h"
 #include "corvina/Source/Patchlist/Templates/WsImageBrowserView.h"
 #include "corvina/Source/Patchlist/Templates/WsImageFlowView.h"
 #include "frameworks/Tessel/SegmentedControl.h"
@@ -217,8 +218,10 @@ TEST_F(TemplateChooserWindow, keepsTheSelectionInTheOtherViewAndFindsNewTemplate
     EXPECT_LT(widthAfterClickOn(buttons.first()), usual);
     settle();
 
-    const auto third = grid.visualRect(grid.model()->index(2, 0)).center();
-    QTest::mouseDClick(chooser.windowHandle(), Qt::LeftButton, {}, grid.viewport()->mapTo(&chooser, third));
+    const auto third = grid.viewport()->mapTo(&chooser, grid.visualRect(grid.model()->index(2, 0)).center());
+    QTest::mouseClick(chooser.windowHandle(), Qt::LeftButton, {}, third);
+    EXPECT_EQ(chooser.findChild<WsImageBrowserSubtitleView*>()->currentTitle(), "C");
+    QTest::mouseDClick(chooser.windowHandle(), Qt::LeftButton, {}, third);
     EXPECT_TRUE(eventually([&] { return chosen == "C new"; }));
 }
 

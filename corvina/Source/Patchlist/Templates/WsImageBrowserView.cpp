@@ -94,9 +94,10 @@ WsImageBrowserView::WsImageBrowserView(QWidget* parent) : QListView(parent)
         return item && role == pictureRole ? QVariant::fromValue(m_thumbnails.pictureOf(item->path())) : QVariant();
     };
     setModel(&m_model);
-    connect(selectionModel(), &QItemSelectionModel::currentChanged, this, [this](const QModelIndex& current) {
-        if (!m_isUpdatingSelection && current.isValid() && didSelectItem)
-            didSelectItem(current.row());
+    // Not currentChanged(): on a click, that comes before the selection has changed.
+    connect(selectionModel(), &QItemSelectionModel::selectionChanged, this, [this] {
+        if (!m_isUpdatingSelection && didSelectItem)
+            didSelectItem(selectedIndex());
     });
     connect(this, &QListView::doubleClicked, this, [this](const QModelIndex& index) {
         if (cellWasDoubleClicked)
