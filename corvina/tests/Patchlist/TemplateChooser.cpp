@@ -4,7 +4,9 @@
 #include <QAccessible>
 #include <QDir>
 #include <QPushButton>
+#include <QSlider>
 #include <QToolButton>
+#include <algorithm>
 
 #include "corvina/Source/Controllers/Document/RecentConcerts.h"
 #include "corvina/Source/Models/WsPreferences.h"
@@ -122,6 +124,10 @@ struct TemplateChooserWindow : TemplateChooser {
         ASSERT_TRUE(becomesActive(chooser));
     }
     void press(Qt::Key key) { QTest::keyClick(chooser.windowHandle(), key); }
+    void click(const QWidget& widget)
+    {
+        QTest::mouseClick(chooser.windowHandle(), Qt::LeftButton, {}, widget.mapTo(&chooser, widget.rect().center()));
+    }
 
     WsFanshowWindowController chooser;
     WsImageFlowView& flow = *chooser.findChild<WsImageFlowView*>();
@@ -175,7 +181,7 @@ TEST_F(TemplateChooserWindow, choosesWithTheKeyboardAndRemembersIt)
     EXPECT_EQ(chosen, "");
 }
 
-TEST_F(TemplateChooserWindow, leavesTheArrowKeysToTheConcertsAfterAClickOnACategory)
+TEST_F(TemplateChooserWindow, leavesTheArrowKeysToTheConcertsAfterAClickElsewhere)
 {
     makeFolders({"Gigs/A.concert", "Gigs/B.concert"});
     show();
@@ -189,6 +195,10 @@ TEST_F(TemplateChooserWindow, leavesTheArrowKeysToTheConcertsAfterAClickOnACateg
         press(key);
         EXPECT_EQ(flow.selectedIndex(), selected);
     }
+    const auto buttons = chooser.findChildren<QPushButton*>();
+    click(**std::ranges::find_if_not(buttons, &QPushButton::isDefault));  // opens the file panel
+    press(Qt::Key_Right);
+    EXPECT_EQ(flow.selectedIndex(), 1);
 }
 
 TEST_F(TemplateChooserWindow, keepsTheSelectionInTheOtherViewAndFindsNewTemplates)
@@ -210,12 +220,15 @@ TEST_F(TemplateChooserWindow, keepsTheSelectionInTheOtherViewAndFindsNewTemplate
     const auto buttons = chooser.findChildren<QToolButton*>();
     ASSERT_EQ(buttons.size(), 2);
     const auto widthAfterClickOn = [&](const QToolButton* button) {
-        QTest::mouseClick(chooser.windowHandle(), Qt::LeftButton, {}, button->mapTo(&chooser, button->rect().center()));
+        click(*button);
         return grid.iconSize().width();
     };
     const int usual = grid.iconSize().width();
     EXPECT_GT(widthAfterClickOn(buttons.last()), usual);
     EXPECT_LT(widthAfterClickOn(buttons.first()), usual);
+    click(*chooser.findChild<QSlider*>());
+    press(Qt::Key_Left);
+    EXPECT_EQ(grid.selectedIndex(), 0) << "the slider leaves the arrow keys to the concerts";
     settle();
 
     const auto third = grid.viewport()->mapTo(&chooser, grid.visualRect(grid.model()->index(2, 0)).center());

@@ -91,11 +91,12 @@ WsFanshowWindowController::WsFanshowWindowController()
     auto* openButton = new QPushButton(tr("Open an Existing Concert…"));
     openButton->setAutoDefault(false);
     m_chooseButton->setDefault(true);
+    for (QWidget* part : std::initializer_list<QWidget*> {m_categoryTable, openButton, m_zoomSlider})
+        part->setFocusPolicy(Qt::TabFocus);  // a click leaves the keys to the concerts
 
     auto* panes = new QHBoxLayout;
     panes->setSpacing(1);
     m_categoryTable->setFixedWidth(210);
-    m_categoryTable->setFocusPolicy(Qt::TabFocus);  // a click leaves the keys to the concerts
     panes->addWidget(m_categoryTable);
     panes->addLayout(m_contentView, 1);
     auto* buttons = new QHBoxLayout;
