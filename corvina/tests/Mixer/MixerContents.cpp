@@ -85,6 +85,19 @@ TEST_F(MixerContents, withTheSignalFlowComeTheStripsAroundAndThoseThatAreReached
     EXPECT_FALSE(names().isEmpty()) << "the patch that is left is the same";
 }
 
+TEST_F(MixerContents, withTheSignalFlowAreThoseOfTheNewSetWhenThePlayedPatchIsMoved)
+{
+    setSetting("ShowSignalFlow", true);
+    const auto set = addSet();
+    addNamed("set aux", WsChannelType::Aux, set);
+    settle();
+    EXPECT_FALSE(names().contains("set aux"));
+    document.concert()->moveChildToFolderAtIndex(patch, *set, 0);
+    EXPECT_TRUE(names().contains("set aux"));
+    set->moveChildToFolderAtIndex(patch, *document.concert(), 0);
+    EXPECT_FALSE(names().contains("set aux"));
+}
+
 TEST_F(MixerContents, keepTheirSelectionWhenAStripThatIsNotShownIsToBeSelected)
 {
     const auto shared = add(WsChannelType::Instrument, document.concert());

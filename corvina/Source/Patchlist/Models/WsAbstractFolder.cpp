@@ -7,6 +7,7 @@
 #include "corvina/Source/Models/ConcertDocument.h"
 #include "platform/base/Log.h"
 #include "platform/model/archives/Coder.h"
+#include "platform/model/observing/NotificationCenter.h"
 
 namespace {
 
@@ -114,6 +115,7 @@ void WsAbstractFolder::moveChildToFolderAtIndex(
     folder.insertChildAtIndex(held, index);
     constexpr int allKeyboards = -1;  // show the layers of its folder, too
     held->engineNode()->updateEffectiveKeyboardSetupForIndexNumber(allKeyboards);
+    NotificationCenter::defaultCenter().post(signalFlowChangedNotification, held);  // now it has the folder's strips
 }
 
 void WsAbstractFolder::deleteAllChildren()
