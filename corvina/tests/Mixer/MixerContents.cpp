@@ -98,6 +98,22 @@ TEST_F(MixerContents, withTheSignalFlowAreThoseOfTheNewSetWhenThePlayedPatchIsMo
     EXPECT_FALSE(names().contains("set aux"));
 }
 
+TEST_F(MixerContents, withTheSignalFlowHaveTheNextStripSelectedWhenTheOnlyOneOfThePatchIsDeleted)
+{
+    for (const auto* key : {"ShowSignalFlow", "ShowMasterInSignalFlow", "AlwaysShowMaster"})
+        setSetting(key, true);
+    const auto selectedAfterDeletion = [this] {
+        const auto piano = add(WsChannelType::Instrument, patch);
+        settle();
+        selectStrips({piano});
+        EXPECT_TRUE(pane.deleteChannels({piano}));
+        return pane.selectedChannels();
+    };
+    EXPECT_EQ(selectedAfterDeletion(), WsChannels {mixer()->masterChannel()}) << "the output is gone, too";
+    const auto aux = add(WsChannelType::Aux, document.concert());
+    EXPECT_EQ(selectedAfterDeletion(), WsChannels {aux});
+}
+
 TEST_F(MixerContents, keepTheirSelectionWhenAStripThatIsNotShownIsToBeSelected)
 {
     const auto shared = add(WsChannelType::Instrument, document.concert());

@@ -198,9 +198,9 @@ void WsMixerViewController::nodeChannelsChanged(
     if (wereAdded) {
         setSelectedChannels(change.channels);
     } else if (!selected.isEmpty() && m_view->selectionIndexes().isEmpty() && !m_stripControllers.isEmpty()) {
-        const auto next = selected.last() + 1 < formerStrips.size() ? formerStrips[selected.last() + 1]
-                                                                   : m_stripControllers.last();
-        selectChannel(next->channel());
+        const auto next = std::find_if(formerStrips.begin() + selected.last() + 1, formerStrips.end(),
+            [this](const auto& strip) { return m_stripControllers.contains(strip); });
+        selectChannel((next == formerStrips.end() ? m_stripControllers.last() : *next)->channel());
     }
 }
 

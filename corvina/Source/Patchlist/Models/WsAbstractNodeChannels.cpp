@@ -291,9 +291,9 @@ void WsAbstractNode::removeChannelsAtIndexesInteractively(const WsChannelList::I
     }
     updateChannelPlacement();
 
+    post(channelsRemovedNotification, {channels, indexes, interactively});  // first, while the mixer has them selected
     if (hasOtherSignalFlow)
         post(signalFlowChangedNotification);
-    post(channelsRemovedNotification, {channels, indexes, interactively});
     registerUndo([node = self(this), channels, indexes, interactively] {
         node->insertChannelsAtIndexesInteractively(channels, indexes, interactively);
     }, tr("Remove Channels"));
