@@ -5,6 +5,7 @@
 
 #include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "corvina/Source/Mixer/Models/DfPlugIn.h"
+#include "corvina/Source/Mixer/Views/Strip/WsChannelStripController.h"
 #include "corvina/Source/Mixer/Views/WsMixerView.h"
 #include "corvina/Source/Mixer/Views/WsMixerViewController.h"
 #include "corvina/tests/Mixer/ConcertWithEffects.h"
@@ -100,12 +101,18 @@ TEST_F(PlugInWindowsOfAConcert, selectTheStripWhenLinkedInAPatchThatOnlySharesIt
     const auto alias = WsChannelAlias::aliasOfChannel(original);
     patch->addChannelInteractively(alias, false);
     addGainer(original, 0);
+    const auto second = addGainer(original, 1);
     document.showWindows();
-    ASSERT_TRUE(alias->openPlugIn(0));
-    for (auto* button : document.pluginManager()->pluginControllers().first()->findChildren<QPushButton*>())
+    auto& mixer = *document.mainWindowController()->mixerViewController();
+    mixer.stripControllerForChannelCreateIfNotExists(alias, true)->setLibraryIndicator({LibraryIndicator::PlugIn, 0});
+    ASSERT_TRUE(alias->openPlugIn(1));
+    const auto* window = document.pluginManager()->pluginControllers().first();
+    for (auto* button : window->findChildren<QPushButton*>())
         if (button->accessibleName() == "Link")
             button->click();
-    EXPECT_EQ(document.mainWindowController()->mixerViewController()->selectedChannels(), WsChannels({alias}));
+    EXPECT_EQ(mixer.selectedChannels(), WsChannels({alias}));
+    EXPECT_EQ(window->insert(), 1) << "it keeps its plug-in";
+    EXPECT_EQ(mixer.selectedPlugIn()->slot(), second->slot());
 }
 
 TEST_F(PlugInWindowsOfAConcert, leaveTheKeysToTheStageWhenAPerformanceBegins)

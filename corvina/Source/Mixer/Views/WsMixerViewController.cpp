@@ -393,8 +393,9 @@ void WsMixerViewController::linkButtonPressed(qint32 instID, int slot)
     if (found == m_stripControllers.end() || !m_selectedNode->lastSelectedChannels().isEmpty())
         return;
     const auto strip = *found;
-    selectChannel(strip->channel());
+    // First, as the window shows the plug-in in the library when its strip gets selected.
     strip->setLibraryIndicator({LibraryIndicator::PlugIn, slot});
+    selectChannel(strip->channel());
 }
 
 // ---- Dragged strips and dropped files ----
