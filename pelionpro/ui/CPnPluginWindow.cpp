@@ -88,7 +88,8 @@ bool CPnPluginWindow::isSlaved() const { return m_link->isChecked(); }
 void CPnPluginWindow::setPlace(const PlugInPlace& place)
 {
     m_nextPlace = place;
-    refresh();
+    if (isVisible())  // or else when it is shown, so that a hidden one takes no time when patches change on stage
+        refresh();
 }
 
 bool CPnPluginWindow::isInUse() const

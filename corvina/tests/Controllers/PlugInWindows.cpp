@@ -43,6 +43,13 @@ TEST_F(PlugInWindowsOfAConcert, followTheSelectionAndHideInLayoutMode)
     press("Link");
     mixer.setSelectedChannels({channels.first()});
     EXPECT_EQ(window.channelStripIndex(), channels.first()->instID());
+    for (const auto& selected : {channels.last(), channels.first()}) {
+        controller->togglePlugins(nullptr);
+        mixer.setSelectedChannels({selected});
+        EXPECT_FALSE(window.isVisible());
+        controller->togglePlugins(nullptr);
+        EXPECT_EQ(window.channelStripIndex(), selected->instID()) << "also while it is hidden";
+    }
 
     settle();
     press("Bypass");

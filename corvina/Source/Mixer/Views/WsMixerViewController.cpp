@@ -371,12 +371,12 @@ void WsMixerViewController::libraryIndicatorMoved(const WsChannelStripController
     NotificationCenter::defaultCenter().post(plugInSelectionChangedNotification, this, {selectedPlugIn()});
 }
 
-// Linked plug-in windows follow the selected strip, unless they are hidden. They show the plug-in in the library or, if
-// there is none, the one in the same slot as before.
+// Linked plug-in windows follow the selected strip. They show the plug-in in the library or, if there is none, the one
+// in the same slot as before.
 void WsMixerViewController::openSlavedPluginForStripController(const WsChannelStripController& strip)
 {
     auto* manager = m_document ? m_document->pluginManager() : nullptr;
-    if (!manager || manager->pluginsAreHidden())
+    if (!manager)
         return;
     const auto selected = selectedPlugInForStripController(strip);
     for (const auto* window : manager->pluginControllers()) {
