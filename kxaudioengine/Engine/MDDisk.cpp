@@ -226,11 +226,18 @@ void MD::endRecordings()
 
 // ---- Bounces -------------------------------------------------------------------------------------------------------
 
+// A live recording that is given another region continues there without a gap.
 Long MD::SetBounceRegion(short kind, short index, AREGION* region)
 {
     MDStream* stream = GetStream(kind, index);
     if (!stream || kind != kOutputStream)
         return kParamErr;
+    if (region && stream->recording && stream->recording->canContinue()) {
+        const Long error = stream->recording->continueIn(*region);
+        if (error == kNoErr)
+            m_bounceRegions[stream] = *region;
+        return error;
+    }
     const Long ended = endBounce(*stream);
     return region ? beginBounce(*stream, *region) : ended;
 }

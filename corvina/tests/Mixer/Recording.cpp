@@ -10,6 +10,7 @@
 #include "corvina/Source/Models/DocumentError.h"
 #include "corvina/Source/Models/WsPreferences.h"
 #include "corvina/tests/Mixer/PlayedConcert.h"
+#include "pelionpro/core/PnRuntime.h"
 
 namespace {
 
@@ -109,6 +110,23 @@ TEST_F(Recording, continuesInAnotherFileWhenOneIsFull)
     EXPECT_TRUE(controller.isRecording());
     EXPECT_TRUE(controller.stopRecordingOutErrorFromMapping(&error, nullptr)) << error.message.toStdString();
     EXPECT_GT(measureSound((folder + '/' + files().first()).toStdString()).frames, kRate);
+}
+
+TEST_F(Recording, staysOnWhileItsFilesFollowOneAnother)
+{
+    auto& framesPerFile = PnRuntime::shared().recorder.framesPerFile;
+    const auto before = std::exchange(framesPerFile, int32_t(kRate));
+    QList<bool> states;
+    const auto observation =
+        controller.observe("recording", [&](const auto& change) { states += change.newValue.toBool(); });
+    DocumentError error;
+    EXPECT_TRUE(controller.startRecordingOutErrorFromMapping(&error, nullptr)) << error.message.toStdString();
+    for (int seconds = 0; files().size() < 3 && seconds < 60; ++seconds)
+        pass(1);
+    EXPECT_TRUE(controller.stopRecordingOutErrorFromMapping(&error, nullptr)) << error.message.toStdString();
+    framesPerFile = before;
+    EXPECT_GE(files().size(), 3);
+    EXPECT_EQ(states, (QList<bool> {true, false}));
 }
 
 TEST_F(Recording, endsByItsMenuItemWhileTheStageIsLaidOut)

@@ -199,6 +199,22 @@ Long Recording::finish()
     return m_error;
 }
 
+Long Recording::continueIn(const AREGION& region)
+{
+    const auto lock = lockWithTimeout(m_writing);
+    if (!lock)
+        return kFileBusy;
+    if (m_error != 0)
+        return m_error;
+    m_region = region;
+    m_hasRegion = true;
+    m_file = m_setup.files->find(region.file);
+    m_windowEnd = INT64_MAX;
+    m_position = 0;
+    m_framesWritten = 0;
+    return kNoErr;
+}
+
 // ---- Taps ----------------------------------------------------------------------------------------------------------
 
 bool RecordingTaps::add(const std::shared_ptr<Recording>& recording)

@@ -54,6 +54,10 @@ public:
     // Waits until everything is written, as long as the disk makes progress. Returns the first error, or 0. Host
     // thread, after take() is no longer called.
     Long finish();
+    // Writes all further frames to another region, usually of another file. No frame is lost. If this returns an error,
+    // because the disk hangs or has just failed, nothing has changed. Host thread, if canContinue().
+    Long continueIn(const AREGION& region);
+    bool canContinue() const { return m_setup.isRunning && m_error == 0; }
 
     // Thread-safe.
     Long framesWritten() const { return m_framesWritten; }

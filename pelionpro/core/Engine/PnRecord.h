@@ -22,7 +22,10 @@ enum class PnRecordError {
 // Starts recording a pair of outputs to a new 24-bit AIFF file; existing files are never overwritten. Only one
 // recording can run at a time. `hasEnded` is called once if the recording stops by itself: on failure, or when the
 // engine restarts, which is not an error. The file then contains everything up to that point.
-PnRecordError PnRecordStart(const std::string& path, int32_t outputPair, std::function<void(PnRecordError)> hasEnded);
+// Every two hours at 48 kHz, before the file is full, the recording continues without a gap in a further file, whose
+// path `nextPath` returns. If there is none, or it cannot be created, the recording ends when the file is full.
+PnRecordError PnRecordStart(const std::string& path, int32_t outputPair, std::function<void(PnRecordError)> hasEnded,
+    std::function<std::string()> nextPath = {});
 // Stops the recording. The file is complete when it returns, and playable even after an error.
 PnRecordError PnRecordStop();
 bool PnRecordIsOn();

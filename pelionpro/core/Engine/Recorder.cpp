@@ -36,8 +36,8 @@ PnRecordError errorOf(Long status)
 
 }  // namespace
 
-PnRecordError Recorder::start(
-    CDriver* engine, const std::string& path, int32_t outputPair, std::function<void(PnRecordError)> hasEnded)
+PnRecordError Recorder::start(CDriver* engine, const std::string& path, int32_t outputPair,
+    std::function<void(PnRecordError)> hasEnded, std::function<std::string()> nextPath)
 {
     if (isOn())
         return PnRecordError::NotWritten;
@@ -45,38 +45,61 @@ PnRecordError Recorder::start(
         return PnRecordError::NoEngine;
     if (outputPair < 0 || 2 * int64_t(outputPair) >= engine->DrvGetInfo(kDrvNumOutputs))
         return PnRecordError::NoOutput;
+    m_engine = engine;
+    m_output = short(2 * outputPair);
+    const auto error = recordTo(path);
+    if (error == PnRecordError::None) {
+        m_hasEnded = std::move(hasEnded);
+        m_nextPath = std::move(nextPath);
+    }
+    return error;
+}
+
+// Starts the recording in a new file, or continues it there without a gap. After an error m_file is as before.
+PnRecordError Recorder::recordTo(const std::string& path)
+{
     const CFileRef place(path.c_str());
     std::error_code ignored;
     if (std::filesystem::exists(path, ignored))
         return PnRecordError::NotWritten;
     {
         CAudioFileIO file;
-        Long error = file.CreateAndOpen(place, 0, kBusStereo, kBits, engine->GetSampleRate(), kAIFF);
+        Long error = file.CreateAndOpen(place, 0, kBusStereo, kBits, m_engine->GetSampleRate(), kAIFF);
         if (error == kFileOk)
             error = file.Close();
         if (error != kFileOk)
             return errorOf(error);
     }
 
-    m_output = short(2 * outputPair);
-    Long error = engine->NewFile(place, &m_file, nullptr, 1);
+    MDFile* next = nullptr;
+    Long error = m_engine->NewFile(place, &next, nullptr, 1);
     if (error == kFileOk)
-        error = engine->FileRecordEnable(m_file, 0);
+        error = m_engine->FileRecordEnable(next, 0);
     if (error == kFileOk) {
         const auto most = MaxNumberOfFramesInAudioFile(kAIFF, kBits, kBusStereo);
         // Longer than the maximum file size, so that reaching the limit is reported as an error.
-        AREGION region {.length = Long(std::min<int64_t>(most, INT32_MAX - 1) + 1), .file = m_file};
-        error = engine->SetBounceRegion(kOutputStream, m_output, &region);
+        AREGION region {.length = Long(std::min<int64_t>(most, INT32_MAX - 1) + 1), .file = next};
+        error = m_engine->SetBounceRegion(kOutputStream, m_output, &region);
     }
     if (error != kFileOk) {
-        if (MDFile* file = std::exchange(m_file, nullptr))
-            engine->DisposeFile(file, 0);
+        if (next)
+            m_engine->DisposeFile(next, 0);
         std::filesystem::remove(path, ignored);
         return errorOf(error);
     }
-    m_engine = engine;
-    m_hasEnded = std::move(hasEnded);
+    m_file = next;
     return PnRecordError::None;
+}
+
+void Recorder::beginNextFile()
+{
+    MDFile* const before = m_file;
+    if (recordTo(m_nextPath()) != PnRecordError::None) {
+        m_nextPath = nullptr;  // do not try again: the recording goes on until its file is full
+        return;
+    }
+    m_engine->FileRecordDisable(before);
+    m_engine->DisposeFile(before, 0);
 }
 
 PnRecordError Recorder::stop()
@@ -100,6 +123,9 @@ void Recorder::idle()
 {
     if (m_file && !m_engine->FileRecordEnabled(m_file))
         m_untold = conclude();
+    else if (m_file && m_nextPath
+        && m_engine->StreamGetInfo(kOutputStream, m_output, kStreamRunningPosition) >= framesPerFile)
+        beginNextFile();
     if (const auto error = std::exchange(m_untold, std::nullopt))
         std::exchange(m_hasEnded, nullptr)(*error);
 }

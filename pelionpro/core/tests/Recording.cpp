@@ -1,4 +1,5 @@
 // Recording what is heard, while somebody plays.
+#include "kxfiles/Source/CAudioFileIO.h"
 #include "pelionpro/core/Engine/PnRecord.h"
 #include "pelionpro/core/PnRuntime.h"
 #include "pelionpro/core/tests/Stage.h"
@@ -68,6 +69,69 @@ TEST(Recording, endsInOrderWhenTheEngineIsMadeAnew)
     EXPECT_EQ(ended, PnRecordError::None);
     EXPECT_FALSE(PnRecordIsOn());
     EXPECT_GT(measureSound(file).frames, Stage::kRate / 5);
+}
+
+// With files of half a second in place of two hours.
+class LongRecording : public testing::Test {
+protected:
+    LongRecording() { recorder.framesPerFile = int32_t(Stage::kRate / 2); }
+    ~LongRecording() override { recorder.framesPerFile = framesBefore; }
+
+    // The samples of all files, one after the other, without the silence at the start.
+    static std::vector<float> soundOf(const std::vector<std::string>& files)
+    {
+        std::vector<float> sound;
+        for (const auto& path : files) {
+            CAudioFileIO file(CFileRef(path.c_str()), CFileIO::kReadOnly);
+            std::vector<float> samples(size_t(file.info().numFrames) * size_t(file.info().numChannels));
+            EXPECT_EQ(file.Read(samples.data(), 0, file.info().numFrames), kFileOk) << path;
+            sound.insert(sound.end(), samples.begin(), samples.end());
+        }
+        const auto isAudible = [](float sample) { return std::abs(sample) > 1e-3F; };
+        sound.erase(sound.begin(), std::ranges::find_if(sound, isAudible));
+        return sound;
+    }
+
+    pelion::Recorder& recorder = PnRuntime::shared().recorder;
+    const int32_t framesBefore = recorder.framesPerFile;
+    Stage stage;
+    std::vector<std::string> files {stage.folder.path() / "1.aif"};
+};
+
+TEST_F(LongRecording, losesNothingBetweenItsFiles)
+{
+    const auto nextPath = [&] {
+        return files.emplace_back(stage.folder.path() / (std::to_string(files.size() + 1) + ".aif"));
+    };
+    const int32_t piano = stage.addSampler(0);
+    stage.play(0.2);
+    ASSERT_EQ(PnRecordStart(files.front(), 0, unexpected, nextPath), PnRecordError::None);
+    stage.play(6, [&] { stage.press(piano, 69); });
+    EXPECT_EQ(PnRecordStop(), PnRecordError::None);
+    EXPECT_GE(files.size(), 4U);
+
+    const auto recorded = soundOf(files);
+    const auto played = soundOf({stage.file()});
+    ASSERT_GT(played.size(), size_t(2 * 2 * Stage::kRate));
+    ASSERT_GE(recorded.size(), played.size());
+    float difference = 0;
+    for (size_t i = 0; i < played.size(); ++i)
+        difference = std::max(difference, std::abs(played[i] - recorded[i]));
+    EXPECT_LE(difference, 1.01F / (1 << 23)) << "no more than the last of 24 bits";
+}
+
+TEST_F(LongRecording, staysInItsFileWhenTheNextCannotBeCreated)
+{
+    int attempts = 0;
+    const auto nextPath = [&] {
+        ++attempts;
+        return "/nowhere/2.aif";
+    };
+    ASSERT_EQ(PnRecordStart(files.front(), 0, unexpected, nextPath), PnRecordError::None);
+    stage.play(3);
+    EXPECT_EQ(PnRecordStop(), PnRecordError::None);
+    EXPECT_EQ(attempts, 1);
+    EXPECT_GE(measureSound(files.front()).frames, 3 * Stage::kRate);
 }
 
 }  // namespace

@@ -111,8 +111,8 @@ bool WsMixerModelController::startRecordingOutErrorFromMapping(
         return fail(error, describeStart(PnRecordError::NoFolder, folder));
     const auto hasEnded = [this, folder](PnRecordError reason) {
         setRecording(false, nullptr);
-        // The file is as long as it can be, or the engine was restarted, for example because a sound server has
-        // returned with another sample rate. Continue with a new file.
+        // The engine was restarted, for example because a sound server has returned with another sample rate, or the
+        // file is full and the next one could not be created in time. Continue with a new file.
         const bool continues = reason == PnRecordError::TooLong || reason == PnRecordError::None;
         DocumentError error = continues ? DocumentError() : describeEnd(reason, folder);
         if (continues)
@@ -121,8 +121,9 @@ bool WsMixerModelController::startRecordingOutErrorFromMapping(
             showProblem(error);
     };
     const auto concert = QFileInfo(m_document->displayName()).completeBaseName();
-    const auto result = PnRecordStart(newFile(folder, concert).toStdString(),
-        UserSettings::standard().intForKey("recordingOutputIndex"), hasEnded);
+    const auto newPath = [folder, concert] { return newFile(folder, concert).toStdString(); };
+    const auto result =
+        PnRecordStart(newPath(), UserSettings::standard().intForKey("recordingOutputIndex"), hasEnded, newPath);
     if (result != PnRecordError::None)
         return fail(error, describeStart(result, folder));
     setRecording(true, mapping);
