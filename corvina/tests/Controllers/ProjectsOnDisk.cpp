@@ -197,7 +197,7 @@ TEST_F(ProjectsWithPlugIns, findABackingTrackInTheFolderOfAPatchThatHasANewName)
     }
 }
 
-TEST_F(ProjectsWithPlugIns, keepTheirFilesWhenTheyAreSavedInTheirFolderThatWasRenamedMeanwhile)
+TEST_F(ProjectsWithPlugIns, keepTheirFilesWhenTheyAreSavedWhereTheyWereRenamedMeanwhile)
 {
     concert->setProject(true);
     ASSERT_TRUE(save("Show/Show.concert"));
@@ -214,12 +214,17 @@ TEST_F(ProjectsWithPlugIns, keepTheirFilesWhenTheyAreSavedInTheirFolderThatWasRe
     ASSERT_TRUE(PnInsertSet(concert->pelionDocument(), strip, 0, plugInWithID(kPnPlayback)));
     ASSERT_TRUE(PnPlugInSetFile(concert->pelionDocument(), strip, 0, 0, pathOf("Show/song.wav").toStdString()));
 
-    ASSERT_TRUE(QDir().rename(pathOf("Show"), pathOf("Tour")));
-    ASSERT_TRUE(save("Tour/Show.concert"));
-    EXPECT_EQ(concert->filePath(), pathOf("Tour/Show.concert"));
-    reopen("Tour/Show.concert");
-    EXPECT_EQ(PnPlugInFiles(concert->pelionDocument(), strip, 0).at(0).path, pathOf("Tour/song.wav").toStdString());
-    EXPECT_TRUE(QFileInfo::exists(pathOf("Tour/Show.concert/notes.txt")));
+    for (const char* name : {"Tour/Show.concert", "Gigs/Gigs.concert", "Gigs/Encore.concert"}) {
+        const QFileInfo former(concert->filePath());
+        const QFileInfo renamed(pathOf(name));
+        QDir().rename(former.path(), renamed.path());
+        QDir(renamed.path()).rename(former.fileName(), renamed.fileName());
+        ASSERT_TRUE(save(name));
+        reopen(name);
+        const auto song = (renamed.path() + "/song.wav").toStdString();
+        EXPECT_EQ(PnPlugInFiles(concert->pelionDocument(), strip, 0).at(0).path, song);
+        EXPECT_TRUE(QFileInfo::exists(pathOf(name) + "/notes.txt")) << name;
+    }
 }
 
 TEST_F(ProjectsOnDisk, areNotMovedBeforeTheirFilesAreCopied)

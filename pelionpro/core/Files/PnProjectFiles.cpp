@@ -78,13 +78,19 @@ void tellOfMissing(const std::vector<std::string>& files)
 
 void takeOverMove(const fs::path& from, const fs::path& to);
 
-// The user may have moved or renamed the concert's folder in a file manager. Call before the concert is saved there, so
-// that its files are found there, too.
-void followMove(const fs::path& concert, const fs::path& folder)
+// The user may have moved or renamed the concert or its folder in a file manager. Call before the concert is saved at
+// `path`, so that its files are found there, too.
+void followMove(const fs::path& concert, const fs::path& path)
 {
-    const auto former = concert.parent_path();
     std::error_code error;
-    if (!concert.empty() && !fs::exists(former, error) && fs::exists(folder / concert.filename(), error))
+    if (concert.empty() || fs::exists(concert, error))
+        return;
+    const bool isReplaced = fs::exists(path, error);
+    if (isReplaced)
+        noteMovedFile(concert, path);
+    const auto former = concert.parent_path();
+    const auto folder = path.parent_path();
+    if (!fs::exists(former, error) && (isReplaced || fs::exists(folder / concert.filename(), error)))
         takeOverMove(former, folder);
 }
 
@@ -99,7 +105,7 @@ int32_t PnDocumentPrepareSave(PNDOCUMENT document, PnSaveKind kind, const std::s
     if (!document)
         return kParamErr;
     if (kind == kPnSaveAs)
-        followMove(document->path, fs::path(path).parent_path());
+        followMove(document->path, path);
     auto before = std::make_shared<SaveState>(SaveState {document->path, document->copies, nullptr});
     if (const auto kinds = kindsToCopy(*document, kind); kinds.any()) {
         auto collector = std::make_unique<FileCollector>(ProjectFolder(path), kinds, document->copies);
