@@ -299,6 +299,12 @@ TEST_F(InspectorsInWindow, theKeysAreForTheControlThatUndoHasSelectedAndNotForAn
     EXPECT_TRUE(knob->isSelectedPlugin());
     EXPECT_EQ(document.concert()->patchCount(), numPatches);
 
+    clickOnStage();
+    endAction();
+    map(*knob, {kPnVolume}, patch);
+    undoFrom(window().outlineController());
+    EXPECT_EQ(document.concert()->patchCount(), numPatches);
+
     setMode(Layout);
     keyboard->setStartKey(48);
     undoFrom(window().paletteController());

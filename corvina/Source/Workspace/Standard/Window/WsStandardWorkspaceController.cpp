@@ -10,6 +10,7 @@
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Mappings/WsHardwareSetup.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
+#include "corvina/Source/Patchlist/WsPatchListController.h"
 #include "corvina/Source/Workspace/Controls/Base/WsPluginObjectKeys.h"
 #include "corvina/Source/Workspace/Palette/GroupedControl.h"
 #include "corvina/Source/Workspace/Palette/WsPaletteController.h"
@@ -101,8 +102,14 @@ WsStandardWorkspaceController::~WsStandardWorkspaceController()
 void WsStandardWorkspaceController::showUndoneControl()
 {
     const auto controls = std::exchange(m_undoneControls, {});
-    if (controls.size() == 1 && standardWorkspace())
-        standardWorkspace()->setActivePluginIdentity(*controls.begin());
+    if (controls.size() != 1 || !standardWorkspace())
+        return;
+    standardWorkspace()->setActivePluginIdentity(*controls.begin());
+    // Or else Delete would remove the patch. The mixer keeps the keyboard, as the undone step may be that of a strip.
+    auto& focusController = m_mainWindowController.focusController();
+    if (numberOfSelectedObjects() > 0
+        && focusController.currentController() == m_mainWindowController.outlineController())
+        focusController.setCurrentController(this);
 }
 
 WsDocument* WsStandardWorkspaceController::document() const
