@@ -72,7 +72,7 @@ private:
     void showMessage(const QString& message);
 
     PlugInPlace m_place;
-    PlugInPlace m_nextPlace;  // differs from m_place while that is in use
+    PlugInPlace m_nextPlace;  // differs from m_place while that is in use or the window is hidden
     QPushButton* m_bypass;
     QPushButton* m_link;
     QPushButton* m_setting;

@@ -96,7 +96,7 @@ bool WsDocument::renameProjectMode(const QString& name, int mode, DocumentError*
     const QString extension = ".concert";
     auto newName = name.trimmed();
     if (newName.endsWith(extension, Qt::CaseInsensitive))
-        newName.chop(extension.size());
+        newName = newName.chopped(extension.size()).trimmed();
     const auto folder = QFileInfo(filePath()).absolutePath();
     const bool isKept = mode != kPnRenameConcert && isStandardFolder(folder);
     const int32_t status =
