@@ -569,17 +569,28 @@ TEST_F(MappedControllers, theHardwareReleasesThePedalThatTheScreenHoldsInEveryPa
     for (const auto& port : {WsMIDIPortReference::all(), ownPort}) {
         document.hardwareSetup()->setPluginIdentityForController(
             keyboard, WsController::controllerWithNote(port, 0, 1, 0, WsController::KeyboardRange));
-        changeTo(patch);
-        moveOnScreen(pedal, 1);
-        deliver();
-        EXPECT_TRUE(engine->partPlayer().isHolding()) << port.index;
-        changeTo(other);
-        turn(midi::Sustain, 127);
-        turn(midi::Sustain, 0);
-        EXPECT_FALSE(engine->partPlayer().isHolding()) << port.index;
-        changeTo(patch);
-        deliver();
-        EXPECT_FALSE(engine->partPlayer().isHolding()) << port.index;
+        for (const auto& pedalPort : {WsMIDIPortReference::all(), ownPort}) {
+            document.hardwareSetup()->setPluginIdentityForController(
+                pedal, WsController(pedalPort, 0, midi::Sustain, WsController::Absolute));
+            for (const int channel : {0, 1}) {
+                const auto step = [&](int value) {
+                    play(midi::statusOf(midi::ControlChange, channel), midi::Sustain, value);
+                };
+                changeTo(patch);
+                moveOnScreen(pedal, 1);
+                deliver();
+                EXPECT_TRUE(engine->partPlayer().isHolding()) << port.index;
+                changeTo(other);
+                step(127);
+                step(0);
+                EXPECT_FALSE(engine->partPlayer().isHolding()) << port.index << pedalPort.index << channel;
+                changeTo(patch);
+                deliver();
+                EXPECT_FALSE(engine->partPlayer().isHolding()) << port.index << pedalPort.index << channel;
+                engine->partPlayer().endAll();
+                deliver();
+            }
+        }
     }
 }
 

@@ -171,9 +171,10 @@ bool MappingPlayer::isKeyboard(const WsController& source) const
 
 void MappingPlayer::endWhatIsMappedNoMore(const Table& table, const WsController& message)
 {
-    // The hardware also releases what its screen control sustains, which was sent for all ports.
-    const auto isFromScreen = [](const Held& held) {
-        return held.target.kind == Target::Kind::PassThrough && held.source->port() == WsMIDIPortReference::all();
+    // The hardware also releases what its screen control sustains, which was sent for all ports or channels.
+    const auto isFromScreen = [&](const Held& held) {
+        return held.target.kind == Target::Kind::PassThrough
+            && (held.source->port() != message.port() || held.source->channelID() != message.channelID());
     };
     const auto isStillMapped = [&](const Held& held) {
         const auto leadsThere = [&](const Record& record) {
