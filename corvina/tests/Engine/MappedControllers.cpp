@@ -393,6 +393,60 @@ TEST_F(MappedControllers, aMessageIsSentAgainAfterAnotherPatchHasSentItsOwn)
     EXPECT_EQ(volume(), 80);
 }
 
+TEST(MappedMessage, isHeldOnInTheNextPatchThatSharesTheStrip)
+{
+    using enum WsController::Type;
+    const struct {
+        const char* name;
+        int hardware;
+        WsController::Type type;
+        int atRest;
+    } cases[] = {
+        {"pedal", midi::Sustain, Absolute, 0},
+        {"wheel", WsController::PitchBend, Absolute, 64},
+        {"button", 20, ButtonMomentary, 0},
+    };
+    for (const auto& [name, hardware, type, atRest] : cases) {
+        MappedConcert concert;
+        const auto& piano = concert.piano;
+        const auto move = [&, isWheel = hardware == WsController::PitchBend](int value) {
+            isWheel ? concert.play(midi::PitchBend, 0, value) : concert.turn(hardware, value);
+        };
+        const auto next = concert.addPatch("Next");
+        const auto alias = WsChannelAlias::aliasOfChannel(piano);
+        next->addChannelInteractively(alias, false);
+        const auto control = concert.addControl(hardware, type);
+        for (const auto& [node, channel] : {std::pair {concert.patch, piano}, {next, alias}}) {
+            addMapping(*node, control,
+                WsDirectToChannelMIDIParameterMapping::midiMappingWithChannelStatusData(
+                    channel, midi::ControlChange, midi::Volume));
+            concert.changeTo(node);
+            move(100);
+            move(atRest);
+            savedValues::saveAll(*node);
+        }
+        const auto volumeIn = [&](const auto& node) {
+            concert.changeTo(node);
+            concert.deliver();
+            return piano->longVolume() >> 24;
+        };
+        EXPECT_EQ(volumeIn(concert.patch), atRest) << name;
+        move(100);
+        const int held = piano->longVolume() >> 24;
+        EXPECT_GT(held, atRest) << name;
+        EXPECT_EQ(volumeIn(next), held) << name;
+        move(atRest);
+        EXPECT_EQ(piano->longVolume() >> 24, atRest) << name;
+
+        move(100);
+        {
+            const Pass pass(concert.reader);
+            concert.engine->partPlayer().endPort({WsMIDIPortReference::Hardware, 1});
+        }
+        EXPECT_EQ(volumeIn(concert.patch), atRest) << name << ", unplugged";
+    }
+}
+
 TEST(MappedMessage, isReleasedIfItWasHeldWhileTheConcertWasSaved)
 {
     using enum WsController::Type;

@@ -54,19 +54,22 @@ std::optional<WsController> noteSentValue(const Record& record, int32_t value)
     return message;
 }
 
-// The value of a message while nobody holds its pedal, wheel or button. Empty if its control stays where it is put.
-std::optional<int32_t> releasedValue(const Control& control, const Record& record)
+// The value of a message whose pedal, wheel or button returns by itself: as the hardware is held now. Empty if the
+// control stays where it is put.
+std::optional<int32_t> heldValue(const Control& control, const Record& record)
 {
     constexpr Position wheelAtRest = top * 0x2000 / 0x3FFF;
     if (!control.controller || !record.target.isMessage())
         return {};
-    const int32_t hardware = control.controller->controllerID();
-    if (hardware == WsController::PitchBend)
-        return record.output(wheelAtRest);
-    const bool isHeld = control.controller->type() == WsController::Absolute
-        ? midi::isPedal(hardware) || hardware == WsController::ChannelPressure
-        : record.isMomentary && control.tellsRelease();
-    return isHeld ? std::optional(record.output(0)) : std::nullopt;
+    if (control.tellsRelease())
+        return record.isMomentary ? std::optional(record.output(control.state->held)) : std::nullopt;
+    const int32_t controllerID = control.controller->controllerID();
+    const bool isWheel = controllerID == WsController::PitchBend;
+    const bool returns = isWheel || midi::isPedal(controllerID) || controllerID == WsController::ChannelPressure;
+    if (!returns || control.controller->type() != WsController::Absolute)
+        return {};
+    const Position hardware = control.state->hardware;
+    return record.output(hardware >= 0 ? hardware : isWheel ? wheelAtRest : 0);
 }
 
 // Expression pedals and modulation wheels go on where they were left, perhaps under other mappings.
@@ -335,7 +338,7 @@ void MappingEngine::restore(const Control& control, PatchChangeBehavior behavior
                 value = canBeRestored(record) ? message->currentValueToSave() : -1;
             }
             if (value >= 0)
-                send(record, releasedValue(control, record).value_or(value), control.controller);
+                send(record, heldValue(control, record).value_or(value), control.controller);
         }
     }
 }

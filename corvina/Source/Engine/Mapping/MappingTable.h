@@ -116,6 +116,7 @@ struct ControlState {
     void forgetHardware()
     {
         hardware = -1;
+        held = 0;
         isPickedUp = false;
     }
     // The hardware must follow now, also from where it has been moved since the last feedback.
