@@ -393,6 +393,26 @@ TEST_F(MappedControllers, aMessageIsSentAgainAfterAnotherPatchHasSentItsOwn)
     EXPECT_EQ(volume(), 80);
 }
 
+TEST_F(MappedControllers, aMessageOfSeveralControlsComesBackAsItWasSentLast)
+{
+    const auto other = addPatch("Other");
+    std::vector<std::shared_ptr<WsParameterMapping>> messages;
+    for (int controller = 20; controller < 28; ++controller)
+        messages.push_back(addMapping(*patch, addControl(controller),
+            WsDirectToChannelMIDIParameterMapping::midiMappingWithChannelStatusData(
+                piano, midi::ControlChange, midi::Volume)));
+    rebuild();
+    for (int controller = 20; controller < 28; ++controller)
+        turn(controller, controller);
+    turn(23, 100);
+    for (const auto& message : messages)
+        EXPECT_EQ(message->longValue(), 100) << "which the control shows";
+    changeTo(other);
+    changeTo(patch);
+    deliver();
+    EXPECT_EQ(volume(), 100);
+}
+
 TEST(MappedMessage, isHeldOnInTheNextPatchThatSharesTheStrip)
 {
     using enum WsController::Type;

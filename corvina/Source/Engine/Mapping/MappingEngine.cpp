@@ -523,8 +523,13 @@ void MappingEngine::follow(const WsParameterMapping& mapping, Cause cause, const
 {
     const auto current = table();
     for (const auto& [control, record] : current->placesOf(mapping)) {
-        if (!mover || control->state != mover->state)
-            followRecord(*control, *record, cause);
+        if (mover && control->state == mover->state)
+            continue;
+        // Each mapping of a message stores the last value that was sent. Notes have none to keep.
+        const auto& target = record->target;
+        if (target.kind == Target::Kind::Channel && target.status != midi::NoteOn && mapping.currentValueToSave() >= 0)
+            noteSentValue(*record, mapping.controller()->value());
+        followRecord(*control, *record, cause);
     }
 }
 
