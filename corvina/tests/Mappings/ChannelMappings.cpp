@@ -375,11 +375,14 @@ TEST_F(PlugInMappings, allKindsAreAwakeAgainAfterSavingAndOpeningAlsoInAnAlias)
             WsPlugInPresetNumberMapping::mappingWithChannelSlot(channel, 0),
             WsLevelParameterMapping::levelMappingWithChannelParameterIndex(channel, 1),
             Direct::midiMappingWithChannelStatusData(channel, 0xB0, 74),
+            Direct::midiMappingWithChannelStatusData(channel, 0xB0, 75),
             WsLoopRegionListMapping::mappingWithChannelSlot(channel, 2),
             WsLooperDataMapping::mappingWithChannelSlot(channel, 2),
             WsConcertListMapping::mappingWithEngine(document.corvinaEngine())};
         for (qsizetype i = 0; i < mappings.size(); ++i)
             channel->parent()->setMappingAtIndexForPluginIdentity(mappings[i], i, "knob");
+        const auto sent = channel->parent()->parameterMappingsForPluginIdentity("knob")[8]->parameterMapping();
+        sent->setController(sent->controller());
     }
     const auto described = [](const WsDocument& concert) {
         QStringList lines;
@@ -388,18 +391,19 @@ TEST_F(PlugInMappings, allKindsAreAwakeAgainAfterSavingAndOpeningAlsoInAnAlias)
                 concert.concert()->childAtIndex(node)->parameterMappingsForPluginIdentity("knob")) {
                 lines << ClassRegistry::nameOf(*mapping);
                 if (const auto one = mapping->parameterMapping())
-                    lines.last() += QString(" %1 %2 %3 %4 %5 %6")
+                    lines.last() += QString(" %1 %2 %3 %4 %5 %6 %7")
                                         .arg(one->targetName(), one->name(), one->stringValue())
                                         .arg(one->destination())
                                         .arg(one->index())
-                                        .arg(one->savedValue());
+                                        .arg(one->savedValue())
+                                        .arg(one->currentValueToSave());
             }
         }
         return lines;
     };
     WsDocument reopened;
     open(save(document), reopened);
-    EXPECT_EQ(described(document).size(), 22);
+    EXPECT_EQ(described(document).size(), 24);
     EXPECT_EQ(described(reopened).join('\n').toStdString(), described(document).join('\n').toStdString());
 }
 

@@ -184,12 +184,13 @@ void WsDirectToChannelMIDIParameterMapping::encodeWithCoder(Coder& coder) const
     WsAbstractChannelParameterMapping::encodeWithCoder(coder);
     const auto message = m_controller.get();
     coder.encodeObjectForKey(message ? QVariant::fromValue(*message) : QVariant(), "controlEvent");
+    coder.encodeBoolForKey(m_wasSent, "wasSent");
 }
 
 std::shared_ptr<Object> WsDirectToChannelMIDIParameterMapping::initWithCoder(Coder& coder)
 {
     m_controller = controllerIn(coder.decodeObjectForKey("controlEvent"));
     const auto decoded = WsAbstractChannelParameterMapping::initWithCoder(coder);
-    m_wasSent = savedValue() >= 0;
+    m_wasSent = savedValue() >= 0 || coder.decodeBoolForKey("wasSent");  // older concerts do not have the key
     return decoded;
 }
