@@ -69,6 +69,7 @@ void WsCorvinaConfiguration::update(UpdateMode mode)
     performance->mappings = m_engine.mappingEngine().update(node, m_hardwareSetup.get(), mode == PatchChange);
     const bool endsOthers = mode == PatchChange && node && node->instantlyKillsPatches();
     m_engine.partPlayer().perform(std::move(performance), endsOthers);
+    m_engine.mappingEngine().sendRestoredMessages();
     WsMIDIShowPatch(m_engine);
 }
 

@@ -413,6 +413,25 @@ TEST_F(MappedControllers, aMessageOfSeveralControlsComesBackAsItWasSentLast)
     EXPECT_EQ(volume(), 100);
 }
 
+TEST_F(MappedControllers, aRestoredMessageFollowsTheProgramChangeOfItsPatch)
+{
+    addMapping(*patch, addControl(20),
+        WsDirectToChannelMIDIParameterMapping::midiMappingWithChannelStatusData(
+            piano, midi::ControlChange, midi::Volume));
+    const auto other = addPatch("Other");
+    changeTo(patch);
+    turn(20, 30);
+    changeTo(other);
+    piano->setLongVolume(90 << 24);
+    engine->setCurrentNode(patch->engineNode());
+    engine->mappingEngine().update(patch->engineNode(), document.hardwareSetup().get(), true);
+    deliver();
+    EXPECT_EQ(volume(), 90) << "the patch is not published yet, and so its instruments have the former program";
+    rebuild();
+    deliver();
+    EXPECT_EQ(volume(), 30);
+}
+
 TEST(MappedMessage, isHeldOnInTheNextPatchThatSharesTheStrip)
 {
     using enum WsController::Type;

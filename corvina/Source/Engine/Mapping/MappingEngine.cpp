@@ -320,7 +320,7 @@ void MappingEngine::restore(const Control& control, PatchChangeBehavior behavior
             if (!savedIn[indexIn(control, record)] || !canBeRestored(record))
                 return;
             setInput(record, control.controller, position);
-            send(record, record.output(position), control.controller);
+            restoreValue(record, record.output(position), control.controller);
         });
     } else if (behavior != PatchChangeBehavior::Keep) {
         control.state->leaveHardware();
@@ -338,9 +338,23 @@ void MappingEngine::restore(const Control& control, PatchChangeBehavior behavior
                 value = canBeRestored(record) ? message->currentValueToSave() : -1;
             }
             if (value >= 0)
-                send(record, heldValue(control, record).value_or(value), control.controller);
+                restoreValue(record, heldValue(control, record).value_or(value), control.controller);
         }
     }
+}
+
+void MappingEngine::restoreValue(const Record& record, int32_t value, const std::optional<WsController>& source)
+{
+    if (!record.target.isMessage())
+        return send(record, value, source);
+    noteSentValue(record, value);
+    m_restoredMessages.push_back({record.target, value, source});
+}
+
+void MappingEngine::sendRestoredMessages()
+{
+    for (const auto& message : std::exchange(m_restoredMessages, {}))
+        m_player.sendSoon(message.target, message.value, message.source);
 }
 
 void MappingEngine::send(const Record& record, int32_t value, const std::optional<WsController>& source)

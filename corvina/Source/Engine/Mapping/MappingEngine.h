@@ -27,6 +27,9 @@ public:
     // entered nodes get their saved values, and all controllers must pick up their values again.
     std::shared_ptr<const mapping::Table> update(
         const std::shared_ptr<WsNodeEngine>& node, const WsHardwareSetup* setup, bool isPatchChange);
+    // Call when the table of a patch change is published. Sends the restored messages, which have to follow the program
+    // changes to external instruments.
+    void sendRestoredMessages();
     // Resends all feedback, for controllers that were just connected.
     void repeatFeedback() const;
     // Releases all mappings and nodes. Call when the process thread has ended.
@@ -78,6 +81,7 @@ private:
     // Restores the value that `savedIn` has for each record. Those without a mapping there keep theirs.
     void restore(const mapping::Control& control, mapping::PatchChangeBehavior behavior,
         const std::vector<std::shared_ptr<WsParameterMapping>>& savedIn);
+    void restoreValue(const mapping::Record& record, int32_t value, const std::optional<WsController>& source);
     void send(const mapping::Record& record, int32_t value, const std::optional<WsController>& source);
 
     void takeOver(const mapping::Control& control, const mapping::Control* before, bool isPatchChange);
@@ -92,6 +96,7 @@ private:
     Guarded<std::shared_ptr<const mapping::Table>> m_table;
 
     // Process thread only.
+    std::vector<mapping::Message> m_restoredMessages;
     std::shared_ptr<const mapping::Table> m_formerTable;      // the MIDI thread may have used it until now
     std::vector<std::weak_ptr<WsNodeEngine>> m_enteredNodes;  // the current one and the folders around it
     std::vector<std::shared_ptr<const mapping::Control>> m_pressedControls;  // whose buttons hold actions
