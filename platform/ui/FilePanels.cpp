@@ -8,6 +8,7 @@
 #include <QGridLayout>
 #include <QLineEdit>
 #include <QPushButton>
+#include <QRegularExpression>
 #include <QTimer>
 #include <algorithm>
 #include <climits>
@@ -145,12 +146,15 @@ private:
     {
         const QFileInfo file(m_path);
         const bool isTooLong = file.fileName().toUtf8().size() > NAME_MAX;
+        const bool isHidden = file.fileName().startsWith('.');  // neither the panels nor the libraries would show it
         const auto folders = file.path().split('/');
         const auto package = std::ranges::find_if(folders, [this](const auto& folder) { return isPackage(folder); });
-        if (!isTooLong && package == folders.end() && QFileInfo(file.path()).isDir())
+        if (!isTooLong && !isHidden && package == folders.end() && QFileInfo(file.path()).isDir())
             return true;
         if (isTooLong)
             Alert(Alert::Warning, Alert::tr("This name is too long.")).runModal();
+        else if (isHidden)
+            Alert(Alert::Warning, Alert::tr("A name cannot begin with a dot.")).runModal();
         else if (package != folders.end())
             Alert(Alert::Warning, Alert::tr("\"%1\" is not a folder to save in.").arg(*package)).runModal();
         else
@@ -181,7 +185,7 @@ QString askWhereToSave(QWidget* parent, const QString& title, const QString& pat
 {
     const QFileInfo suggested(path);
     PackagePanel panel(parent, title, suggested.path(), type, QFileDialog::AcceptSave, options);
-    panel.selectFile(suggested.fileName());
+    panel.selectFile(suggested.fileName().remove(QRegularExpression("^\\.+")));
     if (panel.exec() != QDialog::Accepted)
         return {};
     // Lets the dialog disappear and the window below be redrawn before saving, which may block this thread for long.

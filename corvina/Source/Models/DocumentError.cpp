@@ -21,7 +21,7 @@ QString textForFileStatus(int status)
     switch (status) {
     case kFileDiskFull:
     case kFileQuotaExceeded: return tr("There is not enough room on the disk.");
-    case kFileBadName: return tr("A name must not be empty or too long, and must not contain \"/\".");
+    case kFileBadName: return tr("A name must not be empty or too long, begin with \".\" or contain \"/\".");
     case kFileExists: return tr("There is already something of that name.");
     case kFileNotFound: return tr("It is not where it was.");
     case kFilePermission:

@@ -323,11 +323,11 @@ TEST_F(Exchange, renamesAndConsolidatesFromWindows)
     ASSERT_TRUE(concert->saveToURLForSaveOperation(pathOf("Gigs/Show/Show.concert"), WsDocument::SaveOperation::SaveAs));
     auto* rename = new WsRenameProjectWindowController(*concert);
     EXPECT_EQ(rename->newName(), "Show");
-    rename->setNewName("");
-    {
+    for (const auto* name : {"", ".Tour"}) {
+        rename->setNewName(name);
         const AlertAnswer answer("OK");
         rename->rename();
-        EXPECT_EQ(answer.messages().size(), 1);
+        EXPECT_EQ(answer.messages().size(), 1) << name;
     }
     rename->setNewName("Tour");
     rename->centreAndShow(nullptr);

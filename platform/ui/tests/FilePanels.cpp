@@ -53,6 +53,26 @@ TEST(FilePanels, saveBesideAFolderOfTheSameName)
         QString::fromStdString(folder.path() / "Gig.cst"));
 }
 
+// Neither the panels nor the libraries show files whose names begin with a dot.
+TEST(FilePanels, saveNothingWhereTheUserCannotFindItAgain)
+{
+    const TemporaryFolder folder;
+    const auto path = QString::fromStdString(folder.path() / ".38 Special.patch");
+    const AlertAnswer answer("OK");
+    QTimer::singleShot(0, qApp, [] {
+        auto* panel = qobject_cast<QDialog*>(QApplication::activeModalWidget());
+        ASSERT_TRUE(panel);
+        auto& name = *panel->findChild<QLineEdit*>("fileNameEdit");
+        EXPECT_EQ(name.text(), "38 Special.patch");
+        name.setText(".38 Special");
+        panel->accept();
+        EXPECT_TRUE(panel->isVisible());
+        panel->reject();
+    });
+    EXPECT_EQ(askWhereToSavePackage("Export", path, {"patch", "Patch", "Patches", {}}), "");
+    EXPECT_EQ(answer.messages(), QStringList("A name cannot begin with a dot."));
+}
+
 TEST(FilePanels, tellWhyANameIsNotPossibleAndStayOpen)
 {
     const TemporaryFolder folder;
