@@ -299,7 +299,8 @@ void CPnPluginWindow::saveSettingAs(const QString& name)
 
 void CPnPluginWindow::askForSetting()
 {
-    auto* dialog = new QFileDialog(this, tr("Load Setting"), {}, tr("Plug-in settings (*.pst *.aupreset)"));
+    const QFileInfo saved(QString::fromStdString(m_place.call(PnPlugInUserSettingPath, std::string("Setting"))));
+    auto* dialog = new QFileDialog(this, tr("Load Setting"), saved.path(), tr("Plug-in settings (*.pst *.aupreset)"));
     dialog->setAttribute(Qt::WA_DeleteOnClose);
     dialog->setFileMode(QFileDialog::ExistingFile);
     connect(dialog, &QFileDialog::fileSelected, this, &CPnPluginWindow::loadSetting);

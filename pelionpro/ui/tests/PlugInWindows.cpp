@@ -293,6 +293,19 @@ TEST_F(PlugInWindows, aLinkedWindowStaysWithThePlugInForWhichADialogWasOpened)
     EXPECT_EQ(value(1, peakGain), 300);
 }
 
+TEST_F(PlugInWindows, settingsAreLoadedFromWhereTheyAreSaved)
+{
+    insertEQ(strip);
+    open(1);
+    window->saveSettingAs("Bright");
+    auto* menu = control<QPushButton>("Setting").menu();
+    emit menu->aboutToShow();
+    menu->actions().first()->trigger();
+    const auto* dialog = window->findChild<QFileDialog*>();
+    ASSERT_TRUE(dialog);
+    EXPECT_TRUE(dialog->directory().exists("Bright.pst")) << dialog->directory().path().toStdString();
+}
+
 TEST_F(PlugInWindows, aSliderIsNotTurnedByScrollingPastIt)
 {
     insertEQ(strip);
