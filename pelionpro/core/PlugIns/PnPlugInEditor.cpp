@@ -180,7 +180,8 @@ std::string PnPlugInUserSettingPath(PNDOCUMENT document, int32_t instance, int32
     const path folder = PnPlugInSettingFolder(insert->plugIn, true);
     std::error_code error;
     create_directories(folder, error);
-    return folder / (name + "." + PnPlugInSettingExtension(insert->plugIn));
+    const auto extension = "." + PnPlugInSettingExtension(insert->plugIn);
+    return folder / (name.ends_with(extension) ? name : name + extension);
 }
 
 // ---- Samplers

@@ -188,6 +188,7 @@ TEST_F(PlugInWindows, savesAndStepsThroughSettingsAndRefusesBadOnes)
         type("Low Peak Gain", gain);
         window->saveSettingAs(QString("Up ") + gain);
     }
+    window->saveSettingAs("Up 3.pst");  // the same one
     for (const char* name : {"../Out", "a/b", "..", " "}) {
         window->saveSettingAs(name);
         EXPECT_NE(message(), "") << name;
