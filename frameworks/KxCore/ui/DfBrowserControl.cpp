@@ -401,9 +401,12 @@ void DfBrowserControl::focusColumn(int column)
 // only counts if it has just changed the selection.
 bool DfBrowserControl::clickedWithMouse(const QMouseEvent& event, int column)
 {
+    const auto* view = matrixInColumn(column);
+    // A drag keeps the row that was pressed. Otherwise it would select each row that it passes on its way out.
+    if (event.type() == QEvent::MouseMove)
+        return event.buttons() && view->selectionMode() == QAbstractItemView::SingleSelection;
     if (event.button() != Qt::LeftButton)
         return true;
-    const auto* view = matrixInColumn(column);
     const bool isOnRow = view->indexAt(event.position().toPoint()).flags().testFlag(Qt::ItemIsEnabled);
     if (event.type() != QEvent::MouseButtonRelease) {
         m_isSelectedByMouse = false;
@@ -423,7 +426,7 @@ bool DfBrowserControl::eventFilter(QObject* receiver, QEvent* event)
     // Ignore other events, as their view may be about to be destroyed.
     const bool isKey = event->type() == QEvent::KeyPress;
     const bool isMouse = event->type() == QEvent::MouseButtonPress || event->type() == QEvent::MouseButtonDblClick
-        || event->type() == QEvent::MouseButtonRelease;
+        || event->type() == QEvent::MouseButtonRelease || event->type() == QEvent::MouseMove;
     if (!isKey && !isMouse)
         return QScrollArea::eventFilter(receiver, event);
     const auto column = std::ranges::find_if(m_columns, [&](const auto& shown) {

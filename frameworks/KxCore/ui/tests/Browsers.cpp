@@ -2,6 +2,7 @@
 
 #include <QStandardItemModel>
 #include <QTableView>
+#include <utility>
 
 #include "frameworks/KxCore/ui/DfBrowserControl.h"
 #include "frameworks/KxCore/ui/JxFavoriteTableCell.h"
@@ -144,6 +145,23 @@ TEST_F(Browsers, ChooseOnlyEnabledRowsWithTheLeftButton)
     tryAt(0, Qt::MiddleButton, second);
     objectIn<JxBrowserCell>(view->model()->index(2, 0).data(rowObjectRole))->isEnabled = false;
     tryAt(0, Qt::LeftButton, second);
+}
+
+TEST_F(Browsers, ChooseTheRowThatWasPressedWhereverTheMouseGoes)
+{
+    auto* view = browser.matrixInColumn(0);
+    const auto centre = [&](int row) { return view->visualRect(view->model()->index(row, 0)).center(); };
+    for (const auto& end : {centre(3), centre(0) + QPoint(view->width() + 20, 0), QPoint(10, view->height() - 2)}) {
+        Mouse mouse {*view->viewport()};
+        mouse.press(centre(1));
+        mouse.move(centre(2));
+        mouse.move(end);
+        mouse.release(end);
+        QTest::qWait(0);
+        EXPECT_EQ(titles(0), QStringList("1"));
+        EXPECT_EQ(std::exchange(clicks, 0), 1);
+        browser.loadColumnZero();
+    }
 }
 
 TEST_F(Browsers, CompleteOnlyTheCellsThatAreNeeded)
