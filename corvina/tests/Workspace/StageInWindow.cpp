@@ -615,6 +615,37 @@ TEST_F(StageInWindow, onlyWhatWasCutReturnsToItsPlaceNotWhatAnotherConcertHasCop
     EXPECT_EQ(stage().viewObjects()[0]->renderLocation(), QPointF(82, 38));
 }
 
+TEST_F(StageInWindow, whatStandsAtTheEdgeIsCopiedToWhereThereIsRoom)
+{
+    const WsStandardWorkspace::Controls copied {addControl<RecordingControl>({120, 1, 20, 10}),
+        addControl<RecordingControl>({0, 1, 20, 10}), addControl<RecordingControl>({120, 70, 20, 17}),
+        addKeyboard({20, 0, 86, 12})};
+    const auto places = [&] {
+        std::set<std::tuple<float, double, double>> all;
+        for (const auto& control : stage().viewObjects()) {
+            const auto place = control->renderLocation();
+            all.emplace(control->shelf()->row(), place.x(), place.y());
+        }
+        return all;
+    };
+    setMode(Layout);
+    const auto before = places();
+    for (const auto& control : copied)
+        for (const auto& commands : {QStringList {"copy", "paste", "paste"}, {"duplicate", "duplicate"}}) {
+            endAction();
+            stage().setKeyPluginElement(control);
+            for (const auto& command : commands) {
+                EXPECT_TRUE(Commands::send(command, &view()));
+                endAction();
+            }
+            EXPECT_EQ(places().size(), before.size() + 2)
+                << control->unitRect().x() << " by " << commands[0].toStdString();
+            undo.undo();
+            undo.undo();
+            EXPECT_EQ(places(), before);
+        }
+}
+
 TEST_F(StageInWindow, hardwareLabelsAreAddedOneAfterTheOther)
 {
     const MixerControl knobs[] = {addMixerControl(stage(), "Round Knob", {50, 40, 12, 20}),

@@ -560,13 +560,26 @@ void WsPerformanceView::pasteWith(const std::function<bool(const QByteArray& dat
 {
     const auto* clipboard = QGuiApplication::clipboard()->mimeData();
     QString error;
-    const bool isPasted = clipboard && clipboard->hasFormat(pasteboardType::plugin)
-        && paste(clipboard->data(pasteboardType::plugin), error);
+    const auto data = clipboard ? clipboard->data(pasteboardType::plugin) : QByteArray();
+    const bool isPasted = !data.isEmpty() && (paste(data, error) || (error.isEmpty() && pasteAwayFromEdge(data)));
     m_cut.clear();
     if (!error.isEmpty())
         Alert(Alert::Warning, tr("The copied screen controls cannot be read."), error).runModal();
     else if (!isPasted)
         QApplication::beep();  // there is no room for them
+}
+
+// For copies that would leave the stage at the usual place, which is below and to the right of the copied controls. The
+// next paste starts from these copies, as it would cover them otherwise.
+bool WsPerformanceView::pasteAwayFromEdge(const QByteArray& data)
+{
+    constexpr double step = 5;  // in blocks
+    for (const QPointF offset : {QPointF(-step, step), QPointF(-step, -step), QPointF(step, step)})
+        if (!workspace()->addObjectsFromEncodedData(data, {.offsetLocation = offset}).empty()) {
+            copySelection();
+            return true;
+        }
+    return false;
 }
 
 void WsPerformanceView::copy(QObject*)

@@ -102,6 +102,7 @@ private:
     // Empty, after telling the user, if that fails.
     QByteArray copySelection();
     void pasteWith(const std::function<bool(const QByteArray& data, QString& error)>& paste);
+    bool pasteAwayFromEdge(const QByteArray& data);
 
     bool playsWithFingers(const QTouchEvent& begin) const;
     void touchEvent(const QTouchEvent& touch);
