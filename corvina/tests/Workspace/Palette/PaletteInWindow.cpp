@@ -123,5 +123,6 @@ TEST_F(PaletteInWindow, aDamagedGroupIsNamedWhenThePaletteReadsItOrWhenItIsUsed)
     entries().objectWanted(own[0]->creation(), false);
     messages.append("The grouped control \"Knobs.mob\" is damaged.");
     EXPECT_TRUE(eventually([&] { return answer.messages() == messages; }));
+    deliverEvents();  // closes the alert
     EXPECT_EQ(stage().viewObjects().size(), before);
 }
