@@ -432,6 +432,60 @@ TEST_F(MappedControllers, aRestoredMessageFollowsTheProgramChangeOfItsPatch)
     EXPECT_EQ(volume(), 30);
 }
 
+TEST_F(MappedControllers, aPedalThatComesUpWhileItsPatchIsEnteredDoesNotHang)
+{
+    const auto message = addMapping(*patch, addControl(midi::Sustain),
+        WsDirectToChannelMIDIParameterMapping::midiMappingWithChannelStatusData(
+            piano, midi::ControlChange, midi::Volume));
+    const auto other = addPatch("Other");
+    changeTo(patch);
+    turn(midi::Sustain, 127);
+    changeTo(other);
+    engine->setCurrentNode(patch->engineNode());
+    engine->mappingEngine().update(patch->engineNode(), document.hardwareSetup().get(), true);
+    turn(midi::Sustain, 0);
+    rebuild();
+    deliver();
+    EXPECT_EQ(volume(), 0);
+    EXPECT_EQ(message->longValue(), 0);
+}
+
+TEST_F(MappedPlugIn, unpluggingReleasesAPedalThatWasHeldIntoThePatch)
+{
+    PnDocumentSetActiveDocument(document.pelionDocument());
+    const auto other = addPatch("Other");
+    const auto pedal = addControl(midi::Sustain);
+    const auto strings = add(WsChannelType::Instrument, other);
+    for (const auto& [node, strip] : {std::pair {patch, strings}, {other, piano}})
+        addMapping(*node, pedal,
+            WsDirectToChannelMIDIParameterMapping::midiMappingWithChannelStatusData(
+                strip, midi::ControlChange, midi::Sustain));
+    changeTo(other);
+    turn(midi::Sustain, 127);
+    turn(midi::Sustain, 0);
+    changeTo(patch);
+    turn(midi::Sustain, 127);
+    changeTo(other);
+    deliver();
+    const auto levelAfter = [&](auto event) {
+        event();
+        pass(1);
+        Stage::play(0.2);
+        return measure().peak;
+    };
+    PnSendCorvinaEvent(document.pelionDocument(), piano->instID(), eventFromMessage(midi::NoteOn, 69, 100));
+    pass(0.2);
+    EXPECT_GT(levelAfter([&] {
+        PnSendCorvinaEvent(document.pelionDocument(), piano->instID(), eventFromMessage(midi::NoteOff, 69, 0));
+    }),
+        0.01);
+    EXPECT_LT(levelAfter([&] {
+        const Pass pass(reader);
+        engine->partPlayer().endPort({WsMIDIPortReference::Hardware, 1});
+    }),
+        0.001);
+}
+
 TEST(MappedMessage, isHeldOnInTheNextPatchThatSharesTheStrip)
 {
     using enum WsController::Type;

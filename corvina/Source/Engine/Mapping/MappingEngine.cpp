@@ -320,7 +320,7 @@ void MappingEngine::restore(const Control& control, PatchChangeBehavior behavior
             if (!savedIn[indexIn(control, record)] || !canBeRestored(record))
                 return;
             setInput(record, control.controller, position);
-            restoreValue(record, record.output(position), control.controller);
+            restoreValue(control, record, record.output(position));
         });
     } else if (behavior != PatchChangeBehavior::Keep) {
         control.state->leaveHardware();
@@ -338,23 +338,30 @@ void MappingEngine::restore(const Control& control, PatchChangeBehavior behavior
                 value = canBeRestored(record) ? message->currentValueToSave() : -1;
             }
             if (value >= 0)
-                restoreValue(record, heldValue(control, record).value_or(value), control.controller);
+                restoreValue(control, record, value);
         }
     }
 }
 
-void MappingEngine::restoreValue(const Record& record, int32_t value, const std::optional<WsController>& source)
+void MappingEngine::restoreValue(const Control& control, const Record& record, int32_t value)
 {
     if (!record.target.isMessage())
-        return send(record, value, source);
-    noteSentValue(record, value);
-    m_restoredMessages.push_back({record.target, value, source});
+        return send(record, value, control.controller);
+    noteSentValue(record, heldValue(control, record).value_or(value));
+    m_restoredMessages.push_back({{&control, &record}, value});
 }
 
 void MappingEngine::sendRestoredMessages()
 {
-    for (const auto& message : std::exchange(m_restoredMessages, {}))
-        m_player.sendSoon(message.target, message.value, message.source);
+    for (const auto& [place, value] : std::exchange(m_restoredMessages, {})) {
+        const auto& [control, record] = place;
+        auto source = control->controller;
+        // A pedal may have come up since its patch was entered. If it is still down, unplugging its port releases it.
+        const auto held = heldValue(*control, *record);
+        if (const auto port = control->state->port.load(); held && port != WsMIDIPortReference::none())
+            source->setPort(port);
+        send(*record, held.value_or(value), source);
+    }
 }
 
 void MappingEngine::send(const Record& record, int32_t value, const std::optional<WsController>& source)

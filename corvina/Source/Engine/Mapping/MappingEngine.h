@@ -81,7 +81,7 @@ private:
     // Restores the value that `savedIn` has for each record. Those without a mapping there keep theirs.
     void restore(const mapping::Control& control, mapping::PatchChangeBehavior behavior,
         const std::vector<std::shared_ptr<WsParameterMapping>>& savedIn);
-    void restoreValue(const mapping::Record& record, int32_t value, const std::optional<WsController>& source);
+    void restoreValue(const mapping::Control& control, const mapping::Record& record, int32_t value);
     void send(const mapping::Record& record, int32_t value, const std::optional<WsController>& source);
 
     void takeOver(const mapping::Control& control, const mapping::Control* before, bool isPatchChange);
@@ -96,7 +96,7 @@ private:
     Guarded<std::shared_ptr<const mapping::Table>> m_table;
 
     // Process thread only.
-    std::vector<mapping::Message> m_restoredMessages;
+    std::vector<std::pair<mapping::Place, int32_t>> m_restoredMessages;  // in the current table
     std::shared_ptr<const mapping::Table> m_formerTable;      // the MIDI thread may have used it until now
     std::vector<std::weak_ptr<WsNodeEngine>> m_enteredNodes;  // the current one and the folders around it
     std::vector<std::shared_ptr<const mapping::Control>> m_pressedControls;  // whose buttons hold actions
