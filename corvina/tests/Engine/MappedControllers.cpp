@@ -486,6 +486,27 @@ TEST_F(MappedPlugIn, unpluggingReleasesAPedalThatWasHeldIntoThePatch)
         0.001);
 }
 
+TEST_F(MappedControllers, aReleasedButtonLeavesWhatAKnobHasSentAsTheSameMessage)
+{
+    const auto other = addPatch("Other");
+    for (const int controller : {20, 21, 22, 23}) {
+        const auto type = controller == 20 ? WsController::Absolute : WsController::ButtonMomentary;
+        addMapping(*patch, addControl(controller, type),
+            WsDirectToChannelMIDIParameterMapping::midiMappingWithChannelStatusData(
+                piano, midi::ControlChange, midi::Volume));
+    }
+    changeTo(patch);
+    for (const int button : {21, 22, 23}) {
+        turn(button, 127);
+        turn(button, 0);
+    }
+    turn(20, 60);
+    changeTo(other);
+    changeTo(patch);
+    deliver();
+    EXPECT_EQ(volume(), 60);
+}
+
 TEST(MappedMessage, isHeldOnInTheNextPatchThatSharesTheStrip)
 {
     using enum WsController::Type;

@@ -347,8 +347,11 @@ void MappingEngine::restoreValue(const Control& control, const Record& record, i
 {
     if (!record.target.isMessage())
         return send(record, value, control.controller);
-    noteSentValue(record, heldValue(control, record).value_or(value));
-    m_restoredMessages.push_back({{&control, &record}, value});
+    const auto held = heldValue(control, record);
+    noteSentValue(record, held.value_or(value));
+    // A released button must not undo what a knob has sent as the same message, so the knob's comes last.
+    const auto place = held ? m_restoredMessages.begin() : m_restoredMessages.end();
+    m_restoredMessages.insert(place, {{&control, &record}, value});
 }
 
 void MappingEngine::sendRestoredMessages()
