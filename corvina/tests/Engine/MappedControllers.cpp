@@ -75,6 +75,18 @@ struct MappedPlugIn : Stage, MappedControllers {
 };
 using Values = std::vector<int>;
 
+auto messageTo(const std::shared_ptr<WsAbstractChannel>& channel, int controller)
+{
+    return WsDirectToChannelMIDIParameterMapping::midiMappingWithChannelStatusData(
+        channel, midi::ControlChange, controller);
+}
+
+// The pitch wheel, or the control with that number.
+void moveHardware(MappedConcert& concert, int number, int value)
+{
+    number == WsController::PitchBend ? concert.play(midi::PitchBend, 0, value) : concert.turn(number, value);
+}
+
 }  // namespace
 
 TEST(MappedVolume, followsEachTypeOfControllerAndBehavior)
@@ -336,9 +348,7 @@ TEST_F(MappedPlugIn, aPatchKeepsItsInstrumentWhateverItsNumberWasWhenItWasSaved)
 
 TEST_F(MappedControllers, aMessageThatWasNeverSentDoesNotComeWithThePatch)
 {
-    addMapping(*patch, addControl(20),
-        WsDirectToChannelMIDIParameterMapping::midiMappingWithChannelStatusData(
-            piano, midi::ControlChange, midi::Volume));
+    addMapping(*patch, addControl(20), messageTo(piano, midi::Volume));
     const auto other = addPatch("Other");
     const auto comeBack = [&] {
         savedValues::saveAll(*patch);
@@ -354,9 +364,7 @@ TEST_F(MappedControllers, aMessageThatWasNeverSentDoesNotComeWithThePatch)
     EXPECT_EQ(volume(), 30);
     EXPECT_EQ(comeBack(), 30);
 
-    const auto swell = addMapping(*patch, addControl(21),
-        WsDirectToChannelMIDIParameterMapping::midiMappingWithChannelStatusData(
-            piano, midi::ControlChange, midi::Expression));
+    const auto swell = addMapping(*patch, addControl(21), messageTo(piano, midi::Expression));
     rebuild();
     turn(21, 10);
     EXPECT_EQ(swell->longValue(), 10);
@@ -374,12 +382,8 @@ TEST_F(MappedControllers, aMessageIsSentAgainAfterAnotherPatchHasSentItsOwn)
     const auto other = addPatch("Other");
     const auto alias = WsChannelAlias::aliasOfChannel(piano);
     other->addChannelInteractively(alias, false);
-    const auto volumeOf = [](const auto& channel) {
-        return WsDirectToChannelMIDIParameterMapping::midiMappingWithChannelStatusData(
-            channel, midi::ControlChange, midi::Volume);
-    };
-    const auto message = addMapping(*patch, addControl(20), volumeOf(piano));
-    addMapping(*other, addControl(21), volumeOf(alias));
+    const auto message = addMapping(*patch, addControl(20), messageTo(piano, midi::Volume));
+    addMapping(*other, addControl(21), messageTo(alias, midi::Volume));
     changeTo(patch);
     turn(20, 30);
     changeTo(other);
@@ -398,9 +402,7 @@ TEST_F(MappedControllers, aMessageOfSeveralControlsComesBackAsItWasSentLast)
     const auto other = addPatch("Other");
     std::vector<std::shared_ptr<WsParameterMapping>> messages;
     for (int controller = 20; controller < 28; ++controller)
-        messages.push_back(addMapping(*patch, addControl(controller),
-            WsDirectToChannelMIDIParameterMapping::midiMappingWithChannelStatusData(
-                piano, midi::ControlChange, midi::Volume)));
+        messages.push_back(addMapping(*patch, addControl(controller), messageTo(piano, midi::Volume)));
     rebuild();
     for (int controller = 20; controller < 28; ++controller)
         turn(controller, controller);
@@ -415,9 +417,7 @@ TEST_F(MappedControllers, aMessageOfSeveralControlsComesBackAsItWasSentLast)
 
 TEST_F(MappedControllers, aRestoredMessageFollowsTheProgramChangeOfItsPatch)
 {
-    addMapping(*patch, addControl(20),
-        WsDirectToChannelMIDIParameterMapping::midiMappingWithChannelStatusData(
-            piano, midi::ControlChange, midi::Volume));
+    addMapping(*patch, addControl(20), messageTo(piano, midi::Volume));
     const auto other = addPatch("Other");
     changeTo(patch);
     turn(20, 30);
@@ -434,9 +434,7 @@ TEST_F(MappedControllers, aRestoredMessageFollowsTheProgramChangeOfItsPatch)
 
 TEST_F(MappedControllers, aPedalThatComesUpWhileItsPatchIsEnteredDoesNotHang)
 {
-    const auto message = addMapping(*patch, addControl(midi::Sustain),
-        WsDirectToChannelMIDIParameterMapping::midiMappingWithChannelStatusData(
-            piano, midi::ControlChange, midi::Volume));
+    const auto message = addMapping(*patch, addControl(midi::Sustain), messageTo(piano, midi::Volume));
     const auto other = addPatch("Other");
     changeTo(patch);
     turn(midi::Sustain, 127);
@@ -457,9 +455,7 @@ TEST_F(MappedPlugIn, unpluggingReleasesAPedalThatWasHeldIntoThePatch)
     const auto pedal = addControl(midi::Sustain);
     const auto strings = add(WsChannelType::Instrument, other);
     for (const auto& [node, strip] : {std::pair {patch, strings}, {other, piano}})
-        addMapping(*node, pedal,
-            WsDirectToChannelMIDIParameterMapping::midiMappingWithChannelStatusData(
-                strip, midi::ControlChange, midi::Sustain));
+        addMapping(*node, pedal, messageTo(strip, midi::Sustain));
     changeTo(other);
     turn(midi::Sustain, 127);
     turn(midi::Sustain, 0);
@@ -491,9 +487,7 @@ TEST_F(MappedControllers, aReleasedButtonLeavesWhatAKnobHasSentAsTheSameMessage)
     const auto other = addPatch("Other");
     for (const int controller : {20, 21, 22, 23}) {
         const auto type = controller == 20 ? WsController::Absolute : WsController::ButtonMomentary;
-        addMapping(*patch, addControl(controller, type),
-            WsDirectToChannelMIDIParameterMapping::midiMappingWithChannelStatusData(
-                piano, midi::ControlChange, midi::Volume));
+        addMapping(*patch, addControl(controller, type), messageTo(piano, midi::Volume));
     }
     changeTo(patch);
     for (const int button : {21, 22, 23}) {
@@ -523,17 +517,13 @@ TEST(MappedMessage, isHeldOnInTheNextPatchThatSharesTheStrip)
     for (const auto& [name, hardware, type, atRest] : cases) {
         MappedConcert concert;
         const auto& piano = concert.piano;
-        const auto move = [&, isWheel = hardware == WsController::PitchBend](int value) {
-            isWheel ? concert.play(midi::PitchBend, 0, value) : concert.turn(hardware, value);
-        };
+        const auto move = [&](int value) { moveHardware(concert, hardware, value); };
         const auto next = concert.addPatch("Next");
         const auto alias = WsChannelAlias::aliasOfChannel(piano);
         next->addChannelInteractively(alias, false);
         const auto control = concert.addControl(hardware, type);
         for (const auto& [node, channel] : {std::pair {concert.patch, piano}, {next, alias}}) {
-            addMapping(*node, control,
-                WsDirectToChannelMIDIParameterMapping::midiMappingWithChannelStatusData(
-                    channel, midi::ControlChange, midi::Volume));
+            addMapping(*node, control, messageTo(channel, midi::Volume));
             concert.changeTo(node);
             move(100);
             move(atRest);
@@ -579,12 +569,9 @@ TEST(MappedMessage, isReleasedIfItWasHeldWhileTheConcertWasSaved)
     for (const auto& [name, hardware, type, atRest, volume] : cases) {
         MappedConcert concert;
         const auto& patch = concert.patch;
-        const auto move = [&, isWheel = hardware == WsController::PitchBend](int value) {
-            isWheel ? concert.play(midi::PitchBend, 0, value) : concert.turn(hardware, value);
-        };
-        const auto message = addMapping(*patch, concert.addControl(hardware, type),
-            WsDirectToChannelMIDIParameterMapping::midiMappingWithChannelStatusData(
-                concert.piano, midi::ControlChange, midi::Volume));
+        const auto move = [&](int value) { moveHardware(concert, hardware, value); };
+        const auto message =
+            addMapping(*patch, concert.addControl(hardware, type), messageTo(concert.piano, midi::Volume));
         concert.rebuild();
         move(100);
         savedValues::saveAll(*patch);
