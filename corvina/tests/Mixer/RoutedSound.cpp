@@ -44,9 +44,9 @@ protected:
                 EXPECT_TRUE(channel->setCurrentPlugInForSlot(offered, 0));
         }
     }
-    Channel addFedAux(const Channel& source, int bus)
+    Channel addFedAux(const Channel& source, int bus, const std::shared_ptr<WsPatch>& node)
     {
-        const auto aux = add(Aux, patch);
+        const auto aux = add(Aux, node);
         EXPECT_TRUE(aux->setSourceInstrument(source->multiOutputInstrument(), bus));
         return aux;
     }
@@ -113,6 +113,21 @@ TEST_F(RoutedSound, theAuxOfAPatchThatWasLeftYieldsItsBusToThatOfTheNewOne)
     EXPECT_EQ(peak(), 0);
 }
 
+TEST_F(RoutedSound, theAuxOfAPatchThatWasLeftYieldsItsDrumToThatOfTheNewOne)
+{
+    const auto drums = add(Instrument, document.concert());
+    chooseMultiOutputSampler(drums);
+    ASSERT_TRUE(drums->loadSettingFromFileForSlot(QString::fromStdString(writeSquareInstrument(folder.path(), 1)), 0));
+    waitForInstruments();
+    addFedAux(drums, 1, patch);
+    const double level = peakAfter([&] { press(drums); });
+    EXPECT_GT(level, 0.02);
+    const auto second = addPatch("Second");
+    addFedAux(drums, 1, second);
+    EXPECT_NEAR(peakAfter([&] { select(second); }), level, level / 100) << "not doubled";
+    EXPECT_NEAR(peakAfter([&] { select(patch); }), level, level / 100);
+}
+
 TEST_F(RoutedSound, aSamplerFeedsThreeAuxesThatAreOneGroup)
 {
     const auto drums = addSampler(patch);
@@ -127,7 +142,7 @@ TEST_F(RoutedSound, aSamplerFeedsThreeAuxesThatAreOneGroup)
     EXPECT_EQ(patch->effectiveMultiOutputInstruments(), std::vector {sampler});
     EXPECT_EQ(drums->numMultiOutputs(), 11);
 
-    const WsChannels auxes {addFedAux(drums, 3), addFedAux(drums, 1), addFedAux(drums, 2)};
+    const WsChannels auxes {addFedAux(drums, 3, patch), addFedAux(drums, 1, patch), addFedAux(drums, 2, patch)};
     EXPECT_EQ(drums->usedMultiOutputMask(), (QList {1, 2, 3}));
     EXPECT_EQ(used.last(), 3);
     EXPECT_EQ(auxes[1]->sourceName(), "Inst 1 3-4");
@@ -156,7 +171,7 @@ TEST_F(RoutedSound, eachAuxHearsOnlyItsOwnBusAndFallsSilentWhileTheInstrumentIsE
 {
     const auto drums = add(Instrument, patch);
     chooseMultiOutputSampler(drums);
-    const WsChannels auxes {addFedAux(drums, 1), addFedAux(drums, 2), addFedAux(drums, 3)};
+    const WsChannels auxes {addFedAux(drums, 1, patch), addFedAux(drums, 2, patch), addFedAux(drums, 3, patch)};
     const auto heardThrough = [&] {
         std::string heard;
         for (const auto& aux : auxes) {
@@ -212,7 +227,7 @@ TEST_F(RoutedSound, anAuxKeepsItsSourceUntilThatIsBack)
     chooseMultiOutputSampler(drums);
     ASSERT_TRUE(drums->loadSettingFromFileForSlot(QString::fromStdString(writeSquareInstrument(folder.path(), 1)), 0));
     drums->setLongVolume(0);
-    const auto aux = addFedAux(drums, 1);
+    const auto aux = addFedAux(drums, 1, patch);
     const auto heard = [&] {
         waitForInstruments();
         const double level = peakAfter([&] { press(drums); });
@@ -248,7 +263,7 @@ TEST_F(RoutedSound, aNewInstrumentDoesNotTakeTheNumberThatAnAuxStillNames)
 {
     auto drums = add(Instrument, patch);
     chooseMultiOutputSampler(drums);
-    const auto aux = addFedAux(drums, 1);
+    const auto aux = addFedAux(drums, 1, patch);
     patch->deleteChannelInteractively(std::exchange(drums, nullptr), true);
     endAction();
     undo.removeAllActions();
@@ -260,7 +275,7 @@ TEST_F(RoutedSound, anAliasOfAnInstrumentKeepsItsFurtherOutputs)
 {
     const auto drums = add(Instrument, patch);
     chooseMultiOutputSampler(drums);
-    const Channel auxes[] = {addFedAux(drums, 1), addFedAux(drums, 2)};
+    const Channel auxes[] = {addFedAux(drums, 1, patch), addFedAux(drums, 2, patch)};
     const auto other = addPatch("Other");
     select(other);
     const auto deliver = [&] { document.corvinaEngine()->mainThreadDeliverInDocument(&document); };
@@ -275,7 +290,7 @@ TEST_F(RoutedSound, aCopiedAuxIsFedByTheCopyOfItsInstrument)
 {
     const auto drums = add(Instrument, patch);
     chooseMultiOutputSampler(drums);
-    const auto aux = addFedAux(drums, 2);
+    const auto aux = addFedAux(drums, 2, patch);
     for (const auto& copied : {WsChannels {drums, aux}, WsChannels {aux, drums}, WsChannels {aux}}) {
         WsArchiverDelegate writing(&document, WsArchiverDelegate::CopyChannels);
         const auto data = WsKeyedArchiver::archivedData(listOf(copied), PropertyListFormat::Binary, &writing);

@@ -234,6 +234,17 @@ bool hasToRun(const PlannedStream& aux)
         && std::ranges::any_of(aux.chain, [](const PlannedPlug& node) { return node.plug->flags == 0; });
 }
 
+// Applies the gain of the aux's input to the signal, with a ramp of `rampLength` frames.
+void followAuxGain(const ProcessBlock& block, const PlannedStream& aux, MDProcInfo& signal, float gain, Long rampLength)
+{
+    aux.stream->playing.auxGain.follow(gain, rampLength, block.frames, [&](Long first, Long frames, GainRamp ramp) {
+        for (int slot = 0; slot < kNumChannelSlots; ++slot) {
+            if (hasSlot(signal.format, slot))
+                scale(signal.channels[size_t(slot)] + first, frames, ramp);
+        }
+    });
+}
+
 // Reads the extra output of an instrument, which has a separate memory for each channel.
 bool hearExtraOutput(const ProcessBlock& block, const PlannedStream& aux, MDProcInfo& signal)
 {
@@ -267,6 +278,7 @@ bool hearExtraOutput(const ProcessBlock& block, const PlannedStream& aux, MDProc
         std::copy_n(place.channel(0), block.frames, signal.channels[size_t(side)]);
         peak = std::max(peak, peakOf(place.channel(0), block.frames));
     }
+    followAuxGain(block, aux, signal, stream.preGain, block.parts.state.rampLength);
     if (wasLoud || peak > 0 || hasToRun(aux)) {
         playing.holdCountdown = stream.holdTime;
     } else {
@@ -310,17 +322,10 @@ bool hearSource(const ProcessBlock& block, const PlannedStream& aux, MDProcInfo&
         signal = source;
         signal.channels = block.scratch.mix.channels();
         copy(block, source.channels, signal.channels, source.format);
-        const Long rampLength = block.parts.state.rampLength;
-        const auto apply = [&](Long first, Long frames, GainRamp gain) {
-            for (int slot = 0; slot < kNumChannelSlots; ++slot) {
-                if (hasSlot(signal.format, slot))
-                    scale(signal.channels[size_t(slot)] + first, frames, gain);
-            }
-        };
         if (isLastBlock)
-            playing.auxGain.follow(0, block.frames, block.frames, apply);
+            followAuxGain(block, aux, signal, 0, block.frames);
         else
-            playing.auxGain.follow(auxGain(aux), rampLength, block.frames, apply);
+            followAuxGain(block, aux, signal, auxGain(aux), block.parts.state.rampLength);
         return true;
     }
 
