@@ -286,6 +286,38 @@ TEST_F(RoutedSound, anAliasOfAnInstrumentKeepsItsFurtherOutputs)
     EXPECT_TRUE(auxes[0]->isActive() && auxes[1]->isActive());
 }
 
+TEST_F(RoutedSound, aFurtherOutputIsHeardInAllPatchesThatShareItsInstrument)
+{
+    const auto drums = add(Instrument, patch);
+    chooseMultiOutputSampler(drums);
+    ASSERT_TRUE(drums->loadSettingFromFileForSlot(QString::fromStdString(writeSquareInstrument(folder.path(), 1)), 0));
+    waitForInstruments();
+    const auto second = addPatch("Second"), third = addPatch("Third");
+    for (const auto& other : {second, third})
+        other->addChannelInteractively(WsChannelAlias::aliasOfChannel(drums), false);
+    const auto levelIn = [&](const std::shared_ptr<WsPatch>& node) {
+        select(node);
+        const double level = peakAfter([&] { press(drums); });
+        release(drums);
+        return level;
+    };
+    const double level = levelIn(patch);
+    EXPECT_GT(level, 0.02);
+    WsChannels auxes;
+    for (const auto& owner : {second, third, patch}) {
+        auxes.append(addFedAux(drums, 1, owner));
+        for (const auto& node : {patch, second, third}) {
+            SCOPED_TRACE(owner->name().toStdString() + ": " + node->name().toStdString());
+            EXPECT_NEAR(levelIn(node), level, level / 100);
+            WsChannels active = auxes;
+            active.removeIf([](const auto& aux) { return !aux->isActive(); });
+            ASSERT_EQ(active.size(), 1) << "the others only ring out";
+            const bool hasOwn = std::ranges::any_of(auxes, [&](const auto& aux) { return aux->parent() == node; });
+            EXPECT_TRUE(!hasOwn || active[0]->parent() == node);
+        }
+    }
+}
+
 TEST_F(RoutedSound, aCopiedAuxIsFedByTheCopyOfItsInstrument)
 {
     const auto drums = add(Instrument, patch);

@@ -2,6 +2,7 @@
 
 #include <QSet>
 #include <algorithm>
+#include <map>
 
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Mixer/Models/DfPlugIn.h"
@@ -38,12 +39,22 @@ QList<Source> sourcesOf(const WsAbstractChannel& channel)
     return sources;
 }
 
-// The auxes that the further outputs of an instrument feed where its channel is.
+// The auxes that the further outputs of an instrument feed, in whichever patches these are. An output that has auxes in
+// several patches plays into those of one: its instrument's own patch, if possible.
 WsChannels auxesFedBy(const WsAbstractChannel& instrument)
 {
-    const auto node = instrument.multiOutputInstrument() ? instrument.parent() : nullptr;
-    auto auxes = node ? node->effectiveChannels() : WsChannels();
-    auxes.removeIf([&](const auto& aux) { return aux->getSourceInstrument() != instrument.multiOutputInstrument(); });
+    const auto source = instrument.multiOutputInstrument();
+    const auto node = source ? instrument.parent() : nullptr;
+    if (!node)
+        return {};
+    WsChannels auxes;
+    std::map<int, std::shared_ptr<WsAbstractNode>> patches;
+    for (const auto& aux : node->effectiveChannels() + node->mixerModel()->auxChannels()) {
+        int output = -1;
+        if (aux->parent() && aux->getSourceInstrument(&output) == source
+            && patches.try_emplace(output, aux->parent()).first->second == aux->parent())
+            auxes.append(aux);
+    }
     return auxes;
 }
 
