@@ -309,6 +309,8 @@ TEST_F(Sends, anAliasPlaysIntoTheGroupsOfItsOriginalUnlessItsPatchHasItsOwn)
     deliver();
     EXPECT_TRUE(own->isActive());
     EXPECT_FALSE(group->isActive()) << "it would be twice as loud";
+    own->setMuted(true);
+    EXPECT_FALSE(alias->isOutputSignalFlowAudible()) << "the other group does not play";
 }
 
 TEST_F(Sends, aBusChosenForAnAliasIsAlsoHeardInThePatchOfItsOriginal)

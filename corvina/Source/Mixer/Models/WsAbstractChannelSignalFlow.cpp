@@ -5,6 +5,7 @@
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
+#include "corvina/Source/Mixer/Models/WsMixerModelController.h"
 #include "corvina/Source/Models/ConcertDocument.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
 #include "pelionpro/core/Strips/PnStrip.h"
@@ -24,11 +25,7 @@ public:
         const auto node = start.parent();
         const auto current = document->currentNode();
         if (const auto heard = !node || (current && current->isDescendantOfNode(*node)) ? current : node)
-            m_channels = heard->effectiveChannels();
-        // An alias also plays into the groups of its original.
-        const auto original = m_mixer ? m_mixer->channelForInstID(start.instID()) : nullptr;
-        if (original && original->parent())
-            m_channels += original->parent()->effectiveChannels();
+            m_channels = WsMixerModelController::channelsPlayingIn(*heard);
     }
 
     bool leadsFrom(const WsAbstractChannel& channel)

@@ -58,28 +58,6 @@ WsChannels auxesFedBy(const WsAbstractChannel& instrument)
     return auxes;
 }
 
-// The strips of the node, and all that they play into. The patch of an alias may have no aux for a signal of its strip:
-// then that of the original's patch plays on. Two auxes would make it twice as loud.
-WsChannels channelsPlayingIn(const WsAbstractNode& node)
-{
-    WsChannels playing;
-    QList<QList<Source>> heardByAuxes;
-    const auto add = [&](const std::shared_ptr<WsAbstractChannel>& channel) {
-        playing.append(channel);
-        if (channel->isAux())
-            heardByAuxes.append(sourcesOf(*channel));
-    };
-    for (const auto& channel : node.effectiveChannels())
-        add(channel->originalChannel());
-    for (qsizetype i = 0; i < playing.size(); ++i) {
-        const auto heardBefore = heardByAuxes;
-        for (const auto& next : playing[i]->signalFlowChannels() + auxesFedBy(*playing[i]))
-            if (!playing.contains(next) && !(next->isAux() && heardBefore.contains(sourcesOf(*next))))
-                add(next);
-    }
-    return playing;
-}
-
 } // namespace
 
 WsMixerModelController::WsMixerModelController(ConcertDocument& document)
@@ -119,6 +97,26 @@ void WsMixerModelController::updateMetronome() const
     PnMetronomeSet(m_document ? m_document->pelionDocument() : nullptr,
         m_heldMetronome.value_or(settings.boolForKey("metronomeEnabled")), settings.intForKey("metronomeOutputIndex"),
         kPnVolumeUnity);
+}
+
+WsChannels WsMixerModelController::channelsPlayingIn(const WsAbstractNode& node)
+{
+    WsChannels playing;
+    QList<QList<Source>> heardByAuxes;
+    const auto add = [&](const std::shared_ptr<WsAbstractChannel>& channel) {
+        playing.append(channel);
+        if (channel->isAux())
+            heardByAuxes.append(sourcesOf(*channel));
+    };
+    for (const auto& channel : node.effectiveChannels())
+        add(channel->originalChannel());
+    for (qsizetype i = 0; i < playing.size(); ++i) {
+        const auto heardBefore = heardByAuxes;
+        for (const auto& next : playing[i]->signalFlowChannels() + auxesFedBy(*playing[i]))
+            if (!playing.contains(next) && !(next->isAux() && heardBefore.contains(sourcesOf(*next))))
+                add(next);
+    }
+    return playing;
 }
 
 void WsMixerModelController::updateActiveChannels()

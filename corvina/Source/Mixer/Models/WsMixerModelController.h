@@ -8,9 +8,11 @@
 #include <optional>
 #include <vector>
 
+#include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
 #include "platform/model/observing/Observable.h"
 
 class ConcertDocument;
+class WsAbstractNode;
 class WsParameterMapping;
 struct DocumentError;
 
@@ -28,6 +30,9 @@ public:
 
     // Does the same on demand.
     void updateActiveChannels();
+    // What is heard while the node is played: its strips and those of its folders, and all that they play into. If none
+    // of its auxes receives a signal of a shared strip, those of another patch do; both would be twice as loud.
+    static WsChannels channelsPlayingIn(const WsAbstractNode& node);
 
     // The metronome follows the preferences "metronomeEnabled" and "metronomeOutputIndex". enableMetronome() overrides
     // them until updateMetronomeToPrefSetting() is called.
