@@ -87,6 +87,18 @@ void moveHardware(MappedConcert& concert, int number, int value)
     number == WsController::PitchBend ? concert.play(midi::PitchBend, 0, value) : concert.turn(number, value);
 }
 
+// Hardware that comes back by itself when it is let go.
+constexpr struct {
+    const char* name;
+    int number;
+    WsController::Type type;
+    int atRest;
+} returningHardware[] = {
+    {"pedal", midi::Sustain, WsController::Absolute, 0},
+    {"wheel", WsController::PitchBend, WsController::Absolute, 64},
+    {"button", 20, WsController::ButtonMomentary, 0},
+};
+
 }  // namespace
 
 TEST(MappedVolume, followsEachTypeOfControllerAndBehavior)
@@ -503,18 +515,7 @@ TEST_F(MappedControllers, aReleasedButtonLeavesWhatAKnobHasSentAsTheSameMessage)
 
 TEST(MappedMessage, isHeldOnInTheNextPatchThatSharesTheStrip)
 {
-    using enum WsController::Type;
-    const struct {
-        const char* name;
-        int hardware;
-        WsController::Type type;
-        int atRest;
-    } cases[] = {
-        {"pedal", midi::Sustain, Absolute, 0},
-        {"wheel", WsController::PitchBend, Absolute, 64},
-        {"button", 20, ButtonMomentary, 0},
-    };
-    for (const auto& [name, hardware, type, atRest] : cases) {
+    for (const auto& [name, hardware, type, atRest] : returningHardware) {
         MappedConcert concert;
         const auto& piano = concert.piano;
         const auto move = [&](int value) { moveHardware(concert, hardware, value); };
@@ -553,34 +554,26 @@ TEST(MappedMessage, isHeldOnInTheNextPatchThatSharesTheStrip)
 
 TEST(MappedMessage, isReleasedIfItWasHeldWhileTheConcertWasSaved)
 {
-    using enum WsController::Type;
-    const struct {
-        const char* name;
-        int hardware;
-        WsController::Type type;
-        int atRest;
-        int volume;
-    } cases[] = {
-        {"pedal", midi::Sustain, Absolute, 0, 0},
-        {"wheel", WsController::PitchBend, Absolute, 64, 64},
-        {"button", 20, ButtonMomentary, 0, 0},
-        {"knob, which stays where it is put", 20, Absolute, 0, 100},
-    };
-    for (const auto& [name, hardware, type, atRest, volume] : cases) {
+    for (const auto& [name, hardware, type, atRest] : returningHardware) {
         MappedConcert concert;
         const auto& patch = concert.patch;
-        const auto move = [&](int value) { moveHardware(concert, hardware, value); };
-        const auto message =
+        const auto pedal =
             addMapping(*patch, concert.addControl(hardware, type), messageTo(concert.piano, midi::Volume));
+        const auto strings = concert.add(WsChannelType::Instrument, patch);
+        const auto knob = addMapping(*patch, concert.addControl(21), messageTo(strings, midi::Volume));
         concert.rebuild();
-        move(100);
+        moveHardware(concert, hardware, 100);
+        concert.turn(21, 100);
         savedValues::saveAll(*patch);
-        move(atRest);
+        moveHardware(concert, hardware, atRest);
+        concert.turn(21, 30);
         concert.changeTo(concert.addPatch("Other"));
         concert.changeTo(patch);
         concert.deliver();
-        EXPECT_EQ(concert.piano->longVolume() >> 24, volume) << name;
-        EXPECT_EQ(message->longValue(), volume) << name;
+        EXPECT_EQ(concert.piano->longVolume() >> 24, atRest) << name;
+        EXPECT_EQ(pedal->longValue(), atRest) << name;
+        EXPECT_EQ(strings->longVolume() >> 24, 100) << "a knob stays where it is put";
+        EXPECT_EQ(knob->longValue(), 100);
     }
 }
 
