@@ -302,8 +302,6 @@ void PartPlayer::run(WsMIDIPortReference port, const CEv& event)
         letGo(input, event);
 }
 
-// A mapping has consumed the event. But notes and pedals that were pressed through the parts must be released there,
-// and channels of other patches that a wheel has moved take its position when they come back.
 void PartPlayer::letGo(const MIDIInput& input, const CEv& event)
 {
     if (event.isNoteOff())

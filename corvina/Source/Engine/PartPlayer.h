@@ -72,6 +72,9 @@ public:
     void play(WsMIDIPortReference port, const CEv& event);
     // Plays a channel message that has already passed the mappings.
     void playInParts(const MIDIInput& input, const CEv& event);
+    // For a message that the parts of this patch do not hear. Notes and pedals that were pressed through the parts are
+    // released where they sound, and channels of other patches take the position of a wheel when they come back.
+    void letGo(const MIDIInput& input, const CEv& event);
     // Tells channels that this control has moved before where it stands now. Those of other patches hear it when they
     // are played again.
     void catchUp(const MIDIInput& input, const CEv& event);
@@ -145,7 +148,6 @@ private:
     void pressHeldKey(const MIDIInput& input, const CEv& event);
     void control(const MIDIInput& input, const CEv& event);
     void controlWhereHeld(const MIDIInput& input, const CEv& event);
-    void letGo(const MIDIInput& input, const CEv& event);
     void controlPart(const Part& part, const MIDIInput& input, const CEv& event);
     void notePedal(const MIDIInput& input, const CEv& event);
     // The channels that the control has moved before take its position later.

@@ -797,6 +797,45 @@ TEST_F(MappedControllers, aPedalThatMovedUnderOtherMappingsIsHeardWhereItStands)
     }
 }
 
+TEST_F(MappedControllers, whatTheMouseHasMovedFollowsTheHardwareInAnotherPatch)
+{
+    constexpr WsMIDIPortReference ownPort {WsMIDIPortReference::Hardware, 1};
+    const auto other = addPatch("Other");
+    add(WsChannelType::Instrument, other);
+    const auto pedal = addControl(midi::Expression);
+    const auto mapping = addMapping(*document.concert(), pedal,
+        make<WsAutoAssociateParameterMapping>(WsController::expressionPedalForMainController({})));
+    const Key keyboard = std::make_shared<WsPluginIdentity>();
+    document.hardwareSetup()->addKeyboardIdentity(keyboard);
+    const auto expressionIn = [&](const auto& node) {
+        changeTo(node);
+        deliver();
+        return piano->expression();
+    };
+    for (const auto& port : {WsMIDIPortReference::all(), ownPort}) {
+        document.hardwareSetup()->setPluginIdentityForController(
+            keyboard, WsController::controllerWithNote(port, 0, 1, 0, WsController::KeyboardRange));
+        for (const int channel : {0, 1}) {
+            changeTo(patch);
+            moveOnScreen(pedal, 30 / 127.0F);
+            deliver();
+            EXPECT_EQ(expressionIn(other), 30);
+            EXPECT_EQ(expressionIn(patch), 30) << "the hardware has not moved";
+            changeTo(other);
+            for (const int value : {60, 100})
+                play(midi::statusOf(midi::ControlChange, channel), midi::Expression, value);
+            EXPECT_EQ(expressionIn(patch), 100) << port.index << ' ' << channel;
+        }
+    }
+    mapping->setRangeLow(40);
+    rebuild();
+    moveOnScreen(pedal, 1);
+    deliver();
+    changeTo(other);
+    turn(midi::Expression, 0);
+    EXPECT_EQ(expressionIn(patch), 40) << "the range holds for both";
+}
+
 TEST_F(MappedControllers, aMotorFaderStandsWhereTheTextOfItsMappingSays)
 {
     const auto fader = addControl(20);

@@ -96,22 +96,26 @@ std::optional<CEv> MappingPlayer::play(const Performance& performance, WsMIDIPor
         return event;
     endWhatIsMappedNoMore(*performance.mappings, *message);
 
-    bool isTaken = false;
+    std::optional<MIDIInput> onScreen;  // where the parts hear the control when the mouse moves it
     bool passes = false;
     const Record* passing = nullptr;
     for (const auto& control : performance.mappings->controlsForControllerID(message->controllerID())) {
         if (!hears(*control->controller, *message))
             continue;
-        isTaken = true;
+        onScreen = inputOf(*control->controller);
         passes = passes || control->passesWithoutMappings;
         for (const auto& record : control->records)
             passing = record.target.kind == Target::Kind::PassThrough ? &record : passing;
         if (const auto move = takeMessage(*control, *message, microsecondsNow()))
             run(control, *move, *message, event.frame);
     }
-    if (passing)
-        return passThrough(*passing, *message, event);
-    return isTaken && !passes ? std::nullopt : std::optional(event);
+    if (!onScreen)
+        return event;
+    const auto passed = passing ? passThrough(*passing, *message, event) : passes ? std::optional(event) : std::nullopt;
+    // What the mouse has moved or holds in another patch follows the hardware from now on.
+    if (*onScreen != inputOf(*message))
+        m_parts.letGo(*onScreen, passed.value_or(event));
+    return passed;
 }
 
 void MappingPlayer::run(
@@ -155,31 +159,28 @@ std::optional<CEv> MappingPlayer::passThrough(const Record& record, const WsCont
         event = passingOn(message).event(value);
         event.frame = frame;
     }
-    if (isKeyboard(message))
+    if (!inputOf(message).isFromMapping())
         return event;
     sendAndHold({passingOn(message), value, message, event.frame});
     return {};
 }
 
-bool MappingPlayer::isKeyboard(const WsController& source) const
+MIDIInput MappingPlayer::inputOf(const WsController& source) const
 {
     const MIDIInput input {source.port(), std::max(source.channelID(), 1)};
-    return m_performance && std::ranges::any_of(m_performance->keyboards, [&](const auto& keyboard) {
+    const bool isOfKeyboard = m_performance && std::ranges::any_of(m_performance->keyboards, [&](const auto& keyboard) {
         return keyboard.includes(input);
     });
+    return isOfKeyboard ? input : MIDIInput::forKeyboard(-1, input.channel);
 }
 
 void MappingPlayer::endWhatIsMappedNoMore(const Table& table, const WsController& message)
 {
-    // The hardware also releases what its screen control sustains, which was sent for all ports or channels.
-    const auto isFromScreen = [&](const Held& held) {
-        return held.target.kind == Target::Kind::PassThrough
-            && (held.source->port() != message.port() || held.source->channelID() != message.channelID());
-    };
     const auto isStillMapped = [&](const Held& held) {
         const auto leadsThere = [&](const Record& record) {
+            // The screen may have sent it for all ports or channels.
             if (held.target.kind == Target::Kind::PassThrough)
-                return record.target.kind == held.target.kind;
+                return record.target.kind == held.target.kind && inputOf(*held.source) == inputOf(message);
             return record.target == held.target && (held.target.kind != Target::Kind::Parameter || record.isMomentary);
         };
         return std::ranges::any_of(table.controlsForControllerID(message.controllerID()), [&](const auto& control) {
@@ -189,9 +190,7 @@ void MappingPlayer::endWhatIsMappedNoMore(const Table& table, const WsController
     const bool isLetGo =
         message.type() == WsController::Note ? message.value() == 0 : message.value() <= (message.maxValue() + 1) / 2;
     if (isLetGo)
-        endWhere([&](const Held& held) {
-            return held.source && hears(*held.source, message) && (isFromScreen(held) || !isStillMapped(held));
-        });
+        endWhere([&](const Held& held) { return held.source && hears(*held.source, message) && !isStillMapped(held); });
 }
 
 void MappingPlayer::end(std::optional<WsMIDIPortReference> port)
@@ -289,8 +288,8 @@ void MappingPlayer::send(const Message& message)
         m_outputs.send(target.destination, event, target.slot);
     else if (!event.isChannelMessage())
         setInParts(target, event);
-    else if (target.kind == Target::Kind::PassThrough && message.source && isKeyboard(*message.source))
-        m_parts.playInParts({message.source->port(), event.channel()}, event);
+    else if (target.kind == Target::Kind::PassThrough && message.source)
+        m_parts.playInParts(inputOf(*message.source), event);
     else
         m_parts.playInParts(MIDIInput::forKeyboard(target.keyboardIndex, event.channel()), event);
 }

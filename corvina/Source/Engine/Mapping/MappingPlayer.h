@@ -82,7 +82,8 @@ private:
     void sendAndHold(const mapping::Message& message);
     void send(const mapping::Message& message);
     void setInParts(const mapping::Target& target, const CEv& event);
-    bool isKeyboard(const WsController& source) const;
+    // Where the parts hear a message that is passed on: as if it came from all keyboards, unless the source is one.
+    MIDIInput inputOf(const WsController& source) const;
     bool isHolding(const mapping::Target& target) const;
     template <typename Which>
     void endWhere(Which which);
