@@ -728,6 +728,17 @@ TEST_F(MappedControllers, theHardwareReleasesThePedalThatTheScreenHoldsInEveryPa
                 moveOnScreen(pedal, 1);
                 deliver();
                 EXPECT_TRUE(engine->partPlayer().isHolding()) << port.index;
+                step(0);
+                moveOnScreen(pedal, 1);
+                deliver();
+                EXPECT_TRUE(engine->partPlayer().isHolding()) << port.index;
+                {
+                    const Pass pass(reader);
+                    engine->partPlayer().endPort(ownPort);
+                }
+                EXPECT_FALSE(engine->partPlayer().isHolding()) << port.index << pedalPort.index << ", unplugged";
+                moveOnScreen(pedal, 1);
+                deliver();
                 changeTo(other);
                 step(127);
                 step(0);

@@ -207,12 +207,12 @@ void MappingPlayer::end(std::optional<WsMIDIPortReference> port)
             continue;
         if (port)
             control->state->forgetHardware();
-        showReleased(*control, !port);
+        bringToRest(*control, !port);
     }
 }
 
-// The parts have released the pedal or wheel, so its screen control goes back, too.
-void MappingPlayer::showReleased(const Control& control, bool resetsStrips)
+// The parts release what the hardware has held, so its screen control goes back, too, and with it what the mouse holds.
+void MappingPlayer::bringToRest(const Control& control, bool resetsStrips)
 {
     const auto& controller = *control.controller;
     auto rest = restingValue(passingOn(controller));
@@ -220,8 +220,11 @@ void MappingPlayer::showReleased(const Control& control, bool resetsStrips)
         rest = 0;
     else if (resetsStrips && controller.controllerID() == midi::Expression)
         rest = midi::highestValue;
+    if (!rest)
+        return;
+    m_parts.letGo(inputOf(controller), passingOn(controller).event(*rest));
     const auto passes = [](const Record& record) { return record.target.kind == Target::Kind::PassThrough; };
-    if (!rest || control.records.empty() || !std::ranges::all_of(control.records, passes))
+    if (control.records.empty() || !std::ranges::all_of(control.records, passes))
         return;
     const Position position = top * float(*rest) / float(controller.maxValue());
     control.state->take(control.tellsRelease() ? release : Move {.position = position}, 0);

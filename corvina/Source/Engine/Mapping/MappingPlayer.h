@@ -75,7 +75,7 @@ private:
 
     void run(const std::shared_ptr<const mapping::Control>& control, const mapping::Move& move,
         const WsController& message, uint32_t frame);
-    void showReleased(const mapping::Control& control, bool resetsStrips);
+    void bringToRest(const mapping::Control& control, bool resetsStrips);
     void reportMove(const mapping::Control& control);
     std::optional<CEv> passThrough(const mapping::Record& record, const WsController& message, CEv event);
     void endWhatIsMappedNoMore(const mapping::Table& table, const WsController& message);
