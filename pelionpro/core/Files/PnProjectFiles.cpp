@@ -147,7 +147,8 @@ bool isFileName(const std::string& name)
 {
     constexpr size_t longest = 240;
     const bool isBlank = name.find_first_not_of(" \t\n") == std::string::npos;
-    return !isBlank && name != "." && name != ".." && name.size() <= longest && name.find('/') == std::string::npos
+    const bool isHidden = name.starts_with('.');  // the Open panel would not show it
+    return !isBlank && !isHidden && name.size() <= longest && name.find('/') == std::string::npos
         && name.find('\0') == std::string::npos;
 }
 

@@ -214,7 +214,7 @@ TEST_F(ProjectFolders, areRenamedWhileAKeyIsHeld)
     std::ofstream(concert) << "concert";
     open(concert);
     const auto rename = [&](const char* name, int32_t mode) { return PnDocumentRenameProject(stage.document, name, mode); };
-    for (const auto* name : {"", "  ", ".", "..", "a/b", "../Show"})
+    for (const auto* name : {"", "  ", ".", "..", ".Tour", "a/b", "../Show"})
         EXPECT_LT(rename(name, kPnRenameBoth), 1) << name;
     fs::create_directories(show.parent_path() / "Taken");
     EXPECT_LT(rename("Taken", kPnRenameBoth), 1);

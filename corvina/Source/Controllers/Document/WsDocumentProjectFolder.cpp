@@ -99,9 +99,8 @@ bool WsDocument::renameProjectMode(const QString& name, int mode, DocumentError*
         newName = newName.chopped(extension.size()).trimmed();
     const auto folder = QFileInfo(filePath()).absolutePath();
     const bool isKept = mode != kPnRenameConcert && isStandardFolder(folder);
-    const int32_t status = isKept ? int32_t(kFileAccessDenied)
-        : newName.startsWith('.') ? int32_t(kFileBadName)  // the Open panel would not show it
-                                  : PnDocumentRenameProject(pelionDocument(), newName.toStdString(), mode);
+    const int32_t status =
+        isKept ? int32_t(kFileAccessDenied) : PnDocumentRenameProject(pelionDocument(), newName.toStdString(), mode);
     if (status > 0) {
         concertsDidMove();
         return true;
