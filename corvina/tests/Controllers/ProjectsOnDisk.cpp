@@ -75,6 +75,26 @@ struct ProjectsWithPlugIns : ProjectsOnDisk {
         PnApplicationExit();
     }
 
+    // Closes the concert, and opens this one, which must give no reason for a message.
+    void reopen(const QString& name)
+    {
+        concert->close();
+        const AlertAnswer answer("OK");
+        concert = documents.openDocumentWithContentsOfURLDisplay(pathOf(name), false);
+        EXPECT_EQ(answer.messages(), QStringList());
+    }
+    // A new strip that plays a new song in the folder "gigs".
+    void addSong(const QString& name)
+    {
+        const auto path = pathOf(name).toStdString();
+        outputOf("sox -n -r 44100 -b 16 -c 2 '" + path + "' synth 1 sine 440");
+        strip = PnStripCreate(concert->pelionDocument(), kPnInstStrip, 99);
+        ASSERT_TRUE(PnInsertSet(concert->pelionDocument(), strip, 0, plugInWithID(kPnPlayback)));
+        ASSERT_TRUE(PnPlugInSetFile(concert->pelionDocument(), strip, 0, 0, path));
+    }
+    std::string song() const { return PnPlugInFiles(concert->pelionDocument(), strip, 0).at(0).path; }
+
+    int32_t strip = -1;
     AudioDevices devices {nullptr};
 };
 
@@ -151,12 +171,8 @@ TEST_F(ProjectsOnDisk, areMadeByConsolidating)
 TEST_F(ProjectsWithPlugIns, takeTheirBackingTracksWhenConsolidated)
 {
     ASSERT_TRUE(save("Show.concert"));
-    concert->close();
-    concert = documents.openDocumentWithContentsOfURLDisplay(pathOf("Show.concert"), false);
-    outputOf("sox -n -r 44100 -b 16 -c 2 " + folder.path().string() + "/song.wav synth 1 sine 440");
-    const int32_t strip = PnStripCreate(concert->pelionDocument(), kPnInstStrip, 99);
-    ASSERT_TRUE(PnInsertSet(concert->pelionDocument(), strip, 0, plugInWithID(kPnPlayback)));
-    ASSERT_TRUE(PnPlugInSetFile(concert->pelionDocument(), strip, 0, 0, folder.path() / "song.wav"));
+    reopen("Show.concert");
+    addSong("song.wav");
     const auto copies = [&] {
         QDirIterator files(pathOf("Show"), {"song.wav"}, QDir::Files, QDirIterator::Subdirectories);
         return files.hasNext();
@@ -174,26 +190,33 @@ TEST_F(ProjectsWithPlugIns, takeTheirBackingTracksWhenConsolidated)
 TEST_F(ProjectsWithPlugIns, findABackingTrackInTheFolderOfAPatchThatHasANewName)
 {
     ASSERT_TRUE(save("Show.concert"));
-    const auto reopen = [&] {
-        concert->close();
-        const AlertAnswer answer("OK");
-        concert = documents.openDocumentWithContentsOfURLDisplay(pathOf("Show.concert"), false);
-        EXPECT_EQ(answer.messages(), QStringList());
-    };
-    reopen();
-    const auto nodes = std::filesystem::path(pathOf("Show.concert").toStdString()) / "Nodes";
-    const auto song = nodes / "1 Electric Piano/song.wav";
-    outputOf("sox -n -r 44100 -b 16 -c 2 '" + song.string() + "' synth 1 sine 440");
-    std::filesystem::copy(nodes / "base.plist", nodes / "1 Electric Piano/lyrics.txt");
-    const int32_t strip = PnStripCreate(concert->pelionDocument(), kPnInstStrip, 99);
-    ASSERT_TRUE(PnInsertSet(concert->pelionDocument(), strip, 0, plugInWithID(kPnPlayback)));
-    ASSERT_TRUE(PnPlugInSetFile(concert->pelionDocument(), strip, 0, 0, song));
+    reopen("Show.concert");
+    addSong("Show.concert/Nodes/1 Electric Piano/song.wav");
+    folder.write("gigs/Show.concert/Nodes/1 Electric Piano/lyrics.txt");
     for (const char* name : {"Grand", "Upright"}) {
         concert->concert()->getPatchAtIndex(0)->setName(name);
         ASSERT_TRUE(concert->saveToURLForSaveOperation(pathOf("Show.concert"), SaveOperation::Save));
-        reopen();
-        EXPECT_EQ(PnPlugInFiles(concert->pelionDocument(), strip, 0).at(0).path, song);
-        EXPECT_TRUE(std::filesystem::exists(nodes / (std::string("1 ") + name) / "lyrics.txt"));
+        reopen("Show.concert");
+        EXPECT_EQ(song(), pathOf("Show.concert/Nodes/1 Electric Piano/song.wav").toStdString());
+        EXPECT_TRUE(QFileInfo::exists(pathOf("Show.concert/Nodes/1 %1/lyrics.txt").arg(name)));
+    }
+}
+
+TEST_F(ProjectsWithPlugIns, takeTheSongAlongThatLiesInTheConcert)
+{
+    ASSERT_TRUE(save("Show.concert"));
+    reopen("Show.concert");
+    addSong("Show.concert/Nodes/1 Electric Piano/song.wav");
+    ASSERT_TRUE(concert->saveToURLForSaveOperation(pathOf("Copy.concert"), SaveOperation::SaveTo));
+    for (const char* name : {"Show.concert", "Tour.concert", "Tour.concert", "Gig.concert"}) {
+        concert->concert()->getPatchAtIndex(0)->setName(name);
+        ASSERT_TRUE(save(name));
+    }
+    ASSERT_TRUE(concert->renameProjectMode("Encore", kPnRenameConcert));
+    ASSERT_TRUE(save("Encore.concert"));
+    for (const char* name : {"Show.concert", "Copy.concert", "Tour.concert", "Encore.concert"}) {
+        reopen(name);
+        EXPECT_EQ(song(), pathOf(name).toStdString() + "/Nodes/1 Electric Piano/song.wav");
     }
 }
 
@@ -201,19 +224,9 @@ TEST_F(ProjectsWithPlugIns, keepTheirFilesWhenTheyAreSavedWhereTheyWereRenamedMe
 {
     concert->setProject(true);
     ASSERT_TRUE(save("Show/Show.concert"));
-    const auto reopen = [&](const char* name) {
-        concert->close();
-        const AlertAnswer answer("OK");
-        concert = documents.openDocumentWithContentsOfURLDisplay(pathOf(name), false);
-        EXPECT_EQ(answer.messages(), QStringList());
-    };
     reopen("Show/Show.concert");
-    outputOf("sox -n -r 44100 -b 16 -c 2 '" + pathOf("Show/song.wav").toStdString() + "' synth 1 sine 440");
+    addSong("Show/song.wav");
     folder.write("gigs/Show/Show.concert/notes.txt");
-    const int32_t strip = PnStripCreate(concert->pelionDocument(), kPnInstStrip, 99);
-    ASSERT_TRUE(PnInsertSet(concert->pelionDocument(), strip, 0, plugInWithID(kPnPlayback)));
-    ASSERT_TRUE(PnPlugInSetFile(concert->pelionDocument(), strip, 0, 0, pathOf("Show/song.wav").toStdString()));
-
     for (const char* name : {"Tour/Show.concert", "Gigs/Gigs.concert", "Gigs/Encore.concert"}) {
         const QFileInfo former(concert->filePath());
         const QFileInfo renamed(pathOf(name));
@@ -221,8 +234,7 @@ TEST_F(ProjectsWithPlugIns, keepTheirFilesWhenTheyAreSavedWhereTheyWereRenamedMe
         QDir(renamed.path()).rename(former.fileName(), renamed.fileName());
         ASSERT_TRUE(save(name));
         reopen(name);
-        const auto song = (renamed.path() + "/song.wav").toStdString();
-        EXPECT_EQ(PnPlugInFiles(concert->pelionDocument(), strip, 0).at(0).path, song);
+        EXPECT_EQ(song(), renamed.path().toStdString() + "/song.wav");
         EXPECT_TRUE(QFileInfo::exists(pathOf(name) + "/notes.txt")) << name;
     }
 }
@@ -247,11 +259,7 @@ TEST_F(ProjectsWithPlugIns, keepWhatConcertsElsewherePlayWhenTheyAreCleanedUp)
 {
     concert->setProject(true);
     ASSERT_TRUE(save("Show/Show.concert"));
-    const auto reopen = [&] {
-        concert->close();
-        concert = documents.openDocumentWithContentsOfURLDisplay(pathOf("Show/Show.concert"), false);
-    };
-    reopen();
+    reopen("Show/Show.concert");
     concert->setProject(false);
     ASSERT_TRUE(concert->saveToURLForSaveOperation(pathOf("Loose.concert"), SaveOperation::SaveTo));
     concert->setProject(true);
@@ -259,7 +267,7 @@ TEST_F(ProjectsWithPlugIns, keepWhatConcertsElsewherePlayWhenTheyAreCleanedUp)
         if (channel->isSoftware())
             channel->setCurrentPlugInForSlot(nullptr, 0);
     ASSERT_TRUE(save("Show/Show.concert"));
-    reopen();
+    reopen("Show/Show.concert");
     const int numCopiesBefore = numCopies(pathOf("Show"));
     ASSERT_GT(numCopiesBefore, 0);
     noteRecentConcert(pathOf("Loose.concert"));

@@ -76,6 +76,12 @@ void tellOfMissing(const std::vector<std::string>& files)
             {names + (files.size() > most ? ", ..." : "")});
 }
 
+bool isWithin(const fs::path& file, const fs::path& folder)
+{
+    const auto way = file.lexically_relative(folder);
+    return !folder.empty() && !way.empty() && *way.begin() != "..";
+}
+
 void takeOverMove(const fs::path& from, const fs::path& to);
 
 // The user may have moved or renamed the concert or its folder in a file manager. Call before the concert is saved at
@@ -87,11 +93,28 @@ void followMove(const fs::path& concert, const fs::path& path)
         return;
     const bool isReplaced = fs::exists(path, error);
     if (isReplaced)
-        noteMovedFile(concert, path);
+        takeOverMove(concert, path);
     const auto former = concert.parent_path();
     const auto folder = path.parent_path();
     if (!fs::exists(former, error) && (isReplaced || fs::exists(folder / concert.filename(), error)))
         takeOverMove(former, folder);
+}
+
+// A concert that is saved elsewhere takes the files in its own folder along, and uses these copies from then on.
+// Includes files that undo may restore.
+void takeFilesInConcert(PnProject& project, const fs::path& path)
+{
+    const fs::path concert = project.path;
+    for (const auto& used : {filesOf(project.data()), project.knownFiles}) {
+        for (const auto* files : {&used.instruments, &used.sounds, &used.others}) {
+            for (const auto& file : *files) {
+                const auto present = project.storedPath(file);
+                if (isWithin(present, concert))
+                    project.copies[file].path = project.copies[present].path =
+                        path / fs::path(present).lexically_relative(concert);
+            }
+        }
+    }
 }
 
 }  // namespace
@@ -107,6 +130,8 @@ int32_t PnDocumentPrepareSave(PNDOCUMENT document, PnSaveKind kind, const std::s
     if (kind == kPnSaveAs)
         followMove(document->path, path);
     auto before = std::make_shared<SaveState>(SaveState {document->path, document->copies, nullptr});
+    if (path != document->path)
+        takeFilesInConcert(*document, path);
     if (const auto kinds = kindsToCopy(*document, kind); kinds.any()) {
         auto collector = std::make_unique<FileCollector>(ProjectFolder(path), kinds, document->copies);
         const int32_t status = collect(*document, *collector, filesOf(document->data()));
@@ -135,6 +160,8 @@ int32_t PnDocumentConcludeSave(PNDOCUMENT document, bool wasWritten, const PnSav
     if (!wasWritten || !hasNewPlace) {
         document->path = before.path;
         document->copies = before.copies;
+    } else if (!before.path.empty() && before.path != document->path) {
+        noteMovedFile(before.path, document->path);  // in case the user deletes the old concert
     }
     return 0;
 }
@@ -150,12 +177,6 @@ bool isFileName(const std::string& name)
     const bool isHidden = name.starts_with('.');  // the Open panel would not show it
     return !isBlank && !isHidden && name.size() <= longest && name.find('/') == std::string::npos
         && name.find('\0') == std::string::npos;
-}
-
-bool isWithin(const fs::path& file, const fs::path& folder)
-{
-    const auto way = file.lexically_relative(folder);
-    return !folder.empty() && !way.empty() && *way.begin() != "..";
 }
 
 // Such folders must never be renamed or deleted, even if they contain a concert.
@@ -205,9 +226,8 @@ int32_t PnDocumentRenameProject(PNDOCUMENT document, const std::string& name, in
         giveName(folder / newName, concert);
         return status;
     }
-    noteMovedFile(concert, folder / newName);
+    takeOverMove(concert, folder / newName);
     takeOverMove(folder, newFolder);
-    document->path = newFolder / newName;
     return 1;
 }
 
@@ -415,8 +435,13 @@ std::vector<fs::path> unusedIn(const fs::path& folder, const KeptFiles& kept)
 std::optional<std::set<fs::path>> PnDocumentUsedFiles(PNDOCUMENT document)
 {
     KeptFiles used;
-    const bool isSure = document && used.add(filesOf(document->data()));
-    return isSure ? std::optional(used.files()) : std::nullopt;
+    if (!document || !used.add(filesOf(document->data())))
+        return std::nullopt;
+    for (const auto& [original, copy] : document->copies) {
+        used.add(original);
+        used.add(copy.path);
+    }
+    return used.files();
 }
 
 int32_t PnDocumentCleanUpProject(PNDOCUMENT document, std::span<const PnStoredProject> others, const fs::path& library)

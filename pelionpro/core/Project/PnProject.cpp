@@ -98,6 +98,8 @@ std::string PnProject::storedPath(const std::string& file) const
     if (known == copies.end())
         return presentPath(file);
     const auto& copy = known->second.path;
+    if (copy.starts_with(path + '/'))
+        return copy;  // in the concert itself, which may just be being written
     const auto folderOfCopies = std::filesystem::path(copy).parent_path();
     std::error_code error;
     const bool isCopyThere = std::filesystem::exists(copy, error);
