@@ -463,6 +463,8 @@ bool WsMainWindowController::eventFilter(QObject* receiver, QEvent* event)
                 mainWindow()->storeWindowFrame(*document);
             break;
         case QEvent::WindowActivate:
+            if (!document->liveMode())  // the disk may hang
+                document->followMove(QFileInfo(document->filePath()).path());
             if (auto* documents = WsDocumentController::sharedDocumentController())
                 documents->setCurrentDocument(document);
             WsGraphPanelController::graph().setDocument(document);

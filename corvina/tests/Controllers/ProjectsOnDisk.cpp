@@ -239,6 +239,31 @@ TEST_F(ProjectsWithPlugIns, keepTheirFilesWhenTheyAreSavedWhereTheyWereRenamedMe
     }
 }
 
+TEST_F(ProjectsWithPlugIns, areSavedUnderTheNameThatTheyWereGivenMeanwhile)
+{
+    ASSERT_TRUE(save("Show.concert"));
+    reopen("Show.concert");
+    addSong("Show.concert/song.wav");
+    const auto saveInPlace = [&] {
+        return concert->saveToURLForSaveOperation(concert->filePath(), SaveOperation::Save);
+    };
+    ASSERT_TRUE(saveInPlace());
+    // A copy is another concert.
+    outputOf("cp -a '" + pathOf("Show.concert").toStdString() + "' '" + pathOf("Backup.concert").toStdString() + "'");
+    const QDir gigs(pathOf(""));
+    QDir(gigs).rename("Show.concert", "Tour.concert");
+    EXPECT_EQ(documents.openDocumentWithContentsOfURLDisplay(pathOf("Tour.concert"), false), concert);
+    ASSERT_TRUE(saveInPlace());
+    EXPECT_EQ(concert->displayName(), "Tour.concert");
+    EXPECT_EQ(gigs.entryList(QDir::Dirs | QDir::NoDotAndDotDot), QStringList({"Backup.concert", "Tour.concert"}));
+    reopen("Tour.concert");
+    EXPECT_EQ(song(), pathOf("Tour.concert/song.wav").toStdString());
+
+    QDir(pathOf("Tour.concert")).removeRecursively();
+    ASSERT_TRUE(saveInPlace());
+    EXPECT_EQ(concert->displayName(), "Tour.concert") << "the backup stays as it is";
+}
+
 TEST_F(ProjectsOnDisk, areNotMovedBeforeTheirFilesAreCopied)
 {
     ASSERT_TRUE(save("Show.concert"));

@@ -82,24 +82,6 @@ bool isWithin(const fs::path& file, const fs::path& folder)
     return !folder.empty() && !way.empty() && *way.begin() != "..";
 }
 
-void takeOverMove(const fs::path& from, const fs::path& to);
-
-// The user may have moved or renamed the concert or its folder in a file manager. Call before the concert is saved at
-// `path`, so that its files are found there, too.
-void followMove(const fs::path& concert, const fs::path& path)
-{
-    std::error_code error;
-    if (concert.empty() || fs::exists(concert, error))
-        return;
-    const bool isReplaced = fs::exists(path, error);
-    if (isReplaced)
-        takeOverMove(concert, path);
-    const auto former = concert.parent_path();
-    const auto folder = path.parent_path();
-    if (!fs::exists(former, error) && (isReplaced || fs::exists(folder / concert.filename(), error)))
-        takeOverMove(former, folder);
-}
-
 // A concert that is saved elsewhere takes the files in its own folder along, and uses these copies from then on.
 // Includes files that undo may restore.
 void takeFilesInConcert(PnProject& project, const fs::path& path)
@@ -127,8 +109,6 @@ int32_t PnDocumentPrepareSave(PNDOCUMENT document, PnSaveKind kind, const std::s
 {
     if (!document)
         return kParamErr;
-    if (kind == kPnSaveAs)
-        followMove(document->path, path);
     auto before = std::make_shared<SaveState>(SaveState {document->path, document->copies, nullptr});
     if (path != document->path)
         takeFilesInConcert(*document, path);
@@ -205,6 +185,17 @@ void takeOverMove(const fs::path& from, const fs::path& to)
 int32_t giveName(const fs::path& from, const fs::path& to) { return from == to ? int32_t(kFileOk) : moveItem(from, to); }
 
 }  // namespace
+
+void PnDocumentDidMove(PNDOCUMENT document, const std::string& path)
+{
+    if (!document)
+        return;
+    const auto folder = fs::path(document->path).parent_path();
+    takeOverMove(document->path, path);
+    std::error_code error;
+    if (!fs::exists(folder, error))
+        takeOverMove(folder, fs::path(path).parent_path());
+}
 
 int32_t PnDocumentRenameProject(PNDOCUMENT document, const std::string& name, int32_t mode)
 {

@@ -23,6 +23,9 @@ AutosavedSounds& PnDocumentAutosavedSounds(PNDOCUMENT document);
 enum PnRenameMode : int32_t { kPnRenameBoth = 1, kPnRenameConcert = 2, kPnRenameFolder = 3 };
 int32_t PnDocumentRenameProject(PNDOCUMENT document, const std::string& name, int32_t mode);
 
+// Call it when the user has renamed or moved the concert in a file manager, alone or with its folder.
+void PnDocumentDidMove(PNDOCUMENT document, const std::string& path);
+
 // What to do with files outside the folder.
 enum PnConsolidationMode : int32_t { kPnLeaveFiles = 0, kPnMoveFiles = 1, kPnCopyFiles = 2 };
 struct PnConsolidation {

@@ -89,6 +89,10 @@ public:
     // Writes the concert. Save and SaveAs also make `path` the concert's path. On failure, the document and the files
     // on disk are unchanged.
     bool saveToURLForSaveOperation(const QString& path, SaveOperation operation, DocumentError* error = nullptr);
+    // Whether this concert lies there, also if it was renamed or moved in a file manager since it was read or saved.
+    bool isAt(const QString& path) const;
+    // If the concert is no longer in its place, but in that folder, takes over the new path.
+    void followMove(const QString& folder);
     // Replaces the layout by that of a layout file; on failure the layout is unchanged. Cannot be undone, and clears
     // the undo history.
     bool openLayoutWithURL(const QString& path, DocumentError* error = nullptr);
@@ -300,7 +304,7 @@ private:
     int32_t copyProjectFiles(const QString& path, int saveKind, PnSaveToken& token);
     void rememberProjectFlags() const;
     void moveTo(const QString& path);  // after it was saved or renamed there
-    void rememberDisk();
+    void rememberPlace();
     bool isDiskMissing() const;
     bool save();
     bool saveAs();
@@ -359,7 +363,9 @@ private:
     bool m_patchlistHasMultipleSelection = false;
     bool m_isActive = false;
     bool m_isHalfDirty = false;
-    std::optional<quint64> m_disk;  // the volume from which the concert was read, or to which it was saved
+    // The volume from which the concert was read, or to which it was saved, and what tells it from others there.
+    std::optional<quint64> m_disk;
+    std::optional<std::pair<quint64, qint64>> m_identity;
     bool m_shouldNotify = true;
     bool m_alreadyShowedAssignmentWarning = false;
 };

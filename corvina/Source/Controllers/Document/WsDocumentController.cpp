@@ -132,10 +132,7 @@ void WsDocumentController::setCurrentDocument(WsDocument* document)
 
 WsDocument* WsDocumentController::documentAt(const QString& path) const
 {
-    const auto canonical = QFileInfo(path).canonicalFilePath();
-    const auto found = std::ranges::find_if(m_documents, [&](const auto& document) {
-        return !canonical.isEmpty() && QFileInfo(document->filePath()).canonicalFilePath() == canonical;
-    });
+    const auto found = std::ranges::find_if(m_documents, [&](const auto& document) { return document->isAt(path); });
     return found == m_documents.end() ? nullptr : found->get();
 }
 

@@ -222,7 +222,7 @@ bool WsDocument::readFromFileWrapper(const FileWrapper& package, const QString& 
     {
         const Loading loading(*this);
         setFilePath(path);
-        rememberDisk();
+        rememberPlace();
         if (!openPelionDocument(*project, path))
             return false;
         unarchiver.setVersion(version);

@@ -7,6 +7,7 @@
 #include <QFile>
 #include <QFileInfo>
 #include <QScopedValueRollback>
+#include <algorithm>
 #include <optional>
 
 #include "corvina/Source/Controllers/Document/ConcertPackage.h"
@@ -35,7 +36,6 @@
 #include "pelionpro/core/PnApplication.h"
 #include "pelionpro/core/Project/PnDocument.h"
 #include "platform/base/Log.h"
-#include "platform/base/MovedFiles.h"
 #include "platform/model/application/UserSettings.h"
 #include "platform/ui/Alert.h"
 #include "platform/ui/FilePanels.h"
@@ -54,6 +54,18 @@ std::optional<quint64> diskOf(const QString& path)
     struct stat folder {};
     const auto parent = QFile::encodeName(QFileInfo(path).absolutePath());
     return ::stat(parent.constData(), &folder) == 0 ? std::optional(quint64(folder.st_dev)) : std::nullopt;
+}
+
+// The number of the concert's folder, which does not change when it is renamed, but can be reused after it is deleted;
+// and when the concert was written.
+std::optional<std::pair<quint64, qint64>> identityOf(const QString& path)
+{
+    struct stat folder {
+    }, version {};
+    const auto name = QFile::encodeName(path);
+    if (::stat(name.constData(), &folder) != 0 || ::stat((name + "/concert.plist").constData(), &version) != 0)
+        return std::nullopt;
+    return std::pair(quint64(folder.st_ino), 1'000'000'000 * qint64(version.st_mtim.tv_sec) + version.st_mtim.tv_nsec);
 }
 
 QByteArray versionStub()
@@ -143,13 +155,11 @@ std::optional<std::set<std::filesystem::path>> WsDocument::usedFiles() const
 std::optional<UserFiles> WsDocument::write(const QString& path, DocumentError* error) const
 {
     UserFiles written;
-    const auto present = presentPath(filePath().toStdString());
     const auto makePackage = [&] {
         const auto package = fileWrapperForConcert();
-        written =
-            m_userFiles.addTo(package, m_concert, QString::fromStdString(present), [this] { return usedFiles(); });
+        written = m_userFiles.addTo(package, m_concert, filePath(), [this] { return usedFiles(); });
         if (path != filePath())
-            package->copyPermissionsOf(present);
+            package->copyPermissionsOf(filePath().toStdString());
         return package;
     };
     CopyingProgress bar(tr("Copying Files into the Concert..."));
@@ -169,7 +179,30 @@ void WsDocument::moveTo(const QString& path)
     setFilePath(path);
 }
 
-void WsDocument::rememberDisk() { m_disk = diskOf(filePath()); }
+void WsDocument::rememberPlace()
+{
+    m_disk = diskOf(filePath());
+    m_identity = identityOf(filePath());
+}
+
+bool WsDocument::isAt(const QString& path) const
+{
+    const auto canonical = QFileInfo(path).canonicalFilePath();
+    return !filePath().isEmpty() && !canonical.isEmpty()
+        && (QFileInfo(filePath()).canonicalFilePath() == canonical || (m_identity && identityOf(path) == m_identity));
+}
+
+void WsDocument::followMove(const QString& folder)
+{
+    if (filePath().isEmpty() || QFileInfo::exists(filePath()))
+        return;
+    const auto concerts = QDir(folder).entryInfoList({"*.concert"}, QDir::Dirs);
+    const auto found = std::ranges::find_if(concerts, [this](const auto& item) { return isAt(item.filePath()); });
+    if (found == concerts.end())
+        return;
+    PnDocumentDidMove(m_pelionDocument, found->filePath().toStdString());
+    concertsDidMove();
+}
 
 // If a disk is not mounted, its mount point may be an empty folder. Saving there would succeed, but lose the user's own
 // files in the concert.
@@ -177,6 +210,11 @@ bool WsDocument::isDiskMissing() const { return !QFileInfo::exists(filePath()) &
 
 bool WsDocument::saveToURLForSaveOperation(const QString& path, SaveOperation operation, DocumentError* error)
 {
+    const bool isInPlace = path == filePath();
+    followMove(QFileInfo(filePath()).path());
+    followMove(QFileInfo(path).path());
+    if (isInPlace && path != filePath())
+        return saveToURLForSaveOperation(filePath(), operation, error);
     if (operation == SaveOperation::SaveTo && path == filePath())  // a template that replaces the concert itself
         operation = SaveOperation::Save;
     if (operation == SaveOperation::Save && path == filePath() && isDiskMissing()) {
@@ -219,7 +257,7 @@ bool WsDocument::saveToURLForSaveOperation(const QString& path, SaveOperation op
     m_userFiles = *written;
     if (path != filePath())
         moveTo(path);
-    rememberDisk();
+    rememberPlace();
     updateChangeCount(ChangeKind::Cleared);
     m_isHalfDirty = false;
     m_mixerModel->concertWasSaved();
