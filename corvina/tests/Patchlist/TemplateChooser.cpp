@@ -234,6 +234,9 @@ TEST_F(TemplateChooserWindow, keepsTheSelectionInTheOtherViewAndFindsNewTemplate
     const auto third = grid.viewport()->mapTo(&chooser, grid.visualRect(grid.model()->index(2, 0)).center());
     QTest::mouseClick(chooser.windowHandle(), Qt::LeftButton, {}, third);
     EXPECT_EQ(chooser.findChild<WsImageBrowserSubtitleView*>()->currentTitle(), "C");
+    QTest::mouseClick(chooser.windowHandle(), Qt::LeftButton, Qt::ControlModifier, third);
+    click(grid);  // below the concerts
+    EXPECT_EQ(grid.selectedIndex(), 2);
     QTest::mouseDClick(chooser.windowHandle(), Qt::LeftButton, {}, third);
     EXPECT_TRUE(eventually([&] { return chosen == "C new"; }));
 }

@@ -41,7 +41,7 @@ QSize WsTemplateCategoryCell::sizeHint(const QStyleOptionViewItem& option, const
     return {QStyledItemDelegate::sizeHint(option, index).width() + rowHeight + margin, rowHeight};
 }
 
-WsFanshowTableView::WsFanshowTableView(QWidget* parent) : QListView(parent)
+WsFanshowTableView::WsFanshowTableView(QWidget* parent) : OneChoiceView(parent)
 {
     setItemDelegate(new WsTemplateCategoryCell(this));
     setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);

@@ -1,9 +1,9 @@
 // The categories of the template chooser. Main thread only.
 #pragma once
 
-#include <QListView>
 #include <QStyledItemDelegate>
 
+#include "corvina/Source/Patchlist/Templates/OneChoiceView.h"
 #include "platform/ui/ObjectModel.h"
 
 class WsFanshowTemplateCatalog;
@@ -17,7 +17,7 @@ public:
     QSize sizeHint(const QStyleOptionViewItem& option, const QModelIndex& index) const override;
 };
 
-class WsFanshowTableView : public QListView {
+class WsFanshowTableView : public OneChoiceView {
     Q_OBJECT
 public:
     explicit WsFanshowTableView(QWidget* parent = nullptr);

@@ -66,7 +66,7 @@ QSize WsImageBrowserCell::sizeHint(const QStyleOptionViewItem& option, const QMo
     return (picture + QSize(0, titleHeight)).grownBy(cellMargins);
 }
 
-WsImageBrowserView::WsImageBrowserView(QWidget* parent) : QListView(parent)
+WsImageBrowserView::WsImageBrowserView(QWidget* parent) : OneChoiceView(parent)
 {
     setViewMode(IconMode);
     setResizeMode(Adjust);

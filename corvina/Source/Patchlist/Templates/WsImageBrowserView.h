@@ -1,10 +1,10 @@
 // The concerts side by side, with their names below them. Main thread only.
 #pragma once
 
-#include <QListView>
 #include <QStyledItemDelegate>
 
 #include "corvina/Source/Patchlist/Templates/ConcertThumbnails.h"
+#include "corvina/Source/Patchlist/Templates/OneChoiceView.h"
 #include "corvina/Source/Patchlist/Templates/WsTemplateDisplay.h"
 #include "platform/ui/ObjectModel.h"
 
@@ -17,7 +17,7 @@ public:
     QSize sizeHint(const QStyleOptionViewItem& option, const QModelIndex& index) const override;
 };
 
-class WsImageBrowserView : public QListView, public WsTemplateDisplay {
+class WsImageBrowserView : public OneChoiceView, public WsTemplateDisplay {
     Q_OBJECT
 public:
     explicit WsImageBrowserView(QWidget* parent = nullptr);
