@@ -424,13 +424,28 @@ TEST_F(StageInWindow, controlsKeepTheirProportionsInEveryMode)
 TEST_F(StageInWindow, theWheelTurnsControlsInFullScreenAndScrollsOtherwise)
 {
     insertView().toggleMaxInMaxOut();
-    for (const auto& [mode, played] : {std::pair(Edit, ""), {Perform, ""}, {FullScreen, "o"}}) {
-        setMode(mode);
-        const QPointF at = view().mapTo(window().window(), centreOf(*control));
+    const auto turnWheelOver = [&](const WsPluginOpenGL& turned) {
+        const QPointF at = view().mapTo(window().window(), centreOf(turned));
         QWheelEvent turn(at, window().window()->mapToGlobal(at), {}, {0, 120}, {}, {}, Qt::NoScrollPhase, false);
         QCoreApplication::sendEvent(window().window()->windowHandle(), &turn);
+    };
+    for (const auto& [mode, played] : {std::pair(Edit, ""), {Perform, ""}, {FullScreen, "o"}}) {
+        setMode(mode);
+        turnWheelOver(*control);
         EXPECT_EQ(takePlayed(), played) << int(mode);
     }
+    const auto fader = addMixerControl(stage(), "Horizontal Fader", {80, 40, 40, 20});
+    patch->setMappingAtIndexForPluginIdentity(
+        WsBaseplateParameterMapping::mappingWithChannelParameterIndex(add(WsChannelType::Instrument, patch), kPnPan), 0,
+        fader->identity());
+    document.corvinaEngine()->corvinaConfiguration().update(WsCorvinaConfiguration::Ordinary);
+    fader->reloadAttributeDictionary();
+    stage().calculate();
+    const auto pan = patch->mappingForPluginIdentityAtIndex(fader->identity(), 0)->parameterMapping();
+    const auto before = pan->inputFloatValue();
+    turnWheelOver(*fader);
+    stage().calculate();
+    EXPECT_GT(pan->inputFloatValue(), before);
 }
 
 TEST_F(StageInWindow, controlsThatOverlapAreSelectedAtOnce)

@@ -295,6 +295,8 @@ void WsPerformanceView::wheelEvent(QWheelEvent* turn)
         return;
     auto input = WsInputEvent::from(*turn);
     input.delta *= pixelsPerWheelStep;
+    if (input.delta.x() == 0)
+        input.delta.setX(input.delta.y());  // an ordinary wheel also moves horizontal controls
     invokeMouseEvent(mouseEvent(input, turn->position()));
 }
 
