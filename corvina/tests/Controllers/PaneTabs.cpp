@@ -129,6 +129,7 @@ TEST_F(PaneTabs, aDisabledTabCanNeitherBeClosedNorStaySelected)
     show("a b c", 1);
     pane.tabAtIndex(1)->setDisabled(true);
     EXPECT_EQ(row(), "A b c");
+    EXPECT_EQ(heard, QStringList()) << "the user has not chosen this";
     EXPECT_EQ(readAloud(), "a b (unavailable) c");
     mouse.click(middleOf(1));
     pane.performCloseTabAtIndex(1);

@@ -219,7 +219,7 @@ void WsPaneTabView::selectTabPerformAction(const Tab& wanted, bool performsActio
         const auto enabled = std::ranges::find_if_not(m_tabs, &WsTabbedViewObject::disabled);
         if (enabled != m_tabs.end()) {
             tab = *enabled;
-            performsAction = true;
+            performsAction = false;  // only stands in for the wanted one
         }
     }
     // Do this before changing anything, as the pane that gets the focus may cause all tabs to be replaced.

@@ -126,11 +126,13 @@ int ChannelInspectors::selectedTabIndex() const
 void ChannelInspectors::tabWasSelectedAtIndex(WsTabbedViewObject& /*tab*/, int index)
 {
     const auto type = selectedType();
-    if (!type || selectedChannels().size() > 1)  // several have no tabs to choose from
+    if (!type || m_mixerDocument->mainWindowController()->focusController().isReloading())
         return;
     browserController().willChange("browserIsVisible");
     m_tabSelection[*type] = index;
     browserController().didChange("browserIsVisible");
+    if (!hasGraph())
+        WsGraphPanelController::sharedInstance().closeGraphPanel();
 }
 
 bool ChannelInspectors::hasGraph() const

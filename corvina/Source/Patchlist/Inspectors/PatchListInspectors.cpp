@@ -5,7 +5,6 @@
 #include <QKeyEvent>
 #include <QLabel>
 #include <QPushButton>
-#include <QScopedValueRollback>
 #include <algorithm>
 
 #include "corvina/Source/Controllers/Document/WsDocument.h"
@@ -323,7 +322,6 @@ void PatchListInspectors::updateTuningTab()
     if (!m_tuningTab || nodes.size() != 1)
         return;
     const auto& node = *nodes.first();
-    const QScopedValueRollback chosenByUser(m_selectedInspectorTitle);  // as disabling the tab selects another one
     m_tuningTab->setDisabled(node.isPatch() && std::ranges::none_of(node.channels(), &WsAbstractChannel::hasTuning));
 }
 

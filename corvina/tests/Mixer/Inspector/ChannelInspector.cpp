@@ -342,21 +342,42 @@ TEST_F(ChannelInspectorTabs, theLayerEditorIsForStripsThatArePlayedOnKeysJustNow
     EXPECT_FALSE((*layers)->disabled());
 }
 
-TEST_F(ChannelInspectorTabs, comeBackAsChosenAfterSeveralStripsWereSelected)
+TEST_F(ChannelInspectorTabs, comeBackAsChosenAfterOtherStripsWereSelected)
 {
     document.showWindows();
     auto& mixer = *document.mainWindowController()->mixerViewController();
     const auto first = add(WsChannelType::Instrument, patch);
     const auto second = add(WsChannelType::Instrument, patch);
+    const auto track = add(WsChannelType::Instrument, patch);
+    ASSERT_TRUE(track->setCurrentPlugInIndexForSlot(plugInWithID(kPnPlayback), 0));
     auto& pane = *document.mainWindowController()->focusController().inspectorView();
-    mixer.setSelectedChannels({first});
+    const auto select = [&](const WsChannels& strips) {
+        mixer.setSelectedChannels(strips);
+        settle();
+    };
+    select({first});
+    pane.selectTabAtIndexPerformAction(3, true);
+    ASSERT_EQ(pane.selectedTab()->title(), "Layer Editor");
+    for (const auto& others : {WsChannels {first, second}, {track}}) {
+        select(others);
+        EXPECT_NE(pane.selectedTab()->title(), "Layer Editor");
+        select({second});
+        EXPECT_EQ(pane.selectedTab()->title(), "Layer Editor");
+    }
+}
+
+TEST_F(ChannelInspectorTabs, closeTheGraphPanelWithTheTabThatOpensIt)
+{
+    document.showWindows();
+    document.mainWindowController()->mixerViewController()->setSelectedChannels(
+        {add(WsChannelType::Instrument, patch)});
     settle();
+    auto& pane = *document.mainWindowController()->focusController().inspectorView();
     pane.selectTabAtIndexPerformAction(2, true);
-    mixer.setSelectedChannels({first, second});
-    settle();
-    mixer.setSelectedChannels({second});
-    settle();
-    EXPECT_EQ(pane.selectedTabIndex(), 2);
+    auto& panel = WsGraphPanelController::sharedInstance();
+    panel.openGraphPanel();
+    pane.selectTabAtIndexPerformAction(1, true);
+    EXPECT_FALSE(panel.graphPanel()->isVisible());
 }
 
 }  // namespace
