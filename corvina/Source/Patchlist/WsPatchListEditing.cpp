@@ -6,6 +6,7 @@
 #include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Mappings/SavedValues.h"
+#include "corvina/Source/Mappings/WsChannelBasedParameterMapping.h"
 #include "corvina/Source/Mixer/Commands/CopiedChannels.h"
 #include "corvina/Source/Mixer/Commands/DeletionQuestions.h"
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
@@ -44,14 +45,39 @@ Dictionary mergedControlSettings(const WsNodes& nodes)
     return merged;
 }
 
-// The copied strips bring their mappings along, which then also have to hold over those of the set and the concert.
+// The controls then have their own settings and mappings in the patch, too, where they have them in one of the nodes.
 void overrideParentsAs(const WsNodes& nodes, const WsAbstractNode& patch)
 {
     for (const auto& node : nodes) {
-        for (const auto& channel : node->channels()) {
-            for (const auto& control : node->parameterMappingsForChannel(*channel).keys())
-                if (node->overrideParentMappingForIdentity(control))
-                    patch.engineNode()->parameterMappingMap()->setOverrideForKey(true, control);
+        const auto& twin = *node->engineNode();
+        const auto mapped = twin.parameterMappingMap()->nonDefaultEffectiveMappedKeys();
+        for (const auto& control : mapped + twin._uiPluginDataDictIdentities())
+            if (node->overrideParentMappingForIdentity(control))
+                patch.engineNode()->parameterMappingMap()->setOverrideForKey(true, control);
+    }
+}
+
+// Copied channels bring their mappings along. This adds what the controls do besides, such as actions: for each control
+// what it does in the first node that maps it, if that is possible in the patch.
+void addOtherMappings(const WsNodes& nodes, WsAbstractNode& patch)
+{
+    const auto channels = patch.effectiveChannels();
+    const auto isPossible = [&](const WsMapping& mapping) {
+        const auto* ofChannel = dynamic_cast<const WsChannelBasedParameterMapping*>(&mapping);
+        const auto id = ofChannel ? ofChannel->channelID() : nullptr;
+        return !id || std::ranges::any_of(channels, [&](const auto& one) { return one->channelID()->isEqual(*id); });
+    };
+    KeySet done;
+    for (const auto& node : nodes) {
+        const auto mapped = node->engineNode()->parameterMappingMap()->_dictionaryEntries().keys();
+        for (const auto& control : mapped) {
+            if (done.contains(control) || node->isParentMappingInForceForIdentity(control))
+                continue;
+            done.insert(control);
+            for (const auto& mapping : node->parameterMappingsForPluginIdentity(control))
+                if (isPossible(*mapping))
+                    patch.insertParameterMappingAtVirtualIndexForPluginIdentity(
+                        mapping, patch.parameterMappingsForPluginIdentity(control).size(), control);
         }
     }
 }
@@ -273,6 +299,7 @@ void WsPatchListController::newPatchFromSelection(QObject*)
         selectWhenUndone(selected);
         addNodes({patch}, {placeOf(*selected.first())}, undoName);
         const bool isCopied = copyChannelsToNode(channels, *patch);
+        addOtherMappings(selected, *patch);
         m_document->undoManager()->setActionName(undoName);
         return isCopied;
     };

@@ -5,6 +5,7 @@
 #include <QUrl>
 #include <random>
 
+#include "corvina/Source/Mappings/Actions/WsActionParameterMapping.h"
 #include "corvina/Source/Mappings/Channel/WsBaseplateParameterMapping.h"
 #include "corvina/Source/Mappings/WsTranslatingMIDIParameterMapping.h"
 #include "corvina/Source/Patchlist/Models/WsReversingHierarchicalDictionary.h"
@@ -722,26 +723,53 @@ TEST_F(ArrangingPatches, aCopiedPatchMovesAllTargetsOfAControlAsTheOriginalDoes)
     EXPECT_EQ(mappings[2]->parameterMapping()->storedGraph(), upperHalf);
 }
 
-TEST_F(ArrangingPatches, aPatchFromOthersOverridesTheConcertsMappingsAsTheyDo)
+TEST_F(ArrangingPatches, theControlsOfAPatchFromOthersDoWhatTheyDoThere)
 {
-    const Key fader("Fader"), knob("Knob");
-    const auto map = [&](const QString& name, const Key& control, int parameter) {
-        const auto strip = node(name)->channels().first();
-        node(name)->setParameterMappingsForPluginIdentity(
-            {WsBaseplateParameterMapping::mappingWithChannelParameterIndex(strip, parameter)}, control);
+    const Key fader("Fader"), knob("Knob"), master("Master"), button("Button"), text("Text");
+    const auto map = [&](const QString& name, const Key& control, const std::shared_ptr<WsMapping>& mapping) {
+        node(name)->setParameterMappingsForPluginIdentity({mapping}, control);
+    };
+    const auto parameter = [&](const QString& name, int index) {
+        return WsBaseplateParameterMapping::mappingWithChannelParameterIndex(node(name)->channels().first(), index);
+    };
+    const auto action = [&](WsAction action) {
+        return WsActionParameterMapping::actionMappingWithIndexReferenceDocument(int(action), {}, &document);
     };
     add(WsChannelType::Instrument, node(""));
     for (const auto& control : {fader, knob}) {
-        map("", control, kPnVolume);
-        map("B", control, kPnMute);
+        map("", control, parameter("", kPnVolume));
+        map("B", control, parameter("B", kPnMute));
     }
-    node("B")->engineNode()->parameterMappingMap()->setOverrideForKey(true, fader);
+    const auto pan = WsBaseplateParameterMapping::mappingWithChannelParameterIndex(mixer()->masterChannel(), kPnPan);
+    map("", master, parameter("", kPnVolume));
+    map("B", master, pan);
+    map("A", button, action(WsAction::NextPatch));
+    map("B", button, action(WsAction::PreviousPatch));
+    const auto twin = node("B")->engineNode();
+    for (const auto& control : {fader, master, text})
+        twin->parameterMappingMap()->setOverrideForKey(true, control);
+    node("A")->engineNode()->dictForIdentity(text)->setObjectForKey("Bold", Key("font"));
+    twin->dictForIdentity(text)->setObjectForKey("Verse", Key("text"));
+    twin->dictForIdentity(text)->setContainsForKey(true, Key("text"));
     choose("A B");
     run("newPatchFromSelection");
     const auto made = document.currentNode();
     EXPECT_EQ(made->name(), "Untitled Patch");
     EXPECT_FALSE(made->isParentMappingInForceForIdentity(fader));
     EXPECT_TRUE(made->isParentMappingInForceForIdentity(knob)) << "the concert's mapping holds in B, too";
+    EXPECT_EQ(made->engineNode()->dictForIdentity(text)->effectiveObjectForKey(Key("text")), "Verse");
+    const auto does = [&](const Key& control, const std::shared_ptr<WsMapping>& mapping) {
+        const auto mappings = made->effectiveParameterMappingsForPluginIdentity(control);
+        return mappings.size() == 1 && mappings[0]->isEqual(*mapping);
+    };
+    EXPECT_TRUE(does(master, pan));
+    EXPECT_TRUE(does(button, action(WsAction::NextPatch))) << "as in the first patch";
+    EXPECT_TRUE(
+        does(fader, WsBaseplateParameterMapping::mappingWithChannelParameterIndex(made->channels().last(), kPnMute)));
+    undo.undo();
+    undo.redo();
+    turn();
+    EXPECT_TRUE(does(master, pan) && does(button, action(WsAction::NextPatch)));
 }
 
 struct Unwritable : WsAbstractChannel {

@@ -73,6 +73,10 @@ void WsPluginHierarchicalDictionary::addMaskedDictionary(const WsPluginHierarchi
     if (&other == this)
         return;
     const auto entries = other._dictionaryEntries();
+    const auto countingWithInherited = [&] {
+        const std::shared_lock lock(other.m_rwlock);
+        return other.m_overrideDict;
+    }();
     const std::unique_lock lock(m_rwlock);
     for (auto entry = entries.begin(); entry != entries.end(); ++entry) {
         const auto& key = entry.key();
@@ -82,6 +86,7 @@ void WsPluginHierarchicalDictionary::addMaskedDictionary(const WsPluginHierarchi
             continue;
         m_containsDictionary.insert(key, contains);
         m_storeDict.insert(key, entry.value());
+        m_overrideDict.insert(key, countingWithInherited.value(key).toBool());
         _setContainsBasedOnMappingForKey(other.containsBasedOnMappingForKey(key), key);
     }
 }
@@ -94,6 +99,7 @@ std::shared_ptr<WsMaskedDictionary> WsPluginHierarchicalDictionary::copy() const
     copy->m_owner = m_owner;
     copy->m_lookupSelector = m_lookupSelector;
     copy->m_identity = m_identity;
+    copy->m_overrideDict = m_overrideDict;
     copy->m_containsBasedOnMappingExistence = m_containsBasedOnMappingExistence;
     return copy;
 }
