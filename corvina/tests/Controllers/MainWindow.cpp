@@ -6,7 +6,9 @@
 #include <QLineEdit>
 #include <QMainWindow>
 #include <QMenuBar>
+#include <QSet>
 
+#include "corvina/Source/Controllers/Focus/WsFocusController.h"
 #include "corvina/Source/Controllers/Focus/WsInspectorOwner.h"
 #include "corvina/Source/Controllers/Focus/WsPaneTabView.h"
 #include "corvina/Source/Controllers/WsApplication.h"
@@ -130,6 +132,24 @@ TEST_F(MainWindow, returnsTheKeyboardFromAFieldOfTheInspectorToThePatchList)
     EXPECT_EQ(concert.document.concert()->tempo(), 90);
     QTest::keyClick(QApplication::focusWidget(), Qt::Key_Down);
     EXPECT_EQ(playing(), "Piano");
+}
+
+TEST_F(MainWindow, keepsTheInspectorWhenTabIsPressedInItsLastField)
+{
+    const auto* tempo = typeTempo("90");
+    const auto* inspectors = controller->focusController().inspectorView();
+    for (const auto key : {Qt::Key_Tab, Qt::Key_Backtab}) {
+        QSet<const QWidget*> visited;
+        do {
+            QTest::keyClick(QApplication::focusWidget(), key);
+            settle();
+            ASSERT_TRUE(inspectors->isAncestorOf(QApplication::focusWidget()));
+            ASSERT_FALSE(visited.contains(QApplication::focusWidget()));
+            visited.insert(QApplication::focusWidget());
+        } while (QApplication::focusWidget() != tempo);
+        EXPECT_GT(visited.size(), 3);
+    }
+    EXPECT_EQ(concert.document.concert()->tempo(), 90);
 }
 
 TEST_F(MainWindow, takesTheKeysBackFromItsMenuBarWhenTheUserReturnsToIt)

@@ -57,3 +57,21 @@ void InspectorPane::keyPressEvent(QKeyEvent* event)
     Commands::connect(&item, "delete_");
     item.trigger();
 }
+
+// Tab stays in the pane: if another pane got the keyboard, the inspectors would change while the user fills them in.
+bool InspectorPane::focusNextPrevChild(bool next)
+{
+    auto* current = focusWidget();
+    if (!current || !current->isVisible())  // Qt also calls it when a widget is hidden
+        return QWidget::focusNextPrevChild(next);
+    const auto takesTab = [this](const QWidget& widget) {
+        return isAncestorOf(&widget) && widget.isVisible() && widget.isEnabled() && !widget.focusProxy()
+            && widget.focusPolicy() & Qt::TabFocus;
+    };
+    auto* widget = current;
+    do {
+        widget = next ? widget->nextInFocusChain() : widget->previousInFocusChain();
+    } while (widget != current && !takesTab(*widget));
+    widget->setFocus(next ? Qt::TabFocusReason : Qt::BacktabFocusReason);
+    return true;
+}
