@@ -1,5 +1,6 @@
 #include "corvina/Source/Engine/Mapping/ControllerInput.h"
 #include "corvina/Source/Engine/WsCorvinaController.h"
+#include "corvina/Source/Mappings/Actions/WsActionParameterMapping.h"
 #include "corvina/Source/Mappings/Channel/WsDirectToChannelMIDIParameterMapping.h"
 #include "corvina/Source/Mappings/Channel/WsPlugInParameterMapping.h"
 #include "corvina/Source/Mappings/SavedValues.h"
@@ -886,6 +887,32 @@ TEST_F(MappedControllers, aMotorFaderStandsWhereTheTextOfItsMappingSays)
     engine->beginProcessing();
     document.documentDidBecomeMain();
     EXPECT_TRUE(eventually([&] { return sentAt() > before; })) << "another concert may have moved it";
+}
+
+TEST_F(MappedControllers, aButtonIsLitOnlyWhileItsActionIsOn)
+{
+    const std::pair<WsAction, int> cases[] = {
+        {WsAction::NextPatch, 0}, {WsAction::TapTempo, 0}, {WsAction::Panic, 0}, {WsAction::MasterMute, 127}};
+    const auto setup = document.hardwareSetup();
+    int number = 20;
+    for (const auto& [action, whenPressed] : cases) {
+        const auto button = addControl(++number, WsController::ButtonMomentary);
+        setup->setPluginIdentityForOutputController(
+            button, WsController({WsMIDIPortReference::Hardware, 1}, 1, number, WsController::Absolute));
+        setup->setGlobalSettingKeyWithValueAndIdentity(WsHardwareSetup::outputEnabledSetting, true, button);
+        addMapping(*patch, button,
+            WsActionParameterMapping::actionMappingWithIndexReferenceDocument(int32_t(action), {}, &document));
+        rebuild();
+        const auto table = engine->mappingEngine().table();
+        const auto& state = *table->controlWithIdentity(button)->state;
+        EXPECT_EQ(state.feedback, 0) << number;
+        turn(number, 127);
+        turn(number, 0);
+        configuration.setIsMasterMutedFromMapping(action == WsAction::MasterMute, nullptr);  // as the window does
+        EXPECT_TRUE(eventually([&] { return state.feedbackAt > state.movedAt && state.feedback == whenPressed; },
+            [&] { engine->mappingEngine().lookForChanges(); }))
+            << number;
+    }
 }
 
 TEST_F(MappedControllers, whatIsReleasedComesUpOnTheScreen)

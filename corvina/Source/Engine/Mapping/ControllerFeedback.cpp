@@ -16,7 +16,13 @@ Position shownPosition(const Control& control)
     const auto& first = control.records.front();
     if (first.target.kind == Target::Kind::Transposition || first.target.kind == Target::Kind::PassThrough)
         return top * first.parameter->inputFloatValue();
-    return first.isMomentary && control.tellsRelease() ? control.state->held : control.state->position;
+    if (first.isMomentary && control.tellsRelease())
+        return control.state->held;
+    // Each press turns the position over, but an action such as Next Patch is never on.
+    const auto* leader = control.leader < control.records.size() ? &control.records[control.leader] : nullptr;
+    if (control.isButton() && leader && leader->target.kind == Target::Kind::Action)
+        return leader->parameter->boolValue() ? top : 0;
+    return control.state->position;
 }
 
 }  // namespace

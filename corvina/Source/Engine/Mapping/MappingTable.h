@@ -156,6 +156,11 @@ struct Control {
 
     // Whether the controller is a button that reports its release. Momentary records then follow the button.
     bool tellsRelease() const { return controller && controller->isMomentaryType(); }
+    bool isButton() const
+    {
+        return controller && controller->type() >= WsController::ButtonSingle
+            && controller->type() <= WsController::Note;
+    }
 
     std::shared_ptr<ControlState> state;
     // Work that the MIDI thread leaves to the process thread.

@@ -65,10 +65,8 @@ bool keepsValue(const Control& control, const Record& record)
 bool isHeldByControl(const Control& control, const Record& record)
 {
     const auto action = WsAction(record.target.index);
-    const int32_t type = control.controller ? control.controller->type() : WsController::Invalid;
-    const bool isButton = type >= WsController::ButtonSingle && type <= WsController::Note;
     return record.target.kind != Target::Kind::Action || !record.parameter->needsMomentaryFeedback() || isSwitch(action)
-        || (action == WsAction::TapTempo && !isButton);
+        || (action == WsAction::TapTempo && !control.isButton());
 }
 
 // What a button switches on and off stands behind such an action, if there is any.
