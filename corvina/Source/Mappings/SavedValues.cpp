@@ -4,6 +4,7 @@
 #include <set>
 
 #include "corvina/Source/Mappings/Channel/WsAbstractChannelParameterMapping.h"
+#include "corvina/Source/Mappings/Channel/WsDirectToChannelMIDIParameterMapping.h"
 #include "corvina/Source/Mappings/WsParameterMapping.h"
 #include "corvina/Source/Mixer/Models/ChannelParameters.h"
 #include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
@@ -114,7 +115,10 @@ SavedForNow::~SavedForNow()
 void didEditStrip(WsAbstractChannel& channel, int32_t parameter)
 {
     saveWhere(editedChannels(channel), [=](const WsParameterMapping& mapping) {
-        return (mapping.kind() == Baseplate || mapping.kind() == Bypass) && mapping.index() == parameter;
+        const auto message = mapping.kind() == DirectToChannelMIDI ? mapping.controller() : std::nullopt;
+        const bool isOfStrip = mapping.kind() == Baseplate || mapping.kind() == Bypass
+            || (message && WsDirectToChannelMIDIParameterMapping::setsStrip(*message, mapping.destination()));
+        return isOfStrip && mapping.index() == parameter;
     });
 }
 

@@ -55,6 +55,10 @@ constexpr int masterMute = 8;
 
 struct MappedControllers : testing::Test, MappedConcert {
     int volume() const { return piano->longVolume() >> 24; }
+    void setSendLevel(int level)
+    {
+        PnStripSetParam(document.pelionDocument(), piano->instID(), -1, kPnSendVolume, CEv::fromValue7(level));
+    }
     // The volumes that the values of controller 20 lead to, from 90.
     std::vector<int> volumesAfter(const std::vector<int>& values)
     {
@@ -81,6 +85,14 @@ auto messageTo(const std::shared_ptr<WsAbstractChannel>& channel, int controller
     return WsDirectToChannelMIDIParameterMapping::midiMappingWithChannelStatusData(
         channel, midi::ControlChange, controller);
 }
+
+// A message whose value the strip shows, but does not keep for it.
+auto messageToSend(const std::shared_ptr<WsAbstractChannel>& channel)
+{
+    return WsDirectToChannelMIDIParameterMapping::midiMappingWithChannelStatusData(
+        channel, midi::SetParameter, kPnSendVolume);
+}
+int sendLevel(const WsAbstractChannel& channel) { return channel.parameter(kPnSendVolume) >> 24; }
 
 // The pitch wheel, or the control with that number.
 void moveHardware(MappedConcert& concert, int number, int value)
@@ -359,22 +371,54 @@ TEST_F(MappedPlugIn, aPatchKeepsItsInstrumentWhateverItsNumberWasWhenItWasSaved)
     EXPECT_EQ(sampler->longValueOfParam(instrument), 1);
 }
 
+TEST_F(MappedControllers, aKnobThatSendsController7LeavesTheFaderWhereItWasMovedLast)
+{
+    const auto knob = addControl(20);
+    const auto fader = addControl(21);
+    const auto message = addMapping(*patch, knob, messageTo(piano, midi::Volume));
+    const auto other = addPatch("Other");
+    const auto levelAfterReturn = [&] {
+        changeTo(other);
+        deliver();
+        changeTo(patch);
+        deliver();
+        return piano->longVolume();
+    };
+    changeTo(patch);
+    turn(20, 30);
+    EXPECT_EQ(volume(), 30);
+    const auto exact = CEv::fromValue7(70) + 5'000'000;
+    piano->setLongVolume(exact);
+    EXPECT_EQ(message->longValue(), 70) << "in the mixer, which the knob shows";
+    EXPECT_EQ(levelAfterReturn(), exact);
+
+    addMapping(*patch, fader, valueOf(piano, kPnVolume));
+    rebuild();
+    turn(20, 30);
+    moveOnScreen(fader, 0.75F);
+    const auto level = piano->longVolume();
+    savedValues::saveAll(*patch);
+    EXPECT_EQ(levelAfterReturn(), level) << "on the stage";
+    turn(20, 30);
+    EXPECT_EQ(levelAfterReturn(), level) << "played, and so not saved";
+}
+
 TEST_F(MappedControllers, aMessageThatWasNeverSentDoesNotComeWithThePatch)
 {
-    addMapping(*patch, addControl(20), messageTo(piano, midi::Volume));
+    addMapping(*patch, addControl(20), messageToSend(piano));
     const auto other = addPatch("Other");
     const auto comeBack = [&] {
         savedValues::saveAll(*patch);
         changeTo(other);
-        piano->setLongVolume(90 << 24);
+        setSendLevel(90);
         changeTo(patch);
         deliver();
-        return volume();
+        return sendLevel(*piano);
     };
     changeTo(patch);
     EXPECT_EQ(comeBack(), 90) << "it would be silent";
     turn(20, 30);
-    EXPECT_EQ(volume(), 30);
+    EXPECT_EQ(sendLevel(*piano), 30);
     EXPECT_EQ(comeBack(), 30);
 
     const auto swell = addMapping(*patch, addControl(21), messageTo(piano, midi::Expression));
@@ -395,8 +439,8 @@ TEST_F(MappedControllers, aMessageIsSentAgainAfterAnotherPatchHasSentItsOwn)
     const auto other = addPatch("Other");
     const auto alias = WsChannelAlias::aliasOfChannel(piano);
     other->addChannelInteractively(alias, false);
-    const auto message = addMapping(*patch, addControl(20), messageTo(piano, midi::Volume));
-    addMapping(*other, addControl(21), messageTo(alias, midi::Volume));
+    const auto message = addMapping(*patch, addControl(20), messageToSend(piano));
+    addMapping(*other, addControl(21), messageToSend(alias));
     changeTo(patch);
     turn(20, 30);
     changeTo(other);
@@ -404,10 +448,10 @@ TEST_F(MappedControllers, aMessageIsSentAgainAfterAnotherPatchHasSentItsOwn)
     changeTo(patch);
     deliver();
     EXPECT_EQ(message->longValue(), 30);
-    EXPECT_EQ(volume(), 30) << "which the control shows";
+    EXPECT_EQ(sendLevel(*piano), 30) << "which the control shows";
     changeTo(other);
     deliver();
-    EXPECT_EQ(volume(), 80);
+    EXPECT_EQ(sendLevel(*piano), 80);
 }
 
 TEST_F(MappedControllers, aMessageOfSeveralControlsComesBackAsItWasSentLast)
@@ -415,7 +459,7 @@ TEST_F(MappedControllers, aMessageOfSeveralControlsComesBackAsItWasSentLast)
     const auto other = addPatch("Other");
     std::vector<std::shared_ptr<WsParameterMapping>> messages;
     for (int controller = 20; controller < 28; ++controller)
-        messages.push_back(addMapping(*patch, addControl(controller), messageTo(piano, midi::Volume)));
+        messages.push_back(addMapping(*patch, addControl(controller), messageToSend(piano)));
     rebuild();
     for (int controller = 20; controller < 28; ++controller)
         turn(controller, controller);
@@ -425,29 +469,30 @@ TEST_F(MappedControllers, aMessageOfSeveralControlsComesBackAsItWasSentLast)
     changeTo(other);
     changeTo(patch);
     deliver();
-    EXPECT_EQ(volume(), 100);
+    EXPECT_EQ(sendLevel(*piano), 100);
 }
 
 TEST_F(MappedControllers, aRestoredMessageFollowsTheProgramChangeOfItsPatch)
 {
-    addMapping(*patch, addControl(20), messageTo(piano, midi::Volume));
+    addMapping(*patch, addControl(20), messageToSend(piano));
     const auto other = addPatch("Other");
     changeTo(patch);
     turn(20, 30);
     changeTo(other);
-    piano->setLongVolume(90 << 24);
+    setSendLevel(90);
     engine->setCurrentNode(patch->engineNode());
     engine->mappingEngine().update(patch->engineNode(), document.hardwareSetup().get(), true);
     deliver();
-    EXPECT_EQ(volume(), 90) << "the patch is not published yet, and so its instruments have the former program";
+    EXPECT_EQ(sendLevel(*piano), 90)
+        << "the patch is not published yet, and so its instruments have the former program";
     rebuild();
     deliver();
-    EXPECT_EQ(volume(), 30);
+    EXPECT_EQ(sendLevel(*piano), 30);
 }
 
 TEST_F(MappedControllers, aPedalThatComesUpWhileItsPatchIsEnteredDoesNotHang)
 {
-    const auto message = addMapping(*patch, addControl(midi::Sustain), messageTo(piano, midi::Volume));
+    const auto message = addMapping(*patch, addControl(midi::Sustain), messageToSend(piano));
     const auto other = addPatch("Other");
     changeTo(patch);
     turn(midi::Sustain, 127);
@@ -457,7 +502,7 @@ TEST_F(MappedControllers, aPedalThatComesUpWhileItsPatchIsEnteredDoesNotHang)
     turn(midi::Sustain, 0);
     rebuild();
     deliver();
-    EXPECT_EQ(volume(), 0);
+    EXPECT_EQ(sendLevel(*piano), 0);
     EXPECT_EQ(message->longValue(), 0);
 }
 
@@ -500,7 +545,7 @@ TEST_F(MappedControllers, aReleasedButtonLeavesWhatAKnobHasSentAsTheSameMessage)
     const auto other = addPatch("Other");
     for (const int controller : {20, 21, 22, 23}) {
         const auto type = controller == 20 ? WsController::Absolute : WsController::ButtonMomentary;
-        addMapping(*patch, addControl(controller, type), messageTo(piano, midi::Volume));
+        addMapping(*patch, addControl(controller, type), messageToSend(piano));
     }
     changeTo(patch);
     for (const int button : {21, 22, 23}) {
@@ -511,7 +556,7 @@ TEST_F(MappedControllers, aReleasedButtonLeavesWhatAKnobHasSentAsTheSameMessage)
     changeTo(other);
     changeTo(patch);
     deliver();
-    EXPECT_EQ(volume(), 60);
+    EXPECT_EQ(sendLevel(*piano), 60);
 }
 
 TEST(MappedMessage, isHeldOnInTheNextPatchThatSharesTheStrip)
@@ -525,7 +570,7 @@ TEST(MappedMessage, isHeldOnInTheNextPatchThatSharesTheStrip)
         next->addChannelInteractively(alias, false);
         const auto control = concert.addControl(hardware, type);
         for (const auto& [node, channel] : {std::pair {concert.patch, piano}, {next, alias}}) {
-            addMapping(*node, control, messageTo(channel, midi::Volume));
+            addMapping(*node, control, messageToSend(channel));
             concert.changeTo(node);
             move(100);
             move(atRest);
@@ -534,15 +579,15 @@ TEST(MappedMessage, isHeldOnInTheNextPatchThatSharesTheStrip)
         const auto volumeIn = [&](const auto& node) {
             concert.changeTo(node);
             concert.deliver();
-            return piano->longVolume() >> 24;
+            return sendLevel(*piano);
         };
         EXPECT_EQ(volumeIn(concert.patch), atRest) << name;
         move(100);
-        const int held = piano->longVolume() >> 24;
+        const int held = sendLevel(*piano);
         EXPECT_GT(held, atRest) << name;
         EXPECT_EQ(volumeIn(next), held) << name;
         move(atRest);
-        EXPECT_EQ(piano->longVolume() >> 24, atRest) << name;
+        EXPECT_EQ(sendLevel(*piano), atRest) << name;
 
         move(100);
         {
@@ -558,10 +603,9 @@ TEST(MappedMessage, isReleasedIfItWasHeldWhileTheConcertWasSaved)
     for (const auto& [name, hardware, type, atRest] : returningHardware) {
         MappedConcert concert;
         const auto& patch = concert.patch;
-        const auto pedal =
-            addMapping(*patch, concert.addControl(hardware, type), messageTo(concert.piano, midi::Volume));
+        const auto pedal = addMapping(*patch, concert.addControl(hardware, type), messageToSend(concert.piano));
         const auto strings = concert.add(WsChannelType::Instrument, patch);
-        const auto knob = addMapping(*patch, concert.addControl(21), messageTo(strings, midi::Volume));
+        const auto knob = addMapping(*patch, concert.addControl(21), messageToSend(strings));
         concert.rebuild();
         moveHardware(concert, hardware, 100);
         concert.turn(21, 100);
@@ -571,9 +615,9 @@ TEST(MappedMessage, isReleasedIfItWasHeldWhileTheConcertWasSaved)
         concert.changeTo(concert.addPatch("Other"));
         concert.changeTo(patch);
         concert.deliver();
-        EXPECT_EQ(concert.piano->longVolume() >> 24, atRest) << name;
+        EXPECT_EQ(sendLevel(*concert.piano), atRest) << name;
         EXPECT_EQ(pedal->longValue(), atRest) << name;
-        EXPECT_EQ(strings->longVolume() >> 24, 100) << "a knob stays where it is put";
+        EXPECT_EQ(sendLevel(*strings), 100) << "a knob stays where it is put";
         EXPECT_EQ(knob->longValue(), 100);
     }
 }

@@ -45,8 +45,7 @@ void setInput(const Record& record, const std::optional<WsController>& controlle
 // Stores the last value that was sent in the mapping of a message.
 std::optional<WsController> noteSentValue(const Record& record, int32_t value)
 {
-    const bool isSent = record.target.isMessage() || record.target.kind == Target::Kind::PassThrough;
-    auto message = isSent ? record.parameter->controller() : std::nullopt;
+    auto message = record.parameter->controller();
     if (message) {
         message->setValue(value);
         record.parameter->setController(message);
@@ -345,8 +344,12 @@ void MappingEngine::restore(const Control& control, PatchChangeBehavior behavior
 
 void MappingEngine::restoreValue(const Control& control, const Record& record, int32_t value)
 {
-    if (!record.target.isMessage())
-        return send(record, value, control.controller);
+    if (!record.target.isMessage()) {
+        // Controllers 7 and 10 have 7 bits, and must not round off what a fader has set.
+        if (record.target.status != midi::ControlChange || record.parameter->longValue() != value)
+            send(record, value, control.controller);
+        return;
+    }
     const auto held = heldValue(control, record);
     noteSentValue(record, held.value_or(value));
     // A released button must not undo what a knob has sent as the same message, so the knob's comes last.
@@ -470,7 +473,7 @@ void MappingEngine::didMove(const Control* control, const Record& record, Positi
         mapping->setMomentaryFeedback(true);
     if (kind == Target::Kind::PassThrough && control && control->controller)
         m_deliveries.addOutputActivity(*mapping->inputController(), control->controller->port());
-    else if (const auto message = record.target.isMessage() ? mapping->controller() : std::nullopt)
+    else if (const auto message = kind == Target::Kind::Transposition ? std::nullopt : mapping->controller())
         m_deliveries.addOutputActivity(*message, message->port());
     m_deliveries.valueDidChange(mapping);
     // If the value turns out to be another one, as of an action that cannot be run now, the control will follow it.

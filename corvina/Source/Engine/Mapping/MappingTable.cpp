@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "corvina/Source/Mappings/Channel/WsDirectToChannelMIDIParameterMapping.h"
 #include "corvina/Source/Mappings/WsParameterMapping.h"
 #include "pelionpro/core/PnTypes.h"
 #include "platform/midi/MidiMessage.h"
@@ -22,6 +23,8 @@ Target messageOf(const WsController& message, Target::Kind kind)
 Target messageToChannel(const WsController& message, int32_t strip)
 {
     auto target = messageOf(message, Target::Kind::Channel);
+    if (WsDirectToChannelMIDIParameterMapping::setsStrip(message, strip))
+        target.kind = Target::Kind::Parameter;
     if (PnTypeOfInstance(strip) != kPnExtInstStrip || target.status == midi::SetParameter)
         target.destination.strip = strip;
     else if (message.port().type == WsMIDIPortReference::Hardware && !message.isUnassignedChannel())

@@ -2,6 +2,7 @@
 
 #include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
 #include "corvina/Source/Models/ConcertDocument.h"
+#include "pelionpro/core/PnTypes.h"
 #include "pelionpro/core/Strips/PnEvent.h"
 #include "platform/base/Log.h"
 #include "platform/midi/Midi.h"
@@ -97,8 +98,26 @@ uint32_t WsDirectToChannelMIDIParameterMapping::controlFlags() const
 
 // ---- Values ----
 
+bool WsDirectToChannelMIDIParameterMapping::setsStrip(const WsController& message, int32_t strip)
+{
+    const bool isOwn = message.midiByte1() == midi::Volume || message.midiByte1() == midi::Pan;
+    return isOwn && message.midiStatus() == midi::ControlChange && strip >= 0
+        && PnTypeOfInstance(strip) != kPnExtInstStrip;
+}
+
+std::optional<int32_t> WsDirectToChannelMIDIParameterMapping::valueOfStrip() const
+{
+    const auto message = m_controller.get();
+    const auto strip = channel();
+    if (!message || !strip || !setsStrip(*message, strip->instID()))
+        return {};
+    return midiData() == midi::Volume ? strip->longVolume() >> 24 : strip->intPan() + midi::middleValue;
+}
+
 int32_t WsDirectToChannelMIDIParameterMapping::longValue() const
 {
+    if (const auto value = valueOfStrip())
+        return *value;
     const auto message = m_controller.get();
     if (!message)
         return 0;
@@ -123,7 +142,10 @@ int32_t WsDirectToChannelMIDIParameterMapping::maxLongValue() const
     return message ? message->maxValue() : 127;
 }
 
-int32_t WsDirectToChannelMIDIParameterMapping::currentValueToSave() const { return m_wasSent ? longValue() : -1; }
+int32_t WsDirectToChannelMIDIParameterMapping::currentValueToSave() const
+{
+    return m_wasSent || valueOfStrip() ? longValue() : -1;
+}
 
 void WsDirectToChannelMIDIParameterMapping::restoreExpression()
 {
@@ -143,7 +165,7 @@ float WsDirectToChannelMIDIParameterMapping::floatValue() const
     const auto message = m_controller.get();
     const auto low = float(rangeLow());
     const float span = float(rangeHigh()) - low;
-    return message && span != 0 ? (float(message->value()) - low) / span : 0;
+    return message && span != 0 ? (float(valueOfStrip().value_or(message->value())) - low) / span : 0;
 }
 
 // ---- Texts ----

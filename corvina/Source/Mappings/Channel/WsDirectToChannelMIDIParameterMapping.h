@@ -1,6 +1,8 @@
 // A mapping to a MIDI message for one channel. The message goes to the channel's instrument; for an external
 // instrument, it is sent to that instrument's port and MIDI channel. A WsController describes the message, and holds
 // its last value on the message's own scale.
+//
+// Controllers 7 and 10 are the volume and pan of a built-in strip. The strip has their value, whoever has set it.
 #pragma once
 
 #include "corvina/Source/Mappings/Channel/WsAbstractChannelParameterMapping.h"
@@ -14,6 +16,9 @@ public:
         const std::shared_ptr<WsAbstractChannel>& channel, int status, int data);
     static std::shared_ptr<WsDirectToChannelMIDIParameterMapping> midiMappingWithChannelAndController(
         const std::shared_ptr<WsAbstractChannel>& channel, const WsController& controller);
+
+    // Whether the message sets the volume or pan of this strip, which is one of the engine's numbers or -1.
+    static bool setsStrip(const WsController& message, int32_t strip);
 
     WsDirectToChannelMIDIParameterMapping() = default;
     WsDirectToChannelMIDIParameterMapping(
@@ -35,7 +40,7 @@ public:
 
     // For a note, its number; the fraction is its velocity.
     int32_t longValue() const override;
-    // -1 until a value has been sent: nobody knows that of the instrument.
+    // -1 until a value has been sent: nobody knows that of an instrument.
     int32_t currentValueToSave() const override;
     // Call when a patch comes back without a saved value: a strip then gets back its own expression, which this shows.
     void restoreExpression();
@@ -58,6 +63,8 @@ public:
     std::shared_ptr<Object> initWithCoder(Coder& coder) override;
 
 private:
+    std::optional<int32_t> valueOfStrip() const;
+
     Guarded<std::optional<WsController>> m_controller;
     std::atomic<bool> m_wasSent = false;
 };
