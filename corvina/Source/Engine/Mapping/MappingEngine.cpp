@@ -110,6 +110,16 @@ Source sourceOf(const Control& control, const Record& record)
     return source;
 }
 
+bool canBeRestored(const Record& record)
+{
+    const auto kind = record.target.kind;
+    const bool isOfChannel = kind == Target::Kind::Parameter || kind == Target::Kind::Preset
+        || (kind == Target::Kind::Channel && record.target.status != midi::NoteOn);
+    // The number of a sampler's instrument, for example, depends on which others are loaded.
+    constexpr auto flagsOfOthers = ControlFlag::MomentaryFeedback | ControlFlag::NotAutomatable;
+    return isOfChannel && !(record.parameter->controlFlags() & flagsOfOthers);
+}
+
 bool changesByItself(const Control& control, const Target& target)
 {
     using enum WsAction;
@@ -282,9 +292,8 @@ void MappingEngine::restoreValues(const Table& table, const std::shared_ptr<WsNo
             continue;
         std::vector<std::shared_ptr<WsParameterMapping>> savedIn;
         for (const auto& record : control->records) {
-            const auto [owner, mapping] =
-                isChosen ? Source {control->owner, record.parameter} : sourceOf(*control, record);
-            savedIn.push_back(isChosen || isEntered(owner) ? mapping : nullptr);
+            const auto [owner, mapping] = isChosen ? Source {chooser, record.parameter} : sourceOf(*control, record);
+            savedIn.push_back(canBeRestored(record) && isEntered(owner) ? mapping : nullptr);
         }
         const auto behavior = PatchChangeBehavior(hasOwn ? own : preferred);
         const auto restoreIt = [=, this] { restore(*control, behavior, savedIn); };
@@ -301,14 +310,6 @@ void MappingEngine::restoreValues(const Table& table, const std::shared_ptr<WsNo
 void MappingEngine::restore(const Control& control, PatchChangeBehavior behavior,
     const std::vector<std::shared_ptr<WsParameterMapping>>& savedIn)
 {
-    const auto canBeRestored = [](const Record& record) {
-        const auto kind = record.target.kind;
-        const bool isOfChannel = kind == Target::Kind::Parameter || kind == Target::Kind::Preset
-            || (kind == Target::Kind::Channel && record.target.status != midi::NoteOn);
-        // The number of a sampler's instrument, for example, depends on which others are loaded.
-        constexpr auto flagsOfOthers = ControlFlag::MomentaryFeedback | ControlFlag::NotAutomatable;
-        return isOfChannel && !(record.parameter->controlFlags() & flagsOfOthers);
-    };
     if (behavior == PatchChangeBehavior::MatchHardware) {
         const Position hardware = control.state->hardware;
         const auto type = control.controller ? control.controller->type() : WsController::Invalid;
@@ -316,7 +317,7 @@ void MappingEngine::restore(const Control& control, PatchChangeBehavior behavior
             return;
         control.state->position = hardware;
         control.eachRecord({.position = hardware}, [&](const Record& record, Position position) {
-            if (!savedIn[indexIn(control, record)] || !canBeRestored(record))
+            if (!savedIn[indexIn(control, record)])
                 return;
             setInput(record, control.controller, position);
             restoreValue(control, record, record.output(position));
@@ -327,14 +328,14 @@ void MappingEngine::restore(const Control& control, PatchChangeBehavior behavior
             const auto& source = savedIn[indexIn(control, record)];
             if (!source)
                 continue;
-            int32_t value = canBeRestored(record) && source->hasSavedValue() ? source->savedValue() : -1;
+            int32_t value = source->savedValue();
             if (value > record.maxLongValue)
                 value = -1;
             if (auto* message = dynamic_cast<WsDirectToChannelMIDIParameterMapping*>(record.parameter.get());
                 message && value < 0) {
                 message->restoreExpression();
                 // Another patch may have sent its own value to the instrument.
-                value = canBeRestored(record) ? message->currentValueToSave() : -1;
+                value = message->currentValueToSave();
             }
             if (value >= 0)
                 restoreValue(control, record, value);
