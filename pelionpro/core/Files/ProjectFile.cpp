@@ -32,6 +32,7 @@ enum ChunkId : uint32_t {
     kTuning = fourCC("tuni"),
     kInterface = fourCC("intf"),  // settings of the audio interface
     kStrip = fourCC("strp"),
+    kOriginal = fourCC("orig"),  // the paths of a copy and of its original
     kCategory = fourCC("catg"),
     // Chunks of a strip
     kHead = fourCC("head"),
@@ -84,14 +85,16 @@ public:
 };
 
 // Writes an absolute path, and the path relative to the concert's folder.
+void writePath(ChunkWriter& to, const std::string& path, const std::filesystem::path& folder)
+{
+    to.text(path);
+    to.text(folder.empty() ? std::string() : std::filesystem::path(path).lexically_relative(folder).string());
+}
+
 void writePath(ChunkWriter& to, uint32_t id, const std::string& path, const std::filesystem::path& folder)
 {
-    if (path.empty())
-        return;
-    to.chunk(id, [&] {
-        to.text(path);
-        to.text(folder.empty() ? std::string() : std::filesystem::path(path).lexically_relative(folder).string());
-    });
+    if (!path.empty())
+        to.chunk(id, [&] { writePath(to, path, folder); });
 }
 
 void writePlugIn(ChunkWriter& to, const PlugInData& plugIn, const std::filesystem::path& folder)
@@ -429,6 +432,12 @@ std::vector<uint8_t> writeProject(const ProjectData& project, const std::filesys
         to.chunk(kInterface, [&] { to.writeBytes(project.interfaceSettings); });
     for (const auto& strip : project.strips)
         to.chunk(kStrip, [&] { writeStrip(to, strip, folder); });
+    for (const auto& [copy, original] : project.originals) {
+        to.chunk(kOriginal, [&] {
+            writePath(to, copy, folder);
+            writePath(to, original, folder);
+        });
+    }
     to.unknown(project.unknown);
     return to.takeData();
 }
@@ -450,6 +459,9 @@ std::optional<ProjectData> readProject(std::span<const uint8_t> data, const std:
             } else if (id == kStrip) {
                 project.strips.push_back(readStrip(chunk, folder));
                 check(instances.insert(project.strips.back().instance).second && instances.size() <= kMostStrips);
+            } else if (id == kOriginal) {
+                const auto copy = readPath(chunk, folder);
+                project.originals[copy] = readPath(chunk, folder);
             } else {
                 return false;
             }

@@ -46,6 +46,14 @@ std::vector<uint8_t> PnDocumentGetData(PNDOCUMENT document)
     keepApogeeSettings(*document);
     auto data = document->data();
     replaceFiles(data, [&](const auto& path) { return document->storedPath(path); });
+    for (const auto& [source, copy] : document->copies) {
+        const auto original = document->originals.find(source);  // if the source is a copy, too
+        data.originals[copy.path] = original == document->originals.end() ? source : original->second;
+    }
+    const auto used = filesOf(data);
+    std::erase_if(data.originals, [&](const auto& entry) {
+        return !used.instruments.contains(entry.first) && !used.sounds.contains(entry.first);
+    });
     return writeProject(data, document->path);
 }
 
@@ -102,6 +110,15 @@ int32_t PnDocumentOpen(std::span<const uint8_t> data, const std::string& path, P
     auto project = readProject(data, path);
     if (!project)
         return damaged;
+    replaceFiles(*project, [&](const std::string& file) {
+        const auto isThere = [](const std::string& path) {
+            std::error_code error;
+            return std::filesystem::exists(path, error);
+        };
+        const auto original = project->originals.find(file);
+        return original != project->originals.end() && !isThere(file) && isThere(original->second) ? original->second
+                                                                                                   : file;
+    });
     findPlugInsOf(*project);
     tellOfMissingPlugInsOf(*project);
     document->path = path;

@@ -113,7 +113,7 @@ std::string PnProject::storedPath(const std::string& file) const
 ProjectData PnProject::data() const
 {
     PnRuntime::shared().lv2PlugIns.concertFolder = path;
-    ProjectData data { song, {}, m_unknown, interfaceSettings };
+    ProjectData data {song, {}, m_unknown, interfaceSettings, originals};
     data.song.meter = transport.meter;
     data.song.tuning = tuning.get();
     for (const auto& [instance, strip] : m_strips)
@@ -133,6 +133,7 @@ void PnProject::setData(ProjectData data)
     tuning.set(song.tuning);
     m_unknown = std::move(data.unknown);
     interfaceSettings = std::move(data.interfaceSettings);
+    originals = std::move(data.originals);
     for (auto& strip : data.strips) {
         if (Strip* made = create(PnTypeOfInstance(strip.instance), PnIndexOfInstance(strip.instance)))
             fill(*made, std::move(strip));
@@ -148,6 +149,7 @@ void PnProject::clear()
         remove(m_strips.begin()->first);
     song = {};
     copies.clear();
+    originals.clear();
     knownFiles = {};
     transport.tempo = song.tempo;
     transport.meter = song.meter;

@@ -58,6 +58,7 @@ public:
     HandoffQueue<PnParameterChange> parameterChanges { 1023 };  // added by any thread
     std::string path;           // path of the concert, or empty
     pelion::FileCopies copies;  // copies of its files, to which the saved project refers
+    std::map<std::string, std::string> originals;  // see ProjectData
     pelion::UsedFiles knownFiles;  // all files that it has used since it was opened, as undo may restore them
     std::optional<pelion::FileCollector::Kinds> consolidates;  // if set, overrides the flags for the next save
     // The path that the saved project uses for a file: that of its copy, if there is one.

@@ -3,6 +3,7 @@
 
 #include <array>
 #include <cstdint>
+#include <map>
 #include <optional>
 #include <string>
 #include <vector>
@@ -69,6 +70,7 @@ struct ProjectData {
     std::vector<StripData> strips;
     std::vector<UnknownChunk> unknown;
     std::vector<uint8_t> interfaceSettings;
+    std::map<std::string, std::string> originals;  // of copies that the strips use, by the paths of the copies
 };
 
 }  // namespace pelion

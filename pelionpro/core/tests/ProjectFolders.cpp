@@ -7,6 +7,7 @@
 #include "kxfiles/Source/ResourceFork.h"
 #include "pelionpro/core/Files/FileCollector.h"
 #include "pelionpro/core/Files/PnProjectFiles.h"
+#include "pelionpro/core/PlugIns/PnPlugInEditor.h"
 #include "pelionpro/core/PnAlert.h"
 #include "pelionpro/core/PnRuntime.h"
 #include "pelionpro/core/tests/Playing.h"
@@ -138,14 +139,41 @@ TEST_F(ProjectFolders, soundTheSameElsewhereWithoutTheOriginals)
 TEST_F(ProjectFolders, areNotNeededByAConcertThatIsSavedBesideThem)
 {
     const int32_t piano = stage.addSampler(1);
-    load(piano, writeSquareInstrument(library));
-    ASSERT_TRUE(save(concert));
-    PnDocumentSetFlag(stage.document, kPnIsProject, false);
+    const int32_t track = stage.addPlugIn(kPnPlayback);
+    const auto song = makeSound(stage.folder, "library/Intro.wav", "synth 2 sine 330 gain -6");
     const auto other = show.parent_path() / "Other.concert";
-    ASSERT_TRUE(save(other, kPnSaveAs));
+    load(piano, writeSquareInstrument(library));
+    load(track, song);
+    for (const bool isReopened : {false, true}) {
+        PnDocumentSetFlag(stage.document, kPnIsProject, true);
+        ASSERT_TRUE(save(concert, kPnSaveAs));
+        if (isReopened)
+            open(concert);
+        PnDocumentSetFlag(stage.document, kPnIsProject, false);
+        ASSERT_TRUE(save(other, kPnSaveAs));
+        open(other);
+        ASSERT_TRUE(save(other));
+        fs::remove_all(show);
+        open(other);
+        EXPECT_NEAR(listen(piano).frequency, kSquareFrequency, 0.2);
+        EXPECT_EQ(PnPlugInFiles(stage.document, track, 0).at(0).path, song);
+    }
+}
+
+TEST_F(ProjectFolders, areUsedAgainAfterTheConcertWasSavedWithoutThem)
+{
+    const int32_t track = stage.addPlugIn(kPnPlayback);
+    load(track, makeSound(stage.folder, "library/Intro.wav", "synth 2 sine 330 gain -6"));
+    ASSERT_TRUE(save(concert));
+    fs::remove_all(library);
+    const auto away = stage.folder.path() / "away";
+    fs::rename(show, away);
+    open(concert);
+    ASSERT_TRUE(save(concert));
     fs::remove_all(show);
-    open(other);
-    EXPECT_NEAR(listen(piano).frequency, kSquareFrequency, 0.2);
+    fs::rename(away, show);
+    open(concert);
+    EXPECT_EQ(PnPlugInFiles(stage.document, track, 0).at(0).path, show / "Audio Files/Intro.wav");
 }
 
 TEST_F(ProjectFolders, giveFilesOfOneNameTwoNamesAndCopyEachOnce)
