@@ -251,8 +251,10 @@ TEST_F(ProjectsWithPlugIns, areSavedUnderTheNameThatTheyWereGivenMeanwhile)
     // A copy is another concert.
     outputOf("cp -a '" + pathOf("Show.concert").toStdString() + "' '" + pathOf("Backup.concert").toStdString() + "'");
     const QDir gigs(pathOf(""));
-    QDir(gigs).rename("Show.concert", "Tour.concert");
-    EXPECT_EQ(documents.openDocumentWithContentsOfURLDisplay(pathOf("Tour.concert"), false), concert);
+    QDir(gigs).rename("Show.concert", "Gig.concert");
+    EXPECT_EQ(documents.openDocumentWithContentsOfURLDisplay(pathOf("Gig.concert"), false), concert);
+    EXPECT_EQ(concert->displayName(), "Gig.concert");
+    QDir(gigs).rename("Gig.concert", "Tour.concert");
     ASSERT_TRUE(saveInPlace());
     EXPECT_EQ(concert->displayName(), "Tour.concert");
     EXPECT_EQ(gigs.entryList(QDir::Dirs | QDir::NoDotAndDotDot), QStringList({"Backup.concert", "Tour.concert"}));
