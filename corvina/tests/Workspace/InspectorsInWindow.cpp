@@ -305,6 +305,14 @@ TEST_F(InspectorsInWindow, theKeysAreForTheControlThatUndoHasSelectedAndNotForAn
     undoFrom(window().outlineController());
     EXPECT_EQ(document.concert()->patchCount(), numPatches);
 
+    map(*knob, {kPnVolume}, patch);
+    endAction();
+    window().focusController().setCurrentController(window().mixerViewController());
+    undo.undo();
+    settle();
+    EXPECT_EQ(window().focusController().currentController(), window().mixerViewController());
+    EXPECT_FALSE(knob->isSelectedPlugin()) << "the keys are for the strips";
+
     setMode(Layout);
     keyboard->setStartKey(48);
     undoFrom(window().paletteController());

@@ -1,5 +1,6 @@
 #include "corvina/Source/Workspace/Palette/WsPaletteController.h"
 
+#include <QApplication>
 #include <QDir>
 #include <QFileDialog>
 #include <QMenu>
@@ -137,9 +138,10 @@ void WsPaletteController::makePaletteView()
     connect(m_collectionView, &WsPaletteCollectionView::objectWanted, this,
         [this](const QVariantMap& creation, bool refocuses) {
             auto* stage = m_mainWindowController.standardWorkspaceController()->insertView()->performanceView();
-            if (refocuses)
-                stage->setFocus();
+            const QPointer<QWidget> former(QApplication::focusWidget());
             stage->createObject(creation);
+            if (auto* focused = refocuses ? stage : former.get())
+                focused->setFocus();
         });
 }
 

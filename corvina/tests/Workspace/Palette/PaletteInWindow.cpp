@@ -6,6 +6,7 @@
 #include "corvina/Source/Workspace/Palette/WsPaletteCollectionViewItem.h"
 #include "corvina/Source/Workspace/Palette/WsPaletteController.h"
 #include "corvina/Source/Workspace/Palette/WsPluginPrototype.h"
+#include "corvina/Source/Workspace/Standard/Window/WsStandardWorkspaceController.h"
 #include "corvina/tests/Workspace/ConcertWithLayout.h"
 #include "platform/base/Folders.h"
 #include "platform/model/archives/PropertyList.h"
@@ -73,6 +74,19 @@ TEST_F(PaletteInWindow, offersEveryControlOfTheThemeWithItsPicture)
     for (const auto& [name, item] : themed.asKeyValueRange())
         if (const auto className = item.toMap()["Class"].toString(); !className.isEmpty())
             EXPECT_TRUE(classes.contains(className)) << qPrintable(name);
+}
+
+TEST_F(PaletteInWindow, aDoubleClickGivesTheKeysToTheNewControlButAScreenReaderStaysInThePalette)
+{
+    const auto item = itemsInTab(0).first();
+    auto& focus = window().focusController();
+    for (const bool refocuses : {false, true}) {
+        focus.setCurrentController(window().paletteController());
+        entries().objectWanted(item->creation(), refocuses);
+        settle();
+        EXPECT_EQ(focus.currentController() == window().standardWorkspaceController(), refocuses);
+        EXPECT_EQ(stage().selectedKeyPluginElementsCount(), refocuses ? 1 : 0);
+    }
 }
 
 TEST_F(PaletteInWindow, aGroupIsOfferedAsLongAsItIsOnTheDisk)

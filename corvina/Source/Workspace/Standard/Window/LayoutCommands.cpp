@@ -3,7 +3,6 @@
 #include <QMenu>
 #include <algorithm>
 
-#include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "corvina/Source/Workspace/Controls/Base/WsPluginController.h"
 #include "corvina/Source/Workspace/Controls/Base/WsPluginFactory.h"
 #include "corvina/Source/Workspace/Palette/WsLiftStampBoard.h"
@@ -264,8 +263,6 @@ void LayoutCommands::setAspectRatio(QObject* sender)
     const int index = item->data().toInt();
     if (validateScreenResolutionIndex(index))
         return screenResolutionChangeToSize(targetScreenSizeForIndex(index));
-    // The controls that do not fit are selected now: for the inspector and the arrow keys.
-    m_controller.mainWindowController().focusController().setCurrentController(&m_controller);
     Alert(Alert::Warning, tr("Aspect ratio is not compatible with the current layout"),
         tr("Some screen controls would not be visible with the aspect ratio you have chosen."))
         .runModal();

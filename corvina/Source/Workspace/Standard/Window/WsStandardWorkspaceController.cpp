@@ -9,8 +9,8 @@
 #include "corvina/Source/Engine/NodeTitle.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Mappings/WsHardwareSetup.h"
+#include "corvina/Source/Mixer/Views/WsMixerViewController.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
-#include "corvina/Source/Patchlist/WsPatchListController.h"
 #include "corvina/Source/Workspace/Controls/Base/WsPluginObjectKeys.h"
 #include "corvina/Source/Workspace/Palette/GroupedControl.h"
 #include "corvina/Source/Workspace/Palette/WsPaletteController.h"
@@ -98,18 +98,14 @@ WsStandardWorkspaceController::~WsStandardWorkspaceController()
 }
 
 // Undoing a change of a mapping shows the control that it belongs to. Where the mappings of several controls have
-// changed, as with a deleted channel strip, the selection stays.
+// changed, as with a deleted channel strip, or the mixer is in use, the selection stays.
 void WsStandardWorkspaceController::showUndoneControl()
 {
     const auto controls = std::exchange(m_undoneControls, {});
-    if (controls.size() != 1 || !standardWorkspace())
-        return;
-    standardWorkspace()->setActivePluginIdentity(*controls.begin());
-    // Or else Delete would remove the patch. The mixer keeps the keyboard, as the undone step may be that of a strip.
-    auto& focusController = m_mainWindowController.focusController();
-    if (numberOfSelectedObjects() > 0
-        && focusController.currentController() == m_mainWindowController.outlineController())
-        focusController.setCurrentController(this);
+    const bool usesMixer =
+        m_mainWindowController.focusController().currentController() == m_mainWindowController.mixerViewController();
+    if (controls.size() == 1 && standardWorkspace() && !usesMixer)
+        standardWorkspace()->setActivePluginIdentity(*controls.begin());
 }
 
 WsDocument* WsStandardWorkspaceController::document() const
@@ -165,7 +161,6 @@ bool WsStandardWorkspaceController::mayLeaveLayoutMode()
     alert.setDontWarnDefaultsKey("dontWarnAgain_WorkspaceObjectsOverlap", Alert::Default);
     if (alert.runModal() == Alert::Default)
         return true;
-    m_mainWindowController.focusController().setCurrentController(this);  // for the inspector and the arrow keys
     standardWorkspace()->selectOverlappingObjects();
     return false;
 }
@@ -303,10 +298,10 @@ void WsStandardWorkspaceController::postSelectionChangedNotification()
     if (document())
         NotificationCenter::defaultCenter().post(
             WsDocument::selectionChangedNotification, document(), {.sender = this});
-    // If undo selects a control while another pane has the keyboard, Delete would remove what is selected there.
+    // Controls are only selected while the stage has the keyboard. Otherwise Delete would remove what is selected in
+    // another pane.
     auto& focusController = m_mainWindowController.focusController();
-    const bool isUndo = undoManager() && (undoManager()->isUndoing() || undoManager()->isRedoing());
-    if (isUndo && numberOfSelectedObjects() > 0 && focusController.currentController() != this)
+    if (numberOfSelectedObjects() > 0 && focusController.currentController() != this)
         focusController.setCurrentController(this);
     if (m_insertView)  // notified last, after the inspector's tabs
         tellScreenReadersOfSelection(*m_insertView->performanceView());
