@@ -151,6 +151,16 @@ TEST_F(Scripts, areToldOfEachNewPatch)
     EXPECT_EQ(choose(organ), 0) << "but not on the stage";
 }
 
+TEST_F(Scripts, getTheTitleOfAPatchThatHasNoNameOfItsOwn)
+{
+    OpenConcert concert;
+    concert.patch->setName({});
+    EXPECT_EQ(korvanScript::whatIsPlayed(concert.document)["patchname"], "Untitled Patch");
+    const auto mapping = WsActionParameterMapping::actionMappingWithIndexReferenceDocument(
+        int32_t(WsAction::Script), write(ScriptsMenu::userFolder() + "/Title.lua", ""), &concert.document);
+    EXPECT_EQ(mapping->korvanScriptArgs()["patchname"], "Untitled Patch");
+}
+
 // A stranger's concert can name one for a screen control.
 TEST_F(Scripts, thatWouldNeverEndAreRefused)
 {

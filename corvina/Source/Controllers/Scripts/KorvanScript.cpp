@@ -8,6 +8,7 @@
 #include "corvina/Source/Controllers/Scripts/ScriptsMenu.h"
 #include "corvina/Source/Controllers/Window/StageMessage.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
+#include "corvina/Source/Engine/NodeTitle.h"
 #include "corvina/Source/Models/WsPreferences.h"
 #include "corvina/Source/Patchlist/Models/WsConcert.h"
 #include "corvina/Source/Patchlist/Models/WsPatch.h"
@@ -151,7 +152,7 @@ void korvanScript::askForEventScripts(const WsDocument& document)
 QVariantMap korvanScript::whatIsPlayed(const WsDocument& document)
 {
     const auto node = document.currentNode();
-    return {{"patchname", node ? node->name() : QString()}, {"setname", document.currentSetName()},
+    return {{"patchname", node ? titleOf(*node->engineNode()) : QString()}, {"setname", document.currentSetName()},
         {"concertname", document.concert() ? document.concert()->name() : QString()}};
 }
 

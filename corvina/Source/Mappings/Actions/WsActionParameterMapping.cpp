@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "corvina/Source/Engine/NodeTitle.h"
 #include "corvina/Source/Engine/WsMIDIPorts.h"
 #include "corvina/Source/Foundation/WsStringAdditions.h"
 #include "corvina/Source/Foundation/WsTypeAdditions.h"
@@ -171,7 +172,7 @@ void WsActionParameterMapping::setupObject()
         const auto current = engine->currentNode();
         const auto concert = engine->concertNode();
         const auto set = !current || dynamic_cast<const WsFolderEngine*>(current.get()) ? current : current->parent();
-        const auto nameOf = [](const auto& node) { return node ? node->name() : QString(); };
+        const auto nameOf = [](const auto& node) { return node ? titleOf(*node) : QString(); };
         {
             const std::lock_guard lock(m_valueLock);
             m_korvanScriptArgs = {
