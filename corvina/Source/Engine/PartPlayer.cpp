@@ -281,6 +281,13 @@ void PartPlayer::catchUp(const MIDIInput& input, const CEv& event)
     sendMissedMoves();
 }
 
+void PartPlayer::expressionWasRestored(int32_t strip)
+{
+    for (auto& moved : m_movedChannels)
+        moved.isBehind |= moved.controller == Expression && moved.destination.strip == strip;
+    sendMissedMoves();
+}
+
 void PartPlayer::requestPatch(WsMIDIPortReference port, int program)
 {
     const bool isDeferred = m_performance->defersPatchChange && m_isHolding;

@@ -78,6 +78,8 @@ public:
     // Tells channels that this control has moved before where it stands now. Those of other patches hear it when they
     // are played again.
     void catchUp(const MIDIInput& input, const CEv& event);
+    // Call when a strip has got its saved expression: pedals that have moved it before go on where they stand.
+    void expressionWasRestored(int32_t strip);
     // The result of the last attend() in this pass.
     const Performance* performance() const { return m_performance; }
     // Call when the port goes offline or is suspended: releases what is held there.

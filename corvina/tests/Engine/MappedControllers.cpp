@@ -892,6 +892,30 @@ TEST_F(MappedControllers, whatTheMouseHasMovedFollowsTheHardwareInAnotherPatch)
     EXPECT_EQ(expressionIn(patch), 40) << "the range holds for both";
 }
 
+TEST_F(MappedControllers, aPatchComesBackAtThePositionOfThePedalNotAtTheExpressionThatAFaderHasSaved)
+{
+    const auto swell = addControl(21);
+    const auto shown = addMapping(*patch, swell, valueOf(piano, kPnExpression));
+    savedValues::saveAll(*patch);
+    const auto other = addPatch("Other");
+    const auto comeBack = [&] {
+        changeTo(other);
+        changeTo(patch);
+        deliver();
+        return piano->expression();
+    };
+    changeTo(patch);
+    turn(21, 40);
+    EXPECT_EQ(comeBack(), 127) << "the saved value, as no pedal has moved it";
+    turn(midi::Expression, 20);
+    EXPECT_EQ(comeBack(), 20);
+    EXPECT_EQ(comeBack(), 20);
+    EXPECT_EQ(shown->longValue(), 20);
+    turn(21, 60);
+    choose(*patch, swell, "patchChangeBehavior", PatchChangeBehavior::Keep);
+    EXPECT_EQ(comeBack(), 60) << "the fader was moved last";
+}
+
 TEST_F(MappedControllers, aMotorFaderStandsWhereTheTextOfItsMappingSays)
 {
     const auto fader = addControl(20);

@@ -17,6 +17,7 @@
 #include "corvina/Source/Mixer/Models/ChannelParameters.h"
 #include "corvina/Source/Patchlist/Models/WsMaskedDictionary.h"
 #include "corvina/Source/Patchlist/Models/WsReversingHierarchicalDictionary.h"
+#include "pelionpro/core/Strips/PnStrip.h"
 #include "platform/base/Clock.h"
 #include "platform/model/application/UserSettings.h"
 
@@ -337,8 +338,12 @@ void MappingEngine::restore(const Control& control, PatchChangeBehavior behavior
                 // Another patch may have sent its own value to the instrument.
                 value = message->currentValueToSave();
             }
-            if (value >= 0)
-                restoreValue(control, record, value);
+            if (value < 0)
+                continue;
+            restoreValue(control, record, value);
+            if (record.target.kind == Target::Kind::Parameter && record.target.slot < 0
+                && record.target.index == kPnExpression)
+                m_player.catchUpSoon(record.target, value);
         }
     }
 }

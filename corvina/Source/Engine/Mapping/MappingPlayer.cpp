@@ -80,7 +80,9 @@ void MappingPlayer::attend(const Performance* performance)
     m_performance = performance;
     while (const auto message = m_messages.take()) {
         const auto& target = message->target;
-        if (message->catchesUp)
+        if (message->catchesUp && target.kind == Target::Kind::Parameter)
+            m_parts.expressionWasRestored(target.destination.strip);
+        else if (message->catchesUp)
             m_parts.catchUp(
                 MIDIInput::forKeyboard(target.keyboardIndex, target.destination.channel), target.event(message->value));
         else
