@@ -264,11 +264,14 @@ std::set<fs::path> filesOfOtherProjects(const PnProject& project)
     return files;
 }
 
-// Whether the file is a copy in a project folder, so that its concert needs it. `extension` is that of concerts.
-bool isOfProject(const fs::path& file, const fs::path& extension)
+// Whether a concert needs the file: it lies in the concert, or is a copy in its project folder. `extension` is that of
+// concerts.
+bool isOfConcert(const fs::path& file, const fs::path& extension)
 {
     const auto isConcert = [&](const fs::directory_entry& entry) { return entry.path().extension() == extension; };
     for (auto folder = file.parent_path(); folder.has_relative_path(); folder = folder.parent_path()) {
+        if (folder.extension() == extension)
+            return true;
         const auto copies = ProjectFolder(folder / file.filename()).ofCopies();
         std::error_code error;
         if (std::ranges::any_of(copies, [&](const auto& inside) { return isWithin(file, inside); })
@@ -323,7 +326,7 @@ int32_t PnDocumentConsolidateProject(
         const auto real = fs::canonical(original, error);
         if (error || !hasCopy || !fs::exists(copy->second.path, error) || folder.contains(original)
             || others.contains(real) || isOfInstallation(original)
-            || isOfProject(real, fs::path(document->path).extension()))
+            || isOfConcert(real, fs::path(document->path).extension()))
             continue;
         if (const int32_t status = CFileUtilDelete(reference(original)); status != kFileOk) {
             logMessage("%s cannot be removed (%d).", original.c_str(), status);

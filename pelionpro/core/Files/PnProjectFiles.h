@@ -37,7 +37,7 @@ struct PnConsolidation {
 };
 // Copies or moves these files into the project's folder. `save` must save the concert, which then refers to the copies,
 // and return whether it succeeded; only then are the originals of moved files deleted. Files that belong to the
-// program, to another project's folder or to other open concerts stay where they are.
+// program, to another concert, to its project's folder or to other open concerts stay where they are.
 int32_t PnDocumentConsolidateProject(
     PNDOCUMENT document, const PnConsolidation& consolidation, const std::function<bool()>& save);
 

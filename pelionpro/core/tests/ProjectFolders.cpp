@@ -482,3 +482,15 @@ TEST_F(ProjectFolders, leaveOtherProjectsTheirCopies)
     EXPECT_EQ(filesIn(tour).size(), 2U);
     EXPECT_EQ(filesIn(show), files);
 }
+
+TEST_F(ProjectFolders, leaveOtherConcertsTheSongsThatLieInThem)
+{
+    fs::create_directories(stage.folder.path() / "Old.concert/Nodes");
+    const auto song = makeSound(stage.folder, "Old.concert/Nodes/song.wav", "synth 1 sine 330");
+    load(stage.addPlugIn(kPnPlayback), song);
+    const PnConsolidation move {.loops = kPnMoveFiles};
+    ASSERT_TRUE(save(concert));
+    EXPECT_EQ(PnDocumentConsolidateProject(stage.document, move, [&] { return save(concert); }), 1);
+    EXPECT_TRUE(fs::exists(show / "Audio Files/song.wav"));
+    EXPECT_TRUE(fs::exists(song));
+}
