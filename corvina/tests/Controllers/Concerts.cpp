@@ -374,6 +374,25 @@ TEST_F(Concerts, doNotReplaceOneThatIsOpen)
     EXPECT_TRUE(second.saveToURLForSaveOperation(path, SaveOperation::SaveAs));
 }
 
+TEST_F(Concerts, askBeforeTheyReplaceWhatAnotherMachineHasSavedMeanwhile)
+{
+    auto& concert = savedConcert();
+    const fs::path version = path.toStdString() + "/concert.plist";
+    const auto later = fs::last_write_time(version) + std::chrono::minutes(1);
+    const auto save = [&](const char* button) {
+        const AlertAnswer answer(button);
+        concert.saveDocument();
+        return answer.messages().size();
+    };
+    EXPECT_EQ(save("Cancel"), 0);
+    fs::last_write_time(version, later);
+    EXPECT_EQ(save("Cancel"), 1);
+    EXPECT_EQ(fs::last_write_time(version), later);
+    EXPECT_EQ(save("Save"), 1);
+    EXPECT_NE(fs::last_write_time(version), later);
+    EXPECT_EQ(save("Cancel"), 0);
+}
+
 TEST_F(Concerts, areSavedWhenATemplateReplacesThem)
 {
     auto& concert = savedConcert();

@@ -367,7 +367,23 @@ bool WsDocument::saveAndTell(const QString& path, SaveOperation operation)
 
 void WsDocument::saveDocument(QObject*) { save(); }
 
-bool WsDocument::save() { return filePath().isEmpty() ? saveAs() : saveAndTell(filePath(), SaveOperation::Save); }
+bool WsDocument::save()
+{
+    if (filePath().isEmpty())
+        return saveAs();
+    // It may have been restored from a backup, or saved on another machine that shares the folder.
+    constexpr qint64 precision = 2'000'000'000;  // of the times on USB sticks
+    const auto found = identityOf(filePath());
+    if (found && m_identity && std::abs(found->second - m_identity->second) > precision) {
+        Alert question(Alert::Warning,
+            tr("\"%1\" was replaced on the disk since you opened or saved it.").arg(displayName()),
+            tr("If you save now, the concert on the disk is lost. To keep both, cancel, and save this one elsewhere."));
+        question.setButtons(tr("Cancel"), tr("Save"));
+        if (question.runModalAbove(windowOf(m_mainWindowController)) != Alert::Alternate)
+            return false;
+    }
+    return saveAndTell(filePath(), SaveOperation::Save);
+}
 
 void WsDocument::saveDocumentAs(QObject*) { saveAs(); }
 
