@@ -237,6 +237,13 @@ TEST_F(ProjectsWithPlugIns, keepTheirFilesWhenTheyAreSavedWhereTheyWereRenamedMe
         EXPECT_EQ(song(), renamed.path().toStdString() + "/song.wav");
         EXPECT_TRUE(QFileInfo::exists(pathOf(name) + "/notes.txt")) << name;
     }
+    // To another disk, where it is a copy.
+    const auto gigs = pathOf("").toStdString();
+    outputOf("cp -a '" + gigs + "Gigs' '" + gigs + "Stick'; rm -rf '" + gigs + "Gigs'");
+    ASSERT_TRUE(save("Stick/Encore.concert"));
+    reopen("Stick/Encore.concert");
+    EXPECT_EQ(song(), gigs + "Stick/song.wav");
+    EXPECT_TRUE(QFileInfo::exists(pathOf("Stick/Encore.concert/notes.txt")));
 }
 
 TEST_F(ProjectsWithPlugIns, areSavedUnderTheNameThatTheyWereGivenMeanwhile)

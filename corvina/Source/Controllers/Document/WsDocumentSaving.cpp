@@ -68,6 +68,14 @@ std::optional<std::pair<quint64, qint64>> identityOf(const QString& path)
     return std::pair(quint64(folder.st_ino), 1'000'000'000 * qint64(version.st_mtim.tv_sec) + version.st_mtim.tv_nsec);
 }
 
+// Whether both were written at the same time, like a concert and its copy on another disk.
+bool areSameVersion(
+    const std::optional<std::pair<quint64, qint64>>& a, const std::optional<std::pair<quint64, qint64>>& b)
+{
+    constexpr qint64 precision = 2'000'000'000;  // of the times on USB sticks
+    return a && b && std::abs(a->second - b->second) <= precision;
+}
+
 QByteArray versionStub()
 {
     WsKeyedArchiver archiver;
@@ -215,6 +223,11 @@ bool WsDocument::saveToURLForSaveOperation(const QString& path, SaveOperation op
     followMove(QFileInfo(path).path());
     if (isInPlace && path != filePath())
         return saveToURLForSaveOperation(filePath(), operation, error);
+    if (!filePath().isEmpty() && !QFileInfo::exists(filePath())
+        && areSameVersion(identityOf(path), m_identity)) {  // moved to another disk
+        PnDocumentDidMove(m_pelionDocument, path.toStdString());
+        concertsDidMove();
+    }
     if (operation == SaveOperation::SaveTo && path == filePath())  // a template that replaces the concert itself
         operation = SaveOperation::Save;
     if (operation == SaveOperation::Save && path == filePath() && isDiskMissing()) {
@@ -372,9 +385,8 @@ bool WsDocument::save()
     if (filePath().isEmpty())
         return saveAs();
     // It may have been restored from a backup, or saved on another machine that shares the folder.
-    constexpr qint64 precision = 2'000'000'000;  // of the times on USB sticks
     const auto found = identityOf(filePath());
-    if (found && m_identity && std::abs(found->second - m_identity->second) > precision) {
+    if (found && m_identity && !areSameVersion(found, m_identity)) {
         Alert question(Alert::Warning,
             tr("\"%1\" was replaced on the disk since you opened or saved it.").arg(displayName()),
             tr("If you save now, the concert on the disk is lost. To keep both, cancel, and save this one elsewhere."));
