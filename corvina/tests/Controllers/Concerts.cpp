@@ -391,6 +391,13 @@ TEST_F(Concerts, askBeforeTheyReplaceWhatAnotherMachineHasSavedMeanwhile)
     EXPECT_EQ(save("Save"), 1);
     EXPECT_NE(fs::last_write_time(version), later);
     EXPECT_EQ(save("Cancel"), 0);
+
+    // Perhaps it was moved, together with the user's own files in it.
+    fs::remove_all(path.toStdString());
+    EXPECT_EQ(save("Cancel"), 1);
+    EXPECT_FALSE(fs::exists(version));
+    EXPECT_EQ(save("Save"), 1);
+    EXPECT_TRUE(fs::exists(version));
 }
 
 TEST_F(Concerts, areSavedWhenATemplateReplacesThem)
