@@ -46,10 +46,10 @@ std::vector<uint8_t> PnDocumentGetData(PNDOCUMENT document)
     keepApogeeSettings(*document);
     auto data = document->data();
     replaceFiles(data, [&](const auto& path) { return document->storedPath(path); });
-    for (const auto& [source, copy] : document->copies) {
-        const auto original = document->originals.find(source);  // if the source is a copy, too
-        data.originals[copy.path] = original == document->originals.end() ? source : original->second;
-    }
+    for (const auto& [source, copy] : document->copies)
+        data.originals[copy.path] = source;
+    for (const auto& [copy, original] : document->originals)
+        data.originals[document->storedPath(copy)] = original;
     const auto used = filesOf(data);
     std::erase_if(data.originals, [&](const auto& entry) {
         return !used.instruments.contains(entry.first) && !used.sounds.contains(entry.first);

@@ -113,7 +113,7 @@ std::string PnProject::storedPath(const std::string& file) const
 ProjectData PnProject::data() const
 {
     PnRuntime::shared().lv2PlugIns.concertFolder = path;
-    ProjectData data {song, {}, m_unknown, interfaceSettings, originals};
+    ProjectData data {song, {}, m_unknown, interfaceSettings, {}};
     data.song.meter = transport.meter;
     data.song.tuning = tuning.get();
     for (const auto& [instance, strip] : m_strips)

@@ -147,13 +147,17 @@ TEST_F(ProjectFolders, areNotNeededByAConcertThatIsSavedBesideThem)
     for (const bool isReopened : {false, true}) {
         PnDocumentSetFlag(stage.document, kPnIsProject, true);
         ASSERT_TRUE(save(concert, kPnSaveAs));
-        if (isReopened)
+        if (isReopened) {
             open(concert);
+            std::ofstream(concert) << "concert";
+            ASSERT_EQ(PnDocumentRenameProject(stage.document, "Tour", kPnRenameFolder), 1);
+        }
         PnDocumentSetFlag(stage.document, kPnIsProject, false);
         ASSERT_TRUE(save(other, kPnSaveAs));
         open(other);
         ASSERT_TRUE(save(other));
         fs::remove_all(show);
+        fs::remove_all(show.parent_path() / "Tour");
         open(other);
         EXPECT_NEAR(listen(piano).frequency, kSquareFrequency, 0.2);
         EXPECT_EQ(PnPlugInFiles(stage.document, track, 0).at(0).path, song);
