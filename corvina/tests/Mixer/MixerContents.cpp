@@ -206,6 +206,27 @@ TEST_F(MixerContents, aDoubleClickOnAnOutputLeadsThere)
     }
 }
 
+TEST_F(MixerContents, marksInputsAndOutputsThatTheAudioInterfaceLacks)
+{
+    const auto voice = add(WsChannelType::Audio, patch);
+    settle();
+    const int lacking = mixer()->numOutputs();
+    ASSERT_GT(lacking, 0);
+    const int lackingInput = document.numAudioInputs() / voice->numChannels();
+    const auto isMissing = [&](const QString& name) { return part(name)->toolTip.endsWith(" (missing)"); };
+    for (const auto& [index, isBus, expected] :
+        {std::tuple(lacking, false, true), {0, false, false}, {lacking, true, false}, {-1, false, false}}) {
+        voice->setOutputIndexIsBus(index, isBus);
+        settle();
+        EXPECT_EQ(isMissing("Output"), expected) << index;
+        EXPECT_TRUE(isUpToDate(pane));
+    }
+    voice->setInputIndexIsBus(lackingInput, false);
+    settle();
+    EXPECT_TRUE(isMissing("Input"));
+    EXPECT_TRUE(isUpToDate(pane));
+}
+
 TEST_F(MixerContents, aDoubleClickBesideTheStripsOffersNewOnes)
 {
     add(WsChannelType::Aux, patch);

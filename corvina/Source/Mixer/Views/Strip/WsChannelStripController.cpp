@@ -10,6 +10,7 @@
 #include "corvina/Source/Mixer/Views/WsMixerViewController.h"
 #include "corvina/Source/Models/WsPreferences.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractFolder.h"
+#include "pelionpro/core/Engine/PnAudio.h"
 #include "pelionpro/core/Strips/PnEvent.h"
 
 namespace {
@@ -90,6 +91,22 @@ QString WsChannelStripController::nameForInputWithIndexNumChannelsAbbreviate(
 QString WsChannelStripController::nameForInputBusAtIndex(int index) const
 {
     return m_channel->document()->mixerModel()->nameForBusWithIndex(index);
+}
+
+bool WsChannelStripController::isInputAvailable() const
+{
+    if (!m_channel->sourceName().isEmpty())
+        return m_channel->isSourceValid();
+    const auto input = m_channel->getInputIndex();
+    const bool hasSoundServer = PnAudioGetNumOutputs() > 0;
+    return !input || input->isBus || !hasSoundServer || input->index * m_channel->numChannels() < PnAudioGetNumInputs();
+}
+
+bool WsChannelStripController::isOutputAvailable() const
+{
+    const auto output = m_channel->getOutputIndex();
+    const int available = m_channel->document()->mixerModel()->numOutputs();  // 0 without a sound server
+    return !output || output->isBus || available == 0 || output->index < available;
 }
 
 QString WsChannelStripController::nameForOutputWithIndexAbbreviate(int index, bool abbreviate) const

@@ -65,8 +65,9 @@ public:
     QString nameForInputWithIndexNumChannelsAbbreviate(int index, int numChannels, bool abbreviate) const override;
     QString nameForInputBusAtIndex(int index) const override;
     QString sourceName() const override { return m_channel->sourceName(); }
-    bool isSourceValid() const override { return m_channel->isSourceValid(); }
+    bool isInputAvailable() const override;
     std::optional<WsChannelRoute> getOutputIndex() const override { return m_channel->getOutputIndex(); }
+    bool isOutputAvailable() const override;
     QString nameForOutputWithIndexAbbreviate(int index, bool abbreviate) const override;
     QString nameForOutputBusAtIndex(int index) const override { return m_channel->nameForOutputBusAtIndex(index); }
     int numChannels() const override { return m_channel->numChannels(); }

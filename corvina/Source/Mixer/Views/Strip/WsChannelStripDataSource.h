@@ -67,8 +67,11 @@ public:
     virtual QString nameForInputBusAtIndex(int index) const = 0;
     // The instrument's bus or ReWire source that feeds the channel; empty for other inputs.
     virtual QString sourceName() const = 0;
-    virtual bool isSourceValid() const = 0;
+    // False if the instrument or the input of the audio interface that feeds the channel is missing.
+    virtual bool isInputAvailable() const = 0;
     virtual std::optional<WsChannelRoute> getOutputIndex() const = 0;
+    // False if the audio interface lacks these outputs.
+    virtual bool isOutputAvailable() const = 0;
     virtual QString nameForOutputWithIndexAbbreviate(int index, bool abbreviate) const = 0;
     virtual QString nameForOutputBusAtIndex(int index) const = 0;
     virtual int numChannels() const = 0;

@@ -222,7 +222,8 @@ void WsChannelStripView::updateInput()
     if (!hasInputStream(m_dataSource->type()))
         return;
     const auto source = hasReWireInput(m_dataSource->type()) ? m_dataSource->sourceName() : QString();
-    m_input->setPluginLoaded(source.isEmpty() || m_dataSource->isSourceValid());
+    const bool isAvailable = m_dataSource->isInputAvailable();
+    m_input->setPluginLoaded(isAvailable);
     if (!source.isEmpty()) {
         m_input->setTitle(source);
         return m_input->setState(Set);
@@ -237,7 +238,7 @@ void WsChannelStripView::updateInput()
                             : m_dataSource->nameForInputWithIndexNumChannelsAbbreviate(
                                   input->index, m_dataSource->numChannels(), abbreviate);
     };
-    m_input->setTitle(name(true), name(false));
+    m_input->setTitle(name(true), isAvailable ? name(false) : tr("%1 (missing)").arg(name(false)));
     m_input->setState(Set);
 }
 
@@ -250,8 +251,10 @@ void WsChannelStripView::updateOutput()
         return output->isBus ? m_dataSource->nameForOutputBusAtIndex(output->index)
                              : m_dataSource->nameForOutputWithIndexAbbreviate(output->index, abbreviate);
     };
+    const bool isAvailable = m_dataSource->isOutputAvailable();
+    m_output->setPluginLoaded(isAvailable);
     if (isUsed)
-        m_output->setTitle(name(true), name(false));
+        m_output->setTitle(name(true), isAvailable ? name(false) : tr("%1 (missing)").arg(name(false)));
     else
         m_output->setTitle({});
     m_output->setState(isUsed ? Set : Empty);
