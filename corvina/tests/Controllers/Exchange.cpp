@@ -159,6 +159,31 @@ TEST_F(Exchange, exportsAndCopiesAPatchAndItsStripsAsTheySound)
     expectHeard(next(), "exported");
 }
 
+TEST_F(Exchange, aPatchThatWasFadedOutIsHeardAgainWithoutTheFader)
+{
+    const auto patch = concert->concert()->getPatchAtIndex(0);
+    const auto strip = patch->channels().first(), master = concert->mixerModel()->masterChannel();
+    concert->setCurrentNode(patch);
+    const Key deletedFader("Fader");
+    patch->setParameterMappingsForPluginIdentity(
+        {WsBaseplateParameterMapping::mappingWithChannelParameterIndex(strip, kPnVolume),
+            WsBaseplateParameterMapping::mappingWithChannelParameterIndex(master, kPnVolume)},
+        deletedFader);
+    const auto saved = strip->longVolume(), ofMaster = master->longVolume();
+    patch->mappingForPluginIdentityAtIndex(deletedFader, 0)->parameterMapping()->setSavedValue(saved);
+    patch->mappingForPluginIdentityAtIndex(deletedFader, 1)->parameterMapping()->setSavedValue(0);
+    PnSendCorvinaEvent(
+        concert->pelionDocument(), strip->instID(), eventFromMessage(midi::ControlChange, midi::Volume, 0));
+    ASSERT_EQ(strip->longVolume(), 0);
+
+    concert->setCurrentNode(concert->concert()->getPatchAtIndex(1));
+    ASSERT_TRUE(concert->saveToURLForSaveOperation(pathOf("Faded.concert"), WsDocument::SaveOperation::SaveTo));
+    const auto* reopened = documents.openDocumentWithContentsOfURLDisplay(pathOf("Faded.concert"), false);
+    ASSERT_TRUE(reopened);
+    EXPECT_EQ(reopened->concert()->getPatchAtIndex(0)->channels().first()->longVolume(), saved);
+    EXPECT_EQ(reopened->mixerModel()->masterChannel()->longVolume(), ofMaster) << "all patches use it";
+}
+
 TEST_F(Exchange, exportsThePatchThatIsPlayedDuringAPerformance)
 {
     auto& window = *concert->mainWindowController();

@@ -10,15 +10,20 @@
 #include "corvina/Source/Engine/Mapping/MappingEngine.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Engine/WsMIDILayer.h"
+#include "corvina/Source/Mappings/Channel/WsBaseplateParameterMapping.h"
+#include "corvina/Source/Mappings/WsHardwareSetup.h"
+#include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
 #include "corvina/Source/Patchlist/Models/WsConcert.h"
 #include "corvina/Source/Patchlist/Models/WsLayoutProxy.h"
+#include "corvina/Source/Patchlist/Models/WsReversingHierarchicalDictionary.h"
 #include "corvina/Source/Patchlist/Models/WsSplitKeyedUnarchiver.h"
 #include "corvina/Source/Patchlist/Models/WsUnarchiverDelegate.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsWorkspaceManager.h"
 #include "frameworks/KxCore/ui/ProgressBarManager.h"
 #include "pelionpro/core/Engine/PnAudio.h"
 #include "pelionpro/core/PnApplication.h"
+#include "pelionpro/core/Strips/PnStrip.h"
 #include "pelionpro/ui/PnAlertCollector.h"
 #include "platform/base/Log.h"
 #include "platform/model/application/UserSettings.h"
@@ -65,6 +70,35 @@ private:
 namespace {
 
 QString tr(const char* text) { return QCoreApplication::translate("WsDocument", text); }
+
+using MappingsOfNodes = std::vector<std::pair<std::shared_ptr<WsAbstractNode>, WsMappings>>;
+
+WsMappings mappingsOfDeletedControls(const WsAbstractNode& node, const WsHardwareSetup& layout)
+{
+    const auto lists = node.engineNode()->parameterMappingMap()->_dictionaryEntries();
+    const KeySet controls(lists.keyBegin(), lists.keyEnd());
+    WsMappings mappings;
+    for (const auto& control : controls - layout.pluginIdentitiesFiltering(controls))
+        mappings += node.parameterMappingsForPluginIdentity(control);
+    return mappings;
+}
+
+// A level that a control has changed on stage returns to its saved value when the patch is entered. Without the control
+// nothing would do that, and a patch that was faded out would stay silent. Strips that other patches use keep their
+// levels. Switches stay as they are, as the mixer shows them.
+void restoreSavedLevels(const MappingsOfNodes& ofDeletedControls, const WsMixerModel& mixer, PNDOCUMENT project)
+{
+    for (const auto& [node, mappings] : ofDeletedControls) {
+        for (const auto& mapping : mappings) {
+            const auto* level = dynamic_cast<const WsBaseplateParameterMapping*>(mapping.get());
+            if (!level || !level->hasSavedValue() || level->maxLongValue() == 1)
+                continue;
+            const auto channel = mixer.channelForChannelID(*level->channelID());
+            if (channel && channel->parent() == node && channel->aliases().isEmpty())
+                PnStripSetParam(project, channel->instID(), -1, level->index(), level->savedValue());
+        }
+    }
+}
 
 void useAcceptedSampleRate()
 {
@@ -298,9 +332,12 @@ void WsDocument::readContents(Coder& coder, const FileWrapper& package)
     coder.closeArchive();
 
     // With the temporary, empty layout, all mappings would seem to belong to deleted controls.
+    MappingsOfNodes ofDeletedControls;
     if (hasLayout) {
-        for (const auto& node : concert->allNodes())
+        for (const auto& node : concert->allNodes()) {
+            ofDeletedControls.emplace_back(node, mappingsOfDeletedControls(*node, *m_hardwareSetup));
             node->optimizeNode();
+        }
         m_layoutProxyNode->optimizeNode();
     }
 
@@ -314,6 +351,7 @@ void WsDocument::readContents(Coder& coder, const FileWrapper& package)
     if (!mixer)
         throw ArchiveError(QStringLiteral("The archive holds no mixer."));
     setMixerModel(mixer);
+    restoreSavedLevels(ofDeletedControls, *mixer, m_pelionDocument);
     coder.closeArchive();
 
     m_corvinaEngine->corvinaConfiguration().startWithTimeOf(*concert->engineNode());
