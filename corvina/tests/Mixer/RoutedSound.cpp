@@ -318,6 +318,28 @@ TEST_F(RoutedSound, aFurtherOutputIsHeardInAllPatchesThatShareItsInstrument)
     }
 }
 
+TEST_F(RoutedSound, theSoloOfAFurtherOutputSilencesNoPatchThatOnlySharesItsInstrument)
+{
+    const auto drums = add(Instrument, patch);
+    chooseMultiOutputSampler(drums);
+    const auto aux = addFedAux(drums, 1, patch);
+    const auto second = addPatch("Second");
+    second->addChannelInteractively(WsChannelAlias::aliasOfChannel(drums), false);
+    const auto heardIn = [&](const std::shared_ptr<WsPatch>& node, const Channel& piano) {
+        select(node);
+        const bool isHeard = peakAfter([&] { press(piano); }) > 0;
+        release(piano);
+        return isHeard;
+    };
+    const auto piano = addSampler(patch), other = addSampler(second);
+    aux->setSoloed(true);
+    for (int round = 0; round < 2; ++round) {
+        EXPECT_FALSE(heardIn(patch, piano));
+        EXPECT_TRUE(heardIn(second, other));
+        EXPECT_TRUE(aux->isActive() && aux->isSoloed());
+    }
+}
+
 TEST_F(RoutedSound, aCopiedAuxIsFedByTheCopyOfItsInstrument)
 {
     const auto drums = add(Instrument, patch);

@@ -11,6 +11,7 @@
 #include "corvina/Source/Models/DocumentError.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
 #include "pelionpro/core/Strips/PnEvent.h"
+#include "pelionpro/core/Strips/PnStrip.h"
 #include "pelionpro/core/Time/PnTransport.h"
 #include "platform/model/application/UserSettings.h"
 
@@ -125,8 +126,16 @@ void WsMixerModelController::updateActiveChannels()
         return;
     const auto node = m_document->currentNode();
     const auto playing = node ? channelsPlayingIn(*node) : WsChannels();
-    for (const auto& channel : playing)
+    QSet<std::shared_ptr<WsAbstractChannel>> ownChannels;
+    for (const auto& channel : node ? node->effectiveChannels() : WsChannels())
+        ownChannels.insert(channel->originalChannel());
+    for (const auto& channel : playing) {
+        // Solo of another patch's aux counts only there: here the user could not see what silences the strips.
+        if (channel->isAux() && channel->isSoloed())
+            PnStripSetParam(
+                m_document->pelionDocument(), channel->instID(), -1, kPnSolo, ownChannels.contains(channel));
         channel->setActiveState(true);
+    }
     const QSet<std::shared_ptr<WsAbstractChannel>> isPlaying(playing.begin(), playing.end());
     QList<Source> heard;
     for (const auto& channel : isPlaying)
