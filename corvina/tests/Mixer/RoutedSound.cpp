@@ -284,6 +284,14 @@ TEST_F(RoutedSound, anAliasOfAnInstrumentKeepsItsFurtherOutputs)
     other->addChannelInteractively(WsChannelAlias::aliasOfChannel(drums), false);
     deliver();
     EXPECT_TRUE(auxes[0]->isActive() && auxes[1]->isActive());
+    const auto own = add(Aux, other);
+    deliver();
+    for (const bool hasOwn : {true, false}) {
+        own->setSourceInstrument(hasOwn ? drums->multiOutputInstrument() : nullptr, 1);
+        deliver();
+        EXPECT_EQ(auxes[0]->isActive(), !hasOwn) << "both would be twice as loud";
+        EXPECT_TRUE(auxes[1]->isActive());
+    }
 }
 
 TEST_F(RoutedSound, aFurtherOutputIsHeardInAllPatchesThatShareItsInstrument)

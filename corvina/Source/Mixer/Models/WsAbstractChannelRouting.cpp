@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Mappings/SavedValues.h"
 #include "corvina/Source/Mixer/Models/DfPlugIn.h"
 #include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
@@ -135,6 +136,9 @@ void WsAbstractChannel::sourceDidChange()
     else if (!sourceInstID())
         m_shared->sourceName.clear();
     post(sourceChangedNotification);
+    // Other patches' auxes may have to play, or to stop playing.
+    if (const auto engine = m_document ? m_document->corvinaEngine() : nullptr)
+        engine->reconfigureNodes();
 }
 
 // Called when the instrument was added, removed or replaced. It may have no strip, so its number is taken from the
