@@ -19,6 +19,7 @@
 #include "corvina/Source/Mixer/Views/WsMixerViewController.h"
 #include "corvina/Source/Models/WsPreferences.h"
 #include "corvina/Source/Patchlist/ImportQuestions.h"
+#include "corvina/Source/Patchlist/Inspectors/PatchListInspectors.h"
 #include "corvina/Source/Patchlist/Models/WsArchiverDelegate.h"
 #include "corvina/Source/Patchlist/Models/WsConcert.h"
 #include "corvina/Source/Patchlist/Models/WsKeyedArchiver.h"
@@ -485,6 +486,7 @@ std::shared_ptr<WsPatch> WsPatchListController::addPatchForCSTPath(const QString
 
 bool WsPatchListController::loadPatch(const QString& path)
 {
+    m_inspectors->keepLibrary();
     const auto old = std::dynamic_pointer_cast<WsPatch>(selectedNodes().value(0));
     return old && importWithAnswers([&](ImportQuestions& questions) { return loadInPlaceOf(old, path, questions); });
 }

@@ -5,6 +5,7 @@
 #include <QUrl>
 #include <random>
 
+#include "corvina/Source/Controllers/Focus/WsTabDelegate.h"
 #include "corvina/Source/Mappings/Actions/WsActionParameterMapping.h"
 #include "corvina/Source/Mappings/Channel/WsBaseplateParameterMapping.h"
 #include "corvina/Source/Mappings/WsTranslatingMIDIParameterMapping.h"
@@ -1023,6 +1024,19 @@ TEST_F(ArrangingPatches, aLoadedFileReplacesThePatch)
         EXPECT_FALSE(list.loadPatch(file));
     }
     EXPECT_EQ(everything(), after);
+}
+
+TEST_F(ArrangingPatches, theLibraryStaysWhenItsPatchEnablesTheTabThatWasChosenBefore)
+{
+    const auto file = exported("A").first();
+    choose("S");
+    const auto tabs = list.inspectors();
+    list.tabViewDelegate()->tabWasSelectedAtIndex(*tabs[1], 1);  // Tuning
+    choose("B");
+    ASSERT_EQ(list.selectedTabIndex(), 1);
+    EXPECT_TRUE(list.loadPatch(file));
+    turn();
+    EXPECT_EQ(list.selectedTabIndex(), 0);
 }
 
 }  // namespace

@@ -27,6 +27,9 @@ public:
 
     // Selects the library's tab and gives it the keyboard focus. Returns false if the inspector is not visible.
     bool showLibrary();
+    // To be called when a patch is loaded from the library, which may only be shown because the chosen tab is disabled.
+    // The new patch would enable that tab, and so take the library away.
+    void keepLibrary() { m_selectedInspectorTitle.clear(); }
 
     QString headerTitle() const;
     WsInspectorOwner::Tabs inspectors();
