@@ -877,6 +877,11 @@ TEST_F(StageInWindow, undoShowsTheControlOfAChangedMappingButNotEachOfADeletedSt
     EXPECT_EQ(shownByUndo(), control->identity());
     EXPECT_EQ(patch->parameterMappingsForPluginIdentity(pan->identity()).size(), 1) << "it is back";
     EXPECT_EQ(shownByUndo(), pan->identity());
+
+    patch->deleteChannelInteractively(piano, true);
+    endAction();
+    EXPECT_EQ(shownByUndo(), control->identity()) << "also if it has a single one";
+    EXPECT_EQ(patch->parameterMappingsForPluginIdentity(volume->identity()).size(), 1);
 }
 
 TEST_F(StageInWindow, undoOfALayoutMappingShowsTheLayoutBeforeItChanges)

@@ -9,6 +9,7 @@
 #include "corvina/Source/Engine/NodeTitle.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Mappings/WsHardwareSetup.h"
+#include "corvina/Source/Mixer/Models/WsMixerModel.h"
 #include "corvina/Source/Mixer/Views/WsMixerViewController.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
 #include "corvina/Source/Workspace/Controls/Base/WsPluginObjectKeys.h"
@@ -51,14 +52,11 @@ WsStandardWorkspaceController::WsStandardWorkspaceController(WsMainWindowControl
     m_mappingObservation = NotificationCenter::defaultCenter().addObserver(
         WsAbstractNode::effectiveMappingChangedNotification, [this](const auto& change, const auto& sender) {
             const auto* node = sender.template as<WsAbstractNode>();
-            if (!node || node->document() != document() || !standardWorkspace())
-                return;
-            if (!undoManager()->isUndoing() && !undoManager()->isRedoing())
-                return;
-            endLearningIfTabsChanged(change.identity);
-            m_undoneControls.insert(change.identity);
-            m_delayed.perform("showUndoneControl", 0, [this] { showUndoneControl(); });
+            if (node && node->document() == document())
+                mappingsDidChange(change.identity);
         });
+    m_stripObservation =
+        document()->mixerModel()->observe("channels", [this](const auto&) { mappingsDidChange(Key()); });
     m_learnObservations[0] = NotificationCenter::defaultCenter().addObserver(
         WsDocument::learnEnabledNotification, document(), [this] { learnModeStateUpdated(); });
     m_learnObservations[1] = NotificationCenter::defaultCenter().addObserver(
@@ -97,8 +95,17 @@ WsStandardWorkspaceController::~WsStandardWorkspaceController()
     delete m_insertView;  // it refers to the controller
 }
 
-// Undoing a change of a mapping shows the control that it belongs to. Where the mappings of several controls have
-// changed, as with a deleted channel strip, or the mixer is in use, the selection stays.
+// Undoing a change of a mapping shows the control that it belongs to. The selection stays if the mixer is in use, or if
+// mappings come and go with their channel strips, as with a deleted patch: those strips add an empty key.
+void WsStandardWorkspaceController::mappingsDidChange(const Key& control)
+{
+    if (!undoManager()->isUndoing() && !undoManager()->isRedoing())
+        return;
+    endLearningIfTabsChanged(control);
+    m_undoneControls.insert(control);
+    m_delayed.perform("showUndoneControl", 0, [this] { showUndoneControl(); });
+}
+
 void WsStandardWorkspaceController::showUndoneControl()
 {
     const auto controls = std::exchange(m_undoneControls, {});

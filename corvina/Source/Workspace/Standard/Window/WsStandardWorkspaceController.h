@@ -156,6 +156,7 @@ private:
     void observeMappings();
     void showInspectorsAnew();
     void endLearningIfTabsChanged(const Key& identity);
+    void mappingsDidChange(const Key& control);
     void showUndoneControl();
     std::shared_ptr<WsTabbedViewObject> newMappingTab(int index) const;
 
@@ -163,6 +164,7 @@ private:
     LayoutCommands* const m_layoutCommands;
     QPointer<WsInsertView> m_insertView;
     Observation m_mappingObservation;
+    Observation m_stripObservation;
     QSet<Key> m_undoneControls;  // whose mappings the last undo or redo has changed
     DelayedCalls m_delayed;
     Observation m_learnObservations[2];
