@@ -803,17 +803,26 @@ TEST_F(MappedControllers, aButtonThatWasReleasedInAnotherPatchIsShownReleased)
     const auto message = addMapping(*patch, addControl(20, WsController::ButtonMomentary),
         WsDirectToChannelMIDIParameterMapping::midiMappingWithChannelAndController(
             piano, WsController::controllerWithNote({}, 1, 60, 0)));
+    const auto mute = addMapping(*patch, addControl(21, WsController::ButtonMomentary), valueOf(piano, kPnMute));
+    mute->setMomentaryType(true);
+    const auto level =
+        addMapping(*patch, addControl(22, WsController::ButtonMomentary), messageTo(piano, midi::Volume));
     const auto other = addPatch("Other");
     rebuild();
     changeTo(other);
     changeTo(patch);
     EXPECT_LT(message->currentValueToSave(), 0) << "it was never sent";
-    turn(20, 127);
+    for (const int button : {20, 21, 22})
+        turn(button, 127);
+    for (const auto& mapping : {message, mute, level})
+        EXPECT_EQ(mapping->inputFloatValue(), 1) << qPrintable(mapping->name());
     changeTo(other);
-    turn(20, 0);
+    for (const int button : {20, 21, 22})
+        turn(button, 0);
     changeTo(patch);
     EXPECT_EQ(message->controller()->value(), 0);
-    EXPECT_EQ(message->inputFloatValue(), 0);
+    for (const auto& mapping : {message, mute, level})
+        EXPECT_EQ(mapping->inputFloatValue(), 0) << qPrintable(mapping->name());
 }
 
 TEST_F(MappedControllers, aPedalThatMovedUnderOtherMappingsIsHeardWhereItStands)

@@ -241,7 +241,7 @@ void MappingEngine::takeOver(const Control& control, const Control* before, bool
         const bool isFollowed = isFollowedInParts(control, record.target);
         // A message that was never sent has no value to save, and must not get one here.
         const bool isReleased = control.tellsRelease() && position == 0 && record.isMomentary
-            && record.target.isMessage() && record.parameter->currentValueToSave() >= 0;
+            && (!record.target.isMessage() || record.parameter->currentValueToSave() >= 0);
         const bool showsHardware = isFollowed || isReleased || record.target.kind == Target::Kind::PassThrough;
         if (before && isNew && isKnown && showsHardware) {
             noteSentValue(record, record.output(position));
