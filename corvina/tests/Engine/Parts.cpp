@@ -6,6 +6,8 @@
 #include <new>
 #include <ranges>
 
+#include "corvina/Source/Engine/Mapping/MappingPlayer.h"
+#include "corvina/Source/Engine/Mapping/MappingTable.h"
 #include "corvina/Source/Engine/PartPlayer.h"
 #include "corvina/Source/Engine/WsChannelEngine.h"
 #include "corvina/Source/Engine/WsFolderEngine.h"
@@ -534,6 +536,31 @@ TEST_F(Parts, channelsThatTheExpressionPedalHadMovedTakeItsLastValue)
     play({0xB0, 1, 0});
     perform(*first);
     EXPECT_EQ(take(), "1:b0 1 0, 2:b0 1 0, 4:b0 1 0") << "the modulation wheel, too";
+}
+
+TEST_F(Parts, anExternalInstrumentKeepsItsExpressionAfterAPanicInAnotherPatch)
+{
+    MappingPlayer mappings(player, {.send = [](const auto&...) {}, .report = [] {}});
+    const auto pedal = std::make_shared<mapping::Control>();
+    pedal->controller = WsController(upper, 0, midi::Expression, WsController::Absolute);
+    pedal->passesWithoutMappings = true;
+    pedal->state = std::make_shared<mapping::ControlState>();
+    const auto changeTo = [&](const WsNodeEngine& node) {
+        auto performance = makePerformance(&node, concert.get(), setup.get());
+        performance->mappings = std::make_shared<mapping::Table>(mapping::Table::Controls {pedal});
+        player.perform(std::move(performance));
+        player.attend();
+        return take();
+    };
+    const auto synth = add(*first, -1, 0, 127, WsChannelType::ExternalInstrument);
+    synth->MIDIOutputPort = {WsMIDIPortReference::Hardware, 9};
+    synth->MIDIOutputChannel = 1;
+    changeTo(*first);
+    EXPECT_EQ(play({0xB0, 11, 60}), "9:b0 11 60");
+    changeTo(*second);
+    player.endAll();
+    player.attend();
+    EXPECT_EQ(changeTo(*first), "");
 }
 
 TEST_F(Parts, channelsThatAPedalCanNoLongerMoveComeToRest)

@@ -218,15 +218,15 @@ void MappingPlayer::bringToRest(const Control& control, bool resetsStrips)
 {
     const auto& controller = *control.controller;
     auto rest = restingValue(passingOn(controller));
+    if (rest)
+        m_parts.letGo(inputOf(controller), passingOn(controller).event(*rest));
+    // Strips only: external instruments keep the last value.
     if (resetsStrips && controller.controllerID() == midi::Modulation)
         rest = 0;
     else if (resetsStrips && controller.controllerID() == midi::Expression)
         rest = midi::highestValue;
-    if (!rest)
-        return;
-    m_parts.letGo(inputOf(controller), passingOn(controller).event(*rest));
     const auto passes = [](const Record& record) { return record.target.kind == Target::Kind::PassThrough; };
-    if (control.records.empty() || !std::ranges::all_of(control.records, passes))
+    if (!rest || control.records.empty() || !std::ranges::all_of(control.records, passes))
         return;
     const Position position = top * float(*rest) / float(controller.maxValue());
     control.state->take(control.tellsRelease() ? release : Move {.position = position}, 0);
