@@ -240,7 +240,7 @@ void MappingEngine::takeOver(const Control& control, const Control* before, bool
             control.shownValues[index] = before->shownValues[index].load();
         const bool isFollowed = isFollowedInParts(control, record.target);
         // A message that was never sent has no value to save, and must not get one here.
-        const bool isReleased = control.tellsRelease() && position == 0 && record.isMomentary
+        const bool isReleased = control.tellsRelease() && position == 0 && record.isMomentary && record.parameter
             && (!record.target.isMessage() || record.parameter->currentValueToSave() >= 0);
         const bool showsHardware = isFollowed || isReleased || record.target.kind == Target::Kind::PassThrough;
         if (before && isNew && isKnown && showsHardware) {
@@ -293,8 +293,12 @@ void MappingEngine::restoreValues(const Table& table, const std::shared_ptr<WsNo
             continue;
         std::vector<std::shared_ptr<WsParameterMapping>> savedIn;
         for (const auto& record : control->records) {
+            if (!canBeRestored(record)) {
+                savedIn.push_back(nullptr);
+                continue;
+            }
             const auto [owner, mapping] = isChosen ? Source {chooser, record.parameter} : sourceOf(*control, record);
-            savedIn.push_back(canBeRestored(record) && isEntered(owner) ? mapping : nullptr);
+            savedIn.push_back(isEntered(owner) ? mapping : nullptr);
         }
         const auto behavior = PatchChangeBehavior(hasOwn ? own : preferred);
         const auto restoreIt = [=, this] { restore(*control, behavior, savedIn); };
