@@ -281,10 +281,11 @@ void PartPlayer::catchUp(const MIDIInput& input, const CEv& event)
     sendMissedMoves();
 }
 
-void PartPlayer::expressionWasRestored(int32_t strip)
+void PartPlayer::expressionWasRestored(int32_t strip, int32_t former)
 {
     for (auto& moved : m_movedChannels)
-        moved.isBehind |= moved.controller == Expression && moved.destination.strip == strip;
+        moved.isBehind |= moved.controller == Expression && moved.destination.strip == strip
+            && moved.value == CEv::fromValue7(former);
     sendMissedMoves();
 }
 

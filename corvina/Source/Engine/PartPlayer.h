@@ -78,8 +78,8 @@ public:
     // Tells channels that this control has moved before where it stands now. Those of other patches hear it when they
     // are played again.
     void catchUp(const MIDIInput& input, const CEv& event);
-    // Call when a strip has got its saved expression: pedals that have moved it before go on where they stand.
-    void expressionWasRestored(int32_t strip);
+    // Call when a strip has got its saved expression. If a pedal has set the former one, it goes on where it stands.
+    void expressionWasRestored(int32_t strip, int32_t former);
     // The result of the last attend() in this pass.
     const Performance* performance() const { return m_performance; }
     // Call when the port goes offline or is suspended: releases what is held there.

@@ -921,6 +921,8 @@ TEST_F(MappedControllers, aPatchComesBackAtThePositionOfThePedalNotAtTheExpressi
     EXPECT_EQ(comeBack(), 20);
     EXPECT_EQ(shown->longValue(), 20);
     turn(21, 60);
+    EXPECT_EQ(comeBack(), 127) << "the saved value, as the fader was moved last";
+    turn(21, 60);
     choose(*patch, swell, "patchChangeBehavior", PatchChangeBehavior::Keep);
     EXPECT_EQ(comeBack(), 60) << "the fader was moved last";
 }

@@ -344,10 +344,11 @@ void MappingEngine::restore(const Control& control, PatchChangeBehavior behavior
             }
             if (value < 0)
                 continue;
+            const int32_t former = record.parameter->longValue();
             restoreValue(control, record, value);
             if (record.target.kind == Target::Kind::Parameter && record.target.slot < 0
                 && record.target.index == kPnExpression)
-                m_player.catchUpSoon(record.target, value);
+                m_player.catchUpSoon(record.target, former);
         }
     }
 }

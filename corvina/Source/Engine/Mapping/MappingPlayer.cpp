@@ -81,7 +81,7 @@ void MappingPlayer::attend(const Performance* performance)
     while (const auto message = m_messages.take()) {
         const auto& target = message->target;
         if (message->catchesUp && target.kind == Target::Kind::Parameter)
-            m_parts.expressionWasRestored(target.destination.strip);
+            m_parts.expressionWasRestored(target.destination.strip, message->value);
         else if (message->catchesUp)
             m_parts.catchUp(
                 MIDIInput::forKeyboard(target.keyboardIndex, target.destination.channel), target.event(message->value));

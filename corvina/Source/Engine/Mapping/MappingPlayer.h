@@ -47,8 +47,8 @@ public:
 
     // Has the MIDI thread send a mapping's message, as if `source` had triggered it.
     void sendSoon(const mapping::Target& target, int32_t value, const std::optional<WsController>& source);
-    // Has the MIDI thread call PartPlayer::catchUp() with a message to parts, or expressionWasRestored() for that
-    // parameter of a strip.
+    // Has the MIDI thread call PartPlayer::catchUp() with a message to parts, or expressionWasRestored() with the
+    // former value of that parameter of a strip.
     void catchUpSoon(const mapping::Target& target, int32_t value);
 
     // ---- The process thread
