@@ -331,6 +331,14 @@ void WsHardwareSetup::removeKeyboardIdentity(const Key& identity)
     updateConfiguration();
 }
 
+void WsHardwareSetup::numberKeyboardsLike(const QList<Key>& formerKeyboards)
+{
+    const auto keyboardsIn = [](const QList<Key>& list) { return KeySet(list.begin(), list.end()) - KeySet {Key()}; };
+    const std::lock_guard lock(m_lock);
+    if (keyboardsIn(m_keyboardIdentities) == keyboardsIn(formerKeyboards))
+        m_keyboardIdentities = formerKeyboards;
+}
+
 void WsHardwareSetup::setHasOnlyLamps(bool hasOnlyLamps)
 {
     if (m_hasOnlyLamps.exchange(hasOnlyLamps) != hasOnlyLamps)

@@ -77,6 +77,8 @@ public:
     QList<Key> keyboardIdentities() const;
     void addKeyboardIdentity(const Key& identity, bool isLamp = false);
     void removeKeyboardIdentity(const Key& identity);
+    // Numbers the keyboards as in that list, if it has the same ones.
+    void numberKeyboardsLike(const QList<Key>& formerKeyboards);
     // Activity lamps have numbers among the keyboards, too, but leave the first one to a keyboard.
     void setHasOnlyLamps(bool hasOnlyLamps);
     // Whether the first number stands for all inputs, as the layout has no keyboard.

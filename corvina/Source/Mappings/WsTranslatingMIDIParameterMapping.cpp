@@ -22,6 +22,13 @@ void WsTranslatingMIDIParameterMapping::convertToV2MappingWithChannel(const WsAb
         m_keyboardIndex = layer->keyboardIndex();
 }
 
+std::shared_ptr<WsMapping> WsTranslatingMIDIParameterMapping::copyForKeyboard(int32_t keyboardIndex) const
+{
+    auto mapping = construct<WsTranslatingMIDIParameterMapping>(*this);
+    mapping->m_keyboardIndex = keyboardIndex;
+    return mapping;
+}
+
 bool WsTranslatingMIDIParameterMapping::isEqual(const Object& other) const
 {
     return WsMIDIParameterMapping::isEqual(other)

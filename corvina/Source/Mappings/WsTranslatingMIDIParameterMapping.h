@@ -21,6 +21,7 @@ public:
     void convertToV2MappingWithChannel(const WsAbstractChannel& channel);
 
     std::shared_ptr<WsMapping> copy() override { return construct<WsTranslatingMIDIParameterMapping>(*this); }
+    std::shared_ptr<WsMapping> copyForKeyboard(int32_t keyboardIndex) const;
     bool isEqual(const Object& other) const override;
     void encodeWithCoder(Coder& coder) const override;
     std::shared_ptr<Object> initWithCoder(Coder& coder) override;

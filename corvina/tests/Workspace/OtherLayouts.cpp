@@ -189,6 +189,57 @@ TEST_F(OtherLayouts, controlsALittleOutOfLineArePairedAsOneRow)
     EXPECT_EQ(stage().pluginForIdentity(right)->renderLocation(), QPointF(30, 42));
 }
 
+// Layers of all patches refer to keyboards by number.
+TEST_F(OtherLayouts, asManyKeyboardsAsBeforeKeepTheirNumbers)
+{
+    using Places = std::vector<int>;  // from the left, by number
+    const struct {
+        Places before;
+        Places after;
+        Places numbered;
+    } cases[] = {
+        {{0, 60}, {60, 0}, {0, 60}},
+        {{60, 0, 30}, {5, 35, 65}, {65, 5, 35}},
+        {{60, 0}, {30}, {30}},
+    };
+    for (const auto& [before, after, numbered] : cases) {
+        ConcertWithLayout concert;
+        ConcertWithLayout other;
+        for (const int place : before)
+            concert.addKeyboard({double(place), 10, 25, 10});
+        for (const int place : after) {
+            const auto keyboard = other.addKeyboard({double(place), 10, 25, 10});
+            other.manager.parameterMappingMap()->addObjectForKey(
+                WsTranslatingMIDIParameterMapping::midiMappingWithIndexAndController(uint32_t(keyboard->indexNumber()),
+                    WsController(Port::all(), 0, place, WsController::Absolute, 0, 7)),
+                keyboard->identity());
+        }
+        ASSERT_TRUE(concert.manager.loadData(other.manager.saveData()));
+        Places present;
+        for (const auto& identity : concert.manager.hardwareSetup()->keyboardIdentities()) {
+            const int place = int(concert.keyboard(identity)->unitRect().x());
+            const auto mappings =
+                objectsIn<WsParameterMapping>(concert.manager.parameterMappingMap()->objectsForKey(identity));
+            ASSERT_EQ(mappings.size(), 1);
+            EXPECT_EQ(mappings[0]->controller()->controllerID(), place);
+            EXPECT_EQ(mappings[0]->index(), int(present.size())) << "it sends to another keyboard";
+            present.push_back(place);
+        }
+        EXPECT_EQ(present, numbered);
+    }
+
+    // Back from a layout with a single keyboard, which has taken over the identity of the second.
+    addKeyboard({60, 10, 25, 10});
+    addKeyboard({0, 10, 25, 10});
+    const auto numbers = manager.hardwareSetup()->keyboardIdentities();
+    const auto own = manager.saveData();
+    ConcertWithLayout single;
+    single.addKeyboard();
+    ASSERT_TRUE(manager.loadData(single.manager.saveData()));
+    ASSERT_TRUE(manager.loadData(own));
+    EXPECT_EQ(manager.hardwareSetup()->keyboardIdentities(), numbers);
+}
+
 TEST_F(OtherLayouts, aSelectorWithoutAMappingListsThePatches)
 {
     struct Selector : RecordingControl {

@@ -12,6 +12,7 @@
 #include "corvina/Source/Mappings/WsHardwareSetup.h"
 #include "corvina/Source/Mappings/WsMapping.h"
 #include "corvina/Source/Mappings/WsPassThroughParameterMapping.h"
+#include "corvina/Source/Mappings/WsTranslatingMIDIParameterMapping.h"
 #include "corvina/Source/Patchlist/Models/CompressedData.h"
 #include "corvina/Source/Patchlist/Models/WsLayoutProxy.h"
 #include "corvina/Source/Patchlist/Models/WsMaskedDictionary.h"
@@ -41,6 +42,25 @@ namespace {
 QString tr(const char* text)
 {
     return QCoreApplication::translate("WsWorkspaceManager", text);
+}
+
+// The layers of all patches refer to keyboards by number. A layout with as many keyboards as the former one takes over
+// their numbers, and its own mappings that send to a keyboard follow it.
+void numberKeyboardsLike(
+    const QList<Key>& formerKeyboards, WsHardwareSetup& setup, WsReversingHierarchicalDictionary& mappings)
+{
+    const auto keyboards = setup.keyboardIdentities();
+    setup.numberKeyboardsLike(formerKeyboards);
+    const auto renumbered = setup.keyboardIdentities();
+    for (const auto& identity : mappings.allKeys()) {
+        auto targets = mappings.objectsForKey(identity);
+        for (auto& target : targets) {
+            const auto toKeyboard = objectIn<WsTranslatingMIDIParameterMapping>(target);
+            if (const auto keyboard = toKeyboard ? keyboards.value(toKeyboard->index()) : Key(); !keyboard.isText())
+                target = variantOf(toKeyboard->copyForKeyboard(int32_t(renumbered.indexOf(keyboard))));
+        }
+        mappings.setObjectsForKey(targets, identity);
+    }
 }
 
 }  // namespace
@@ -95,6 +115,7 @@ bool WsWorkspaceManager::loadData(const std::optional<QByteArray>& data, QString
 
 void WsWorkspaceManager::install(const WsLayout& layout, const QList<WsTypeAndPosition>& formerControls)
 {
+    const auto formerKeyboards = hardwareSetup()->keyboardIdentities();
     if (m_standardWorkspace) {
         m_document->undoManager()->removeAllActionsWithTarget(m_standardWorkspace.get());
         m_standardWorkspace->teardown();
@@ -124,9 +145,11 @@ void WsWorkspaceManager::install(const WsLayout& layout, const QList<WsTypeAndPo
         if (isSelector && mappings->effectiveObjectsForKey(control->identity()).isEmpty())
             mappings->addObjectForKey(WsConcertListMapping::mappingWithEngine(m_corvinaEngine), control->identity());
     }
-    if (!formerControls.isEmpty())
+    if (!formerControls.isEmpty()) {
         transformIdentitiesWithDictionary(
             transformDictionaryForTypesAndPositionsWithNewTypesAndPositions(formerControls, objectsTypesAndPositions()));
+        numberKeyboardsLike(formerKeyboards, *hardwareSetup(), *parameterMappingMap());
+    }
     refreshAssignments();
     noteKeyboards();
     m_standardWorkspace->startDrawing();
