@@ -181,6 +181,17 @@ TEST_F(Copying, aGroupIsCopiedWithWhatStandsOnItsPlate)
     EXPECT_EQ(paste(copyOf({plate})).size(), 1);
 }
 
+TEST_F(Copying, aCopiedGroupStandsOnItsOwnPlateThoughItOverlapsTheOriginal)
+{
+    const auto control = place({20, 30, 5, 5});
+    const auto plate = place<PlainPlate>({15, 20, 20, 20});
+    plate->isGrouped = true;
+    const auto pasted = paste(copyOf({plate}));
+    ASSERT_EQ(pasted.size(), 2);
+    EXPECT_EQ(plate->holdingPlugins(), Controls {control});
+    EXPECT_EQ(stage().backgroundObjects().at(1)->holdingPlugins().size(), 1);
+}
+
 TEST_F(Copying, aGroupedControlKeepsItsLookButNeitherAssignmentsNorMappings)
 {
     const auto knob = addMixerControl(stage(), "Round Knob", {20, 40, 10, 14});

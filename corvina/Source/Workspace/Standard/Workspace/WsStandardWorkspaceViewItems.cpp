@@ -210,7 +210,8 @@ void WsStandardWorkspace::lockedRegroupBackgroundObjects()
         const auto own = m_pluginGroups->backgroundObjectForPlugin(*control);
         if (own && (carries(own) || own->shelf() != control->shelf()))
             continue;
-        if (const auto plate = std::ranges::find_if(plates, carries); plate != plates.end())
+        // The newest plate first, so that a copied group that overlaps its original gets the copied controls.
+        if (const auto plate = std::find_if(plates.rbegin(), plates.rend(), carries); plate != plates.rend())
             m_pluginGroups->addPluginToBackground(control, **plate);
         else if (own)
             m_pluginGroups->removePluginFromBackground(*control);
