@@ -9,6 +9,7 @@
 #include <QLineEdit>
 #include <QPushButton>
 #include <QRegularExpression>
+#include <QSplitter>
 #include <QTimer>
 #include <algorithm>
 #include <climits>
@@ -89,8 +90,12 @@ public:
             };
             connect(field, &QLineEdit::textChanged, this, keepAction, Qt::QueuedConnection);
         }
-        if (auto* grid = qobject_cast<QGridLayout*>(layout()); grid && m_options.view)
+        if (auto* grid = qobject_cast<QGridLayout*>(layout()); grid && m_options.view) {
             grid->addWidget(m_options.view, grid->rowCount(), 0, 1, -1);
+            // When the view shows more, the dialog grows, instead of the list of files becoming too short.
+            if (auto* files = findChild<QSplitter*>("splitter"))
+                files->setMinimumHeight(200);
+        }
     }
     ~PackagePanel() override
     {

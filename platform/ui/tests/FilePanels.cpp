@@ -53,6 +53,28 @@ TEST(FilePanels, saveBesideAFolderOfTheSameName)
         QString::fromStdString(folder.path() / "Gig.cst"));
 }
 
+TEST(FilePanels, keepRoomForTheFilesWhenTheOptionsGrow)
+{
+    const TemporaryFolder folder;
+    QWidget options;
+    options.setFixedHeight(20);
+    QTimer::singleShot(0, qApp, [&] {
+        auto* panel = qobject_cast<QDialog*>(QApplication::activeModalWidget());
+        ASSERT_TRUE(panel);
+        const int height = panel->height() / 2;
+        options.setFixedHeight(height);
+        const auto* files = panel->findChild<QWidget*>("splitter");
+        EXPECT_TRUE(eventually([&] {
+            QApplication::processEvents();
+            return options.y() + height < panel->height();
+        }));
+        EXPECT_GE(files->height(), 200);
+        panel->reject();
+    });
+    const auto path = QString::fromStdString(folder.path() / "Show.concert");
+    askWhereToSavePackage("Save", path, {"concert", "Concert", "Concerts", {}}, {.view = &options});
+}
+
 // Neither the panels nor the libraries show files whose names begin with a dot.
 TEST(FilePanels, saveNothingWhereTheUserCannotFindItAgain)
 {
