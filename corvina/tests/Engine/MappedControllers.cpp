@@ -401,6 +401,8 @@ TEST_F(MappedControllers, aKnobThatSendsController7LeavesTheFaderWhereItWasMoved
     EXPECT_EQ(levelAfterReturn(), level) << "on the stage";
     turn(20, 30);
     EXPECT_EQ(levelAfterReturn(), level) << "played, and so not saved";
+    moveOnScreen(knob, 1);
+    EXPECT_EQ(message->controller()->value(), 127) << "which a display of controller 7 shows";
 }
 
 TEST_F(MappedControllers, aMessageThatWasNeverSentDoesNotComeWithThePatch)

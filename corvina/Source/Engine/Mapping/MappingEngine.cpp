@@ -384,13 +384,13 @@ void MappingEngine::sendRestoredMessages()
 void MappingEngine::send(const Record& record, int32_t value, const std::optional<WsController>& source)
 {
     const auto& target = record.target;
+    noteSentValue(record, value);
     if (target.kind == Target::Kind::Parameter) {
         m_outputs.send(target.destination, target.event(value), target.slot);
     } else if (target.kind == Target::Kind::Preset) {
         if (value != record.parameter->longValue())
             record.parameter->loadPlugInSettingFromControllerWithIndex(source, value);
     } else {
-        noteSentValue(record, value);
         m_player.sendSoon(target, value, source);
     }
 }
