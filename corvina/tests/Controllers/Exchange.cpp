@@ -16,10 +16,12 @@
 #include "corvina/Source/Controllers/Exchange/WsRenameProjectWindowController.h"
 #include "corvina/Source/Controllers/Exchange/WsSaveAsOptionsController.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
+#include "corvina/Source/Engine/Mapping/MappingTable.h"
 #include "corvina/Source/Mappings/Channel/WsBaseplateParameterMapping.h"
 #include "corvina/Source/Mixer/Commands/CopiedChannels.h"
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
 #include "corvina/Source/Patchlist/Models/WsConcert.h"
+#include "corvina/Source/Patchlist/Models/WsMaskedDictionary.h"
 #include "corvina/Source/Patchlist/Models/WsPatch.h"
 #include "corvina/Source/Patchlist/Models/WsSet.h"
 #include "corvina/Source/Patchlist/Templates/WsFanshowConcertItem.h"
@@ -177,11 +179,18 @@ TEST_F(Exchange, aPatchThatWasFadedOutIsHeardAgainWithoutTheFader)
     ASSERT_EQ(strip->longVolume(), 0);
 
     concert->setCurrentNode(concert->concert()->getPatchAtIndex(1));
-    ASSERT_TRUE(concert->saveToURLForSaveOperation(pathOf("Faded.concert"), WsDocument::SaveOperation::SaveTo));
-    const auto* reopened = documents.openDocumentWithContentsOfURLDisplay(pathOf("Faded.concert"), false);
-    ASSERT_TRUE(reopened);
-    EXPECT_EQ(reopened->concert()->getPatchAtIndex(0)->channels().first()->longVolume(), saved);
-    EXPECT_EQ(reopened->mixerModel()->masterChannel()->longVolume(), ofMaster) << "all patches use it";
+    const auto settings = patch->engineNode()->dictForIdentity(deletedFader);
+    using enum mapping::PatchChangeBehavior;
+    for (const auto& [behavior, expected] : {std::pair(Preference, saved), {Keep, 0}}) {
+        settings->setObjectForKey(int(behavior), "patchChangeBehavior");
+        settings->setContainsForKey(true, "patchChangeBehavior");
+        const auto path = pathOf(QString("Faded %1.concert").arg(int(behavior)));
+        ASSERT_TRUE(concert->saveToURLForSaveOperation(path, WsDocument::SaveOperation::SaveTo));
+        const auto* reopened = documents.openDocumentWithContentsOfURLDisplay(path, false);
+        ASSERT_TRUE(reopened);
+        EXPECT_EQ(reopened->concert()->getPatchAtIndex(0)->channels().first()->longVolume(), expected);
+        EXPECT_EQ(reopened->mixerModel()->masterChannel()->longVolume(), ofMaster) << "all patches use it";
+    }
 }
 
 TEST_F(Exchange, exportsThePatchThatIsPlayedDuringAPerformance)

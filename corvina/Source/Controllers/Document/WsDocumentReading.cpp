@@ -73,13 +73,19 @@ QString tr(const char* text) { return QCoreApplication::translate("WsDocument", 
 
 using MappingsOfNodes = std::vector<std::pair<std::shared_ptr<WsAbstractNode>, WsMappings>>;
 
+// Without those of controls that keep their values when patches change.
 WsMappings mappingsOfDeletedControls(const WsAbstractNode& node, const WsHardwareSetup& layout)
 {
+    const int preferred = UserSettings::standard().intForKey("PatchChangeBehavior");
     const auto lists = node.engineNode()->parameterMappingMap()->_dictionaryEntries();
     const KeySet controls(lists.keyBegin(), lists.keyEnd());
     WsMappings mappings;
-    for (const auto& control : controls - layout.pluginIdentitiesFiltering(controls))
-        mappings += node.parameterMappingsForPluginIdentity(control);
+    for (const auto& control : controls - layout.pluginIdentitiesFiltering(controls)) {
+        const auto settings = node.engineNode()->dictForIdentity(control);
+        const int own = settings->effectiveObjectForKey("patchChangeBehavior").toInt();
+        if (mapping::PatchChangeBehavior(own ? own : preferred) != mapping::PatchChangeBehavior::Keep)
+            mappings += node.parameterMappingsForPluginIdentity(control);
+    }
     return mappings;
 }
 
@@ -334,10 +340,10 @@ void WsDocument::readContents(Coder& coder, const FileWrapper& package)
     // With the temporary, empty layout, all mappings would seem to belong to deleted controls.
     MappingsOfNodes ofDeletedControls;
     if (hasLayout) {
-        for (const auto& node : concert->allNodes()) {
+        for (const auto& node : concert->allNodes())
             ofDeletedControls.emplace_back(node, mappingsOfDeletedControls(*node, *m_hardwareSetup));
+        for (const auto& node : concert->allNodes())
             node->optimizeNode();
-        }
         m_layoutProxyNode->optimizeNode();
     }
 
