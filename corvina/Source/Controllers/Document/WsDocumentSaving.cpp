@@ -213,7 +213,8 @@ bool WsDocument::isAt(const QString& path) const
 {
     const auto canonical = QFileInfo(path).canonicalFilePath();
     return !filePath().isEmpty() && !canonical.isEmpty()
-        && (QFileInfo(filePath()).canonicalFilePath() == canonical || (m_identity && identityOf(path) == m_identity));
+        && (QFileInfo(filePath()).canonicalFilePath() == canonical
+            || (m_identity && identityOf(path) == m_identity && diskOf(path) == m_disk));
 }
 
 void WsDocument::followMove(const QString& folder)
