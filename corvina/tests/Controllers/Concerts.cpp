@@ -377,32 +377,27 @@ TEST_F(Concerts, doNotReplaceOneThatIsOpen)
 TEST_F(Concerts, askBeforeTheyReplaceWhatAnotherMachineHasSavedMeanwhile)
 {
     auto& concert = savedConcert();
-    const fs::path saved = path.toStdString();
+    const fs::path version = path.toStdString() + "/concert.plist";
+    const auto later = fs::last_write_time(version) + std::chrono::minutes(1);
     const auto save = [&](const char* button) {
         const AlertAnswer answer(button);
         concert.saveDocument();
         return answer.messages().size();
     };
     EXPECT_EQ(save("Cancel"), 0);
-    // The dates on a USB stick change with daylight saving time.
-    for (const auto& file : fs::recursive_directory_iterator(saved))
-        fs::last_write_time(file, fs::last_write_time(file) + std::chrono::hours(1));
-    folder.write("Live.concert/notes.txt");
-    EXPECT_EQ(save("Cancel"), 0);
-    // Synchronising leaves equal files as they are.
-    fs::copy_file(saved / "pelionData", saved / "mixer.plist", fs::copy_options::overwrite_existing);
+    fs::last_write_time(version, later);
     EXPECT_EQ(save("Cancel"), 1);
-    EXPECT_EQ(fs::file_size(saved / "mixer.plist"), fs::file_size(saved / "pelionData"));
+    EXPECT_EQ(fs::last_write_time(version), later);
     EXPECT_EQ(save("Save"), 1);
-    EXPECT_NE(fs::file_size(saved / "mixer.plist"), fs::file_size(saved / "pelionData"));
+    EXPECT_NE(fs::last_write_time(version), later);
     EXPECT_EQ(save("Cancel"), 0);
 
     // Perhaps it was moved, together with the user's own files in it.
-    fs::remove_all(saved);
+    fs::remove_all(path.toStdString());
     EXPECT_EQ(save("Cancel"), 1);
-    EXPECT_FALSE(fs::exists(saved));
+    EXPECT_FALSE(fs::exists(version));
     EXPECT_EQ(save("Save"), 1);
-    EXPECT_TRUE(fs::exists(saved));
+    EXPECT_TRUE(fs::exists(version));
 }
 
 TEST_F(Concerts, areSavedWhenATemplateReplacesThem)

@@ -366,7 +366,6 @@ private:
     // The volume from which the concert was read, or to which it was saved, and what tells it from others there.
     std::optional<quint64> m_disk;
     std::optional<std::pair<quint64, qint64>> m_identity;
-    QByteArray m_checksum;  // of the version that was read or saved last
     bool m_shouldNotify = true;
     bool m_alreadyShowedAssignmentWarning = false;
 };

@@ -3,7 +3,6 @@
 
 #include <QAction>
 #include <QApplication>
-#include <QCryptographicHash>
 #include <QDir>
 #include <QFile>
 #include <QFileInfo>
@@ -69,26 +68,12 @@ std::optional<std::pair<quint64, qint64>> identityOf(const QString& path)
     return std::pair(quint64(folder.st_ino), 1'000'000'000 * qint64(version.st_mtim.tv_sec) + version.st_mtim.tv_nsec);
 }
 
-void addTo(QCryptographicHash& hash, const FileWrapper& item)
+// Whether both were written at the same time, like a concert and its copy on another disk.
+bool areSameVersion(
+    const std::optional<std::pair<quint64, qint64>>& a, const std::optional<std::pair<quint64, qint64>>& b)
 {
-    hash.addData(item.contents());
-    for (const auto& [name, member] : item.members()) {
-        hash.addData(name.toUtf8());
-        addTo(hash, *member);
-    }
-}
-
-// A checksum of what the program has written there; empty if it cannot be read. Dates would not tell versions apart, as
-// they also change without a new version: on USB sticks, on servers, when a backup is restored.
-QByteArray checksumOf(const QString& path)
-{
-    std::error_code error;
-    const auto package = concertPackage::read(path, error);
-    if (!package)
-        return {};
-    QCryptographicHash hash(QCryptographicHash::Sha1);
-    addTo(hash, *package);
-    return hash.result();
+    constexpr qint64 precision = 2'000'000'000;  // of the times on USB sticks
+    return a && b && std::abs(a->second - b->second) <= precision;
 }
 
 QByteArray versionStub()
@@ -206,7 +191,6 @@ void WsDocument::rememberPlace()
 {
     m_disk = diskOf(filePath());
     m_identity = identityOf(filePath());
-    m_checksum = checksumOf(filePath());
 }
 
 bool WsDocument::isAt(const QString& path) const
@@ -240,8 +224,8 @@ bool WsDocument::saveToURLForSaveOperation(const QString& path, SaveOperation op
     followMove(QFileInfo(path).path());
     if (isInPlace && path != filePath())
         return saveToURLForSaveOperation(filePath(), operation, error);
-    if (!filePath().isEmpty() && !QFileInfo::exists(filePath()) && !m_checksum.isEmpty()
-        && checksumOf(path) == m_checksum) {  // moved to another disk
+    if (!filePath().isEmpty() && !QFileInfo::exists(filePath())
+        && areSameVersion(identityOf(path), m_identity)) {  // moved to another disk
         PnDocumentDidMove(m_pelionDocument, path.toStdString());
         concertsDidMove();
     }
@@ -403,17 +387,15 @@ bool WsDocument::save()
         return saveAs();
     // The user may have moved it or restored a backup, or it was saved on another machine that shares the folder.
     followMove(QFileInfo(filePath()).path());
-    const bool isThere = QFileInfo::exists(filePath());
-    const auto found = checksumOf(filePath());
-    const bool isKnown = !m_checksum.isEmpty() && (isThere ? !found.isEmpty() : !isDiskMissing());
-    if (isKnown && found != m_checksum) {
+    const auto found = identityOf(filePath());
+    if (m_identity && !areSameVersion(found, m_identity) && !isDiskMissing()) {
         Alert question(Alert::Warning,
-            isThere ? tr("\"%1\" was replaced on the disk since you opened or saved it.").arg(displayName())
-                    : tr("\"%1\" is no longer where you opened or saved it.").arg(displayName()),
-            isThere ? tr(
+            found ? tr("\"%1\" was replaced on the disk since you opened or saved it.").arg(displayName())
+                  : tr("\"%1\" is no longer where you opened or saved it.").arg(displayName()),
+            found ? tr(
                 "If you save now, the concert on the disk is lost. To keep both, cancel, and save this one elsewhere.")
-                    : tr("If you have moved it, cancel, and save over it in its new place. The files that you put into "
-                         "it are there."));
+                  : tr("If you have moved it, cancel, and save over it in its new place. The files that you put into "
+                       "it are there."));
         question.setButtons(tr("Cancel"), tr("Save"));
         if (question.runModalAbove(windowOf(m_mainWindowController)) != Alert::Alternate)
             return false;
