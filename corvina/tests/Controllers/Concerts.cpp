@@ -374,30 +374,21 @@ TEST_F(Concerts, doNotReplaceOneThatIsOpen)
     EXPECT_TRUE(second.saveToURLForSaveOperation(path, SaveOperation::SaveAs));
 }
 
-TEST_F(Concerts, askBeforeTheyReplaceWhatAnotherMachineHasSavedMeanwhile)
+TEST_F(Concerts, askBeforeTheyAreSavedWhereTheyAreNoLonger)
 {
     auto& concert = savedConcert();
-    const fs::path version = path.toStdString() + "/concert.plist";
-    const auto later = fs::last_write_time(version) + std::chrono::minutes(1);
     const auto save = [&](const char* button) {
         const AlertAnswer answer(button);
         concert.saveDocument();
         return answer.messages().size();
     };
     EXPECT_EQ(save("Cancel"), 0);
-    fs::last_write_time(version, later);
+    fs::remove_all(path.toStdString());  // perhaps moved, together with the user's own files in it
     EXPECT_EQ(save("Cancel"), 1);
-    EXPECT_EQ(fs::last_write_time(version), later);
+    EXPECT_FALSE(QFileInfo::exists(path));
     EXPECT_EQ(save("Save"), 1);
-    EXPECT_NE(fs::last_write_time(version), later);
+    EXPECT_TRUE(QFileInfo::exists(path));
     EXPECT_EQ(save("Cancel"), 0);
-
-    // Perhaps it was moved, together with the user's own files in it.
-    fs::remove_all(path.toStdString());
-    EXPECT_EQ(save("Cancel"), 1);
-    EXPECT_FALSE(fs::exists(version));
-    EXPECT_EQ(save("Save"), 1);
-    EXPECT_TRUE(fs::exists(version));
 }
 
 TEST_F(Concerts, areSavedWhenATemplateReplacesThem)

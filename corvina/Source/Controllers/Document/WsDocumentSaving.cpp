@@ -385,17 +385,11 @@ bool WsDocument::save()
 {
     if (filePath().isEmpty())
         return saveAs();
-    // The user may have moved it or restored a backup, or it was saved on another machine that shares the folder.
     followMove(QFileInfo(filePath()).path());
-    const auto found = identityOf(filePath());
-    if (m_identity && !areSameVersion(found, m_identity) && !isDiskMissing()) {
-        Alert question(Alert::Warning,
-            found ? tr("\"%1\" was replaced on the disk since you opened or saved it.").arg(displayName())
-                  : tr("\"%1\" is no longer where you opened or saved it.").arg(displayName()),
-            found ? tr(
-                "If you save now, the concert on the disk is lost. To keep both, cancel, and save this one elsewhere.")
-                  : tr("If you have moved it, cancel, and save over it in its new place. The files that you put into "
-                       "it are there."));
+    if (!QFileInfo::exists(filePath()) && !isDiskMissing()) {
+        Alert question(Alert::Warning, tr("\"%1\" is no longer where you opened or saved it.").arg(displayName()),
+            tr("If you have moved it, cancel, and save over it in its new place. The files that you put into it are "
+               "there."));
         question.setButtons(tr("Cancel"), tr("Save"));
         if (question.runModalAbove(windowOf(m_mainWindowController)) != Alert::Alternate)
             return false;
