@@ -464,7 +464,7 @@ bool WsMainWindowController::eventFilter(QObject* receiver, QEvent* event)
             break;
         case QEvent::WindowActivate:
             if (!document->liveMode())  // the disk may hang
-                document->followMove(QFileInfo(document->filePath()).path());
+                document->followMove(document->filePath());
             if (auto* documents = WsDocumentController::sharedDocumentController())
                 documents->setCurrentDocument(document);
             WsGraphPanelController::graph().setDocument(document);

@@ -8,6 +8,7 @@
 #include <unordered_map>
 
 #include "corvina/Source/Controllers/Document/AutosavedConcerts.h"
+#include "corvina/Source/Controllers/Document/ConcertIdentity.h"
 #include "corvina/Source/Controllers/Document/StripObjectType.h"
 #include "corvina/Source/Controllers/Document/UserFiles.h"
 #include "corvina/Source/Models/ConcertDocument.h"
@@ -91,8 +92,8 @@ public:
     bool saveToURLForSaveOperation(const QString& path, SaveOperation operation, DocumentError* error = nullptr);
     // Whether this concert lies there, also if it was renamed or moved in a file manager since it was read or saved.
     bool isAt(const QString& path) const;
-    // If the concert is no longer in its place, but in that folder, takes over the new path.
-    void followMove(const QString& folder);
+    // If the concert is no longer in its place, but in the folder of `path`, takes over its new path there.
+    void followMove(const QString& path);
     // Replaces the layout by that of a layout file; on failure the layout is unchanged. Cannot be undone, and clears
     // the undo history.
     bool openLayoutWithURL(const QString& path, DocumentError* error = nullptr);
@@ -365,7 +366,7 @@ private:
     bool m_isHalfDirty = false;
     // The volume from which the concert was read, or to which it was saved, and what tells it from others there.
     std::optional<quint64> m_disk;
-    std::optional<std::pair<quint64, qint64>> m_identity;
+    std::optional<ConcertIdentity> m_identity;
     bool m_shouldNotify = true;
     bool m_alreadyShowedAssignmentWarning = false;
 };

@@ -140,7 +140,7 @@ WsDocument* WsDocumentController::openDocumentWithContentsOfURLDisplay(
     const QString& path, bool display, DocumentError* error)
 {
     if (auto* open = documentAt(path)) {
-        open->followMove(QFileInfo(path).path());
+        open->followMove(path);
         if (display)
             show(*open, m_templatePicker.get());
         return open;

@@ -56,26 +56,6 @@ std::optional<quint64> diskOf(const QString& path)
     return ::stat(parent.constData(), &folder) == 0 ? std::optional(quint64(folder.st_dev)) : std::nullopt;
 }
 
-// The number of the concert's folder, which does not change when it is renamed, but can be reused after it is deleted;
-// and when the concert was written.
-std::optional<std::pair<quint64, qint64>> identityOf(const QString& path)
-{
-    struct stat folder {
-    }, version {};
-    const auto name = QFile::encodeName(path);
-    if (::stat(name.constData(), &folder) != 0 || ::stat((name + "/concert.plist").constData(), &version) != 0)
-        return std::nullopt;
-    return std::pair(quint64(folder.st_ino), 1'000'000'000 * qint64(version.st_mtim.tv_sec) + version.st_mtim.tv_nsec);
-}
-
-// Whether both were written at the same time, like a concert and its copy on another disk.
-bool areSameVersion(
-    const std::optional<std::pair<quint64, qint64>>& a, const std::optional<std::pair<quint64, qint64>>& b)
-{
-    constexpr qint64 precision = 2'000'000'000;  // of the times on USB sticks
-    return a && b && std::abs(a->second - b->second) <= precision;
-}
-
 QByteArray versionStub()
 {
     WsKeyedArchiver archiver;
@@ -190,7 +170,7 @@ void WsDocument::moveTo(const QString& path)
 void WsDocument::rememberPlace()
 {
     m_disk = diskOf(filePath());
-    m_identity = identityOf(filePath());
+    m_identity = ConcertIdentity::of(filePath());
 }
 
 bool WsDocument::isAt(const QString& path) const
@@ -198,14 +178,14 @@ bool WsDocument::isAt(const QString& path) const
     const auto canonical = QFileInfo(path).canonicalFilePath();
     return !filePath().isEmpty() && !canonical.isEmpty()
         && (QFileInfo(filePath()).canonicalFilePath() == canonical
-            || (m_identity && identityOf(path) == m_identity && diskOf(path) == m_disk));
+            || (m_identity && ConcertIdentity::of(path) == m_identity && diskOf(path) == m_disk));
 }
 
-void WsDocument::followMove(const QString& folder)
+void WsDocument::followMove(const QString& path)
 {
     if (filePath().isEmpty() || QFileInfo::exists(filePath()))
         return;
-    const auto concerts = QDir(folder).entryInfoList({"*.concert"}, QDir::Dirs);
+    const auto concerts = QFileInfo(path).dir().entryInfoList({"*.concert"}, QDir::Dirs);
     const auto found = std::ranges::find_if(concerts, [this](const auto& item) { return isAt(item.filePath()); });
     if (found == concerts.end())
         return;
@@ -220,12 +200,12 @@ bool WsDocument::isDiskMissing() const { return !QFileInfo::exists(filePath()) &
 bool WsDocument::saveToURLForSaveOperation(const QString& path, SaveOperation operation, DocumentError* error)
 {
     const bool isInPlace = path == filePath();
-    followMove(QFileInfo(filePath()).path());
-    followMove(QFileInfo(path).path());
+    followMove(filePath());
+    followMove(path);
     if (isInPlace && path != filePath())
         return saveToURLForSaveOperation(filePath(), operation, error);
-    if (!filePath().isEmpty() && !QFileInfo::exists(filePath())
-        && areSameVersion(identityOf(path), m_identity)) {  // moved to another disk
+    if (!filePath().isEmpty() && !QFileInfo::exists(filePath()) && m_identity
+        && m_identity->isSameVersionAs(ConcertIdentity::of(path))) {  // moved to another disk
         PnDocumentDidMove(m_pelionDocument, path.toStdString());
         concertsDidMove();
     }
@@ -385,7 +365,7 @@ bool WsDocument::save()
 {
     if (filePath().isEmpty())
         return saveAs();
-    followMove(QFileInfo(filePath()).path());
+    followMove(filePath());
     if (!QFileInfo::exists(filePath()) && !isDiskMissing()) {
         Alert question(Alert::Warning, tr("\"%1\" is no longer where you opened or saved it.").arg(displayName()),
             tr("If you have moved it, cancel, and save over it in its new place. The files that you put into it are "
