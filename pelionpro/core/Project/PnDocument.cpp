@@ -46,9 +46,9 @@ std::vector<uint8_t> PnDocumentGetData(PNDOCUMENT document)
     keepApogeeSettings(*document);
     auto data = document->data();
     replaceFiles(data, [&](const auto& path) { return document->storedPath(path); });
-    for (const auto& [source, copy] : document->copies)
-        data.originals[copy.path] = source;
-    for (const auto& [copy, original] : document->originals)
+    for (const auto& [original, copy] : document->copies)
+        data.originals[copy.path] = original;
+    for (const auto& [copy, original] : document->originals)  // as the project was opened with copies
         data.originals[document->storedPath(copy)] = original;
     const auto used = filesOf(data);
     std::erase_if(data.originals, [&](const auto& entry) {
@@ -100,6 +100,19 @@ void tellOfMissingPlugInsOf(const ProjectData& project)
         showAlert("These plug-ins cannot be loaded: %@. The concert plays without them, and keeps their settings.", {names});
 }
 
+void useOriginalsOfLostCopies(ProjectData& project)
+{
+    const auto exists = [](const std::string& path) {
+        std::error_code error;
+        return std::filesystem::exists(path, error);
+    };
+    replaceFiles(project, [&](const std::string& file) {
+        const auto known = project.originals.find(file);
+        const bool usesOriginal = known != project.originals.end() && !exists(file) && exists(known->second);
+        return usesOriginal ? known->second : file;
+    });
+}
+
 }  // namespace
 
 int32_t PnDocumentOpen(std::span<const uint8_t> data, const std::string& path, PNDOCUMENT document)
@@ -110,15 +123,7 @@ int32_t PnDocumentOpen(std::span<const uint8_t> data, const std::string& path, P
     auto project = readProject(data, path);
     if (!project)
         return damaged;
-    replaceFiles(*project, [&](const std::string& file) {
-        const auto isThere = [](const std::string& path) {
-            std::error_code error;
-            return std::filesystem::exists(path, error);
-        };
-        const auto original = project->originals.find(file);
-        return original != project->originals.end() && !isThere(file) && isThere(original->second) ? original->second
-                                                                                                   : file;
-    });
+    useOriginalsOfLostCopies(*project);
     findPlugInsOf(*project);
     tellOfMissingPlugInsOf(*project);
     document->path = path;
