@@ -50,8 +50,8 @@ struct NotedAction : WsParameterMapping {
     std::vector<int> values;
     Guarded<QStringList> events;
 };
-constexpr int nextPatch = 2;
-constexpr int masterMute = 8;
+constexpr auto nextPatch = int32_t(WsAction::NextPatch);
+constexpr auto masterMute = int32_t(WsAction::MasterMute);
 
 struct MappedControllers : testing::Test, MappedConcert {
     int volume() const { return piano->longVolume() >> 24; }
@@ -86,7 +86,7 @@ auto messageTo(const std::shared_ptr<WsAbstractChannel>& channel, int controller
         channel, midi::ControlChange, controller);
 }
 
-// A message whose value the strip shows, but does not keep for it.
+// A message to the strip's first send. Unlike with controllers 7 and 10, the mapping has its value, not the strip.
 auto messageToSend(const std::shared_ptr<WsAbstractChannel>& channel)
 {
     return WsDirectToChannelMIDIParameterMapping::midiMappingWithChannelStatusData(
@@ -578,16 +578,16 @@ TEST(MappedMessage, isHeldOnInTheNextPatchThatSharesTheStrip)
             move(atRest);
             savedValues::saveAll(*node);
         }
-        const auto volumeIn = [&](const auto& node) {
+        const auto levelIn = [&](const auto& node) {
             concert.changeTo(node);
             concert.deliver();
             return sendLevel(*piano);
         };
-        EXPECT_EQ(volumeIn(concert.patch), atRest) << name;
+        EXPECT_EQ(levelIn(concert.patch), atRest) << name;
         move(100);
         const int held = sendLevel(*piano);
         EXPECT_GT(held, atRest) << name;
-        EXPECT_EQ(volumeIn(next), held) << name;
+        EXPECT_EQ(levelIn(next), held) << name;
         move(atRest);
         EXPECT_EQ(sendLevel(*piano), atRest) << name;
 
@@ -596,7 +596,7 @@ TEST(MappedMessage, isHeldOnInTheNextPatchThatSharesTheStrip)
             const Pass pass(concert.reader);
             concert.engine->partPlayer().endPort({WsMIDIPortReference::Hardware, 1});
         }
-        EXPECT_EQ(volumeIn(concert.patch), atRest) << name << ", unplugged";
+        EXPECT_EQ(levelIn(concert.patch), atRest) << name << ", unplugged";
     }
 }
 

@@ -44,6 +44,20 @@ protected:
                 EXPECT_TRUE(channel->setCurrentPlugInForSlot(offered, 0));
         }
     }
+    // A sampler with further outputs.
+    Channel addDrums(const std::shared_ptr<WsAbstractNode>& node)
+    {
+        const auto drums = add(Instrument, node);
+        chooseMultiOutputSampler(drums);
+        return drums;
+    }
+    // Has it play a tone through its first further output.
+    void loadTone(const Channel& drums)
+    {
+        const auto instrument = writeSquareInstrument(folder.path(), 1);
+        EXPECT_TRUE(drums->loadSettingFromFileForSlot(QString::fromStdString(instrument), 0));
+        waitForInstruments();
+    }
     Channel addFedAux(const Channel& source, int bus, const std::shared_ptr<WsPatch>& node)
     {
         const auto aux = add(Aux, node);
@@ -115,10 +129,8 @@ TEST_F(RoutedSound, theAuxOfAPatchThatWasLeftYieldsItsBusToThatOfTheNewOne)
 
 TEST_F(RoutedSound, theAuxOfAPatchThatWasLeftYieldsItsDrumToThatOfTheNewOne)
 {
-    const auto drums = add(Instrument, document.concert());
-    chooseMultiOutputSampler(drums);
-    ASSERT_TRUE(drums->loadSettingFromFileForSlot(QString::fromStdString(writeSquareInstrument(folder.path(), 1)), 0));
-    waitForInstruments();
+    const auto drums = addDrums(document.concert());
+    loadTone(drums);
     addFedAux(drums, 1, patch);
     const double level = peakAfter([&] { press(drums); });
     EXPECT_GT(level, 0.02);
@@ -169,8 +181,7 @@ TEST_F(RoutedSound, aSamplerFeedsThreeAuxesThatAreOneGroup)
 
 TEST_F(RoutedSound, eachAuxHearsOnlyItsOwnBusAndFallsSilentWhileTheInstrumentIsElsewhere)
 {
-    const auto drums = add(Instrument, patch);
-    chooseMultiOutputSampler(drums);
+    const auto drums = addDrums(patch);
     const WsChannels auxes {addFedAux(drums, 1, patch), addFedAux(drums, 2, patch), addFedAux(drums, 3, patch)};
     const auto heardThrough = [&] {
         std::string heard;
@@ -223,9 +234,8 @@ TEST_F(RoutedSound, aRouteToNowhereIsSilentAndKeptAndARingOfBusesCanBeLeftAgain)
 
 TEST_F(RoutedSound, anAuxKeepsItsSourceUntilThatIsBack)
 {
-    const auto drums = add(Instrument, patch);
-    chooseMultiOutputSampler(drums);
-    ASSERT_TRUE(drums->loadSettingFromFileForSlot(QString::fromStdString(writeSquareInstrument(folder.path(), 1)), 0));
+    const auto drums = addDrums(patch);
+    loadTone(drums);
     drums->setLongVolume(0);
     const auto aux = addFedAux(drums, 1, patch);
     const auto heard = [&] {
@@ -261,20 +271,18 @@ TEST_F(RoutedSound, anAuxKeepsItsSourceUntilThatIsBack)
 
 TEST_F(RoutedSound, aNewInstrumentDoesNotTakeTheNumberThatAnAuxStillNames)
 {
-    auto drums = add(Instrument, patch);
-    chooseMultiOutputSampler(drums);
+    auto drums = addDrums(patch);
     const auto aux = addFedAux(drums, 1, patch);
     patch->deleteChannelInteractively(std::exchange(drums, nullptr), true);
     endAction();
     undo.removeAllActions();
-    chooseMultiOutputSampler(add(Instrument, patch));
+    addDrums(patch);
     EXPECT_FALSE(aux->getSourceInstrument());
 }
 
 TEST_F(RoutedSound, anAliasOfAnInstrumentKeepsItsFurtherOutputs)
 {
-    const auto drums = add(Instrument, patch);
-    chooseMultiOutputSampler(drums);
+    const auto drums = addDrums(patch);
     const Channel auxes[] = {addFedAux(drums, 1, patch), addFedAux(drums, 2, patch)};
     const auto other = addPatch("Other");
     select(other);
@@ -296,10 +304,8 @@ TEST_F(RoutedSound, anAliasOfAnInstrumentKeepsItsFurtherOutputs)
 
 TEST_F(RoutedSound, aFurtherOutputIsHeardInAllPatchesThatShareItsInstrument)
 {
-    const auto drums = add(Instrument, patch);
-    chooseMultiOutputSampler(drums);
-    ASSERT_TRUE(drums->loadSettingFromFileForSlot(QString::fromStdString(writeSquareInstrument(folder.path(), 1)), 0));
-    waitForInstruments();
+    const auto drums = addDrums(patch);
+    loadTone(drums);
     const auto second = addPatch("Second"), third = addPatch("Third");
     for (const auto& other : {second, third})
         other->addChannelInteractively(WsChannelAlias::aliasOfChannel(drums), false);
@@ -328,8 +334,7 @@ TEST_F(RoutedSound, aFurtherOutputIsHeardInAllPatchesThatShareItsInstrument)
 
 TEST_F(RoutedSound, theSoloOfAFurtherOutputSilencesNoPatchThatOnlySharesItsInstrument)
 {
-    const auto drums = add(Instrument, patch);
-    chooseMultiOutputSampler(drums);
+    const auto drums = addDrums(patch);
     const auto aux = addFedAux(drums, 1, patch);
     const auto second = addPatch("Second");
     second->addChannelInteractively(WsChannelAlias::aliasOfChannel(drums), false);
@@ -350,8 +355,7 @@ TEST_F(RoutedSound, theSoloOfAFurtherOutputSilencesNoPatchThatOnlySharesItsInstr
 
 TEST_F(RoutedSound, aCopiedAuxIsFedByTheCopyOfItsInstrument)
 {
-    const auto drums = add(Instrument, patch);
-    chooseMultiOutputSampler(drums);
+    const auto drums = addDrums(patch);
     const auto aux = addFedAux(drums, 2, patch);
     for (const auto& copied : {WsChannels {drums, aux}, WsChannels {aux, drums}, WsChannels {aux}}) {
         WsArchiverDelegate writing(&document, WsArchiverDelegate::CopyChannels);
