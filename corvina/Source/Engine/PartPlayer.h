@@ -78,7 +78,8 @@ public:
     // Tells channels that this control has moved before where it stands now. Those of other patches hear it when they
     // are played again.
     void catchUp(const MIDIInput& input, const CEv& event);
-    // Call when a strip has got its saved expression. If a pedal has set the former one, it goes on where it stands.
+    // Call when a patch has reset the expression of a strip from `former` to the saved value. If the pedal had set the
+    // former value, the strip returns to the position of the pedal.
     void expressionWasRestored(int32_t strip, int32_t former);
     // The result of the last attend() in this pass.
     const Performance* performance() const { return m_performance; }

@@ -45,7 +45,7 @@ Dictionary mergedControlSettings(const WsNodes& nodes)
     return merged;
 }
 
-// The controls then have their own settings and mappings in the patch, too, where they have them in one of the nodes.
+// A control that overrides its parents' settings and mappings in one of the nodes also does so in the patch.
 void overrideParentsAs(const WsNodes& nodes, const WsAbstractNode& patch)
 {
     for (const auto& node : nodes) {

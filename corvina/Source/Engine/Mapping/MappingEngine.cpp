@@ -346,6 +346,7 @@ void MappingEngine::restore(const Control& control, PatchChangeBehavior behavior
                 continue;
             const int32_t former = record.parameter->longValue();
             restoreValue(control, record, value);
+            // What the pedal has set follows the pedal, not the saved value.
             if (record.target.kind == Target::Kind::Parameter && record.target.slot < 0
                 && record.target.index == kPnExpression)
                 m_player.catchUpSoon(record.target, former);

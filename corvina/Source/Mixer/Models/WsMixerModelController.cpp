@@ -126,14 +126,14 @@ void WsMixerModelController::updateActiveChannels()
         return;
     const auto node = m_document->currentNode();
     const auto playing = node ? channelsPlayingIn(*node) : WsChannels();
-    QSet<std::shared_ptr<WsAbstractChannel>> ownChannels;
-    for (const auto& channel : node ? node->effectiveChannels() : WsChannels())
-        ownChannels.insert(channel->originalChannel());
+    const auto isShown = [&](const auto& channel) {
+        return std::ranges::any_of(
+            node->effectiveChannels(), [&](const auto& shown) { return shown->originalChannel() == channel; });
+    };
     for (const auto& channel : playing) {
         // Solo of another patch's aux counts only there: here the user could not see what silences the strips.
         if (channel->isAux() && channel->isSoloed())
-            PnStripSetParam(
-                m_document->pelionDocument(), channel->instID(), -1, kPnSolo, ownChannels.contains(channel));
+            PnStripSetParam(m_document->pelionDocument(), channel->instID(), -1, kPnSolo, isShown(channel));
         channel->setActiveState(true);
     }
     const QSet<std::shared_ptr<WsAbstractChannel>> isPlaying(playing.begin(), playing.end());

@@ -138,6 +138,7 @@ void WsPaletteController::makePaletteView()
     connect(m_collectionView, &WsPaletteCollectionView::objectWanted, this,
         [this](const QVariantMap& creation, bool refocuses) {
             auto* stage = m_mainWindowController.standardWorkspaceController()->insertView()->performanceView();
+            // The new control is selected, which gives the stage the keyboard. Screen readers stay in the palette.
             const QPointer<QWidget> former(QApplication::focusWidget());
             stage->createObject(creation);
             if (auto* focused = refocuses ? stage : former.get())
