@@ -172,6 +172,7 @@ TEST_F(ProjectsWithPlugIns, takeTheirBackingTracksWhenConsolidated)
 {
     ASSERT_TRUE(save("Show.concert"));
     reopen("Show.concert");
+    concert->setShouldCopyLoopPlaybackFiles(false);
     addSong("song.wav");
     const auto copies = [&] {
         QDirIterator files(pathOf("Show"), {"song.wav"}, QDir::Files, QDirIterator::Subdirectories);
