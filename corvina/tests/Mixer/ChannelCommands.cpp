@@ -629,6 +629,17 @@ TEST_F(DraggedPlugIns, goNowhereBesideThemselvesAndOntoInstruments)
     EXPECT_EQ(piano->currentPlugInForSlot(0), sampler);
 }
 
+TEST_F(DraggedPlugIns, replaceNoneThatIsHidden)
+{
+    const auto gainer = addGainer(first, 0);
+    addGainer(second, 0);
+    setSetting("channelStripVisibleMask_1", int(ChannelStripVisible::All & ~ChannelStripVisible::Inserts));
+    settle();
+    EXPECT_TRUE(drag(0, 0, "Insert 1", 0.5));
+    EXPECT_EQ(countOf(first), 2);
+    EXPECT_EQ(first->currentPlugInForSlot(0), gainer);
+}
+
 TEST_F(DraggedPlugIns, goNowhereWhenThePatchChanges)
 {
     addGainer(second, 0);

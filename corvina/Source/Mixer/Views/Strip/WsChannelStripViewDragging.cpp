@@ -105,10 +105,11 @@ WsChannelStripView::PlugInPlace WsChannelStripView::placeForPlugIn(const PlugInD
 
     const int end = base + int(m_inserts.size());
     for (int slot = base; slot < end; ++slot) {
-        const auto& frame = m_inserts[size_t(slot - base)]->frame();
+        const auto& insert = *m_inserts[size_t(slot - base)];
+        const auto& frame = insert.frame();
         if (point.y() <= frame.top() + upperEdge)
             return isOwn && (slot == from || slot == from + 1) ? PlugInPlace {} : PlugInPlace {slot, false};
-        if (point.y() < frame.bottom() - lowerEdge)
+        if (point.y() < frame.bottom() - lowerEdge && !insert.isHidden())
             return isOwn && slot == from ? PlugInPlace {} : PlugInPlace {slot, true};
     }
     if (end < m_dataSource->numInsertSlots())
