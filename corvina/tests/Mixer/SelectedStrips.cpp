@@ -3,6 +3,7 @@
 
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Mappings/WsParameterMapping.h"
+#include "corvina/Source/Mixer/Models/WsChannelAlias.h"
 #include "corvina/Source/Mixer/Views/Strip/WsChannelStripController.h"
 #include "corvina/Source/UI/Views/SegmentedProjectHeader.h"
 #include "corvina/tests/Mixer/ShownMixer.h"
@@ -149,6 +150,18 @@ TEST_F(SelectedStrips, areLeftAloneByAnUnselectedOneAndByAnExclusiveSolo)
     click("Mute", Qt::ControlModifier, 1);
     EXPECT_FALSE(second->isMuted()) << "these clicks mean nothing there";
     EXPECT_TRUE(isUpToDate(pane));
+}
+
+TEST_F(SelectedStrips, anExclusiveSoloIsNotTakenBackByAnAliasInThePatch)
+{
+    setSetting("ShowSignalFlow", true);
+    const auto shared = addSampler(document.concert());
+    patch->addChannelInteractively(WsChannelAlias::aliasOfChannel(shared), false);
+    first->setSoloed(true);
+    settle();
+    click("Solo", Qt::AltModifier, size_t(names().lastIndexOf(shared->name())));
+    EXPECT_TRUE(shared->isSoloed());
+    EXPECT_FALSE(first->isSoloed());
 }
 
 TEST_F(SelectedStrips, comeBackWithAClickOnTheHeaderOfThePane)

@@ -545,7 +545,7 @@ void WsChannelStripEditor::setSoloedExclusively(bool soloed, bool exclusively)
     m_currentChannel->setSoloed(soloed);
     if (const auto node = exclusively ? m_document->currentNode() : nullptr)
         for (const auto& other : node->channels())
-            if (other != m_currentChannel)
+            if (other->originalChannel() != m_currentChannel->originalChannel())  // an alias shares the solo
                 other->setSoloed(false);
     parameterTouched(BaseplateParameter::Solo);
 }
