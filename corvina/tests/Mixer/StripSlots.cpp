@@ -1,8 +1,11 @@
 // Plug-ins, sends, inputs and outputs, as a musician sets them in the channel strip.
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
+#include "corvina/Source/Engine/WsMIDIPorts.h"
 #include "corvina/tests/Mixer/ShownMixer.h"
 #include "pelionpro/core/Engine/PnAudio.h"
 #include "pelionpro/ui/CPnPluginManager.h"
+#include "platform/jack/JackClient.h"
+#include "platform/midi/MidiPorts.h"
 
 // The engine framework's own headers use Qt's keyword as a name.
 #pragma push_macro("slots")
@@ -151,6 +154,22 @@ TEST_F(StripSlots, anExternalInstrumentHasItsChannelUntilItIsMultitimbral)
     settle();
     EXPECT_FALSE(part("MIDI Output Channel", 1)->isEnabled());
     EXPECT_TRUE(isUpToDate(pane));
+}
+
+TEST_F(StripSlots, markTheMissingPortOfAnExternalInstrument)
+{
+    JackClient jack("Corvina", "no server");
+    MidiPorts ports(jack);
+    WsMIDISetPorts(&ports);
+    const auto outside = add(WsChannelType::ExternalInstrument, patch);
+    settle();
+    EXPECT_EQ(part("MIDI Output Port", 1)->toolTip, "");
+    outside->setMIDIOutputPort(WsMIDIFindOrCreatePort(WsMIDIPortReference::Hardware, false, 0, "Synth"));
+    settle();
+    EXPECT_EQ(part("MIDI Output Port", 1)->toolTip, "Synth (missing)");
+    EXPECT_TRUE(isUpToDate(pane));
+    outside->setMIDIOutputPort(WsMIDIPortReference::none());
+    WsMIDISetPorts(nullptr);
 }
 
 TEST_F(StripSlots, sendToAnAuxThatComesWithThem)

@@ -1,4 +1,5 @@
 // Updates a channel strip when its channel changes. Each function redraws only what it changes.
+#include "corvina/Source/Engine/WsMIDIPorts.h"
 #include "corvina/Source/Mixer/Models/DfPlugIn.h"
 #include "corvina/Source/Mixer/Models/WsVolumeFormatter.h"
 #include "corvina/Source/Mixer/Views/Strip/DrawnCell.h"
@@ -50,7 +51,10 @@ void WsChannelStripView::updateMIDIOutput()
         return;
     const auto port = m_dataSource->MIDIOutputPort();
     const bool hasPort = port != WsMIDIPortReference::none();
-    m_MIDIOutputPort->setTitle(hasPort ? m_dataSource->nameForMIDIOutputPort(port) : QString());
+    const auto portName = hasPort ? m_dataSource->nameForMIDIOutputPort(port) : QString();
+    const bool isOffline = WsMIDIPortIsOffline(port);
+    m_MIDIOutputPort->setPluginLoaded(!isOffline);
+    m_MIDIOutputPort->setTitle(portName, isOffline ? tr("%1 (missing)").arg(WsMIDIPortName(port)) : QString());
     m_MIDIOutputPort->setState(hasPort ? Set : Empty);
 
     const int channel = m_dataSource->MIDIOutputChannel();
