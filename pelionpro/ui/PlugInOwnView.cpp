@@ -53,6 +53,7 @@ bool PlugInOwnView::open()
 void PlugInOwnView::takeMainWindowKeys()
 {
     m_wasLive = PnRuntime::shared().isLive;
+    m_wasEscapeNeeded = EscapeNeeded::isTrue();
     if (const auto* mainWindow = window()->parentWidget())
         takeProgramKeys(*this, mainWindow->actions());
 }
@@ -84,7 +85,7 @@ bool PlugInOwnView::refresh()
         return open();
     if (!m_hasAskedForSize)
         takeSize(sizeOfContents());
-    if (m_wasLive != PnRuntime::shared().isLive)
+    if (m_wasLive != PnRuntime::shared().isLive || m_wasEscapeNeeded != EscapeNeeded::isTrue())
         takeMainWindowKeys();
     return true;
 }

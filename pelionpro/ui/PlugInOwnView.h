@@ -42,5 +42,7 @@ private:
 
     const PlugInPlace m_place;
     bool m_hasAskedForSize = false;
-    bool m_wasLive = false;  // when takeMainWindowKeys() was called
+    // When takeMainWindowKeys() was called:
+    bool m_wasLive = false;
+    bool m_wasEscapeNeeded = false;
 };

@@ -13,6 +13,7 @@ namespace {
 xcb_keysym_t keysymOf(Qt::Key key)
 {
     switch (key) {
+    case Qt::Key_Escape: return 0xFF1B;
     case Qt::Key_Home: return 0xFF50;
     case Qt::Key_Left: return 0xFF51;
     case Qt::Key_Up: return 0xFF52;
@@ -79,6 +80,8 @@ private:
 
 }  // namespace
 
+int EscapeNeeded::s_count = 0;
+
 void takeProgramKeys(const QWidget& view, const QList<QAction*>& actions)
 {
     auto* display = xDisplay();
@@ -96,4 +99,6 @@ void takeProgramKeys(const QWidget& view, const QList<QAction*>& actions)
     }
     if (PnRuntime::shared().isLive)
         std::ranges::for_each(pedalKeys, [&](auto key) { grabber.grab(key); });
+    if (EscapeNeeded::isTrue())
+        grabber.grab(Qt::Key_Escape);
 }

@@ -38,6 +38,7 @@
 #include "corvina/tests/Patchlist/BrowserForTests.h"
 #include "corvina/tests/Workspace/Mixer/MixerStage.h"
 #include "frameworks/Tessel/Scrubber.h"
+#include "pelionpro/ui/ProgramKeys.h"
 #include "platform/testing/AlertAnswer.h"
 #include "platform/testing/Screen.h"
 #include "platform/testing/TemporaryFolder.h"
@@ -653,6 +654,7 @@ TEST_F(InspectorsInWindow, aTouchedParameterIsLearnedAndEscapeTakesItBack)
     EXPECT_EQ(mapped(patch), "Pan");
     EXPECT_EQ(tabs(), "Attributes, Mappings, [Pan]");
     EXPECT_TRUE(pane().findChild<WsLearnButton*>()->learning());
+    EXPECT_TRUE(EscapeNeeded::isTrue()) << "the pointer may be on a plug-in's own window";
     QComboBox choice(window().window());
     choice.addItem("Off");
     choice.show();
@@ -672,6 +674,7 @@ TEST_F(InspectorsInWindow, aTouchedParameterIsLearnedAndEscapeTakesItBack)
     EXPECT_TRUE(learning().learnModeEnabled()) << "Escape has discarded what was typed";
     QTest::keyClick(window().window()->windowHandle(), Qt::Key_Escape);
     EXPECT_FALSE(learning().learnModeEnabled());
+    EXPECT_FALSE(EscapeNeeded::isTrue());
     EXPECT_EQ(mapped(patch), "");
     EXPECT_EQ(tabs(), "Attributes, Mappings, [Unmapped]");
 

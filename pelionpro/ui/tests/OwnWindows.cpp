@@ -19,6 +19,7 @@
 #include "pelionpro/ui/PlugInForm.h"
 #include "pelionpro/ui/PlugInOwnView.h"
 #include "pelionpro/ui/PnAudioUnitManager.h"
+#include "pelionpro/ui/ProgramKeys.h"
 #include "platform/base/Sanitizers.h"
 #include "platform/testing/Eventually.h"
 #include "platform/testing/Screen.h"
@@ -99,8 +100,12 @@ TEST_F(OwnWindows, turnControlsThatAreHeardAndReported)
 TEST_F(OwnWindows, leaveTheProgramItsKeys)
 {
     struct MainWindow : QWidget {
-        int numPedalKeys = 0;
-        void keyPressEvent(QKeyEvent* event) override { numPedalKeys += event->key() == Qt::Key_PageDown; }
+        int numPedalKeys = 0, numEscapes = 0;
+        void keyPressEvent(QKeyEvent* event) override
+        {
+            numPedalKeys += event->key() == Qt::Key_PageDown;
+            numEscapes += event->key() == Qt::Key_Escape;
+        }
     } main;
     const auto addAction = [&](const QKeySequence& keys, int& count) {
         auto* action = new QAction(&main);
@@ -146,6 +151,18 @@ TEST_F(OwnWindows, leaveTheProgramItsKeys)
     EXPECT_TRUE(eventually([&] { return main.numPedalKeys == 1; })) << "a pedal steps through the patches";
     pressPedal(false);
     EXPECT_TRUE(eventually([&] { return probe.numKeys == before + 4; }));
+
+    const auto pressEscape = [&] {
+        window->refresh();
+        outputOf("xdotool key Escape");
+    };
+    {
+        const EscapeNeeded learning;
+        pressEscape();
+        EXPECT_TRUE(eventually([&] { return main.numEscapes == 1; })) << "ends learning";
+    }
+    pressEscape();
+    EXPECT_TRUE(eventually([&] { return probe.numKeys == before + 5; })) << "closes the plug-in's menu";
 
     // Some plug-ins make their windows with the same Qt, which would give the key to the window with the focus.
     QLineEdit field;

@@ -5,6 +5,8 @@
 #include <QObject>
 #include <functional>
 
+#include "pelionpro/ui/ProgramKeys.h"
+
 class EscapeKey : public QObject {
 public:
     // The function may destroy this object.
@@ -16,4 +18,5 @@ protected:
 private:
     const std::function<void()> m_pressed;
     bool m_keyIsForMenu = false;
+    const EscapeNeeded m_escapeNeeded;  // also while the pointer is on a plug-in's own window
 };
