@@ -129,6 +129,10 @@ TEST_F(ScreenControls, aCopyOfTheModelLeavesTheControlWhereItIs)
     EXPECT_EQ(second->keyboardSize(), 49);
     EXPECT_EQ(keyboard->shelf()->pluginCount(), 2);
     EXPECT_EQ(manager.keyboardObjectNamesMin(3), QStringList({"Keyboard 1", "Keyboard 2", "Keyboard 3 (missing)"}));
+    stage().removeViewItems({keyboard});
+    EXPECT_EQ(manager.keyboardObjectNamesMin(1), QStringList({"Keyboard 1 (missing)", "Keyboard 2"}));
+    stage().removeViewItems({second});
+    EXPECT_EQ(manager.keyboardObjectNamesMin(1), QStringList({"Keyboard"})) << "all inputs";
 }
 
 TEST_F(ScreenControls, theFirstNameAndAMoveCanBeUndone)

@@ -219,7 +219,9 @@ QStringList WsWorkspaceManager::keyboardObjectNamesMin(int count) const
         else if (identity != Key())
             names.append(tr("Keyboard %1").arg(index + 1));
         else
-            names.append(index == 0 ? tr("Keyboard") : tr("Keyboard %1 (missing)").arg(index + 1));
+            names.append(index == 0 && hardwareSetup()->playsFromAllInputs()
+                    ? tr("Keyboard")
+                    : tr("Keyboard %1 (missing)").arg(index + 1));
     }
     return names;
 }
