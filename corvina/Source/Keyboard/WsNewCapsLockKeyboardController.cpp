@@ -65,6 +65,8 @@ WsNewCapsLockKeyboardController::WsNewCapsLockKeyboardController(QWidget* conten
     hideDependentViews();
     connectMouse();
 
+    m_heldKeysTimer.setInterval(30);
+    m_heldKeysTimer.callOnTimeout(this, &WsNewCapsLockKeyboardController::endMissedKeys);
     m_pitchBendTimer.setInterval(glideTick);
     m_pitchBendTimer.setTimerType(Qt::PreciseTimer);
     m_pitchBendTimer.callOnTimeout(this, &WsNewCapsLockKeyboardController::glide);
@@ -89,6 +91,10 @@ bool WsNewCapsLockKeyboardController::handleKeyCodeDown(KeyCode key, bool isARep
 {
     if (!enabled())
         return !passesThrough(key);
+    if (!isARepeat && isHeld(key)) {
+        m_heldKeys.insert(key);
+        m_heldKeysTimer.start();
+    }
     if (handledVelocityFromKey(key, true) || isARepeat)
         return true;
     if (const auto slot = indexIn(computerKeys::notes, key))
@@ -103,6 +109,7 @@ bool WsNewCapsLockKeyboardController::handleKeyCodeDown(KeyCode key, bool isARep
 
 bool WsNewCapsLockKeyboardController::handleKeyCodeUp(KeyCode key)
 {
+    m_heldKeys.remove(key);
     if (const auto slot = indexIn(computerKeys::notes, key))
         stopNote(*slot);
     else if (key == computerKeys::sustain)
@@ -113,6 +120,16 @@ bool WsNewCapsLockKeyboardController::handleKeyCodeUp(KeyCode key)
     return true;
 }
 
+// While the pointer is on a plug-in's own window, the X server sends releases to that window.
+void WsNewCapsLockKeyboardController::endMissedKeys()
+{
+    for (const auto key : QSet(m_heldKeys))
+        if (!isHeld(key))
+            handleKeyCodeUp(key);
+    if (m_heldKeys.isEmpty())
+        m_heldKeysTimer.stop();
+}
+
 void WsNewCapsLockKeyboardController::playingNotesOff()
 {
     setSustain(false);
@@ -121,6 +138,7 @@ void WsNewCapsLockKeyboardController::playingNotesOff()
     // The release events of held keys may never arrive.
     for (const auto& cap : computerKeys::keycaps())
         m_keyboardView->setKeyPressed(cap.key, false);
+    m_heldKeys.clear();
     m_isBendKeyHeld = {};
     m_pitchBendTimer.stop();
     m_pitchBendCurrent = pitchBendCenter;

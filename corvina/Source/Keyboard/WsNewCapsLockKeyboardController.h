@@ -3,6 +3,7 @@
 // handled as if they came in from a MIDI port. Main thread only.
 #pragma once
 
+#include <QSet>
 #include <QTimer>
 #include <array>
 #include <optional>
@@ -63,6 +64,7 @@ signals:
 private:
     static constexpr int pitchBendCenter = 8192;
 
+    void endMissedKeys();
     void startNote(size_t slot);
     void stopNote(size_t slot);
     void setSustain(bool isDown);
@@ -82,6 +84,8 @@ private:
     WsNewCapsLockKeyboardDetailsView* m_detailsView;
     QAbstractButton* m_detailsButton;
 
+    QSet<KeyCode> m_heldKeys;  // of the real keyboard
+    QTimer m_heldKeysTimer;    // runs while there are any
     int m_velocity = 0;
     int m_octave = 0;
     int m_modulation = 0;

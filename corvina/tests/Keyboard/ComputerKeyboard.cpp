@@ -92,6 +92,18 @@ TEST_F(ComputerKeyboard, holdsANoteWhileTheRealKeyRepeats)
     EXPECT_EQ(heard(), "+55/100 -55");
 }
 
+// The X server sends the release to a plug-in's own window if the pointer is there.
+TEST_F(ComputerKeyboard, endsANoteWhoseReleaseGoesToAnotherWindow)
+{
+    ASSERT_EQ(QProcess::execute("xdotool", {"keydown", "g"}), 0);
+    ASSERT_TRUE(eventually([] { return isHeld(G); }));
+    down(G);
+    EXPECT_TRUE(staysTrue([&] { return picture.isKeyPressed(G); }, std::chrono::milliseconds(200)));
+    QProcess::execute("xdotool", {"keyup", "g"});
+    EXPECT_TRUE(eventually([&] { return !picture.isKeyPressed(G); }));
+    EXPECT_EQ(heard(), "+55/100 -55");
+}
+
 TEST_F(ComputerKeyboard, stepsTheVelocityToItsLimits)
 {
     down(V);

@@ -4,6 +4,8 @@
 #include <QKeyEvent>
 #include <xkbcommon/xkbcommon-x11.h>
 
+#include <cstdlib>
+
 namespace {
 
 // X11 and Wayland add this offset to the kernel's key codes.
@@ -36,6 +38,16 @@ xkb_layout_index_t layoutOf(xkb_state* state) { return xkb_state_serialize_layou
 KeyCode keyCodeOf(const QKeyEvent& event)
 {
     return event.nativeScanCode() > scanCodeOffset ? KeyCode(event.nativeScanCode() - scanCodeOffset) : KeyCode::None;
+}
+
+bool isHeld(KeyCode key)
+{
+    const auto* x11 = qGuiApp->nativeInterface<QNativeInterface::QX11Application>();
+    auto* server = x11 ? x11->connection() : nullptr;
+    const std::unique_ptr<xcb_query_keymap_reply_t, decltype(&std::free)> keyboard(
+        server ? xcb_query_keymap_reply(server, xcb_query_keymap(server), nullptr) : nullptr, &std::free);
+    const unsigned scanCode = unsigned(key) + scanCodeOffset;
+    return keyboard && scanCode / 8 < std::size(keyboard->keys) && keyboard->keys[scanCode / 8] >> scanCode % 8 & 1;
 }
 
 JxKeyCodeConverter::JxKeyCodeConverter()

@@ -27,6 +27,9 @@ enum class KeyCode : uint16_t {
 // Returns None if the event does not come from a key.
 KeyCode keyCodeOf(const QKeyEvent& event);
 
+// Whether the key is down now, even if another window gets its events. False without an X server.
+bool isHeld(KeyCode key);
+
 class JxKeyCodeConverter {
 public:
     JxKeyCodeConverter();
