@@ -882,6 +882,17 @@ TEST_F(StageInWindow, undoShowsTheControlOfAChangedMappingButNotEachOfADeletedSt
     endAction();
     EXPECT_EQ(shownByUndo(), control->identity()) << "also if it has a single one";
     EXPECT_EQ(patch->parameterMappingsForPluginIdentity(volume->identity()).size(), 1);
+
+    const auto other = addPatch("Other");
+    const auto alias = WsChannelAlias::aliasOfChannel(piano);
+    other->addChannelInteractively(alias, false);
+    other->setMappingAtIndexForPluginIdentity(
+        WsBaseplateParameterMapping::mappingWithChannelParameterIndex(alias, kPnPan), 0, pan->identity());
+    endAction();
+    other->deleteChannelInteractively(alias, true);
+    endAction();
+    EXPECT_EQ(shownByUndo(), control->identity()) << "also if the strip is an alias";
+    EXPECT_EQ(other->parameterMappingsForPluginIdentity(pan->identity()).size(), 1);
 }
 
 TEST_F(StageInWindow, undoOfALayoutMappingShowsTheLayoutBeforeItChanges)

@@ -9,7 +9,6 @@
 #include "corvina/Source/Engine/NodeTitle.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Mappings/WsHardwareSetup.h"
-#include "corvina/Source/Mixer/Models/WsMixerModel.h"
 #include "corvina/Source/Mixer/Views/WsMixerViewController.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
 #include "corvina/Source/Workspace/Controls/Base/WsPluginObjectKeys.h"
@@ -55,8 +54,10 @@ WsStandardWorkspaceController::WsStandardWorkspaceController(WsMainWindowControl
             if (node && node->document() == document())
                 mappingsDidChange(change.identity);
         });
-    m_stripObservation =
-        document()->mixerModel()->observe("channels", [this](const auto&) { mappingsDidChange(Key()); });
+    m_stripObservations[0] = NotificationCenter::defaultCenter().addObserver(
+        WsAbstractNode::channelsAddedNotification, [this] { mappingsDidChange(Key()); });
+    m_stripObservations[1] = NotificationCenter::defaultCenter().addObserver(
+        WsAbstractNode::channelsRemovedNotification, [this] { mappingsDidChange(Key()); });
     m_learnObservations[0] = NotificationCenter::defaultCenter().addObserver(
         WsDocument::learnEnabledNotification, document(), [this] { learnModeStateUpdated(); });
     m_learnObservations[1] = NotificationCenter::defaultCenter().addObserver(
@@ -99,7 +100,8 @@ WsStandardWorkspaceController::~WsStandardWorkspaceController()
 // mappings come and go with their channel strips, as with a deleted patch: those strips add an empty key.
 void WsStandardWorkspaceController::mappingsDidChange(const Key& control)
 {
-    if (!undoManager()->isUndoing() && !undoManager()->isRedoing())
+    const auto* undo = undoManager();  // null while the window closes
+    if (!undo || (!undo->isUndoing() && !undo->isRedoing()))
         return;
     endLearningIfTabsChanged(control);
     m_undoneControls.insert(control);

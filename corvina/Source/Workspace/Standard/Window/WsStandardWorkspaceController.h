@@ -164,7 +164,7 @@ private:
     LayoutCommands* const m_layoutCommands;
     QPointer<WsInsertView> m_insertView;
     Observation m_mappingObservation;
-    Observation m_stripObservation;
+    Observation m_stripObservations[2];
     QSet<Key> m_undoneControls;  // whose mappings the last undo or redo has changed
     DelayedCalls m_delayed;
     Observation m_learnObservations[2];
