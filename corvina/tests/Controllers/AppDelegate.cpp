@@ -162,8 +162,11 @@ TEST_F(AppDelegate, wakesAtOnceWhenAMessageArrivesAtRest)
     int polls = 0;
     PollTimer timer([&] { ++polls; });
     timer.start();
-    activity::setAtRest(true);
-    EXPECT_TRUE(staysTrue([&] { return isAtRest; }, 150ms));
+    const auto rests = [&] {
+        activity::setAtRest(true);
+        return staysTrue([&] { return isAtRest; }, 150ms);
+    };
+    EXPECT_TRUE(eventually(rests)) << "what the new concert has set going may end it at first";
     polls = 0;
     documents.currentDocument()->corvinaEngine()->addMidiActivityInputObject({.mb0 = 0xC0});
     EXPECT_TRUE(eventually([&] { return !isAtRest; }, [&] { mainThread.run(1ms); }));
