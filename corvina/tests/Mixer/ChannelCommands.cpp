@@ -6,6 +6,7 @@
 
 #include "corvina/Source/Foundation/WsPluginIdentity.h"
 #include "corvina/Source/Mappings/Channel/WsBaseplateParameterMapping.h"
+#include "corvina/Source/Mappings/WsHardwareSetup.h"
 #include "corvina/Source/Mixer/Commands/CopiedChannels.h"
 #include "corvina/Source/Mixer/Commands/NewChannelChoices.h"
 #include "corvina/Source/Mixer/Commands/NewChannelSheet.h"
@@ -69,7 +70,6 @@ TEST_F(ChannelCommands, newStripsBeginWithWhatWasChosenLast)
     NewChannelChoices choices;
     choices.externalInstrumentInput = {1, 2};
     choices.outputTag = WsMixerViewController::tagForIOIndexIsBus(3, true);
-    choices.keyboardIndex = 2;
     choices.MIDIOutputChannel = 5;
     choices.remember(1);
     setSetting("dontWarnAgain_addFeedback", true);
@@ -84,11 +84,32 @@ TEST_F(ChannelCommands, newStripsBeginWithWhatWasChosenLast)
         EXPECT_EQ(channel->getInputIndex()->index, 2);
         EXPECT_TRUE(channel->getOutputIndex()->isBus);
         EXPECT_EQ(channel->getOutputIndex()->index, 3);
-        EXPECT_EQ(channel->keyboardLayer()->keyboardIndex(), 2);
         EXPECT_EQ(channel->MIDIOutputChannel(), 5);
         EXPECT_TRUE(channel->isFeedbackProtectionEnabled()) << "the silent answer";
     }
     EXPECT_NE(patch->channels()[0]->color(), patch->channels()[1]->color());
+}
+
+TEST_F(ChannelCommands, newStripsPlayFromTheChosenKeyboardOrElseTheFirstThatTheLayoutHas)
+{
+    const auto setup = make<WsHardwareSetup>(&document);
+    const Key keyboards[] = {std::make_shared<WsPluginIdentity>(), std::make_shared<WsPluginIdentity>()};
+    const auto keyboardOfNewStrip = [&](int chosen) {
+        NewChannelChoices choices;
+        choices.keyboardIndex = chosen;
+        choices.remember(1);
+        pane.addInstrumentChannelStrip();
+        settle();
+        return patch->channels().last()->keyboardLayer()->keyboardIndex();
+    };
+    document.setHardwareSetup(setup);
+    EXPECT_EQ(keyboardOfNewStrip(1), 0) << "all inputs";
+    for (const auto& keyboard : keyboards)
+        setup->addKeyboardIdentity(keyboard);
+    for (const auto& [chosen, found] : {std::pair {-1, -1}, {0, 0}, {1, 1}, {2, 0}})
+        EXPECT_EQ(keyboardOfNewStrip(chosen), found) << chosen;
+    setup->removeKeyboardIdentity(keyboards[0]);
+    EXPECT_EQ(keyboardOfNewStrip(0), 1);
 }
 
 TEST_F(ChannelCommands, theSheetCorrectsTheNumberAndKeepsTheSocketsOfTheOtherFormat)

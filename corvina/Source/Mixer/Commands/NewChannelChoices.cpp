@@ -1,6 +1,10 @@
 #include "corvina/Source/Mixer/Commands/NewChannelChoices.h"
 
+#include <algorithm>
+
+#include "corvina/Source/Mappings/WsHardwareSetup.h"
 #include "corvina/Source/Mixer/Views/WsMixerViewController.h"
+#include "corvina/Source/Models/ConcertDocument.h"
 #include "platform/model/application/UserSettings.h"
 
 namespace {
@@ -82,6 +86,18 @@ void NewChannelChoices::remember(int outputCount) const
     settings().setValue(keyboardIndex, keyboardKey);
     settings().setValue(MIDIOutputPortTag, MIDIOutputPortKey);
     settings().setValue(MIDIOutputChannel, MIDIOutputChannelKey);
+}
+
+int NewChannelChoices::keyboardIndexIn(const ConcertDocument& document) const
+{
+    const auto& setup = document.hardwareSetup();
+    if (!setup || setup->playsFromAllInputs())
+        return std::min(keyboardIndex, 0);
+    const auto keyboards = setup->keyboardIdentities();
+    if (keyboardIndex < 0 || keyboards.value(keyboardIndex) != Key())
+        return keyboardIndex;
+    const auto first = std::ranges::find_if(keyboards, [](const Key& keyboard) { return keyboard != Key(); });
+    return int(first - keyboards.begin());
 }
 
 WsChannelType NewChannelChoices::channelTypeForNewChannelType(int selection)

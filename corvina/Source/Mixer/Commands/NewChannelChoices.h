@@ -8,6 +8,8 @@
 
 #include "corvina/Source/Mixer/Models/WsChannelType.h"
 
+class ConcertDocument;
+
 struct NewChannelChoices {
     static NewChannelChoices remembered();
     // `outputCount` is the number of the device's outputs. Older versions of the program expect the tags of buses after
@@ -38,6 +40,8 @@ struct NewChannelChoices {
 
     int outputTag = 0;
     int keyboardIndex = 0;  // -1 for none
+    // The same keyboard, or the first one if the layout has no such keyboard.
+    int keyboardIndexIn(const ConcertDocument& document) const;
     int MIDIOutputPortTag = -1;
     int MIDIOutputChannel = 1;
 };

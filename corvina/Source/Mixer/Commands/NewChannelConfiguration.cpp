@@ -6,6 +6,7 @@
 #include "corvina/Source/Engine/WsMIDIPorts.h"
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
 #include "corvina/Source/Mixer/Views/WsMixerViewController.h"
+#include "corvina/Source/Models/ConcertDocument.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
 #include "platform/model/application/UserSettings.h"
 
@@ -18,7 +19,7 @@ void NewChannelConfiguration::configureChannelForNode(WsAbstractChannel& channel
         checkFeedbackForChannel(channel, node);
     }
     if (const auto layer = channel.keyboardLayer(); layer && !channel.ignoresMIDIInput())
-        layer->setKeyboardIndex(m_choices.keyboardIndex);
+        layer->setKeyboardIndex(m_choices.keyboardIndexIn(*node.document()));
     if (type == WsChannelType::ExternalInstrument) {
         const int port = m_choices.MIDIOutputPortTag;
         channel.setMIDIOutputPort(

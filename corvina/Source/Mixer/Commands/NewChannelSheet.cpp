@@ -247,11 +247,10 @@ void NewChannelSheet::updateKeyboards()
     const auto choose = [this](const QAction* item) { m_choices.keyboardIndex = item->data().toInt(); };
     addMenuItem(*menu, tr("None"), -1, choose);
     int index = 0;
-    for (const auto& name :
-        m_document.workspaceManager()->keyboardObjectNamesMin(std::max(m_choices.keyboardIndex + 1, 1)))
+    for (const auto& name : m_document.workspaceManager()->keyboardObjectNamesMin(1))
         addMenuItem(*menu, name, index++, choose);
     m_keyboardPopUp->setMenu(std::move(menu));
-    m_choices.keyboardIndex = selectTag(*m_keyboardPopUp, m_choices.keyboardIndex);
+    m_choices.keyboardIndex = selectTag(*m_keyboardPopUp, m_choices.keyboardIndexIn(m_document));
 }
 
 void NewChannelSheet::updateMIDIOutputPortMenu()
