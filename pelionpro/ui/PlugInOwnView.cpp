@@ -5,7 +5,6 @@
 #include <QKeyEvent>
 
 #include "pelionpro/core/PnRuntime.h"
-#include "pelionpro/ui/ProgramKeys.h"
 
 bool PlugInOwnView::isPossibleFor(const PlugInPlace& place)
 {
@@ -53,7 +52,7 @@ bool PlugInOwnView::open()
 void PlugInOwnView::takeMainWindowKeys()
 {
     m_wasLive = PnRuntime::shared().isLive;
-    m_wasEscapeNeeded = EscapeNeeded::isTrue();
+    m_neededKeys = NeededKeys::all();
     if (const auto* mainWindow = window()->parentWidget())
         takeProgramKeys(*this, mainWindow->actions());
 }
@@ -85,7 +84,7 @@ bool PlugInOwnView::refresh()
         return open();
     if (!m_hasAskedForSize)
         takeSize(sizeOfContents());
-    if (m_wasLive != PnRuntime::shared().isLive || m_wasEscapeNeeded != EscapeNeeded::isTrue())
+    if (m_wasLive != PnRuntime::shared().isLive || m_neededKeys != NeededKeys::all())
         takeMainWindowKeys();
     return true;
 }

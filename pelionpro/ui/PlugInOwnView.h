@@ -4,6 +4,7 @@
 #include <QWidget>
 
 #include "pelionpro/ui/PlugInPlace.h"
+#include "pelionpro/ui/ProgramKeys.h"
 #include "pelionpro/ui/XDisplay.h"
 
 class QKeyEvent;
@@ -44,5 +45,5 @@ private:
     bool m_hasAskedForSize = false;
     // When takeMainWindowKeys() was called:
     bool m_wasLive = false;
-    bool m_wasEscapeNeeded = false;
+    std::multiset<KeyCode> m_neededKeys;
 };

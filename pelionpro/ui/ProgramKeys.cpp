@@ -13,7 +13,6 @@ namespace {
 xcb_keysym_t keysymOf(Qt::Key key)
 {
     switch (key) {
-    case Qt::Key_Escape: return 0xFF1B;
     case Qt::Key_Home: return 0xFF50;
     case Qt::Key_Left: return 0xFF51;
     case Qt::Key_Up: return 0xFF52;
@@ -64,10 +63,13 @@ public:
         const int modifiers = (held & Qt::ControlModifier ? XCB_MOD_MASK_CONTROL : 0)
             | (hasShift ? XCB_MOD_MASK_SHIFT : 0) | (held & Qt::AltModifier ? XCB_MOD_MASK_1 : 0)
             | (held & Qt::MetaModifier ? XCB_MOD_MASK_4 : 0);
+        grab(xcb_keycode_t(m_firstKey + place / m_layout->keysyms_per_keycode), modifiers);
+    }
+    void grab(xcb_keycode_t key, int modifiers) const
+    {
         // Ignore the state of Caps Lock and Num Lock.
         for (const int locks : {0, int(XCB_MOD_MASK_LOCK), int(XCB_MOD_MASK_2), XCB_MOD_MASK_LOCK | XCB_MOD_MASK_2})
-            xcb_grab_key(m_connection, false, m_window, uint16_t(modifiers | locks),
-                xcb_keycode_t(m_firstKey + place / m_layout->keysyms_per_keycode), XCB_GRAB_MODE_ASYNC,
+            xcb_grab_key(m_connection, false, m_window, uint16_t(modifiers | locks), key, XCB_GRAB_MODE_ASYNC,
                 XCB_GRAB_MODE_ASYNC);
     }
 
@@ -80,7 +82,7 @@ private:
 
 }  // namespace
 
-int EscapeNeeded::s_count = 0;
+std::multiset<KeyCode> NeededKeys::s_all;
 
 void takeProgramKeys(const QWidget& view, const QList<QAction*>& actions)
 {
@@ -99,6 +101,6 @@ void takeProgramKeys(const QWidget& view, const QList<QAction*>& actions)
     }
     if (PnRuntime::shared().isLive)
         std::ranges::for_each(pedalKeys, [&](auto key) { grabber.grab(key); });
-    if (EscapeNeeded::isTrue())
-        grabber.grab(Qt::Key_Escape);
+    for (const auto key : NeededKeys::all())
+        grabber.grab(xcb_keycode_t(unsigned(key) + scanCodeOffset), 0);
 }

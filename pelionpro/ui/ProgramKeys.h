@@ -4,6 +4,10 @@
 
 #include <QAction>
 #include <array>
+#include <set>
+#include <vector>
+
+#include "frameworks/KxCore/ui/JxKeyCodeConverter.h"
 
 class QWidget;
 
@@ -11,22 +15,28 @@ class QWidget;
 constexpr std::array pedalKeys {
     Qt::Key_PageUp, Qt::Key_PageDown, Qt::Key_Up, Qt::Key_Down, Qt::Key_Left, Qt::Key_Right};
 
-// Redirects the shortcuts of `actions` from all X windows inside `view` (which must have a native window) to the
-// program, during a performance the pedal's keys, and Escape while the program needs it. Other keys without Ctrl, Alt
-// or Meta stay with the plug-in, and so do clipboard shortcuts, which text fields need. Call it again when one of these
-// conditions has changed, and after the keyboard layout may have changed.
-void takeProgramKeys(const QWidget& view, const QList<QAction*>& actions);
-
-// The program needs Escape while one of these exists, for instance to end learning. Main thread only.
-class EscapeNeeded {
+// Keys that the program needs without Ctrl, Alt or Meta while one of these exists, for instance to end learning. Main
+// thread only.
+class NeededKeys {
 public:
-    EscapeNeeded() { ++s_count; }
-    ~EscapeNeeded() { --s_count; }
-    EscapeNeeded(const EscapeNeeded&) = delete;
-    EscapeNeeded& operator=(const EscapeNeeded&) = delete;
+    explicit NeededKeys(const std::vector<KeyCode>& keys) : m_keys(keys) { s_all.insert(keys.begin(), keys.end()); }
+    ~NeededKeys()
+    {
+        for (const auto key : m_keys)
+            s_all.erase(s_all.find(key));
+    }
+    NeededKeys(const NeededKeys&) = delete;
+    NeededKeys& operator=(const NeededKeys&) = delete;
 
-    static bool isTrue() { return s_count > 0; }
+    static const std::multiset<KeyCode>& all() { return s_all; }
 
 private:
-    static int s_count;
+    static std::multiset<KeyCode> s_all;
+    const std::vector<KeyCode> m_keys;
 };
+
+// Redirects the shortcuts of `actions` from all X windows inside `view` (which must have a native window) to the
+// program, the needed keys, and during a performance the pedal's keys. Other keys without Ctrl, Alt or Meta stay with
+// the plug-in, and so do clipboard shortcuts, which text fields need. Call it again when one of these conditions has
+// changed, and after the keyboard layout may have changed.
+void takeProgramKeys(const QWidget& view, const QList<QAction*>& actions);

@@ -83,7 +83,16 @@ WsNewCapsLockKeyboardController::~WsNewCapsLockKeyboardController()
 
 bool WsNewCapsLockKeyboardController::enabled() const { return m_keyboardView->isEnabled(); }
 
-void WsNewCapsLockKeyboardController::setEnabled(bool isEnabled) { m_keyboardView->setEnabled(isEnabled); }
+void WsNewCapsLockKeyboardController::setEnabled(bool isEnabled)
+{
+    m_keyboardView->setEnabled(isEnabled);
+    m_neededKeys.reset();
+    if (isEnabled) {
+        std::vector<KeyCode> keys;
+        std::ranges::transform(computerKeys::keycaps(), std::back_inserter(keys), &computerKeys::Keycap::key);
+        m_neededKeys.emplace(keys);
+    }
+}
 
 // ---- Keys ----------------------------------------------------------------------------------------------------------
 

@@ -10,6 +10,7 @@
 
 #include "corvina/Source/Keyboard/ComputerKeys.h"
 #include "frameworks/KxCore/ui/DfOctavePickerView.h"
+#include "pelionpro/ui/ProgramKeys.h"
 
 class QAbstractButton;
 class WsNewCapsLockKeyboardDetailsView;
@@ -84,6 +85,7 @@ private:
     WsNewCapsLockKeyboardDetailsView* m_detailsView;
     QAbstractButton* m_detailsButton;
 
+    std::optional<NeededKeys> m_neededKeys;  // while it plays, also with the pointer on a plug-in's own window
     QSet<KeyCode> m_heldKeys;  // of the real keyboard
     QTimer m_heldKeysTimer;    // runs while there are any
     int m_velocity = 0;

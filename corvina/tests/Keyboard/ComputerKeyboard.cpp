@@ -104,6 +104,17 @@ TEST_F(ComputerKeyboard, endsANoteWhoseReleaseGoesToAnotherWindow)
     EXPECT_EQ(heard(), "+55/100 -55");
 }
 
+TEST_F(ComputerKeyboard, playsAlsoOverAPlugInsOwnWindowUntilItIsClosed)
+{
+    for (const auto key : {A, Apostrophe, W, X, C, Digit1, Digit8, Tab})
+        EXPECT_TRUE(NeededKeys::all().contains(key)) << int(key);
+    EXPECT_FALSE(NeededKeys::all().contains(Space));
+    open(WsKeyboardViewMode::Piano);
+    EXPECT_TRUE(NeededKeys::all().contains(A)) << "it still plays";
+    window.close();
+    EXPECT_TRUE(NeededKeys::all().empty());
+}
+
 TEST_F(ComputerKeyboard, stepsTheVelocityToItsLimits)
 {
     down(V);

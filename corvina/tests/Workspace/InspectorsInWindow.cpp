@@ -654,7 +654,7 @@ TEST_F(InspectorsInWindow, aTouchedParameterIsLearnedAndEscapeTakesItBack)
     EXPECT_EQ(mapped(patch), "Pan");
     EXPECT_EQ(tabs(), "Attributes, Mappings, [Pan]");
     EXPECT_TRUE(pane().findChild<WsLearnButton*>()->learning());
-    EXPECT_TRUE(EscapeNeeded::isTrue()) << "the pointer may be on a plug-in's own window";
+    EXPECT_EQ(NeededKeys::all().count(KeyCode::Escape), 1) << "the pointer may be on a plug-in's own window";
     QComboBox choice(window().window());
     choice.addItem("Off");
     choice.show();
@@ -674,7 +674,7 @@ TEST_F(InspectorsInWindow, aTouchedParameterIsLearnedAndEscapeTakesItBack)
     EXPECT_TRUE(learning().learnModeEnabled()) << "Escape has discarded what was typed";
     QTest::keyClick(window().window()->windowHandle(), Qt::Key_Escape);
     EXPECT_FALSE(learning().learnModeEnabled());
-    EXPECT_FALSE(EscapeNeeded::isTrue());
+    EXPECT_EQ(NeededKeys::all().count(KeyCode::Escape), 0);
     EXPECT_EQ(mapped(patch), "");
     EXPECT_EQ(tabs(), "Attributes, Mappings, [Unmapped]");
 

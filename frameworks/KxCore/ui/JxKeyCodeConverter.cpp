@@ -8,9 +8,6 @@
 
 namespace {
 
-// X11 and Wayland add this offset to the kernel's key codes.
-constexpr unsigned scanCodeOffset = 8;
-
 using Keymap = std::unique_ptr<xkb_keymap, decltype(&xkb_keymap_unref)>;
 
 xkb_state* stateOfXServer(xkb_context* context)

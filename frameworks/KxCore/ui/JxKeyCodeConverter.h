@@ -24,6 +24,9 @@ enum class KeyCode : uint16_t {
     // clang-format on
 };
 
+// X11 and Wayland add this offset to the kernel's key codes.
+constexpr unsigned scanCodeOffset = 8;
+
 // Returns None if the event does not come from a key.
 KeyCode keyCodeOf(const QKeyEvent& event);
 

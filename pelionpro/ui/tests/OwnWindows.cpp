@@ -157,7 +157,7 @@ TEST_F(OwnWindows, leaveTheProgramItsKeys)
         outputOf("xdotool key Escape");
     };
     {
-        const EscapeNeeded learning;
+        const NeededKeys learning({KeyCode::Escape});
         pressEscape();
         EXPECT_TRUE(eventually([&] { return main.numEscapes == 1; })) << "ends learning";
     }

@@ -18,5 +18,5 @@ protected:
 private:
     const std::function<void()> m_pressed;
     bool m_keyIsForMenu = false;
-    const EscapeNeeded m_escapeNeeded;  // also while the pointer is on a plug-in's own window
+    const NeededKeys m_neededKeys {{KeyCode::Escape}};  // also while the pointer is on a plug-in's own window
 };
