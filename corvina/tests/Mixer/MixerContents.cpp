@@ -85,6 +85,29 @@ TEST_F(MixerContents, withTheSignalFlowComeTheStripsAroundAndThoseThatAreReached
     EXPECT_FALSE(names().isEmpty()) << "the patch that is left is the same";
 }
 
+TEST_F(MixerContents, withTheSignalFlowComeTheGroupsOfOtherPatchesThroughWhichASharedStripIsHeard)
+{
+    setSetting("ShowSignalFlow", true);
+    const auto piano = addSampler(patch);
+    piano->setOutputIndexIsBus(3, true);
+    const auto group = addNamed("group", WsChannelType::Aux, patch);
+    group->setInputIndexIsBus(3, true);
+    addNamed("not heard here", WsChannelType::Aux, patch);
+    const auto other = addPatch("Other");
+    other->addChannelInteractively(WsChannelAlias::aliasOfChannel(piano), false);
+    select(other);
+    settle();
+    EXPECT_EQ(names().mid(0, 2), QStringList({piano->name(), "group"})) << names().join(", ").toStdString();
+    EXPECT_EQ(names().size(), 3) << "and the output";
+    group->setMuted(true);
+    EXPECT_EQ(shown("Mute", 1), "On");
+
+    const auto own = addNamed("own", WsChannelType::Aux, other);
+    own->setInputIndexIsBus(3, true);
+    document.corvinaEngine()->mainThreadDeliverInDocument(&document);
+    EXPECT_FALSE(names().contains("group")) << "it would be twice as loud";
+}
+
 TEST_F(MixerContents, withTheSignalFlowAreThoseOfTheNewSetWhenThePlayedPatchIsMoved)
 {
     setSetting("ShowSignalFlow", true);

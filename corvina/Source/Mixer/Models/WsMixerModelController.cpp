@@ -46,11 +46,12 @@ WsChannels auxesFedBy(const WsAbstractChannel& instrument)
 {
     const auto source = instrument.multiOutputInstrument();
     const auto node = source ? instrument.parent() : nullptr;
-    if (!node)
+    const auto mixer = node ? node->mixerModel() : nullptr;  // null for a node that is not in the concert
+    if (!mixer)
         return {};
     WsChannels auxes;
     std::map<int, std::shared_ptr<WsAbstractNode>> patches;
-    for (const auto& aux : node->effectiveChannels() + node->mixerModel()->auxChannels()) {
+    for (const auto& aux : node->effectiveChannels() + mixer->auxChannels()) {
         int output = -1;
         if (aux->parent() && aux->getSourceInstrument(&output) == source
             && patches.try_emplace(output, aux->parent()).first->second == aux->parent())

@@ -11,6 +11,7 @@
 #include "corvina/Source/Mixer/Commands/WsNewChannelController.h"
 #include "corvina/Source/Mixer/Models/DfPlugIn.h"
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
+#include "corvina/Source/Mixer/Models/WsMixerModelController.h"
 #include "corvina/Source/Mixer/Views/Strip/WsChannelStripController.h"
 #include "corvina/Source/Mixer/Views/Strip/WsChannelStripMultiEditor.h"
 #include "corvina/Source/Mixer/Views/WsMixerRulerView.h"
@@ -122,8 +123,8 @@ WsChannelStripView* WsMixerViewController::viewForChannel(const std::shared_ptr<
     return known == m_knownStrips.end() ? nullptr : m_view->channelStripViewForDataSource(*known->second);
 }
 
-// The node's own channels. With the signal flow also those of its folders, all channels that the audio passes through,
-// and the master.
+// The node's own channels. With the signal flow also those of its folders, all others through which the node is heard,
+// such as the aux of another patch that shares an instrument, and the master.
 WsMixerViewController::StripControllers WsMixerViewController::stripControllersForNode(
     const std::shared_ptr<WsAbstractNode>& node)
 {
@@ -137,11 +138,20 @@ WsMixerViewController::StripControllers WsMixerViewController::stripControllersF
             for (const auto& channel : folder->channels())
                 if (!WsChannelTypeIsGlobal(channel->type()))
                     flow.append(channel);
-        for (auto each = node; each; each = each->parent())
-            for (const auto& channel : each->signalFlowChannels())
-                if (channel->parent() != node && (m_debugShowsInputs || !channel->isInput())
-                    && (m_debugShowsBuses || !channel->isBus()) && !channel->isMaster() && !flow.contains(channel))
-                    flow.append(channel);
+        const auto ownChannels = channels + flow;
+        const auto isOwn = [&](const auto& channel) {
+            return std::ranges::any_of(ownChannels, [&](const auto& own) { return own->originalChannel() == channel; });
+        };
+        auto heard = WsMixerModelController::channelsPlayingIn(*node);
+        heard.removeIf([](const auto& channel) { return WsChannelTypeIsGlobal(channel->type()); });
+        for (const auto& channel : WsChannels(heard))
+            for (const auto& next : channel->signalFlowChannels())
+                if (next->isOutput() && !heard.contains(next))
+                    heard.append(next);
+        for (const auto& channel : heard)
+            if (!isOwn(channel) && (m_debugShowsInputs || !channel->isInput())
+                && (m_debugShowsBuses || !channel->isBus()))
+                flow.append(channel);
         const auto master = m_document->mixerModel()->masterChannel();
         if (master && !node->isConcert() && settings.boolForKey("ShowMasterInSignalFlow") && !flow.contains(master)
             && (!flow.isEmpty() || settings.boolForKey("AlwaysShowMaster")))

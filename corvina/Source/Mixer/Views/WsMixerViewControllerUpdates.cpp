@@ -54,6 +54,12 @@ void WsMixerViewController::observeModel()
         if (UserSettings::standard().boolForKey("ShowSignalFlow"))
             nodeChannelsChanged(node, {}, false);
     });
+    // The node may be heard through other patches' auxes now.
+    for (const auto& name : {WsCorvinaEngine::nodesUpdatedNotification, WsCorvinaEngine::nodeReconfiguredNotification})
+        add(name, m_document->corvinaEngine(), [this] {
+            if (UserSettings::standard().boolForKey("ShowSignalFlow"))
+                recycleChannelStrips();
+        });
     add(WsDocument::channelStateChangedNotification, m_document.data(),
         [this](const auto& change) { channelStateChanged(*change.channelID, change.reason); });
     // Also posted when the audio device changes.
