@@ -1167,6 +1167,30 @@ TEST_F(MappedControllers, aSustainPedalIsAButtonForActionsAndAFaderForParameters
     EXPECT_EQ(mute->values.size(), 4) << "it was released elsewhere";
 }
 
+TEST_F(MappedControllers, aSoftPedalWithHalfPositionsRunsAnActionOncePerPressAndSetsAValueAllAlong)
+{
+    struct NotedValue : NotedAction {
+        using NotedAction::NotedAction;
+        bool needsMomentaryFeedback() const override { return false; }
+    };
+    const auto next = make<NotedAction>(nextPatch, 0);
+    const auto tuning = make<NotedValue>(int32_t(WsAction::MasterTune), 127);
+    const auto pedal = addControl(midi::SoftPedal);
+    addMapping(*patch, pedal, next);
+    const auto second = addPatch("Second");
+    addMapping(*second, pedal, tuning);
+    rebuild();
+    const int way[] = {30, 90, 127, 80, 20, 0};
+    for (const int onTheWay : way)
+        turn(midi::SoftPedal, onTheWay);
+    EXPECT_EQ(next->values.size(), 1U);
+    select(second);
+    rebuild();
+    for (const int onTheWay : way)
+        turn(midi::SoftPedal, onTheWay);
+    EXPECT_EQ(tuning->values, Values(std::begin(way), std::end(way)));
+}
+
 TEST_F(MappedControllers, aSustainPedalRunsAnActionOncePerPressAlsoBesideWhatItHolds)
 {
     const auto next = make<NotedAction>(nextPatch, 0);

@@ -42,14 +42,16 @@ void resolveProxy(WsMapping& mapping, const WsNodeEngine& node)
         proxy.setProxiedMapping(first->parameterMapping());
 }
 
-// For parameters, a sustain pedal is a fader. For actions it is a button, as a fader would run them again when it is
-// released.
-bool isPedalWithActions(
+// A pedal that sets values is a fader. If it runs or switches an action it is a button, as a fader would do so again
+// when it is released.
+bool isPressedPedal(
     const std::optional<WsController>& controller, const std::vector<std::shared_ptr<WsMapping>>& mappings)
 {
-    const auto isAction = [](const auto& mapping) { return mapping->kind() == WsMapping::Kind::Action; };
-    return controller && controller->controllerID() == midi::Sustain && controller->type() == WsController::Absolute
-        && std::ranges::any_of(mappings, isAction);
+    const auto isPressed = [](const auto& mapping) {
+        return mapping->kind() == WsMapping::Kind::Action && mapping->parameterMapping()->needsMomentaryFeedback();
+    };
+    return controller && midi::isPedal(controller->controllerID()) && controller->type() == WsController::Absolute
+        && std::ranges::any_of(mappings, isPressed);
 }
 
 bool keepsValue(const Control& control, const Record& record)
@@ -143,7 +145,7 @@ void TableBuilder::addRecords(Control& control, uint32_t group)
         owner = m_node.defaultsNode();
     }
     const auto targets = objectsIn<WsMapping>(mappings);
-    const bool isPedal = isPedalWithActions(control.controller, targets);
+    const bool isPedal = isPressedPedal(control.controller, targets);
     if (isPedal)
         control.controller->setType(WsController::ButtonMomentary);
     control.records.reserve(size_t(targets.size()));
