@@ -468,9 +468,8 @@ void MappingEngine::execute(
 {
     if (m_engine.windowMode() == WsWindowMode::Layout)
         return;
-    // Actions without a value are triggered by a press, or by a knob that crosses its middle.
-    const bool isTrigger = record.parameter->needsMomentaryFeedback() && !isSwitch(WsAction(record.target.index));
-    if (isTrigger && record.maxLongValue <= 1 && !isFlipped)
+    // Commands without a value are run by a press, or by a knob that crosses its middle.
+    if (record.isCommand && record.maxLongValue <= 1 && !isFlipped)
         return;
     m_engine.executeActionTypeValueFlipped(record.target.index, record.output(position), isFlipped);
     record.parameter->executeActionFromControllerWithValue(controller, actionValue(record, position));

@@ -63,21 +63,15 @@ bool keepsValue(const Control& control, const Record& record)
         && record.target.status != midi::NoteOn;
 }
 
-// False for actions that each press runs, such as Play. Only buttons tap the tempo: knobs and faders set it.
-bool isHeldByControl(const Control& control, const Record& record)
-{
-    const auto action = WsAction(record.target.index);
-    return record.target.kind != Target::Kind::Action || !record.parameter->needsMomentaryFeedback() || isSwitch(action)
-        || (action == WsAction::TapTempo && !control.isButton());
-}
-
-// What a button switches on and off stands behind such an action, if there is any.
+// A command leads only if the control does nothing else. Only buttons tap the tempo: knobs and faders set it.
 size_t leaderOf(const Control& control)
 {
     const auto& records = control.records;
     const auto keeps = [&](const Record& record) { return keepsValue(control, record); };
-    const auto leader = std::ranges::find_if(
-        records, [&](const Record& record) { return keeps(record) && isHeldByControl(control, record); });
+    const auto leader = std::ranges::find_if(records, [&](const Record& record) {
+        const bool isTempo = WsAction(record.target.index) == WsAction::TapTempo && !control.isButton();
+        return keeps(record) && (!record.isCommand || isTempo);
+    });
     return size_t((leader == records.end() ? std::ranges::find_if(records, keeps) : leader) - records.begin());
 }
 
@@ -203,6 +197,8 @@ Record TableBuilder::createCorvinaMappingForMappingLinkController(
     record.isFlipped = mapping.rangeIsFlipped();
     record.isMomentary = mapping.momentaryType();
     record.isTrigger = record.target.kind == Target::Kind::Parameter && mapping.needsMomentaryFeedback();
+    record.isCommand = record.target.kind == Target::Kind::Action && mapping.needsMomentaryFeedback()
+        && !isSwitch(WsAction(record.target.index));
 
     const int64_t width = int64_t(record.rangeHigh) - record.rangeLow;
     std::shared_ptr<const Curve> own;
