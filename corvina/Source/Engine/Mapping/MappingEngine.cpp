@@ -80,6 +80,12 @@ bool isFollowedInParts(const Control& control, const Target& target)
         && (target.index == midi::Expression || target.index == midi::Modulation);
 }
 
+// A message that was never sent has no value to save, and must not get one by being shown released.
+bool hasValue(const Record& record)
+{
+    return record.parameter && (!record.target.isMessage() || record.parameter->currentValueToSave() >= 0);
+}
+
 size_t indexIn(const Control& control, const Record& record) { return size_t(&record - control.records.data()); }
 
 bool haveSameMappings(const Control& a, const Control& b)
@@ -239,9 +245,7 @@ void MappingEngine::takeOver(const Control& control, const Control* before, bool
         if (!isNew)
             control.shownValues[index] = before->shownValues[index].load();
         const bool isFollowed = isFollowedInParts(control, record.target);
-        // A message that was never sent has no value to save, and must not get one here.
-        const bool isReleased = control.tellsRelease() && position == 0 && record.isMomentary && record.parameter
-            && (!record.target.isMessage() || record.parameter->currentValueToSave() >= 0);
+        const bool isReleased = control.tellsRelease() && position == 0 && record.isMomentary && hasValue(record);
         const bool showsHardware = isFollowed || isReleased || record.target.kind == Target::Kind::PassThrough;
         if (before && isNew && isKnown && showsHardware) {
             noteSentValue(record, record.output(position));
@@ -349,7 +353,7 @@ void MappingEngine::restore(const Control& control, PatchChangeBehavior behavior
             // What the pedal has set follows the pedal, not the saved value.
             if (record.target.kind == Target::Kind::Parameter && record.target.slot < 0
                 && record.target.index == kPnExpression)
-                m_player.catchUpSoon(record.target, former);
+                m_player.expressionWasRestored(record.target, former);
         }
     }
 }

@@ -71,7 +71,13 @@ void MappingPlayer::sendSoon(const Target& target, int32_t value, const std::opt
 
 void MappingPlayer::catchUpSoon(const Target& target, int32_t value)
 {
-    m_messages.add({.target = target, .value = value, .catchesUp = true});
+    m_messages.add({.target = target, .value = value, .purpose = Message::Purpose::CatchUp});
+    m_parts.wake();
+}
+
+void MappingPlayer::expressionWasRestored(const Target& target, int32_t former)
+{
+    m_messages.add({.target = target, .value = former, .purpose = Message::Purpose::ExpressionWasRestored});
     m_parts.wake();
 }
 
@@ -80,13 +86,16 @@ void MappingPlayer::attend(const Performance* performance)
     m_performance = performance;
     while (const auto message = m_messages.take()) {
         const auto& target = message->target;
-        if (message->catchesUp && target.kind == Target::Kind::Parameter)
-            m_parts.expressionWasRestored(target.destination.strip, message->value);
-        else if (message->catchesUp)
+        switch (message->purpose) {
+        case Message::Purpose::Send: sendAndHold(*message); break;
+        case Message::Purpose::CatchUp:
             m_parts.catchUp(
                 MIDIInput::forKeyboard(target.keyboardIndex, target.destination.channel), target.event(message->value));
-        else
-            sendAndHold(*message);
+            break;
+        case Message::Purpose::ExpressionWasRestored:
+            m_parts.expressionWasRestored(target.destination.strip, message->value);
+            break;
+        }
     }
 }
 

@@ -27,7 +27,9 @@ struct Message {
     std::optional<WsController> source;
     uint32_t frame = 0;
     std::optional<int32_t> rest {};  // the value that releases it, if the target defines none
-    bool catchesUp = false;          // for channels that the target has moved before
+
+    enum class Purpose { Send, CatchUp, ExpressionWasRestored };
+    Purpose purpose = Purpose::Send;  // others: see the functions of PartPlayer
 };
 
 }  // namespace mapping
@@ -47,9 +49,9 @@ public:
 
     // Has the MIDI thread send a mapping's message, as if `source` had triggered it.
     void sendSoon(const mapping::Target& target, int32_t value, const std::optional<WsController>& source);
-    // Has the MIDI thread call PartPlayer::catchUp() with a message to parts, or expressionWasRestored() with the
-    // former value of that parameter of a strip.
+    // Have the MIDI thread call PartPlayer::catchUp() with a message to parts, and expressionWasRestored().
     void catchUpSoon(const mapping::Target& target, int32_t value);
+    void expressionWasRestored(const mapping::Target& target, int32_t former);
 
     // ---- The process thread
 
