@@ -117,6 +117,7 @@ TEST_F(ChannelCommands, theSheetCorrectsTheNumberAndKeepsTheSocketsOfTheOtherFor
     NewChannelChoices choices;
     choices.selection = NewChannelChoices::Audio;
     choices.audioInput = {2, 0};
+    choices.keyboardIndex = 1;
     choices.remember(1);
     NewChannelSheet sheet(pane, document, false, nullptr);
     sheet.setAttribute(Qt::WA_DeleteOnClose, false);
@@ -139,6 +140,7 @@ TEST_F(ChannelCommands, theSheetCorrectsTheNumberAndKeepsTheSocketsOfTheOtherFor
     }
     sheet.reject();
     EXPECT_EQ(NewChannelChoices::remembered().count, 3) << "cancelling remembers the choices, too";
+    EXPECT_EQ(NewChannelChoices::remembered().keyboardIndex, 1) << "another concert may have that keyboard";
     EXPECT_EQ(patch->countOfChannels(), 0);
 }
 

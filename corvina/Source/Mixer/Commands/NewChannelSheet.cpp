@@ -250,7 +250,8 @@ void NewChannelSheet::updateKeyboards()
     for (const auto& name : m_document.workspaceManager()->keyboardObjectNamesMin(1))
         addMenuItem(*menu, name, index++, choose);
     m_keyboardPopUp->setMenu(std::move(menu));
-    m_choices.keyboardIndex = selectTag(*m_keyboardPopUp, m_choices.keyboardIndexIn(m_document));
+    // Another concert may have the keyboard that was chosen last, so that choice stays.
+    selectTag(*m_keyboardPopUp, m_choices.keyboardIndexIn(m_document));
 }
 
 void NewChannelSheet::updateMIDIOutputPortMenu()
