@@ -189,6 +189,28 @@ TEST_F(OtherLayouts, controlsALittleOutOfLineArePairedAsOneRow)
     EXPECT_EQ(stage().pluginForIdentity(right)->renderLocation(), QPointF(30, 42));
 }
 
+TEST_F(OtherLayouts, mappingsComeBackWithTheNextLayoutThatHasAPlaceForTheirControls)
+{
+    const std::array identities {addLamp(10)->identity(), addLamp(30)->identity(), addLamp(50)->identity()};
+    const auto own = manager.saveData();
+    const auto withLamps = [](int count) {
+        ConcertWithLayout other;
+        for (int i = 0; i < count; ++i)
+            other.addControl<WsPActivityPlugin>({60.0 + 10 * i, 20, 8, 8});
+        return other.manager.saveData();
+    };
+    for (const auto& layout : {withLamps(1), withLamps(0), withLamps(2), withLamps(4), own}) {
+        ASSERT_TRUE(manager.loadData(layout));
+        const auto controls = stage().viewObjects();
+        for (size_t i = 0; i < identities.size(); ++i) {
+            const auto control = stage().pluginForIdentity(identities[i]);
+            ASSERT_EQ(control != nullptr, i < controls.size());
+            if (control)
+                EXPECT_EQ(control->renderLocation().x(), layout == own ? 10.0 + 20 * double(i) : 60.0 + 10 * double(i));
+        }
+    }
+}
+
 // Layers of all patches refer to keyboards by number.
 TEST_F(OtherLayouts, asManyKeyboardsAsBeforeKeepTheirNumbers)
 {

@@ -21,7 +21,6 @@ void sortInReadingOrder(QList<WsTypeAndPosition>& controls)
 QHash<Key, Key> transformDictionaryForTypesAndPositionsWithNewTypesAndPositions(
     QList<WsTypeAndPosition> oldControls, QList<WsTypeAndPosition> newControls)
 {
-    sortInReadingOrder(oldControls);
     sortInReadingOrder(newControls);
     QHash<Key, Key> identities;
     const auto pairWithOld = [&](auto isPartner) {

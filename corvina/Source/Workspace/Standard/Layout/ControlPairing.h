@@ -10,7 +10,7 @@
 void sortInReadingOrder(QList<WsTypeAndPosition>& controls);
 
 // Maps the present identity of each new control to the one that it is to get. A control that existed before keeps its
-// identity, as when a layout is restored; the others are paired by kind, in reading order. A control without a partner
-// keeps its identity, unless another control takes that.
+// identity, as when a layout is restored; the others are paired by kind: the new ones in reading order, the old ones as
+// they are listed. A control without a partner keeps its identity, unless another control takes that.
 QHash<Key, Key> transformDictionaryForTypesAndPositionsWithNewTypesAndPositions(
     QList<WsTypeAndPosition> oldControls, QList<WsTypeAndPosition> newControls);

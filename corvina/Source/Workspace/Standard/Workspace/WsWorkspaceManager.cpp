@@ -109,7 +109,9 @@ bool WsWorkspaceManager::loadData(const std::optional<QByteArray>& data, QString
     m_unreadLayout.reset();
     if (UserSettings::standard().boolForKey("attemptConversionToStandardResolution"))
         convertToStandardResolution(*layout);
-    install(*layout, objectsTypesAndPositions());
+    auto formerControls = objectsTypesAndPositions();
+    sortInReadingOrder(formerControls);
+    install(*layout, formerControls + m_replacedControls);
     return true;
 }
 
@@ -150,6 +152,9 @@ void WsWorkspaceManager::install(const WsLayout& layout, const QList<WsTypeAndPo
             transformDictionaryForTypesAndPositionsWithNewTypesAndPositions(formerControls, objectsTypesAndPositions()));
         numberKeyboardsLike(formerKeyboards, *hardwareSetup(), *parameterMappingMap());
     }
+    m_replacedControls = formerControls;
+    m_replacedControls.removeIf(
+        [this](const auto& control) { return m_standardWorkspace->pluginForIdentity(control.identity()); });
     refreshAssignments();
     noteKeyboards();
     m_standardWorkspace->startDrawing();

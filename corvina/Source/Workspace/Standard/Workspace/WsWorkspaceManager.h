@@ -163,6 +163,8 @@ private:
     std::shared_ptr<WsPluginThemeEngine> m_themeEngine;
     std::shared_ptr<WsStandardWorkspace> m_standardWorkspace;
     std::optional<QByteArray> m_unreadLayout;  // of the concert
+    // Controls that an imported layout had no place for: the next one may have. The patches still have their mappings.
+    QList<WsTypeAndPosition> m_replacedControls;
 
     std::shared_future<QByteArray> m_previewImage;  // is encoded while the rest of the concert is archived
 
