@@ -71,36 +71,22 @@ namespace {
 
 QString tr(const char* text) { return QCoreApplication::translate("WsDocument", text); }
 
-using MappingsOfNodes = std::vector<std::pair<std::shared_ptr<WsAbstractNode>, WsMappings>>;
-
-// Without those of controls that keep their values when patches change.
-WsMappings mappingsOfDeletedControls(const WsAbstractNode& node, const WsHardwareSetup& layout)
-{
-    const int preferred = UserSettings::standard().intForKey("PatchChangeBehavior");
-    const auto lists = node.engineNode()->parameterMappingMap()->_dictionaryEntries();
-    const KeySet controls(lists.keyBegin(), lists.keyEnd());
-    WsMappings mappings;
-    for (const auto& control : controls - layout.pluginIdentitiesFiltering(controls)) {
-        const auto settings = node.engineNode()->dictForIdentity(control);
-        const int own = settings->effectiveObjectForKey("patchChangeBehavior").toInt();
-        if (mapping::PatchChangeBehavior(own ? own : preferred) != mapping::PatchChangeBehavior::Keep)
-            mappings += node.parameterMappingsForPluginIdentity(control);
-    }
-    return mappings;
-}
-
 // A level that a control has changed on stage returns to its saved value when the patch is entered. Without the control
 // nothing would do that, and a patch that was faded out would stay silent. Strips that other patches use keep their
 // levels. Switches stay as they are, as the mixer shows them.
-void restoreSavedLevels(const MappingsOfNodes& ofDeletedControls, const WsMixerModel& mixer, PNDOCUMENT project)
+void restoreLevelsOfDeletedControls(const WsAbstractNode& node, const WsHardwareSetup& layout, PNDOCUMENT project)
 {
-    for (const auto& [node, mappings] : ofDeletedControls) {
-        for (const auto& mapping : mappings) {
-            const auto* level = dynamic_cast<const WsBaseplateParameterMapping*>(mapping.get());
-            if (!level || !level->hasSavedValue() || level->maxLongValue() == 1)
-                continue;
-            const auto channel = mixer.channelForChannelID(*level->channelID());
-            if (channel && channel->parent() == node && channel->aliases().isEmpty())
+    const int preferred = UserSettings::standard().intForKey("PatchChangeBehavior");
+    const auto mappings = node.engineNode()->parameterMappingMap()->_dictionaryEntries();
+    const KeySet controls(mappings.keyBegin(), mappings.keyEnd());
+    for (const auto& control : controls - layout.pluginIdentitiesFiltering(controls)) {
+        const auto settings = node.engineNode()->dictForIdentity(control);
+        const int own = settings->effectiveObjectForKey("patchChangeBehavior").toInt();
+        if (mapping::PatchChangeBehavior(own ? own : preferred) == mapping::PatchChangeBehavior::Keep)
+            continue;
+        for (const auto& level : objectsIn<WsBaseplateParameterMapping>(mappings[control].toList())) {
+            const auto channel = node.channelForChannelID(*level->channelID());
+            if (channel && channel->aliases().isEmpty() && level->hasSavedValue() && level->maxLongValue() != 1)
                 PnStripSetParam(project, channel->instID(), -1, level->index(), level->savedValue());
         }
     }
@@ -337,16 +323,6 @@ void WsDocument::readContents(Coder& coder, const FileWrapper& package)
     setPanLaw(concert->panLaw());
     coder.closeArchive();
 
-    // With the temporary, empty layout, all mappings would seem to belong to deleted controls.
-    MappingsOfNodes ofDeletedControls;
-    if (hasLayout) {
-        for (const auto& node : concert->allNodes())
-            ofDeletedControls.emplace_back(node, mappingsOfDeletedControls(*node, *m_hardwareSetup));
-        for (const auto& node : concert->allNodes())
-            node->optimizeNode();
-        m_layoutProxyNode->optimizeNode();
-    }
-
     coder.openArchiveNamed("windowProperties");
     if (coder.containsValueForKey("windowProperties"))
         m_windowProperties = coder.decodeObjectForKey("windowProperties").toMap();
@@ -357,8 +333,16 @@ void WsDocument::readContents(Coder& coder, const FileWrapper& package)
     if (!mixer)
         throw ArchiveError(QStringLiteral("The archive holds no mixer."));
     setMixerModel(mixer);
-    restoreSavedLevels(ofDeletedControls, *mixer, m_pelionDocument);
     coder.closeArchive();
+
+    // With the temporary, empty layout, all mappings would seem to belong to deleted controls.
+    if (hasLayout) {
+        for (const auto& node : concert->allNodes())
+            restoreLevelsOfDeletedControls(*node, *m_hardwareSetup, m_pelionDocument);
+        for (const auto& node : concert->allNodes())
+            node->optimizeNode();
+        m_layoutProxyNode->optimizeNode();
+    }
 
     m_corvinaEngine->corvinaConfiguration().startWithTimeOf(*concert->engineNode());
     setCurrentNode(current);
