@@ -25,23 +25,15 @@ WsChannels heldChannels(WsAbstractChannel& channel)
     return held;
 }
 
-// What the node's screen controls drive, including inherited mappings. If the node has taken over some from its set or
-// the concert, both save the value.
+// See saveAll().
 std::set<std::shared_ptr<WsParameterMapping>> parametersOf(const WsAbstractNode& node)
 {
     std::set<std::shared_ptr<WsParameterMapping>> parameters;
-    for (const auto& identity : node.effectiveMappedPluginIdentities()) {
-        const auto inForce = node.effectiveParameterMappingsForPluginIdentity(identity);
-        const auto add = [&](const WsMappings& mappings) {
-            for (const auto& mapping : mappings)
-                if (const auto parameter = mapping->parameterMapping();
-                    parameter && std::ranges::any_of(inForce, [&](const auto& one) { return one->isEqual(*mapping); }))
+    for (const auto& identity : node.effectiveMappedPluginIdentities())
+        for (const auto* owner = &node; owner; owner = owner->parent().get())
+            for (const auto& mapping : owner->effectiveParameterMappingsForPluginIdentity(identity))
+                if (const auto parameter = mapping->parameterMapping())
                     parameters.insert(parameter);
-        };
-        add(inForce);
-        for (auto above = node.parent(); above; above = above->parent())
-            add(above->effectiveParameterMappingsForPluginIdentity(identity));
-    }
     return parameters;
 }
 

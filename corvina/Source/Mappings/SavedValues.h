@@ -21,7 +21,8 @@ class WsParameterMapping;
 namespace savedValues {
 
 void save(WsParameterMapping& mapping);
-// Saves the values of everything that the node's screen controls drive, including inherited mappings.
+// Saves the values of everything that screen controls drive in the node and in the folders around it, even where the
+// node uses a control otherwise.
 void saveAll(const WsAbstractNode& node);
 // Lets nodes be copied, or written to a file, as they sound: if the patch that is played is among them, its saved values
 // are those that are heard until the end of this object.

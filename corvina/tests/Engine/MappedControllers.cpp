@@ -323,18 +323,30 @@ TEST_F(MappedControllers, aSetComesBackWithTheSavedValuesOfItsStripsThroughAnyOf
     further->engineNode()->parameterMappingMap()->setOverrideForKey(true, fader);
     further->takeOverParentMappingsForIdentity(fader);
     addMapping(*further, fader, valueOf(mixer()->masterChannel(), kPnPan));
+    const auto otherwise = WsPatch::patchWithNameAndDocument("With another target", &document);
+    set->addPatch(otherwise);
+    otherwise->engineNode()->parameterMappingMap()->setOverrideForKey(true, fader);
+    addMapping(*otherwise, fader, valueOf(mixer()->masterChannel(), kPnPan));
     int32_t level = 20;
-    for (const auto& saved : {plain, further}) {
-        for (const auto& first : {plain, further}) {
-            changeTo(saved);
+    for (const auto& saved : {plain, further, otherwise}) {
+        for (const auto& first : {plain, further, otherwise}) {
+            changeTo(plain);
             turn(20, level += 10);
+            changeTo(saved);
             savedValues::saveAll(*saved);
+            changeTo(plain);
             turn(20, 10);
             changeTo(patch);
             changeTo(first);
             EXPECT_EQ(pad->longVolume() >> 24, level) << qPrintable(saved->name() + ", " + first->name());
         }
     }
+    choose(*set, fader, "patchChangeBehavior", PatchChangeBehavior::Keep);
+    changeTo(plain);
+    turn(20, 10);
+    changeTo(patch);
+    changeTo(otherwise);
+    EXPECT_EQ(pad->longVolume() >> 24, 10);
 }
 
 TEST_F(MappedControllers, aTargetMatchesTheHardwareAlsoIfAnotherControlHasAValueForIt)

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <ranges>
 
 #include "corvina/Source/Engine/Deliveries.h"
 #include "corvina/Source/Engine/Mapping/ControllerFeedback.h"
@@ -125,6 +126,30 @@ bool canBeRestored(const Record& record)
     // The number of a sampler's instrument, for example, depends on which others are loaded.
     constexpr auto flagsOfOthers = ControlFlag::MomentaryFeedback | ControlFlag::NotAutomatable;
     return isOfChannel && !(record.parameter->controlFlags() & flagsOfOthers);
+}
+
+// The saved values of a set's strips that the patch does not restore, as it uses the set's control otherwise.
+std::vector<Record> unusedRecords(WsNodeEngine& folder, const Control& control, int preferredBehavior)
+{
+    if (control.owner.get() == &folder)
+        return {};
+    std::shared_ptr<WsNodeEngine> owner;
+    const auto mappings = objectsIn<WsMapping>(
+        folder.parameterMappingMap()->effectiveObjectsForKeyReturnedOwner(control.identity, owner));
+    const int own = folder.dictForIdentity(control.identity)->effectiveObjectForKey("patchChangeBehavior").toInt();
+    if (owner.get() != &folder || PatchChangeBehavior(own ? own : preferredBehavior) == PatchChangeBehavior::Keep)
+        return {};
+    std::vector<Record> unused;
+    for (const auto& mapping : mappings) {
+        const auto isSame = [&](const Record& record) { return record.link.mapping()->isEqual(*mapping); };
+        if (std::ranges::any_of(control.records, isSame))
+            continue;
+        const auto record = TableBuilder::createCorvinaMappingForMappingLink({nullptr, mapping, {}, 0, 0});
+        const int32_t value = record.parameter ? record.parameter->savedValue() : -1;
+        if (value >= 0 && value <= record.maxLongValue && canBeRestored(record) && !record.target.isMessage())
+            unused.push_back(record);
+    }
+    return unused;
 }
 
 bool changesByItself(const Control& control, const Target& target)
@@ -282,6 +307,10 @@ void MappingEngine::restoreValues(const Table& table, const std::shared_ptr<WsNo
     }
     const auto isEntered = [&](const auto& owner) { return std::ranges::count(entered, owner) > 0; };
     const int preferred = UserSettings::standard().intForKey("PatchChangeBehavior");
+    for (const auto& folder : std::views::reverse(entered))
+        for (const auto& control : table.controls())
+            for (const auto& record : unusedRecords(*folder, *control, preferred))
+                restoreSavedValue(*control, record, record.parameter->savedValue());
     std::vector<std::function<void()>> matching;
     // Controls that belong to the concert or the set keep their values when patches change, unless the patch has its
     // own.
@@ -346,16 +375,19 @@ void MappingEngine::restore(const Control& control, PatchChangeBehavior behavior
                 // Another patch may have sent its own value to the instrument.
                 value = message->currentValueToSave();
             }
-            if (value < 0)
-                continue;
-            const int32_t former = record.parameter->longValue();
-            restoreValue(control, record, value);
-            // What the pedal has set follows the pedal, not the saved value.
-            if (record.target.kind == Target::Kind::Parameter && record.target.slot < 0
-                && record.target.index == kPnExpression)
-                m_player.expressionWasRestored(record.target, former);
+            if (value >= 0)
+                restoreSavedValue(control, record, value);
         }
     }
+}
+
+void MappingEngine::restoreSavedValue(const Control& control, const Record& record, int32_t value)
+{
+    const int32_t former = record.parameter->longValue();
+    restoreValue(control, record, value);
+    // What the pedal has set follows the pedal, not the saved value.
+    if (record.target.kind == Target::Kind::Parameter && record.target.slot < 0 && record.target.index == kPnExpression)
+        m_player.expressionWasRestored(record.target, former);
 }
 
 void MappingEngine::restoreValue(const Control& control, const Record& record, int32_t value)

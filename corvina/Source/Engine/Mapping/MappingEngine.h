@@ -81,6 +81,7 @@ private:
     // Restores the value that `savedIn` has for each record. Those without a mapping there keep theirs.
     void restore(const mapping::Control& control, mapping::PatchChangeBehavior behavior,
         const std::vector<std::shared_ptr<WsParameterMapping>>& savedIn);
+    void restoreSavedValue(const mapping::Control& control, const mapping::Record& record, int32_t value);
     void restoreValue(const mapping::Control& control, const mapping::Record& record, int32_t value);
     void send(const mapping::Record& record, int32_t value, const std::optional<WsController>& source);
 
