@@ -158,6 +158,7 @@ TEST_F(MarkerMappings, aListFollowsThePlaybackAndMakesItJump)
 {
     EXPECT_EQ(outlineOf(list->allNodes()), "");
     list->awakeInChannel(channel);
+    EXPECT_EQ(announced.take(), "U");
     ASSERT_EQ(outlineOf(list->allNodes()), "Verse Chorus");
     EXPECT_TRUE(list->allNodes()[1].uniqueValue == WsListValue(8.0));
     markers()->inBeats = true;
@@ -187,8 +188,10 @@ TEST_F(MarkerMappings, aReloadWaitsForTheMainThreadAndNewMarkersAreAnnouncedOnce
     const auto first = markers();
     list->activateListEvent(ListEvent::reloadDataSource);
     EXPECT_EQ(markers(), first);
+    announced.take();
     mainThread.run();
     EXPECT_NE(markers(), first);
+    EXPECT_EQ(announced.take(), "U");
 
     auto& center = document.corvinaEngine()->workspaceCenter();
     ASSERT_EQ(markers()->notificationCenter(), &center);

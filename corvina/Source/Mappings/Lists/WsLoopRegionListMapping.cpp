@@ -50,6 +50,7 @@ void WsLoopRegionListMapping::reconnectDataSource()
     }
     switchOn(source.get());
     m_dataSource = source;
+    nodesUpdated();  // a selector may have read the list while it was not connected
 }
 
 void WsLoopRegionListMapping::disconnectDataSource()
