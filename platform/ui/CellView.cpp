@@ -47,6 +47,15 @@ protected:
             QLineEdit::keyPressEvent(event);
     }
 
+    // Tab ends editing like Return. It must not lead to another pane, where the next key would act on something else.
+    bool focusNextPrevChild(bool next) override
+    {
+        if (!m_take)  // Qt also calls it when the field is hidden
+            return TextField::focusNextPrevChild(next);
+        finish(true);
+        return true;
+    }
+
     // Editing continues when another window becomes active, for instance one that the program opens.
     void focusOutEvent(QFocusEvent* event) override
     {

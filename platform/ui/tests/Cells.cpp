@@ -277,6 +277,7 @@ TEST_F(Cells, EditTextInPlace)
         QStringList taken;
     } cases[] = {
         {"Organ", [&] { QTest::keyClick(view->windowHandle(), Qt::Key_Return); }, {"Organ"}},
+        {"Organ", [&] { QTest::keyClick(view->windowHandle(), Qt::Key_Backtab); }, {"Organ"}},
         {"Organ", [&] { QTest::keyClick(view->windowHandle(), Qt::Key_Escape); }, {}},
         {"Organ", [&] { mouse.click(beside); }, {"Organ"}},
         {"Organ", [&] { commitEditing(); }, {"Organ"}},
@@ -284,6 +285,9 @@ TEST_F(Cells, EditTextInPlace)
         {"Piano", [&] { mouse.click(beside); }, {"Piano"}},
         {"", [&] { mouse.click(beside); }, {}},
     };
+    QWidget neighbour(view.get());
+    neighbour.setFocusPolicy(Qt::StrongFocus);
+    neighbour.show();
     view->setFocusPolicy(Qt::StrongFocus);
     view->setFocus();
     for (const auto& test : cases) {
