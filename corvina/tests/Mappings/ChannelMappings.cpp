@@ -13,6 +13,7 @@
 #include "corvina/Source/Mappings/SavedValues.h"
 #include "corvina/tests/Mixer/ConcertWithEffects.h"
 #include "corvina/tests/Mixer/SavedConcert.h"
+#include "frameworks/KxDSP/Loops/Loopback.h"
 #include "pelionpro/core/Strips/PnEvent.h"
 #include "platform/base/Log.h"
 #include "platform/midi/MidiMessage.h"
@@ -454,6 +455,22 @@ TEST_F(SavedValues, ofACopyDoNotBeginTheSongThatPlays)
     ASSERT_NE(parameter->longValue(), saved);
     const savedValues::SavedForNow asItSounds({patch});
     EXPECT_EQ(parameter->savedValue(), saved);
+}
+
+TEST_F(SavedValues, beginASongAgainButNoRecordingOfALoop)
+{
+    const auto strip = add(WsChannelType::Instrument, patch);
+    ASSERT_TRUE(strip->setCurrentPlugInIndexForSlot(plugInWithID(kPnLoopback), 1));
+    const Key button("Button");
+    for (const auto& [control, saved] : {std::pair<int32_t, int32_t> {Loopback::Play, 1}, {Loopback::Record, 0}}) {
+        patch->setParameterMappingsForPluginIdentity(
+            {WsPlugInParameterMapping::parameterMappingWithChannelSlotParameterIndex(strip, 1, control)}, button);
+        const auto parameter = patch->mappingForPluginIdentityAtIndex(button, 0)->parameterMapping();
+        PnStripSetParam(document.pelionDocument(), strip->instID(), 1, control, 1);
+        ASSERT_EQ(parameter->longValue(), 1);
+        savedValues::saveAll(*patch);
+        EXPECT_EQ(parameter->savedValue(), saved) << control;
+    }
 }
 
 }  // namespace

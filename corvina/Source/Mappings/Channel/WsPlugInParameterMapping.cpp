@@ -139,6 +139,13 @@ int32_t WsPlugInParameterMapping::actualLongValue() const
     return target ? target->longValueOfParam(index()) : 0;
 }
 
+int32_t WsPlugInParameterMapping::currentValueToSave() const
+{
+    constexpr int32_t record = 4;
+    const auto target = plugIn();
+    return target && target->plugInID() == kPnLoopback && index() == record ? 0 : longValue();
+}
+
 int32_t WsPlugInParameterMapping::maxLongValue() const
 {
     const auto target = plugIn();

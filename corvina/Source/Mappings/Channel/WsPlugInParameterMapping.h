@@ -38,6 +38,8 @@ public:
     // value.
     int32_t longValue() const override { return momentaryType() ? 0 : actualLongValue(); }
     int32_t actualLongValue() const;
+    // 0 for the Record button of a looper: it must not overdub its loop by itself when the patch is played.
+    int32_t currentValueToSave() const override;
     int32_t maxLongValue() const override;
     int32_t defaultLongValue() const override;
     // Empty while the plug-in is not loaded.
