@@ -187,9 +187,12 @@ void WsDocument::followMove(const QString& path)
         return;
     const auto concerts = QFileInfo(path).dir().entryInfoList({"*.concert"}, QDir::Dirs);
     const auto found = std::ranges::find_if(concerts, [this](const auto& item) { return isAt(item.filePath()); });
-    if (found == concerts.end())
+    // On another disk the concert's folder has another number.
+    const bool isCopiedThere = m_identity && m_identity->isSameVersionAs(ConcertIdentity::of(path));
+    const auto place = found != concerts.end() ? found->filePath() : isCopiedThere ? path : QString();
+    if (place.isEmpty())
         return;
-    PnDocumentDidMove(m_pelionDocument, found->filePath().toStdString());
+    PnDocumentDidMove(m_pelionDocument, place.toStdString());
     concertsDidMove();
 }
 
@@ -204,11 +207,6 @@ bool WsDocument::saveToURLForSaveOperation(const QString& path, SaveOperation op
     followMove(path);
     if (isInPlace && path != filePath())
         return saveToURLForSaveOperation(filePath(), operation, error);
-    if (!filePath().isEmpty() && !QFileInfo::exists(filePath()) && m_identity
-        && m_identity->isSameVersionAs(ConcertIdentity::of(path))) {  // moved to another disk
-        PnDocumentDidMove(m_pelionDocument, path.toStdString());
-        concertsDidMove();
-    }
     if (operation == SaveOperation::SaveTo && path == filePath())  // a template that replaces the concert itself
         operation = SaveOperation::Save;
     if (operation == SaveOperation::Save && path == filePath() && isDiskMissing()) {
