@@ -341,12 +341,17 @@ TEST_F(MappedControllers, aSetComesBackWithTheSavedValuesOfItsStripsThroughAnyOf
             EXPECT_EQ(pad->longVolume() >> 24, level) << qPrintable(saved->name() + ", " + first->name());
         }
     }
-    choose(*set, fader, "patchChangeBehavior", PatchChangeBehavior::Keep);
-    changeTo(plain);
-    turn(20, 10);
-    changeTo(patch);
-    changeTo(otherwise);
-    EXPECT_EQ(pad->longVolume() >> 24, 10);
+    const auto enterAfterwards = [&](const std::function<void()>& prepare) {
+        changeTo(plain);
+        turn(20, 10);
+        changeTo(patch);
+        prepare();
+        changeTo(otherwise);
+        return pad->longVolume() >> 24;
+    };
+    auto& engine = document.corvinaEngine()->mappingEngine();
+    EXPECT_EQ(enterAfterwards([&] { engine.keepValuesOf(nullptr); }), 10) << "the concert has just been opened there";
+    EXPECT_EQ(enterAfterwards([&] { choose(*set, fader, "patchChangeBehavior", PatchChangeBehavior::Keep); }), 10);
 }
 
 TEST_F(MappedControllers, aTargetMatchesTheHardwareAlsoIfAnotherControlHasAValueForIt)

@@ -307,10 +307,12 @@ void MappingEngine::restoreValues(const Table& table, const std::shared_ptr<WsNo
     }
     const auto isEntered = [&](const auto& owner) { return std::ranges::count(entered, owner) > 0; };
     const int preferred = UserSettings::standard().intForKey("PatchChangeBehavior");
-    for (const auto& folder : std::views::reverse(entered))
-        for (const auto& control : table.controls())
-            for (const auto& record : unusedRecords(*folder, *control, preferred))
-                restoreSavedValue(*control, record, record.parameter->savedValue());
+    // When a concert opens, the strips around its first patch are as they were when it was saved.
+    if (!before.empty())
+        for (const auto& folder : std::views::reverse(entered))
+            for (const auto& control : table.controls())
+                for (const auto& record : unusedRecords(*folder, *control, preferred))
+                    restoreSavedValue(*control, record, record.parameter->savedValue());
     std::vector<std::function<void()>> matching;
     // Controls that belong to the concert or the set keep their values when patches change, unless the patch has its
     // own.
