@@ -410,29 +410,40 @@ TEST_F(InspectorsInWindow, aTabThatIsDraggedWhileThePatchChangesMovesNoMappingOf
     EXPECT_EQ(mapped(patch), "Volume, Pan");
 }
 
-TEST_F(InspectorsInWindow, aRangeThatIsTypedBelongsToItsMappingWhenAnotherTabIsClicked)
+TEST_F(InspectorsInWindow, aRangeThatIsTypedBelongsToItsMappingWhenAnotherTabIsClickedOrClosed)
 {
     map(*knob, {kPnVolume, kPnPan}, patch);
     inspect(*knob);
-    pane().selectTabAtIndexPerformAction(3, true);
-    settle();
     const auto highest = [&](int slot) {
         return patch->mappingForPluginIdentityAtIndex(knob->identity(), slot)->parameterMapping()->rangeHigh();
     };
+    const auto typeForPan = [&](const char* range) {
+        pane().selectTabAtIndexPerformAction(3, true);
+        settle();
+        for (auto* field : pane().findChildren<MappingValueField*>()) {
+            if (!field->isVisible() || field->accessibleName() != "Range Max:")
+                continue;
+            field->setFocus();
+            field->selectAll();
+            QTest::keyClicks(field, range);
+        }
+    };
     const auto volume = highest(0);
     const auto pan = highest(1);
-    MappingValueField* field = nullptr;
-    for (auto* shown : pane().findChildren<MappingValueField*>())
-        if (shown->isVisible() && shown->accessibleName() == "Range Max:")
-            field = shown;
-    ASSERT_TRUE(field);
-    field->setFocus();
-    field->selectAll();
-    QTest::keyClicks(field, "20");
+    typeForPan("20");
     Mouse {pane()}.click({2 + 250, 9});
     EXPECT_EQ(pane().selectedTabIndex(), 2);
     EXPECT_EQ(highest(0), volume);
-    EXPECT_NE(highest(1), pan);
+    const auto typed = highest(1);
+    EXPECT_NE(typed, pan);
+
+    typeForPan("30");
+    Mouse {pane()}.click({2 + 210, 9});
+    EXPECT_EQ(mapped(patch), "Pan");
+    endAction();
+    undo.undo();
+    EXPECT_EQ(mapped(patch), "Volume, Pan");
+    EXPECT_EQ(highest(1), typed + 10) << "undoing the close leaves what was typed before";
 }
 
 TEST_F(InspectorsInWindow, theInspectorStaysWhenTheGraphPanelIsLeftAndTheListWithTheKeysIsGone)

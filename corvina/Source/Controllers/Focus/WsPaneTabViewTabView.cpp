@@ -27,6 +27,13 @@ void WsPaneTabDeleteButton::draw(QPainter& painter)
     Picture::named(isPressed() ? "TabClose_Pressed" : "TabClose").draw(painter, frame());
 }
 
+// Typed text that is committed while the mouse is down is an undo step of its own, and not part of closing.
+bool WsPaneTabDeleteButton::startTracking(QPointF point, Click click)
+{
+    commitEditing();
+    return Cell::startTracking(point, click);
+}
+
 WsPaneTabViewTabView::WsPaneTabViewTabView(WsTabbedViewObject& tabObject)
     : m_tabObject(tabObject), m_deleteButton(std::make_shared<WsPaneTabDeleteButton>())
 {

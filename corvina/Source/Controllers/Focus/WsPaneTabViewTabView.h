@@ -6,6 +6,7 @@
 class WsPaneTabDeleteButton : public Cell {
 protected:
     void draw(QPainter& painter) override;
+    bool startTracking(QPointF point, Click click) override;
 };
 
 class WsPaneTabViewTabView : public Cell {
