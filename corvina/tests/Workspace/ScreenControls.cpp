@@ -194,11 +194,13 @@ TEST_F(ScreenControls, theKeyboardLearnsPortChannelAndLowestKey)
     comesIn(upper, 0x93, 48);
     comesIn(lower, 0x92, 48);
     EXPECT_EQ(keyboard->startKey(), 36);
+    const auto size = keyboard->keyboardSize();
+    comesIn(upper, 0x92, 96);
+    EXPECT_EQ(std::pair(keyboard->startKey(), keyboard->keyboardSize()), std::pair(96, 31));
     comesIn(upper, 0x92, 22);
-    EXPECT_EQ(keyboard->startKey(), 21);
+    EXPECT_EQ(std::pair(keyboard->startKey(), keyboard->keyboardSize()), std::pair(21, size));
     inspector.setLearnLowestKey(false);
 
-    const auto size = keyboard->keyboardSize();
     inspector.setLearnLowestKey(true);
     comesIn(upper, 0x92, 96);
     EXPECT_EQ(keyboard->startKey(), 96);

@@ -72,6 +72,7 @@ void WsPKBController::enterKeyboardSize(int size)
 {
     willReloadValues();
     keyboard().setKeyboardSize(validateKeyboardSize(size));
+    m_wantedSize = keyboardSize();
     didReloadValues();
 }
 
@@ -93,12 +94,20 @@ void WsPKBController::setLayerDisplayHeight(int height)
     didChange("layerDisplayHeight");
 }
 
+void WsPKBController::setLearnLowestKey(bool learns)
+{
+    m_wantedSize = keyboardSize();
+    setLearnModeForLearnButton(learns, LearnButton::LowestKey);
+}
+
 void WsPKBController::notificationCallback(WsMIDIPortReference port, const CEv& event)
 {
     const bool isOwnPort = port == midiPort() || midiPort() == WsMIDIPortReference::all();
     const bool isOwnChannel = event.channel() == midiChannel() || midiChannel() == 0;
-    if (learnLowestKey() && event.isNoteOn() && isOwnPort && isOwnChannel)
+    if (learnLowestKey() && event.isNoteOn() && isOwnPort && isOwnChannel) {
         enterStartKey(event.data1);
+        change(&WsPKBPlugin::setKeyboardSize, std::min(m_wantedSize, noteLimit - startKey()));
+    }
     WsPMIDIChannelController::notificationCallback(port, event);
 }
 

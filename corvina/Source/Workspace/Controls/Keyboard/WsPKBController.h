@@ -31,7 +31,7 @@ public:
     void setLayerDisplayHeight(int height);
 
     bool learnLowestKey() const { return learningButton() == LearnButton::LowestKey; }
-    void setLearnLowestKey(bool learns) { setLearnModeForLearnButton(learns, LearnButton::LowestKey); }
+    void setLearnLowestKey(bool learns);
     void notificationCallback(WsMIDIPortReference port, const CEv& event) override;
 
 protected:
@@ -43,4 +43,6 @@ private:
     // Return the value to set, and correct the other one.
     int validateStartKey(int key);
     int validateKeyboardSize(int size);
+
+    int m_wantedSize = 0;  // while it learns: a high lowest key leaves fewer keys
 };
