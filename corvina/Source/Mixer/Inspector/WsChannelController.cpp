@@ -368,17 +368,22 @@ void WsChannelController::setLearnedKey(LearnedKey key)
     m_escapeKey.reset();
     if (key != LearnedKey::None) {
         m_escapeKey = std::make_unique<EscapeKey>([this] { setLearnedKey(LearnedKey::None); });
-        m_activityObservation = NotificationCenter::defaultCenter().addObserver(
-            WsCorvinaEngine::MIDIActivityNotification, [this](const MIDIActivity& activity) {
-                const auto layer = keyboardLayer();
-                // A note-on with velocity 0 is a release.
-                if ((activity.mb0 & 0xF0) != midi::NoteOn || activity.mb2 == 0 || !layer)
-                    return;
-                if (m_learnedKey == LearnedKey::High)
-                    layer->setHighNote(activity.mb1);
-                else
-                    layer->setLowNote(activity.mb1);
-            });
+        // A key beyond the other end of the range moves that end along, but only until the next key.
+        m_activityObservation =
+            NotificationCenter::defaultCenter().addObserver(WsCorvinaEngine::MIDIActivityNotification,
+                [this, otherEnd = -1, movedEnd = -1](const MIDIActivity& activity) mutable {
+                    const auto layer = keyboardLayer();
+                    // A note-on with velocity 0 is a release.
+                    if ((activity.mb0 & 0xF0) != midi::NoteOn || activity.mb2 == 0 || !layer)
+                        return;
+                    const int key = activity.mb1;
+                    const bool isHigh = m_learnedKey == LearnedKey::High;
+                    const int end = isHigh ? layer->lowNote() : layer->highNote();
+                    if (end != movedEnd)
+                        otherEnd = end;
+                    movedEnd = isHigh ? std::min(otherEnd, key) : std::max(otherEnd, key);
+                    layer->setNoteRange({std::min(key, movedEnd), std::abs(key - movedEnd) + 1});
+                });
     }
     emit learnedKeyChanged();
 }

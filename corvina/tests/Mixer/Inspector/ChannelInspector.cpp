@@ -153,6 +153,24 @@ TEST_F(ChannelInspector, learnsTheKeysThatArePressedAndNotThoseThatAreReleased)
     EXPECT_EQ(strings->keyboardLayer()->highNote(), 127) << "learning ends with the selection";
 }
 
+TEST_F(ChannelInspector, aLearnedKeyBeyondTheRangeMovesItsOtherEndOnlyUntilTheNextKey)
+{
+    const auto layer = piano->keyboardLayer();
+    const auto learned = [&](uint8_t key) {
+        play(0x90, key, 100);
+        return std::pair(layer->lowNote(), layer->highNote());
+    };
+    layer->setNoteRange({36, 25});
+    controller->setLearnedKey(Controller::LearnedKey::Low);
+    EXPECT_EQ(learned(72), std::pair(72, 72));
+    EXPECT_EQ(learned(48), std::pair(48, 60));
+    layer->setHighNote(64);
+    EXPECT_EQ(learned(50), std::pair(50, 64)) << "what the user has entered since holds";
+    controller->setLearnedKey(Controller::LearnedKey::High);
+    EXPECT_EQ(learned(40), std::pair(40, 40));
+    EXPECT_EQ(learned(70), std::pair(50, 70));
+}
+
 TEST_F(ChannelInspector, learnsNoMoreKeysAfterEscapeOrWhenTheButtonIsOutOfSight)
 {
     const auto view = newMIDIInputView(controller);
