@@ -4,6 +4,7 @@
 #include <QMouseEvent>
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 ScrubbableNumberFormatter::Range ScrubbableNumberFormatter::substringRangeForSegmentWithTag(
     int, const QVariant& value) const
@@ -25,6 +26,22 @@ Scrubber::Scrubber(const NumberRange& range, QWidget* parent)
 
 void Scrubber::setAllowsTextEntry(bool allows) { lineEdit()->setReadOnly(!allows); }
 
+void Scrubber::joinEnds(Scrubber& low, Scrubber& high)
+{
+    low.m_otherEnd = &high;
+    low.m_isLowEnd = true;
+    high.m_otherEnd = &low;
+}
+
+// This end has taken the other one along, which returns as far as this end allows.
+void Scrubber::bringBackOtherEnd()
+{
+    const double end = m_isLowEnd ? std::max(value(), m_otherEndBefore) : std::min(value(), m_otherEndBefore);
+    const double former = std::exchange(m_otherEndNow, end);
+    if (m_isLowEnd ? end < former : end > former)
+        emit m_otherEnd->taken(end);
+}
+
 bool Scrubber::eventFilter(QObject* text, QEvent* event)
 {
     if (event->type() == QEvent::MouseMove)
@@ -45,7 +62,8 @@ bool Scrubber::scrub(const QMouseEvent& event)
     const int steps = (*m_yOfLastStep - event.pos().y()) / pixelsPerStep;
     if (steps == 0)
         return m_isScrubbing;
-    m_isScrubbing = true;
+    if (!std::exchange(m_isScrubbing, true) && m_otherEnd)
+        m_otherEndBefore = m_otherEndNow = m_otherEnd->value();
     *m_yOfLastStep -= steps * pixelsPerStep;
 
     const double normal = singleStep();
@@ -54,6 +72,8 @@ bool Scrubber::scrub(const QMouseEvent& event)
             std::pow(10, -decimals())));
     stepBy(steps);
     setSingleStep(normal);
+    if (m_otherEnd)
+        bringBackOtherEnd();
     if (m_scrubbableFormatter) {
         const auto segment = m_scrubbableFormatter->substringRangeForSegmentWithTag(0, value());
         lineEdit()->setSelection(segment.location, segment.length);

@@ -33,15 +33,25 @@ public:
     void setCoarseIncrement(double increment) { m_coarseIncrement = increment; }
     void setFineIncrement(double increment) { m_fineIncrement = increment; }
 
+    // For the fields of a range, where an end that moves beyond the other one takes that along: if it is dragged back,
+    // the other end returns, too.
+    static void joinEnds(Scrubber& low, Scrubber& high);
+
 protected:
     bool eventFilter(QObject* text, QEvent* event) override;
 
 private:
     bool scrub(const QMouseEvent& event);
+    void bringBackOtherEnd();
 
     const ScrubbableNumberFormatter* m_scrubbableFormatter;
     double m_coarseIncrement;
     double m_fineIncrement;
     std::optional<int> m_yOfLastStep;  // set while the mouse button is down
     bool m_isScrubbing = false;
+
+    Scrubber* m_otherEnd = nullptr;  // null if this is not the end of a range
+    bool m_isLowEnd = false;
+    double m_otherEndBefore = 0;  // its value when the drag began
+    double m_otherEndNow = 0;
 };

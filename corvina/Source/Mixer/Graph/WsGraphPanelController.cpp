@@ -179,6 +179,7 @@ QWidget* WsGraphPanelController::makeRangeFields()
     };
     m_ymaxScrubber = makeScrubber(tr("Highest Output"));
     m_yminScrubber = makeScrubber(tr("Lowest Output"));
+    Scrubber::joinEnds(*m_yminScrubber, *m_ymaxScrubber);
     m_yLabel = new QLabel;
     m_yLabel->setWordWrap(true);
     m_yLabel->setAlignment(Qt::AlignRight | Qt::AlignVCenter);

@@ -61,7 +61,7 @@ private:
 };
 
 // A row for a note, which can be typed, dragged or learned.
-void addKeyRow(
+Scrubber& addKeyRow(
     Form& form, Controller& controller, const QString& label, const QString& key, Controller::LearnedKey learned)
 {
     auto* field = new KeyRow(controller);
@@ -82,6 +82,7 @@ void addKeyRow(
         [&controller, learn, learned] { learn->cell().setPulsating(controller.learnedKey() == learned); });
     form.field(label, key, field, [note](const QVariant& value) { note->showNumber(value.toInt()); })
         .enabled("hasKeyRange");
+    return *note;
 }
 
 WsGraphOpenButton* newGraphButton(Controller& controller, const QString& title, Controller::GraphMode mode)
@@ -135,8 +136,9 @@ Form* newKeyboardForm(Controller& controller)
     form->popUp(tr("Keyboard:"), "keyboardRow", "keyboardTitles").enabled("hearsMIDI").toolTipFrom("keyboardTooltip");
     form->number(tr("Transpose:"), "keyboardLayer.transposition", {.minimum = -128, .maximum = 127})
         .enabled("hearsMIDI");
-    addKeyRow(*form, controller, tr("Low Key:"), "keyboardLayer.lowNote", Controller::LearnedKey::Low);
-    addKeyRow(*form, controller, tr("High Key:"), "keyboardLayer.highNote", Controller::LearnedKey::High);
+    auto& low = addKeyRow(*form, controller, tr("Low Key:"), "keyboardLayer.lowNote", Controller::LearnedKey::Low);
+    auto& high = addKeyRow(*form, controller, tr("High Key:"), "keyboardLayer.highNote", Controller::LearnedKey::High);
+    Scrubber::joinEnds(low, high);
     form->number(tr("Low Velocity:"), "keyboardLayer.lowVelocity", {.maximum = 127}).enabled("hasKeyRange");
     form->number(tr("High Velocity:"), "keyboardLayer.highVelocity", {.maximum = 127}).enabled("hasKeyRange");
     form->checkBox({}, "keyboardLayer.overridesParentsKeyZone")

@@ -5,6 +5,7 @@
 #include <QCheckBox>
 #include <QComboBox>
 #include <QLabel>
+#include <QLineEdit>
 #include <QPushButton>
 #include <algorithm>
 
@@ -20,6 +21,7 @@
 #include "corvina/Source/Patchlist/Models/WsSet.h"
 #include "corvina/tests/Mixer/ConcertWithEffects.h"
 #include "corvina/tests/Workspace/ConcertWithLayout.h"
+#include "frameworks/Tessel/Scrubber.h"
 #include "platform/model/observing/NotificationCenter.h"
 #include "platform/testing/Screen.h"
 #include "platform/ui/Form.h"
@@ -183,6 +185,42 @@ TEST_F(ChannelInspector, learnsNoMoreKeysAfterEscapeOrWhenTheButtonIsOutOfSight)
         end();
         play(0x90, 30, 100);
         EXPECT_EQ(piano->keyboardLayer()->lowNote(), 40) << name;
+    }
+}
+
+TEST_F(ChannelInspector, anEndOfTheKeyRangeThatIsDraggedTooFarBringsTheOtherOneBack)
+{
+    const auto view = newMIDIInputView(controller);
+    showOnScreen(*view);
+    const auto layer = piano->keyboardLayer();
+    const auto keys = [&] {
+        settle();
+        return std::pair(layer->lowNote(), layer->highNote());
+    };
+    for (const auto& [label, distance, there, back] : {
+             std::tuple("Low Key", -20, std::pair(56, 56), std::pair(36, 50)),
+             std::tuple("High Key", 20, std::pair(30, 30), std::pair(36, 50)),
+         }) {
+        layer->setNoteRange({36, 15});
+        settle();
+        const auto fields = view->findChildren<Scrubber*>();
+        const auto field = std::ranges::find(fields, label, &QWidget::accessibleName);
+        ASSERT_NE(field, fields.end());
+        auto& text = *(*field)->findChild<QLineEdit*>();
+        const QPoint start = text.rect().center();
+        Mouse mouse {text};
+        mouse.press(start);
+        for (int step = 1; step <= 20; ++step) {
+            mouse.move(start + QPoint(0, Scrubber::pixelsPerStep * step * distance / 20));
+            settle();
+        }
+        EXPECT_EQ(keys(), there) << label;
+        for (int step = 19; step >= 0; --step) {
+            mouse.move(start + QPoint(0, Scrubber::pixelsPerStep * step * distance / 20));
+            settle();
+        }
+        EXPECT_EQ(keys(), back) << label;
+        mouse.release(start);
     }
 }
 

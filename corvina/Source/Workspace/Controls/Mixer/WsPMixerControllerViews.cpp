@@ -129,7 +129,7 @@ std::unique_ptr<Form> WsPMixerController::newMappingForm()
 {
     auto form = newForm();
     form->note("mappingText");
-    const auto addRangeRows = [&](const QString& name, const QString& key) {
+    const auto addRangeRows = [&](const QString& name, const QString& key) -> Scrubber& {
         auto* field = new MappingValueField;
         field->setAccessibleName(name);
         QObject::connect(field, &NumberField::taken, form.get(),
@@ -145,9 +145,10 @@ std::unique_ptr<Form> WsPMixerController::newMappingForm()
             .titleFrom(key + "Label")
             .enabled("canEditYRange")
             .shown("showsRangeMenus");
+        return *field;
     };
-    addRangeRows(tr("Range Min:"), "rangeLow");
-    addRangeRows(tr("Range Max:"), "rangeHigh");
+    auto& low = addRangeRows(tr("Range Min:"), "rangeLow");
+    Scrubber::joinEnds(low, addRangeRows(tr("Range Max:"), "rangeHigh"));
     form->number(tr("Velocity Offset:"), "velocityOffset", {.minimum = -127, .maximum = 127})
         .shown("hasVelocityOffset");
     form->checkBox(tr("Invert Parameter Range"), "rangeIsFlipped")
