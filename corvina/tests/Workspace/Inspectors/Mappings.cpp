@@ -165,6 +165,34 @@ TEST_F(MappingInspector, aRangeIsDraggedInTheTableHoweverFarTheMouseGoes)
     EXPECT_EQ(inspector().currentMappingIndex(), 1) << "also by a cell that is disabled";
 }
 
+TEST_F(MappingInspector, anEndOfARangeThatIsDraggedTooFarInTheTableBringsTheOtherOneBack)
+{
+    using enum MappingTableModel::Column;
+    auto& table = dynamic_cast<QTableView&>(*views.mappingTable);
+    table.resize(600, 200);
+    showOnScreen(table);
+    inspector().setRangeLowForMappingIndex(40, 1);
+    inspector().setRangeHighForMappingIndex(50, 1);
+    for (const bool isFlipped : {false, true}) {
+        inspector().setRangeIsFlippedForMappingIndex(isFlipped, 1);
+        for (const auto& [column, direction] : {std::pair(RangeLow, -1), std::pair(RangeHigh, 1)}) {
+            settle();
+            const auto place = table.visualRect(rows().index(1, column)).center();
+            const auto at = [&, way = isFlipped ? -direction : direction](
+                                int steps) { return place + QPoint(0, way * steps * Scrubber::pixelsPerStep); };
+            Mouse mouse {*table.viewport()};
+            mouse.press(place);
+            mouse.move(at(20));
+            EXPECT_EQ(pan->rangeLow(), pan->rangeHigh());
+            mouse.move(at(15));
+            EXPECT_EQ(pan->rangeLow(), pan->rangeHigh());
+            mouse.move(place);
+            mouse.release(place);
+            EXPECT_EQ(std::pair(pan->rangeLow(), pan->rangeHigh()), std::pair(40, 50)) << column << isFlipped;
+        }
+    }
+}
+
 TEST_F(MappingInspector, theGraphPanelEditsTheCurrentMappingWithTheOthersBehindIt)
 {
     const auto light = inspector().mappingGraphImage();

@@ -51,8 +51,8 @@ void WsMappingTableView::mousePressEvent(QMouseEvent* event)
         QTableView::mousePressEvent(event);
 }
 
-WsMappingTableRangeColumn::WsMappingTableRangeColumn(MappingOfRow mappingOfRow, QObject* parent)
-    : QStyledItemDelegate(parent), m_mappingOfRow(std::move(mappingOfRow))
+WsMappingTableRangeColumn::WsMappingTableRangeColumn(MappingOfRow mappingOfRow, int otherColumn, QObject* parent)
+    : QStyledItemDelegate(parent), m_mappingOfRow(std::move(mappingOfRow)), m_otherColumn(otherColumn)
 {
 }
 
@@ -95,6 +95,7 @@ bool WsMappingTableRangeColumn::editorEvent(
     if (event->type() == QEvent::MouseButtonPress && view && (index.flags() & Qt::ItemIsEditable)) {
         m_pressedIndex = index;
         m_pressedView = view;
+        m_otherEndBefore = index.siblingAtColumn(m_otherColumn).data(Qt::EditRole).toInt();
         m_yOfLastStep = static_cast<QMouseEvent*>(event)->pos().y();
         view->viewport()->installEventFilter(this);
     }
@@ -132,4 +133,14 @@ void WsMappingTableRangeColumn::drag(const QMouseEvent& event)
     const double value = m_pressedIndex.data(Qt::EditRole).toDouble() + steps * std::max(increment, 1.0);
     m_pressedView->model()->setData(
         m_pressedIndex, int(std::clamp<double>(value, mapping->minLongValue(), mapping->maxLongValue())), Qt::EditRole);
+    bringBackOtherEnd();
+}
+
+void WsMappingTableRangeColumn::bringBackOtherEnd() const
+{
+    const auto otherEnd = m_pressedIndex.sibling(m_pressedIndex.row(), m_otherColumn);
+    const int dragged = m_pressedIndex.data(Qt::EditRole).toInt(), now = otherEnd.data(Qt::EditRole).toInt();
+    const int end = now > m_otherEndBefore ? std::max(dragged, m_otherEndBefore) : std::min(dragged, m_otherEndBefore);
+    if (now != m_otherEndBefore && now != end)
+        m_pressedView->model()->setData(otherEnd, end, Qt::EditRole);
 }

@@ -32,7 +32,8 @@ class WsMappingTableRangeColumn : public QStyledItemDelegate {
 public:
     // Returns null for a row without a parameter.
     using MappingOfRow = std::function<std::shared_ptr<WsParameterMapping>(int row)>;
-    WsMappingTableRangeColumn(MappingOfRow mappingOfRow, QObject* parent);
+    // `otherColumn` has the other end of the range. An end that is dragged too far takes the other one along, and back.
+    WsMappingTableRangeColumn(MappingOfRow mappingOfRow, int otherColumn, QObject* parent);
 
     QWidget* createEditor(QWidget* parent, const QStyleOptionViewItem& option, const QModelIndex& index) const override;
     void setEditorData(QWidget* editor, const QModelIndex& index) const override;
@@ -46,9 +47,12 @@ protected:
 
 private:
     void drag(const QMouseEvent& event);
+    void bringBackOtherEnd() const;
     std::shared_ptr<WsParameterMapping> mappingAt(const QModelIndex& index) const;
 
     MappingOfRow m_mappingOfRow;
+    const int m_otherColumn;
+    int m_otherEndBefore = 0;  // its value when the drag began
     // The cell whose value is being dragged, wherever the mouse is, and its table.
     QPersistentModelIndex m_pressedIndex;
     QPointer<QAbstractItemView> m_pressedView;

@@ -212,9 +212,10 @@ InspectorMappingTable::InspectorMappingTable(std::shared_ptr<WsPMixerController>
     setAccessibleName(tr("Mappings"));
     setModel(&m_model);
     setItemDelegateForColumn(MappingTableModel::Mapping, new WsMappingPathCell([this](int) { openMapping(); }, this));
-    for (const int column : {MappingTableModel::RangeLow, MappingTableModel::RangeHigh})
-        setItemDelegateForColumn(
-            column, new WsMappingTableRangeColumn([this](int row) { return m_model.mappingAt(row); }, this));
+    const auto mappingOfRow = [this](int row) { return m_model.mappingAt(row); };
+    constexpr int low = MappingTableModel::RangeLow, high = MappingTableModel::RangeHigh;
+    setItemDelegateForColumn(low, new WsMappingTableRangeColumn(mappingOfRow, high, this));
+    setItemDelegateForColumn(high, new WsMappingTableRangeColumn(mappingOfRow, low, this));
     auto* graphs = new WsImageActionCell([this](int) { m_inspector->openGraphPanel(); }, this);
     graphs->setImageAlignment(Qt::AlignCenter);
     setItemDelegateForColumn(MappingTableModel::Transform, graphs);
