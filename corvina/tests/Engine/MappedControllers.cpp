@@ -17,6 +17,7 @@
 #include "corvina/tests/Engine/MappedConcert.h"
 #include "pelionpro/core/PnApplication.h"
 #include "pelionpro/core/PnCallbacks.h"
+#include "pelionpro/core/tests/Catalogue.h"
 #include "pelionpro/core/tests/SquareInstrument.h"
 #include "pelionpro/core/tests/Stage.h"
 #include "platform/testing/Benchmark.h"
@@ -666,6 +667,75 @@ TEST_F(MappedControllers, anEditOfTheStripIsSavedAtOnceForEachPatchThatSharesIt)
     undo.undo();
     EXPECT_EQ(levelIn(patch), 50);
     EXPECT_EQ(levelIn(other), kPnVolumeUnity >> 24) << "undo is one";
+}
+
+TEST_F(MappedControllers, aStripThatWasFadedOutIsHeardInAPatchWithoutAFaderForIt)
+{
+    const auto between = addPatch("Between"), other = addPatch("Other");
+    other->addChannelInteractively(WsChannelAlias::aliasOfChannel(piano), false);
+    const auto fader = addControl(20);
+    addMapping(*patch, fader, valueOf(piano, kPnVolume));
+    using enum PatchChangeBehavior;
+    for (const auto& [behavior, level] : {std::pair {SavedValue, 90}, {Keep, 0}}) {
+        choose(*patch, fader, "patchChangeBehavior", behavior);
+        changeTo(patch);
+        turn(20, 0);
+        changeTo(between);
+        EXPECT_EQ(volume(), 0) << "a chord may ring on there";
+        changeTo(other);
+        EXPECT_EQ(volume(), level) << int(behavior);
+    }
+    changeTo(patch);
+    turn(20, 0);
+    changeTo(between);
+    piano->setLongVolume(50 << 24);
+    changeTo(other);
+    EXPECT_EQ(volume(), 50) << "as it was set in the mixer";
+
+    const auto master = mixer()->masterChannel();
+    addMapping(*patch, addControl(21), valueOf(master, kPnVolume));
+    changeTo(patch);
+    turn(21, 40);
+    changeTo(other);
+    EXPECT_EQ(master->longVolume() >> 24, 40) << "a jump would be heard in the whole hall";
+}
+
+TEST_F(MappedControllers, aSetsStripComesBackAtItsSavedLevelInAPatchThatUsesItsFaderOtherwise)
+{
+    const auto set = ::make<WsSet>(&document);
+    document.concert()->addSet(set);
+    const auto pad = add(WsChannelType::Instrument, set);
+    const auto fader = addControl(20);
+    addMapping(*set, fader, valueOf(pad, kPnVolume));
+    const auto plain = WsPatch::patchWithNameAndDocument("Plain", &document);
+    const auto other = WsPatch::patchWithNameAndDocument("With another target", &document);
+    for (const auto& song : {plain, other})
+        set->addPatch(song);
+    other->engineNode()->parameterMappingMap()->setOverrideForKey(true, fader);
+    addMapping(*other, fader, valueOf(mixer()->masterChannel(), kPnPan));
+    changeTo(plain);
+    turn(20, 0);
+    changeTo(patch);
+    changeTo(other);
+    EXPECT_EQ(pad->longVolume(), kPnVolumeUnity);
+}
+
+TEST_F(MappedPlugIn, aSongPlaysOnInTheNextPatchThatSharesItsStrip)
+{
+    ASSERT_TRUE(piano->setCurrentPlugInIndexForSlot(plugInWithID(kPnPlayback), 0));
+    const auto song = piano->currentPlugInForSlot(0);
+    int play = 0;
+    while (!(song->controlFlags(play) & ControlFlag::LeavesDocumentUnchanged))
+        ASSERT_LT(++play, song->numberOfParams());
+    const auto button = addMapping(*patch, addControl(20),
+        WsPlugInParameterMapping::parameterMappingWithChannelSlotParameterIndex(piano, 0, play));
+    const auto other = addPatch("Other");
+    other->addChannelInteractively(WsChannelAlias::aliasOfChannel(piano), false);
+    changeTo(patch);
+    turn(20, 127);
+    ASSERT_NE(button->longValue(), button->savedValue());
+    changeTo(other);
+    EXPECT_NE(button->longValue(), button->savedValue());
 }
 
 TEST_F(MappedControllers, aSavedMuteSurvivesTheMainThreadsTurn)

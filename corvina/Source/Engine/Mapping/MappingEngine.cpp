@@ -2,13 +2,14 @@
 
 #include <algorithm>
 #include <cmath>
-#include <ranges>
+#include <set>
 
 #include "corvina/Source/Engine/Deliveries.h"
 #include "corvina/Source/Engine/Mapping/ControllerFeedback.h"
 #include "corvina/Source/Engine/Mapping/ControllerInput.h"
 #include "corvina/Source/Engine/Mapping/MappingTableBuilder.h"
 #include "corvina/Source/Engine/PartPlayer.h"
+#include "corvina/Source/Engine/WsChannelEngine.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Engine/WsFolderEngine.h"
 #include "corvina/Source/Mappings/Actions/WsAction.h"
@@ -118,38 +119,19 @@ Source sourceOf(const Control& control, const Record& record)
     return source;
 }
 
-bool canBeRestored(const Record& record)
+bool canBeRestored(const Target& target, const WsParameterMapping& mapping)
 {
-    const auto kind = record.target.kind;
+    const auto kind = target.kind;
     const bool isOfChannel = kind == Target::Kind::Parameter || kind == Target::Kind::Preset
-        || (kind == Target::Kind::Channel && record.target.status != midi::NoteOn);
+        || (kind == Target::Kind::Channel && target.status != midi::NoteOn);
     // The number of a sampler's instrument, for example, depends on which others are loaded.
     constexpr auto flagsOfOthers = ControlFlag::MomentaryFeedback | ControlFlag::NotAutomatable;
-    return isOfChannel && !(record.parameter->controlFlags() & flagsOfOthers);
+    return isOfChannel && !(mapping.controlFlags() & flagsOfOthers);
 }
 
-// The saved values of a set's strips that the patch does not restore, as it uses the set's control otherwise.
-std::vector<Record> unusedRecords(WsNodeEngine& folder, const Control& control, int preferredBehavior)
+bool isExpression(const Target& target)
 {
-    if (control.owner.get() == &folder)
-        return {};
-    std::shared_ptr<WsNodeEngine> owner;
-    const auto mappings = objectsIn<WsMapping>(
-        folder.parameterMappingMap()->effectiveObjectsForKeyReturnedOwner(control.identity, owner));
-    const int own = folder.dictForIdentity(control.identity)->effectiveObjectForKey("patchChangeBehavior").toInt();
-    if (owner.get() != &folder || PatchChangeBehavior(own ? own : preferredBehavior) == PatchChangeBehavior::Keep)
-        return {};
-    std::vector<Record> unused;
-    for (const auto& mapping : mappings) {
-        const auto isSame = [&](const Record& record) { return record.link.mapping()->isEqual(*mapping); };
-        if (std::ranges::any_of(control.records, isSame))
-            continue;
-        const auto record = TableBuilder::createCorvinaMappingForMappingLink({nullptr, mapping, {}, 0, 0});
-        const int32_t value = record.parameter ? record.parameter->savedValue() : -1;
-        if (value >= 0 && value <= record.maxLongValue && canBeRestored(record) && !record.target.isMessage())
-            unused.push_back(record);
-    }
-    return unused;
+    return target.kind == Target::Kind::Parameter && target.slot < 0 && target.index == kPnExpression;
 }
 
 bool changesByItself(const Control& control, const Target& target)
@@ -245,6 +227,7 @@ void MappingEngine::clear()
 {
     while (m_player.takeFlip()) {}
     m_pressedControls.clear();
+    m_movedValues.clear();
     m_formerTable = nullptr;
     m_table = std::make_shared<const Table>();
 }
@@ -306,13 +289,14 @@ void MappingEngine::restoreValues(const Table& table, const std::shared_ptr<WsNo
             entered.push_back(each);
     }
     const auto isEntered = [&](const auto& owner) { return std::ranges::count(entered, owner) > 0; };
+    for (const auto& each : before) {
+        const auto former = each.lock();
+        if (former && std::ranges::none_of(m_enteredNodes, [&](const auto& other) { return other.lock() == former; }))
+            noteMovedValues(*former);
+    }
+    if (node)
+        restoreMovedValues(table, *node);
     const int preferred = UserSettings::standard().intForKey("PatchChangeBehavior");
-    // When a concert opens, the strips around its first patch are as they were when it was saved.
-    if (!before.empty())
-        for (const auto& folder : std::views::reverse(entered))
-            for (const auto& control : table.controls())
-                for (const auto& record : unusedRecords(*folder, *control, preferred))
-                    restoreSavedValue(*control, record, record.parameter->savedValue());
     std::vector<std::function<void()>> matching;
     // Controls that belong to the concert or the set keep their values when patches change, unless the patch has its
     // own.
@@ -328,7 +312,7 @@ void MappingEngine::restoreValues(const Table& table, const std::shared_ptr<WsNo
             continue;
         std::vector<std::shared_ptr<WsParameterMapping>> savedIn;
         for (const auto& record : control->records) {
-            if (!canBeRestored(record)) {
+            if (!record.parameter || !canBeRestored(record.target, *record.parameter)) {
                 savedIn.push_back(nullptr);
                 continue;
             }
@@ -345,6 +329,51 @@ void MappingEngine::restoreValues(const Table& table, const std::shared_ptr<WsNo
     // They come last, as other controls have saved values for the same targets.
     for (const auto& restoreIt : matching)
         restoreIt();
+}
+
+void MappingEngine::noteMovedValues(WsNodeEngine& left)
+{
+    const auto mappings = left.parameterMappingMap();
+    const int preferred = UserSettings::standard().intForKey("PatchChangeBehavior");
+    for (const auto& identity : mappings->nonDefaultEffectiveMappedKeys()) {
+        const int own = left.dictForIdentity(identity)->effectiveObjectForKey("patchChangeBehavior").toInt();
+        const auto behavior = PatchChangeBehavior(own ? own : preferred);
+        if (behavior == PatchChangeBehavior::Keep || behavior == PatchChangeBehavior::MatchHardware)
+            continue;
+        for (const auto& mapping : objectsIn<WsMapping>(mappings->objectsForKey(identity))) {
+            const auto parameter = mapping->parameterMapping();
+            const auto target = parameter ? Target::of(*parameter) : Target();
+            const bool isSound = target.kind == Target::Kind::Parameter && canBeRestored(target, *parameter)
+                && !(parameter->controlFlags() & ControlFlag::LeavesDocumentUnchanged);  // a song plays on
+            if (isSound && parameter->hasSavedValue() && parameter->longValue() != parameter->savedValue())
+                m_movedValues.push_back({parameter, parameter->longValue()});
+        }
+    }
+}
+
+void MappingEngine::restoreMovedValues(const Table& table, const WsNodeEngine& node)
+{
+    // The concert's own strips are never left, so they go on as they are: a volume of the whole hall must not jump.
+    std::set<int32_t> strips;
+    for (const auto& channel : node.effectiveChannelEngines())
+        strips.insert(channel->instID);
+    if (const auto concert = m_engine.concertNode())
+        for (const auto& channel : concert->effectiveChannelEngines())
+            strips.erase(channel->instID);
+    std::erase_if(m_movedValues, [&](const MovedValue& moved) {
+        const auto target = Target::of(*moved.parameter);
+        const bool hasControl = std::ranges::any_of(table.controls(),
+            [&](const auto& control) { return std::ranges::count(control->records, target, &Record::target) > 0; });
+        if (hasControl || !strips.contains(target.destination.strip))
+            return hasControl;
+        // Otherwise it was set in the mixer meanwhile.
+        if (moved.parameter->longValue() == moved.value) {
+            m_outputs.send(target.destination, target.event(moved.parameter->savedValue()), target.slot);
+            if (isExpression(target))
+                m_player.expressionWasRestored(target, moved.value);
+        }
+        return true;
+    });
 }
 
 void MappingEngine::restore(const Control& control, PatchChangeBehavior behavior,
@@ -377,19 +406,15 @@ void MappingEngine::restore(const Control& control, PatchChangeBehavior behavior
                 // Another patch may have sent its own value to the instrument.
                 value = message->currentValueToSave();
             }
-            if (value >= 0)
-                restoreSavedValue(control, record, value);
+            if (value < 0)
+                continue;
+            const int32_t former = record.parameter->longValue();
+            restoreValue(control, record, value);
+            // What the pedal has set follows the pedal, not the saved value.
+            if (isExpression(record.target))
+                m_player.expressionWasRestored(record.target, former);
         }
     }
-}
-
-void MappingEngine::restoreSavedValue(const Control& control, const Record& record, int32_t value)
-{
-    const int32_t former = record.parameter->longValue();
-    restoreValue(control, record, value);
-    // What the pedal has set follows the pedal, not the saved value.
-    if (record.target.kind == Target::Kind::Parameter && record.target.slot < 0 && record.target.index == kPnExpression)
-        m_player.expressionWasRestored(record.target, former);
 }
 
 void MappingEngine::restoreValue(const Control& control, const Record& record, int32_t value)

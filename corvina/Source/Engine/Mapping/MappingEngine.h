@@ -78,10 +78,11 @@ private:
     void didMove(const mapping::Control* control, const mapping::Record& record, mapping::Position position);
 
     void restoreValues(const mapping::Table& table, const std::shared_ptr<WsNodeEngine>& node);
+    void noteMovedValues(WsNodeEngine& left);
+    void restoreMovedValues(const mapping::Table& table, const WsNodeEngine& node);
     // Restores the value that `savedIn` has for each record. Those without a mapping there keep theirs.
     void restore(const mapping::Control& control, mapping::PatchChangeBehavior behavior,
         const std::vector<std::shared_ptr<WsParameterMapping>>& savedIn);
-    void restoreSavedValue(const mapping::Control& control, const mapping::Record& record, int32_t value);
     void restoreValue(const mapping::Control& control, const mapping::Record& record, int32_t value);
     void send(const mapping::Record& record, int32_t value, const std::optional<WsController>& source);
 
@@ -100,5 +101,12 @@ private:
     std::vector<std::pair<mapping::Place, int32_t>> m_restoredMessages;  // in the current table
     std::shared_ptr<const mapping::Table> m_formerTable;      // the MIDI thread may have used it until now
     std::vector<std::weak_ptr<WsNodeEngine>> m_enteredNodes;  // the current one and the folders around it
+    // What controls of nodes that were left have moved. The strip returns to the saved value with the next node that
+    // plays it and has no control for it, which would else be silent after a fade-out.
+    struct MovedValue {
+        std::shared_ptr<WsParameterMapping> parameter;
+        int32_t value = 0;
+    };
+    std::vector<MovedValue> m_movedValues;
     std::vector<std::shared_ptr<const mapping::Control>> m_pressedControls;  // whose buttons hold actions
 };
