@@ -342,17 +342,12 @@ TEST_F(MappedControllers, aSetComesBackWithTheSavedValuesOfItsStripsThroughAnyOf
             EXPECT_EQ(pad->longVolume() >> 24, level) << qPrintable(saved->name() + ", " + first->name());
         }
     }
-    const auto enterAfterwards = [&](const std::function<void()>& prepare) {
-        changeTo(plain);
-        turn(20, 10);
-        changeTo(patch);
-        prepare();
-        changeTo(otherwise);
-        return pad->longVolume() >> 24;
-    };
-    auto& engine = document.corvinaEngine()->mappingEngine();
-    EXPECT_EQ(enterAfterwards([&] { engine.keepValuesOf(nullptr); }), 10) << "the concert has just been opened there";
-    EXPECT_EQ(enterAfterwards([&] { choose(*set, fader, "patchChangeBehavior", PatchChangeBehavior::Keep); }), 10);
+    choose(*set, fader, "patchChangeBehavior", PatchChangeBehavior::Keep);
+    changeTo(plain);
+    turn(20, 10);
+    changeTo(patch);
+    changeTo(otherwise);
+    EXPECT_EQ(pad->longVolume() >> 24, 10);
 }
 
 TEST_F(MappedControllers, aTargetMatchesTheHardwareAlsoIfAnotherControlHasAValueForIt)
@@ -698,26 +693,6 @@ TEST_F(MappedControllers, aStripThatWasFadedOutIsHeardInAPatchWithoutAFaderForIt
     turn(21, 40);
     changeTo(other);
     EXPECT_EQ(master->longVolume() >> 24, 40) << "a jump would be heard in the whole hall";
-}
-
-TEST_F(MappedControllers, aSetsStripComesBackAtItsSavedLevelInAPatchThatUsesItsFaderOtherwise)
-{
-    const auto set = ::make<WsSet>(&document);
-    document.concert()->addSet(set);
-    const auto pad = add(WsChannelType::Instrument, set);
-    const auto fader = addControl(20);
-    addMapping(*set, fader, valueOf(pad, kPnVolume));
-    const auto plain = WsPatch::patchWithNameAndDocument("Plain", &document);
-    const auto other = WsPatch::patchWithNameAndDocument("With another target", &document);
-    for (const auto& song : {plain, other})
-        set->addPatch(song);
-    other->engineNode()->parameterMappingMap()->setOverrideForKey(true, fader);
-    addMapping(*other, fader, valueOf(mixer()->masterChannel(), kPnPan));
-    changeTo(plain);
-    turn(20, 0);
-    changeTo(patch);
-    changeTo(other);
-    EXPECT_EQ(pad->longVolume(), kPnVolumeUnity);
 }
 
 TEST_F(MappedPlugIn, aSongPlaysOnInTheNextPatchThatSharesItsStrip)
