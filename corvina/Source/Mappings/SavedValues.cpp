@@ -73,12 +73,15 @@ WsChannels editedChannels(WsAbstractChannel& channel)
 
 }  // namespace
 
-void save(WsParameterMapping& mapping) { mapping.setSavedValue(mapping.currentValueToSave()); }
+void save(WsParameterMapping& mapping)
+{
+    mapping.setSavedValue(startsPlayback(mapping) ? 0 : mapping.currentValueToSave());
+}
 
 void saveAll(const WsAbstractNode& node)
 {
     for (const auto& parameter : parametersOf(node))
-        save(*parameter);
+        parameter->setSavedValue(parameter->currentValueToSave());
 }
 
 SavedForNow::SavedForNow(const WsNodes& nodes)

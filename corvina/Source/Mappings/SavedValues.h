@@ -20,9 +20,11 @@ class WsParameterMapping;
 
 namespace savedValues {
 
+// Call for a new mapping. If it starts a song or a loop, this is saved as stopped, even if the user has just started it
+// to teach its button.
 void save(WsParameterMapping& mapping);
 // Saves the values of everything that screen controls drive in the node and in the folders around it, even where the
-// node uses a control otherwise.
+// node uses a control otherwise. A song that plays begins with the patch from now on.
 void saveAll(const WsAbstractNode& node);
 // Lets nodes be copied, or written to a file, as they sound: if the patch that is played is among them, its saved values
 // are those that are heard until the end of this object.

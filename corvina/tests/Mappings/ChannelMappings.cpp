@@ -463,11 +463,12 @@ TEST_F(SavedValues, beginASongAgainButNoRecordingOfALoop)
     ASSERT_TRUE(strip->setCurrentPlugInIndexForSlot(plugInWithID(kPnLoopback), 1));
     const Key button("Button");
     for (const auto& [control, saved] : {std::pair<int32_t, int32_t> {Loopback::Play, 1}, {Loopback::Record, 0}}) {
-        patch->setParameterMappingsForPluginIdentity(
-            {WsPlugInParameterMapping::parameterMappingWithChannelSlotParameterIndex(strip, 1, control)}, button);
-        const auto parameter = patch->mappingForPluginIdentityAtIndex(button, 0)->parameterMapping();
         PnStripSetParam(document.pelionDocument(), strip->instID(), 1, control, 1);
+        patch->setMappingAtIndexForPluginIdentity(
+            WsPlugInParameterMapping::parameterMappingWithChannelSlotParameterIndex(strip, 1, control), 0, button);
+        const auto parameter = patch->mappingForPluginIdentityAtIndex(button, 0)->parameterMapping();
         ASSERT_EQ(parameter->longValue(), 1);
+        EXPECT_EQ(parameter->savedValue(), 0) << "it was only clicked to teach a button: " << control;
         savedValues::saveAll(*patch);
         EXPECT_EQ(parameter->savedValue(), saved) << control;
     }
