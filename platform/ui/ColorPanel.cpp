@@ -75,7 +75,13 @@ protected:
     }
 
 private:
-    void updateEnabled() { setEnabled(m_owner && m_owner->isVisible() && m_owner->isEnabled()); }
+    // The window itself stays enabled: it also takes Escape and the shortcuts of the main window, such as Panic.
+    void updateEnabled()
+    {
+        const bool isUsed = m_owner && m_owner->isVisible() && m_owner->isEnabled();
+        for (auto* child : findChildren<QWidget*>(Qt::FindDirectChildrenOnly))
+            child->setEnabled(isUsed);
+    }
 
     // "Pick Screen Color" changes the current color with each movement of the mouse, until the user clicks.
     bool isPicking() const { return mouseGrabber() == this; }

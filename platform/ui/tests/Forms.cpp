@@ -382,18 +382,21 @@ TEST_F(Forms, PassTheColorPanelOnToTheNextInspector)
     edit({piano});
     color->click();
     auto* panel = form.findChild<QColorDialog*>();
+    const auto* choice = panel->findChild<QPushButton*>();
     color->hide();
-    EXPECT_TRUE(eventually([&] { return !panel->isEnabled(); })) << "its changes would not be seen";
+    EXPECT_TRUE(eventually([&] { return !choice->isEnabled(); })) << "its changes would not be seen";
     Form next(&form);
     next.color("Color:", "color");
     next.setObject(organ);
     next.show();
-    EXPECT_TRUE(eventually([&] { return panel->isEnabled(); }));
+    EXPECT_TRUE(eventually([&] { return choice->isEnabled(); }));
     panel->setCurrentColor(Qt::green);
     EXPECT_EQ(organ->color, QColor(Qt::green));
     EXPECT_EQ(piano->color, QColor(Qt::red));
     next.setEnabled(false);
-    EXPECT_TRUE(eventually([&] { return !panel->isEnabled(); }));
+    EXPECT_TRUE(eventually([&] { return !choice->isEnabled(); }));
+    QTest::keyClick(panel->windowHandle(), Qt::Key_Escape);
+    EXPECT_FALSE(panel->isVisible()) << "its window still takes keys";
 }
 
 TEST_F(Forms, TakeOnlyTheColorThatIsClickedOnTheScreen)
