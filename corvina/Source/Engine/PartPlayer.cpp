@@ -212,10 +212,10 @@ void PartPlayer::handOverPedals()
     updateHolding();
 }
 
-// When the user filters out or transforms a control, or changes the keyboard of a channel, the pedal may no longer
-// bring the channel back from its last position. The channel comes to rest, and then takes the position of all that
-// still moves its expression or modulation. With a new graph, it only takes these positions. Anything else, such as its
-// volume, waits until the control moves.
+// When the user filters out or transforms a control, or a channel is played from another keyboard or port, the pedal
+// may no longer bring the channel back from its last position. The channel comes to rest, and then takes the position
+// of all that still moves its expression or modulation. With a new graph, it only takes these positions. Anything else,
+// such as its volume, waits until the control moves.
 void PartPlayer::restChangedChannels()
 {
     for (auto& moved : m_movedChannels) {
@@ -225,7 +225,7 @@ void PartPlayer::restChangedChannels()
             if (!moved.isOf(part))
                 continue;
             controller = MovedChannel::atRest;
-            if (part.keyboardIndex == moved.keyboardIndex && !isFiltered(*part.channel, moved.event)) {
+            if (part.hears(moved.input) && !isFiltered(*part.channel, moved.event)) {
                 const auto output = outputOf(*part.channel, moved.event);
                 controller = output.data1;
                 hasNewGraph = output.value != moved.value && isFollowed(controller) && !canBeHeld(moved.event);
@@ -427,8 +427,7 @@ void PartPlayer::controlPart(const Part& part, const MIDIInput& input, const CEv
             return;
     }
     if (isFollowed(event) || isFollowed(output)) {
-        noteMoved({input, withoutFrame(event), part.channel->number, destination, part.keyboardIndex, output.data1,
-            output.value, m_moves});
+        noteMoved({input, withoutFrame(event), part.channel->number, destination, output.data1, output.value, m_moves});
     }
     send(destination, output);
 }

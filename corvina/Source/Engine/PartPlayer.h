@@ -120,7 +120,6 @@ private:
         CEv event;  // the pedal's last one
         uint32_t channelNumber = 0;
         PartDestination destination;
-        int32_t keyboardIndex = 0;
         int32_t controller = 0;  // as the channel received it; atRest if the channel no longer depends on the pedal
         int32_t value = 0;       // as the channel received it
         uint64_t lastMove = 0;   // see m_moves

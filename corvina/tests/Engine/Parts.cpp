@@ -624,6 +624,24 @@ TEST_F(Parts, channelsThatAPedalCanNoLongerMoveComeToRest)
     EXPECT_EQ(take(), "1:b0 11 127") << "the other keyboard has a pedal of its own";
 }
 
+TEST_F(Parts, aKeyboardThatReplacesAnotherIsNotSilencedByThePedalOfTheFormer)
+{
+    add(*first, 1);
+    const auto connect = [&](WsMIDIPortReference port) {
+        const auto identity = std::make_shared<WsPluginIdentity>();
+        setup = make<WsHardwareSetup>();
+        setup->addKeyboardIdentity(identity);
+        setup->setPluginIdentityForController(identity, WsController(port, 0, 0, WsController::KeyboardRange));
+        perform(*first);
+        return take();
+    };
+    connect(upper);
+    play({0xB0, 11, 0});
+    player.endPort(upper);
+    EXPECT_EQ(connect(upper), "") << "its cable was loose";
+    EXPECT_EQ(connect(lower), "1:b0 11 127");
+}
+
 TEST_F(Parts, aPedalThatMovesTheLevelThroughTheTransformLeavesNoStripSilent)
 {
     const auto channel = add(*first, 1);
