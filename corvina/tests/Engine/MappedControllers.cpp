@@ -695,22 +695,27 @@ TEST_F(MappedControllers, aStripThatWasFadedOutIsHeardInAPatchWithoutAFaderForIt
     EXPECT_EQ(master->longVolume() >> 24, 40) << "a jump would be heard in the whole hall";
 }
 
-TEST_F(MappedPlugIn, aSongPlaysOnInTheNextPatchThatSharesItsStrip)
+TEST_F(MappedPlugIn, aPlugInPlaysOnInTheNextPatchThatSharesItsStrip)
 {
+    constexpr int gain = 1;  // stands for the Play button of a looper, which need not be marked as one
     ASSERT_TRUE(piano->setCurrentPlugInIndexForSlot(plugInWithID(kPnPlayback), 0));
+    ASSERT_TRUE(piano->setCurrentPlugInIndexForSlot(plugIn("GAIN"), 1));
     const auto song = piano->currentPlugInForSlot(0);
     int play = 0;
     while (!(song->controlFlags(play) & ControlFlag::LeavesDocumentUnchanged))
         ASSERT_LT(++play, song->numberOfParams());
-    const auto button = addMapping(*patch, addControl(20),
-        WsPlugInParameterMapping::parameterMappingWithChannelSlotParameterIndex(piano, 0, play));
     const auto other = addPatch("Other");
     other->addChannelInteractively(WsChannelAlias::aliasOfChannel(piano), false);
-    changeTo(patch);
-    turn(20, 127);
-    ASSERT_NE(button->longValue(), button->savedValue());
-    changeTo(other);
-    EXPECT_NE(button->longValue(), button->savedValue());
+    for (const auto& [slot, parameter] : {std::pair {0, play}, {1, gain}}) {
+        const auto button = addMapping(*patch, addControl(20 + slot),
+            WsPlugInParameterMapping::parameterMappingWithChannelSlotParameterIndex(piano, slot, parameter));
+        button->setSavedValue(0);
+        changeTo(patch);
+        turn(20 + slot, 127);
+        ASSERT_GT(button->longValue(), 0);
+        changeTo(other);
+        EXPECT_GT(button->longValue(), 0) << slot;
+    }
 }
 
 TEST_F(MappedControllers, aSavedMuteSurvivesTheMainThreadsTurn)

@@ -119,14 +119,14 @@ Source sourceOf(const Control& control, const Record& record)
     return source;
 }
 
-bool canBeRestored(const Target& target, const WsParameterMapping& mapping)
+bool canBeRestored(const Record& record)
 {
-    const auto kind = target.kind;
+    const auto kind = record.target.kind;
     const bool isOfChannel = kind == Target::Kind::Parameter || kind == Target::Kind::Preset
-        || (kind == Target::Kind::Channel && target.status != midi::NoteOn);
+        || (kind == Target::Kind::Channel && record.target.status != midi::NoteOn);
     // The number of a sampler's instrument, for example, depends on which others are loaded.
     constexpr auto flagsOfOthers = ControlFlag::MomentaryFeedback | ControlFlag::NotAutomatable;
-    return isOfChannel && !(mapping.controlFlags() & flagsOfOthers);
+    return isOfChannel && !(record.parameter->controlFlags() & flagsOfOthers);
 }
 
 bool isExpression(const Target& target)
@@ -312,7 +312,7 @@ void MappingEngine::restoreValues(const Table& table, const std::shared_ptr<WsNo
             continue;
         std::vector<std::shared_ptr<WsParameterMapping>> savedIn;
         for (const auto& record : control->records) {
-            if (!record.parameter || !canBeRestored(record.target, *record.parameter)) {
+            if (!canBeRestored(record)) {
                 savedIn.push_back(nullptr);
                 continue;
             }
@@ -343,9 +343,9 @@ void MappingEngine::noteMovedValues(WsNodeEngine& left)
         for (const auto& mapping : objectsIn<WsMapping>(mappings->objectsForKey(identity))) {
             const auto parameter = mapping->parameterMapping();
             const auto target = parameter ? Target::of(*parameter) : Target();
-            const bool isSound = target.kind == Target::Kind::Parameter && canBeRestored(target, *parameter)
-                && !(parameter->controlFlags() & ControlFlag::LeavesDocumentUnchanged);  // a song plays on
-            if (isSound && parameter->hasSavedValue() && parameter->longValue() != parameter->savedValue())
+            // Plug-ins go on as they are, such as a looper that plays.
+            const bool isOfStrip = target.kind == Target::Kind::Parameter && target.slot < 0;
+            if (isOfStrip && parameter->hasSavedValue() && parameter->longValue() != parameter->savedValue())
                 m_movedValues.push_back({parameter, parameter->longValue()});
         }
     }
