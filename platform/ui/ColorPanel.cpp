@@ -97,6 +97,7 @@ private:
         if (isPicking())
             return;
         removeEventFilter(this);
+        updateEnabled();  // the dialog has enabled its buttons
         if (std::exchange(m_isPickingCancelled, false))
             showColor(m_ownersColor);
         else if (m_ownersColor != currentColor())

@@ -9,6 +9,7 @@
 #include <QLabel>
 #include <QPushButton>
 #include <QSlider>
+#include <algorithm>
 
 #include "platform/model/undo/UndoManager.h"
 #include "platform/model/values/Object.h"
@@ -404,10 +405,9 @@ TEST_F(Forms, TakeOnlyTheColorThatIsClickedOnTheScreen)
     edit({piano});
     color->click();
     auto* panel = form.findChild<QColorDialog*>();
-    for (auto* button : panel->findChildren<QPushButton*>()) {
-        if (button->text().contains("Pick"))
-            button->click();
-    }
+    const auto buttons = panel->findChildren<QPushButton*>();
+    auto* pick = *std::ranges::find_if(buttons, [](auto* button) { return button->text().contains("Pick"); });
+    pick->click();
     ASSERT_EQ(QWidget::mouseGrabber(), panel);
     Mouse mouse(*panel);
     for (const int x : {40, 80, 5}) {
@@ -419,6 +419,12 @@ TEST_F(Forms, TakeOnlyTheColorThatIsClickedOnTheScreen)
     settle();
     EXPECT_EQ(piano->writes, "color ");
     EXPECT_EQ(piano->color, panel->currentColor());
+
+    pick->click();
+    color->setEnabled(false);
+    mouse.click({5, 40});
+    settle();
+    EXPECT_FALSE(pick->isEnabled());
 }
 
 TEST_F(Forms, GiveNotesTheRoomThatTheirTextNeeds)
