@@ -26,6 +26,10 @@ public:
         });
         for (auto* button : findChildren<QPushButton*>())
             connect(button, &QPushButton::clicked, this, &Panel::watchPicking);
+        for (auto* child : findChildren<QWidget*>()) {
+            if (child->metaObject()->indexOfSignal("selected(int,int)") >= 0)  // a table of colors
+                child->installEventFilter(this);
+        }
     }
 
     void setOwner(QWidget* owner, const QColor& color, Take take)
@@ -68,6 +72,9 @@ protected:
         case QEvent::KeyPress:
             if (isPicking())
                 QMetaObject::invokeMethod(this, &Panel::takePickedColor, Qt::QueuedConnection);
+            else if (event->type() == QEvent::MouseButtonRelease && isTableInUse(receiver))
+                QMetaObject::invokeMethod(
+                    this, [this, shown = currentColor()] { takeShownColor(shown); }, Qt::QueuedConnection);
             break;
         default: break;
         }
@@ -81,6 +88,18 @@ private:
         const bool isUsed = m_owner && m_owner->isVisible() && m_owner->isEnabled();
         for (auto* child : findChildren<QWidget*>(Qt::FindDirectChildrenOnly))
             child->setEnabled(isUsed);
+    }
+
+    bool isTableInUse(const QObject* receiver) const
+    {
+        return receiver->parent() == this && static_cast<const QWidget*>(receiver)->isEnabled();
+    }
+
+    // The dialog does not report a click on the color that it already shows. But a text can have other colors, too.
+    void takeShownColor(const QColor& shown)
+    {
+        if (currentColor() == shown)
+            giveToOwner();
     }
 
     // "Pick Screen Color" changes the current color with each movement of the mouse, until the user clicks.

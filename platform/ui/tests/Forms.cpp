@@ -400,6 +400,30 @@ TEST_F(Forms, PassTheColorPanelOnToTheNextInspector)
     EXPECT_FALSE(panel->isVisible()) << "its window still takes keys";
 }
 
+TEST_F(Forms, TakeTheShownColorWhenItIsClickedInTheColorPanel)
+{
+    piano->color = Qt::white;
+    edit({piano});
+    color->click();
+    auto* panel = form.findChild<QColorDialog*>();
+    const auto children = panel->findChildren<QWidget*>();
+    auto* table = *std::ranges::find_if(
+        children, [](auto* child) { return child->metaObject()->indexOfSignal("selected(int,int)") >= 0; });
+    const QPoint white(table->width() - 5, table->height() - 5);
+    Mouse(*table).click(white);
+    settle();
+    EXPECT_EQ(piano->writes, "color ") << "parts of a text can have another color";
+    Mouse(*table).click({5, 5});
+    settle();
+    EXPECT_EQ(piano->color, QColor(Qt::black));
+    EXPECT_EQ(piano->writes, "color color ");
+    color->setEnabled(false);
+    settle();
+    Mouse(*table).click({5, 5});
+    settle();
+    EXPECT_EQ(piano->writes, "color color ");
+}
+
 TEST_F(Forms, TakeOnlyTheColorThatIsClickedOnTheScreen)
 {
     edit({piano});
