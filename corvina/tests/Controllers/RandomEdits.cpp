@@ -11,6 +11,7 @@
 
 #include "corvina/Source/Controllers/Document/WsDocumentController.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
+#include "corvina/Source/Engine/Mapping/MappingEngine.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Mappings/Actions/WsActionParameterMapping.h"
 #include "corvina/Source/Mappings/Channel/WsBaseplateParameterMapping.h"
@@ -630,6 +631,33 @@ TEST_F(RandomEdits, areShownByTheMixer)
     });
     settings.remove("channelStripVisibleMask_1");
     settings.remove("ShowSignalFlow");
+}
+
+using StageKeys = RandomEdits;
+
+TEST_F(StageKeys, bringsBackEachPatchWhateverItsControlsHaveMoved)
+{
+    newConcert();
+    const auto engine = document->corvinaEngine();
+    for (const auto& patch : document->concert()->patches()) {
+        const auto soundAfterReturn = [&] {
+            for (const auto& node : {Node(document->concert()), patch}) {
+                go(node);
+                engine->corvinaConfiguration().update(WsCorvinaConfiguration::PatchChange);
+            }
+            wait();
+            ConcertState sound;
+            for (const auto& channel : patch->channels())
+                describeStrip(*channel, channel->name(), sound);
+            return sound;
+        };
+        const auto before = soundAfterReturn();
+        const auto table = engine->mappingEngine().table();
+        for (const auto& control : table->controls())
+            if (control->owner == patch->engineNode())
+                document->workspaceManager()->setParameterMappingFromPluginIdentityToValue(control->identity, 0.9F);
+        EXPECT_EQ(differences(soundAfterReturn(), before), "") << patch->name().toStdString();
+    }
 }
 
 }  // namespace

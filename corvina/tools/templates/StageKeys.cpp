@@ -182,6 +182,11 @@ struct StageKeys : TemplateConcert {
                 WsPlugInParameterMapping::parameterMappingWithChannelSlotParameterIndex(last, 0, control));
             look(knobs.at(i++), blue, label);
         }
+        // A longer attack also lengthens that of soft notes, which has to become shorter again, too.
+        patch->setMappingAtIndexForPluginIdentity(
+            WsPlugInParameterMapping::parameterMappingWithChannelSlotParameterIndex(
+                last, 0, kControlEnv2AttackVelocity),
+            1, knobs.at(2)->identity());
         const std::pair<const char*, int32_t> mixed[] = {{"Delay", BaseplateParameter::SendVolume + delay},
             {"Reverb", BaseplateParameter::SendVolume + reverb}, {"Pan", BaseplateParameter::Pan}};
         for (int i = 5; const auto& [label, parameter] : mixed) {
