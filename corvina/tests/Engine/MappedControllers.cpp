@@ -695,6 +695,22 @@ TEST_F(MappedControllers, aStripThatWasFadedOutIsHeardInAPatchWithoutAFaderForIt
     EXPECT_EQ(master->longVolume() >> 24, 40) << "a jump would be heard in the whole hall";
 }
 
+TEST_F(MappedControllers, aStripKeepsItsLevelIfTheConcertUsesTheFadersOfThePatchesOtherwise)
+{
+    const auto other = addPatch("Other");
+    other->addChannelInteractively(WsChannelAlias::aliasOfChannel(piano), false);
+    const auto fader = addControl(20);
+    addMapping(*patch, fader, valueOf(piano, kPnVolume));
+    document.concert()->engineNode()->parameterMappingMap()->setOverrideForKey(true, fader);
+    addMapping(*document.concert(), fader, valueOf(mixer()->masterChannel(), kPnPan));
+    changeTo(other);
+    piano->setLongVolume(50 << 24);
+    for (const auto& node : {patch, other}) {
+        changeTo(node);
+        EXPECT_EQ(volume(), 50) << node->name().toStdString();
+    }
+}
+
 TEST_F(MappedPlugIn, aPlugInPlaysOnInTheNextPatchThatSharesItsStrip)
 {
     constexpr int gain = 1;  // stands for the Play button of a looper, which need not be marked as one

@@ -338,9 +338,12 @@ void MappingEngine::noteMovedValues(WsNodeEngine& left)
     for (const auto& identity : mappings->nonDefaultEffectiveMappedKeys()) {
         const int own = left.dictForIdentity(identity)->effectiveObjectForKey("patchChangeBehavior").toInt();
         const auto behavior = PatchChangeBehavior(own ? own : preferred);
-        if (behavior == PatchChangeBehavior::Keep || behavior == PatchChangeBehavior::MatchHardware)
+        std::shared_ptr<WsNodeEngine> owner;
+        const auto inForce = mappings->effectiveObjectsForKeyReturnedOwner(identity, owner);
+        if (owner.get() != &left || behavior == PatchChangeBehavior::Keep
+            || behavior == PatchChangeBehavior::MatchHardware)
             continue;
-        for (const auto& mapping : objectsIn<WsMapping>(mappings->objectsForKey(identity))) {
+        for (const auto& mapping : objectsIn<WsMapping>(inForce)) {
             const auto parameter = mapping->parameterMapping();
             const auto target = parameter ? Target::of(*parameter) : Target();
             // Plug-ins go on as they are, such as a looper that plays.
