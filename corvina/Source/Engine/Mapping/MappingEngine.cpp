@@ -82,12 +82,6 @@ bool isFollowedInParts(const Control& control, const Target& target)
         && (target.index == midi::Expression || target.index == midi::Modulation);
 }
 
-// A message that was never sent has no value to save, and must not get one by being shown released.
-bool hasValue(const Record& record)
-{
-    return record.parameter && (!record.target.isMessage() || record.parameter->currentValueToSave() >= 0);
-}
-
 size_t indexIn(const Control& control, const Record& record) { return size_t(&record - control.records.data()); }
 
 bool haveSameMappings(const Control& a, const Control& b)
@@ -253,7 +247,9 @@ void MappingEngine::takeOver(const Control& control, const Control* before, bool
         if (!isNew)
             control.shownValues[index] = before->shownValues[index].load();
         const bool isFollowed = isFollowedInParts(control, record.target);
-        const bool isReleased = control.tellsRelease() && position == 0 && record.isMomentary && hasValue(record);
+        // A message that was never sent has no value to save, and must not get one here.
+        const bool isReleased = control.tellsRelease() && position == 0 && record.isMomentary && record.parameter
+            && (!record.target.isMessage() || record.parameter->currentValueToSave() >= 0);
         const bool showsHardware = isFollowed || isReleased || record.target.kind == Target::Kind::PassThrough;
         if (before && isNew && isKnown && showsHardware) {
             noteSentValue(record, record.output(position));
@@ -335,7 +331,7 @@ void MappingEngine::noteMovedValues(WsNodeEngine& left)
 {
     const auto mappings = left.parameterMappingMap();
     const int preferred = UserSettings::standard().intForKey("PatchChangeBehavior");
-    for (const auto& identity : mappings->nonDefaultEffectiveMappedKeys()) {
+    for (const auto& identity : mappings->allKeys()) {
         const int own = left.dictForIdentity(identity)->effectiveObjectForKey("patchChangeBehavior").toInt();
         const auto behavior = PatchChangeBehavior(own ? own : preferred);
         std::shared_ptr<WsNodeEngine> owner;
@@ -367,8 +363,10 @@ void MappingEngine::restoreMovedValues(const Table& table, const WsNodeEngine& n
         const auto target = Target::of(*moved.parameter);
         const bool hasControl = std::ranges::any_of(table.controls(),
             [&](const auto& control) { return std::ranges::count(control->records, target, &Record::target) > 0; });
-        if (hasControl || !strips.contains(target.destination.strip))
-            return hasControl;
+        if (hasControl)
+            return true;
+        if (!strips.contains(target.destination.strip))
+            return false;
         // Otherwise it was set in the mixer meanwhile.
         if (moved.parameter->longValue() == moved.value) {
             m_outputs.send(target.destination, target.event(moved.parameter->savedValue()), target.slot);

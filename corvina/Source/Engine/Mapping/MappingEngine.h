@@ -101,8 +101,8 @@ private:
     std::vector<std::pair<mapping::Place, int32_t>> m_restoredMessages;  // in the current table
     std::shared_ptr<const mapping::Table> m_formerTable;      // the MIDI thread may have used it until now
     std::vector<std::weak_ptr<WsNodeEngine>> m_enteredNodes;  // the current one and the folders around it
-    // What controls of nodes that were left have moved. The strip returns to the saved value with the next node that
-    // plays it and has no control for it, which would else be silent after a fade-out.
+    // Strips' values that controls had moved when their node was left. The next node that plays the strip, but has no
+    // control for the value, brings back the saved one. Otherwise a strip that was faded out would stay silent there.
     struct MovedValue {
         std::shared_ptr<WsParameterMapping> parameter;
         int32_t value = 0;
