@@ -2,6 +2,7 @@
 
 #include "corvina/Source/Foundation/WsTypeAdditions.h"
 #include "corvina/Source/Mixer/Models/DfPlugIn.h"
+#include "frameworks/KxDSP/Loops/Loopback.h"
 #include "platform/base/Log.h"
 #include "platform/midi/Midi.h"
 #include "platform/model/archives/Coder.h"
@@ -141,9 +142,8 @@ int32_t WsPlugInParameterMapping::actualLongValue() const
 
 int32_t WsPlugInParameterMapping::currentValueToSave() const
 {
-    constexpr int32_t record = 4;
     const auto target = plugIn();
-    return target && target->plugInID() == kPnLoopback && index() == record ? 0 : longValue();
+    return target && target->plugInID() == kPnLoopback && index() == Loopback::Record ? 0 : longValue();
 }
 
 int32_t WsPlugInParameterMapping::maxLongValue() const
