@@ -143,6 +143,7 @@ WsMixerViewController::StripControllers WsMixerViewController::stripControllersF
             return std::ranges::any_of(ownChannels, [&](const auto& own) { return own->originalChannel() == channel; });
         };
         auto heard = WsMixerModelController::channelsPlayingIn(*node);
+        // All outputs belong to the concert. Only those that are played into are shown.
         heard.removeIf([](const auto& channel) { return WsChannelTypeIsGlobal(channel->type()); });
         for (const auto& channel : WsChannels(heard))
             for (const auto& next : channel->signalFlowChannels())
@@ -153,7 +154,7 @@ WsMixerViewController::StripControllers WsMixerViewController::stripControllersF
                 && (m_debugShowsBuses || !channel->isBus()))
                 flow.append(channel);
         const auto master = m_document->mixerModel()->masterChannel();
-        if (master && !node->isConcert() && settings.boolForKey("ShowMasterInSignalFlow") && !flow.contains(master)
+        if (master && !node->isConcert() && settings.boolForKey("ShowMasterInSignalFlow")
             && (!flow.isEmpty() || settings.boolForKey("AlwaysShowMaster")))
             flow.append(master);
         channels += flow;
