@@ -53,5 +53,5 @@ private:
     Scrubber* m_otherEnd = nullptr;  // null if this is not the end of a range
     bool m_isLowEnd = false;
     double m_otherEndBefore = 0;  // its value when the drag began
-    double m_otherEndNow = 0;
+    double m_otherEndNow = 0;     // its field may not show it yet
 };
