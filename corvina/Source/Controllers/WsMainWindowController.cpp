@@ -123,8 +123,9 @@ void WsMainWindowController::windowDidLoad()
     Commands::setOwner(this, m_browserController.get());
     auto* exchange = new ExchangeCommands(*this, *m_browserController);
     new DebugCommands(*this, *exchange);
-    // An empty layout cannot be played yet.
-    const bool isEmpty = m_standardWorkspaceController->objectsTypesAndPositions().isEmpty();
+    // An empty layout has to be built first. One that could not be read only looks empty.
+    const bool isEmpty = m_standardWorkspaceController->objectsTypesAndPositions().isEmpty()
+        && !document->workspaceManager()->hasUnreadLayout();
     setWindowMode(isEmpty && UserSettings::standard().boolForKey("openEmptyConcertsInLayout") ? Layout : Edit);
     QTimer::singleShot(0, document, &WsDocument::autoDeviceAssignment);
 }

@@ -6,6 +6,7 @@
 
 #include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Controllers/Document/WsDocumentController.h"
+#include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "corvina/Source/Engine/WsNodeEngine.h"
 #include "corvina/Source/Mappings/WsHardwareSetup.h"
 #include "corvina/Source/Mappings/WsNoParameterMapping.h"
@@ -77,6 +78,19 @@ TEST_F(DamagedConcerts, keepTheirMappingsWhileTheLayoutCannotBeRead)
         EXPECT_EQ(mappingsOf(*mended)->_dictionaryEntries().size(), 1) << name;
         mended->close();
     }
+}
+
+TEST_F(DamagedConcerts, canBePlayedAtOnceWhileTheLayoutCannotBeRead)
+{
+    folder.write("Live.concert/workspace.layout/setup.layout", "damaged");
+    UserSettings::standard().setValue(true, "openEmptyConcertsInLayout");
+    const AlertAnswer answer("OK");
+    auto* document = open();
+    ASSERT_TRUE(document);
+    document->showWindows();
+    EXPECT_EQ(document->mainWindowController()->windowMode(), WsWindowMode::Edit) << "the layout mode is silent";
+    document->close();
+    UserSettings::standard().remove("openEmptyConcertsInLayout");
 }
 
 // Such a concert opens as a new, untitled one.
