@@ -10,6 +10,7 @@
 #include "corvina/Source/Workspace/Standard/Workspace/Events/WsMouseEvent.h"
 #include "corvina/tests/Workspace/ConcertWithLayout.h"
 #include "platform/model/archives/KeyedArchiver.h"
+#include "platform/testing/Eventually.h"
 #include "platform/ui/Form.h"
 
 namespace {
@@ -137,10 +138,18 @@ TEST_F(Selector, playsWhatIsDoubleClickedAlsoIfTheListScrollsMeanwhile)
 {
     for (const char* name : {"Choir", "Bells"})
         set->addPatch(WsPatch::patchWithNameAndDocument(name, &document));
-    settle();
-    click(pixelOfRow(4, 0.75F));
-    EXPECT_EQ(document.currentNode()->name(), "Pad");
-    click(pixelOfRow(4, 0.75F));  // so quickly that the list has not moved yet
+    // So quickly that the list has hardly moved yet. On a busy machine this can take several attempts.
+    EXPECT_TRUE(eventually([&] {
+        select(patch);
+        settle();
+        const auto start = std::chrono::steady_clock::now();
+        stage().calculate();
+        click(pixelOfRow(4, 0.75F));
+        EXPECT_EQ(document.currentNode()->name(), "Pad");
+        tick();  // the list begins to move
+        click(pixelOfRow(4, 0.75F));
+        return std::chrono::steady_clock::now() - start < std::chrono::milliseconds(30);
+    }));
     EXPECT_EQ(document.currentNode()->name(), "Pad");
     settle();
     click(pixelOfRow(4, 0.75F), 2);
