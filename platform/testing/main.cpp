@@ -68,6 +68,7 @@ int main(int argc, char** argv)
     setenv("LV2_PATH", "", 1);  // no test tries all that is installed here
 #if defined(QT_WIDGETS_LIB)
     const VirtualScreen screen;
+    QCoreApplication::setAttribute(Qt::AA_DontCreateNativeWidgetSiblings);  // as in the program
     QApplication application(argc, argv);
 #elif defined(QT_CORE_LIB)
     QCoreApplication application(argc, argv);

@@ -61,6 +61,7 @@ WsMainWindowController::WsMainWindowController()
     });
     m_toolBar->setMovable(false);
     m_toolBar->setContextMenuPolicy(Qt::PreventContextMenu);
+    m_toolBar->setAttribute(Qt::WA_NativeWindow);  // or its second row would open behind the stage
     mainWindow()->addToolBar(m_toolBar);
     addMainMenu(*mainWindow());
     // Alt, and Escape in a menu, would leave the keyboard with the menu bar, but a performer's pedal sends keys, too.

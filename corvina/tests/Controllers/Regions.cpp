@@ -1,11 +1,14 @@
 // The regions of the main window: their sizes, their dividers, and where the keyboard goes.
 #include <gtest/gtest.h>
 
+#include <QToolButton>
+
 #include "corvina/Source/Controllers/Focus/WsLayoutController.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "corvina/Source/Workspace/Standard/Window/WsPerformanceView.h"
 #include "corvina/tests/Mixer/OpenConcert.h"
 #include "platform/testing/Screen.h"
+#include "platform/ui/ToolBar.h"
 
 namespace {
 
@@ -113,6 +116,22 @@ TEST_F(Regions, giveWayInASmallerWindowTheWiderFirst)
     resizeTo(600, 200);
     EXPECT_EQ(controller->window()->width(), 277 + 610 + 224 + 24);
     EXPECT_GE(center().height(), 281);
+}
+
+TEST_F(Regions, areCoveredByTheSecondRowOfTheToolBarInANarrowWindow)
+{
+    resizeTo(0, 800);
+    auto& toolBar = *controller->window()->findChild<ToolBar*>();
+    auto* more = toolBar.findChild<QToolButton*>("qt_toolbar_ext_button");
+    ASSERT_TRUE(more && more->isVisible());
+    const int stage = view->topCenterView()->mapTo(controller->window(), QPoint(center().width() / 2, 0)).x();
+    more->click();
+    EXPECT_TRUE(eventually([&] {
+        settle();
+        const auto bar = screenOf(toolBar);
+        const auto lowest = [&](int x) { return bar.pixel(x, bar.height() - 3); };
+        return toolBar.geometry().bottom() > view->y() + 30 && lowest(stage) == lowest(bar.width() - 50);
+    }));
 }
 
 TEST_F(Regions, comeBackAsTheyWereAfterPerforming)
