@@ -1,8 +1,10 @@
 #include "corvina/Source/Mappings/SavedValues.h"
 
 #include <algorithm>
+#include <array>
 #include <set>
 
+#include "corvina/Source/Engine/Mapping/MappingTable.h"
 #include "corvina/Source/Mappings/Channel/WsAbstractChannelParameterMapping.h"
 #include "corvina/Source/Mappings/Channel/WsDirectToChannelMIDIParameterMapping.h"
 #include "corvina/Source/Mappings/WsParameterMapping.h"
@@ -10,6 +12,8 @@
 #include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
 #include "corvina/Source/Models/ConcertDocument.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractFolder.h"
+#include "corvina/Source/Patchlist/Models/WsReversingHierarchicalDictionary.h"
+#include "platform/model/application/UserSettings.h"
 
 namespace savedValues {
 
@@ -44,7 +48,7 @@ bool startsPlayback(const WsParameterMapping& mapping)
 }
 
 // In the channel's node, and in the played patch if it is inside: it can drive the channel, too.
-void saveWhere(const WsChannels& channels, const auto& isMeant)
+void visitParameters(const WsChannels& channels, const auto& visit)
 {
     for (const auto& channel : channels) {
         const auto top = channel->parent();
@@ -53,9 +57,17 @@ void saveWhere(const WsChannels& channels, const auto& isMeant)
         for (; node != top->parent(); node = node->parent())
             for (const auto& mappings : node->parameterMappingsForChannel(*channel))
                 for (const auto& mapping : mappings)
-                    if (const auto parameter = mapping->parameterMapping(); parameter && isMeant(*parameter))
-                        save(*parameter);
+                    if (const auto parameter = mapping->parameterMapping())
+                        visit(*parameter);
     }
+}
+
+void saveWhere(const WsChannels& channels, const auto& isMeant)
+{
+    visitParameters(channels, [&](WsParameterMapping& parameter) {
+        if (isMeant(parameter))
+            save(parameter);
+    });
 }
 
 // Each patch that shares a strip has its own saved values, so an edit only changes those of the played patches. But a
@@ -72,6 +84,14 @@ WsChannels editedChannels(WsAbstractChannel& channel)
 }
 
 }  // namespace
+
+bool areRestored(const WsAbstractNode& node, const Key& control)
+{
+    const auto settings = node.engineNode()->dictForIdentity(control);
+    const int own = settings->effectiveObjectForKey("patchChangeBehavior").toInt();
+    const int behavior = own ? own : UserSettings::standard().intForKey("PatchChangeBehavior");
+    return mapping::PatchChangeBehavior(behavior) != mapping::PatchChangeBehavior::Keep;
+}
 
 void save(WsParameterMapping& mapping)
 {
@@ -127,6 +147,39 @@ void didEditPlugIn(WsAbstractChannel& channel, int slot, std::optional<int32_t> 
     });
 }
 
+void didSaveConcert(const WsNodes& nodes)
+{
+    for (const auto& node : nodes) {
+        const auto mappings = node->engineNode()->parameterMappingMap()->_dictionaryEntries();
+        for (const auto& [control, list] : mappings.asKeyValueRange()) {
+            const bool areTheyRestored = areRestored(*node, control);
+            for (const auto& parameter : objectsIn<WsAbstractChannelParameterMapping>(list.toList())) {
+                parameter->setResetValue(parameter->savedValue());
+                parameter->setHasResetValue(areTheyRestored && parameter->hasSavedValue());
+            }
+        }
+    }
+}
+
+std::map<std::pair<int32_t, int32_t>, int32_t> valuesToCompare(WsAbstractChannel& channel)
+{
+    constexpr auto sideEffects =
+        ControlFlag::LeavesDocumentUnchanged | ControlFlag::MomentaryFeedback | ControlFlag::NotAutomatable;
+    // Comparing leaves a strip muted, and its expression to the pedal.
+    constexpr std::array<int32_t, 3> ofBoth {
+        BaseplateParameter::Solo, BaseplateParameter::Mute, BaseplateParameter::Expression};
+    std::map<std::pair<int32_t, int32_t>, int32_t> values;
+    visitParameters(editedChannels(channel), [&](const WsParameterMapping& mapping) {
+        const auto kind = mapping.kind();
+        const bool isCompared = kind == Bypass || (kind == Baseplate && !std::ranges::count(ofBoth, mapping.index()))
+            || (kind == PlugInParameter && !(mapping.controlFlags() & sideEffects));
+        const auto* parameter = dynamic_cast<const WsAbstractChannelParameterMapping*>(&mapping);
+        if (isCompared && parameter && parameter->hasResetValue())
+            values.try_emplace({mapping.slot(), mapping.index()}, parameter->resetValue());
+    });
+    return values;
+}
+
 void didAddAlias(const std::shared_ptr<WsAbstractChannel>& alias)
 {
     saveWhere({alias}, [](const WsParameterMapping& mapping) { return !startsPlayback(mapping); });
@@ -134,7 +187,13 @@ void didAddAlias(const std::shared_ptr<WsAbstractChannel>& alias)
 
 void didReplaceStrip(WsAbstractChannel& channel)
 {
-    saveWhere(heldChannels(channel), [](const WsParameterMapping& mapping) { return mapping.hasSavedValue(); });
+    visitParameters(heldChannels(channel), [](WsParameterMapping& mapping) {
+        if (!mapping.hasSavedValue())
+            return;
+        save(mapping);
+        if (auto* parameter = dynamic_cast<WsAbstractChannelParameterMapping*>(&mapping))
+            parameter->setHasResetValue(false);
+    });
 }
 
 }  // namespace savedValues

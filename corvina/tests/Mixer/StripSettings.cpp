@@ -400,6 +400,30 @@ TEST_F(StripSettings, areSavedAsTheyAreHeard)
     EXPECT_EQ(soundOf(voice), "Old -6 dB at 90");
 }
 
+TEST_F(StripSettings, areComparedWithTheValuesThatReturnWithThePatch)
+{
+    const auto voice = addVoice();
+    patch->setMappingAtIndexForPluginIdentity(
+        WsBaseplateParameterMapping::mappingWithChannelParameterIndex(voice, kPnVolume), 0, "Knob");
+    const auto saved = voice->longVolume();
+    const auto play = [&](int32_t volume) {
+        PnStripSetParam(document.pelionDocument(), voice->instID(), -1, kPnVolume, volume);
+    };
+    voice->setIntPan(10);
+    play(30 << 24);
+    mixer()->concertWasSaved();  // while another patch is played
+    play(saved);
+
+    voice->setIntPan(20);
+    for (const int32_t edited : {saved, 50 << 24}) {
+        voice->setLongVolume(edited);
+        voice->setCompareActive(true);
+        EXPECT_EQ(std::pair(voice->longVolume(), voice->intPan()), std::pair(saved, 10));
+        voice->setCompareActive(false);
+        EXPECT_EQ(std::pair(voice->longVolume(), voice->intPan()), std::pair(edited, 20));
+    }
+}
+
 TEST_F(StripSettings, areComparedWithoutLoadingASampleAgain)
 {
     const auto piano = addSampler(patch);

@@ -11,6 +11,7 @@
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Engine/WsMIDILayer.h"
 #include "corvina/Source/Mappings/Channel/WsBaseplateParameterMapping.h"
+#include "corvina/Source/Mappings/SavedValues.h"
 #include "corvina/Source/Mappings/WsHardwareSetup.h"
 #include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
@@ -76,13 +77,10 @@ QString tr(const char* text) { return QCoreApplication::translate("WsDocument", 
 // levels. Switches stay as they are, as the mixer shows them.
 void restoreLevelsOfDeletedControls(const WsAbstractNode& node, const WsHardwareSetup& layout, PNDOCUMENT project)
 {
-    const int preferred = UserSettings::standard().intForKey("PatchChangeBehavior");
     const auto mappings = node.engineNode()->parameterMappingMap()->_dictionaryEntries();
     const KeySet controls(mappings.keyBegin(), mappings.keyEnd());
     for (const auto& control : controls - layout.pluginIdentitiesFiltering(controls)) {
-        const auto settings = node.engineNode()->dictForIdentity(control);
-        const int own = settings->effectiveObjectForKey("patchChangeBehavior").toInt();
-        if (mapping::PatchChangeBehavior(own ? own : preferred) == mapping::PatchChangeBehavior::Keep)
+        if (!savedValues::areRestored(node, control))
             continue;
         for (const auto& level : objectsIn<WsBaseplateParameterMapping>(mappings[control].toList())) {
             const auto channel = node.channelForChannelID(*level->channelID());
@@ -343,6 +341,7 @@ void WsDocument::readContents(Coder& coder, const FileWrapper& package)
             node->optimizeNode();
         m_layoutProxyNode->optimizeNode();
     }
+    savedValues::didSaveConcert(concert->allNodes());
 
     m_corvinaEngine->corvinaConfiguration().startWithTimeOf(*concert->engineNode());
     setCurrentNode(current);

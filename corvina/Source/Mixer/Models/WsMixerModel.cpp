@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "corvina/Source/Mappings/SavedValues.h"
 #include "corvina/Source/Mixer/Models/ChannelStripSetting.h"
 #include "corvina/Source/Mixer/Models/WsChannelAlias.h"
 #include "corvina/Source/Mixer/Models/WsConcreteChannel.h"
@@ -241,6 +242,7 @@ void WsMixerModel::concertWasSaved()
 {
     for (const auto& channel : std::as_const(m_channels))
         ChannelStripSetting::of(*channel).keepSound(*channel);
+    savedValues::didSaveConcert(m_document->concert()->allNodes());
 }
 
 void WsMixerModel::endComparing()
