@@ -1,7 +1,6 @@
 #include "corvina/Source/Mappings/SavedValues.h"
 
 #include <algorithm>
-#include <array>
 #include <set>
 
 #include "corvina/Source/Engine/Mapping/MappingTable.h"
@@ -165,13 +164,12 @@ std::map<std::pair<int32_t, int32_t>, int32_t> valuesToCompare(WsAbstractChannel
 {
     constexpr auto sideEffects =
         ControlFlag::LeavesDocumentUnchanged | ControlFlag::MomentaryFeedback | ControlFlag::NotAutomatable;
-    // Comparing leaves a strip muted, and its expression to the pedal.
-    constexpr std::array<int32_t, 3> ofBoth {
-        BaseplateParameter::Solo, BaseplateParameter::Mute, BaseplateParameter::Expression};
     std::map<std::pair<int32_t, int32_t>, int32_t> values;
     visitParameters(editedChannels(channel), [&](const WsParameterMapping& mapping) {
         const auto kind = mapping.kind();
-        const bool isCompared = kind == Bypass || (kind == Baseplate && !std::ranges::count(ofBoth, mapping.index()))
+        // The expression is the pedal's.
+        const bool isCompared = kind == Bypass
+            || (kind == Baseplate && mapping.index() != BaseplateParameter::Expression)
             || (kind == PlugInParameter && !(mapping.controlFlags() & sideEffects));
         const auto* parameter = dynamic_cast<const WsAbstractChannelParameterMapping*>(&mapping);
         if (isCompared && parameter && parameter->hasResetValue())

@@ -405,6 +405,8 @@ TEST_F(StripSettings, areComparedWithTheValuesThatReturnWithThePatch)
     const auto voice = addVoice();
     patch->setMappingAtIndexForPluginIdentity(
         WsBaseplateParameterMapping::mappingWithChannelParameterIndex(voice, kPnVolume), 0, "Knob");
+    patch->setMappingAtIndexForPluginIdentity(
+        WsBaseplateParameterMapping::mappingWithChannelParameterIndex(voice, kPnMute), 0, "Button");
     const auto saved = voice->longVolume();
     const auto play = [&](int32_t volume) {
         PnStripSetParam(document.pelionDocument(), voice->instID(), -1, kPnVolume, volume);
@@ -415,13 +417,21 @@ TEST_F(StripSettings, areComparedWithTheValuesThatReturnWithThePatch)
     play(saved);
 
     voice->setIntPan(20);
+    voice->setMuted(true);
     for (const int32_t edited : {saved, 50 << 24}) {
         voice->setLongVolume(edited);
         voice->setCompareActive(true);
         EXPECT_EQ(std::pair(voice->longVolume(), voice->intPan()), std::pair(saved, 10));
+        EXPECT_TRUE(voice->isMuted());
         voice->setCompareActive(false);
         EXPECT_EQ(std::pair(voice->longVolume(), voice->intPan()), std::pair(edited, 20));
     }
+
+    ASSERT_EQ(voice->saveChannelStripToFile(pathOf("Edited")), std::nullopt);
+    ASSERT_TRUE(load(voice, pathOf("Edited")));
+    voice->setLongVolume(20 << 24);
+    voice->setCompareActive(true);
+    EXPECT_EQ(voice->longVolume(), 50 << 24) << "now it is compared with the setting";
 }
 
 TEST_F(StripSettings, areComparedWithoutLoadingASampleAgain)
