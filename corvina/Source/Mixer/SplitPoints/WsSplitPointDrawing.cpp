@@ -175,7 +175,7 @@ void WsSplitPointView::drawNearestEdges(QPainter& painter) const
 {
     if (m_trackedKey < 0 || m_nearestEnds.empty())
         return;
-    const auto& [nearest, isHighNote] = m_nearestEnds.back();
+    const auto& [nearest, isHighNote, otherEnd] = m_nearestEnds.back();
     const auto drawEdge = [&, toEdge = isHighNote ? 1 : 0](int note, const QColor& color) {
         const int edge = keyPlaces::notePosition(note + toEdge);
         painter.fillRect(QRectF(edge, 0, 1, keyboardOrigin().y() - 2), color);

@@ -36,6 +36,16 @@ QRectF columns(int from, int to, double y)
     return {left, y, keyPlaces::notePosition(to) - left + 1, double(rowHeight)};
 }
 
+// An end that is dragged beyond the other one takes it along. On the way back, the other one returns as far as its
+// place before the drag, `otherEnd`.
+void bringBackOtherEnd(WsKeyboardLayer& layer, bool isHighNote, int otherEnd)
+{
+    if (isHighNote)
+        layer.setLowNote(std::min(otherEnd, layer.highNote()));
+    else
+        layer.setHighNote(std::max(otherEnd, layer.lowNote()));
+}
+
 }  // namespace
 
 WsSplitPointView::WsSplitPointView(std::shared_ptr<WsSplitPointController> controller)
@@ -164,8 +174,11 @@ void WsSplitPointView::calculateNearestEnds()
             best = distance;
             m_nearestEnds.clear();
         }
-        if (distance == best && std::ranges::find(m_nearestEnds, shown.stored, &LayerEnd::layer) == m_nearestEnds.end())
-            m_nearestEnds.push_back({shown.stored, toLow == toHigh ? toHigh > 0 : toHigh == best});
+        if (distance != best || std::ranges::find(m_nearestEnds, shown.stored, &LayerEnd::layer) != m_nearestEnds.end())
+            continue;
+        const bool isHighNote = toLow == toHigh ? toHigh > 0 : toHigh == best;
+        m_nearestEnds.push_back(
+            {shown.stored, isHighNote, isHighNote ? shown.stored->lowNote() : shown.stored->highNote()});
     }
 }
 
@@ -196,6 +209,7 @@ void WsSplitPointView::pressLayer(const Area& area, Qt::KeyboardModifiers modifi
     if (isAlternate(modifiers) && area.mode == SplitPointEditHighNote)
         m_press->mode = SplitPointEditHighNoteSmart;
     m_press->layer = area.layer->stored;
+    m_press->otherEnd = m_press->mode == SplitPointEditLowNote ? m_press->layer->highNote() : m_press->layer->lowNote();
     m_blockSelectionUpdate = true;
     updateCursor(m_press->mouse, modifiers);
     m_controller->selectChannelStrip(*m_press->layer);  // this may replace the layers
@@ -277,8 +291,10 @@ void WsSplitPointView::transformLayer()
 {
     using Controller = WsSplitPointController;
     if (m_press->mode == SplitPointEditKeyboard) {
-        for (const auto& end : m_nearestEnds)
-            Controller::setEndNoteForLayersIsHighNote(m_trackedKey, {end.layer}, end.isHighNote);
+        for (const auto& [layer, isHighNote, otherEnd] : m_nearestEnds) {
+            Controller::setEndNoteForLayersIsHighNote(m_trackedKey, {layer}, isHighNote);
+            bringBackOtherEnd(*layer, isHighNote, otherEnd);
+        }
     } else if (m_press->layer) {
         const int notes = int(std::nearbyint(m_press->deltaX / keyPlaces::columnWidth));
         if (notes == 0)
@@ -286,9 +302,15 @@ void WsSplitPointView::transformLayer()
         m_press->deltaX -= notes * keyPlaces::columnWidth;
         auto& layer = *m_press->layer;
         switch (m_press->mode) {
-        case SplitPointEditLowNote: Controller::transformLowNote(layer, notes); break;
+        case SplitPointEditLowNote:
+            Controller::transformLowNote(layer, notes);
+            bringBackOtherEnd(layer, false, m_press->otherEnd);
+            break;
         case SplitPointEditLowNoteSmart: Controller::transformLowNoteSmart(layer, notes); break;
-        case SplitPointEditHighNote: Controller::transformHighNote(layer, notes); break;
+        case SplitPointEditHighNote:
+            Controller::transformHighNote(layer, notes);
+            bringBackOtherEnd(layer, true, m_press->otherEnd);
+            break;
         case SplitPointEditHighNoteSmart: Controller::transformHighNoteSmart(layer, notes); break;
         default: Controller::moveLayer(layer, notes);
         }

@@ -72,12 +72,14 @@ private:
     struct LayerEnd {
         Layer layer;
         bool isHighNote = false;
+        int otherEnd = 0;  // before the edit
     };
     struct Press {
         SplitPointEdit mode = SplitPointEditNone;
         Layer layer;        // null while keys are edited
         QPointF mouse;      // the last position
         double deltaX = 0;  // the distance that has not moved the layer by a whole note yet
+        int otherEnd = 0;   // of the layer whose end is dragged, before the edit
     };
 
     // ---- Positions ----

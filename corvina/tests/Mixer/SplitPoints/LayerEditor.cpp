@@ -116,6 +116,29 @@ TEST_F(LayerEditor, theEndsOfABarTrimItAndGrowItWithAlternate)
     EXPECT_EQ(high->keyboardLayer()->highNoteSmart(), 3) << "it has an end of its own now";
 }
 
+TEST_F(LayerEditor, anEndThatIsDraggedTooFarBringsTheOtherOneBack)
+{
+    const QPoint outward(4, 0);
+    const struct {
+        const char* what;
+        QPoint from, to;
+    } drags[] = {
+        {"the low end of the bar", at(36, low) - outward, at(70, low)},
+        {"the high end of the bar", at(59, low) + outward, at(20, low)},
+        {"the key next to the low end", onKey(36), onKey(70)},
+    };
+    for (const auto& [what, from, to] : drags) {
+        mouse().move(from);
+        mouse().press(from);
+        mouse().move(to);
+        EXPECT_EQ(low->keyboardLayer()->lowNote(), low->keyboardLayer()->highNote()) << what;
+        mouse().move(from);
+        mouse().release(from);
+        settle();
+        EXPECT_EQ(rangeOf(low), "36-59") << what;
+    }
+}
+
 TEST_F(LayerEditor, aBarDoesNotPassTheEndOfTheKeyboard)
 {
     drag(at(10, shared), at(5, shared));
