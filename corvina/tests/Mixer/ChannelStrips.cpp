@@ -76,6 +76,24 @@ TEST_F(ChannelStrips, metersFollowTheNoteAlsoWhileAFaderIsHeld)
     EXPECT_TRUE(isUpToDate(pane));
 }
 
+TEST_F(ChannelStrips, aSlowlyTurnedKnobGoesAsFarBothWays)
+{
+    const auto start = middleOf("Pan");
+    Mouse mouse {strip()};
+    mouse.press(start);
+    const auto turn = [&](int from, int to) {
+        for (int y = from; y != to;) {
+            y += from < to ? 1 : -1;
+            mouse.move(start - QPoint(0, y));
+        }
+        return piano->intPan();
+    };
+    EXPECT_EQ(turn(0, 21), 10);
+    EXPECT_EQ(turn(21, 0), 0);
+    EXPECT_EQ(turn(0, -21), -10);
+    mouse.release(start);
+}
+
 TEST_F(ChannelStrips, takeTypedValues)
 {
     piano->setLongVolume(PnEvent_AutomationDbToVolume(-12.3F));

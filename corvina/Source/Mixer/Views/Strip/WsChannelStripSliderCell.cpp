@@ -118,13 +118,13 @@ void WsChannelStripSliderCell::continueTracking(QPointF point)
 {
     if (!m_isTracking)
         return;
-    const int steps = int(std::floor((m_trackingY - point.y()) / trackingDivisor));
+    const int steps = int((m_trackingY - point.y()) / trackingDivisor);
     if (steps == 0 && m_kind != Fader)
         return;
     if (const double value = std::clamp(valueAt(steps), m_minValue, m_maxValue); value != m_value)
         take(value);
     if (m_kind != Fader) {
-        m_trackingY = point.y();
+        m_trackingY -= steps * trackingDivisor;
         m_trackingValue = m_value;
     }
 }
