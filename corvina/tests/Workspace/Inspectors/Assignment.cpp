@@ -295,8 +295,10 @@ TEST_F(Assignment, severalControlsAreEditedAsOne)
     const auto withKeyboard = make<WsMultipleSelectionLayoutController>(
         document, QList<QVariantMap> {knob->extendedObjectType(), board->extendedObjectType()});
     withKeyboard->setValueForKey(2, "channelIndex");
-    EXPECT_EQ(inspector().midiChannel(), 1);
-    EXPECT_EQ(board->controller()->midiChannel(), 1) << "their menus begin with different channels";
+    EXPECT_EQ(inspector().midiChannel(), 2);
+    EXPECT_EQ(board->controller()->midiChannel(), 2) << "their menus begin with different channels";
+    EXPECT_EQ(withKeyboard->valueForKey("channelList"), board->controller()->valueForKey("channelList"))
+        << "a keyboard cannot be unassigned";
     both->clear();
     withKeyboard->clear();
 }

@@ -215,10 +215,10 @@ QVariant WsMultipleSelectionLayoutController::valueForKey(const QString& key) co
     if (key == "isOutputAvailable" && isMultiple(valueForKey("outputDeviceList")))
         return false;
     if (key == "channelList")
-        return channelTitles(WsPAssignmentController::unassignedChannel, midiPort());
+        return channelTitles(firstChannel(), midiPort());
     if (key == "channelIndex") {
         const auto channel = valueForKey("midiChannel");
-        return isMultiple(channel) ? channel : channel.toInt() - WsPAssignmentController::unassignedChannel;
+        return isMultiple(channel) ? channel : std::max(channel.toInt() - firstChannel(), 0);
     }
     const auto& inspectors = inspectorsWithKey(key);
     if (inspectors.empty())
@@ -239,8 +239,8 @@ bool WsMultipleSelectionLayoutController::setValueForKey(const QVariant& value, 
         const bool isNote = isOfNote(*inspectors.front());
         std::erase_if(inspectors, [&](const auto& inspector) { return isOfNote(*inspector) != isNote; });
     }
+    const int channel = value.toInt() + firstChannel();
     for (const auto& inspector : inspectors) {
-        const int channel = value.toInt() + WsPAssignmentController::unassignedChannel;
         if (auto* assigned = dynamic_cast<WsPAssignmentController*>(inspector.get()); assigned && key == "channelIndex")
             assigned->setMidiChannel(channel);
         else if (auto* keyboard = dynamic_cast<WsPMIDIChannelController*>(inspector.get());
@@ -250,6 +250,18 @@ bool WsMultipleSelectionLayoutController::setValueForKey(const QVariant& value, 
             inspector->setValueForKey(value, key);
     }
     return !inspectors.empty();
+}
+
+// "Unassigned" is offered only if the inspector of each control offers it. Keyboards and drum pads always listen.
+int WsMultipleSelectionLayoutController::firstChannel() const
+{
+    const auto canBeUnassigned = [](const auto& inspector) {
+        const auto* assigned = dynamic_cast<const WsPAssignmentController*>(inspector.get());
+        return assigned && assigned->firstChannel() == WsPAssignmentController::unassignedChannel;
+    };
+    return std::ranges::all_of(inspectorsWithKey("channelIndex"), canBeUnassigned)
+        ? WsPAssignmentController::unassignedChannel
+        : 0;
 }
 
 WsMIDIPortReference WsMultipleSelectionLayoutController::midiPort() const

@@ -50,6 +50,7 @@ private:
     bool isOffered(const QString& key) const;
     const Inspectors& inspectorsWithKey(const QString& key) const;
     QVariant mostFrequentColor(const QString& key) const;
+    int firstChannel() const;
     WsMIDIPortReference midiPort() const;
     void observe(WsDocument& document);
 

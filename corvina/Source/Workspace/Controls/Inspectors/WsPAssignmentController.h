@@ -57,6 +57,7 @@ public:
     virtual void setMidiPort(WsMIDIPortReference port);
     // From unassignedChannel, or 0 for all channels, to 16.
     static constexpr int unassignedChannel = -1;
+    virtual int firstChannel() const { return unassignedChannel; }
     QStringList channelList() const;
     int channelIndex() const;
     void setChannelIndex(int index) { setMidiChannel(firstChannel() + index); }
@@ -107,8 +108,6 @@ public:
 
 protected:
     void awakeLayoutInspector() override;
-    // The lowest channel of the menu.
-    virtual int firstChannel() const { return unassignedChannel; }
 
 private:
     std::shared_ptr<WsLayoutProxy> layout() const;
