@@ -1,6 +1,7 @@
 #include <QAbstractButton>
 #include <QAction>
 #include <QClipboard>
+#include <QLineEdit>
 #include <QMenu>
 #include <QMimeData>
 #include <QScrollBar>
@@ -674,6 +675,12 @@ TEST_F(StageInWindow, hardwareLabelsAreAddedOneAfterTheOther)
         EXPECT_FALSE(knob->showObjectName());
         EXPECT_TRUE(Commands::send("addHardwareLabelToNextObject", &view()));
         EXPECT_TRUE(knob->showObjectName());
+        endAction();
+        const auto* field = qobject_cast<QLineEdit*>(QApplication::focusWidget());
+        ASSERT_TRUE(field) << "the label can be typed at once";
+        QTest::keyClicks(QApplication::focusWidget(), "Encoder");
+        QTest::keyClick(QApplication::focusWidget(), Qt::Key_Return);
+        EXPECT_EQ(knob->objectName(), "Encoder");
     }
     EXPECT_TRUE(knobs[1]->isSelectedPlugin());
 }

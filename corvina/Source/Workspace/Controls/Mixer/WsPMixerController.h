@@ -88,6 +88,7 @@ public:
 
     // The rows of the layout's inspector for the hardware label.
     static void addHardwareLabelRows(Form& form);
+    static constexpr char hardwareLabelField[] = "hardwareLabelField";  // the object name of its text field
 
     // ---- The node's settings ---------------------------------------------------------------------------------------
 

@@ -37,7 +37,9 @@ void typeWhenChecked(const FormRow& checkBox, const FormRow& text)
 void WsPMixerController::addHardwareLabelRows(Form& form)
 {
     auto& shows = form.checkBox(tr("Show Hardware Label"), "showObjectName");
-    typeWhenChecked(shows, form.text(tr("Hardware Label:"), "objectName").enabled("showObjectName"));
+    auto& text = form.text(tr("Hardware Label:"), "objectName").enabled("showObjectName");
+    text.field()->setObjectName(hardwareLabelField);
+    typeWhenChecked(shows, text);
 }
 
 std::unique_ptr<QWidget> WsPMixerController::newLayoutView()

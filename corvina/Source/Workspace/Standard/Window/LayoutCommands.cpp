@@ -5,6 +5,7 @@
 
 #include "corvina/Source/Workspace/Controls/Base/WsPluginController.h"
 #include "corvina/Source/Workspace/Controls/Base/WsPluginFactory.h"
+#include "corvina/Source/Workspace/Controls/Mixer/WsPMixerController.h"
 #include "corvina/Source/Workspace/Palette/WsLiftStampBoard.h"
 #include "corvina/Source/Workspace/Standard/Window/WsInsertView.h"
 #include "corvina/Source/Workspace/Standard/Window/WsPerformanceView.h"
@@ -205,8 +206,16 @@ void LayoutCommands::addHardwareLabelToNextObject(QObject*)
         return;
     m_controller.selectNextObject();
     const auto next = workspace()->activePluginElement();
-    if (const auto inspector = next ? next->controller() : nullptr; inspector && inspector->hasKey("showObjectName"))
-        inspector->setValueForKey(true, "showObjectName");
+    const auto inspector = next ? next->controller() : nullptr;
+    if (!inspector || !inspector->setValueForKey(true, "showObjectName"))
+        return;
+    const auto type = [this] {
+        const auto* stage = m_controller.insertView();
+        if (auto* field =
+                stage ? stage->window()->findChild<QWidget*>(WsPMixerController::hardwareLabelField) : nullptr)
+            field->setFocus(Qt::TabFocusReason);  // selects the text
+    };
+    QMetaObject::invokeMethod(this, type, Qt::QueuedConnection);  // the menu first gives the focus back to the stage
 }
 
 void LayoutCommands::alignHorizontalLeft(QObject*) { perform(&WsStandardWorkspace::alignHorizontalLeft); }
