@@ -139,6 +139,8 @@ FormRow& FormRow::titleFrom(const QString& key)
             box->setText(value.toString());
         else if (m_label)
             m_label->setText(value.toString());
+        if (!m_field->accessibleName().isEmpty())
+            m_field->setAccessibleName(value.toString());
     });
     return *this;
 }

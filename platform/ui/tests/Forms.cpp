@@ -352,6 +352,13 @@ TEST_F(Forms, ShowLongTextsWholeInNarrowPanes)
     EXPECT_GE(box->width(), box->sizeHint().width());
 }
 
+TEST_F(Forms, TellScreenReadersTheTitleThatAFieldHasNow)
+{
+    auto* named = field<ColorWell>(form.color("Color:", "color").titleFrom("name"));
+    edit({piano});
+    EXPECT_EQ(named->accessibleName(), "Piano");
+}
+
 TEST_F(Forms, ShareOneColorPanel)
 {
     edit({piano});
