@@ -11,6 +11,7 @@
 #include "corvina/Source/Engine/WsMIDINames.h"
 #include "corvina/Source/Engine/WsMIDIPorts.h"
 #include "corvina/Source/Foundation/WsTypeAdditions.h"
+#include "pelionpro/core/Strips/PnEvent.h"
 #include "pelionpro/ui/NoteFormatter.h"
 #include "platform/base/Log.h"
 #include "platform/model/application/UserSettings.h"
@@ -79,6 +80,16 @@ const char* nameOfMessage(int32_t controllerID)
         return "Reset";
     default:
         return nullptr;
+    }
+}
+
+// Where a control stands that has not moved yet: as new strips do.
+int32_t valueInNewStrip(int32_t controllerID)
+{
+    switch (controllerID) {
+    case midi::Volume: return kPnVolumeUnity >> 24;
+    case midi::Expression: return midi::highestValue;
+    default: return 0;
     }
 }
 
@@ -333,10 +344,10 @@ void WsController::fixControllerRange()
     m_minValue = 0;
     m_steps = 1 << m_bits;
     m_maxValue = m_steps - 1;
-    if (m_value < 0) {  // at rest: expression is then full, as in the strips
-        const bool isExpression = m_controllerID == midi::Expression && midiStatus() == midi::ControlChange;
-        m_value = autoCenters() ? m_steps / 2 : isExpression ? m_maxValue : 0;
-    }
+    if (m_value < 0 && autoCenters())
+        m_value = m_steps / 2;
+    else if (m_value < 0)
+        m_value = midiStatus() == midi::ControlChange ? valueInNewStrip(m_controllerID) : 0;
     m_value = std::min(m_value, m_maxValue);
 }
 

@@ -116,7 +116,7 @@ TEST_F(Controllers, restWhereNewStripsHaveTheirValues)
 {
     constexpr int32_t balance = 8;
     const std::pair<int32_t, int32_t> cases[] {
-        {midi::Pan, 64}, {balance, 64}, {midi::Expression, 127}, {midi::Modulation, 0}};
+        {midi::Pan, 64}, {balance, 64}, {midi::Volume, 90}, {midi::Expression, 127}, {midi::Modulation, 0}};
     for (const auto& [controllerID, value] : cases)
         EXPECT_EQ(WsController(port, 1, controllerID, WsController::Absolute, -1).value(), value)
             << "controller " << controllerID;
