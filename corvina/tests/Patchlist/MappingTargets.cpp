@@ -150,6 +150,32 @@ TEST_F(MappingTargets, aRowThatWasJustClickedMapsNothingInTheNextPatch)
     EXPECT_TRUE(staysTrue([&] { return stored(*knob)->kind() == unmapped; }, std::chrono::milliseconds(800)));
 }
 
+TEST_F(MappingTargets, foldersStayOpenWhileTheUserLooksForATargetAndPlays)
+{
+    inspect(*knob);
+    const auto channel = piano->name() + " (1)";
+    clickRow(browser(), channel, 0);
+    clickRow(browser(), "Gainer", 1);
+    const auto opened = channel + "/Gainer";
+    ASSERT_EQ(selectionIn(browser()), opened);
+    UserSettings::standard().setValue(true, "parameters_ShowReadOnly");
+    settle();
+    EXPECT_EQ(selectionIn(browser()), opened);
+    EXPECT_THAT(titlesIn(browser(), 2).toStdString(), testing::HasSubstr("Preset name"));
+    UserSettings::standard().remove("parameters_ShowReadOnly");
+    // As at the first edit of a strip.
+    NotificationCenter::defaultCenter().post(
+        WsDocument::channelStateChangedNotification, &document, {{}, piano->channelID()});
+    settle();
+    EXPECT_EQ(selectionIn(browser()), opened);
+
+    piano->setName("Organ");
+    NotificationCenter::defaultCenter().post(
+        WsDocument::channelStateChangedNotification, &document, {{}, piano->channelID()});
+    settle();
+    EXPECT_EQ(selectionIn(browser()), "None") << "the folder has another name";
+}
+
 TEST_F(MappingTargets, everyRowLeadsToAMappingThatLeadsBackToIt)
 {
     auto& settings = UserSettings::standard();

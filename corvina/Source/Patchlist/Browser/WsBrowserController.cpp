@@ -146,6 +146,8 @@ void WsBrowserController::observe()
         m_observations.push_back(UserSettings::standard().observe(key, [this](const auto&) {
             if (mode() == Mode::Patch)
                 m_patchListBrowserController->reloadWhatIsOpen();
+            else if (mode() == Mode::Mapping)
+                m_mappingBrowserController->keepFoldersOpenDuring([this] { update(); });
             else
                 update();
         }));
@@ -199,7 +201,8 @@ void WsBrowserController::channelStripDirty()
     } else if (mode == Mode::ChannelStrip) {
         m_channelStripBrowserController->reload(browserObject(m_currentObject));
     } else if (mode == Mode::Mapping && m_mappingBrowserController) {
-        m_mappingBrowserController->reloadMaintainSelectionNeedsFullReload(browserObject(m_currentObject), true, true);
+        m_mappingBrowserController->keepFoldersOpenDuring(
+            [this] { m_mappingBrowserController->reload(browserObject(m_currentObject)); });
     }
     tellDelegate();
 }

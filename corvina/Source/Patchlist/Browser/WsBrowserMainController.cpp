@@ -149,6 +149,21 @@ void WsBrowserMainController::reloadWhatIsOpen()
     m_clickSelectionValid = false;
 }
 
+void WsBrowserMainController::keepFoldersOpenDuring(const std::function<void()>& reload)
+{
+    QStringList titles;  // of the selected rows
+    for (int column = 0; isBound() && column <= m_browser.selectedColumn(); ++column)
+        titles.append(m_browser.selectedRows(column).front()->title);
+    reload();
+    for (int column = 0; column < std::min<int>(titles.size(), m_browser.columnCount()); ++column) {
+        const auto* rows = m_browser.matrixInColumn(column)->model();
+        const auto found = rows->match(rows->index(0, 0), Qt::DisplayRole, titles[column], 1, Qt::MatchExactly);
+        if (found.isEmpty())
+            return;
+        m_browser.selectRow(found.first().row(), column);
+    }
+}
+
 // ---- Columns -------------------------------------------------------------------------------------------------------
 
 WsBrowserMainController::Position WsBrowserMainController::selectedObjectAndIndexAtRowColumn(int row, int column) const
