@@ -120,6 +120,28 @@ TEST_F(SettingBrowsers, keepTheOpenFolderWhenFactorySettingsAreHiddenAndShown)
     UserSettings::standard().remove("channelStrip_ShowFactory");
 }
 
+TEST_F(SettingBrowsers, keepTheFolderOpenInWhichASettingIsLookedForWhileTheStripIsPlayed)
+{
+    const auto piano = addSampler(patch);
+    supportFile("Channel Strip Settings/Instrument/Keys/Soft.cst");
+    auto& window = showWindow();
+    window.mixerViewController()->setSelectedChannels({piano});
+    const auto& library = *window.browserController().browser();
+    ASSERT_TRUE(eventually([&] { return titlesIn(library, 0) == "Recent> Keys>"; }));
+    clickRow(library, "Keys", 0);
+    ASSERT_EQ(titlesIn(library, 1), "Soft");
+    for (const int volume : {0x20000000, 0x40000000}) {  // the first edit of a strip marks its setting as changed
+        piano->setLongVolume(volume);
+        settle();
+        EXPECT_EQ(selectionIn(library), "Keys");
+    }
+    UserSettings::standard().setValue(true, "channelStrip_displayResetOption");
+    settle();
+    EXPECT_EQ(selectionIn(library), "Keys");
+    EXPECT_EQ(titlesIn(library, 0), "Recent> Reset Channel Strip Keys>");
+    UserSettings::standard().remove("channelStrip_displayResetOption");
+}
+
 TEST_F(SettingBrowsers, markWhatWasFoundAlsoIfThePatchListHadTheKeyboard)
 {
     supportFile("Channel Strip Settings/Instrument/Silk Pad.cst");

@@ -146,8 +146,8 @@ void WsBrowserController::observe()
         m_observations.push_back(UserSettings::standard().observe(key, [this](const auto&) {
             if (mode() == Mode::Patch)
                 m_patchListBrowserController->reloadWhatIsOpen();
-            else if (mode() == Mode::Mapping)
-                m_mappingBrowserController->keepFoldersOpenDuring([this] { update(); });
+            else if (auto* controller = controllerFor(mode()))
+                controller->keepFolderOpenDuring([this] { update(); });
             else
                 update();
         }));
@@ -198,11 +198,8 @@ void WsBrowserController::channelStripDirty()
         const auto plugIn = m_currentPlugin.lock();
         m_pluginSettingsBrowserController->reloadMaintainSelectionNeedsFullReload(
             variantOf(plugIn), true, plugIn != formerPlugIn);
-    } else if (mode == Mode::ChannelStrip) {
-        m_channelStripBrowserController->reload(browserObject(m_currentObject));
-    } else if (mode == Mode::Mapping && m_mappingBrowserController) {
-        m_mappingBrowserController->keepFoldersOpenDuring(
-            [this] { m_mappingBrowserController->reload(browserObject(m_currentObject)); });
+    } else if (auto* controller = mode == Mode::Patch ? nullptr : controllerFor(mode)) {
+        controller->keepFolderOpenDuring([&] { controller->reload(browserObject(m_currentObject)); });
     }
     tellDelegate();
 }

@@ -149,10 +149,12 @@ void WsBrowserMainController::reloadWhatIsOpen()
     m_clickSelectionValid = false;
 }
 
-void WsBrowserMainController::keepFoldersOpenDuring(const std::function<void()>& reload)
+void WsBrowserMainController::keepFolderOpenDuring(const std::function<void()>& reload)
 {
+    const int last = isBound() ? m_browser.selectedColumn() : -1;
+    const bool isFolder = last >= 0 && !m_browser.selectedRows(last).front()->isLeaf;
     QStringList titles;  // of the selected rows
-    for (int column = 0; isBound() && column <= m_browser.selectedColumn(); ++column)
+    for (int column = 0; isFolder && column <= last; ++column)
         titles.append(m_browser.selectedRows(column).front()->title);
     reload();
     for (int column = 0; column < std::min<int>(titles.size(), m_browser.columnCount()); ++column) {

@@ -52,8 +52,8 @@ public:
     // Recreates all columns, if the browser shows this controller. Open folders stay open, even if the user has not
     // chosen anything in them.
     void reloadWhatIsOpen();
-    // Runs `reload`, and opens the folders again that the user had opened before, as far as they still exist.
-    void keepFoldersOpenDuring(const std::function<void()>& reload);
+    // Runs `reload`. If a folder was selected, opens it again afterwards, or as much of the way there as still exists.
+    void keepFolderOpenDuring(const std::function<void()>& reload);
     // While this is on, reloads are ignored. It is on while the action of a row runs, but an action may switch it off.
     bool reloadBlocked() const { return m_reloadBlocked; }
     void setReloadBlocked(bool blocked) { m_reloadBlocked = blocked; }
