@@ -269,7 +269,7 @@ void WsMainWindowController::layoutPatchToggle(QObject* sender)
 
 void WsMainWindowController::toggleChannelStrips(QObject*)
 {
-    showChannelStrips(UserSettings::standard().boolForKey("Hide Channel Strips"));
+    showChannelStrips(m_layoutController->layoutView()->rightView()->isHidden());
 }
 
 void WsMainWindowController::toggleLearnMode(QObject*) { m_learnController->toggleGlobalLearnMode(); }
@@ -322,10 +322,7 @@ const char* WsMainWindowController::inspectorSetting() const
     return m_windowMode == Layout ? "Hide Layout Inspector" : "Hide Edit Inspector";
 }
 
-bool WsMainWindowController::isInspectorHidden() const
-{
-    return UserSettings::standard().boolForKey(inspectorSetting());
-}
+bool WsMainWindowController::isInspectorHidden() const { return m_layoutController->inspectorRegion()->isHidden(); }
 
 void WsMainWindowController::showInspector(bool isShown)
 {

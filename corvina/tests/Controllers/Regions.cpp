@@ -163,6 +163,22 @@ TEST_F(Regions, hideTheChannelStripsOnADoubleClick)
     EXPECT_EQ(right().width(), 254);
 }
 
+TEST_F(Regions, areHiddenAtOnceAfterAnotherConcertHasHiddenItsOwn)
+{
+    const std::tuple<const char*, const char*, const QWidget*> commands[] = {
+        {"toggleChannelStrips", "Hide Channel Strips", view->rightView()},
+        {"toggleInspector", "Hide Edit Inspector", view->bottomCenterView()},
+    };
+    for (const auto& [command, setting, region] : commands) {
+        UserSettings::standard().setValue(true, setting);
+        for (const bool isHidden : {true, false}) {
+            EXPECT_TRUE(Commands::send(command, controller->window()));
+            EXPECT_EQ(region->isHidden(), isHidden) << command;
+        }
+        UserSettings::standard().remove(setting);
+    }
+}
+
 TEST_F(Regions, showTheInspectorOfTheLayoutWithRoomForItsTexts)
 {
     controller->setWindowMode(WsWindowMode::Layout);
