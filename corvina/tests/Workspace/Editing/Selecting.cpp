@@ -202,6 +202,15 @@ TEST_F(Selecting, aNudgeMovesAllOrNothing)
         for (int i = 0; i < 7; ++i)
             stage().moveSelectedObject({step, 0});
     EXPECT_EQ(onPanel->renderLocation().x(), 0);
+
+    selectOnly({onShelf});
+    for (int i = 0; i < 80; ++i)
+        stage().moveSelectedObject({0, -1});
+    settle();
+    EXPECT_GE(pixelOf(onShelf->unitRect().bottomLeft(), onShelf->shelf()).y(), 0) << "it has left the view";
+    const auto lowest = onShelf->renderLocation();
+    stage().moveSelectedObject({0, 1});
+    EXPECT_EQ(onShelf->renderLocation(), lowest - QPointF(0, 1));
 }
 
 TEST_F(Selecting, whatWouldNotFitASmallerStageIsSelected)

@@ -3,6 +3,7 @@
 
 #include "corvina/Source/Workspace/Controls/Base/WsAlignment.h"
 #include "corvina/Source/Workspace/Controls/Base/WsPluginFactory.h"
+#include "corvina/Source/Workspace/Standard/Workspace/WsShelf.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsStandardWorkspaceParts.h"
 
 void WsStandardWorkspace::setPluginModelToRenderLocationUndoString(
@@ -45,7 +46,11 @@ void WsStandardWorkspace::moveObjectModelsByOffset(const Models& models, const Q
         // On a shelf y grows towards the viewer, which is downwards.
         const QPointF way(offset.x(), model->plugin()->sitsOnShelf() ? -offset.y() : offset.y());
         const auto location = withoutRoundingError(model->renderLocation() + way);
-        if (!encloses({{0, 0}, unitSize()}, {location, model->unitSize()}))
+        const QRectF place(location, model->unitSize());
+        const auto shelf = model->shelf();
+        const bool leavesView =
+            way.y() > 0 && shelf && !shelf->isBackgroundShelf() && place.bottom() > shelf->maxHeightRespectingBounds();
+        if (leavesView || !encloses({{0, 0}, unitSize()}, place))
             return;
         locations.emplace_back(model, location);
     }
