@@ -163,6 +163,17 @@ TEST_F(Copying, aPasteThatDoesNotFitOrIsDamagedChangesNothing)
     }
 }
 
+TEST_F(Copying, whatStoodAboveASmallerStageIsPastedWithinIt)
+{
+    stage().viewState()->setViewSize({1680, 1260});
+    const auto copy = copyOf({place({20, 90, 10, 10})});
+    stage().deleteAllKeyPluginElements();
+    stage().viewState()->setViewSize(WsViewState::defaultViewSize());
+    const auto pasted = paste(copy);
+    ASSERT_EQ(pasted.size(), 1);
+    EXPECT_EQ(pasted[0]->renderLocation(), QPointF(22, 75));
+}
+
 TEST_F(Copying, aGroupIsCopiedWithWhatStandsOnItsPlate)
 {
     const auto first = place({20, 40, 10, 10}), second = place({40, 40, 10, 10});

@@ -243,6 +243,8 @@ WsStandardWorkspace::Controls WsStandardWorkspace::pasteControls(
     if (shelf->isBackgroundShelf() && !place.retainIdentity) {
         if (!place.resetToCenterIfOutsideBounds)
             place.offsetLocation = offsetWithinStage(rect, place.offsetLocation, unitSize());
+        else if (!encloses({{0, 0}, unitSize()}, rect))  // the copy comes from a stage of other proportions
+            place.offsetLocation += offsetWithinStage(rect, {}, unitSize());
         rect.translate(place.offsetLocation);
     }
     // An existing shelf may have room for its present controls, but not for deeper ones.
