@@ -593,6 +593,7 @@ TEST_F(StageInWindow, aClickedControlIsGroupedWithThePlateUnderIt)
     auto* group = menu->actions().first();
     group->trigger();
     EXPECT_TRUE(plate->constrainedResize());
+    EXPECT_EQ(undo.undoActionName(), "Group");
     EXPECT_FALSE(Commands::validate(*group)) << "they are one group already";
 }
 

@@ -127,10 +127,11 @@ void WsStandardWorkspace::_groupObjects(const Controls& controls)
         plate->setUnitRect(WsPluginGroups::rectContainingPlugins(plate->holdingPlugins()));
         plate->registerUndoWithNameShelves(tr("Regroup"));
     }
+    const bool joins = !rest.empty() || !plate->constrainedResize();
     if (!plate->constrainedResize())
         plate->setConstrainedResize(true);
     _addKeyPluginElement(plate);
-    if (!rest.empty())
+    if (joins)
         undoManager()->setActionName(tr("Group"));
 }
 
