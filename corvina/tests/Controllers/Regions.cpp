@@ -203,11 +203,15 @@ TEST_F(Regions, keepTheirSizesWhenPerformingComesBetweenLayoutAndEdit)
 
 TEST_F(Regions, endWithinASmallScreen)
 {
-    const int screen = view->screen()->availableGeometry().height();
-    view->leftView()->setMinSize({277, screen + 100});
+    const QSize screen = view->screen()->availableGeometry().size();
+    view->leftView()->setMinSize({screen.width() - 500, screen.height() + 100});
     view->correctViewFrames();
     settle();
-    EXPECT_LE(controller->window()->minimumSizeHint().height(), screen);
+    EXPECT_LE(controller->window()->minimumSizeHint().height(), screen.height());
+    EXPECT_LE(controller->window()->minimumSizeHint().width(), screen.width());
+    resizeTo(screen.width(), 800);
+    EXPECT_EQ(right().right(), view->width() - 7);
+    EXPECT_EQ(center().right(), right().left() - 7);
 }
 
 TEST_F(Regions, areRecalledWhenTheConcertIsShownAgain)

@@ -93,7 +93,7 @@ public:
     {
         const auto isInFront = showsThat([](const ShownControl& windows) {
             return std::ranges::any_of(
-                windows.children, [](const auto& window) { return window.isFront && window.find("Panic"); });
+                windows.children, [](const auto& window) { return window.isFront && window.find("Full Screen"); });
         });
         if (!isInFront)
             throw std::runtime_error(std::string("No concert has opened. ") + isInFront.message());

@@ -136,12 +136,13 @@ void WsLayoutView::setSizeOf(WsLayoutSubview* region, int size)
         region->resize(size, region->height());
 }
 
-// The height below title bar, menus and tool bar. On a small screen, inspectors scroll instead of extending below its
-// edge.
-int WsLayoutView::largestHeightOnScreen() const
+// The space below title bar, menus and tool bar. On a small screen, inspectors scroll and the workspace gets narrower
+// instead of extending beyond its edges.
+QSize WsLayoutView::largestSizeOnScreen() const
 {
-    const int title = window()->frameGeometry().height() - window()->height();
-    return std::max(screen()->availableGeometry().height() - title - mapTo(window(), QPoint()).y(), 0);
+    const QSize frame = window()->frameGeometry().size() - window()->size();
+    const QSize bars(0, mapTo(window(), QPoint()).y());
+    return (screen()->availableGeometry().size() - frame - bars).expandedTo({0, 0});
 }
 
 void WsLayoutView::correctViewFrames()
@@ -154,8 +155,9 @@ void WsLayoutView::correctViewFrames()
     const int sideHeight = std::max(m_leftView->minHeight(), m_rightView->minHeight()) + 2 * gap;
     const int wantedHeight =
         std::max(sideHeight, centerHeight + (hasBottom ? m_bottomCenterView->minHeight() + gap : 0));
-    setMinimumSize(centerWidth + (hasLeft ? m_leftView->minWidth() : 0) + (hasRight ? m_rightView->minWidth() : 0),
-        std::min(wantedHeight, largestHeightOnScreen()));
+    const int wantedWidth =
+        centerWidth + (hasLeft ? m_leftView->minWidth() : 0) + (hasRight ? m_rightView->minWidth() : 0);
+    setMinimumSize(QSize(wantedWidth, wantedHeight).boundedTo(largestSizeOnScreen()));
     if (!m_isInWindow)
         return;  // the initial size is too small and would shrink the regions
 

@@ -84,7 +84,7 @@ protected:
 
 private:
     int minimumCenterWidth() const;
-    int largestHeightOnScreen() const;
+    QSize largestSizeOnScreen() const;
     int sizeOf(const WsLayoutSubview* region) const;
     void setSizeOf(WsLayoutSubview* region, int size);
     int largestSizeOf(const WsLayoutSubview* region) const;
