@@ -597,6 +597,20 @@ TEST_F(StageInWindow, aClickedControlIsGroupedWithThePlateUnderIt)
     EXPECT_FALSE(Commands::validate(*group)) << "they are one group already";
 }
 
+TEST_F(StageInWindow, theMenuKeyIsForTheSelectedControlNotForTheOneInTheMiddle)
+{
+    const auto middle = addControl<RecordingControl>({60, 35, 20, 20});
+    setMode(Layout);
+    stage().calculate();
+    stage().setKeyPluginElement(control);
+    QContextMenuEvent press(
+        QContextMenuEvent::Keyboard, view().rect().center(), view().mapToGlobal(view().rect().center()));
+    QCoreApplication::sendEvent(&view(), &press);
+    EXPECT_EQ(stage().keyPluginElementsSet(), WsStandardWorkspace::Controls {control});
+    ASSERT_TRUE(QApplication::activePopupWidget());
+    QApplication::activePopupWidget()->close();
+}
+
 TEST_F(StageInWindow, aGroupThatWasCutComesBackWholeWithItsMappings)
 {
     const auto identity = control->identity();

@@ -410,7 +410,10 @@ void WsPerformanceView::contextMenuEvent(QContextMenuEvent* request)
     if (!isInLayoutState() || m_press)
         return;
     const auto event = mouseEvent({.type = WsEventType::RightMouseDown}, request->pos());
-    const auto control = controlOf(event->targetObjectInStandardWorkspace(*workspace()));
+    // With the Menu key, Qt gives the middle of the view.
+    const auto control = request->reason() == QContextMenuEvent::Keyboard
+        ? workspace()->activePluginElement()
+        : controlOf(event->targetObjectInStandardWorkspace(*workspace()));
     if (!control)
         return;
     if (!control->isSelectedPlugin())
