@@ -668,6 +668,24 @@ TEST_F(Concerts, leaveTheLayoutWithoutThePatchThatWasDeletedMeanwhile)
     EXPECT_EQ(concert.currentNode(), concert.concert());
 }
 
+TEST_F(Concerts, playOnAfterTheLayoutUnlessTheUserHasStoppedThemThere)
+{
+    auto& concert = newConcert();
+    const auto playsAfterLayout = [&](const std::function<void()>& editLayout) {
+        concert.sequencerStartWithRewind(false);
+        concert.switchToLayoutProxyNode();
+        EXPECT_FALSE(concert.sequencerIsPlaying());
+        editLayout();
+        concert.restoreNode();
+        return concert.sequencerIsPlaying();
+    };
+    EXPECT_TRUE(playsAfterLayout([] {}));
+    EXPECT_FALSE(playsAfterLayout([&] {
+        concert.sequencerToggleStartStop();
+        concert.sequencerToggleStartStop();
+    }));
+}
+
 TEST_F(Concerts, rememberTheCurrentPatchWhileTheLayoutIsEdited)
 {
     auto& concert = newConcert();

@@ -67,6 +67,7 @@ void WsDocument::sequencerStartWithRewind(bool rewinds)
 {
     if (!pelionDocument())
         return logText("no pelionDocument");
+    m_sequencerShouldStartOnSwitch = false;  // the user may stop it again before leaving the layout
     willChange("sequencerIsPlaying");
     PnTransportStart(pelionDocument(), rewinds);
     didChange("sequencerIsPlaying");
