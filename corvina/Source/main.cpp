@@ -2,6 +2,7 @@
 #include <QStandardPaths>
 #include <QTimer>
 #include <QUrl>
+#include <clocale>
 #include <cstdio>
 #include <cstdlib>
 #include <functional>
@@ -90,6 +91,8 @@ int main(int argc, char** argv)
 
     KxBacktracingException::install();
     WsApplication application(argc, argv);
+    // Qt has set the user's locale. With its decimal comma, plug-ins, scripts and our own fields would misread "0.5".
+    std::setlocale(LC_NUMERIC, "C");
     application.setApplicationName("Corvina");
     application.setApplicationVersion(CORVINA_VERSION);
     application.setDesktopFileName("corvina");

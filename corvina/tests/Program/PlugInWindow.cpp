@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include "corvina/tests/Program/RunningProgram.h"
+#include "platform/testing/Command.h"
 
 namespace {
 
@@ -45,6 +46,23 @@ TEST(PlugInWindow, whatIsTypedIntoItIsHeardAndSavedWithTheConcert)
     EXPECT_EQ(program.quit(), 0);
     program.openConcert(path);
     EXPECT_TRUE(pitchIs(659.3, 440));
+}
+
+TEST(PlugInWindow, takesDecimalsOnADesktopThatWritesThemWithAComma)
+{
+    RunningProgram program;
+    // Few machines have such a locale installed, so the test compiles one.
+    const auto locales = program.pathOf("locales");
+    outputOf("mkdir '" + locales.toStdString() + "' && localedef -i de_DE -f UTF-8 '" + locales.toStdString()
+        + "/de_DE.UTF-8'");
+    program.setEnvironment("LOCPATH", locales);
+    program.setEnvironment("LC_ALL", "de_DE.UTF-8");
+    program.openConcert();
+    program.doubleClick("Instrument");
+    for (const auto& [entry, value] : {std::pair("-12,5", "-12.5 dB"), {"-10", "-10.0 dB"}, {"-9.5", "-9.5 dB"}}) {
+        program.fillIn("Level Fixed value", entry);
+        EXPECT_TRUE(program.showsValue("Level Fixed value", value)) << entry;
+    }
 }
 
 TEST(PlugInWindow, leavesThePedalsKeysToThePatchesDuringAPerformance)
