@@ -13,6 +13,7 @@
 #include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "corvina/Source/Engine/WsLayoutProxyEngine.h"
 #include "corvina/Source/Patchlist/Models/WsMaskedDictionary.h"
+#include "corvina/Source/Patchlist/Models/WsSet.h"
 #include "corvina/Source/Workspace/Controls/Decoration/PlateCatalog.h"
 #include "corvina/Source/Workspace/Controls/Decoration/TextDefaults.h"
 #include "corvina/Source/Workspace/Controls/Decoration/WsImageView.h"
@@ -276,6 +277,21 @@ TEST_F(Decorations, anInheritedPictureIsStretchedAsItsOwnerSays)
     control->setStretchToFit(true);
     control->setStretchToFit(false);
     EXPECT_TRUE(shows({40, 55}, Qt::green));
+}
+
+TEST_F(Decorations, aPatchShowsThePictureOfTheSetThatItIsMovedTo)
+{
+    const auto control = addControl<WsPImagePlugin>({20, 20, 40, 40});
+    const auto set = make<WsSet>(&document);
+    document.concert()->addSet(set);
+    goTo(set);
+    control->setImageData(fileOf(flag(Qt::red)));
+    goTo(patch);
+    EXPECT_TRUE(shows({40, 45}, dark));
+    document.concert()->moveChildToFolderAtIndex(patch, *set, 0);
+    EXPECT_TRUE(shows({40, 45}, Qt::red));
+    set->moveChildToFolderAtIndex(patch, *document.concert(), 0);
+    EXPECT_TRUE(shows({40, 45}, dark));
 }
 
 TEST_F(Decorations, whatLiesOnAPictureShowsAlsoWhenItCameFirstOrTheConcertIsOpenedAgain)

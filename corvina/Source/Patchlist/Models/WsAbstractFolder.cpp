@@ -116,6 +116,10 @@ void WsAbstractFolder::moveChildToFolderAtIndex(
     constexpr int allKeyboards = -1;  // show the layers of its folder, too
     held->engineNode()->updateEffectiveKeyboardSetupForIndexNumber(allKeyboards);
     NotificationCenter::defaultCenter().post(signalFlowChangedNotification, held);  // now it has the folder's strips
+    // The stage shows the folder's pictures and texts, too.
+    if (const auto engine = held->engineNode()->corvinaEngine(); engine && engine->currentNode() == held->engineNode())
+        engine->postNotificationOnWorkspaceThreadWithUserInfoDict(
+            WsCorvinaEngine::workspaceCurrentNodeChangedNotification);
 }
 
 void WsAbstractFolder::deleteAllChildren()
