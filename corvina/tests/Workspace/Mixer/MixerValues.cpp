@@ -225,6 +225,16 @@ TEST_F(MixerValues, aDragAcrossAFaderDoesNotMoveIt)
     EXPECT_NEAR(mapping->inputFloatValue(), 0.5, 0.004);
 }
 
+TEST_F(MixerValues, aLevelMeterIsDraggedFromItsExactValue)
+{
+    const auto meter = add("Vertical Level Meter");
+    const auto mapping = mapToStrip(meter, BaseplateParameter::Volume);
+    show(meter, 0.63F);
+    send(meter, {LeftMouseDown});
+    send(meter, {LeftMouseDragged, {}, {0, -5}});
+    EXPECT_NEAR(mapping->inputFloatValue(), 0.65, 0.004) << "and not from its highest light";
+}
+
 TEST_F(MixerValues, stepsOfTheWheelAddUpBeforeTheEngineHasAnswered)
 {
     const auto fader = add("Vertical Fader");

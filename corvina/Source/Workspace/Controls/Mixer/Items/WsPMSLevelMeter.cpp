@@ -85,8 +85,8 @@ void WsPMSLevelMeter::setPeakValueAtIndex(float peak, int channel)
 
 bool WsPMSLevelMeter::setInternalValue(float value)
 {
-    const int count = m_renderItem.segmentCount();  // none before the first tick
-    return WsPMixerItem::setInternalValue(count > 0 ? float(highestLight(value)) / float(count) : value);
+    const int shown = highestLight(this->value());
+    return WsPMixerItem::setInternalValue(value) && highestLight(value) != shown;
 }
 
 // Light 0, which stands for silence, keeps its zero matrix and never shows.

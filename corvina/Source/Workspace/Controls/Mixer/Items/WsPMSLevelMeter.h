@@ -20,7 +20,7 @@ public:
 
 protected:
     virtual bool isVertical() const { return true; }
-    // Rounds down to a whole light, so that smaller changes do not cause a redraw.
+    // Returns true only if another light is the highest, so that smaller changes do not cause a redraw.
     bool setInternalValue(float value) override;
     void calculateItemWithIntervalTransformMatrixRegenerate(
         double interval, const WsMatrix& displayMatrix, bool regenerate) override;
