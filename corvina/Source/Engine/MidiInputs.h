@@ -20,7 +20,9 @@ struct MidiInput {
     std::atomic<bool> isLoopUnreported = false;
     std::atomic<bool> hasEnded = false;  // the MIDI thread must release what is held here
     std::atomic<bool> isOnline = false;
-    std::atomic<bool> wentWithServer = false;   // went offline together with the JACK server
+    std::atomic<uint64_t> wentAt = 0;           // when it last went offline, in microseconds
+    std::atomic<bool> wentWithServer = false;   // together with the JACK server
+    std::atomic<bool> isReplaced = false;       // another device has come since
     std::atomic<ScriptRoute*> route = nullptr;  // leads through the port's script; null without a script
     MidiParser parser;
 

@@ -253,6 +253,8 @@ void MidiLayer::endIfAsked(int32_t slot, MidiInput& source)
     if (!playedEngine() || !source.hasEnded || !source.hasEnded.exchange(false))
         return;
     endPort(MidiInputs::portInSlot(slot));
+    if (source.isReplaced.exchange(false))
+        playedEngine()->partPlayer().forgetPedals(MidiInputs::portInSlot(slot));
     auto* route = source.route.load();
     if (route && !route->addEnd(labelNow()))
         source.hasEnded = true;
@@ -343,9 +345,27 @@ void MidiLayer::followPorts(const std::vector<MidiPort>& ports)
     m_inputs.addPorts(ports.size());
     for (const auto& port : ports) {
         const auto source = m_inputs.at(port.number + 1);
-        if (!source->isOnline.exchange(port.isOnline) || port.isOnline)
+        if (source->isOnline.exchange(port.isOnline) == port.isOnline)
             continue;
+        if (port.isOnline && port.isSource)
+            noteReplacement(*source);
+        if (port.isOnline)
+            continue;
+        source->wentAt = microsecondsNow();
         source->wentWithServer = !m_jack.isOnline();
+        end(*source);
+    }
+}
+
+// A device replaces those that have gone while it was away. Devices that went together may share a loose cable: what
+// their pedals have faded out must not jump to its full level when the first of them is back.
+void MidiLayer::noteReplacement(const MidiInput& device)
+{
+    constexpr uint64_t longest = 2'000'000;
+    for (int32_t slot = 1; const auto source = m_inputs.at(slot); ++slot) {
+        if (source->isOnline || source->wentAt <= device.wentAt + longest)
+            continue;
+        source->isReplaced = true;
         end(*source);
     }
 }

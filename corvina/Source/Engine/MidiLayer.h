@@ -107,6 +107,7 @@ private:
 
     void end(MidiInput& source);
     void followPorts(const std::vector<MidiPort>& ports);
+    void noteReplacement(const MidiInput& device);
 
     // ---- Threads of the scripts
 

@@ -225,7 +225,7 @@ void PartPlayer::restChangedChannels()
             if (!moved.isOf(part))
                 continue;
             controller = MovedChannel::atRest;
-            if (part.hears(moved.input) && !isFiltered(*part.channel, moved.event)) {
+            if (!moved.isForgotten && part.hears(moved.input) && !isFiltered(*part.channel, moved.event)) {
                 const auto output = outputOf(*part.channel, moved.event);
                 controller = output.data1;
                 hasNewGraph = output.value != moved.value && isFollowed(controller) && !canBeHeld(moved.event);
@@ -453,6 +453,7 @@ void PartPlayer::noteMissedMove(const MIDIInput& input, const CEv& event, bool a
             moved.event.value = event.value;
             moved.lastMove = m_moves;
             moved.isBehind = true;
+            moved.isForgotten = false;
         }
     }
 }
@@ -511,7 +512,7 @@ void PartPlayer::endPort(WsMIDIPortReference port)
 {
     if (m_mappings) {
         attend();
-        m_mappings->end(port);
+        m_mappings->end(port, false);
     }
     const auto isHere = [&](const auto& held) { return held.input.port == port; };
     endNotesWhere(isHere);
@@ -519,6 +520,18 @@ void PartPlayer::endPort(WsMIDIPortReference port)
     std::erase_if(m_sustainPedals, isHere);
     m_waiting.forget(port);
     updateHolding();
+}
+
+void PartPlayer::forgetPedals(WsMIDIPortReference port, std::optional<int32_t> controller)
+{
+    if (m_mappings)
+        m_mappings->end(port, true);
+    for (auto& moved : m_movedChannels)
+        moved.isForgotten |=
+            moved.input.port == port && moved.event.isController(controller.value_or(moved.event.data1));
+    if (m_performance)
+        restChangedChannels();
+    sendMissedMoves();
 }
 
 bool PartPlayer::isInPlay(const MIDIInput& input, const PartDestination& destination) const
@@ -539,7 +552,7 @@ void PartPlayer::endWhatPlaysElsewhere()
 void PartPlayer::endEverything()
 {
     if (m_mappings)
-        m_mappings->end();
+        m_mappings->end({}, true);
     endNotesWhere([](const auto&) { return true; });
     endControlsWhere([](const auto&) { return true; });
     m_sustainPedals.clear();

@@ -11,6 +11,7 @@
 #include <atomic>
 #include <functional>
 #include <memory>
+#include <optional>
 #include <vector>
 
 #include "corvina/Source/Engine/PatchChangeQueue.h"
@@ -85,6 +86,9 @@ public:
     const Performance* performance() const { return m_performance; }
     // Call when the port goes offline or is suspended: releases what is held there.
     void endPort(WsMIDIPortReference port);
+    // Call when the expression pedals and modulation wheels at this port, or the one with this controller number, will
+    // not come back. What they have moved returns to its own expression. endPort() leaves it where it is.
+    void forgetPedals(WsMIDIPortReference port, std::optional<int32_t> controller = {});
     // Call when another concert plays from now on. It may choose other programs on the instruments outside, so these
     // get theirs again when this player goes on.
     void leaveOutsideInstruments();
@@ -124,6 +128,7 @@ private:
         int32_t value = 0;       // as the channel received it
         uint64_t lastMove = 0;   // see m_moves
         bool isBehind = false;   // the channel has not received that event
+        bool isForgotten = false;  // see forgetPedals()
 
         static constexpr int32_t atRest = -1;
         bool isOf(const Part& part) const;

@@ -131,6 +131,21 @@ TEST_F(LiveInput, thePedalsExpressionFollowsIntoAPatchAndEndsWithAPanicAndAnothe
     EXPECT_EQ(piano->expression(), 100) << "the pedal moves unheard from now on";
 }
 
+TEST_F(LiveInput, aKeyboardThatReplacesAnotherIsHeardThoughThePedalOfTheFormerWasAtTheHeel)
+{
+    const AlertAnswer answer("OK");
+    desk->play({{0, {0xB0, 11, 0}}});
+    ASSERT_TRUE(eventually([&] { return piano->expression() == 0; }));
+    desk.reset();
+    ASSERT_TRUE(eventually([&] { return !answer.messages().isEmpty(); }));
+    desk.emplace(server.name());
+    ASSERT_TRUE(isHeard(*desk, *piano, [] {}));
+    EXPECT_EQ(piano->expression(), 0) << "its cable was loose";
+    desk.reset();
+    const auto other = server.launch("jack_midiseq Other 48000 0 60 24000");
+    EXPECT_TRUE(eventually([&] { return piano->expression() == 127; }));
+}
+
 TEST_F(LiveInput, aServerThatDiesIsNoUnpluggedKeyboard)
 {
     // In a process of its own: JACK's library can crash when two clients of one process lose their server at once. The

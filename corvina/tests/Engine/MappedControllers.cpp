@@ -986,6 +986,34 @@ TEST_F(MappedControllers, whatTheMouseHasMovedFollowsTheHardwareInAnotherPatch)
     EXPECT_EQ(expressionIn(patch), 40) << "the range holds for both";
 }
 
+TEST_F(MappedControllers, aStripIsHeardAgainWhenThePedalThatSilencedItIsDeleted)
+{
+    const Key keyboard = std::make_shared<WsPluginIdentity>();
+    const auto setup = document.hardwareSetup();
+    setup->addKeyboardIdentity(keyboard);
+    const auto silencedBy = [&](WsMIDIPortReference keyboardPort, bool isMouse) {
+        setup->setPluginIdentityForController(
+            keyboard, WsController::controllerWithNote(keyboardPort, 0, 1, 0, WsController::KeyboardRange));
+        const auto pedal = addControl(midi::Expression);
+        addMapping(*document.concert(), pedal,
+            make<WsAutoAssociateParameterMapping>(WsController::expressionPedalForMainController({})));
+        rebuild();
+        isMouse ? moveOnScreen(pedal, 0) : turn(midi::Expression, 0);
+        deliver();
+        EXPECT_EQ(piano->expression(), 0);
+        setup->removePluginIdentity(pedal);
+        document.concert()->removeAllParameterMappingsForPluginIdentity(pedal);
+        rebuild();
+        deliver();
+        return piano->expression() == 0;
+    };
+    constexpr WsMIDIPortReference other {WsMIDIPortReference::Hardware, 9};
+    EXPECT_FALSE(silencedBy(other, false));
+    EXPECT_FALSE(silencedBy(other, true));
+    EXPECT_FALSE(silencedBy(WsMIDIPortReference::all(), true));
+    EXPECT_TRUE(silencedBy(WsMIDIPortReference::all(), false)) << "the keyboard's own pedal needs no control";
+}
+
 TEST_F(MappedControllers, aPatchComesBackAtThePositionOfThePedalNotAtTheExpressionThatAFaderHasSaved)
 {
     const auto swell = addControl(21);
@@ -1105,14 +1133,18 @@ TEST_F(MappedControllers, whatIsReleasedComesUpOnTheScreen)
         receive(down);
         const float held = shown();
         EXPECT_GT(held, 0.7F) << controller;
-        const auto unplug = [&](int32_t port) {
+        const auto unplug = [&](int32_t port, bool isReplaced = false) {
             const Pass pass(reader);
             engine->partPlayer().endPort({WsMIDIPortReference::Hardware, port});
+            if (isReplaced)
+                engine->partPlayer().forgetPedals({WsMIDIPortReference::Hardware, port});
         };
         unplug(2);
         EXPECT_EQ(shown(), held) << controller << ", another keyboard was unplugged";
         unplug(1);
         EXPECT_NEAR(shown(), endsWithPort ? rest : held, 0.001) << controller << ", unplugged";
+        unplug(1, true);
+        EXPECT_NEAR(shown(), rest, 0.001) << controller << ", replaced";
         receive(down);
         EXPECT_EQ(shown(), held);
         engine->partPlayer().endAll();

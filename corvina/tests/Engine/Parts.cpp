@@ -640,6 +640,24 @@ TEST_F(Parts, aKeyboardThatReplacesAnotherIsNotSilencedByThePedalOfTheFormer)
     player.endPort(upper);
     EXPECT_EQ(connect(upper), "") << "its cable was loose";
     EXPECT_EQ(connect(lower), "1:b0 11 127");
+
+    add(*second, 2);
+    connect(WsMIDIPortReference::all());
+    perform(*second);
+    play({0xB0, 11, 0});
+    perform(*first);
+    play({0xB0, 11, 20});
+    play({0xB0, 11, 90}, lower);
+    play({0xB0, 11, 0});
+    player.endPort(upper);
+    EXPECT_EQ(take(), "") << "its cable may be loose";
+    player.forgetPedals(upper);
+    EXPECT_EQ(take(), "1:b0 11 127, 1:b0 11 90") << "the other keyboard has a pedal, too";
+    perform(*second);
+    EXPECT_EQ(take(), "2:b0 11 127");
+    play({0xB0, 11, 30});
+    perform(*first);
+    EXPECT_TRUE(take().ends_with("1:b0 11 30")) << "it has come back";
 }
 
 TEST_F(Parts, aPedalThatMovesTheLevelThroughTheTransformLeavesNoStripSilent)

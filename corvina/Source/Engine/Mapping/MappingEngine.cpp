@@ -197,8 +197,11 @@ std::shared_ptr<const Table> MappingEngine::update(
     for (const auto& control : now->controls())
         takeOver(*control, before->controlWithIdentity(control->identity), isPatchChange);
     for (const auto& control : before->controls()) {
-        if (!now->controlWithIdentity(control->identity))
+        const auto* next = now->controlWithIdentity(control->identity);
+        if (!next)
             m_deliveries.mappingsDidChange(control->identity, nullptr);
+        if (control->controller && (!next || next->state != control->state))
+            m_player.forgetSoon(*control->controller);
     }
     // Inactive lists do not receive events, so they have to be updated now.
     if (now->lists() != before->lists())

@@ -81,6 +81,12 @@ void MappingPlayer::expressionWasRestored(const Target& target, int32_t former)
     m_parts.wake();
 }
 
+void MappingPlayer::forgetSoon(const WsController& controller)
+{
+    m_messages.add({.target = passingOn(controller), .source = controller, .purpose = Message::Purpose::Forget});
+    m_parts.wake();
+}
+
 void MappingPlayer::attend(const Performance* performance)
 {
     m_performance = performance;
@@ -94,6 +100,10 @@ void MappingPlayer::attend(const Performance* performance)
             break;
         case Message::Purpose::ExpressionWasRestored:
             m_parts.expressionWasRestored(target.destination.strip, message->value);
+            break;
+        case Message::Purpose::Forget:
+            if (const auto port = inputOf(*message->source).port; port.type != WsMIDIPortReference::Hardware)
+                m_parts.forgetPedals(port, target.index);
             break;
         }
     }
@@ -204,7 +214,7 @@ void MappingPlayer::endWhatIsMappedNoMore(const Table& table, const WsController
         endWhere([&](const Held& held) { return held.source && hears(*held.source, message) && !isStillMapped(held); });
 }
 
-void MappingPlayer::end(std::optional<WsMIDIPortReference> port)
+void MappingPlayer::end(std::optional<WsMIDIPortReference> port, bool resetsStrips)
 {
     m_performance = m_parts.performance();
     endWhere([&](const Held& held) {
@@ -218,7 +228,7 @@ void MappingPlayer::end(std::optional<WsMIDIPortReference> port)
             continue;
         if (port)
             control->state->forgetHardware();
-        bringToRest(*control, !port);
+        bringToRest(*control, resetsStrips);
     }
 }
 

@@ -28,7 +28,7 @@ struct Message {
     uint32_t frame = 0;
     std::optional<int32_t> rest {};  // the value that releases it, if the target defines none
 
-    enum class Purpose { Send, CatchUp, ExpressionWasRestored };
+    enum class Purpose { Send, CatchUp, ExpressionWasRestored, Forget };
     Purpose purpose = Purpose::Send;  // others: see the functions of PartPlayer
 };
 
@@ -52,6 +52,8 @@ public:
     // Have the MIDI thread call PartPlayer::catchUp() with a message to parts, and expressionWasRestored().
     void catchUpSoon(const mapping::Target& target, int32_t value);
     void expressionWasRestored(const mapping::Target& target, int32_t former);
+    // Call when no screen control has this controller any more. Hardware that is a keyboard's own goes on without one.
+    void forgetSoon(const WsController& controller);
 
     // ---- The process thread
 
@@ -66,8 +68,8 @@ public:
     std::optional<CEv> play(const Performance& performance, WsMIDIPortReference port, const CEv& event);
     void attend(const Performance* performance);
     // Releases notes, pedals and wheels that mappings hold for this port (default: all ports). Screen controls of those
-    // that the parts have released go back, too.
-    void end(std::optional<WsMIDIPortReference> port = {});
+    // that the parts have released go back, too. So do expression pedals and modulation wheels if the strips are reset.
+    void end(std::optional<WsMIDIPortReference> port, bool resetsStrips);
 
 private:
     struct Held {
