@@ -17,8 +17,10 @@
 #include "corvina/Source/Controllers/Exchange/WsSaveAsOptionsController.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "corvina/Source/Engine/Mapping/MappingTable.h"
+#include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Mappings/Channel/WsBaseplateParameterMapping.h"
 #include "corvina/Source/Mixer/Commands/CopiedChannels.h"
+#include "corvina/Source/Mixer/Models/WsChannelAlias.h"
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
 #include "corvina/Source/Patchlist/Models/WsConcert.h"
 #include "corvina/Source/Patchlist/Models/WsMaskedDictionary.h"
@@ -165,7 +167,15 @@ TEST_F(Exchange, aPatchThatWasFadedOutIsHeardAgainWithoutTheFader)
 {
     const auto patch = concert->concert()->getPatchAtIndex(0);
     const auto strip = patch->channels().first(), master = concert->mixerModel()->masterChannel();
-    concert->setCurrentNode(patch);
+    // Another patch that shares the strip would have no fader for it.
+    const auto sharing = WsPatch::patchWithNameAndDocument("Sharing", concert);
+    concert->concert()->addPatch(sharing);
+    sharing->addChannelInteractively(WsChannelAlias::aliasOfChannel(strip), false);
+    const auto changeTo = [&](const auto& node) {
+        concert->setCurrentNode(node);
+        concert->corvinaEngine()->corvinaConfiguration().update(WsCorvinaConfiguration::PatchChange);
+    };
+    changeTo(patch);
     const Key deletedFader("Fader");
     patch->setParameterMappingsForPluginIdentity(
         {WsBaseplateParameterMapping::mappingWithChannelParameterIndex(strip, kPnVolume),
@@ -174,16 +184,16 @@ TEST_F(Exchange, aPatchThatWasFadedOutIsHeardAgainWithoutTheFader)
     const auto saved = strip->longVolume(), ofMaster = master->longVolume();
     patch->mappingForPluginIdentityAtIndex(deletedFader, 0)->parameterMapping()->setSavedValue(saved);
     patch->mappingForPluginIdentityAtIndex(deletedFader, 1)->parameterMapping()->setSavedValue(0);
-    PnSendCorvinaEvent(
-        concert->pelionDocument(), strip->instID(), eventFromMessage(midi::ControlChange, midi::Volume, 0));
-    ASSERT_EQ(strip->longVolume(), 0);
-
-    concert->setCurrentNode(concert->concert()->getPatchAtIndex(1));
     const auto settings = patch->engineNode()->dictForIdentity(deletedFader);
     using enum mapping::PatchChangeBehavior;
     for (const auto& [behavior, expected] : {std::pair(Preference, saved), {Keep, 0}}) {
         settings->setObjectForKey(int(behavior), "patchChangeBehavior");
         settings->setContainsForKey(true, "patchChangeBehavior");
+        changeTo(patch);
+        PnSendCorvinaEvent(
+            concert->pelionDocument(), strip->instID(), eventFromMessage(midi::ControlChange, midi::Volume, 0));
+        changeTo(concert->concert()->getPatchAtIndex(1));
+        EXPECT_EQ(strip->longVolume(), 0) << "a chord may ring on";
         const auto path = pathOf(QString("Faded %1.concert").arg(int(behavior)));
         ASSERT_TRUE(concert->saveToURLForSaveOperation(path, WsDocument::SaveOperation::SaveTo));
         const auto* reopened = documents.openDocumentWithContentsOfURLDisplay(path, false);

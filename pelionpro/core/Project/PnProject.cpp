@@ -84,7 +84,7 @@ StripData PnProject::dataOf(const Strip& strip) const
 StripData PnProject::heardDataOf(const Strip& strip) const
 {
     const std::lock_guard lock(PnRuntime::shared().streamLock);
-    StripData data { strip.instance, strip.settings, strip.live.values(), {}, strip.unknown };
+    StripData data {strip.instance, strip.settings, strip.live.valuesToSave(), {}, strip.unknown};
     for (size_t slot = 0; slot < strip.slots.size(); ++slot) {
         if (strip.slots[slot])
             data.slots[slot] = strip.slots[slot]->data();

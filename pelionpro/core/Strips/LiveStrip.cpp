@@ -103,6 +103,7 @@ bool LiveStrip::set(int32_t index, int32_t value, CDriver* engine)
         m_sendMutes[at(kPnSendMute)] = value != 0;
     else
         return false;
+    m_returns[size_t(index)] = noReturn;
     didChange(index, engine);
     return true;
 }
@@ -119,6 +120,17 @@ bool LiveStrip::restoreExpression(CDriver* engine)
         return false;
     moveExpression(m_ownExpression, engine);
     return true;
+}
+
+std::vector<std::pair<int32_t, int32_t>> LiveStrip::takeReturns()
+{
+    std::vector<std::pair<int32_t, int32_t>> returns;
+    for (size_t index = 0; index < m_returns.size(); ++index) {
+        if (const int32_t value = m_returns[index]; value != noReturn)
+            returns.emplace_back(int32_t(index), value);
+        m_returns[index] = noReturn;
+    }
+    return returns;
 }
 
 void LiveStrip::didChange(int32_t index, CDriver* engine)
@@ -144,6 +156,17 @@ StripValues LiveStrip::values() const
     for (size_t i = 0; i < values.sends.size(); ++i)
         values.sends[i] = { m_sendVolumes[i], m_sendMutes[i] };
     return values;
+}
+
+StripValues LiveStrip::valuesToSave() const
+{
+    LiveStrip returned(m_type);
+    returned.setValues(values());
+    for (size_t index = 0; index < m_returns.size(); ++index) {
+        if (const int32_t value = m_returns[index]; value != noReturn)
+            returned.set(int32_t(index), value, nullptr);
+    }
+    return returned.values();
 }
 
 void LiveStrip::setValues(const StripValues& values)

@@ -5,6 +5,7 @@
 #include <array>
 #include <atomic>
 #include <functional>
+#include <utility>
 #include <vector>
 
 #include "kxaudioengine/Engine/EngineTypes.h"
@@ -56,7 +57,7 @@ struct StripValues {
 
 class LiveStrip {
 public:
-    explicit LiveStrip(int32_t type) : m_type(type) {}
+    explicit LiveStrip(int32_t type) : m_type(type) { m_returns.fill(noReturn); }
 
     // ---- Any thread
 
@@ -85,6 +86,10 @@ public:
     bool restoreExpression(CDriver* engine);
     int32_t ownExpression() const { return m_ownExpression; }
 
+    // See PnStripReturnLater().
+    void returnLater(int32_t index, int32_t value) { m_returns[size_t(index)] = value; }
+    std::vector<std::pair<int32_t, int32_t>> takeReturns();
+
     // Sends an event to the strip's instrument and stores controller values. Without an engine it only stores them.
     void play(const MidiRegion& event, CDriver* engine);
     // Ends all notes immediately.
@@ -107,6 +112,8 @@ public:
 
     // Returns the values to save, with the expression that was set last instead of the pedal's.
     StripValues values() const;
+    // The same, with those to which the strip will return.
+    StripValues valuesToSave() const;
     void setValues(const StripValues& values);
     // Sets all values, but keeps the pedal's expression while that overrides it.
     void takeValues(const StripValues& values);
@@ -176,6 +183,8 @@ private:
     std::atomic<uint32_t> m_bypassed = 0;
     std::array<Relaxed<int32_t>, kPnNumSends> m_sendVolumes {};
     std::array<Relaxed<bool>, kPnNumSends> m_sendMutes {};
+    static constexpr int32_t noReturn = -1;
+    std::array<Relaxed<int32_t>, 80> m_returns;
     std::array<std::atomic<bool>, 80> m_changed {};
     std::array<std::atomic<bool>, 80> m_wasSet {};
     std::atomic<bool> m_hasChanges = false;  // in the strip or in a plug-in; set after recording the change

@@ -2,6 +2,8 @@
 #pragma once
 
 #include <cstdint>
+#include <utility>
+#include <vector>
 
 #include "pelionpro/core/PnTypes.h"
 
@@ -17,6 +19,12 @@ void PnSendCorvinaEvent(PNDOCUMENT document, int32_t instance, const CEv& event,
 void PnRestoreExpression(PNDOCUMENT document, int32_t instance);
 // Returns that expression. 127 if there is no such strip.
 int32_t PnOwnExpression(PNDOCUMENT document, int32_t instance);
+
+// For a value of a strip, see PnStripParam, that was changed only for the patch that has just ended: the strip goes on
+// with it, but is saved with the value to which the next patch will return. Setting the value cancels this.
+void PnStripReturnLater(PNDOCUMENT document, int32_t instance, int32_t index, int32_t value);
+// Returns these indices and values, and forgets them. The caller sets the values.
+std::vector<std::pair<int32_t, int32_t>> PnStripTakeReturns(PNDOCUMENT document, int32_t instance);
 
 // ---- Volumes: a 7-bit fader position in the top byte, from 0 (silence) to 0x7F000000; 0 dB is 0x5A000000.
 

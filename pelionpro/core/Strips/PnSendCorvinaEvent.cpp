@@ -91,6 +91,18 @@ void PnRestoreExpression(PNDOCUMENT document, int32_t instance)
         strip->noteChange(kPnExpression);
 }
 
+void PnStripReturnLater(PNDOCUMENT document, int32_t instance, int32_t index, int32_t value)
+{
+    if (LiveStrip* strip = document ? document->live(instance) : nullptr)
+        strip->returnLater(index, value);
+}
+
+std::vector<std::pair<int32_t, int32_t>> PnStripTakeReturns(PNDOCUMENT document, int32_t instance)
+{
+    LiveStrip* strip = document ? document->live(instance) : nullptr;
+    return strip ? strip->takeReturns() : std::vector<std::pair<int32_t, int32_t>>();
+}
+
 int32_t PnOwnExpression(PNDOCUMENT document, int32_t instance)
 {
     const LiveStrip* strip = document ? document->live(instance) : nullptr;

@@ -10,21 +10,17 @@
 #include "corvina/Source/Engine/Mapping/MappingEngine.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Engine/WsMIDILayer.h"
-#include "corvina/Source/Mappings/Channel/WsBaseplateParameterMapping.h"
 #include "corvina/Source/Mappings/SavedValues.h"
-#include "corvina/Source/Mappings/WsHardwareSetup.h"
 #include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
 #include "corvina/Source/Patchlist/Models/WsConcert.h"
 #include "corvina/Source/Patchlist/Models/WsLayoutProxy.h"
-#include "corvina/Source/Patchlist/Models/WsReversingHierarchicalDictionary.h"
 #include "corvina/Source/Patchlist/Models/WsSplitKeyedUnarchiver.h"
 #include "corvina/Source/Patchlist/Models/WsUnarchiverDelegate.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsWorkspaceManager.h"
 #include "frameworks/KxCore/ui/ProgressBarManager.h"
 #include "pelionpro/core/Engine/PnAudio.h"
 #include "pelionpro/core/PnApplication.h"
-#include "pelionpro/core/Strips/PnStrip.h"
 #include "pelionpro/ui/PnAlertCollector.h"
 #include "platform/base/Log.h"
 #include "platform/model/application/UserSettings.h"
@@ -71,24 +67,6 @@ private:
 namespace {
 
 QString tr(const char* text) { return QCoreApplication::translate("WsDocument", text); }
-
-// A level that a control has changed on stage returns to its saved value when the patch is entered. Without the control
-// nothing would do that, and a patch that was faded out would stay silent. Strips that other patches use keep their
-// levels. Switches stay as they are, as the mixer shows them.
-void restoreLevelsOfDeletedControls(const WsAbstractNode& node, const WsHardwareSetup& layout, PNDOCUMENT project)
-{
-    const auto mappings = node.engineNode()->parameterMappingMap()->_dictionaryEntries();
-    const KeySet controls(mappings.keyBegin(), mappings.keyEnd());
-    for (const auto& control : controls - layout.pluginIdentitiesFiltering(controls)) {
-        if (!savedValues::areRestored(node, control))
-            continue;
-        for (const auto& level : objectsIn<WsBaseplateParameterMapping>(mappings[control].toList())) {
-            const auto channel = node.channelForChannelID(*level->channelID());
-            if (channel && channel->aliases().isEmpty() && level->hasSavedValue() && level->maxLongValue() != 1)
-                PnStripSetParam(project, channel->instID(), -1, level->index(), level->savedValue());
-        }
-    }
-}
 
 void useAcceptedSampleRate()
 {
@@ -335,8 +313,6 @@ void WsDocument::readContents(Coder& coder, const FileWrapper& package)
 
     // With the temporary, empty layout, all mappings would seem to belong to deleted controls.
     if (hasLayout) {
-        for (const auto& node : concert->allNodes())
-            restoreLevelsOfDeletedControls(*node, *m_hardwareSetup, m_pelionDocument);
         for (const auto& node : concert->allNodes())
             node->optimizeNode();
         m_layoutProxyNode->optimizeNode();

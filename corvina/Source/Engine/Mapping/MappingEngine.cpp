@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <set>
 
 #include "corvina/Source/Engine/Deliveries.h"
 #include "corvina/Source/Engine/Mapping/ControllerFeedback.h"
@@ -19,6 +18,7 @@
 #include "corvina/Source/Mixer/Models/ChannelParameters.h"
 #include "corvina/Source/Patchlist/Models/WsMaskedDictionary.h"
 #include "corvina/Source/Patchlist/Models/WsReversingHierarchicalDictionary.h"
+#include "pelionpro/core/Strips/PnEvent.h"
 #include "pelionpro/core/Strips/PnStrip.h"
 #include "platform/base/Clock.h"
 #include "platform/model/application/UserSettings.h"
@@ -224,7 +224,6 @@ void MappingEngine::clear()
 {
     while (m_player.takeFlip()) {}
     m_pressedControls.clear();
-    m_movedValues.clear();
     m_formerTable = nullptr;
     m_table = std::make_shared<const Table>();
 }
@@ -291,10 +290,10 @@ void MappingEngine::restoreValues(const Table& table, const std::shared_ptr<WsNo
     for (const auto& each : before) {
         const auto former = each.lock();
         if (former && std::ranges::none_of(m_enteredNodes, [&](const auto& other) { return other.lock() == former; }))
-            noteMovedValues(*former);
+            leaveMovedValues(*former);
     }
     if (node)
-        restoreMovedValues(table, *node);
+        returnMovedValues(table, *node);
     const int preferred = UserSettings::standard().intForKey("PatchChangeBehavior");
     std::vector<std::function<void()>> matching;
     // Controls that belong to the concert or the set keep their values when patches change, unless the patch has its
@@ -330,54 +329,64 @@ void MappingEngine::restoreValues(const Table& table, const std::shared_ptr<WsNo
         restoreIt();
 }
 
-void MappingEngine::noteMovedValues(WsNodeEngine& left)
+// The strips of the node and the folders around it. The concert's own are never left: a volume of the whole hall must
+// not jump.
+std::set<int32_t> MappingEngine::changingStripsOf(const WsNodeEngine& node) const
 {
-    const auto mappings = left.parameterMappingMap();
-    const int preferred = UserSettings::standard().intForKey("PatchChangeBehavior");
-    for (const auto& identity : mappings->allKeys()) {
-        const int own = left.dictForIdentity(identity)->effectiveObjectForKey("patchChangeBehavior").toInt();
-        const auto behavior = PatchChangeBehavior(own ? own : preferred);
-        std::shared_ptr<WsNodeEngine> owner;
-        const auto inForce = mappings->effectiveObjectsForKeyReturnedOwner(identity, owner);
-        if (owner.get() != &left || behavior == PatchChangeBehavior::Keep
-            || behavior == PatchChangeBehavior::MatchHardware)
-            continue;
-        for (const auto& mapping : objectsIn<WsMapping>(inForce)) {
-            const auto parameter = mapping->parameterMapping();
-            const auto target = parameter ? Target::of(*parameter) : Target();
-            // Plug-ins go on as they are, such as a looper that plays.
-            const bool isOfStrip = target.kind == Target::Kind::Parameter && target.slot < 0;
-            if (isOfStrip && parameter->hasSavedValue() && parameter->longValue() != parameter->savedValue())
-                m_movedValues.push_back({parameter, parameter->longValue()});
-        }
-    }
-}
-
-void MappingEngine::restoreMovedValues(const Table& table, const WsNodeEngine& node)
-{
-    // The concert's own strips are never left, so they go on as they are: a volume of the whole hall must not jump.
     std::set<int32_t> strips;
     for (const auto& channel : node.effectiveChannelEngines())
         strips.insert(channel->instID);
     if (const auto concert = m_engine.concertNode())
         for (const auto& channel : concert->effectiveChannelEngines())
             strips.erase(channel->instID);
-    std::erase_if(m_movedValues, [&](const MovedValue& moved) {
-        const auto target = Target::of(*moved.parameter);
-        const bool hasControl = std::ranges::any_of(table.controls(),
-            [&](const auto& control) { return std::ranges::count(control->records, target, &Record::target) > 0; });
-        if (hasControl)
-            return true;
-        if (!strips.contains(target.destination.strip))
-            return false;
-        // Otherwise it was set in the mixer meanwhile.
-        if (moved.parameter->longValue() == moved.value) {
-            m_outputs.send(target.destination, target.event(moved.parameter->savedValue()), target.slot);
-            if (isExpression(target))
-                m_player.expressionWasRestored(target, moved.value);
+    return strips;
+}
+
+void MappingEngine::leaveMovedValues(WsNodeEngine& left) const
+{
+    const auto strips = changingStripsOf(left);
+    const auto mappings = left.parameterMappingMap();
+    const int preferred = UserSettings::standard().intForKey("PatchChangeBehavior");
+    const auto returns = [&](const Key& identity) {
+        const int own = left.dictForIdentity(identity)->effectiveObjectForKey("patchChangeBehavior").toInt();
+        const auto behavior = PatchChangeBehavior(own ? own : preferred);
+        return behavior != PatchChangeBehavior::Keep && behavior != PatchChangeBehavior::MatchHardware
+            && mappings->ownerForEffectiveObjectForKey(identity).get() == &left;
+    };
+    for (const auto& identity : mappings->allKeys()) {
+        for (const auto& mapping : objectsIn<WsMapping>(mappings->objectsForKey(identity))) {
+            const auto parameter = mapping->parameterMapping();
+            if (!parameter || !parameter->hasSavedValue() || parameter->longValue() == parameter->savedValue())
+                continue;
+            const auto target = Target::of(*parameter);
+            // Plug-ins go on as they are, such as a looper that plays.
+            if (target.kind != Target::Kind::Parameter || target.slot >= 0 || !strips.contains(target.destination.strip)
+                || !returns(identity))
+                continue;
+            const auto event = target.event(parameter->savedValue());
+            const bool isExact = event.isInternal() || target.index == kPnVolume;
+            PnStripReturnLater(m_engine.corvinaConfiguration().pelionDocument(), target.destination.strip, target.index,
+                isExact ? event.value : event.value7());
         }
-        return true;
-    });
+    }
+}
+
+void MappingEngine::returnMovedValues(const Table& table, const WsNodeEngine& node)
+{
+    const auto project = m_engine.corvinaConfiguration().pelionDocument();
+    for (const int32_t strip : changingStripsOf(node)) {
+        for (const auto& [index, value] : PnStripTakeReturns(project, strip)) {
+            const Target target {Target::Kind::Parameter, {.strip = strip}, -1, midi::SetParameter, -1, index};
+            const bool hasControl = std::ranges::any_of(table.controls(),
+                [&](const auto& control) { return std::ranges::count(control->records, target, &Record::target) > 0; });
+            if (hasControl)
+                continue;
+            const int32_t former = PnStripGetParam(project, strip, -1, index);
+            m_outputs.send(target.destination, target.event(value), target.slot);
+            if (isExpression(target))
+                m_player.expressionWasRestored(target, former);
+        }
+    }
 }
 
 void MappingEngine::restore(const Control& control, PatchChangeBehavior behavior,

@@ -5,6 +5,8 @@
 // class.
 #pragma once
 
+#include <set>
+
 #include "corvina/Source/Engine/Mapping/MappingPlayer.h"
 #include "corvina/Source/Mappings/MappingEvents.h"
 #include "platform/model/values/Guarded.h"
@@ -78,8 +80,11 @@ private:
     void didMove(const mapping::Control* control, const mapping::Record& record, mapping::Position position);
 
     void restoreValues(const mapping::Table& table, const std::shared_ptr<WsNodeEngine>& node);
-    void noteMovedValues(WsNodeEngine& left);
-    void restoreMovedValues(const mapping::Table& table, const WsNodeEngine& node);
+    // Strips' values that controls have moved return to the saved ones with the next node that plays the strip, but has
+    // no control for the value. Otherwise a strip that was faded out would stay silent there.
+    void leaveMovedValues(WsNodeEngine& left) const;
+    void returnMovedValues(const mapping::Table& table, const WsNodeEngine& node);
+    std::set<int32_t> changingStripsOf(const WsNodeEngine& node) const;
     // Restores the value that `savedIn` has for each record. Those without a mapping there keep theirs.
     void restore(const mapping::Control& control, mapping::PatchChangeBehavior behavior,
         const std::vector<std::shared_ptr<WsParameterMapping>>& savedIn);
@@ -101,12 +106,5 @@ private:
     std::vector<std::pair<mapping::Place, int32_t>> m_restoredMessages;  // in the current table
     std::shared_ptr<const mapping::Table> m_formerTable;      // the MIDI thread may have used it until now
     std::vector<std::weak_ptr<WsNodeEngine>> m_enteredNodes;  // the current one and the folders around it
-    // Strips' values that controls had moved when their node was left. The next node that plays the strip, but has no
-    // control for the value, brings back the saved one. Otherwise a strip that was faded out would stay silent there.
-    struct MovedValue {
-        std::shared_ptr<WsParameterMapping> parameter;
-        int32_t value = 0;
-    };
-    std::vector<MovedValue> m_movedValues;
     std::vector<std::shared_ptr<const mapping::Control>> m_pressedControls;  // whose buttons hold actions
 };
