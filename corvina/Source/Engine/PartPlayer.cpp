@@ -524,7 +524,7 @@ void PartPlayer::endPort(WsMIDIPortReference port)
 
 void PartPlayer::forgetPedals(WsMIDIPortReference port, std::optional<int32_t> controller)
 {
-    if (m_mappings)
+    if (m_mappings && !controller)
         m_mappings->end(port, true);
     for (auto& moved : m_movedChannels)
         moved.isForgotten |=

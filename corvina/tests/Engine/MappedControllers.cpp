@@ -991,6 +991,9 @@ TEST_F(MappedControllers, aStripIsHeardAgainWhenThePedalThatSilencedItIsDeleted)
     const Key keyboard = std::make_shared<WsPluginIdentity>();
     const auto setup = document.hardwareSetup();
     setup->addKeyboardIdentity(keyboard);
+    const auto sustain = addControl(midi::Sustain);
+    addMapping(*document.concert(), sustain,
+        make<WsAutoAssociateParameterMapping>(WsController::sustainPedalForMainController({})));
     const auto silencedBy = [&](WsMIDIPortReference keyboardPort, bool isMouse) {
         setup->setPluginIdentityForController(
             keyboard, WsController::controllerWithNote(keyboardPort, 0, 1, 0, WsController::KeyboardRange));
@@ -998,12 +1001,16 @@ TEST_F(MappedControllers, aStripIsHeardAgainWhenThePedalThatSilencedItIsDeleted)
         addMapping(*document.concert(), pedal,
             make<WsAutoAssociateParameterMapping>(WsController::expressionPedalForMainController({})));
         rebuild();
+        moveOnScreen(sustain, 1);
         isMouse ? moveOnScreen(pedal, 0) : turn(midi::Expression, 0);
         deliver();
         EXPECT_EQ(piano->expression(), 0);
         setup->removePluginIdentity(pedal);
         document.concert()->removeAllParameterMappingsForPluginIdentity(pedal);
         rebuild();
+        deliver();
+        EXPECT_TRUE(engine->partPlayer().isHolding()) << "the other pedal is still down";
+        moveOnScreen(sustain, 0);
         deliver();
         return piano->expression() == 0;
     };

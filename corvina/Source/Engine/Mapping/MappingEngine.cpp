@@ -200,7 +200,7 @@ std::shared_ptr<const Table> MappingEngine::update(
         const auto* next = now->controlWithIdentity(control->identity);
         if (!next)
             m_deliveries.mappingsDidChange(control->identity, nullptr);
-        if (control->controller && (!next || next->state != control->state))
+        if (control->controller && (!next || !next->controller))
             m_player.forgetSoon(*control->controller);
     }
     // Inactive lists do not receive events, so they have to be updated now.
