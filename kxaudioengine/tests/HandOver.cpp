@@ -64,6 +64,7 @@ TEST(MidiEventQueue, keepsRoomForNoteOffs)
         ++ends;
     EXPECT_EQ(ends, 256);
     EXPECT_EQ(queue.push(note(60, 0)), kQueueFullErr);
+    queue.first();
     queue.pop(true);
     EXPECT_EQ(queue.push(note(60, 0)), 0);
 }
@@ -101,6 +102,20 @@ TEST(MidiEventQueue, putsTheEndsOfNotesInOrder)
     while (queue.push(note(60, 100)) == 0)
         ++room;
     EXPECT_EQ(room, 127);
+}
+
+TEST(MidiEventQueue, keepsAnEarlierEventThatArrivesWhileAnotherIsPlayed)
+{
+    MidiEventQueue queue(MidiEventQueue::Timed);
+    auto end = note(60, 0);
+    end.isLate = true;
+    queue.push(end, 100);
+    ASSERT_NE(queue.first(), nullptr);
+    end.data1 = 64;
+    queue.push(end, 50);
+    queue.pop(true);
+    ASSERT_NE(queue.first(), nullptr);
+    EXPECT_EQ(queue.first()->data1, 64);
 }
 
 TEST(MidiEventQueue, takesFromManyThreads)

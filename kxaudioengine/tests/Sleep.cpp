@@ -64,6 +64,7 @@ TEST_F(Sleep, wakingEndsTheNotesOfBefore)
     auto& queue = *stream().liveEvents;
     for (const int key : { 60, 64 }) {
         queue.push({ kAtOnce, 0, 0x91, uint8_t(key), 100, 0 });
+        queue.first();
         queue.pop(true);
     }
     queue.push({ kAtOnce, 0, 0x81, 60, 5, 0 });

@@ -97,11 +97,13 @@ const MidiEventQueue::Waiting* MidiEventQueue::first()
 
 void MidiEventQueue::pop(bool played)
 {
-    const MidiRegion* event = first();
-    if (event && played)
-        account(*event);
-    if (event)
-        m_events->pop();
+    // Fetches nothing: an event that was pushed after first() may belong in front of the one to remove.
+    auto& events = *m_events;
+    if (events.sorted.empty())
+        return;
+    if (played)
+        account(events.sorted[size_t(events.first)].region);
+    events.pop();
 }
 
 void MidiEventQueue::account(const MidiRegion& event)

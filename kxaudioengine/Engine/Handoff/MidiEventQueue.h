@@ -36,7 +36,7 @@ public:
     };
     // Returns the earliest event, or null.
     const Waiting* first();
-    // Removes the first event. If `played`, updates the sounding notes.
+    // Removes the event that first() has returned. If `played`, updates the sounding notes.
     void pop(bool played);
 
     // noteChannels: for each key, bit c is set while it sounds on channel c. usedChannels: bit c is set once channel c
