@@ -276,6 +276,7 @@ Long MD::DisposeTrack(CDriverTrack* track)
     if (!track)
         return -1;
     const auto stream = static_cast<MDCDriverTrack*>(track)->stream();
+    m_parts.errors.write(endRecording(stream->recording));
     disposePlugs(*stream);
     m_parts.streams.remove(stream.get());
     CompileRouting(Compile::Later);

@@ -193,7 +193,7 @@ TEST_F(Disk, effectsRingOnAfterTheEndOfAFile)
     EXPECT_GT(bounce(200'000)[2 * 180'000], 0.005F);
 }
 
-// It goes on behind its end for as long as what it has written last is no silence.
+// An offline bounce continues after its end until what it writes is silent, which a full disk could prevent for ever.
 TEST_F(Disk, anOfflineBounceEndsThoughTheDiskIsFull)
 {
     makeFile("long.wav", 3 * kRate, 2);
@@ -381,6 +381,20 @@ TEST_F(Disk, aTrackRecordsItsInput)
     const Samples take = samplesOf(folder.path() / "take.wav");
     ASSERT_EQ(take.size(), 40'000U);
     EXPECT_NEAR(*std::ranges::max_element(take), 0.5, 1e-3);
+
+    const auto numRecordings = [&] {
+        int count = 0;
+        engine->parts().takenOutputs.forEach([&](Recording&) { ++count; });
+        return count;
+    };
+    engine->Prime();
+    engine->PrepareForStart(0);
+    EXPECT_EQ(numRecordings(), 1);
+    engine->DisposeTrack(tracks.front());
+    tracks.clear();
+    EXPECT_EQ(numRecordings(), 0) << "the real-time threads would use a recording that is gone";
+    engine->EndPrepareForStart();
+    engine->UnPrime();
 }
 
 // ---- Recording what is heard ---------------------------------------------------------------------------------------
