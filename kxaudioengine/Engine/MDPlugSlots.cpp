@@ -15,7 +15,6 @@ namespace {
 using Chain = std::vector<std::shared_ptr<MDPlug>>;
 
 constexpr short kPanSlot = 12345;
-constexpr int kMaxOutputChannels = 41;
 
 // Returns the first configuration with these channel counts, or -1.
 Long findConfiguration(MDPlug& plug, Long inputs, Long outputs)

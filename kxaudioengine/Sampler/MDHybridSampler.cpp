@@ -382,10 +382,8 @@ Long MDHybridSampler::SettingsCompatible(const void* settings)
 // If the instrument is missing, its name is kept and saved again.
 void MDHybridSampler::selectStoredInstrument(const std::string& name)
 {
-    constexpr std::string_view kExtension = ".ovt";
-    const size_t stem = name.size() - std::min(name.size(), kExtension.size());
-    const bool hasExtension = compareIgnoringCase(std::string_view(name).substr(stem), kExtension) == 0;
-    const auto otherSpelling = hasExtension ? name.substr(0, stem) : name + std::string(kExtension);
+    const std::string stem(withoutInstrumentExtension(name));
+    const auto otherSpelling = stem != name ? stem : name + ".ovt";
     auto* manager = CMDPelionInterface::GetMDSamplerInstManager();
     auto* found = manager && !name.empty() ? manager->FindInstrument(variantName(), name, otherSpelling) : nullptr;
     const Long position = found ? manager->GetInstrumentIndex(found, 1) + 1 : 0;

@@ -421,17 +421,12 @@ void MDSampler::setDefaults()
 
 std::string MDSampler::instrumentText(Long value) const
 {
-    constexpr std::string_view kExtension = ".ovt";
     auto name = instruments() ? instruments()->GetInstrumentName(value) : std::string();
     if (name.empty() && m_missingName.empty())
         return "---";
     if (name.empty())
         name = (m_reloadIndex > 0 ? "" : "MISSING: ") + m_missingName;
-    if (name.size() > kExtension.size()) {
-        const auto length = name.size() - kExtension.size();
-        if (compareIgnoringCase(std::string_view(name).substr(length), kExtension) == 0)
-            name.resize(length);
-    }
+    name.resize(withoutInstrumentExtension(name).size());
     return name;
 }
 

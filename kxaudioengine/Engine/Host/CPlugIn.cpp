@@ -1,21 +1,18 @@
 #include "kxaudioengine/Engine/Host/CPlugIn.h"
 
-#include <cstring>
+#include "kxaudioengine/Engine/Host/HostText.h"
 
 namespace {
 
 // Writes a default text, for plug-ins that do not provide one.
 Long put(const char* text, short size, char* buffer, Long result)
 {
-    if (buffer && size > 0) {
-        std::strncpy(buffer, text, size_t(size) - 1);
-        buffer[size - 1] = 0;
-    }
+    copyText(text, size, buffer);
     return result;
 }
 
 template <typename Get>
-std::optional<std::string> copyText(Get get)
+std::optional<std::string> textOrNone(Get get)
 {
     char buffer[128] = {};
     if (get(short(127), buffer) != 0)
@@ -78,15 +75,15 @@ TGroupID CPlugIn::GetChannelGroup(TChannelID) { return {}; }
 
 std::optional<std::string> CPlugIn::CopyControlName(short control)
 {
-    return copyText([&](short size, char* buffer) { return GetControlName(control, size, buffer); });
+    return textOrNone([&](short size, char* buffer) { return GetControlName(control, size, buffer); });
 }
 
 std::optional<std::string> CPlugIn::CopyControlUnitString(short control)
 {
-    return copyText([&](short size, char* buffer) { return GetControlUnit(control, size, buffer); });
+    return textOrNone([&](short size, char* buffer) { return GetControlUnit(control, size, buffer); });
 }
 
 std::optional<std::string> CPlugIn::CopyFactorySettingName(int index)
 {
-    return copyText([&](short size, char* buffer) { return GetFactorySettingName(index, size, buffer); });
+    return textOrNone([&](short size, char* buffer) { return GetFactorySettingName(index, size, buffer); });
 }

@@ -7,7 +7,6 @@
 
 namespace {
 
-constexpr int kMaxOutputChannels = 41;
 constexpr float kMinus3dB = 0.7079458F;
 
 void takeControls(const ProcessBlock& block, MDPlug& plug, Position before)

@@ -25,6 +25,8 @@ struct MDPlugInputBusList {
     std::array<const PlannedStream*, 4> deviceStreams {};
 };
 
+constexpr int kMaxOutputChannels = 41;  // channel slots of all output buses together
+
 struct MDPlugOutputBusList {
     Long numBuses = 0;
     std::array<MDPlugBus, 16> buses;

@@ -111,7 +111,7 @@ private:
 
     AutomationListener m_listener;
     std::array<float*, 22> m_inputPointers {};
-    std::array<float*, 41> m_outputPointers {};
+    std::array<float*, kMaxOutputChannels> m_outputPointers {};
     Long m_graphicId = 0;
     std::atomic<bool> m_isGraphicDirty = true;
     std::vector<uint8_t> m_measuredSettings;

@@ -45,11 +45,9 @@ std::string CSamplerInst::CreateInstNameWithoutExtension() const
 
 void CSamplerInst::CreateInstNameWithoutExtension(char* text) const
 {
-    auto whole = m_file.IsValid() ? m_file.GetFileName() : name();
-    const auto length = whole.size() - std::min(whole.size(), kExtension.size());
-    if (length > 0 && compareIgnoringCase(std::string_view(whole).substr(length), kExtension) == 0)
-        whole.resize(length);
-    const auto end = firstCharacters(whole, header.name.size() - 1).copy(text, header.name.size() - 1);
+    const auto whole = m_file.IsValid() ? m_file.GetFileName() : name();
+    const auto shown = firstCharacters(withoutInstrumentExtension(whole), header.name.size() - 1);
+    const auto end = shown.copy(text, shown.size());
     text[end] = '\0';
 }
 

@@ -14,6 +14,10 @@ void storeText(std::span<char> field, std::string_view text);
 // Compares without case, like strcasecmp.
 int compareIgnoringCase(std::string_view a, std::string_view b);
 
+// Returns the name of an instrument file without the extension ".ovt", in upper or lower case. A name that is only the
+// extension is returned whole.
+std::string_view withoutInstrumentExtension(std::string_view name);
+
 // Appends text, formatted as by printf.
 [[gnu::format(printf, 2, 3)]] void appendFormatted(std::string& text, const char* format, ...);
 inline const char* onOff(bool on) { return on ? "On" : "Off"; }
