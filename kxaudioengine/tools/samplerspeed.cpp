@@ -1,6 +1,5 @@
-// How many voices a processor core plays, beside FluidSynth, which plays the same notes of the same samples through a
-// filter of the same order: many voices of one sample, many that have a sample each, in short periods, and voices that are
-// alone in their sampler.
+// Measures how many voices the sampler and FluidSynth can play on one processor core. Both play the same notes and
+// samples through a filter of the same order. See kCases for what is compared.
 //     samplerspeed [seconds of sound for each round [number of the only case]]
 #include <fluidsynth.h>
 
@@ -237,7 +236,7 @@ void measure(const Case& setup, double seconds, const std::filesystem::path& fol
         });
         numVoices = 0;
         for (const auto& sampler : samplers)
-            numVoices += sampler->PlugInfo(554);
+            numVoices += sampler->PlugInfo(MDSampler::kInfoNumVoices);
         mostOfFluid = std::max(mostOfFluid, fluid_synth_get_active_voice_count(synth) * seconds / fluid);
         mostOfSampler = std::max(mostOfSampler, numVoices * seconds / own);
     }

@@ -13,6 +13,7 @@ class CMusicalContext;
 class MDPlug;
 class MDSamplerInstManager;
 class MDSamplerPrefs;
+
 // Requests from a ReWire device to the host, with two arguments.
 enum EReWireMessage : Long {
     kReWireStop = 1,

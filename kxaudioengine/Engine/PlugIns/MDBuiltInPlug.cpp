@@ -95,7 +95,6 @@ Long MDBuiltInPlug::SetControlValue(short control, Long value)
 
 std::string MDBuiltInPlug::signedText(Long value) { return (value > 0 ? "+" : "") + std::to_string(value); }
 
-
 // ---- Buses ---------------------------------------------------------------------------------------------------------
 
 Long MDBuiltInPlug::GetNumBuses(Long, Long) { return 1; }

@@ -107,7 +107,7 @@ public:
     void setStream(MDStream* newStream);
     // The engine of the node's stream, or null. Any thread, as controls of the MIDI thread come while the node moves.
     MD* GetMD() const { return m_engine; }
-    // Receives messages from a plug-in: 523 means that its need for continuous processing has changed.
+    // Receives messages from a plug-in: kInfoAlwaysRuns means that its need for continuous processing has changed.
     static void PlugInMessageCallback(void* node, unsigned long message);
 
     // Properties of the node. Set by its constructor.

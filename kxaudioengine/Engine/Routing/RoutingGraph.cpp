@@ -199,8 +199,8 @@ Long RoutingGraph::walk(RoutingNode* node, Long order, Long pass, Long level, ui
     return order;
 }
 
-// A walk numbers a stream again for each way that leads there, but not what that stream feeds: this may still be in
-// front of it, as if there was a loop. Real loops have no order, and keep that of the walks.
+// Puts each stream behind all streams that feed it. walk() does not always: when another path leads to a stream, it
+// renumbers the stream but not what the stream feeds. If there is a feedback loop, the order of the walks is kept.
 void RoutingGraph::putBehindSources()
 {
     std::vector<Long> orders;
@@ -232,7 +232,7 @@ void RoutingGraph::putBehindSources()
     }
     if (placed.size() != m_nodes.size())
         return;
-    // The master and the outputs stay last: also plug-ins write to them.
+    // The master and the outputs stay last, as plug-ins write to them, too.
     const Long last = *std::ranges::max_element(orders);
     for (size_t i = 0; i < m_nodes.size(); ++i) {
         const StreamKind kind = m_nodes[i].stream->kind;

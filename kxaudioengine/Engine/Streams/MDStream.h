@@ -137,7 +137,7 @@ public:
         Position eventsEnd = 0;  // end of the last block with an event for the instrument
         bool isResting = true;  // skipped in the last block
         Relaxed<Long> lastFormat = kBusUnknown;  // TAudioBusFormat of the last block; read by the meters
-        float loudness = 0;    // highest peak since the last check; above kSilence: audible
+        float loudness = 0;                      // sum of the peaks since the last check; above kSilence: audible
         SmoothGain auxGain;
         SmoothGain fileGain;        // for fading a track's file in and out
         Long holdCountdown = 0;     // remaining frames to process after the sound has ended

@@ -87,7 +87,7 @@ public:
             largest = std::max<double>(largest, std::abs(samples[i] - samples[i - 1]));
         return largest;
     }
-    Long numVoices() { return sampler.PlugInfo(554); }
+    Long numVoices() { return sampler.PlugInfo(MDSampler::kInfoNumVoices); }
     // True if the outputs are the channel slots of one surround signal.
     bool isSurround() const { return sampler.outputBusFormat[0] > kBusStereo; }
     void set(int number, Long value) { sampler.SetAbsControlValue(number, value); }
