@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <set>
 
-#include "corvina/Source/Engine/Mapping/MappingTable.h"
 #include "corvina/Source/Mappings/Channel/WsAbstractChannelParameterMapping.h"
 #include "corvina/Source/Mappings/Channel/WsDirectToChannelMIDIParameterMapping.h"
 #include "corvina/Source/Mappings/WsParameterMapping.h"
@@ -11,8 +10,6 @@
 #include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
 #include "corvina/Source/Models/ConcertDocument.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractFolder.h"
-#include "corvina/Source/Patchlist/Models/WsReversingHierarchicalDictionary.h"
-#include "platform/model/application/UserSettings.h"
 
 namespace savedValues {
 
@@ -47,7 +44,7 @@ bool startsPlayback(const WsParameterMapping& mapping)
 }
 
 // In the channel's node, and in the played patch if it is inside: it can drive the channel, too.
-void visitParameters(const WsChannels& channels, const auto& visit)
+void saveWhere(const WsChannels& channels, const auto& isMeant)
 {
     for (const auto& channel : channels) {
         const auto top = channel->parent();
@@ -56,17 +53,9 @@ void visitParameters(const WsChannels& channels, const auto& visit)
         for (; node != top->parent(); node = node->parent())
             for (const auto& mappings : node->parameterMappingsForChannel(*channel))
                 for (const auto& mapping : mappings)
-                    if (const auto parameter = mapping->parameterMapping())
-                        visit(*parameter);
+                    if (const auto parameter = mapping->parameterMapping(); parameter && isMeant(*parameter))
+                        save(*parameter);
     }
-}
-
-void saveWhere(const WsChannels& channels, const auto& isMeant)
-{
-    visitParameters(channels, [&](WsParameterMapping& parameter) {
-        if (isMeant(parameter))
-            save(parameter);
-    });
 }
 
 // Each patch that shares a strip has its own saved values, so an edit only changes those of the played patches. But a
@@ -83,14 +72,6 @@ WsChannels editedChannels(WsAbstractChannel& channel)
 }
 
 }  // namespace
-
-bool areRestored(const WsAbstractNode& node, const Key& control)
-{
-    const auto settings = node.engineNode()->dictForIdentity(control);
-    const int own = settings->effectiveObjectForKey("patchChangeBehavior").toInt();
-    const int behavior = own ? own : UserSettings::standard().intForKey("PatchChangeBehavior");
-    return mapping::PatchChangeBehavior(behavior) != mapping::PatchChangeBehavior::Keep;
-}
 
 void save(WsParameterMapping& mapping)
 {
@@ -146,38 +127,6 @@ void didEditPlugIn(WsAbstractChannel& channel, int slot, std::optional<int32_t> 
     });
 }
 
-void didSaveConcert(const WsNodes& nodes)
-{
-    for (const auto& node : nodes) {
-        const auto mappings = node->engineNode()->parameterMappingMap()->_dictionaryEntries();
-        for (const auto& [control, list] : mappings.asKeyValueRange()) {
-            const bool areTheyRestored = areRestored(*node, control);
-            for (const auto& parameter : objectsIn<WsAbstractChannelParameterMapping>(list.toList())) {
-                parameter->setResetValue(parameter->savedValue());
-                parameter->setHasResetValue(areTheyRestored && parameter->hasSavedValue());
-            }
-        }
-    }
-}
-
-std::map<std::pair<int32_t, int32_t>, int32_t> valuesToCompare(WsAbstractChannel& channel)
-{
-    constexpr auto sideEffects =
-        ControlFlag::LeavesDocumentUnchanged | ControlFlag::MomentaryFeedback | ControlFlag::NotAutomatable;
-    std::map<std::pair<int32_t, int32_t>, int32_t> values;
-    visitParameters(editedChannels(channel), [&](const WsParameterMapping& mapping) {
-        const auto kind = mapping.kind();
-        // The expression is the pedal's.
-        const bool isCompared = kind == Bypass
-            || (kind == Baseplate && mapping.index() != BaseplateParameter::Expression)
-            || (kind == PlugInParameter && !(mapping.controlFlags() & sideEffects));
-        const auto* parameter = dynamic_cast<const WsAbstractChannelParameterMapping*>(&mapping);
-        if (isCompared && parameter && parameter->hasResetValue())
-            values.try_emplace({mapping.slot(), mapping.index()}, parameter->resetValue());
-    });
-    return values;
-}
-
 void didAddAlias(const std::shared_ptr<WsAbstractChannel>& alias)
 {
     saveWhere({alias}, [](const WsParameterMapping& mapping) { return !startsPlayback(mapping); });
@@ -185,13 +134,7 @@ void didAddAlias(const std::shared_ptr<WsAbstractChannel>& alias)
 
 void didReplaceStrip(WsAbstractChannel& channel)
 {
-    visitParameters(heldChannels(channel), [](WsParameterMapping& mapping) {
-        if (!mapping.hasSavedValue())
-            return;
-        save(mapping);
-        if (auto* parameter = dynamic_cast<WsAbstractChannelParameterMapping*>(&mapping))
-            parameter->setHasResetValue(false);
-    });
+    saveWhere(heldChannels(channel), [](const WsParameterMapping& mapping) { return mapping.hasSavedValue(); });
 }
 
 }  // namespace savedValues

@@ -8,13 +8,11 @@
 
 #include <QList>
 #include <cstdint>
-#include <map>
 #include <memory>
 #include <optional>
 #include <utility>
 #include <vector>
 
-class Key;
 class WsAbstractChannel;
 class WsAbstractChannelParameterMapping;
 class WsAbstractNode;
@@ -22,8 +20,6 @@ class WsParameterMapping;
 
 namespace savedValues {
 
-// Whether the values of that control's mappings return with the node, or stay as they were played.
-bool areRestored(const WsAbstractNode& node, const Key& control);
 // Call for a new mapping. If it starts a song or a loop, this is saved as stopped, even if the user has just started it
 // to teach its button.
 void save(WsParameterMapping& mapping);
@@ -47,11 +43,6 @@ private:
 void didEditStrip(WsAbstractChannel& channel, int32_t parameter);
 // Call when the user has changed a parameter of the plug-in in that slot, or its whole setting.
 void didEditPlugIn(WsAbstractChannel& channel, int slot, std::optional<int32_t> parameter = {});
-// Call when a concert was read or saved. Until the next time, comparing returns to the values that are saved now.
-void didSaveConcert(const QList<std::shared_ptr<WsAbstractNode>>& nodes);
-// These values of the strip, as the patch that is played has them, by slot (-1: the strip itself) and parameter.
-std::map<std::pair<int32_t, int32_t>, int32_t> valuesToCompare(WsAbstractChannel& channel);
-
 // Call for an alias that was added by hand: its node keeps the sound that the strip has now.
 void didAddAlias(const std::shared_ptr<WsAbstractChannel>& alias);
 // Call when the strip has got another sound. The new values are saved in all patches that share the strip.

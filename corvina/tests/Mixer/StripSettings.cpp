@@ -400,38 +400,24 @@ TEST_F(StripSettings, areSavedAsTheyAreHeard)
     EXPECT_EQ(soundOf(voice), "Old -6 dB at 90");
 }
 
-TEST_F(StripSettings, areComparedWithTheValuesThatReturnWithThePatch)
+TEST_F(StripSettings, areComparedWithTheLevelThatReturnsWithThePatch)
 {
     const auto voice = addVoice();
-    patch->setMappingAtIndexForPluginIdentity(
-        WsBaseplateParameterMapping::mappingWithChannelParameterIndex(voice, kPnVolume), 0, "Knob");
-    patch->setMappingAtIndexForPluginIdentity(
-        WsBaseplateParameterMapping::mappingWithChannelParameterIndex(voice, kPnMute), 0, "Button");
     const auto saved = voice->longVolume();
     const auto play = [&](int32_t volume) {
         PnStripSetParam(document.pelionDocument(), voice->instID(), -1, kPnVolume, volume);
     };
     voice->setIntPan(10);
     play(30 << 24);
+    PnStripReturnLater(document.pelionDocument(), voice->instID(), kPnVolume, saved);
     mixer()->concertWasSaved();  // while another patch is played
     play(saved);
 
     voice->setIntPan(20);
-    voice->setMuted(true);
-    for (const int32_t edited : {saved, 50 << 24}) {
-        voice->setLongVolume(edited);
-        voice->setCompareActive(true);
-        EXPECT_EQ(std::pair(voice->longVolume(), voice->intPan()), std::pair(saved, 10));
-        EXPECT_TRUE(voice->isMuted());
-        voice->setCompareActive(false);
-        EXPECT_EQ(std::pair(voice->longVolume(), voice->intPan()), std::pair(edited, 20));
-    }
-
-    ASSERT_EQ(voice->saveChannelStripToFile(pathOf("Edited")), std::nullopt);
-    ASSERT_TRUE(load(voice, pathOf("Edited")));
-    voice->setLongVolume(20 << 24);
     voice->setCompareActive(true);
-    EXPECT_EQ(voice->longVolume(), 50 << 24) << "now it is compared with the setting";
+    EXPECT_EQ(std::pair(voice->longVolume(), voice->intPan()), std::pair(saved, 10));
+    voice->setCompareActive(false);
+    EXPECT_EQ(std::pair(voice->longVolume(), voice->intPan()), std::pair(saved, 20));
 }
 
 TEST_F(StripSettings, areComparedWithoutLoadingASampleAgain)

@@ -365,8 +365,7 @@ std::optional<PnStripDataInfo> PnGetStripDataInfo(std::span<const uint8_t> data)
 
 // ---- Comparing -----------------------------------------------------------------------------------------------------
 
-bool PnStripBeginCompare(PNDOCUMENT document, int32_t instance, std::span<const uint8_t> data,
-    const std::map<std::pair<int32_t, int32_t>, int32_t>& values)
+bool PnStripBeginCompare(PNDOCUMENT document, int32_t instance, std::span<const uint8_t> data)
 {
     Strip* strip = find(document, instance);
     auto setting = strip && !strip->own ? settingFor(strip, data, false) : std::nullopt;
@@ -374,10 +373,8 @@ bool PnStripBeginCompare(PNDOCUMENT document, int32_t instance, std::span<const 
         return false;
     auto own = std::make_unique<Strip::OwnSound>(document->dataOf(*strip));
     own->instruments = PnRuntime::shared().instruments.keep(instrumentPaths(own->data));
+    own->valuesToCompare = setting->values;
     document->fill(*strip, std::move(*setting));
-    for (const auto& [place, value] : values)
-        document->setParam(*strip, place.first, place.second, value);
-    own->valuesToCompare = strip->live.values();
     strip->own = std::move(own);
     strip->live.forgetSets();
     return true;

@@ -8,12 +8,10 @@
 
 #include <array>
 #include <cstdint>
-#include <map>
 #include <memory>
 #include <optional>
 #include <span>
 #include <string>
-#include <utility>
 #include <vector>
 
 #include "pelionpro/core/PnTypes.h"
@@ -144,11 +142,9 @@ struct PnStripDataInfo {
 std::optional<PnStripDataInfo> PnGetStripDataInfo(std::span<const uint8_t> data);
 
 // Temporarily plays the strip with the settings in `data` (like PnStripSetData without routing), until the comparison
-// ends, and with `values`, by slot (-1: the strip itself) and parameter. Meanwhile the saved project and PnStripGetData
-// contain the strip's own settings. Values that events or plug-ins' windows change then are changed in both. Call
-// PnPlugInReportEdits() before either function.
-bool PnStripBeginCompare(PNDOCUMENT document, int32_t instance, std::span<const uint8_t> data,
-    const std::map<std::pair<int32_t, int32_t>, int32_t>& values = {});
+// ends. Meanwhile the saved project and PnStripGetData contain the strip's own settings. Values that events or
+// plug-ins' windows change then are changed in both. Call PnPlugInReportEdits() before either function.
+bool PnStripBeginCompare(PNDOCUMENT document, int32_t instance, std::span<const uint8_t> data);
 bool PnStripEndCompare(PNDOCUMENT document, int32_t instance);
 // Whether a plug-in is in that slot only while the strip is compared.
 bool PnInsertIsOnlyCompared(PNDOCUMENT document, int32_t instance, int32_t slot);

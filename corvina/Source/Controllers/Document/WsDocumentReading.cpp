@@ -10,7 +10,6 @@
 #include "corvina/Source/Engine/Mapping/MappingEngine.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Engine/WsMIDILayer.h"
-#include "corvina/Source/Mappings/SavedValues.h"
 #include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
 #include "corvina/Source/Patchlist/Models/WsConcert.h"
@@ -317,7 +316,6 @@ void WsDocument::readContents(Coder& coder, const FileWrapper& package)
             node->optimizeNode();
         m_layoutProxyNode->optimizeNode();
     }
-    savedValues::didSaveConcert(concert->allNodes());
 
     m_corvinaEngine->corvinaConfiguration().startWithTimeOf(*concert->engineNode());
     setCurrentNode(current);

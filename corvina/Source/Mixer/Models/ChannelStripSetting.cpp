@@ -167,9 +167,8 @@ void ChannelStripSetting::compare(WsAbstractChannel& channel, bool withKeptSound
     PnPlugInReportEdits(project);  // which belong to the sound that was heard
     const UndoRegistrationDisabled disabled(channel.document() ? channel.document()->undoManager() : nullptr);
     const bool hasSwitched = channel.replaceStrip([&] {
-        return withKeptSound
-            ? PnStripBeginCompare(project, channel.instID(), *m_kept, savedValues::valuesToCompare(channel))
-            : PnStripEndCompare(project, channel.instID());
+        return withKeptSound ? PnStripBeginCompare(project, channel.instID(), *m_kept)
+                             : PnStripEndCompare(project, channel.instID());
     });
     m_isComparing = hasSwitched && withKeptSound;
     channel.post(WsAbstractChannel::resetCompareToggledNotification);

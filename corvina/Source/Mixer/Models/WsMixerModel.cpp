@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cmath>
 
-#include "corvina/Source/Mappings/SavedValues.h"
 #include "corvina/Source/Mixer/Models/ChannelStripSetting.h"
 #include "corvina/Source/Mixer/Models/WsChannelAlias.h"
 #include "corvina/Source/Mixer/Models/WsConcreteChannel.h"
@@ -242,7 +241,6 @@ void WsMixerModel::concertWasSaved()
 {
     for (const auto& channel : std::as_const(m_channels))
         ChannelStripSetting::of(*channel).keepSound(*channel);
-    savedValues::didSaveConcert(m_document->concert()->allNodes());
 }
 
 void WsMixerModel::endComparing()
