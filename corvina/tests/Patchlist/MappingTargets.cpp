@@ -176,6 +176,23 @@ TEST_F(MappingTargets, foldersStayOpenWhileTheUserLooksForATargetAndPlays)
     EXPECT_EQ(selectionIn(browser()), "None") << "the folder has another name";
 }
 
+TEST_F(MappingTargets, theSecondOfTwoLikePlugInsStaysOpenAndKeepsTheKeys)
+{
+    EXPECT_TRUE(piano->setCurrentPlugInIndexForSlot(plugIn("GAIN"), 3));
+    inspect(*knob);
+    clickRow(browser(), piano->name() + " (1)", 0);
+    clickRow(browser(), "Gainer", 1);
+    const int first = browser().selectedRow(1);
+    QTest::keyClick(browser().matrixInColumn(1), Qt::Key_Down);
+    settle();
+    ASSERT_EQ(browser().selectedRows(1).front()->title, "Gainer");
+    NotificationCenter::defaultCenter().post(
+        WsDocument::channelStateChangedNotification, &document, {{}, piano->channelID()});
+    settle();
+    EXPECT_EQ(browser().selectedRow(1), first + 1) << "it shows the other plug-in of that name";
+    EXPECT_EQ(QApplication::focusWidget(), browser().matrixInColumn(1)) << "the arrow keys would leave the folder";
+}
+
 TEST_F(MappingTargets, everyRowLeadsToAMappingThatLeadsBackToIt)
 {
     auto& settings = UserSettings::standard();

@@ -153,17 +153,22 @@ void WsBrowserMainController::keepFolderOpenDuring(const std::function<void()>& 
 {
     const int last = isBound() ? m_browser.selectedColumn() : -1;
     const bool isFolder = last >= 0 && !m_browser.selectedRows(last).front()->isLeaf;
-    QStringList titles;  // of the selected rows
+    std::vector<std::pair<int, QString>> path;  // the selected rows and their titles
     for (int column = 0; isFolder && column <= last; ++column)
-        titles.append(m_browser.selectedRows(column).front()->title);
+        path.emplace_back(m_browser.selectedRow(column), m_browser.selectedRows(column).front()->title);
     reload();
-    for (int column = 0; column < std::min<int>(titles.size(), m_browser.columnCount()); ++column) {
+    for (int column = 0; column < std::min<int>(path.size(), m_browser.columnCount()); ++column) {
+        const auto& [row, title] = path[column];
         const auto* rows = m_browser.matrixInColumn(column)->model();
-        const auto found = rows->match(rows->index(0, 0), Qt::DisplayRole, titles[column], 1, Qt::MatchExactly);
+        // Begins with the former row, as a strip may have the same plug-in twice.
+        const auto found = rows->match(rows->index(std::min(row, rows->rowCount() - 1), 0), Qt::DisplayRole, title, 1,
+            Qt::MatchExactly | Qt::MatchWrap);
         if (found.isEmpty())
-            return;
+            break;
         m_browser.selectRow(found.first().row(), column);
     }
+    if (m_browser.isAncestorOf(QApplication::focusWidget()))
+        m_browser.takeFocus();
 }
 
 // ---- Columns -------------------------------------------------------------------------------------------------------
