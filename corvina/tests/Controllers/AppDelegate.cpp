@@ -155,6 +155,7 @@ TEST_F(AppDelegate, wakesAtOnceWhenAMessageArrivesAtRest)
     delegate.applicationDidFinishLaunching();
     chooseTemplate(documents);
     delegate.stopIdleTimer();  // which would end the rest, too, but later
+    activity::setAtRest(false);  // on a slow machine it may have begun
     bool isAtRest = false;
     const auto observation = NotificationCenter::defaultCenter().addObserver(
         activity::restNotification, [&](const activity::Rest& rest) { isAtRest = rest.begins; });
