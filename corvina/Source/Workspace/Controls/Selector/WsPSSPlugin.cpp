@@ -148,7 +148,8 @@ void WsPSSPlugin::followMapping()
     // Called from any thread, even while the selector is being destroyed.
     const auto update = [weak = std::weak_ptr(self(this))](bool hasOtherNodes) {
         if (const auto selector = weak.lock()) {
-            selector->m_needsList = selector->m_needsList || hasOtherNodes;
+            if (hasOtherNodes)
+                selector->m_needsList = true;
             selector->setNeedsCalculate();
         }
     };

@@ -158,7 +158,8 @@ void WsPLooperPlugin::followSources()
                 auto& center = workspaceManager().corvinaEngine()->workspaceCenter();
                 m_sourceObservations.push_back(
                     center.addObserver(name, NotificationSender::engineObject(source), [this, isMarkers] {
-                        m_needsMarkers = m_needsMarkers || isMarkers;
+                        if (isMarkers)
+                            m_needsMarkers = true;
                         repaint();
                     }));
             };
