@@ -50,19 +50,24 @@ void WsLayoutProxy::willRestoreMappings()
 // that adds the controls, and while devices are assigned, which is repeated whenever the concert is opened.
 UndoScope WsLayoutProxy::undoScope() const { return {document(), UndoRule::Register}; }
 
-void WsLayoutProxy::setPassThroughObjectForPluginIdentity(int type, const Key& identity)
+WsController WsLayoutProxy::defaultController()
+{
+    const int number = UserSettings::standard().intForKey("DefaultMIDIController");
+    return WsController(WsMIDIPortReference::all(), 0, number, WsController::Absolute, 0, 7);
+}
+
+void WsLayoutProxy::setPassThroughObjectForPluginIdentity(int passThrough, const Key& identity)
 {
     const auto setup = document() ? document()->hardwareSetup() : nullptr;
     const auto assigned = setup ? setup->uncheckedControllerForPluginIdentity(identity) : std::nullopt;
-    const int number = UserSettings::standard().intForKey("DefaultMIDIController");
-    const auto controller =
-        assigned.value_or(WsController(WsMIDIPortReference::all(), 0, number, WsController::Absolute, 0, 7));
+    const auto controller = assigned.value_or(defaultController());
     std::shared_ptr<WsMapping> mapping;
-    if (type == 1)
+    if (passThrough == DoNotPass)
         mapping = WsNoParameterMapping::emptyMapping();
-    else if (type == 2)
+    else if (passThrough == Automatic)
         mapping = make<WsAutoAssociateParameterMapping>(controller);
     else
-        mapping = WsTranslatingMIDIParameterMapping::midiMappingWithIndexAndController(uint32_t(type - 3), controller);
+        mapping = WsTranslatingMIDIParameterMapping::midiMappingWithIndexAndController(
+            uint32_t(passThrough - FirstKeyboard), controller);
     setMappingAtIndexForPluginIdentity(mapping, 0, identity);
 }

@@ -12,9 +12,12 @@ class WsLayoutProxy : public WsAbstractNode {
 public:
     using WsAbstractNode::WsAbstractNode;
 
-    // The first mapping of the screen control becomes one of its own controller's messages: 1 means none, 2 the
-    // automatic one, and from 3 on a message to the keyboard with this number minus 3.
-    void setPassThroughObjectForPluginIdentity(int type, const Key& identity);
+    // Where the messages of a screen control's own controller go. FirstKeyboard + 1 is the second keyboard, and so on.
+    enum PassThrough { DoNotPass = 1, Automatic = 2, FirstKeyboard = 3 };
+    // Makes this the first mapping of the screen control.
+    void setPassThroughObjectForPluginIdentity(int passThrough, const Key& identity);
+    // For a screen control to which none is assigned.
+    static WsController defaultController();
 
     std::shared_ptr<WsAbstractNode> defaultsNode() const override { return nullptr; }
     QString name() const override { return tr("Layout Mode"); }

@@ -17,21 +17,12 @@
 #include "pelionpro/ui/NoteFormatter.h"
 #include "platform/base/Log.h"
 #include "platform/midi/Midi.h"
-#include "platform/model/application/UserSettings.h"
 #include "platform/ui/Form.h"
 #include "platform/ui/literalTitle.h"
 
 namespace {
 
 constexpr int32_t noteOffset = 256;  // how far below the controller of its number a note is stored
-
-enum PassThrough { DoNotPass = 1, Automatic = 2, FirstKeyboard = 3 };
-
-WsController defaultController()
-{
-    const int number = UserSettings::standard().intForKey("DefaultMIDIController");
-    return WsController(WsMIDIPortReference::all(), 0, number, WsController::Absolute, 0, 7);
-}
 
 // A channel that stands for a single one.
 bool isSingle(int channel) { return channel > 0; }
@@ -55,7 +46,10 @@ std::shared_ptr<WsLayoutProxy> WsPAssignmentController::layout() const { return 
 
 // ---- The message that moves the control ----
 
-WsController WsPAssignmentController::controllerToEdit() const { return controller().value_or(defaultController()); }
+WsController WsPAssignmentController::controllerToEdit() const
+{
+    return controller().value_or(WsLayoutProxy::defaultController());
+}
 
 bool WsPAssignmentController::isAssignedToNote() const { return controllerToEdit().type() == WsController::Note; }
 
@@ -199,11 +193,12 @@ int WsPAssignmentController::passThroughObject() const
         if (hardwareSetup()->controllerForPluginIdentity(plugin()->identity()))
             logMessage("No pass through parameter mapping in layout, defaulting for %s",
                 qPrintable(plugin()->identity().description()));
-        return Automatic;
+        return WsLayoutProxy::Automatic;
     }
     if (mapping->kind() == WsMapping::Kind::None)
-        return DoNotPass;
-    return mapping->kind() == WsMapping::Kind::AutoAssociate ? int(Automatic) : mapping->index() + FirstKeyboard;
+        return WsLayoutProxy::DoNotPass;
+    return mapping->kind() == WsMapping::Kind::AutoAssociate ? int(WsLayoutProxy::Automatic)
+                                                             : mapping->index() + WsLayoutProxy::FirstKeyboard;
 }
 
 void WsPAssignmentController::setPassThroughObject(int option)
@@ -223,7 +218,8 @@ void WsPAssignmentController::updatePassThrough(const WsController& assigned)
     };
     auto mapping = mappingOfLayout();
     if (!mapping || mapping->wasAutoset()) {
-        setPassThroughObject(WsMIDIControllerPassesThrough(midiPort(), assigned) ? Automatic : DoNotPass);
+        setPassThroughObject(
+            WsMIDIControllerPassesThrough(midiPort(), assigned) ? WsLayoutProxy::Automatic : WsLayoutProxy::DoNotPass);
         mapping = mappingOfLayout();
         if (mapping && mapping->kind() != WsMapping::Kind::None)
             mapping->setWasAutoset(true);

@@ -149,13 +149,12 @@ void DeviceAssignment::assignKeyboard(const Key& identity, const WsController& c
 void DeviceAssignment::assignControl(
     const Key& identity, const WsController& input, const std::optional<WsController>& output)
 {
-    enum { NoMapping = 1, AutomaticMapping = 2 };
     m_setup.setGlobalSettingKeyWithValueAndIdentity(
         WsHardwareSetup::outputEnabledSetting, output.has_value(), identity);
     m_workspace.createAssignmentForPluginIdentityAndControllerOutputController(identity, input, output);
     const bool passesThrough = WsMIDIControllerPassesThrough(input.port(), input);
     m_document.layoutProxyNode()->setPassThroughObjectForPluginIdentity(
-        passesThrough ? AutomaticMapping : NoMapping, identity);
+        passesThrough ? WsLayoutProxy::Automatic : WsLayoutProxy::DoNotPass, identity);
     m_assigned.append(input);
 }
 
