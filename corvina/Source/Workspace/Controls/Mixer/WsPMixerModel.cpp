@@ -141,17 +141,6 @@ void WsPMixerModel::setCustomLabel(const QString&)
     registerUndoOf(&WsPMixerPlugin::customLabel, &WsPMixerPlugin::setCustomLabel, tr("Set Label"));
 }
 
-void WsPMixerModel::setOverrideObjectColor(bool overrides)
-{
-    registerUndoOf(&WsPMixerPlugin::overrideObjectColor, &WsPMixerPlugin::setOverrideObjectColor,
-        overrides ? tr("Enable Custom Color") : tr("Disable Custom Color"));
-}
-
-void WsPMixerModel::setObjectColor(const QColor&)
-{
-    registerUndoOf(&WsPMixerPlugin::objectColor, &WsPMixerPlugin::setObjectColor, tr("Set Object Color"));
-}
-
 void WsPMixerModel::setOverrideLabelColor(bool)
 {
     registerUndoOf(

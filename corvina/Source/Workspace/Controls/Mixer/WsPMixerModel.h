@@ -4,10 +4,8 @@
 // Main thread. The getters are thread-safe, but not real-time safe.
 #pragma once
 
-#include <QColor>
-
 #include "corvina/Source/Mixer/Models/TransformGraph.h"
-#include "corvina/Source/Workspace/Controls/Base/WsPluginModel.h"
+#include "corvina/Source/Workspace/Controls/Base/WsPAttributesModel.h"
 #include "platform/base/NotificationName.h"
 
 class WsParameterMapping;
@@ -15,7 +13,7 @@ class WsPMixerPlugin;
 
 enum class WsLabelAlignment : int { Left = 0, Right = 1, Center = 2, Justified = 3, Natural = 4 };
 
-class WsPMixerModel : public WsPluginModel {
+class WsPMixerModel : public WsPAttributesModel {
     Q_DECLARE_TR_FUNCTIONS(WsPMixerModel)
 public:
     // The label or colour that the control has on the current node has changed. The sender is the model.
@@ -59,15 +57,13 @@ public:
 
     void setUseCustomLabel(bool uses);
     void setCustomLabel(const QString& label);
-    void setOverrideObjectColor(bool overrides);
-    void setObjectColor(const QColor& color);
     void setOverrideLabelColor(bool overrides);
     void setLabelColor(const QColor& color);
     void setShowInputValue(bool shows);
     void setControllerBehavior(int behavior);
     void setPatchChangeBehavior(int behavior);
     void convertPluginToType(const QString& type);
-    // To be called after one of the first four settings has changed, when observers can read the new value.
+    // To be called after the custom label or the object colour has changed, when observers can read the new value.
     void postLinkPropertyUpdated();
 
     // ---- The control's mappings on the current node, by their slots. An empty slot changes nothing. ----------------

@@ -215,7 +215,6 @@ private:
     void reloadNodeSettings();
     QVariant ownSetting(const char* key) const;
     bool isSwitchedOn(const char* key) const;
-    QColor colorSetting(const char* key, const QColor& fallback) const;
     void switchSetting(const char* key, bool isOn);
     void storeSetting(const char* key, const QVariant& value);
     void storeBehavior(const char* key, int behavior);

@@ -1,8 +1,8 @@
 // Settings of a mixer control. Setters first change the model, which registers undo, and then the item.
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
-#include "corvina/Source/Foundation/WsColorSource.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
 #include "corvina/Source/Patchlist/Models/WsMaskedDictionary.h"
+#include "corvina/Source/Workspace/Controls/Base/NodeColor.h"
 #include "corvina/Source/Workspace/Controls/Mixer/WsPMixerItem.h"
 #include "corvina/Source/Workspace/Controls/Mixer/WsPMixerPlugin.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsWorkspaceManager.h"
@@ -10,7 +10,6 @@
 namespace {
 
 constexpr char customLabelKey[] = "customLabel";
-constexpr char objectColorKey[] = "objectColor";
 constexpr char labelColorKey[] = "labelColor";
 constexpr char showInputValueKey[] = "showInputValue";
 constexpr char controllerBehaviorKey[] = "controllerBehavior";
@@ -111,7 +110,7 @@ void WsPMixerPlugin::loadPerformanceDataDict(WsMaskedDictionary& settings)
     const auto item = mixerItem();
     const auto label = settings.effectiveObjectForKey(customLabelKey);
     item->setCustomLabel(label.isValid() ? std::optional(label.toString()) : std::nullopt);
-    item->setObjectColor(settings.effectiveObjectForKey(objectColorKey).value<QColor>());
+    item->setObjectColor(settings.effectiveObjectForKey(nodeColor::key).value<QColor>());
     item->setLabelColor(settings.effectiveObjectForKey(labelColorKey).value<QColor>());
     m_showInputValue = settings.effectiveObjectForKey(showInputValueKey).toBool();
     parameterMapsChangedForPluginIdentity();
@@ -180,33 +179,25 @@ void WsPMixerPlugin::setUseCustomLabel(bool uses)
     mixerModel().postLinkPropertyUpdated();
 }
 
-QColor WsPMixerPlugin::colorSetting(const char* key, const QColor& fallback) const
-{
-    auto color = ownSetting(key).value<QColor>();
-    if (const auto settings = performanceDict(); settings && !color.isValid())
-        color = settings->effectiveObjectForKey(key).value<QColor>();
-    return color.isValid() ? color : fallback;
-}
-
-QColor WsPMixerPlugin::objectColor() const { return colorSetting(objectColorKey, WsColorSource::objectColorFrom()); }
+QColor WsPMixerPlugin::objectColor() const { return nodeColor::ownColor(performanceDict()); }
 
 void WsPMixerPlugin::setObjectColor(const QColor& color)
 {
-    if (QVariant(color) == ownSetting(objectColorKey))
+    if (QVariant(color) == ownSetting(nodeColor::key))
         return;
     mixerModel().setObjectColor(color);
-    storeSetting(objectColorKey, color);
+    storeSetting(nodeColor::key, color);
     objectColorDidChange();
 }
 
-bool WsPMixerPlugin::overrideObjectColor() const { return isSwitchedOn(objectColorKey); }
+bool WsPMixerPlugin::overrideObjectColor() const { return nodeColor::overrides(performanceDict()); }
 
 void WsPMixerPlugin::setOverrideObjectColor(bool overrides)
 {
     if (overrides == overrideObjectColor())
         return;
     mixerModel().setOverrideObjectColor(overrides);
-    switchSetting(objectColorKey, overrides);
+    switchSetting(nodeColor::key, overrides);
     objectColorDidChange();
 }
 
@@ -216,7 +207,13 @@ void WsPMixerPlugin::objectColorDidChange()
     workspaceManager().corvinaEngine()->updatePelionConfiguration(WsCorvinaConfiguration::Ordinary);  // for displays
 }
 
-QColor WsPMixerPlugin::labelColor() const { return colorSetting(labelColorKey, WsPMixerItem::defaultLabelColor()); }
+QColor WsPMixerPlugin::labelColor() const
+{
+    auto color = ownSetting(labelColorKey).value<QColor>();
+    if (const auto settings = performanceDict(); settings && !color.isValid())
+        color = settings->effectiveObjectForKey(labelColorKey).value<QColor>();
+    return color.isValid() ? color : WsPMixerItem::defaultLabelColor();
+}
 
 void WsPMixerPlugin::setLabelColor(const QColor& color)
 {
