@@ -39,7 +39,7 @@ bool WsPluginFactory::mouseEventRequiresHitTest(const WsMouseEvent&) const { ret
 void WsPluginFactory::invokeMouseAction(WsMouseEvent& event)
 {
     using enum WsEventType;
-    // The Control key turns the left button into the right one, also in the middle of a press.
+    // The Meta key turns the left button into the right one, also in the middle of a press.
     const auto type = event.type();
     const bool isPressed = m_isPlayed || manipulateAction();
     if (type == LeftMouseDown)

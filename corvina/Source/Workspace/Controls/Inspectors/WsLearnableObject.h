@@ -2,9 +2,8 @@
 #pragma once
 
 enum class WsLearnSupport {
-    None = 0,  // not at the moment
-    InspectorLearns =
-        1,  // the inspector itself receives what the user plays, and stores it with WsLearnController::learn()
+    None = 0,             // not at the moment
+    InspectorLearns = 1,  // it receives what the user plays, and stores it with WsLearnController::learn()
     ControllerLearns = 2,
 };
 

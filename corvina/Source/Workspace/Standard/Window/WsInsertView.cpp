@@ -75,9 +75,10 @@ WsInsertView::WsInsertView(WsStandardWorkspaceController& controller, QWidget* p
 
     m_performanceView->installEventFilter(this);
     // In layout mode the tool bar fills the corner.
-    connect(&controller, &WsStandardWorkspaceController::didUpdateViewState, corner,
-        [corner](WsWindowMode mode) { corner->setHidden(mode == WsWindowMode::Layout); });
-    connect(&controller, &WsStandardWorkspaceController::didUpdateViewState, this, [this, corner](WsWindowMode mode) {
+    connect(&controller, &WsStandardWorkspaceController::didUpdateViewState, corner, [corner](WsWindowMode mode) {
+        corner->setHidden(mode == WsWindowMode::Layout || mode == WsWindowMode::FullScreen);
+    });
+    connect(&controller, &WsStandardWorkspaceController::didUpdateViewState, this, [this](WsWindowMode mode) {
         if (mode != WsWindowMode::FullScreen && m_horizScroller->isVisibleTo(this))
             return;
         for (auto* part : std::initializer_list<QWidget*> {m_vertScroller, m_vertSlider, m_horizScroller, m_zoomButton})
@@ -85,7 +86,6 @@ WsInsertView::WsInsertView(WsStandardWorkspaceController& controller, QWidget* p
         auto policy = m_zoomButton->sizePolicy();
         policy.setRetainSizeWhenHidden(mode != WsWindowMode::FullScreen);
         m_zoomButton->setSizePolicy(policy);
-        corner->setHidden(mode == WsWindowMode::Layout || mode == WsWindowMode::FullScreen);
     });
     connect(m_performanceView, &WsPerformanceView::wantsScrolling, this, &WsInsertView::scrollByXAndY);
     m_depthObservation = NotificationCenter::defaultCenter().addObserver(

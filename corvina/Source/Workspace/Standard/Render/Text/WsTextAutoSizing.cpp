@@ -9,7 +9,7 @@ namespace {
 
 constexpr double smallestShare = 0.5;  // of the font's size, for a number or letter that does not fit
 
-// The number with which a value begins: "-18.1" of "-18.1 dB", "2.4 k" of "2.4 kHz", all of "R 18" and "-\u221E".
+// The number with which a value begins: "-18.1" of "-18.1 dB", "2.4 k" of "2.4 kHz", all of "R 18" and "-∞".
 // Without one of its digits it would be another value.
 QString numberOf(const QString& text)
 {
