@@ -136,11 +136,12 @@ TEST_F(SameAsHardware, everyPressOfEveryButton)
             for (const auto& [target, makeMapping] : targets) {
                 std::vector<std::string> byHardware, onScreen;
                 reset(control);
-                map(control, makeMapping());
+                // An alternating button agrees with what it drives. Controller 7 begins at 0 dB, thus switched on.
+                const int firstPress = map(control, makeMapping())->longValue() > 0 ? 1 : 0;
                 // What stands on a shelf toggles when it comes up, so it is only looked at then.
                 const bool isOnPanel = !control->sitsOnShelf();
                 for (int count = 0; count < 3; ++count) {
-                    pressHardware(type, count);
+                    pressHardware(type, firstPress + count);
                     if (isOnPanel)
                         byHardware.push_back(result());
                     releaseHardware(type);
