@@ -215,6 +215,8 @@ void WsAppDelegate::registerObservers()
     }));
     m_observations.push_back(center.addObserver(
         MIDIObjectRemovedNotification, [this](const MIDIInputsRemoved& removed) { midiObjectRemoved(removed.ports); }));
+    m_observations.push_back(
+        center.addObserver(MIDIConfChangedNotification, [this] { closeWarningOfReturnedInputs(); }));
     m_observations.push_back(center.addObserver(MIDILoopDetectedNotification, [this](const MIDILoop& loop) {
         const auto port = loop.port;
         m_delayed.perform("midiLoopDetectedWarning", 0, [this, port] { midiLoopDetectedWarning(port); });
@@ -392,6 +394,16 @@ bool hears(const WsDocument& document, WsMIDIPortReference port)
         && (concert->programChangePort() == port || (concert->followMIDITempo() && includes(concert->midiClockPort())));
 }
 
+// Always the same object, so that close() finds the window.
+Alert& missingInputAlert()
+{
+    static Alert alert(Alert::Warning, WsAppDelegate::tr("MIDI Input no longer available"),
+        WsAppDelegate::tr("A MIDI Input used by this concert is no longer available. If this is not intended, please "
+                          "check all USB and MIDI devices and cables to make sure they are connected and working."));
+    alert.setDontWarnDefaultsKey("dontWarnAgain_MIDIInputLost", Alert::Default);
+    return alert;
+}
+
 }  // namespace
 
 // Unplugging a device can remove several ports.
@@ -410,11 +422,18 @@ void WsAppDelegate::midiObjectRemovedWarning()
         return;
     if (!WsApplication::mainWindowController())
         return;
-    Alert alert(Alert::Warning, tr("MIDI Input no longer available"),
-        tr("A MIDI Input used by this concert is no longer available. If this is not intended, please check all USB "
-           "and MIDI devices and cables to make sure they are connected and working."));
-    alert.setDontWarnDefaultsKey("dontWarnAgain_MIDIInputLost", Alert::Default);
-    showStageMessage(alert, nullptr, InFullScreen::EndsIt);
+    m_missingPorts += removed;
+    const auto end = [self = QPointer<WsAppDelegate>(this)](auto) {
+        if (self)
+            self->m_missingPorts.clear();
+    };
+    showStageMessage(missingInputAlert(), end, InFullScreen::EndsIt);
+}
+
+void WsAppDelegate::closeWarningOfReturnedInputs()
+{
+    if (std::ranges::none_of(m_missingPorts, WsMIDIPortIsOffline))
+        missingInputAlert().close();
 }
 
 void WsAppDelegate::settingsNotSavedWarning()

@@ -81,6 +81,7 @@ private:
     void timerIdle();
     void midiObjectRemoved(const QList<WsMIDIPortReference>& ports);
     void midiObjectRemovedWarning();
+    void closeWarningOfReturnedInputs();
     void midiLoopDetectedWarning(WsMIDIPortReference port);
     void settingsNotSavedWarning();
 
@@ -98,4 +99,5 @@ private:
     std::vector<Observation> m_observations;
     DelayedCalls m_delayed;
     QList<WsMIDIPortReference> m_removedPorts;  // the user still has to be warned about these
+    QList<WsMIDIPortReference> m_missingPorts;  // the warning on the screen is about these
 };

@@ -210,6 +210,25 @@ TEST_F(LiveInput, theShowGoesOnUnderTheAlertOfAnUnpluggedKeyboard)
     EXPECT_TRUE(eventually([&] { return changes == 1; }));
 }
 
+TEST_F(LiveInput, theAlertOfAnUnpluggedKeyboardClosesWhenItIsPluggedInAgain)
+{
+    const auto alert = [] { return qobject_cast<QMessageBox*>(QApplication::activeModalWidget()); };
+    bool hasClosed = false;
+    QTimer underAlert;
+    QObject::connect(&underAlert, &QTimer::timeout, [&] {
+        if (!alert())
+            return;
+        underAlert.stop();
+        desk.emplace(server.name());
+        hasClosed = eventually([&] { return !alert(); });
+        if (!hasClosed)
+            alert()->reject();
+    });
+    underAlert.start(10);
+    desk.reset();
+    EXPECT_TRUE(eventually([&] { return hasClosed; }));
+}
+
 // Counts the periods from a program change to the one in which a volume has been set.
 class Stopwatch : public JackPart {
 public:
