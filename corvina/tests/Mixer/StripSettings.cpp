@@ -237,6 +237,15 @@ TEST_F(StripSettings, areSteppedThroughInTheirFolder)
     EXPECT_EQ(soundOf(voice), "A -1 dB at 90");
 }
 
+TEST_F(StripSettings, areOfferedAndNamedAlsoIfTheirNameBeginsWithANumberSign)
+{
+    const auto voice = addVoice();
+    const auto path = writeStrip("#1 Warm", -6);
+    EXPECT_EQ(channelStripFilesIn({QFileInfo(path).path()}), QStringList(path));
+    EXPECT_TRUE(load(voice, path));
+    EXPECT_EQ(soundOf(voice), "#1 Warm -6 dB at 90");
+}
+
 TEST_F(StripSettings, areSteppedThroughInTheOrderOfTheMenu)
 {
     const auto piano = addSampler(patch);

@@ -61,8 +61,7 @@ QStringList channelStripFilesIn(const QStringList& folders)
     QFileInfoList files;
     for (const auto& folder : folders)
         files += QDir(folder).entryInfoList({"*.cst"}, QDir::Files);
-    // "#Default Audio" defines new strips, and is not a setting to choose.
-    files.removeIf([](const QFileInfo& file) { return file.fileName().startsWith('#'); });
+    files.removeIf([](const QFileInfo& file) { return file.fileName().startsWith(newStripPrefix); });
     std::ranges::stable_sort(files, nameCollator(), &QFileInfo::fileName);
     QStringList paths;
     for (const auto& file : files)

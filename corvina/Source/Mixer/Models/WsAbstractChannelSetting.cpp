@@ -21,11 +21,11 @@ QString withoutExtension(const QString& fileName)
     return fileName.endsWith(".cst", Qt::CaseInsensitive) ? fileName.chopped(4) : fileName;
 }
 
-// Files like "#Default Audio.cst" define new strips, which have no name yet.
 ChannelStripSetting::Origin originOf(const QString& path, const QString& fileName, const QString& category)
 {
-    return fileName.startsWith('#') ? ChannelStripSetting::Origin()
-                                    : ChannelStripSetting::Origin {path, withoutExtension(fileName), category};
+    return fileName.startsWith(newStripPrefix)
+        ? ChannelStripSetting::Origin()
+        : ChannelStripSetting::Origin {path, withoutExtension(fileName), category};
 }
 
 // Steps through the settings that the menu lists beside the current one; if it is not in the menu, through its folder.

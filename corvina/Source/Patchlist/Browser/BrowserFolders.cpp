@@ -13,6 +13,7 @@
 
 #include "corvina/Source/Foundation/WsFSEventController.h"
 #include "corvina/Source/Foundation/WsStringAdditions.h"
+#include "corvina/Source/Mixer/Models/SettingFiles.h"
 #include "platform/model/values/NameCollator.h"
 
 namespace {
@@ -21,7 +22,6 @@ constexpr float latency = 0.5F;
 constexpr size_t watchCount = 6;
 constexpr qsizetype linkedFolderCount = 64;
 constexpr qsizetype listingCount = 256;
-constexpr std::string_view defaultSetting = "#Default ";  // what new strips begin with, see StripSettings.cpp
 
 // The time of the folder's last change in nanoseconds. -1 if another change right now could get the same time: file
 // systems have a resolution of some milliseconds.
@@ -51,7 +51,7 @@ void listFolder(const QString& folder, const QStringList& extensions, QSet<QStri
         const std::string bytes = files->path().filename();
         std::error_code lost;
         const bool isLink = files->is_symlink(lost);
-        if (bytes.front() == '.' || bytes.starts_with(defaultSetting) || (isLink && !files->exists(lost)))
+        if (bytes.front() == '.' || bytes.starts_with(newStripPrefix) || (isLink && !files->exists(lost)))
             continue;
         const auto name = QFile::decodeName(bytes.c_str());
         const auto path = folder + '/' + name;
