@@ -213,15 +213,13 @@ void WsEditableGraph::moveSelection(QPointF place)
     const double dx = clampedMove(m_graphPoints, &WsGraphPoint::x, plane().translateXPoint(target.x()) - held.x);
     const double dy = clampedMove(m_graphPoints, &WsGraphPoint::y, plane().translateYPoint(target.y()) - held.y);
 
-    const int steps = m_xRange.steps();
-    const auto stepOf = [steps](double x) { return int(x * steps); };
-    const auto before = m_graphPoints;
-    m_graphPoints.removeIf([&](const WsGraphPoint& other) {
-        return !other.isSelected && std::ranges::any_of(before, [&](const WsGraphPoint& moved) {
-            const auto [low, high] = std::minmax({moved.x, moved.x + dx});
-            return moved.isSelected && stepOf(other.x) > stepOf(low) && stepOf(other.x) < stepOf(high);
-        });
-    });
+    for (const auto& moved : m_gesture->saved) {
+        if (!moved.isSelected)
+            continue;
+        const auto [low, high] = std::minmax({moved.x, moved.x + dx});
+        const auto passed = pointsExclusiveBetweenX0AndX1(low, high, m_graphPoints, m_xRange.steps());
+        m_graphPoints.removeIf([&](const auto& point) { return !point.isSelected && passed.contains(point); });
+    }
     for (auto& point : m_graphPoints) {
         if (!point.isSelected)
             continue;

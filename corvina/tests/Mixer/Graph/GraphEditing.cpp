@@ -110,6 +110,24 @@ TEST_F(GraphEditing, aDragSweepsNeighboursAwayUntilItReturns)
     EXPECT_EQ(inspector.changes, 1);
 }
 
+TEST_F(GraphEditing, aDraggedPointLeavesTheOneInTheColumnWhereItLands)
+{
+    constexpr double keys = 49;  // 27 / 49.0 * 49 is less than 27
+    inspector.range = QRect(QPoint(48, 0), QPoint(48 + int(keys), 127));
+    const auto pointsAfterDragTo = [&](double key) {
+        inspector.graph = {{0, 0}, {10 / keys, 0.5}, {27 / keys, 0.8}, {1, 1}};
+        inspector.show();
+        const auto place = [](double atKey) {
+            return at(0, 0) + QPoint(int(atKey / keys * 127 * pixelsPerStep), -190);
+        };
+        drag(place(10), place(key));
+        return inspector.graph.size();
+    };
+    EXPECT_EQ(pointsAfterDragTo(26.5), 4);
+    EXPECT_EQ(pointsAfterDragTo(27.5), 4);
+    EXPECT_EQ(pointsAfterDragTo(28.5), 3);
+}
+
 TEST_F(GraphEditing, selectedPointsMoveTogetherAndStopTogether)
 {
     mouse.click(at(40, 100));
