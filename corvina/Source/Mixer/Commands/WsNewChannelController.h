@@ -33,8 +33,9 @@ public:
     // Whether the paths are channel strip settings, and `index` is a valid position among the node's normal channels.
     static bool canCreateChannelsWithCSTPathsAtIndexInNode(
         const QStringList& paths, qsizetype index, const WsAbstractNode& node);
-    // Adds a channel for each file. If one fails, returns false and removes those already created; the user gets a
-    // message. `interactively`: the mixer selects the new strips and takes the keyboard focus.
+    // Adds a channel for each file. At the first file that fails, the user gets a message, and this returns false; the
+    // channels of the files before it stay. `interactively`: the mixer selects the new strips and takes the keyboard
+    // focus.
     static bool createChannelsWithCSTPathsAtIndexInNode(
         const QStringList& paths, qsizetype index, WsAbstractNode& node, bool interactively = true);
     // Adds a single one; if it returns null, `error` has the reason. To discard the channel or what a failure has left,

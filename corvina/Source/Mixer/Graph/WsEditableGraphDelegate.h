@@ -1,7 +1,9 @@
 // Receives the changes of a transform graph that is edited in a WsEditableGraph. Mostly inspectors. Main thread only.
 //
 //     class EnvelopeInspector : public WsEditableGraphDelegate {
-//         void editableGraphDidChange(const TransformGraph& graph) override { m_layer->setVelocityResponseGraph(graph);
+//         void editableGraphDidChange(const TransformGraph& graph) override
+//         {
+//             m_layer->setVelocityResponseGraph(graph);
 //         }
 //     };
 #pragma once

@@ -3,7 +3,7 @@
 //
 //     auto& panel = WsGraphPanelController::sharedInstance();
 //     panel.graph().setDelegate(this);
-//     panel.graph().setGraphXminXmaxYminYmax(channel->transformGraph(), 0, 127, 0, 127);
+//     panel.graph().setGraphXminXmaxYminYmax(channel->transformGraphControlPoints(), 0, 127, 0, 127);
 //     panel.setTitle(tr("Transform"));
 //     panel.openGraphPanel();
 //

@@ -54,7 +54,7 @@ public:
     // For instruments: whether it plays without notes, and whether it follows the concert's tuning.
     bool ignoresMIDIInput() const { return plugInID() == kPnPlayback; }
     bool hasTuning() const { return isInstrument() && isPelionPlugIn() && !ignoresMIDIInput(); }
-    // Below 0, 0 or above 0: sorts by channel and slot.
+    // Below 0, 0 or above 0: by the position of the channel in its node.
     int compare(const DfPlugIn& other) const;
 
     bool isBypass() const;  // any thread

@@ -1,5 +1,4 @@
-// Formats pan positions, from -64 (left) to +63 (right). Every typed text is accepted; one without a number means the
-// centre.
+// Formats pan positions, from -64 (left) to +63 (right). A text without a number is invalid.
 #pragma once
 
 #include "platform/model/values/Formatter.h"

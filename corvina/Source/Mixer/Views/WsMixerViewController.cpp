@@ -249,7 +249,7 @@ void WsMixerViewController::setDebugShouldShowBusChannels(bool shows)
 void WsMixerViewController::updateVisibleMask()
 {
     m_view->setVisibleMask(
-        quint32(UserSettings::standard().intForKey("channelStripVisibleMask_1")) & ChannelStripVisible::All);
+        quint32(UserSettings::standard().intForKey(ChannelStripVisible::maskKey)) & ChannelStripVisible::All);
 }
 
 void WsMixerViewController::updateRuler()

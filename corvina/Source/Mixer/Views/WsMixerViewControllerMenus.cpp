@@ -13,8 +13,6 @@
 
 namespace {
 
-constexpr const char* visibleMaskKey = "channelStripVisibleMask_1";
-
 // The start of each range of tags. Each instrument has a hundred tags for its buses.
 enum TagRange { BusTags = 1000, InstrumentTags = 2000, ReWireTags = 10000 };
 constexpr int busesOfInstrument = 100;
@@ -180,11 +178,12 @@ void WsMixerViewController::addVisibilityItems(QMenu& menu) const
         {tr("Number"), Number},
     };
     auto& settings = UserSettings::standard();
-    const auto mask = quint32(settings.intForKey(visibleMaskKey));
+    const auto mask = quint32(settings.intForKey(maskKey));
     for (const auto& [title, sections] : items) {
-        auto* item = addMenuItem(menu, title, int(sections), [&settings, mask, sections = sections](const QAction* item) {
-            settings.setValue(int(item->isChecked() ? mask | sections : mask & ~sections), visibleMaskKey);
-        });
+        auto* item =
+            addMenuItem(menu, title, int(sections), [&settings, mask, sections = sections](const QAction* item) {
+                settings.setValue(int(item->isChecked() ? mask | sections : mask & ~sections), maskKey);
+            });
         item->setCheckable(true);
         item->setChecked(mask & sections);
     }

@@ -102,7 +102,7 @@ void WsMixerViewController::observeModel()
     for (const auto* key : {"ShowSignalFlow", "ShowMasterInSignalFlow", "AlwaysShowMaster"})
         m_observations.push_back(settings.observe(key, [this](const auto&) { recycleChannelStrips(); }));
     m_observations.push_back(
-        settings.observe("channelStripVisibleMask_1", [this](const auto&) { updateVisibleMask(); }));
+        settings.observe(ChannelStripVisible::maskKey, [this](const auto&) { updateVisibleMask(); }));
 }
 
 void WsMixerViewController::observeNode(WsAbstractNode& node)

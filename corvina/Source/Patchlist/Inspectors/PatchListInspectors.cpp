@@ -55,12 +55,15 @@ QList<Form::Choice> rootKeys()
     return keys;
 }
 
+NumberRange tempoRange()
+{
+    return {.minimum = kPnLowestTempo, .maximum = kPnHighestTempo, .decimals = 1, .unit = tr(" BPM")};
+}
+
 void addTempoRows(Form& form)
 {
     form.checkBox(tr("Tempo"), "hasTempo");
-    form.number(tr("Tempo:"), "tempo",
-            {.minimum = kPnLowestTempo, .maximum = kPnHighestTempo, .decimals = 1, .unit = tr(" BPM")})
-        .enabled("hasTempo");
+    form.number(tr("Tempo:"), "tempo", tempoRange()).enabled("hasTempo");
 }
 
 void addTimeSignatureRows(Form& form)
@@ -235,9 +238,7 @@ void PatchListInspectors::makeTabs()
     m_setTab = tabWithForms({newTimeForm()}, m_attributes, attributes);
 
     auto* concertForm = new Form;
-    concertForm->number(tr("Tempo:"), "tempo",
-                   {.minimum = kPnLowestTempo, .maximum = kPnHighestTempo, .decimals = 1, .unit = tr(" BPM")})
-        .enabled("!followMIDITempo");
+    concertForm->number(tr("Tempo:"), "tempo", tempoRange()).enabled("!followMIDITempo");
     concertForm->checkBox(tr("Get Tempo from MIDI Input"), "followMIDITempo");
     concertForm->popUp(tr("MIDI Clock from:"), "midiClockPortIndex", "deviceList").enabled("followMIDITempo");
     addTimeSignatureRows(*concertForm);

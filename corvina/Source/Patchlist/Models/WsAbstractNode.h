@@ -248,8 +248,8 @@ public:
     // Creates an aux for a bus that has none. Returns false, with the reason in `error`, if that fails.
     bool ensureAuxExistsForBus(const std::shared_ptr<WsAbstractChannel>& bus, QString* error = nullptr);
 
-    // The instruments with several outputs: those of the node; and those together with the ones of the folders around
-    // it.
+    // The instruments with several outputs: those of the node; and those together with the ones of its parent, but not
+    // of folders further up.
     const std::vector<std::shared_ptr<DfPlugIn>>& multiOutputInstruments() const { return m_multiOutputInstruments; }
     const std::vector<std::shared_ptr<DfPlugIn>>& effectiveMultiOutputInstruments() const
     {

@@ -28,8 +28,9 @@ public:
     WsFanshowWindowController();
     ~WsFanshowWindowController() override;
 
-    // Called after the window has closed, with the path that the user has chosen. The path is empty if the user wants
-    // to open a concert with the file panel. `newDocument`: the concert is a template, to be copied.
+    // Called after the window has closed, with the path that the user has chosen. `newDocument`: the concert is a
+    // template, to be copied. If the user wants to open a concert with the file panel, the path is empty, and the
+    // window is still open.
     std::function<void(const QString& path, bool newDocument)> didSelectTemplate;
 
     // Returns at once. The window is application-modal.

@@ -1,9 +1,11 @@
-// Bits for the visible sections of channel strips, as stored in the user's setting "channelStripVisibleMask_1".
+// Which sections of channel strips are visible: a bit for each.
 #pragma once
 
 #include "corvina/Source/Mixer/Models/WsChannelType.h"
 
 namespace ChannelStripVisible {
+
+constexpr auto maskKey = "channelStripVisibleMask_1";  // the user's setting
 
 enum : quint32 {
     EQ = 0x1,
