@@ -46,9 +46,9 @@ public:
     }
 };
 
-// Lets missing channels be created: those to which aliases in the file refer, and that neither the file nor the concert
-// contains. Returns false until the user has agreed to that.
-bool resolveAliases(Coder& coder, WsUnarchiverDelegate& delegate, ImportQuestions& questions)
+}  // namespace
+
+bool patchFile::resolveAliases(Coder& coder, WsUnarchiverDelegate& delegate, ImportQuestions& questions)
 {
     const auto inFile = coder.decodeObjectForKey("channelUUIDs").value<KeySet>();
     const auto mixer = delegate.document()->mixerModel();
@@ -75,7 +75,7 @@ bool resolveAliases(Coder& coder, WsUnarchiverDelegate& delegate, ImportQuestion
     return true;
 }
 
-void encodeChannelUUIDs(const WsNodes& nodes, Coder& coder)
+void patchFile::encodeChannelUUIDs(const WsNodes& nodes, Coder& coder)
 {
     KeySet concrete;
     KeySet aliased;
@@ -86,8 +86,6 @@ void encodeChannelUUIDs(const WsNodes& nodes, Coder& coder)
     coder.encodeObjectForKey(QVariant::fromValue(concrete), "channelUUIDs");
     coder.encodeObjectForKey(QVariant::fromValue(aliased), "aliasedChannelUUIDs");
 }
-
-}  // namespace
 
 bool patchFile::hasExtension(const QString& path) { return path.endsWith(".patch", Qt::CaseInsensitive); }
 

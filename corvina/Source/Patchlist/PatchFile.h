@@ -12,6 +12,7 @@
 class FileWrapper;
 class ImportQuestions;
 class WsDocument;
+class WsUnarchiverDelegate;
 
 namespace patchFile {
 
@@ -30,5 +31,11 @@ std::shared_ptr<FileWrapper> packageOf(const WsNodes& nodes, WsDocument& documen
 // be read.
 WsNodes read(const QString& path, WsDocument& document, ImportQuestions& questions,
     const std::function<WsNodes(Coder&)>& decode);
+
+// For other archives of nodes, too: aliases bring their channels along to another concert. resolveAliases() lets
+// missing channels be created: those to which aliases in the archive refer, and that neither the archive nor the
+// concert contains. It returns false until the user has agreed to that.
+void encodeChannelUUIDs(const WsNodes& nodes, Coder& coder);
+bool resolveAliases(Coder& coder, WsUnarchiverDelegate& delegate, ImportQuestions& questions);
 
 }  // namespace patchFile

@@ -360,6 +360,7 @@ QByteArray WsPatchListController::archiveNodes(const WsNodes& nodes) const
     WsKeyedArchiver archiver;
     archiver.setDelegate(&delegate);
     archiver.encodeObjectForKey(CopiedChannels::numberOf(*m_document), sourceKey);
+    patchFile::encodeChannelUUIDs(nodes, archiver);
     WsAbstractNode::encodeNodesWithCoder(nodes, archiver);
     return archiver.finishEncoding();
 }
@@ -374,7 +375,9 @@ WsNodes WsPatchListController::insertNodeData(
                 m_document, channelsAsAliases ? WsUnarchiverDelegate::AliasNodes : WsUnarchiverDelegate::CopyNodes);
             WsKeyedUnarchiver unarchiver(data);
             unarchiver.setDelegate(&delegate);
-            return decodePatchSetWithDecoder(unarchiver, place, undoName, false, questions);
+            return patchFile::resolveAliases(unarchiver, delegate, questions)
+                ? decodePatchSetWithDecoder(unarchiver, place, undoName, false, questions)
+                : WsNodes();
         });
         return !nodes.isEmpty();
     });

@@ -509,6 +509,30 @@ TEST_F(ArrangingPatches, anAliasThatIsCutWithItsChannelFollowsIt)
     EXPECT_EQ(node("x")->channels().last()->originalChannel(), node("y")->channels().first());
 }
 
+TEST_F(ArrangingPatches, copiesInAnotherConcertBringTheStripsThatTheyShare)
+{
+    for (const char* name : {"C", "D"})
+        node(name)->addChannelInteractively(WsChannelAlias::aliasOfChannel(node("A")->channels().first()), false);
+    choose("C D");
+    run("copy");
+
+    ArrangedConcert other;
+    const AlertAnswer answer("Add");
+    other.run("paste");
+    const auto pasted = other.list.selectedNodes();
+    ASSERT_EQ(pasted.size(), 2);
+    const auto channel = pasted[0]->channels().value(0);
+    ASSERT_TRUE(channel);
+    EXPECT_FALSE(channel->isAlias());
+    EXPECT_EQ(channel->name(), "ofA");
+    EXPECT_EQ(pasted[1]->channels().value(0)->originalChannel(), channel);
+
+    other.run("paste");
+    EXPECT_EQ(other.list.selectedNodes().value(0)->channels().value(0)->originalChannel(), channel);
+    EXPECT_EQ(answer.messages(), QStringList("Imported Patch or Set Contains Alias"))
+        << "now the concert has the strip";
+}
+
 TEST_F(ArrangingPatches, nothingLandsInASkippedSet)
 {
     const auto file = exported("B").first();

@@ -39,7 +39,7 @@ std::shared_ptr<WsChannelAlias> WsChannelAlias::aliasOfArchivedChannel(
 void WsChannelAlias::encodeWithCoder(Coder& coder) const
 {
     const auto* delegate = delegateOfCoder(coder);
-    const bool isNode = delegate && delegate->delegateType() == WsUnarchiverDelegate::PatchFile;
+    const bool isNode = delegate && delegate->isCopyingOrImportingNodes();
     if (isNode && parent() && hasChannelStripSetting() && instID() >= 0) {
         WsAbstractChannel::encodeWithCoder(coder);
         return WsConcreteChannel::encodeStrip(*this, coder);

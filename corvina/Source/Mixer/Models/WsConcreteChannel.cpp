@@ -161,7 +161,9 @@ void WsConcreteChannel::decodeNewChannel(Coder& coder, WsUnarchiverDelegate& del
         throw WsConcreteChannelCreateException(error);
     decode(coder, id);
     const auto storedUUID = UUID();
-    if (delegate.isCopying() || mixer->channelForUUID(UUID()))
+    // The channel of an alias keeps its UUID, by which aliases that are pasted later find it.
+    const bool isCopy = delegate.isCopying() && stored->aliasIndex() == 0;
+    if (isCopy || mixer->channelForUUID(UUID()))
         renewUUID();
     setDocument(delegate.document());
     decodeStrip(coder);
