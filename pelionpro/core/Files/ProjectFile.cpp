@@ -405,8 +405,8 @@ void readTuning(ChunkReader& from, PnTuning& tuning)
 void readSong(ChunkReader& from, SongData& song)
 {
     song.tempo = from.number<double>(kPnLowestTempo, kPnHighestTempo, 120);
-    song.meter.numerator = from.number<int32_t>(1, 99, 4);
-    song.meter.denominator = from.number<int32_t>(1, 64, 4);
+    song.meter.numerator = from.number<int32_t>(1, kPnMostBeats, 4);
+    song.meter.denominator = from.number<int32_t>(1, kPnShortestBeat, 4);
     song.panLaw = from.number<int32_t>(kPnBalance, kPnConstantPowerFullCentre, kPnBalance);
     song.flags = from.number<uint32_t>(0, UINT32_MAX, 0);
 }

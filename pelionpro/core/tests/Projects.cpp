@@ -85,6 +85,14 @@ TEST(Projects, comeBackAsTheyWere)
     PnDocumentDelete(second);
 }
 
+TEST(Projects, comeBackWithTheLongestBars)
+{
+    const Stage stage;
+    PnSong_SetMeter(stage.document, {kPnMostBeats, kPnShortestBeat});
+    ASSERT_EQ(PnDocumentOpen(PnDocumentGetData(stage.document), "", stage.document), 0);
+    EXPECT_EQ(PnSong_GetMeter(stage.document).numerator, kPnMostBeats);
+}
+
 TEST(Projects, keepWhatThisVersionDoesNotKnow)
 {
     const Stage stage;
