@@ -176,7 +176,8 @@ void LiveStrip::setValues(const StripValues& values)
     set(kPnExpression, values.expression, nullptr);
     set(kPnMute, values.isMuted, nullptr);
     set(kPnSolo, values.isSoloed, nullptr);
-    m_bypassed = values.bypassed & ((1U << kPnNumSlots) - 1);
+    for (int32_t slot = 0; slot < kPnNumSlots; ++slot)
+        set(kPnBypass + slot, values.bypassed >> slot & 1, nullptr);
     for (int32_t i = 0; i < kPnNumSends; ++i) {
         set(kPnSendVolume + i, values.sends[size_t(i)].volume, nullptr);
         set(kPnSendMute + i, values.sends[size_t(i)].isMuted, nullptr);

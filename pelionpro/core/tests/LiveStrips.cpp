@@ -55,3 +55,13 @@ TEST(LiveStrips, sendWhatCameWhileTheySleptInOrder)
     const Message noteOff {0x81, 60, 0}, pedalUp {0xB1, midi::Sustain, 0};
     EXPECT_THAT(engine.take(), ElementsAre(noteOff, pedalUp)) << "or the note would hang while the strip falls asleep";
 }
+
+TEST(LiveStrips, forgetWhatWasToReturnWhenTheyGetNewValues)
+{
+    pelion::LiveStrip strip(kPnInstStrip);
+    for (const int32_t index : {int32_t(kPnVolume), int32_t(kPnBypass), kPnSendMute + 1})
+        strip.returnLater(index, 1);
+    const pelion::StripValues values;
+    strip.setValues(values);
+    EXPECT_EQ(strip.valuesToSave(), values);
+}
