@@ -30,7 +30,6 @@ namespace {
 
 constexpr uint64_t kSecond = 1'000'000;
 constexpr uint64_t kLongSilence = 2 * kSecond;
-constexpr uint64_t kOverloadsWithin = 10 * kSecond;
 constexpr int kManyOverloads = 3;
 constexpr Long kSilentMeter = 1 << 20;  // 2^-11 of full scale
 
@@ -110,8 +109,8 @@ void AudioHost::installAnswers()
         [](eApogeeDeviceID model, const std::string&) { apogeeDeviceFound(apogee::Model(model)); });
     Host::SetSendApogeeSettingsCB([](eApogeeDeviceID) { sendApogeeSettings(); });
     Host::SetMDalmmessCB([this](EAlmMsgID message) {
-        if (message == kAlmOverload)
-            ++m_numOverloads;
+        if (message == kAlmOverload && m_numOverloads++ == 0)
+            m_firstOverload = microsecondsNow();
         else if (message == kAlmDevices || message == kAlmNames || message == kAlmInputs)
             m_hasNewDevices = true;
     });
@@ -301,12 +300,8 @@ void AudioHost::watchPlugIns()
 // Occasional dropouts can have any cause; frequent ones mean that the latency setting is too low.
 void AudioHost::watchOverload()
 {
-    if (m_numOverloads == 0)
-        return;
-    const uint64_t now = microsecondsNow();
-    if (now - m_firstOverload > kOverloadsWithin) {
-        m_firstOverload = now;
-        m_numOverloads = 1;
+    if (microsecondsNow() - m_firstOverload > overloadsWithin) {
+        m_numOverloads = 0;
     } else if (m_numOverloads >= kManyOverloads) {
         m_numOverloads = 0;
         notices::post(audioEngineResetNotification);

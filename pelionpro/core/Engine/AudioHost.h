@@ -62,8 +62,9 @@ public:
     // Alerts the user if a plug-in hangs. May wait for the end of a block, so do not hold locks that a real-time thread
     // needs.
     void watchPlugIns();
-    // Posts audioEngineResetNotification if the CPU is overloaded.
+    // Posts audioEngineResetNotification if the CPU is overloaded: repeatedly within `overloadsWithin` microseconds.
     void watchOverload();
+    uint64_t overloadsWithin = 10'000'000;
 
     // The active driver for this side; -1: none.
     int activeDriver(AudioSide side) const;

@@ -18,7 +18,8 @@ public:
     PnRecordError start(CDriver* engine, const std::string& path, int32_t outputPair,
         std::function<void(PnRecordError)> hasEnded, std::function<std::string()> nextPath = {});
     PnRecordError stop();
-    bool isOn() const { return m_file != nullptr; }
+    // Also true until `hasEnded` has been called.
+    bool isOn() const { return m_file || m_untold; }
 
     // Detects that a recording has stopped by itself and calls `hasEnded`, or begins the next file. Do not hold the
     // MIDI lock.

@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 
 #include <cmath>
+#include <thread>
 
 #include "kxaudioengine/Engine/Host/Selectors.h"
 #include "kxaudioengine/tests/EngineHost.h"
@@ -92,6 +93,25 @@ TEST_F(Devices, threeOverloadsInARowAreToldEachTime)
     EXPECT_TRUE(eventually([&] { return numStarts() > before; }, idle));
     idle();
     EXPECT_EQ(numTold, 2) << "the engine has begun anew, but was not too slow";
+}
+
+TEST_F(Devices, rareOverloadsAreNotTold)
+{
+    begin("Stage Box", "None");
+    auto& within = PnRuntime::shared().audio.overloadsWithin;
+    const uint64_t before = std::exchange(within, 200'000);
+    int numTold = 0;
+    const notices::Listener listener(
+        [&](const Notice& notice) { numTold += notice.name == audioEngineResetNotification; });
+    for (const int overloads : {1, 2}) {
+        for (int i = 0; i < overloads; ++i)
+            CMDPelionInterface::MDalmmess(kAlmOverload);
+        idle();
+        std::this_thread::sleep_for(std::chrono::microseconds(within + 1));
+        idle();
+    }
+    within = before;
+    EXPECT_EQ(numTold, 0);
 }
 
 TEST_F(Devices, areFollowedWhileAMessageAboutAnOverloadIsOpen)

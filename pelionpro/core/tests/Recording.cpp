@@ -65,6 +65,8 @@ TEST(Recording, endsInOrderWhenTheEngineIsMadeAnew)
     ASSERT_EQ(PnRecordStart(file, 0, hasEnded), PnRecordError::None);
     stage.play(0.3);
     PnRuntime::shared().audio.restart(pelion::AudioHost::Choice(PnRuntime::shared().audio.choice()));
+    EXPECT_EQ(PnRecordStart(stage.folder.path() / "next.aif", 0, unexpected), PnRecordError::NotWritten)
+        << "or it would be told of the other's end";
     EXPECT_TRUE(eventually([&] { return ended.has_value(); }, [&] { PnApplicationIdle(stage.document); }));
     EXPECT_EQ(ended, PnRecordError::None);
     EXPECT_FALSE(PnRecordIsOn());
