@@ -5,7 +5,7 @@
 
 #include "pelionpro/ui/PlugInPlace.h"
 #include "pelionpro/ui/ProgramKeys.h"
-#include "pelionpro/ui/XDisplay.h"
+#include "platform/ui/XDisplay.h"
 
 class QKeyEvent;
 

@@ -5,7 +5,7 @@
 #include <span>
 
 #include "pelionpro/core/PnRuntime.h"
-#include "pelionpro/ui/XDisplay.h"
+#include "platform/ui/XDisplay.h"
 
 namespace {
 

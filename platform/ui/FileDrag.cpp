@@ -2,15 +2,12 @@
 
 #include <QAbstractNativeEventFilter>
 #include <QDrag>
-#include <QGuiApplication>
 #include <QMimeData>
 #include <QPointer>
-#include <cstdlib>
 #include <ctime>
-#include <memory>
 #include <string_view>
 
-#include <xcb/xcb.h>
+#include "platform/ui/XDisplay.h"
 
 namespace {
 
@@ -62,8 +59,7 @@ private:
     xcb_atom_t atom(std::string_view name) const
     {
         const auto cookie = xcb_intern_atom(m_display, false, uint16_t(name.size()), name.data());
-        const std::unique_ptr<xcb_intern_atom_reply_t, decltype(&std::free)> reply(
-            xcb_intern_atom_reply(m_display, cookie, nullptr), &std::free);
+        const XReply<xcb_intern_atom_reply_t> reply(xcb_intern_atom_reply(m_display, cookie, nullptr));
         return reply ? reply->atom : XCB_ATOM_NONE;
     }
 
@@ -76,10 +72,10 @@ private:
 
 Qt::DropAction dragFiles(QDrag& drag, Qt::DropActions supported, Qt::DropAction proposed)
 {
-    const auto* x11 = qGuiApp->nativeInterface<QNativeInterface::QX11Application>();
-    if (!x11)
+    auto* const display = xDisplay();
+    if (!display)
         return drag.exec(supported, proposed);
-    static MistimedRequests requests(x11->connection());
+    static MistimedRequests requests(display);
     requests.dragged = drag.mimeData();
     const auto action = drag.exec(supported, proposed);
     requests.dragged = nullptr;

@@ -5,10 +5,9 @@
 #include <QDBusMessage>
 #include <QDBusPendingCallWatcher>
 #include <QDBusPendingReply>
-#include <QGuiApplication>
 #include <optional>
 
-#include <xcb/xcb.h>
+#include "platform/ui/XDisplay.h"
 
 namespace {
 
@@ -55,9 +54,9 @@ IdleInhibition::~IdleInhibition()
 
 void IdleInhibition::reportActivity() const
 {
-    const auto* x11 = qGuiApp->nativeInterface<QNativeInterface::QX11Application>();
-    if (!x11)
+    auto* const display = xDisplay();
+    if (!display)
         return;
-    xcb_force_screen_saver(x11->connection(), XCB_SCREEN_SAVER_RESET);
-    xcb_flush(x11->connection());
+    xcb_force_screen_saver(display, XCB_SCREEN_SAVER_RESET);
+    xcb_flush(display);
 }

@@ -1,27 +1,20 @@
 #include "progress/Tallyman/FrontmostProcess.h"
 
-#include <xcb/xcb.h>
-
-#include <QGuiApplication>
-#include <cstdlib>
 #include <cstring>
-#include <memory>
 #include <optional>
 
-namespace {
+#include "platform/ui/XDisplay.h"
 
-struct Free {
-    void operator()(void* reply) const { std::free(reply); }
-};
+namespace {
 
 // The first number of a window's property.
 std::optional<uint32_t> property(xcb_connection_t* display, xcb_window_t window, const char* name)
 {
-    const std::unique_ptr<xcb_intern_atom_reply_t, Free> atom(
+    const XReply<xcb_intern_atom_reply_t> atom(
         xcb_intern_atom_reply(display, xcb_intern_atom(display, true, uint16_t(std::strlen(name)), name), nullptr));
     if (!atom)
         return std::nullopt;
-    const std::unique_ptr<xcb_get_property_reply_t, Free> reply(xcb_get_property_reply(
+    const XReply<xcb_get_property_reply_t> reply(xcb_get_property_reply(
         display, xcb_get_property(display, false, window, atom->atom, XCB_ATOM_ANY, 0, 1), nullptr));
     if (!reply || reply->format != 32 || xcb_get_property_value_length(reply.get()) < int(sizeof(uint32_t)))
         return std::nullopt;
@@ -34,10 +27,9 @@ std::optional<uint32_t> property(xcb_connection_t* display, xcb_window_t window,
 
 pid_t frontmostProcess()
 {
-    const auto* x11 = qGuiApp->nativeInterface<QNativeInterface::QX11Application>();
-    if (!x11)
+    auto* const display = xDisplay();
+    if (!display)
         return -1;
-    auto* const display = x11->connection();
     const auto root = xcb_setup_roots_iterator(xcb_get_setup(display)).data->root;
     const auto window = property(display, root, "_NET_ACTIVE_WINDOW");
     const auto process = window && *window != XCB_NONE ? property(display, *window, "_NET_WM_PID") : std::nullopt;

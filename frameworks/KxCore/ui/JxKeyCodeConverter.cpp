@@ -1,10 +1,9 @@
 #include "frameworks/KxCore/ui/JxKeyCodeConverter.h"
 
-#include <QGuiApplication>
 #include <QKeyEvent>
 #include <xkbcommon/xkbcommon-x11.h>
 
-#include <cstdlib>
+#include "platform/ui/XDisplay.h"
 
 namespace {
 
@@ -12,13 +11,13 @@ using Keymap = std::unique_ptr<xkb_keymap, decltype(&xkb_keymap_unref)>;
 
 xkb_state* stateOfXServer(xkb_context* context)
 {
-    const auto* x11 = qGuiApp->nativeInterface<QNativeInterface::QX11Application>();
-    const int device = x11 ? xkb_x11_get_core_keyboard_device_id(x11->connection()) : -1;
+    auto* const display = xDisplay();
+    const int device = display ? xkb_x11_get_core_keyboard_device_id(display) : -1;
     if (device < 0)
         return nullptr;
-    const Keymap keymap(xkb_x11_keymap_new_from_device(context, x11->connection(), device, XKB_KEYMAP_COMPILE_NO_FLAGS),
-        xkb_keymap_unref);
-    return keymap ? xkb_x11_state_new_from_device(keymap.get(), x11->connection(), device) : nullptr;
+    const Keymap keymap(
+        xkb_x11_keymap_new_from_device(context, display, device, XKB_KEYMAP_COMPILE_NO_FLAGS), xkb_keymap_unref);
+    return keymap ? xkb_x11_state_new_from_device(keymap.get(), display, device) : nullptr;
 }
 
 // Qt does not provide the Wayland compositor's keymap, so use the default of the environment.
@@ -39,10 +38,9 @@ KeyCode keyCodeOf(const QKeyEvent& event)
 
 bool isHeld(KeyCode key)
 {
-    const auto* x11 = qGuiApp->nativeInterface<QNativeInterface::QX11Application>();
-    auto* server = x11 ? x11->connection() : nullptr;
-    const std::unique_ptr<xcb_query_keymap_reply_t, decltype(&std::free)> keyboard(
-        server ? xcb_query_keymap_reply(server, xcb_query_keymap(server), nullptr) : nullptr, &std::free);
+    auto* const display = xDisplay();
+    const XReply<xcb_query_keymap_reply_t> keyboard(
+        display ? xcb_query_keymap_reply(display, xcb_query_keymap(display), nullptr) : nullptr);
     const unsigned scanCode = unsigned(key) + scanCodeOffset;
     return keyboard && scanCode / 8 < std::size(keyboard->keys) && keyboard->keys[scanCode / 8] >> scanCode % 8 & 1;
 }

@@ -1,8 +1,8 @@
 #include "frameworks/KxCore/ui/KeyRepeatDetector.h"
 
-#include <QGuiApplication>
 #include <algorithm>
-#include <cstdlib>
+
+#include "platform/ui/XDisplay.h"
 
 // This C header has a member that is called "explicit".
 #pragma clang diagnostic ignored "-Wkeyword-macro"
@@ -16,12 +16,6 @@ struct Repeat : QKeyEvent {
     explicit Repeat(const QKeyEvent& press) : QKeyEvent(press) { m_autoRepeat = true; }
 };
 
-xcb_connection_t* xServer()
-{
-    const auto* x11 = qGuiApp->nativeInterface<QNativeInterface::QX11Application>();
-    return x11 ? x11->connection() : nullptr;
-}
-
 bool isHeld(quint32 scanCode, const xcb_query_keymap_reply_t& keyboard)
 {
     return scanCode / 8 < std::size(keyboard.keys) && keyboard.keys[scanCode / 8] >> scanCode % 8 & 1;
@@ -31,14 +25,14 @@ bool isHeld(quint32 scanCode, const xcb_query_keymap_reply_t& keyboard)
 
 KeyRepeatDetector::KeyRepeatDetector()
 {
-    auto* server = xServer();
-    if (!server)
+    auto* const display = xDisplay();
+    if (!display)
         return;
     constexpr uint32_t flag = XCB_XKB_PER_CLIENT_FLAG_DETECTABLE_AUTO_REPEAT;
-    const auto request = xcb_xkb_per_client_flags(server, XCB_XKB_ID_USE_CORE_KBD, flag, flag, 0, 0, 0);
-    xcb_discard_reply(server, request.sequence);
-    const std::unique_ptr<xcb_xkb_get_controls_reply_t, decltype(&std::free)> controls(
-        xcb_xkb_get_controls_reply(server, xcb_xkb_get_controls(server, XCB_XKB_ID_USE_CORE_KBD), nullptr), &std::free);
+    const auto request = xcb_xkb_per_client_flags(display, XCB_XKB_ID_USE_CORE_KBD, flag, flag, 0, 0, 0);
+    xcb_discard_reply(display, request.sequence);
+    const XReply<xcb_xkb_get_controls_reply_t> controls(
+        xcb_xkb_get_controls_reply(display, xcb_xkb_get_controls(display, XCB_XKB_ID_USE_CORE_KBD), nullptr));
     if (controls)
         m_longestPause = std::max<quint64>(m_longestPause, controls->repeatDelay + 500);
 }
@@ -69,9 +63,9 @@ std::unique_ptr<QKeyEvent> KeyRepeatDetector::correctionOf(const QEvent& event)
 
 void KeyRepeatDetector::forgetReleasedKeys()
 {
-    auto* server = m_heldKeys.isEmpty() && m_offeredKeys.isEmpty() ? nullptr : xServer();
-    const std::unique_ptr<xcb_query_keymap_reply_t, decltype(&std::free)> keyboard(
-        server ? xcb_query_keymap_reply(server, xcb_query_keymap(server), nullptr) : nullptr, &std::free);
+    auto* const display = m_heldKeys.isEmpty() && m_offeredKeys.isEmpty() ? nullptr : xDisplay();
+    const XReply<xcb_query_keymap_reply_t> keyboard(
+        display ? xcb_query_keymap_reply(display, xcb_query_keymap(display), nullptr) : nullptr);
     for (auto* keys : {&m_heldKeys, &m_offeredKeys})
         keys->removeIf([&](HeldKeys::iterator key) { return !keyboard || !isHeld(key.key(), *keyboard); });
 }
