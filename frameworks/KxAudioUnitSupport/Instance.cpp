@@ -90,11 +90,9 @@ std::span<const uint8_t> atomIn(const std::vector<uint64_t>& buffer)
     return {reinterpret_cast<const uint8_t*>(atom), lv2_atom_total_size(atom)};
 }
 
-constexpr uint32_t kHostDriven = Port::Latency | Port::Enabled | Port::Tempo | Port::FreeWheeling;
-
 bool isStored(const Port& port)
 {
-    return port.kind == Port::Kind::Control && port.isInput() && !(port.flags & kHostDriven);
+    return port.kind == Port::Kind::Control && port.isInput() && !port.has(Port::HostDriven);
 }
 
 }  // namespace

@@ -31,6 +31,7 @@ struct Port {
         Enabled = 0x1000,
         Tempo = 0x2000,
         FreeWheeling = 0x4000,
+        HostDriven = Latency | Enabled | Tempo | FreeWheeling,
         // Messages that an atom port supports.
         TakesMidi = 0x10000,
         TakesPosition = 0x20000,

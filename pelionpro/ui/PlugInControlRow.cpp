@@ -6,13 +6,13 @@
 #include <QPushButton>
 #include <QSlider>
 
+#include "kxaudioengine/Engine/Host/CPlugIn.h"
 #include "platform/ui/TextField.h"
 #include "platform/ui/scrollPast.h"
 #include "platform/ui/selectWholeByClick.h"
 
 namespace {
 
-constexpr int32_t steppedFlag = 0x1;
 constexpr int32_t mostMenuItems = 160;
 
 }  // namespace
@@ -32,7 +32,7 @@ PlugInControlRow::PlugInControlRow(
         widget = makeButton(name);
     else if (limit == 1)
         widget = makeSwitch();
-    else if ((record.flags & steppedFlag) && limit < mostMenuItems)
+    else if ((record.flags & kFlagStepped) && limit < mostMenuItems)
         widget = makeMenu(editor);
     else
         widget = makeSlider(*row, name, limit);

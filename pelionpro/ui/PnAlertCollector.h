@@ -1,7 +1,8 @@
 // Shows the engine framework's alerts. Questions are shown at once. Messages must not block the engine, so they are
 // shown at the next iteration of the event loop or, between startCollecting() and the matching finish call, at the end
 // of that. Messages that have accumulated are combined into one alert, as a missing disk causes one for each of its
-// instruments. The program creates the instance at start-up. Main thread only.
+// instruments. The program creates the instance at start-up; it also installs the engine's panels, see EnginePanels.h.
+// Main thread only.
 #pragma once
 
 #include <QStringList>

@@ -467,8 +467,7 @@ void Loopback::takeTempo(int32_t position, int64_t length)
     const double tempo = now.tempo * number / bars;
     if (!(tempo >= kLowestTempo && tempo <= kHighestTempo))
         return;
-    const auto& limit = controls()[Tempo];
-    moveControl(Tempo, int32_t(std::lround((tempo - kLowestTempo) / (kHighestTempo - kLowestTempo) * limit.limit)));
+    moveControl(Tempo, controls()[Tempo].valueOf(tempo));
     if (KxDSPSongClock* clock = host() ? host()->GetSongClock() : nullptr)
         clock->startSongFrom(position);
     request(HostRequest::TakeTempo);

@@ -365,9 +365,9 @@ public:
             return true;
         std::error_code error;
         add(path);
-        bool isRead = !fs::exists(presentPath(path), error);
-        if (isRead)
+        if (!fs::exists(presentPath(path), error))
             return true;
+        bool isRead = false;
         for (const auto& sample : samplesOf(presentPath(path), &isRead))
             add(sample);
         return isRead;

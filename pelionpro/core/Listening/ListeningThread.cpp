@@ -12,8 +12,8 @@ ListeningThread& ListeningThread::shared()
 
 ListeningThread::~ListeningThread()
 {
-    m_listeners.clear();
-    remove(nullptr);
+    while (!m_listeners.empty())
+        remove(m_listeners.begin()->first);
 }
 
 void ListeningThread::add(const void* listener, std::function<void()> listen)

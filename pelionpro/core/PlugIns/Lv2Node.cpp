@@ -28,12 +28,11 @@ constexpr Long kMaxChannels = 2;
 // The number of events that fit into the plug-in's port.
 constexpr size_t kMaxEvents = 1024;
 constexpr size_t kReservedForNoteEnds = 512;
-constexpr uint32_t kHostDriven = Port::Latency | Port::Enabled | Port::Tempo | Port::FreeWheeling;
 constexpr uint64_t kRepairInterval = 1'000'000;  // in microseconds
 
 constexpr Long kMaxLatency = 1 << 20;
 
-bool isControl(const Port& port) { return port.kind == Port::Kind::Control && !(port.flags & kHostDriven); }
+bool isControl(const Port& port) { return port.kind == Port::Kind::Control && !port.has(Port::HostDriven); }
 
 // Returns whether all samples are finite.
 bool copyNumbers(const float* from, float* to, Long frames)

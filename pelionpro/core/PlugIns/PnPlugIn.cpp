@@ -1,11 +1,11 @@
 #include "pelionpro/core/PlugIns/PnPlugIn.h"
 
 #include <algorithm>
-#include <array>
 #include <filesystem>
 
 #include "frameworks/KxDSP/KxDSPDataSources.h"
 #include "kxaudioengine/Engine/Host/CMDPelionInterface.h"
+#include "kxaudioengine/Engine/Host/HostText.h"
 #include "kxaudioengine/Engine/PlugIns/MDPlug.h"
 #include "kxfiles/Source/CFileRef.h"
 #include "pelionpro/core/Engine/EngineAccess.h"
@@ -36,15 +36,6 @@ CPlugIn* findLoaded(PNDOCUMENT document, int32_t instance, int32_t slot)
 {
     const PlugInSlot* found = find(document, instance, slot);
     return found ? found->plugIn() : nullptr;
-}
-
-// Calls a function that writes text into a buffer, and returns the text.
-template <typename Write>
-std::string textFrom(Write write)
-{
-    std::array<char, 256> text {};
-    write(short(text.size()), text.data());
-    return text.data();
 }
 
 }  // namespace
@@ -221,9 +212,9 @@ std::optional<PnParamRecord> PnPlugInParamRecord(PNDOCUMENT document, int32_t in
         return std::nullopt;
     const auto control = short(index);
     PnParamRecord record;
-    record.name = textFrom([&](short size, char* text) { plugIn->GetControlName(control, size, text); });
-    record.path = textFrom([&](short size, char* text) { plugIn->GetControlPath(control, size, text); });
-    record.unit = textFrom([&](short size, char* text) { plugIn->GetControlUnit(control, size, text); });
+    record.name = textWrittenBy([&](short size, char* text) { plugIn->GetControlName(control, size, text); });
+    record.path = textWrittenBy([&](short size, char* text) { plugIn->GetControlPath(control, size, text); });
+    record.unit = textWrittenBy([&](short size, char* text) { plugIn->GetControlUnit(control, size, text); });
     record.limit = plugIn->GetControlValueLimit(control);
     record.defaultValue = plugIn->GetControlValueDefault(control);
     record.flags = plugIn->GetControlFlags(control) & 0xFFFFFF;
@@ -238,7 +229,8 @@ std::string PnPlugInParamText(PNDOCUMENT document, int32_t instance, int32_t slo
     if (!plugIn || index < 0 || size_t(index) >= plugIn->isLive.size()
         || (!plugIn->isLive[size_t(index)] && !PnRuntime::shared().isMainThread()))
         return {};
-    return textFrom([&](short size, char* text) { plugIn->node.GetControlValueString(short(index), value, size, text); });
+    return textWrittenBy(
+        [&](short size, char* text) { plugIn->node.GetControlValueString(short(index), value, size, text); });
 }
 
 std::optional<int32_t> PnPlugInParamFromText(

@@ -48,7 +48,7 @@ enum PnStripParam : int32_t {
 constexpr int32_t kPnNumSends = 8;
 constexpr int32_t kPnNumSlots = 16;  // an instrument and 15 effects; other strips use 15
 
-// Thread-safe. A new value takes effect at once, without clicks. The setter returns false if there is no such value.
+// The getter is thread-safe. A new value takes effect at once, without clicks. Returns false if there is no such value.
 int32_t PnStripGetParam(PNDOCUMENT document, int32_t instance, int32_t slot, int32_t index);
 bool PnStripSetParam(PNDOCUMENT document, int32_t instance, int32_t slot, int32_t index, int32_t value);
 
