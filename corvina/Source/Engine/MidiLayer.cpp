@@ -47,8 +47,6 @@ MidiLayer::~MidiLayer()
 
 void MidiLayer::start()
 {
-    m_knownPorts = m_ports.ports();
-    followPorts(m_knownPorts);
     const auto scripts = std::make_shared<ControllerScripts>(ControllerScripts::Outputs {
         .setRoute = [this](auto port, ScriptRoute* route) { setRoute(port, route); },
         .hasResults = [this] { m_wake.post(); },
@@ -59,6 +57,8 @@ void MidiLayer::start()
         followPorts(ports);
         scripts->portsDidChange();
     });
+    m_knownPorts = m_ports.ports();
+    followPorts(m_knownPorts);
     m_ports.setReceiver([this](const MidiPacket& packet) { receive(packet); });
     scripts->portsDidChange();
     m_areScriptsReady.wait();

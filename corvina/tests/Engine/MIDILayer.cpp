@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include <atomic>
+#include <chrono>
 #include <mutex>
 #include <thread>
 #include <vector>
@@ -14,6 +15,7 @@
 #include "corvina/tests/Mixer/OpenConcert.h"
 #include "platform/base/MainThread.h"
 #include "platform/jack/JackClient.h"
+#include "platform/midi/MidiPorts.h"
 #include "platform/model/observing/NotificationCenter.h"
 #include "platform/testing/Eventually.h"
 #include "platform/testing/JackServer.h"
@@ -98,6 +100,24 @@ TEST(MIDILayer, runsInjectedEventsWithoutAServer)
     WsMIDISetActiveDocument(&document);
     WsMIDIInjectEvent(inputs, 0x90, 63, 100);
     EXPECT_TRUE(staysTrue([&] { return layer.heard().size() == 2; }));
+}
+
+TEST(MIDILayer, hearsPortsThatComeWhileItStarts)
+{
+    ManualMainThread mainThread;
+    for (int round = 0; round < 50; ++round) {
+        std::jthread plugging([=] {
+            while (!WsMIDIPorts()) {}
+            const auto start = std::chrono::steady_clock::now();
+            while (std::chrono::steady_clock::now() - start < std::chrono::microseconds(2 * round)) {}
+            WsMIDIPorts()->add({.isSource = true, .name = "Keyboard"});
+        });
+        Layer layer;
+        layer.listen();
+        plugging.join();
+        WsMIDIInjectEvent({WsMIDIPortReference::Hardware, 1}, 0x90, 60, 100);
+        ASSERT_TRUE(eventually([&] { return !layer.heard().empty(); })) << round;
+    }
 }
 
 TEST(MIDILayer, bringsAKeyboardBackToItsSlot)
