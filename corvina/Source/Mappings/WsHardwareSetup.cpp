@@ -3,7 +3,6 @@
 #include <QCoreApplication>
 
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
-#include "corvina/Source/Engine/WsMIDILayer.h"
 #include "corvina/Source/Mappings/WithNewKeys.h"
 #include "corvina/Source/Models/ConcertDocument.h"
 #include "platform/base/MainThread.h"
@@ -47,11 +46,20 @@ QHash<Key, WsController> controllersIn(const QVariant& dictionary)
     return table;
 }
 
+// Whether the message moves what this controller is assigned to, which may be any port, any channel or a whole
+// keyboard.
+bool includes(const WsControllerKey& assigned, const WsController& message)
+{
+    const auto key = message.key();
+    const bool isControl = assigned.isKeyboardRange ? key.isKeyboardRange || message.type() == WsController::Note
+                                                    : !key.isKeyboardRange && assigned.controllerID == key.controllerID;
+    return isControl && (assigned.port == key.port || assigned.port == WsMIDIPortReference::all())
+        && (assigned.channelID == key.channelID || assigned.channelID == 0);
+}
+
 }  // namespace
 
-WsHardwareSetup::WsHardwareSetup(ConcertDocument* document) : m_document(document), m_assignments(WsMIDIEvents()) {}
-
-WsHardwareSetup::~WsHardwareSetup() { m_assignments.publish(nullptr); }
+WsHardwareSetup::WsHardwareSetup(ConcertDocument* document) : m_document(document) {}
 
 void WsHardwareSetup::setDocument(ConcertDocument* document) { m_document = document; }
 
@@ -65,7 +73,6 @@ void WsHardwareSetup::setPluginIdentityForController(const Key& identity, const 
         change.oldController = valueFor(m_controllerAssignment, identity);
         change.oldOutputController = valueFor(m_outputControllerAssignment, identity);
         m_controllerAssignment.insert(identity, *controller);
-        publishAssignments();
     }
     if (!isSameAssignment(change.oldController, controller))
         runOnMainThread([setup = self(this), change] { setup->inputWasAssigned(change); });
@@ -94,7 +101,6 @@ void WsHardwareSetup::removePluginIdentityForController(const Key& identity, con
         change.oldOutputController = valueFor(m_outputControllerAssignment, identity);
         m_controllerAssignment.remove(identity);
         m_outputControllerAssignment.remove(identity);
-        publishAssignments();
     }
     runOnMainThread([setup = self(this), change] { setup->inputWasRemoved(change); });
     updateConfiguration();
@@ -150,22 +156,12 @@ KeySet WsHardwareSetup::pluginElementIdentitiesForController(const WsController&
 
 KeySet WsHardwareSetup::effectivePluginElementIdentitiesForController(const WsController& controller) const
 {
-    const std::lock_guard lock(m_lock);
     KeySet identities;
-    if (const auto* assignments = m_assignments.get())
-        assignments->eachIdentityFor(controller, [&identities](const Key& identity) { identities.insert(identity); });
-    return identities;
-}
-
-void WsHardwareSetup::publishAssignments()
-{
-    std::vector<WsAssignmentTable::Assignment> assignments;
-    for (const auto& [identity, controller] : m_controllerAssignment.asKeyValueRange()) {
-        if (controller.isValid() && m_pluginIdentities.contains(identity))
-            assignments.push_back({controller.key(), identity});
+    for (const auto& [identity, assigned] : effectiveAssignments().asKeyValueRange()) {
+        if (includes(assigned.key(), controller))
+            identities.insert(identity);
     }
-    updateConfiguration();  // only requests an update, which happens later
-    m_assignments.publish(std::make_unique<WsAssignmentTable>(std::move(assignments)));
+    return identities;
 }
 
 void WsHardwareSetup::setPluginIdentityForOutputController(const Key& identity,
@@ -195,7 +191,7 @@ std::optional<WsController> WsHardwareSetup::uncheckedOutputControllerForPluginI
 
 void WsHardwareSetup::inputWasAssigned(const Change& change)
 {
-    tellWhoListensToInputs(change);
+    announceInput(change);
     if (!change.oldController) {
         registerUndo([setup = self(this), change] {
             setup->removePluginIdentityForController(change.identity, *change.controller);
@@ -214,7 +210,7 @@ void WsHardwareSetup::inputWasRemoved(const Change& change)
         setup->setPluginIdentityForOutputController(change.identity, change.oldOutputController);
         setup->setPluginIdentityForController(change.identity, change.oldController);
     }, tr("Unassign Controller"));
-    callOnMainThread([setup = self(this), change] { setup->tellWhoListensToInputs(change); });
+    callOnMainThread([setup = self(this), change] { setup->announceInput(change); });
 }
 
 void WsHardwareSetup::outputWasAssigned(const Change& change)
@@ -230,7 +226,7 @@ void WsHardwareSetup::outputWasAssigned(const Change& change)
 
 UndoScope WsHardwareSetup::undoScope() const { return { m_document.data() }; }
 
-void WsHardwareSetup::tellWhoListensToInputs(const Change& change)
+void WsHardwareSetup::announceInput(const Change& change)
 {
     postChange({.identity = change.identity, .controller = change.controller, .oldController = change.oldController});
     if (const auto corvinaEngine = engine())
@@ -353,19 +349,24 @@ bool WsHardwareSetup::playsFromAllInputs() const
 
 void WsHardwareSetup::addPluginIdentity(const Key& identity)
 {
-    const std::lock_guard lock(m_lock);
-    if (++m_pluginIdentities[identity] == 1)
-        publishAssignments();
+    {
+        const std::lock_guard lock(m_lock);
+        if (++m_pluginIdentities[identity] > 1)
+            return;
+    }
+    updateConfiguration();
 }
 
 void WsHardwareSetup::removePluginIdentity(const Key& identity)
 {
-    const std::lock_guard lock(m_lock);
-    const auto count = m_pluginIdentities.find(identity);
-    if (count == m_pluginIdentities.end() || --*count > 0)
-        return;
-    m_pluginIdentities.erase(count);
-    publishAssignments();
+    {
+        const std::lock_guard lock(m_lock);
+        const auto count = m_pluginIdentities.find(identity);
+        if (count == m_pluginIdentities.end() || --*count > 0)
+            return;
+        m_pluginIdentities.erase(count);
+    }
+    updateConfiguration();
 }
 
 bool WsHardwareSetup::pluginIdentityExists(const Key& identity) const
@@ -387,18 +388,20 @@ KeySet WsHardwareSetup::pluginIdentitiesFiltering(const KeySet& identities) cons
 
 void WsHardwareSetup::transformIdentitiesWithDictionary(const QHash<Key, Key>& newIdentities)
 {
-    const std::lock_guard lock(m_lock);
-    m_controllerAssignment = withNewKeys(m_controllerAssignment, newIdentities);
-    m_outputControllerAssignment = withNewKeys(m_outputControllerAssignment, newIdentities);
-    m_globalSettings = withNewKeys(m_globalSettings, newIdentities);
-    m_pluginIdentities.clear();
-    m_formerKeyboardPlaces.clear();
-    for (qsizetype place = 0; place < m_keyboardIdentities.size(); ++place) {
-        const auto& identity = m_keyboardIdentities[place];
-        m_formerKeyboardPlaces.insert(newIdentities.value(identity, identity), place);
+    {
+        const std::lock_guard lock(m_lock);
+        m_controllerAssignment = withNewKeys(m_controllerAssignment, newIdentities);
+        m_outputControllerAssignment = withNewKeys(m_outputControllerAssignment, newIdentities);
+        m_globalSettings = withNewKeys(m_globalSettings, newIdentities);
+        m_pluginIdentities.clear();
+        m_formerKeyboardPlaces.clear();
+        for (qsizetype place = 0; place < m_keyboardIdentities.size(); ++place) {
+            const auto& identity = m_keyboardIdentities[place];
+            m_formerKeyboardPlaces.insert(newIdentities.value(identity, identity), place);
+        }
+        m_keyboardIdentities.clear();
     }
-    m_keyboardIdentities.clear();
-    publishAssignments();
+    updateConfiguration();
 }
 
 QString WsHardwareSetup::description() const

@@ -12,10 +12,10 @@
 #include <mutex>
 #include <optional>
 
-#include "corvina/Source/Mappings/WsAssignmentTable.h"
+#include "corvina/Source/Mappings/WsController.h"
 #include "platform/base/NotificationName.h"
-#include "platform/base/Published.h"
 #include "platform/model/undo/UndoableObject.h"
+#include "platform/model/values/Key.h"
 #include "platform/model/values/Object.h"
 
 class ConcertDocument;
@@ -35,14 +35,13 @@ public:
 
     // Without a document there is no undo, and no engine is notified.
     explicit WsHardwareSetup(ConcertDocument* document = nullptr);
-    ~WsHardwareSetup() override;
     void setDocument(ConcertDocument* document);
 
     // Replaces the control's input controller. Assigning an equal controller again only updates its value.
     void setPluginIdentityForController(const Key& identity, const std::optional<WsController>& controller);
     // The same for the user, who can also undo a change of nothing but the type.
     void assignController(const Key& identity, const WsController& controller);
-    // Removes the assignment, and the output controller with it, if it is to this controller.
+    // If this controller is assigned, removes it together with the output controller.
     void removePluginIdentityForController(const Key& identity, const WsController& controller);
     // The assigned controller with its last value; empty if port, channel or type are missing.
     std::optional<WsController> controllerForPluginIdentity(const Key& identity) const;
@@ -57,8 +56,6 @@ public:
     // ones that its messages drive, including assignments to any port, any channel or a whole keyboard.
     KeySet pluginElementIdentitiesForController(const WsController& controller) const;
     KeySet effectivePluginElementIdentitiesForController(const WsController& controller) const;
-    // The same as a table for the MIDI thread, valid until the current event has been processed; null if there is none.
-    const WsAssignmentTable* playedAssignments() const { return m_assignments.get(); }
 
     // An empty controller removes the assignment. The controller is used only while the control has this setting.
     static constexpr char outputEnabledSetting[] = "outputEnabled";
@@ -110,14 +107,13 @@ private:
     void inputWasAssigned(const Change& change);
     void inputWasRemoved(const Change& change);
     void outputWasAssigned(const Change& change);
-    void tellWhoListensToInputs(const Change& change);
+    void announceInput(const Change& change);
     void postChange(const Change& change);
     UndoScope undoScope() const override;
 
     std::shared_ptr<WsCorvinaEngine> engine() const;
     // Makes the engine apply a change of assignments.
     void updateConfiguration() const;
-    void publishAssignments();  // the caller holds m_lock
     template <typename Table>
     Table copyOf(const Table& table) const
     {
@@ -136,5 +132,4 @@ private:
     QHash<Key, qsizetype> m_formerKeyboardPlaces;  // of removed keyboards
     std::atomic<bool> m_hasOnlyLamps = false;
     QHash<Key, int> m_pluginIdentities;  // how many times each was added
-    Published<WsAssignmentTable> m_assignments;
 };

@@ -6,16 +6,13 @@
 #include <thread>
 
 #include "corvina/Source/Controllers/Document/WsDocument.h"
-#include "corvina/Source/Engine/WsMIDILayer.h"
 #include "corvina/Source/Foundation/WsPluginIdentity.h"
 #include "corvina/Source/registerClasses.h"
 #include "platform/base/MainThread.h"
-#include "platform/jack/JackClient.h"
 #include "platform/model/archives/KeyedArchiver.h"
 #include "platform/model/archives/KeyedUnarchiver.h"
 #include "platform/model/observing/NotificationCenter.h"
 #include "platform/testing/Command.h"
-#include "platform/testing/Eventually.h"
 #include "platform/testing/TemporaryFolder.h"
 
 namespace {
@@ -71,27 +68,22 @@ TEST(HardwareSetup, findsWhatAMessageDrives)
     EXPECT_EQ(setup->controllers().size(), 7);
 }
 
-// The test's own thread edits assignments while the MIDI thread looks them up.
-TEST(HardwareSetup, isReadByTheMidiThreadWhileItChanges)
+TEST(HardwareSetup, isReadByOtherThreadsWhileItChanges)
 {
-    JackClient jack("Corvina", "no server");
-    WsMIDIStartup(jack);
     const auto setup = make<WsHardwareSetup>();
     const auto pad = identity("pad");
+    const WsController volume(Port::all(), 0, 7);
     setup->addPluginIdentity(pad);
-    setup->setPluginIdentityForController(pad, WsController(Port::all(), 0, 7));
+    setup->setPluginIdentityForController(pad, volume);
     std::atomic<int> found = 0;
-    WsMIDIRegisterInputActivityHandler(nullptr, [&](Port from, const CEv& event) {
-        const auto message = WsController::controllerWithPortMidiEvent(from, event);
-        setup->playedAssignments()->eachIdentityFor(*message, [&](const Key& each) { found += each == pad; });
+    std::thread stage([&] {
+        for (int message = 0; message < 1000; ++message)
+            found += setup->effectivePluginElementIdentitiesForController(volume).contains(pad);
     });
-    for (uint8_t number = 0; number < 100; ++number) {
-        WsMIDIInjectEvent(Port::all(), 0xB0, 7, number);
-        setup->setPluginIdentityForController(identity("knob"), WsController(Port::all(), 0, number));
-    }
-    EXPECT_TRUE(eventually([&] { return found >= 100; }));
-    WsMIDIShutdown();
-    EXPECT_EQ(found, 100);
+    for (int32_t number = 0; number < 1000; ++number)
+        setup->setPluginIdentityForController(identity("knob"), WsController(Port::all(), 0, number % 128));
+    stage.join();
+    EXPECT_EQ(found, 1000);
 }
 
 TEST(HardwareSetup, takesAssignmentsBack)
