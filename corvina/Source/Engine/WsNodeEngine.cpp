@@ -13,21 +13,14 @@
 #include "corvina/Source/Mixer/Models/WsKeyboardLayer.h"
 #include "corvina/Source/Patchlist/Models/WsPluginHierarchicalDictionary.h"
 #include "corvina/Source/Patchlist/Models/WsReversingHierarchicalDictionary.h"
+#include "pelionpro/core/Time/PnSong.h"
 #include "platform/base/Log.h"
 #include "platform/model/archives/Coder.h"
 
 namespace {
 
-constexpr int minimumTempo = 5;
-constexpr int maximumTempo = 990;
 constexpr float defaultTempo = 120;
 constexpr int multitimbral = -2;  // used instead of a keyboard's number
-
-// Also false for NaN.
-bool isTempo(float tempo)
-{
-    return tempo >= minimumTempo && tempo <= maximumTempo;
-}
 
 std::shared_ptr<WsMaskedDictionary> lookUpParameterMappingMap(const WsNodeEngine& node, const Key&)
 {
@@ -165,8 +158,8 @@ float WsNodeEngine::tempo() const
 
 void WsNodeEngine::setTempo(float tempo)
 {
-    if (hasTempo() && !isTempo(tempo)) {
-        logMessage("Tempo %f outside of the range (%d..%d)", double(tempo), minimumTempo, maximumTempo);
+    if (hasTempo() && !PnIsTempo(tempo)) {
+        logMessage("Tempo %f outside of the range (%g..%g)", double(tempo), kPnLowestTempo, kPnHighestTempo);
         tempo = defaultTempo;
     }
     const bool hasChanged = m_tempo.exchange(tempo) != tempo;
@@ -490,7 +483,7 @@ std::shared_ptr<Object> WsNodeEngine::initWithCoder(Coder& coder)
     m_name = coder.decodeObjectForKey("name").toString();
     m_disabled = coder.decodeBoolForKey("disabled");
     const float tempo = coder.decodeFloatForKey("tempo");
-    m_tempo = isTempo(tempo) ? tempo : defaultTempo;
+    m_tempo = PnIsTempo(tempo) ? tempo : defaultTempo;
     m_hasTempo = coder.decodeBoolForKey("hasTempo");
     if (coder.containsValueForKey("timeSignatureNumerator")) {
         const auto numerator = coder.decodeIntForKey("timeSignatureNumerator");

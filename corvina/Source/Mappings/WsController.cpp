@@ -83,7 +83,7 @@ const char* nameOfMessage(int32_t controllerID)
     }
 }
 
-// Where a control stands that has not moved yet: as new strips do.
+// The value of a controller that has not moved yet: that of a new strip.
 int32_t valueInNewStrip(int32_t controllerID)
 {
     switch (controllerID) {
@@ -253,7 +253,7 @@ WsController WsController::volumePedalForMainController(const std::optional<WsCo
 
 WsController WsController::panKnobForMainController(const std::optional<WsController>& main)
 {
-    return controllerBeside(main, 10, 127);
+    return controllerBeside(main, midi::Pan, 127);
 }
 
 WsController WsController::modWheelForMainController(const std::optional<WsController>& main)

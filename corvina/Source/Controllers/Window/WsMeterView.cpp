@@ -43,20 +43,22 @@ void drawShadowedText(QPainter& painter, const QPointF& baseline, const QString&
 // Index in the picture of symbols; -1 for none.
 int glyphOf(uint8_t status)
 {
-    switch (status & 0xF0) {
-    case 0x80:
-    case 0x90:
-    case 0xA0: return 0;
-    case 0xC0: return 8;
-    case 0xB0: return 16;
-    case 0xD0: return 32;
-    case 0xE0: return 40;
-    case 0xF0: return 48;
-    default: return -1;
+    switch (midi::kindOf(status)) {
+    case midi::NoteOff:
+    case midi::NoteOn:
+    case midi::KeyPressure: return 0;
+    case midi::ProgramChange: return 8;
+    case midi::ControlChange: return 16;
+    case midi::ChannelPressure: return 32;
+    case midi::PitchBend: return 40;
+    default: return status >= midi::SysEx ? 48 : -1;
     }
 }
 
-bool isHeldNote(const MIDIActivity& activity) { return (activity.mb0 & 0xF0) == 0x90 && activity.mb2 != 0; }
+bool isHeldNote(const MIDIActivity& activity)
+{
+    return midi::kindOf(activity.mb0) == midi::NoteOn && activity.mb2 != 0;
+}
 
 }  // namespace
 
@@ -93,11 +95,11 @@ WsMeterView::MessageTexts WsMeterView::textsOf(const MIDIActivity& activity)
     const int glyph = glyphOf(activity.mb0);
     if (glyph < 0)
         return {};
-    const int status = activity.mb0 & 0xF0;
-    const bool isNote = status == 0x80 || status == 0x90;
-    return {glyph, QString::number((activity.mb0 & 0x0F) + 1),
+    const auto kind = midi::kindOf(activity.mb0);
+    const bool isNote = kind == midi::NoteOff || kind == midi::NoteOn;
+    return {glyph, QString::number(midi::channelIndexOf(activity.mb0) + 1),
         isNote ? NoteFormatter::noteName(activity.mb1) : QString::number(activity.mb1),
-        status == 0x80 ? tr("OFF") : QString::number(activity.mb2)};
+        kind == midi::NoteOff ? tr("OFF") : QString::number(activity.mb2)};
 }
 
 int WsMeterView::tickCount(double load) { return std::clamp(int(std::ceil(load * ticksAtFullLoad)), 0, ticksAtFullLoad); }

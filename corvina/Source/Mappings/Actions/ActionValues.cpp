@@ -218,11 +218,11 @@ QString WsActionParameterMapping::textOfLastMessage() const
     if (m_lastValue == -1)
         return {};
     const auto status = uint8_t(message >> 16);
-    const int channel = (status & 0x0F) + 1, first = message >> 8 & 0xFF, second = message & 0xFF;
+    const int channel = midi::channelIndexOf(status) + 1, first = message >> 8 & 0xFF, second = message & 0xFF;
     const auto text = [&](const char* prefix, const QString& data) {
         return QStringLiteral("%1 %2%3 %4").arg(channel).arg(prefix, data).arg(second);
     };
-    switch (status & 0xF0) {
+    switch (midi::kindOf(status)) {
     case midi::NoteOff: return QStringLiteral("%1 %2 OFF").arg(channel).arg(NoteFormatter::noteName(first));
     case midi::NoteOn: return text("", NoteFormatter::noteName(first));
     case midi::KeyPressure: return text("PT ", QString::number(first));

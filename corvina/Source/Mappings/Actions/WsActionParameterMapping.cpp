@@ -10,8 +10,10 @@
 #include "corvina/Source/Foundation/WsTypeAdditions.h"
 #include "corvina/Source/Mappings/Actions/Scene.h"
 #include "corvina/Source/Mappings/EngineOfCoder.h"
+#include "corvina/Source/Mixer/Models/ChannelParameters.h"
 #include "corvina/Source/Models/ConcertDocument.h"
 #include "corvina/Source/Patchlist/Models/WsUnarchiverDelegate.h"
+#include "pelionpro/core/Time/PnSong.h"
 #include "platform/base/Log.h"
 #include "platform/midi/Midi.h"
 #include "platform/model/archives/Coder.h"
@@ -21,8 +23,6 @@ using enum WsAction;
 
 namespace {
 
-constexpr uint32_t displayOnly = 0x10;
-constexpr uint32_t drawnFromCenter = 0x4000;
 constexpr int32_t topOfEvent = CEv::fromValue7(midi::highestValue);
 constexpr int32_t tempoUnits = 10000;  // of a beat per minute
 
@@ -43,33 +43,36 @@ constexpr Traits allTraits[] = {
     {QT_TRANSLATE_NOOP("WsActionParameterMapping", "Prev Set"), 0, 0, true},
     {QT_TRANSLATE_NOOP("WsActionParameterMapping", "Current Set"), 1, 1, false, MappingEvent::nodeChanged},
     {QT_TRANSLATE_NOOP("WsActionParameterMapping", "Next Set"), 0, 0, true},
-    {QT_TRANSLATE_NOOP("WsActionParameterMapping", "Concert"), 0, 1, true, {}, displayOnly},
+    {QT_TRANSLATE_NOOP("WsActionParameterMapping", "Concert"), 0, 1, true, {}, ControlFlag::ReadOnly},
     {QT_TRANSLATE_NOOP("WsActionParameterMapping", "Tuner"), 0, 1, true, MappingEvent::displayTuner},
     {QT_TRANSLATE_NOOP("WsActionParameterMapping", "Master Mute"), 0, 1, true, MappingEvent::masterMute},
-    {QT_TRANSLATE_NOOP("WsActionParameterMapping", "Tap Tempo"), 5 * tempoUnits, 990 * tempoUnits, true,
-        MappingEvent::tempo},
+    {QT_TRANSLATE_NOOP("WsActionParameterMapping", "Tap Tempo"), int32_t(kPnLowestTempo) * tempoUnits,
+        int32_t(kPnHighestTempo) * tempoUnits, true, MappingEvent::tempo},
     {QT_TRANSLATE_NOOP("WsActionParameterMapping", "MIDI Display"), 0, 1, true, MappingEvent::MIDIActivity,
-        displayOnly},
+        ControlFlag::ReadOnly},
     {QT_TRANSLATE_NOOP("WsActionParameterMapping", "Panic"), 0, 1, true},
     {QT_TRANSLATE_NOOP("WsActionParameterMapping", "+10 Patches"), 0, 0, true},
     {QT_TRANSLATE_NOOP("WsActionParameterMapping", "-10 Patches"), 0, 0, true},
-    {QT_TRANSLATE_NOOP("WsActionParameterMapping", "CPU Load"), 0, 1, true, MappingEvent::cpuLoad, displayOnly},
+    {QT_TRANSLATE_NOOP("WsActionParameterMapping", "CPU Load"), 0, 1, true, MappingEvent::cpuLoad,
+        ControlFlag::ReadOnly},
     {QT_TRANSLATE_NOOP("WsActionParameterMapping", "Current Patch Number"), 1, 1, false, MappingEvent::nodeChanged},
     {QT_TRANSLATE_NOOP("WsActionParameterMapping", "Play/Stop"), 0, 1, true, MappingEvent::playStop},
     {QT_TRANSLATE_NOOP("WsActionParameterMapping", "Reset/Compare Patch"), 0, 1, true, MappingEvent::resetCompare},
     {QT_TRANSLATE_NOOP("WsActionParameterMapping", "Current Program Number"), 0, 127},
     {QT_TRANSLATE_NOOP("WsActionParameterMapping", "MIDI Beat Clock"), 0, 1, true, MappingEvent::MIDIActivity,
-        displayOnly},
+        ControlFlag::ReadOnly},
     {QT_TRANSLATE_NOOP("WsActionParameterMapping", "KorvanScript"), 1, 1, true},
     {QT_TRANSLATE_NOOP("WsActionParameterMapping", "Master Tune"), 0, 200, false, MappingEvent::tuning,
-        drawnFromCenter},
+        ControlFlag::FromCenter},
     {QT_TRANSLATE_NOOP("WsActionParameterMapping", "Play"), 0, 1, true, MappingEvent::playStop},
     {QT_TRANSLATE_NOOP("WsActionParameterMapping", "Stop"), 0, 1, true, MappingEvent::playStop},
     {QT_TRANSLATE_NOOP("WsActionParameterMapping", "Continue"), 0, 1, true, MappingEvent::playStop},
-    {QT_TRANSLATE_NOOP("WsActionParameterMapping", "Beat Count"), 0, 1, true, MappingEvent::playStop, displayOnly},
+    {QT_TRANSLATE_NOOP("WsActionParameterMapping", "Beat Count"), 0, 1, true, MappingEvent::playStop,
+        ControlFlag::ReadOnly},
     {QT_TRANSLATE_NOOP("WsActionParameterMapping", "Metronome"), 0, 1, true, MappingEvent::metronome},
     {QT_TRANSLATE_NOOP("WsActionParameterMapping", "Record"), 0, 1, true, MappingEvent::record},
-    {QT_TRANSLATE_NOOP("WsActionParameterMapping", "Current Time"), 0, 0, false, MappingEvent::timeOfDay, displayOnly},
+    {QT_TRANSLATE_NOOP("WsActionParameterMapping", "Current Time"), 0, 0, false, MappingEvent::timeOfDay,
+        ControlFlag::ReadOnly},
 };
 
 const Traits& traitsOf(WsAction action)
@@ -115,7 +118,7 @@ QString WsActionParameterMapping::name() const
 QString WsActionParameterMapping::targetName() const { return translated("Action"); }
 QString WsActionParameterMapping::description() const { return "Action: " + name(); }
 uint32_t WsActionParameterMapping::controlFlags() const { return traitsOf(action()).controlFlags; }
-bool WsActionParameterMapping::readOnly() const { return controlFlags() & displayOnly; }
+bool WsActionParameterMapping::readOnly() const { return controlFlags() & ControlFlag::ReadOnly; }
 bool WsActionParameterMapping::isNodeNumber() const
 {
     return action() == CurrentPatch || action() == CurrentSet || action() == CurrentPatchNumber;

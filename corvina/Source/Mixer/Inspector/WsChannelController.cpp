@@ -374,7 +374,7 @@ void WsChannelController::setLearnedKey(LearnedKey key)
                 [this, otherEnd = -1, movedEnd = -1](const MIDIActivity& activity) mutable {
                     const auto layer = keyboardLayer();
                     // A note-on with velocity 0 is a release.
-                    if ((activity.mb0 & 0xF0) != midi::NoteOn || activity.mb2 == 0 || !layer)
+                    if (midi::kindOf(activity.mb0) != midi::NoteOn || activity.mb2 == 0 || !layer)
                         return;
                     const int key = activity.mb1;
                     const bool isHigh = m_learnedKey == LearnedKey::High;

@@ -5,6 +5,7 @@
 #include "corvina/Source/Engine/Mapping/MappingEngine.h"
 #include "corvina/Source/Engine/Mapping/MappingTableBuilder.h"
 #include "corvina/Source/Mappings/Channel/WsLevelParameterMapping.h"
+#include "corvina/Source/Mixer/Models/ChannelParameters.h"
 #include "corvina/Source/Workspace/Controls/Mixer/WsPMixerItem.h"
 #include "corvina/Source/Workspace/Controls/Mixer/WsPMixerPlugin.h"
 #include "corvina/Source/Workspace/Standard/Workspace/Events/WsMouseEvent.h"
@@ -14,8 +15,6 @@
 #include "platform/model/application/UserSettings.h"
 
 namespace {
-
-constexpr uint32_t drawnFromCenter = 0x4000;
 
 // In seconds.
 float momentaryDisplayTime()
@@ -133,7 +132,7 @@ WsPMixerPlugin::Display WsPMixerPlugin::displayOf(
     } else {
         display.displayString = mapping->stringValue();
         display.paramString = mapping->name();
-        display.fromCenter = mapping->controlFlags() & drawnFromCenter;
+        display.fromCenter = mapping->controlFlags() & ControlFlag::FromCenter;
         toggles = toggles && !mapping->momentaryType();
     }
     display.value = toggles ? float(mapping->boolValue()) : mapping->inputFloatValue();
