@@ -11,5 +11,5 @@ class WsDocument;
 void endSession();
 
 // Writes a backup copy of each changed concert, and keeps these copies even when the concerts close. If one cannot be
-// written, returns false and changes nothing.
+// written, returns false and changes nothing. Implemented in Document/AutosavedConcerts.cpp.
 bool leaveCopiesOfChanges(const std::vector<WsDocument*>& documents);

@@ -52,7 +52,7 @@ bool followsKnob(const QByteArray& selector, const MappingCommand& command)
         || (action && action->action() == WsAction::Script && action->continuousKnobs());
 }
 
-// Its release sends no command. Without a controller it is the mouse that has pressed the button.
+// The release of a momentary button sends no command. Without a controller, the mouse has pressed it.
 bool isMomentaryPress(const MappingCommand& command)
 {
     return command.mapping->momentaryType() && (!command.controller || command.controller->isMomentaryType());

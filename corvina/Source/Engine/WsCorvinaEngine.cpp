@@ -541,7 +541,7 @@ void WsCorvinaEngine::resetLearnedControllers() { m_deliveries->forgetLearnedCon
 
 void WsCorvinaEngine::updateAssignmentWithController(const WsController& controller)
 {
-    // One that was unassigned would be taken for theirs by the other controls that have it.
+    // An unassigned controller still has its key, so other controls with this key would show as unassigned, too.
     if (controller.isValid()) {
         auto current = controller;
         if (const auto seen = seenControllerOfController(controller))

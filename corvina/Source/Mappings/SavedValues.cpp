@@ -37,13 +37,14 @@ std::set<std::shared_ptr<WsParameterMapping>> parametersOf(const WsAbstractNode&
     return parameters;
 }
 
-// Which is not an edit.
+// Starting a song or loop is not an edit.
 bool startsPlayback(const WsParameterMapping& mapping)
 {
     return mapping.controlFlags() & ControlFlag::LeavesDocumentUnchanged;
 }
 
-// In the channel's node, and in the played patch if it is inside: it can drive the channel, too.
+// Saves the mappings that `isMeant` selects: in each channel's node, and if the played patch is inside that node, also
+// in the patch, as its controls can drive the channel.
 void saveWhere(const WsChannels& channels, const auto& isMeant)
 {
     for (const auto& channel : channels) {

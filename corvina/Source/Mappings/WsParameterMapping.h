@@ -99,7 +99,7 @@ public:
     virtual bool usePopupRange() const { return maxLongValue() - minLongValue() < 12; }
     virtual bool supportsMappingRelation() const { return rangeHigh() - rangeLow() > 0; }
     virtual bool isBinary() const { return rangeHigh() - rangeLow() == 1; }
-    // 0x10: read-only; 0x4000: drawn from the centre.
+    // Values of ControlFlag.
     virtual uint32_t controlFlags() const { return 0; }
     virtual bool readOnly() const { return false; }
     virtual bool filterMapping() const { return false; }

@@ -1,5 +1,5 @@
-// Functions for the current node. Only the engine stores it. A node that waits until all keys are released counts as
-// current here.
+// Functions for the current node, which only the engine stores. Steps start at the node that waits until all keys are
+// released, if there is one.
 #include <algorithm>
 
 #include "corvina/Source/Controllers/Document/WsDocument.h"

@@ -92,9 +92,9 @@ void WsDocument::registerPelionCallbacks()
 
 void WsDocument::clearPelionCallbacks()
 {
-    PnApplicationRegisterFeedbackDetectedCallback(m_pelionDocument, nullptr);
     ProgressBarManager::sharedManager().removeProgressBar(m_loadingProgressBar);
     const auto project = m_pelionDocument;
+    PnApplicationRegisterFeedbackDetectedCallback(project, nullptr);
     PnApplicationRegisterPluginWindowTitleCallback(project, nullptr);
     PnApplicationRegisterChannelStripNameCallback(project, nullptr);
     PnApplicationRegisterDocumentStartupTextCallback(project, nullptr);

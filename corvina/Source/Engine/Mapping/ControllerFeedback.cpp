@@ -8,7 +8,7 @@ namespace mapping {
 namespace {
 
 // A button that transposes is lit while the keyboard is transposed in its direction, like the control on the screen. A
-// mapping that passes messages on stands where its last one has left it, which is also its text.
+// pass-through mapping shows the last message that it has passed on, as its text does.
 Position shownPosition(const Control& control)
 {
     if (control.records.empty())

@@ -52,7 +52,8 @@ std::optional<Move> moveAbsolute(const Control& control, Position hardware)
     return moveTo(state, hardware);
 }
 
-// What is held while a button is down may follow the way of a pedal, but not an action that each press runs.
+// Whether each press toggles the record or runs its action. Such a record must not react to every position that a pedal
+// reports; one that is held while the pedal is down may.
 bool toggles(const Control& control, const Record& record)
 {
     using enum Target::Kind;
@@ -62,8 +63,8 @@ bool toggles(const Control& control, const Record& record)
     return !isHeld && record.target.kind != None && record.target.kind != PassThrough;
 }
 
-// How hard a button was pressed, 0 when it has come up; nullopt for neither. A pedal may report each position on its
-// way: what it toggles must only hear it pass the middle, and then it counts as fully down.
+// How hard a button was pressed, 0 when it was released; nullopt for neither. A pedal may also report positions in
+// between. If it toggles something, only crossing the middle counts, as fully down or up.
 std::optional<Position> strengthOfPress(const Control& control, Position value, uint64_t now)
 {
     constexpr uint64_t copiesOfPress = 50'000;  // from a keyboard that sends on several channels

@@ -96,7 +96,8 @@ struct Source {
     std::shared_ptr<WsParameterMapping> mapping;
 };
 
-// What a patch has taken over from its set or the concert goes on as theirs.
+// The mapping whose saved value counts. If the set or concert has an equal mapping for the control, it is that one, so
+// changing to another patch inside does not restore it.
 Source sourceOf(const Control& control, const Record& record)
 {
     Source source {control.owner, record.parameter};
@@ -140,7 +141,8 @@ bool changesByItself(const Control& control, const Target& target)
     return isSwitch(action) || (isRunByPress && control.state->wasPressed);
 }
 
-// Momentary parameters of plug-ins always tell that they rest, but a button that tells of no release toggles them.
+// longValue() of a momentary plug-in parameter is always that at rest. But a button that does not report its release
+// toggles the parameter, so its actual value counts.
 int32_t valueOf(const Control& control, const Record& record)
 {
     const bool toggles = record.isMomentary && !record.isTrigger && !control.tellsRelease();
@@ -324,7 +326,7 @@ void MappingEngine::restoreValues(const Table& table, const std::shared_ptr<WsNo
         else
             restoreIt();
     }
-    // They come last, as other controls have saved values for the same targets.
+    // Controls that match their hardware come last, as other controls have saved values for the same targets.
     for (const auto& restoreIt : matching)
         restoreIt();
 }

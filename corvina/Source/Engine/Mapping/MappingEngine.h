@@ -80,12 +80,12 @@ private:
     void didMove(const mapping::Control* control, const mapping::Record& record, mapping::Position position);
 
     void restoreValues(const mapping::Table& table, const std::shared_ptr<WsNodeEngine>& node);
-    // Strips' values that controls have moved return to the saved ones with the next node that plays the strip, but has
-    // no control for the value. Otherwise a strip that was faded out would stay silent there.
+    // When a node is left, a value that its controls have moved on a strip returns to the saved one, as soon as a node
+    // plays the strip without a control for the value. Otherwise a strip that was faded out would stay silent there.
     void leaveMovedValues(WsNodeEngine& left) const;
     void returnMovedValues(const mapping::Table& table, const WsNodeEngine& node);
     std::set<int32_t> changingStripsOf(const WsNodeEngine& node) const;
-    // Restores the value that `savedIn` has for each record. Those without a mapping there keep theirs.
+    // `savedIn` has the mapping whose saved value each record gets, or null for a record that keeps its value.
     void restore(const mapping::Control& control, mapping::PatchChangeBehavior behavior,
         const std::vector<std::shared_ptr<WsParameterMapping>>& savedIn);
     void restoreValue(const mapping::Control& control, const mapping::Record& record, int32_t value);

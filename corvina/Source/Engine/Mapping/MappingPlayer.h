@@ -52,7 +52,7 @@ public:
     // Have the MIDI thread call PartPlayer::catchUp() with a message to parts, and expressionWasRestored().
     void catchUpSoon(const mapping::Target& target, int32_t value);
     void expressionWasRestored(const mapping::Target& target, int32_t former);
-    // Call when no screen control has this controller any more. Hardware that is a keyboard's own goes on without one.
+    // Call when no screen control has this controller any more. No effect on a keyboard's own pedals, which need none.
     void forgetSoon(const WsController& controller);
 
     // ---- The process thread
@@ -67,8 +67,9 @@ public:
     // Returns the event to pass on, or nullopt if a mapping consumed it.
     std::optional<CEv> play(const Performance& performance, WsMIDIPortReference port, const CEv& event);
     void attend(const Performance* performance);
-    // Releases notes, pedals and wheels that mappings hold for this port (default: all ports). Screen controls of those
-    // that the parts have released go back, too. So do expression pedals and modulation wheels if the strips are reset.
+    // Releases notes, pedals and wheels that mappings hold for this port (default: all ports), and moves the screen
+    // controls of pass-through mappings to rest. With `resetsStrips`, those of expression pedals and modulation wheels
+    // move, too.
     void end(std::optional<WsMIDIPortReference> port, bool resetsStrips);
 
 private:

@@ -179,7 +179,7 @@ struct Control {
             const auto position = positionOf(record, move, isFirstUp);
             if (!position)
                 continue;
-            // What every press drives up cannot tell the others when to go off.
+            // A trigger sends its maximum at each press, so other mappings cannot follow it to switch off.
             const bool toggles = !record.isTrigger && !(record.isMomentary && move.held);
             if (!isFirstUp && toggles)
                 isFirstUp = record.drivesUpperHalf(*position);

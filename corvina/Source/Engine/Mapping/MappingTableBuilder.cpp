@@ -152,7 +152,7 @@ void TableBuilder::addRecords(Control& control, uint32_t group)
         // A mapping with its own graph defines where it switches.
         record.followsFirst = hasFirst && record.target.kind == Target::Kind::Parameter && record.isBinary()
             && record.parameter->scalingGraph().isEmpty();
-        // What stands beside the actions is held while the pedal is down.
+        // The pedal's other mappings are held while it is down.
         record.isMomentary = record.isMomentary || (isPedal && record.target.kind != Target::Kind::Action);
         hasFirst = hasFirst || record.target.kind != Target::Kind::None;
         control.records.push_back(std::move(record));

@@ -36,7 +36,7 @@ public:
     QString name() const override;
     QString targetName() const override;
     QString description() const override;
-    // 0x10 for actions that only display something.
+    // Actions that only display something are read-only.
     uint32_t controlFlags() const override;
     bool readOnly() const override;
     bool wantsFastUpdate() const override;
