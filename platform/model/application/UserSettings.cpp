@@ -98,7 +98,8 @@ void UserSettings::synchronize()
     QVariantMap values;
     {
         const QMutexLocker lock(&m_valuesMutex);
-        if (std::exchange(m_isSaved, true) || m_path.isEmpty())
+        const bool hasFailed = !m_problem.isEmpty();
+        if ((std::exchange(m_isSaved, true) && !hasFailed) || m_path.isEmpty())
             return;
         values = m_values;
     }

@@ -168,6 +168,21 @@ TEST_F(SettingsTest, tellOnceWhenTheyCannotBeKept)
     EXPECT_EQ(told, 2);
 }
 
+TEST_F(SettingsTest, aFailedSaveIsTriedAgainWhenTheProgramEnds)
+{
+    const LogCapture log;
+    const auto settings = open();
+    const auto place = QFileInfo(path).path();
+    QFile(place).open(QFile::WriteOnly);  // in the place of the folder
+    settings->setValue(1, "a");
+    settings->synchronize();
+    EXPECT_FALSE(settings->problem().isEmpty());
+    QFile::remove(place);
+    settings->synchronize();
+    EXPECT_TRUE(settings->problem().isEmpty());
+    EXPECT_EQ(open()->value("a"), 1);
+}
+
 TEST(EngineServices, engineCodeReachesSettingsMainThreadAndNotifications)
 {
     static constexpr NotificationName<int> deviceListChanged {"DeviceListChanged"};
