@@ -86,6 +86,9 @@ bool copyContents(int from, int to, int64_t size, const std::function<void(int)>
     }
 }
 
+// Whether a call that sets permissions or times has succeeded, or failed only because the disk doesn't store them.
+bool isSetIfPossible(int result) { return result == 0 || errno == EPERM || errno == ENOTSUP; }
+
 // A symbolic link, a pipe or what else is neither file nor folder.
 std::error_code copySpecialItem(const fs::path& from, const fs::path& to, const struct stat& item)
 {
@@ -137,8 +140,7 @@ private:
         if (error)
             return fail(from, error);
         const mode_t mode = m_how.unlocks ? folder.st_mode | S_IRWXU : folder.st_mode;
-        // File systems without permissions return EPERM.
-        return ::chmod(to.c_str(), mode & 07777) == 0 || errno == EPERM ? std::error_code() : fail(from, lastError());
+        return isSetIfPossible(::chmod(to.c_str(), mode & 07777)) ? std::error_code() : fail(from, lastError());
     }
 
     std::error_code fail(const fs::path& item, std::error_code error) const
@@ -166,11 +168,11 @@ std::error_code copyFile(const fs::path& from, const fs::path& to, const std::fu
         return lastError();
 
     const timespec times[] = {entry.st_atim, entry.st_mtim};
-    const auto isDone = [](int result) { return result == 0 || errno == EPERM; };  // some disks have no permissions
     bool isCopied = copyContents(source.get(), copy.get(), entry.st_size, progress);
     if (isCopied)
         copyAttributes(from, to);
-    isCopied = isCopied && isDone(::fchmod(copy.get(), entry.st_mode & 07777)) && isDone(::futimens(copy.get(), times));
+    isCopied = isCopied && isSetIfPossible(::fchmod(copy.get(), entry.st_mode & 07777))
+        && isSetIfPossible(::futimens(copy.get(), times));
     if (!isCopied || !copy.close()) {
         const auto error = lastError();
         ::unlink(to.c_str());

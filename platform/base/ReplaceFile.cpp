@@ -30,7 +30,7 @@ fs::path behindLinks(fs::path path, std::error_code& error)
     return path;
 }
 
-// The file that is to be replaced, or nothing when there is none yet.
+// The file that is to be replaced, or nullopt if it doesn't exist yet.
 std::optional<struct stat> oldFile(const fs::path& path, std::error_code& error)
 {
     struct stat old {};
@@ -73,12 +73,12 @@ public:
     bool isOpen() const { return m_file >= 0; }
     int descriptor() const { return m_file; }
 
-    bool takePermissions(const struct stat& old)
+    // Keeps as much as the system allows: only the superuser may give a file away, and some disks have no permissions.
+    void takePermissions(const struct stat& old)
     {
-        // Only the superuser may give a file away; the group can mostly be kept. What cannot be kept is no failure.
         if (::fchown(m_file, old.st_uid, old.st_gid) != 0 && ::fchown(m_file, uid_t(-1), old.st_gid) != 0)
             errno = 0;
-        return ::fchmod(m_file, old.st_mode & 0777) == 0;
+        ::fchmod(m_file, old.st_mode & 0777);
     }
 
     bool takePlaceOf(const fs::path& path)
@@ -94,14 +94,12 @@ private:
     int m_file = -1;
 };
 
-// Lets the new name reach the disk too. The file is in place already, so that a refusal is no failure.
-void flushFolder(const fs::path& path)
+// Flushes the new name to disk. Errors are ignored, as the file is in place already.
+void flushFolderOf(const fs::path& path)
 {
-    const int folder = ::open(path.has_parent_path() ? path.parent_path().c_str() : ".", O_RDONLY | O_DIRECTORY);
-    if (folder < 0)
-        return;
-    ::fsync(folder);
-    ::close(folder);
+    const auto folder = path.has_parent_path() ? path.parent_path() : fs::path(".");
+    const Descriptor descriptor(::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    ::fsync(descriptor.get());
 }
 
 }  // namespace
@@ -126,9 +124,11 @@ std::error_code replaceFileByWriting(const fs::path& path, const std::function<s
         return lastError();
     if ((error = write(beside.descriptor())))
         return error;
-    if ((old && !beside.takePermissions(*old)) || !beside.takePlaceOf(file))
+    if (old)
+        beside.takePermissions(*old);
+    if (!beside.takePlaceOf(file))
         return lastError();
-    flushFolder(file);
+    flushFolderOf(file);
     return {};
 }
 

@@ -19,6 +19,7 @@
 #include <thread>
 #include <vector>
 
+#include "platform/base/ReplaceFile.h"
 #include "platform/model/files/FileWrapper.h"
 #include "platform/testing/TemporaryFolder.h"
 
@@ -288,23 +289,44 @@ TEST(Packages, takeAlongWhatStaysOnTheDiskAsItIs)
 }
 
 #ifdef __x86_64__  // others do not have all of these calls
-// Such as USB sticks.
-TEST(Packages, takeAlongWhatADiskWithoutLinksAndPermissionsCanHold)
-{
+// Such as USB sticks. Some file systems report a missing feature with one error, some with the other.
+class DiskWithoutLinksAndPermissions : public testing::TestWithParam<unsigned> {
+protected:
+    static bool forbidWhatItLacks()
+    {
+        return forbid({SYS_chmod, SYS_fchmod, SYS_fchmodat, SYS_chown, SYS_fchown, SYS_fchownat, SYS_utimensat,
+                          SYS_link, SYS_linkat, SYS_symlink, SYS_symlinkat, SYS_mknod, SYS_mknodat},
+            GetParam());
+    }
     const TemporaryFolder folder;
+};
+INSTANTIATE_TEST_SUITE_P(Packages, DiskWithoutLinksAndPermissions, testing::Values(EPERM, EOPNOTSUPP));
+
+TEST_P(DiskWithoutLinksAndPermissions, takesTheFilesOfAPackage)
+{
     fs::permissions(folder.write("old/Videos/intro.mov", "film"), fs::perms::owner_read);
     fs::create_symlink("intro.mov", folder.path() / "old/Videos/link");
     FileWrapper next;
     next.addFromDisk(folder.path() / "old/Videos");
     std::thread([&] {
-        EXPECT_TRUE(forbid({SYS_chmod, SYS_fchmod, SYS_fchmodat, SYS_utimensat, SYS_link, SYS_linkat, SYS_symlink,
-                               SYS_symlinkat, SYS_mknod, SYS_mknodat},
-            EPERM));
+        EXPECT_TRUE(forbidWhatItLacks());
         EXPECT_FALSE(next.write(QString::fromStdString(folder.path() / "new")));
     }).join();
-    const auto videos = readPackage(folder.path() / "new")->member("Videos");
+    const auto package = readPackage(folder.path() / "new");
+    ASSERT_TRUE(package);
+    const auto videos = package->member("Videos");
     ASSERT_EQ(videos->members().size(), 1U);
     EXPECT_EQ(videos->member("intro.mov")->contents(), "film");
+}
+
+TEST_P(DiskWithoutLinksAndPermissions, takesANewFileInPlaceOfAnOldOne)
+{
+    const auto path = folder.write("song.mid", "old");
+    std::thread([&] {
+        EXPECT_TRUE(forbidWhatItLacks());
+        EXPECT_FALSE(replaceFile(path, "new"));
+    }).join();
+    EXPECT_EQ(readPackage(path)->contents(), "new");
 }
 #endif
 
