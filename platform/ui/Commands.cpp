@@ -204,10 +204,15 @@ private:
     bool m_isKeyRepeated = false;  // the key that shortcuts are offered now; Qt itself may not know
 };
 
+bool isTextCommand(const QObject* receiver, const QString& command)
+{
+    return receiver->isWidgetType() && takesTextCommand(static_cast<const QWidget*>(receiver), command);
+}
+
 bool hasCommand(const QObject* object, const QString& command)
 {
     return object->metaObject()->indexOfMethod((command + "(QObject*)").toLatin1()) >= 0
-        || (object->isWidgetType() && takesTextCommand(static_cast<const QWidget*>(object), command));
+        || isTextCommand(object, command);
 }
 
 // The object or the first of its owners that has the command, or null.
@@ -226,11 +231,6 @@ QWidget* nextForCommands(const QWidget& widget)
     if (!pane)
         return widget.parentWidget();
     return pane->focusWidget() ? pane->focusWidget() : pane.data();
-}
-
-bool isTextCommand(const QObject* receiver, const QString& command)
-{
-    return receiver->isWidgetType() && takesTextCommand(static_cast<const QWidget*>(receiver), command);
 }
 
 // Whether the command is for the text field with the focus, such as Copy.

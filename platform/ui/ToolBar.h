@@ -4,6 +4,7 @@
 //     "toolbar array"  a dictionary for each item:
 //         "identifier"
 //         "label", "help"      in English
+//         "paletteLabel"       the label in the dialog in which the user chooses items; default: the label
 //         "image", "imageAlt"  pictures; the second is shown while the item is checked
 //         "action"             the command; default: the identifier
 //         "tag"                the action's data()

@@ -5,17 +5,17 @@
 #include <cmath>
 #include <optional>
 
-constexpr double referenceDate = 978307200;     // 1 January 2001 as Unix time
+#include "platform/base/plist/PropertyList.h"
 
 inline double secondsOfDate(const QDateTime& date)
 {
-    return double(date.toMSecsSinceEpoch()) / 1000 - referenceDate;
+    return double(date.toMSecsSinceEpoch()) / 1000 - plist::Date::epoch;
 }
 
 // Returns nullopt if the number is out of range.
 inline std::optional<QDateTime> dateFromSeconds(double seconds)
 {
-    if (!(std::abs(seconds) < 1e12))
+    if (!plist::Date {seconds}.isInRange())
         return std::nullopt;
-    return QDateTime::fromMSecsSinceEpoch(std::llround((seconds + referenceDate) * 1000), Qt::UTC);
+    return QDateTime::fromMSecsSinceEpoch(std::llround((seconds + plist::Date::epoch) * 1000), Qt::UTC);
 }
