@@ -1,5 +1,5 @@
-// Part of all programs that use Qt, those of the tests too: what the sanitizers are not to report, as it isn't ours,
-// and what they do not know of the system.
+// Linked into every program that uses Qt, tests included. Tells the sanitizers which reports to leave out because they
+// are about other libraries, and wraps system and Qt functions that the sanitizers misunderstand.
 #include "platform/base/Sanitizers.h"
 
 #if CORVINA_THREAD_SANITIZER
@@ -11,8 +11,9 @@
 #include <cstdarg>
 #include <ctime>
 
-// Qt's child processes share the memory of their parent until they run another program. The sanitizer keeps its books
-// there, takes the child for a fork, and stops the parent because it finds the child's entries. So they get a copy.
+// Qt starts child processes that share the parent's memory until they run another program. The sanitizer treats them as
+// forks, and their changes to its own records, which are in that memory, would make it abort the parent. Without
+// CLONE_VM the child gets a copy.
 extern "C" int __interceptor_clone(int (*)(void*), void*, int, void*, pid_t*, void*, pid_t*);
 
 extern "C" int clone(int (*run)(void*), void* stack, int flags, void* argument, ...) noexcept
@@ -26,8 +27,8 @@ extern "C" int clone(int (*run)(void*), void* stack, int flags, void* argument, 
     return __interceptor_clone(run, stack, flags & ~CLONE_VM, argument, parentId, storage, childId);
 }
 
-// What std::timed_mutex calls. The sanitizer overlooks it, and then finds unlocked what is locked; it knows the same
-// with the wall clock.
+// std::timed_mutex calls this function. The sanitizer doesn't intercept it and would take the mutex for unlocked. So
+// this calls pthread_mutex_timedlock(), which it does intercept, and which takes the wall clock's time.
 extern "C" int pthread_mutex_clocklock(pthread_mutex_t* mutex, clockid_t clock, const timespec* end) noexcept
 {
     constexpr long second = 1'000'000'000;
@@ -47,10 +48,10 @@ extern "C" int pthread_mutex_clocklock(pthread_mutex_t* mutex, clockid_t clock, 
 #include <dlfcn.h>
 #include <sanitizer/tsan_interface.h>
 
-// Calls that QMetaObject::invokeMethod() hands to another thread. The sanitizer doesn't see the lock of Qt's event
-// queue, and takes for a race that one thread reads there what the other one has written.
 namespace {
 
+// A call that QMetaObject::invokeMethod() passes to another thread. The sanitizer doesn't see the lock of Qt's event
+// queue and would report a data race between the two threads. So this tells it about their order.
 class HandedCall : public QtPrivate::QSlotObjectBase {
 public:
     explicit HandedCall(QSlotObjectBase* call) : QSlotObjectBase(&act), m_call(call) {}
@@ -62,7 +63,7 @@ private:
         auto* handed = static_cast<HandedCall*>(self);
         if (operation == Call) {
             handed->m_call->call(receiver, arguments);
-            __tsan_release(self);  // either thread may be the last to let go of it
+            __tsan_release(self);  // either thread may be the one that destroys it
         } else if (operation == Destroy) {
             handed->m_call->destroyIfLastRef();
             delete handed;
@@ -107,11 +108,11 @@ void QThreadPool::start(std::function<void()> function, int priority)
 #endif
 #endif
 
-// Qt, X11 and JACK are not built with the sanitizer, which therefore misses how they keep their own threads apart: the
-// ones that read from the screen and the session bus; that Qt's event thread has ended before the first; and that JACK
-// passes the buffers of one client on to another. What xcb unlocks as its last deed seems to be unlocked by its caller,
-// the detector of repeated keys. The same goes for the graphics driver and its threads, and for the languages that
-// HarfBuzz keeps for all threads in a list without locks. The C library guards its time zone with a lock of its own.
+// These libraries are not built with the sanitizer, and it doesn't see how they synchronise their threads:
+// - Qt, GLib, X11, xcb, the graphics driver, and the C library with its time zone.
+// - HarfBuzz, which keeps a lock-free list of languages for all threads.
+// - JACK, which passes the buffers of one client to another: jack_midi_event_write and the functions named "hear".
+// - xcb once more: a mutex that it unlocks at the end of a call seems to be unlocked by the caller, KeyRepeatDetector.
 extern "C" const char* __tsan_default_suppressions()
 {
     return "called_from_lib:libQt6Core.so\n"
@@ -135,8 +136,8 @@ extern "C" const char* __tsan_default_suppressions()
            "race:Synth::hear\n";
 }
 
-// X11 closes its connection with a lock held. The sanitizer of clang 16 can hang when it looks for whoever locked it, and
-// the program then never ends.
+// X11 destroys a locked mutex when it closes its connection. The sanitizer of clang 16 can hang while it reports that,
+// and the program would never end.
 extern "C" const char* __tsan_default_options() { return "report_destroy_locked=0"; }
 #elif CORVINA_ADDRESS_SANITIZER
 #include <dlfcn.h>
@@ -144,15 +145,18 @@ extern "C" const char* __tsan_default_options() { return "report_destroy_locked=
 
 #include <string_view>
 
-// What Qt's connection to the session bus keeps until the end, what fontconfig loses as it starts, the ports that Lilv
-// loses when a plug-in is found again in another folder, and one buffer of Mesa's software driver. What we get from
-// Lilv is freed by LilvPointers.h. Serd leaks a string if a plug-in throws an exception while it saves its settings.
+// Known leaks of other libraries:
+// - libdbus: Qt's connection to the session bus, which is kept until the end.
+// - fontconfig: memory allocated when it starts.
+// - Lilv: the ports of a plug-in that is found again in another folder. LilvPointers.h frees what it returns to us.
+// - Serd: a string, if a plug-in throws an exception while it saves its settings.
+// - Mesa's software driver: one buffer.
 extern "C" const char* __lsan_default_suppressions()
 {
     return "leak:libdbus-1\nleak:libfontconfig\nleak:liblilv-0\nleak:libserd-0\nleak:swrast_dri\n";
 }
 
-// Graphics drivers stay loaded until the end, when reports need their names.
+// Keeps graphics drivers loaded until the end, as the leak reports need their symbols.
 extern "C" int dlclose(void* library) noexcept
 {
     const link_map* loaded = nullptr;

@@ -1,11 +1,11 @@
-// The pages of the gallery that show pictures, and the widgets of the outside frameworks.
+// The gallery's pages with pictures and with the frameworks' widgets.
 #pragma once
 
 class QWidget;
 
-// Every picture of the program with its name, and each frame of each strip.
+// Shows every picture of the program with its name, and each frame of each picture strip.
 QWidget* picturesPage();
-// The controls of inspectors, a split view and the transition.
+// Shows the controls of inspectors, a split view and a view transition.
 QWidget* controlsPage();
-// Button matrix, browser, check boxes, progress and alerts.
+// Shows the button matrix, browser, check boxes, progress bars and alerts.
 QWidget* frameworkPage();

@@ -23,7 +23,8 @@
 
 namespace {
 
-// The watching thread counts its own looks: on a machine that stands still, both stand still.
+// The timeout is a number of checks, not a time: if the whole machine stalls, the watching thread stalls too, and
+// nothing is taken for a hang.
 constexpr std::chrono::milliseconds kInterval(100);
 constexpr int kTimeout = 20;
 constexpr int kTries = 50;

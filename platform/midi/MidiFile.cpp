@@ -16,7 +16,7 @@ constexpr uint32_t usualTempo = 500'000;  // microseconds for a beat
 
 // ---- Reading
 
-// Seven bits in each byte, of which at most four.
+// Reads a number of variable length: seven bits in each byte, at most four bytes.
 uint32_t readLength(ByteReader& bytes)
 {
     uint32_t result = 0;
@@ -61,7 +61,7 @@ void parse(MidiParser& parser, std::span<const uint8_t> bytes, uint64_t tick, So
     }
 }
 
-// What a track says about the song. False when the event is damaged.
+// Reads a meta event. Returns false if it is damaged.
 bool readMeta(uint8_t type, std::span<const uint8_t> data, uint64_t tick, Song& song)
 {
     if (type == Device)
@@ -239,7 +239,7 @@ void MidiFileWriter::add(size_t track, uint64_t time, std::span<const uint8_t> m
         bytes.insert(bytes.end(), message.begin(), message.end());
         return;
     }
-    // Others than system exclusive messages have no event of their own.
+    // Other system messages have no event type, and are stored as escaped bytes.
     const auto content = status == midi::SysEx ? message.subspan(1) : message;
     bytes.push_back(status == midi::SysEx ? status : escapedBytes);
     appendLength(bytes, content.size());

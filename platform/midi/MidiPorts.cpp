@@ -232,7 +232,7 @@ public:
     }
 
 private:
-    // This and the next three run on the real-time thread, also while no cycle runs.
+    // takeMessages(), write(), finish() and dropMessages() are called on the real-time thread, or while no cycle runs.
     void takeMessages(uint64_t now)
     {
         while (m_waiting.size() < mostWaiting) {

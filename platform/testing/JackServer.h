@@ -29,7 +29,7 @@ public:
     // stop() notifies the clients that the server shuts down; kill() does not.
     void stop();
     void kill();
-    // Has it stop responding, without ending, or go on.
+    // Suspends and resumes the server process.
     void freeze();
     void thaw();
     // Restarts it under the same name.

@@ -1,5 +1,5 @@
-// The concert of a musician who has played for years, to measure what size costs: each patch has a sampler of its own with
-// effects and sends, and shares another one; a hundred screen controls are mapped anew in each.
+// Writes a large concert for benchmarks. Each patch has its own sampler with effects and sends, an alias of another
+// patch's sampler, and mappings for eight of the 92 screen controls.
 #pragma once
 
 class QString;

@@ -1,6 +1,6 @@
-// Writes the concerts, strip settings and grouped controls that come with the program into its folder of resources. The
-// build runs it, so that they are always of the form that the program itself writes. Benchmarks have it write one concert
-// of that many patches.
+// Writes the concerts, channel strip settings and grouped controls that are installed with the program into its
+// resource folder. The build runs it, so that they are always in the program's current file format. For benchmarks, it
+// can write one large concert instead.
 #include <QApplication>
 #include <QTemporaryDir>
 #include <cstdio>

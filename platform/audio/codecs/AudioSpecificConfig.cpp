@@ -143,7 +143,7 @@ void readExtension(CABitReader& reader, AudioSpecificConfig& config)
     config.extensionFlag3 = reader.ReadBits(1);
 }
 
-// What was added behind the end for decoders that know it.
+// Reads the extensions that are stored after the configuration itself, where older decoders don't look for them.
 void readHiddenExtensions(CABitReader& reader, size_t end, AudioSpecificConfig& config)
 {
     constexpr uint32_t kSBRFollows = 0x2B7, kParametricStereoFollows = 0x548;

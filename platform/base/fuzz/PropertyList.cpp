@@ -1,4 +1,5 @@
-// Whatever is read can be written again, unless a member of it is none, and then reads back to the same bytes.
+// Every value that can be read can be written, unless it contains an empty value. Reading and writing it once more
+// gives the same bytes.
 #include "platform/base/plist/PropertyList.h"
 
 #include <cstdlib>

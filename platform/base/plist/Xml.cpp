@@ -25,7 +25,7 @@ std::string_view trimmed(std::string_view text)
     return text.substr(0, text.find_last_not_of(spaces) + 1);
 }
 
-// Each returns none when the text is damaged.
+// These return an empty value if the text is damaged.
 
 template <typename Number>
 Value parseNumber(std::string_view digits, auto... base)
@@ -222,7 +222,7 @@ std::string escaped(std::string_view text)
             result += "&lt;";
         else if (code == '>')
             result += "&gt;";
-        else if (code == '\r')  // as it is, readers make a line feed of it
+        else if (code == '\r')  // readers would turn a plain one into a line feed
             result += "&#13;";
         else if ((code >= ' ' || code == '\t' || code == '\n') && code != 0xFFFE && code != 0xFFFF)
             appendCharacter(result, code);

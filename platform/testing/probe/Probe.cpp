@@ -150,8 +150,8 @@ public:
     }
 
 private:
-    // Of the pointer, as the input extension tells it. Its devices tell of the same click, even while the window manager
-    // holds it back.
+    // Whether it is a button press that the input extension reports for the pointer. Each physical device reports the
+    // same press once more, even while the window manager holds it back; those are not counted.
     static bool isClick(const void* message)
     {
         constexpr uint16_t pointer = 2;

@@ -83,7 +83,7 @@ void ProgramDriver::kill()
 
 // ---- Looking -------------------------------------------------------------------------------------------------------
 
-// None before the program's event loop runs, and after it.
+// Returns nullopt while the program's event loop isn't running.
 std::optional<QJsonObject> ProgramDriver::ask()
 {
     QLocalSocket probe;
@@ -267,7 +267,7 @@ QPoint ProgramDriver::pointOf(const Control& control)
     return point;
 }
 
-// By way of a point beside it, so that two clicks on one control are no double click, however fast they come.
+// Moves to a point beside the control first, so that two quick clicks on it are no double click.
 void ProgramDriver::moveMouseTo(const Control& control)
 {
     waitUntilItTakesKeys();

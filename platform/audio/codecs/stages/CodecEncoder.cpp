@@ -134,7 +134,8 @@ private:
         return count > 0;
     }
 
-    // Sends the codec a full frame, or the last one, or the end. What a status interrupts is kept for the next call.
+    // Sends the codec a full frame, the shorter last one, or the end of the stream. If the input returns an error, the
+    // samples gathered so far are kept for the next call.
     OSStatus feed(FrameSupply& supply, const AudioConverter::Input& input)
     {
         if (m_hasEnded)

@@ -13,7 +13,8 @@ namespace codecs {
 
 namespace {
 
-// Mono is heard on both of two channels, at its own level. Else each channel keeps its number, or is left out.
+// Mono to stereo: both channels get the input at full level. Otherwise each output gets the input of the same number,
+// and surplus inputs are left out.
 std::vector<double> byPosition(size_t numInputs, size_t numOutputs)
 {
     std::vector<double> matrix(numInputs * numOutputs);

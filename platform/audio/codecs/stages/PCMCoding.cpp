@@ -43,7 +43,8 @@ void unpack(const uint8_t* __restrict from, uint8_t* __restrict to, size_t count
     };
     const size_t together = countWithNeighbour<Bytes>(count);
     size_t i = 0;
-    // Faster by a fifth. The others would become slower, as the compiler converts several of them at once.
+    // Unrolling makes samples of three bytes 20 % faster. It would slow down the other sizes, which the compiler
+    // vectorises.
     if constexpr (Bytes == 3) {
 #pragma GCC unroll 4
         for (; i < together; ++i)
