@@ -20,7 +20,7 @@ namespace {
 
 using namespace lights;
 
-constexpr int delay = 0, reverb = 1;  // the buses, and the slots that send there
+constexpr int delay = 0, reverb = 1;  // buses
 constexpr int patchesInSet = 25;
 
 struct LargeConcert : TemplateConcert {
@@ -83,8 +83,7 @@ struct LargeConcert : TemplateConcert {
         putEffectInto(*channel, 1, "Channel EQ");
         putEffectInto(*channel, 2, number % 2 ? "MDA Overdrive" : "MDA Leslie");
         for (const int effect : {delay, reverb})
-            if (!channel->setSendOutputIndexForSlot(effect, effect) || !channel->setSendVolumeForSlot(0.25F, effect))
-                qFatal("A send cannot be set.");
+            send(channel, effect, 0.25F);
         if (shared) {
             const auto alias = WsChannelAlias::aliasOfChannel(shared);
             patch->addChannelInteractively(alias, false);

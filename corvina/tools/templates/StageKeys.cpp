@@ -140,17 +140,12 @@ struct StageKeys : TemplateConcert {
     }
 
     // Each sound can be sent to them.
-    static constexpr int delay = 0, reverb = 1;  // the buses, and the slots that send there
+    static constexpr int delay = 0, reverb = 1;  // buses
     void addEffects()
     {
         addEffect("Delay", delay, "MDA Delay",
             {{"L Delay", 0.8}, {"R Delay", 0.27}, {"Feedback", 0.45}, {"Fb Tone", 0.35}, {"FX Mix", 1}});
         addEffect("Reverb", reverb, "MDA Ambience", {{"Size", 0.8}, {"HF Damp", 0.6}, {"Mix", 1}});
-    }
-    static void send(const Channel& channel, int effect, float level)
-    {
-        if (!channel->setSendOutputIndexForSlot(effect, effect) || !channel->setSendVolumeForSlot(level, effect))
-            qFatal("A send cannot be set.");
     }
 
     // A fader for each sound; the knobs shape the last one, which is played by the right hand.

@@ -163,6 +163,12 @@ std::shared_ptr<WsAbstractChannel> TemplateConcert::addEffect(
     return channel;
 }
 
+void TemplateConcert::send(const Channel& channel, int bus, float level)
+{
+    if (!channel->setSendOutputIndexForSlot(bus, bus) || !channel->setSendVolumeForSlot(level, bus))
+        qFatal("A send cannot be set.");
+}
+
 // ---- Screen controls -----------------------------------------------------------------------------------------------
 
 std::shared_ptr<WsPKBPlugin> TemplateConcert::addKeyboard(double x)

@@ -70,6 +70,8 @@ struct TemplateConcert {
     // Adds an aux to the concert that receives the bus, with an LV2 effect. Parameters range from 0 to 1.
     std::shared_ptr<WsAbstractChannel> addEffect(
         const QString& name, int bus, const QString& plugIn, const QMap<QString, double>& parameters) const;
+    // Sends the channel to the bus, with the send of the same number.
+    static void send(const Channel& channel, int bus, float level);
 
     // Adds the tilted shelf at the front, with a keyboard for all ports and channels.
     std::shared_ptr<WsPKBPlugin> addKeyboard(double x = 14.8);
