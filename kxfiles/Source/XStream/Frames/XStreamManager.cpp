@@ -49,8 +49,7 @@ void XStreamManager::Shutdown()
     if (!manager)
         return;
     xstream::preferences::load();
-    manager->m_feederQueues[1].Stop();
-    manager->m_feederQueues[0].Stop();
+    manager->m_feederQueue.Stop();
 }
 
 std::shared_ptr<XStreamManager> XStreamManager::Current()
