@@ -93,13 +93,8 @@ std::map<std::string, std::vector<size_t>> groupByKeyword(const Infos& loops)
 // "Horn/Wind" is found by "horn" and by "wind".
 bool hasPart(const std::string& localizedKeyword, const NameFilter& text)
 {
-    for (size_t from = 0; from <= localizedKeyword.size();) {
-        const auto end = std::min(localizedKeyword.find('/', from), localizedKeyword.size());
-        if (text.isText(std::string_view(localizedKeyword).substr(from, end - from)))
-            return true;
-        from = end + 1;
-    }
-    return false;
+    return std::ranges::any_of(
+        ztcore::split(localizedKeyword, '/'), [&](std::string_view part) { return text.isText(part); });
 }
 
 DfLocalizedKeyword localized(std::string_view keyword, int indexNumber)
@@ -163,7 +158,7 @@ DfSearchEngineInnerWrapper::SearchResult DfSearchEngineInnerWrapper::doSearch() 
         if (keyword.keyword().empty())
             continue;
         if (const auto* special = findSpecialKeyword(keyword.keyword()))
-            any.assign(special->members.begin(), special->members.end());
+            any.assign(special->members.begin(), special->members.end());  // of several groups the last one counts
         else
             all.emplace_back(keyword.keyword());
     }

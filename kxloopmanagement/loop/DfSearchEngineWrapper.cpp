@@ -15,7 +15,6 @@ using namespace loop;
 namespace {
 
 constexpr int kFavoritesCategory = 5;
-constexpr int kFirstRootNote = 48;  // the MIDI note that is C in results
 
 DfSearchEngineInnerWrapper& inner() { return DfSearchEngineInnerWrapper::sharedInnerWrapper(); }
 
@@ -92,7 +91,8 @@ DfSearchEngineResultItem DfSearchEngineWrapper::resultItemFrom(const DfFileIndex
 {
     const auto& record = info.record();
     const auto& file = record.additionalFileInfo;
-    const int rootNote = file.rootNote == 0 ? DfSearchEngineResultItem::kNoRootNote : file.rootNote - kFirstRootNote;
+    const int rootNote =
+        file.rootNote == 0 ? DfSearchEngineResultItem::kNoRootNote : file.rootNote - LoopFilter::kFirstRootNote;
     DfSearchEngineResultItem item(std::string(info.fileName()),
         {
             .length = lengthOf(record),

@@ -8,8 +8,7 @@
 namespace loop {
 namespace {
 
-constexpr int kFirstRootNote = 48;  // the MIDI note of the project key C
-constexpr int kMaxDistance = 2;     // in semitones, also across the octave's end
+constexpr int kMaxDistance = 2;  // in semitones, also across the octave's end
 constexpr int kOctave = 12;
 
 }  // namespace

@@ -9,6 +9,7 @@ namespace loop {
 
 struct LoopFilter {
     static constexpr int kNoProjectKey = -1;
+    static constexpr int kFirstRootNote = 48;  // the MIDI note of the key C in loop files
 
     TimeSignature signature;          // none: any
     KeyType keyType = KeyType::None;  // none: any

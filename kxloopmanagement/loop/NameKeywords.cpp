@@ -8,17 +8,6 @@
 namespace loop {
 namespace {
 
-std::vector<std::string_view> split(std::string_view text, char separator)
-{
-    std::vector<std::string_view> parts;
-    for (size_t from = 0; from <= text.size();) {
-        const auto end = std::min(text.find(separator, from), text.size());
-        parts.push_back(text.substr(from, end - from));
-        from = end + 1;
-    }
-    return parts;
-}
-
 bool isDigit(char c) { return c >= '0' && c <= '9'; }
 
 // Removes the extension of the file's name, if it has one.
@@ -57,7 +46,7 @@ NameKeywords::NameKeywords(const KeywordDictionary& dictionary, const std::files
 
 void NameKeywords::addKeywordsOfPath(std::string_view path, KeywordSet& keywords) const
 {
-    for (const auto component : split(withoutExtension(path), '/')) {
+    for (const auto component : ztcore::split(withoutExtension(path), '/')) {
         if (ztcore::utf16Length(component) <= 2)
             continue;
         addCandidates(component, keywords);
@@ -69,7 +58,7 @@ void NameKeywords::addKeywordsOfPath(std::string_view path, KeywordSet& keywords
 // Adds each part, and each pair of successive parts: "Steel Guitar" is a different instrument than "Guitar".
 void NameKeywords::addPartsOf(std::string_view name, char separator, KeywordSet& keywords) const
 {
-    const auto parts = split(name, separator);
+    const auto parts = ztcore::split(name, separator);
     if (parts.size() < 2)
         return;
     for (const auto part : parts)

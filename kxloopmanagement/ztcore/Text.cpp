@@ -78,6 +78,17 @@ size_t utf16Length(std::string_view text)
 
 bool lessIgnoringCase(std::string_view a, std::string_view b) { return upperCase(a) < upperCase(b); }
 
+std::vector<std::string_view> split(std::string_view text, char separator)
+{
+    std::vector<std::string_view> parts;
+    for (size_t from = 0; from <= text.size();) {
+        const auto end = std::min(text.find(separator, from), text.size());
+        parts.push_back(text.substr(from, end - from));
+        from = end + 1;
+    }
+    return parts;
+}
+
 std::string textOfNumber(double number, bool trimsZeros, int decimals)
 {
     decimals = std::clamp(decimals, 0, 100);

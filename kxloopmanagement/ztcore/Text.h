@@ -4,6 +4,7 @@
 
 #include <string>
 #include <string_view>
+#include <vector>
 
 namespace ztcore {
 
@@ -15,6 +16,9 @@ size_t utf16Length(std::string_view text);
 
 // For sorting: "bass" stands before "Drums".
 bool lessIgnoringCase(std::string_view a, std::string_view b);
+
+// All parts between the separators; empty ones, too.
+std::vector<std::string_view> split(std::string_view text, char separator);
 
 // "2.5" of 2.5, and "3" of 3. Rounds to that many decimals, of which those that are 0 at the end are left out.
 std::string textOfNumber(double number, bool trimsZeros = true, int decimals = 6);

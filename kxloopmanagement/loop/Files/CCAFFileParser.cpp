@@ -5,6 +5,7 @@
 #include <string_view>
 
 #include "kxloopmanagement/ztcore/CException.h"
+#include "kxloopmanagement/ztcore/Text.h"
 
 using ztcore::CParamException;
 
@@ -12,17 +13,6 @@ namespace loop {
 namespace {
 
 using Items = std::vector<std::string>;
-
-Items split(std::string_view text, char separator)
-{
-    Items items;
-    for (auto end = text.find(separator); end != text.npos; end = text.find(separator)) {
-        items.emplace_back(text.substr(0, end));
-        text.remove_prefix(end + 1);
-    }
-    items.emplace_back(text);
-    return items;
-}
 
 // The strings of the metadata chunk. Each is a list of items that are separated by commas.
 class Metadata {
@@ -35,7 +25,8 @@ public:
         std::string_view texts(reinterpret_cast<const char*>(entries.data()), entries.size());
         for (uint32_t i = 0; i < count && !texts.empty(); ++i) {
             const auto key = takeText(texts);
-            m_items[std::string(key)] = split(takeText(texts), ',');
+            const auto items = ztcore::split(takeText(texts), ',');
+            m_items[std::string(key)].assign(items.begin(), items.end());
         }
     }
 
@@ -61,6 +52,7 @@ private:
     std::map<std::string, Items> m_items;
 };
 
+// By the letter alone: a sharp or flat after it does not count.
 int16_t rootNoteOf(std::string_view key)
 {
     constexpr std::string_view kNames = "CDEFGAB";
@@ -183,7 +175,7 @@ void CCAFFileParser::readCategory()
         info.keyType = keyTypeOf(metadata.first("key type"));
         info.numberOfBeats = numberOf<uint32_t>(metadata.first("beat count"));
         const auto signature = metadata.first("time signature");
-        const auto parts = split(signature, '/');
+        const auto parts = ztcore::split(signature, '/');
         const bool isSignature = signature.size() > 2 && parts.size() == 2;
         info.signatureNumerator = isSignature ? numberOf<int16_t>(parts[0]) : int16_t(0);
         info.signatureDenominator = isSignature ? numberOf<int16_t>(parts[1]) : int16_t(0);
