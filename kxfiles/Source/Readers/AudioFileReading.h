@@ -165,6 +165,7 @@ inline std::string_view textOf(std::span<const uint8_t> data)
 {
     return {reinterpret_cast<const char*>(data.data()), data.size()};
 }
+inline std::string_view beforeZero(std::string_view text) { return text.substr(0, text.find('\0')); }
 
 // Copies a text into a field of a record, cut to its length, with a terminating zero.
 template <size_t Size>

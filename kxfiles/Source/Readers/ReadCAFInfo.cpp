@@ -33,8 +33,6 @@ int32_t rounded(double value)
     return std::isnan(value) ? 0 : int32_t(std::lround(std::clamp<double>(value, INT32_MIN, INT32_MAX)));
 }
 
-std::string_view beforeZero(std::string_view text) { return text.substr(0, text.find('\0')); }
-
 // Calls `take` for each key and value in a table, which consists of a count and that many pairs of strings.
 void forEachPair(std::span<const uint8_t> table, const auto& take)
 {

@@ -273,12 +273,6 @@ void WAVEReader::setLoop()
     }
 }
 
-std::string_view textOf(std::span<const uint8_t> data)
-{
-    const std::string_view text(reinterpret_cast<const char*>(data.data()), data.size());
-    return text.substr(0, text.find('\0'));
-}
-
 // The notes of an 'adtl' list, by the cue points that they refer to.
 std::unordered_map<uint32_t, CueNote> cueNotes(std::span<const uint8_t> list)
 {
@@ -297,7 +291,7 @@ std::unordered_map<uint32_t, CueNote> cueNotes(std::span<const uint8_t> list)
         if (type == fourCC("labl") && !fields.failed()) {
             auto& note = notes[cue];
             if (note.numFound++ < kMostForOneCue)
-                note.text = textOf(data.subspan(fields.position()));
+                note.text = beforeZero(textOf(data.subspan(fields.position())));
         } else if (type == fourCC("ltxt")) {
             constexpr size_t kTextAt = 20;
             const auto length = fields.read<int32_t>();
@@ -312,7 +306,7 @@ std::unordered_map<uint32_t, CueNote> cueNotes(std::span<const uint8_t> list)
                 continue;
             note.length = length;
             if (data.size() > kTextAt) {
-                note.text = textOf(data.subspan(kTextAt));
+                note.text = beforeZero(textOf(data.subspan(kTextAt)));
                 note.numFound = kMostForOneCue;
             }
         }

@@ -1,19 +1,13 @@
 #include "kxfiles/Source/MP4/Atoms/MP4MediaAtoms.h"
 
-#include <chrono>
-
+#include "kxfiles/Source/FileDates.h"
 #include "kxfiles/Source/MP4/Atoms/MP4MediaHeaders.h"
 #include "kxfiles/Source/MP4/Atoms/MP4TrackAtoms.h"
 #include "kxfiles/Source/MP4/MP4ObjectDescriptorStream.h"
 
 using bytes::fourCC;
 
-uint64_t MP4GetCurrentTime()
-{
-    constexpr int64_t kSecondsFrom1904To1970 = 2082844800;
-    const auto now = std::chrono::system_clock::now().time_since_epoch();
-    return uint64_t(std::chrono::duration_cast<std::chrono::seconds>(now).count() + kSecondsFrom1904To1970);
-}
+uint64_t MP4GetCurrentTime() { return uint64_t(std::time(nullptr) + kSecondsFrom1904To1970); }
 
 // ---- Header
 

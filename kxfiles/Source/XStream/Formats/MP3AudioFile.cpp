@@ -90,8 +90,8 @@ OSStatus MP3AudioFile::OpenFromDataSource(uint32_t flags, uint32_t permissions)
         return status;
 
     if (m_hasXingHeader) {
-        const uint32_t length = Frame(window.at(m_dataOffset, kHeaderSize)).length(m_version);
-        m_dataOffset = findFrame(window, m_dataOffset + length, end);
+        const uint32_t headerLength = Frame(window.at(m_dataOffset, kHeaderSize)).length(m_version);
+        m_dataOffset = findFrame(window, m_dataOffset + headerLength, end);
         if (m_dataOffset == kNone)
             return window.status() != 0 ? window.status() : OSStatus(kFileEnd);
     }
