@@ -271,7 +271,7 @@ void BasicLoopBrowserController::searchTextFieldAction()
 namespace {
 
 // As the search interface numbers them.
-enum Category { NoCategory = 0, InstrumentSubTypes = 1, Instruments = 2, Genres = 3, Moods = 4, FavoritesCategory = 5 };
+enum Category { NoCategory = 0, Instruments = 1, InstrumentSubTypes = 2, Genres = 3, Moods = 4, FavoritesCategory = 5 };
 
 std::shared_ptr<JxBrowserCell> row(const QString& title, const QVariant& object, const char* toolTip, bool isLeaf)
 {

@@ -10,6 +10,7 @@
 #include <QMimeData>
 #include <QUrl>
 #include <algorithm>
+#include <cmath>
 #include <compare>
 #include <numeric>
 
@@ -34,7 +35,7 @@ QString nameOfKey(int rootNote)
 
 QString textOfTempo(float tempo)
 {
-    const bool isWhole = tempo == float(int(tempo));
+    const bool isWhole = tempo == std::trunc(tempo);
     return QLocale().toString(double(std::max(tempo, 0.0F)), 'f', isWhole ? 0 : 1);
 }
 
