@@ -33,7 +33,7 @@ public:
     SegmentedControl* const modes;
     QComboBox* const libraries;  // which content packs are searched
     QComboBox* const scale;      // an item's data is the key type
-    QComboBox* const signature;  // and here the number of a signature
+    QComboBox* const signature;  // an item's data is its place in signaturePopUpAction()'s list
     LBProSplitView* const split;
     QStackedWidget* const keywords;  // holds the next two
     LoopKeywordMatrix* const matrix;

@@ -26,7 +26,7 @@ public:
     void setSearchResults(DfSearchEngineWrapper::Results loops);
     // Recalculates the match of each loop.
     void updateMatches(const std::function<int(int rootNote, int tempo)>& match);
-    // The loops whose box is checked; the user changes that, too.
+    // The loops whose box is checked. The user can change them in the table.
     void setFavoritePaths(const QStringList& paths);
     // Marks the loop that is playing; empty: none.
     void setPlayingPath(const QString& path);

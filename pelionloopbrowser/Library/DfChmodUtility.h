@@ -19,7 +19,7 @@ public:
         static System standard();
     };
 
-    // Of the folders for loops and for their index that all users share.
+    // For the folders that all users share: those of the loops and of their index.
     explicit DfChmodUtility(const System& system = System::standard());
     DfChmodUtility(const QStringList& managedPaths, const System& system);
     ~DfChmodUtility() { disableFileRights(); }

@@ -159,7 +159,6 @@ TEST(EnsemblePanel, isDeadWhileNoUnitIsThere)
 }
 
 // ---- Setups
-// ----------------------------------------------------------------------------------------------------------
 
 TEST(EnsembleSetups, bringBackWhatTheUnitsHad)
 {

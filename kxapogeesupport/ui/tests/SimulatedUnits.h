@@ -2,8 +2,8 @@
 //
 //     SimulatedUnits units(Model::Ensemble, 2);
 //     ApogeeSetupController panel;
-//     units.find<QCheckBox>(panel, "Input 1", "48 V")->click();
-//     EXPECT_TRUE(units.has(0, "InputsAnalogPhantomPowerOnChannel", 1));
+//     find<QCheckBox>(panel, "Input 1", "48 V")->click();
+//     EXPECT_EQ(units.get(0, "InputsAnalogPhantomPowerOnChannel"), 1);
 #pragma once
 
 #include <gtest/gtest.h>

@@ -14,9 +14,9 @@ MP4Err MP4TrackGetMedia(const MP4TrackAtom& track, MP4MediaAtom*& media);
 // If there is a location, the samples are in that other file.
 MP4Err MP4TrackNewMedia(MP4TrackAtom& track, MP4MediaAtom*& media, uint32_t handlerType, uint32_t timeScale,
     const std::string& location = {});
-// Has a stretch of the media play. It begins at `trackStart` in the track, which can be anywhere only in a track
-// without edits, and else is -1 for the end. A track that plays all its media from the start on needs no edit. The
-// duration is in units of the media; the rate is 0 or 1.
+// Adds a part of the media to what the track plays. Pass -1 as `trackStart` for the end; another start is possible only
+// in a track without edits, and puts silence before the part. A track that plays all its media from the start needs no
+// edit. The duration is in units of the media; the rate is 0 or 1.
 MP4Err MP4TrackInsertMedia(MP4TrackAtom& track, int32_t trackStart, int32_t mediaTime, uint64_t duration, int32_t rate);
 // Adds the track to the movie's object descriptor.
 MP4Err MP4TrackAddToMovieIOD(const MP4TrackAtom& track);

@@ -23,8 +23,8 @@ public:
 
     uint32_t GetBufferSize() const override { return m_bufferSize; }
     void SetBufferCapacity(uint32_t size) override { m_bufferSize = size; }
-    // Makes this source a user of the shared buffer. The first user's size, in whole blocks and one more, is the
-    // buffer's, as far as reads through it can use it.
+    // Makes this source a user of the shared buffer. The first user determines the buffer's size: `size` in whole
+    // blocks, but not more than the longest read that uses the buffer, and one block more.
     OSStatus SetBufferSize(uint32_t size) override;
     OSStatus ReleaseBuffers() override;
 
