@@ -391,33 +391,6 @@ TEST_F(Concerts, askBeforeTheyAreSavedWhereTheyAreNoLonger)
     EXPECT_EQ(save("Cancel"), 0);
 }
 
-TEST_F(Concerts, askBeforeTheyReplaceAnotherVersionOnTheDisk)
-{
-    auto& concert = savedConcert();
-    const fs::path saved = path.toStdString(), backup = folder.path() / "Backup.concert";
-    const auto save = [&](const char* button) {
-        const AlertAnswer answer(button);
-        concert.saveDocument();
-        return answer.messages().size();
-    };
-    for (const bool compresses : {false, true}) {
-        UserSettings::standard().setValue(compresses, "compressConcert");
-        EXPECT_EQ(save("Cancel"), 0);
-        fs::copy(saved, backup, fs::copy_options::recursive);
-        ASSERT_TRUE(concert.saveToURLForSaveOperation(path + " copy.concert", SaveOperation::SaveTo));
-        for (const auto& file : fs::recursive_directory_iterator(saved))
-            fs::last_write_time(file, fs::last_write_time(file) + std::chrono::hours(1));
-        EXPECT_EQ(save("Cancel"), 0) << "only the dates are others";
-
-        fs::remove_all(saved);
-        fs::rename(backup, saved);
-        EXPECT_EQ(save("Cancel"), 1);
-        EXPECT_EQ(save("Save"), 1);
-        EXPECT_EQ(save("Cancel"), 0);
-    }
-    UserSettings::standard().remove("compressConcert");
-}
-
 TEST_F(Concerts, areSavedWhenATemplateReplacesThem)
 {
     auto& concert = savedConcert();

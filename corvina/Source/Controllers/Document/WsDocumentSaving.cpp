@@ -7,7 +7,6 @@
 #include <QFile>
 #include <QFileInfo>
 #include <QScopedValueRollback>
-#include <QUuid>
 #include <algorithm>
 #include <optional>
 
@@ -55,21 +54,6 @@ std::optional<quint64> diskOf(const QString& path)
     struct stat folder {};
     const auto parent = QFile::encodeName(QFileInfo(path).absolutePath());
     return ::stat(parent.constData(), &folder) == 0 ? std::optional(quint64(folder.st_dev)) : std::nullopt;
-}
-
-// In the window properties: each save stores another one, which tells the versions of a concert apart. Their dates also
-// change without a new version: on USB sticks, on servers, when files are synchronised.
-constexpr QLatin1StringView saveMark("Save Mark");
-
-// False if the concert there was restored from a backup, or saved on another machine.
-bool hasSaveMark(const QString& path, const QString& mark)
-{
-    std::error_code error;
-    const auto package = FileWrapper::read(
-        path.toStdString(), error, [](const QString& name) { return name.startsWith("windowProperties."); });
-    const auto properties =
-        package ? dataOfMember(*package, "windowProperties.plistZ", "windowProperties.plist") : std::nullopt;
-    return !properties || properties->contains(mark.toLatin1());
 }
 
 QByteArray versionStub()
@@ -256,11 +240,7 @@ bool WsDocument::saveToURLForSaveOperation(const QString& path, SaveOperation op
     };
     if (const auto status = copyProjectFiles(path, int(operation), token))
         return fails(status);
-    const auto formerMark = m_windowProperties.value(saveMark, "");
-    m_windowProperties[saveMark] = QUuid::createUuid().toString();
     const auto written = write(path, error);
-    if (!written || operation == SaveOperation::SaveTo)
-        m_windowProperties[saveMark] = formerMark;
     if (const auto status = PnDocumentConcludeSave(m_pelionDocument, written.has_value(), token); status && written)
         return fails(status);
     if (!written || operation == SaveOperation::SaveTo)
@@ -384,15 +364,10 @@ bool WsDocument::save()
     if (filePath().isEmpty())
         return saveAs();
     followMove(filePath());
-    const bool isThere = QFileInfo::exists(filePath());
-    if (isThere ? !hasSaveMark(filePath(), m_windowProperties.value(saveMark).toString()) : !isDiskMissing()) {
-        Alert question(Alert::Warning,
-            isThere ? tr("\"%1\" was replaced on the disk since you opened or saved it.").arg(displayName())
-                    : tr("\"%1\" is no longer where you opened or saved it.").arg(displayName()),
-            isThere ? tr(
-                "If you save now, the concert on the disk is lost. To keep both, cancel, and save this one elsewhere.")
-                    : tr("If you have moved it, cancel, and save over it in its new place. The files that you put into "
-                         "it are there."));
+    if (!QFileInfo::exists(filePath()) && !isDiskMissing()) {
+        Alert question(Alert::Warning, tr("\"%1\" is no longer where you opened or saved it.").arg(displayName()),
+            tr("If you have moved it, cancel, and save over it in its new place. The files that you put into it are "
+               "there."));
         question.setButtons(tr("Cancel"), tr("Save"));
         if (question.runModalAbove(windowOf(m_mainWindowController)) != Alert::Alternate)
             return false;
