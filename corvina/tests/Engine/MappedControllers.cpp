@@ -994,7 +994,7 @@ TEST_F(MappedControllers, aStripIsHeardAgainWhenThePedalThatSilencedItIsDeleted)
     const auto sustain = addControl(midi::Sustain);
     addMapping(*document.concert(), sustain,
         make<WsAutoAssociateParameterMapping>(WsController::sustainPedalForMainController({})));
-    const auto silencedBy = [&](WsMIDIPortReference keyboardPort, bool isMouse) {
+    const auto silencedBy = [&](WsMIDIPortReference keyboardPort, bool isMouse, bool isReplaced = false) {
         setup->setPluginIdentityForController(
             keyboard, WsController::controllerWithNote(keyboardPort, 0, 1, 0, WsController::KeyboardRange));
         const auto pedal = addControl(midi::Expression);
@@ -1005,8 +1005,13 @@ TEST_F(MappedControllers, aStripIsHeardAgainWhenThePedalThatSilencedItIsDeleted)
         isMouse ? moveOnScreen(pedal, 0) : turn(midi::Expression, 0);
         deliver();
         EXPECT_EQ(piano->expression(), 0);
-        setup->removePluginIdentity(pedal);
-        document.concert()->removeAllParameterMappingsForPluginIdentity(pedal);
+        if (isReplaced) {
+            setup->setPluginIdentityForController(
+                pedal, WsController(WsMIDIPortReference::all(), 0, midi::Foot, WsController::Absolute));
+        } else {
+            setup->removePluginIdentity(pedal);
+            document.concert()->removeAllParameterMappingsForPluginIdentity(pedal);
+        }
         rebuild();
         deliver();
         EXPECT_TRUE(engine->partPlayer().isHolding()) << "the other pedal is still down";
@@ -1017,6 +1022,7 @@ TEST_F(MappedControllers, aStripIsHeardAgainWhenThePedalThatSilencedItIsDeleted)
     constexpr WsMIDIPortReference other {WsMIDIPortReference::Hardware, 9};
     EXPECT_FALSE(silencedBy(other, false));
     EXPECT_FALSE(silencedBy(other, true));
+    EXPECT_FALSE(silencedBy(other, false, true)) << "now it has another pedal";
     EXPECT_FALSE(silencedBy(WsMIDIPortReference::all(), true));
     EXPECT_TRUE(silencedBy(WsMIDIPortReference::all(), false)) << "the keyboard's own pedal needs no control";
 }

@@ -202,7 +202,7 @@ std::shared_ptr<const Table> MappingEngine::update(
         const auto* next = now->controlWithIdentity(control->identity);
         if (!next)
             m_deliveries.mappingsDidChange(control->identity, nullptr);
-        if (control->controller && (!next || !next->controller))
+        if (control->controller && (!next || next->controller != control->controller))
             m_player.forgetSoon(*control->controller);
     }
     // Inactive lists do not receive events, so they have to be updated now.
