@@ -427,6 +427,12 @@ TEST_F(StripSettings, areComparedWithTheLevelThatReturnsWithThePatch)
     EXPECT_EQ(std::pair(voice->longVolume(), voice->intPan()), std::pair(saved, 10));
     voice->setCompareActive(false);
     EXPECT_EQ(std::pair(voice->longVolume(), voice->intPan()), std::pair(saved, 20));
+
+    voice->setCompareActive(true);
+    play(30 << 24);
+    PnStripReturnLater(document.pelionDocument(), voice->instID(), kPnVolume, saved);
+    voice->setCompareActive(false);  // as when the concert is saved while another patch is played
+    EXPECT_EQ(voice->longVolume(), saved);
 }
 
 TEST_F(StripSettings, areComparedWithoutLoadingASampleAgain)

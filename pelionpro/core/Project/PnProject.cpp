@@ -37,7 +37,7 @@ namespace {
 StripValues ownValues(const Strip& strip)
 {
     StripValues own = strip.own->data.values;
-    const StripValues &before = strip.own->valuesToCompare, now = strip.live.values();
+    const StripValues &before = strip.own->valuesToCompare, now = strip.live.valuesToSave();
     const auto follow = [&](auto& value, const auto& valueBefore, const auto& valueNow,
                             std::initializer_list<int32_t> indices) {
         const auto wasSet = [&](int32_t index) { return strip.live.wasSet(index); };
