@@ -417,12 +417,12 @@ void WsAppDelegate::midiObjectRemoved(const QList<WsMIDIPortReference>& ports)
 void WsAppDelegate::midiObjectRemovedWarning()
 {
     const auto* document = WsApplication::currentDocument();
-    const auto removed = std::exchange(m_removedPorts, {});
-    if (!document || std::ranges::none_of(removed, [=](auto port) { return hears(*document, port); }))
+    auto missing = std::exchange(m_removedPorts, {});
+    // After a loose contact, ports may be back already.
+    missing.removeIf([=](auto port) { return !document || !WsMIDIPortIsOffline(port) || !hears(*document, port); });
+    if (missing.isEmpty() || !WsApplication::mainWindowController())
         return;
-    if (!WsApplication::mainWindowController())
-        return;
-    m_missingPorts += removed;
+    m_missingPorts += missing;
     const auto end = [self = QPointer<WsAppDelegate>(this)](auto) {
         if (self)
             self->m_missingPorts.clear();

@@ -229,6 +229,14 @@ TEST_F(LiveInput, theAlertOfAnUnpluggedKeyboardClosesWhenItIsPluggedInAgain)
     EXPECT_TRUE(eventually([&] { return hasClosed; }));
 }
 
+TEST_F(LiveInput, aLooseContactLeavesNoAlertThatTheKeyboardIsMissing)
+{
+    const AlertAnswer answer("OK");
+    desk.reset();
+    desk.emplace(server.name());
+    EXPECT_TRUE(staysTrue([&] { return answer.messages().isEmpty(); }, 700ms));
+}
+
 // Counts the periods from a program change to the one in which a volume has been set.
 class Stopwatch : public JackPart {
 public:
