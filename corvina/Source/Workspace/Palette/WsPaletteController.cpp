@@ -208,12 +208,17 @@ const QList<QImage>& WsPaletteController::paletteIcons()
 {
     if (!m_paletteIcons.isEmpty())
         return m_paletteIcons;
-    m_paletteIcons.append(QImage(pictureFolder() + "/CustomGroupGeneric.png"));
+    // In the format in which Qt reads TIFF files, so that the icon of a grouped control is found among them.
+    const auto add = [this](const QImage& image) {
+        if (const auto icon = image.convertToFormat(QImage::Format_ARGB32_Premultiplied);
+            !m_paletteIcons.contains(icon))
+            m_paletteIcons.append(icon);
+    };
+    add(QImage(pictureFolder() + "/CustomGroupGeneric.png"));
     for (const auto& item : m_panelDefaultObjects + m_shelfDefaultObjects)
-        m_paletteIcons.append(item->icon());
+        add(item->icon());
     for (const auto& file : QDir(pictureFolder()).entryInfoList({"*.png"}, QDir::Files, QDir::Name))
-        if (const QImage image(file.filePath()); !m_paletteIcons.contains(image))
-            m_paletteIcons.append(image);
+        add(QImage(file.filePath()));
     return m_paletteIcons;
 }
 

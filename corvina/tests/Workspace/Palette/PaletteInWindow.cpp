@@ -109,6 +109,19 @@ TEST_F(PaletteInWindow, aGroupIsOfferedAsLongAsItIsOnTheDisk)
     EXPECT_EQ(itemsInTab(3).size(), count);
 }
 
+TEST_F(PaletteInWindow, anIconOfThePaletteIsRecognizedWhenItIsReadAgain)
+{
+    const auto& icons = window().paletteController()->paletteIcons();
+    ASSERT_GT(icons.size(), 10);
+    const auto copy = itemsInTab(2)[0]->creation()["ArchiveData"].toByteArray();
+    for (const auto& icon : icons) {
+        QString name = "Mine";
+        ASSERT_FALSE(GroupedControl::write(copy, icon, name));
+    }
+    for (const auto& control : GroupedControl::inFolder(GroupedControl::userFolder(), false))
+        EXPECT_TRUE(icons.contains(control.icon)) << qPrintable(control.path);
+}
+
 TEST_F(PaletteInWindow, aDamagedGroupIsNamedWhenThePaletteReadsItOrWhenItIsUsed)
 {
     auto archive = readPropertyList(itemsInTab(2)[0]->creation()["ArchiveData"].toByteArray()).toMap();
