@@ -509,6 +509,16 @@ TEST_F(ArrangingPatches, anAliasThatIsCutWithItsChannelFollowsIt)
     EXPECT_EQ(node("x")->channels().last()->originalChannel(), node("y")->channels().first());
 }
 
+TEST_F(ArrangingPatches, aCopiedStripKeepsItsKeysWhenAnAliasIsCopiedWithIt)
+{
+    node("C")->addChannelInteractively(WsChannelAlias::aliasOfChannel(node("A")->channels().first()), false);
+    choose("A C");
+    run("duplicate");
+    const auto copy = list.selectedNodes().value(0)->channels().value(0);
+    ASSERT_TRUE(copy && copy->keyboardLayer());
+    EXPECT_EQ(copy->keyboardLayer()->channelEngine(), copy->channelEngine()) << "it would be silent";
+}
+
 TEST_F(ArrangingPatches, copiesInAnotherConcertBringTheStripsThatTheyShare)
 {
     for (const char* name : {"C", "D"})

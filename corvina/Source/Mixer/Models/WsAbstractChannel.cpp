@@ -332,7 +332,9 @@ void WsAbstractChannel::decode(Coder& coder, const std::shared_ptr<WsChannelID>&
         throw ArchiveError(QStringLiteral("The archive holds a channel without identity."));
     m_channelID = channelID;
     const auto engine = make<WsChannelEngine>(m_channelID);
-    if (const auto layer = coder.decodeObjectForKey<WsKeyboardLayer>("keyboardLayer"); layer && hasMIDIInput())
+    // An alias uses the layer of its channel, and must not claim it if the archive holds both.
+    const auto layer = isAlias() ? nullptr : coder.decodeObjectForKey<WsKeyboardLayer>("keyboardLayer");
+    if (layer && hasMIDIInput())
         engine->setKeyboardLayer(layer);
     setChannelEngine(engine);
 
