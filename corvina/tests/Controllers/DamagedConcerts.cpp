@@ -143,6 +143,7 @@ TEST_F(DamagedConcerts, thatAreRefusedNeverInterruptTheOpenOne)
     }
     EXPECT_TRUE(open());
     EXPECT_TRUE(wasAskedToResign);
+    UserSettings::standard().remove("metronomeEnabled");
 }
 
 // Every save writes the copies in the nodes anew.

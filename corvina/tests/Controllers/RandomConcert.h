@@ -38,11 +38,11 @@
 #include "corvina/Source/Workspace/Standard/Window/WsStandardWorkspaceController.h"
 #include "corvina/Source/registerClasses.h"
 #include "corvina/tests/Controllers/ConcertState.h"
+#include "corvina/tests/Mappings/CenteredControllers.h"
 #include "pelionpro/core/PnApplication.h"
 #include "platform/audio/AudioDevices.h"
 #include "platform/base/Folders.h"
 #include "platform/model/application/EngineServices.h"
-#include "platform/model/application/UserSettings.h"
 #include "platform/testing/Screen.h"
 #include "platform/testing/TemporaryFolder.h"
 
@@ -96,7 +96,7 @@ protected:
     {
         registerClasses();
         installEngineServices();
-        UserSettings::standard().registerDefaults({{"AutoCenterMIDIControllers", QVariantList {-1}}});
+        registerCenteredControllers();
         qputenv("XDG_DATA_HOME", folder.path().c_str());
         EXPECT_EQ(PnApplicationInit(PnStartup()), 0);
         documents.emplace();

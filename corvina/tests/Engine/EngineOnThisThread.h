@@ -5,6 +5,7 @@
 #include "corvina/Source/Engine/Mapping/MappingEngine.h"
 #include "corvina/Source/Engine/PartPlayer.h"
 #include "corvina/Source/Engine/WsMIDILayer.h"
+#include "corvina/tests/Mappings/CenteredControllers.h"
 #include "corvina/tests/Mixer/OpenConcert.h"
 #include "platform/midi/MidiMessage.h"
 
@@ -13,7 +14,7 @@ inline namespace corvina_tests {
 struct EngineOnThisThread {
     explicit EngineOnThisThread(const WsDocument& document) : engine(document.corvinaEngine())
     {
-        UserSettings::standard().registerDefaults({{"AutoCenterMIDIControllers", QVariantList {-1}}});
+        registerCenteredControllers();
     }
 
     void rebuild() { configuration.update(WsCorvinaConfiguration::Ordinary); }

@@ -1555,6 +1555,7 @@ TEST_F(MappedControllers, actionsHearOfTheEnginesEvents)
             << qPrintable(event);
     }
     EXPECT_EQ(engine->seenControllerOfController(WsController({}, 1, 5))->value(), 77);
+    UserSettings::standard().remove("metronomeEnabled");
 }
 
 TEST_F(MappedControllers, twoThousandMappingsAreQuick)

@@ -106,7 +106,11 @@ struct Rig : testing::Test {
         concert = documents.currentDocument();
         patch = concert->currentNode();
     }
-    ~Rig() override { qunsetenv("JACK_DEFAULT_SERVER"); }
+    ~Rig() override
+    {
+        UserSettings::standard().remove("metronomeEnabled");
+        qunsetenv("JACK_DEFAULT_SERVER");
+    }
 
     static WsMIDIPortReference portNamed(const char* name, bool isSource = false)
     {

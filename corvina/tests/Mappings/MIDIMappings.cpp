@@ -10,8 +10,8 @@
 #include "corvina/Source/Mappings/WsTranslatingMIDIParameterMapping.h"
 #include "corvina/Source/Mixer/Models/ChannelParameters.h"
 #include "corvina/Source/registerClasses.h"
+#include "corvina/tests/Mappings/CenteredControllers.h"
 #include "platform/midi/Midi.h"
-#include "platform/model/application/UserSettings.h"
 #include "platform/model/archives/KeyedArchiver.h"
 #include "platform/model/archives/KeyedUnarchiver.h"
 
@@ -30,7 +30,7 @@ protected:
     MIDIMappings()
     {
         registerClasses();
-        UserSettings::standard().registerDefaults({{"AutoCenterMIDIControllers", QVariantList {-1}}});
+        registerCenteredControllers();
     }
 
     template <typename T>

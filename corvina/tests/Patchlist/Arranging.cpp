@@ -262,9 +262,9 @@ TEST_F(ArrangingPatches, undoAndRedoOfALongRandomSequenceGiveTheSameTrees)
     }
     EXPECT_EQ(everything(), trees.rbegin()->second);
     EXPECT_TRUE(mixer()->debugAuditSignalFlow());
-    UserSettings::standard().setValue(false, "dontWarnAgain_combineManyPatches");
-    UserSettings::standard().setValue(false, "dontWarnAgain_renumberProgramChanges");
-    UserSettings::standard().setValue(false, "dontWarnAgain_deleteChannelAliases");
+    UserSettings::standard().remove("dontWarnAgain_combineManyPatches");
+    UserSettings::standard().remove("dontWarnAgain_renumberProgramChanges");
+    UserSettings::standard().remove("dontWarnAgain_deleteChannelAliases");
 }
 
 TEST_F(ArrangingPatches, copiesHaveChannelsOfTheirOwnOrAliases)

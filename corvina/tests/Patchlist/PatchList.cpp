@@ -217,7 +217,7 @@ TEST_F(PatchList, quickSearchFindsNumbersAndNamesOfRowsThatShow)
     click(organ);
     UserSettings::standard().setValue(true, "DisableQuickSearch");
     EXPECT_EQ(search("pi"), "Organ");
-    UserSettings::standard().setValue(false, "DisableQuickSearch");
+    UserSettings::standard().remove("DisableQuickSearch");
 }
 
 using LongPatchList = ConcertForTests;

@@ -14,7 +14,7 @@
 #include "corvina/Source/Patchlist/Models/WsPatch.h"
 #include "corvina/Source/Patchlist/Models/WsSet.h"
 #include "corvina/Source/registerClasses.h"
-#include "platform/model/application/UserSettings.h"
+#include "corvina/tests/Mappings/CenteredControllers.h"
 #include "platform/model/archives/Coder.h"
 
 inline namespace corvina_tests {
@@ -165,7 +165,7 @@ protected:
         registerClasses();
         registerClass<Strip, WsAbstractChannel>("Strip");
         registerClass<ChannelMapping, WsParameterMapping>("ChannelMapping");
-        UserSettings::standard().registerDefaults({{"AutoCenterMIDIControllers", QVariantList {-1}}});
+        registerCenteredControllers();
         mixer->document = &document;
         document.setMixerModel(mixer);
     }
