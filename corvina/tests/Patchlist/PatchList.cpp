@@ -10,6 +10,7 @@
 #include "corvina/Source/Patchlist/WsPatchListOutlineView.h"
 #include "corvina/Source/UI/Views/SegmentedProjectHeader.h"
 #include "corvina/tests/Patchlist/Models/ConcertForTests.h"
+#include "corvina/tests/Workspace/Renderers/ControlStage.h"
 #include "frameworks/Tessel/theme.h"
 #include "platform/testing/Benchmark.h"
 #include "platform/testing/Screen.h"
@@ -81,8 +82,7 @@ TEST_F(PatchList, playsWhatIsSelectedAndFollowsWhatIsPlayed)
     click(piano, Qt::ControlModifier);
     EXPECT_EQ(selected(), "Piano Strings");
     EXPECT_EQ(playing(), "Piano") << "the first selected one";
-    if (const char* folder = std::getenv("SCREENSHOTS"))
-        screenOf(pane).save(QString(folder) + "/few.png");
+    controls::keep(screenOf(pane), "several patches");
     QTest::keyClick(&list, Qt::Key_A, Qt::ControlModifier);
     EXPECT_EQ(selected(), "Piano Set Organ Strings");
     click(piano);
@@ -125,8 +125,7 @@ TEST_F(PatchList, renamesInPlace)
 {
     click(piano);
     Mouse {*list.viewport()}.doubleClick(list.visualRect(rowOf(piano)).center());
-    if (const char* folder = std::getenv("SCREENSHOTS"))
-        screenOf(pane).save(QString(folder) + "/edit.png");
+    controls::keep(screenOf(pane), "edited name");
     typeName("Grand");
     EXPECT_EQ(piano->name(), "Grand");
     EXPECT_TRUE(list.hasFocus() && selected() == "Grand");
@@ -291,8 +290,7 @@ TEST_F(PatchList, sharesItsHeightAndMakesSkippedRowsThin)
     EXPECT_EQ(list.visualRect(rowOf(piano)).height(), 12);
     EXPECT_FALSE(list.model()->hasChildren(rowOf(set)));
     EXPECT_TRUE(isUpToDate(pane));
-    if (const char* folder = std::getenv("SCREENSHOTS"))
-        screenOf(pane).save(QString(folder) + "/patchlist.png");
+    controls::keep(screenOf(pane), "patch list");
     set->setDisabled(false);
     turn();
     EXPECT_TRUE(list.model()->hasChildren(rowOf(set)));

@@ -3,6 +3,7 @@
 #include "corvina/Source/Patchlist/PatchFile.h"
 #include "corvina/tests/Mixer/OpenConcert.h"
 #include "corvina/tests/Program/RunningProgram.h"
+#include "corvina/tests/Workspace/Renderers/ControlStage.h"
 #include "pelionpro/core/tests/Stage.h"
 #include "platform/model/files/FileWrapper.h"
 
@@ -26,26 +27,20 @@ struct PatchAuthor : Stage, OpenConcert {
     ~PatchAuthor() { Stage::document = nullptr; }
 };
 
-void savePicture(RunningProgram& program, const char* name)
-{
-    if (const char* folder = std::getenv("SCREENSHOTS"))
-        program.pictureOf(program.title()).save(QString(folder) + '/' + name);
-}
-
 TEST(Library, playsThePatchThatIsChosen)
 {
     RunningProgram program;
     PatchAuthor(program.pathOf("Pelion/Corvina Patches/Mine/Sine.patch"));
     program.openConcert();
     program.click({"Patch List", "Warm Pad"});
-    savePicture(program, "library.png");
+    controls::keep(program.pictureOf(program.title()), "library");
     program.click({"Library", "Mine"});
     program.click({"Library", "Sine"});
     ASSERT_TRUE(program.shows({"Patch List", "Sine"}));
     EXPECT_TRUE(program.showsNo({"Patch List", "Warm Pad"}));
     const auto heard = program.playNote(69, 0.5);
     EXPECT_GT(heard.levelOf(440), 0.01);
-    savePicture(program, "loaded.png");
+    controls::keep(program.pictureOf(program.title()), "patch of the library");
 
     program.press("ctrl+z");
     EXPECT_TRUE(program.shows({"Patch List", "Warm Pad"}));
@@ -82,7 +77,7 @@ TEST(Library, choosesAPatchByTheProgramChangeOfTheInspector)
     program.press("ctrl+a");
     program.type("77");
     program.press("Return");
-    savePicture(program, "attributes.png");
+    controls::keep(program.pictureOf(program.title()), "patch's attributes");
     program.click({"Patch List", "Electric Piano"});
     ASSERT_TRUE(program.shows({"mixer", "Electric Piano"}));
     program.keyboard.play({0xC0, 77});
