@@ -314,14 +314,14 @@ TEST_F(Parts, velocitiesFollowRangeGraphKeysAndTouch)
 TEST_F(Parts, keyboardsPlayByPortAndChannel)
 {
     setup = make<WsHardwareSetup>();
-    const auto add64 = [&](WsMIDIPortReference port, int channel) {
+    const auto addKeyboard = [&](WsMIDIPortReference port, int channel) {
         const auto identity = std::make_shared<WsPluginIdentity>();
         setup->addKeyboardIdentity(identity);
         setup->setPluginIdentityForController(identity, WsController(port, channel, 0, WsController::KeyboardRange));
     };
-    add64(upper, 0);
-    add64(lower, 2);
-    add64(WsMIDIPortReference::none(), 0);
+    addKeyboard(upper, 0);
+    addKeyboard(lower, 2);
+    addKeyboard(WsMIDIPortReference::none(), 0);
     add(*first, 1);
     const auto moveTo = [&](const std::shared_ptr<WsKeyboardLayer>& layer, int keyboard) {
         first->removeLayerOnKeyboardNumber(layer, 0);

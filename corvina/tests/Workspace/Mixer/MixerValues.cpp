@@ -344,6 +344,27 @@ TEST_F(MixerValues, buttonsToggleOrAreHeldAsTheirControllerAndMappingSay)
     }
 }
 
+TEST_F(MixerValues, aTickOfAHundredControlsOfWhichTenMove)
+{
+    stage().reshapeWithSize({1280, 800});
+    std::vector<MixerControl> controls;
+    for (int index = 0; index < 100; ++index) {
+        const QRectF place(index % 20 * 7, index / 20 * 17, 7, 17);
+        controls.push_back(addMixerControl(stage(), index % 2 ? "Round Knob" : "Vertical Fader", place));
+        mapToScript(controls.back());
+    }
+    constexpr int ticks = 100;
+    const auto time = timeOf([&] {
+        for (int step = 1; step <= ticks; ++step) {
+            for (const auto& control : std::span(controls).first(10))
+                report(control, float(step) / ticks);
+            stage().calculate();
+        }
+    });
+    reportTime("A tick of 100 controls, of which ten move", time / ticks, std::chrono::milliseconds(2));
+    EXPECT_EQ(std::ranges::count_if(controls, &WsPMixerPlugin::needsCalculate), 10);
+}
+
 // ---- Drum pads ----
 
 class DrumPads : public MixerStage {
@@ -418,27 +439,6 @@ TEST_F(DrumPads, endTheNoteThatThePressBeganWhateverHasChanged)
     send(pad, {.type = LeftMouseDown, .tabletPressure = 0.5F});
     stage().removeViewItems({pad});
     EXPECT_TRUE(plays("2:50:64 2:50:0 ")) << qPrintable(played.get());
-}
-
-TEST_F(MixerValues, aTickOfAHundredControlsOfWhichTenMove)
-{
-    stage().reshapeWithSize({1280, 800});
-    std::vector<MixerControl> controls;
-    for (int index = 0; index < 100; ++index) {
-        const QRectF place(index % 20 * 7, index / 20 * 17, 7, 17);
-        controls.push_back(addMixerControl(stage(), index % 2 ? "Round Knob" : "Vertical Fader", place));
-        mapToScript(controls.back());
-    }
-    constexpr int ticks = 100;
-    const auto time = timeOf([&] {
-        for (int step = 1; step <= ticks; ++step) {
-            for (const auto& control : std::span(controls).first(10))
-                report(control, float(step) / ticks);
-            stage().calculate();
-        }
-    });
-    reportTime("A tick of 100 controls, of which ten move", time / ticks, std::chrono::milliseconds(2));
-    EXPECT_EQ(std::ranges::count_if(controls, &WsPMixerPlugin::needsCalculate), 10);
 }
 
 }  // namespace
