@@ -270,6 +270,10 @@ Long MDMultiMonoPlug::setUp(std::shared_ptr<MDPlug>& instance, int slot, TAudioB
 // Returns when no thread uses the removed instances any more, and then destroys them.
 void MDMultiMonoPlug::publish(Instances instances)
 {
+    for (const auto& instance : instances) {
+        if (instance)
+            instance->setStream(stream);
+    }
     const std::unique_ptr<const Instances> old(m_instances.exchange(new Instances(instances)));
     while (m_numUses > 0)
         sleepMicroseconds(100);
@@ -669,7 +673,7 @@ void MDMultiMonoPlug::Process(const MDPlugInputBusList* inputs, const MDPlugOutp
         if (std::ranges::count(in, nullptr) > 0 || std::ranges::count(out, nullptr) > 0)
             continue;
 
-        bool soundsInInput = m_channels[slot].isBypassed;
+        bool soundsInInput = m_channels[slot].isBypassed || instance->isHeld;
         if (!soundsInInput) {
             MDPlugInputBusList ownInputs = *inputs;
             ownInputs.numBuses = inputs->numBuses > 1 || numInputBuses > 1 ? 2 : 1;
@@ -735,4 +739,13 @@ void MDMultiMonoPlug::DelFreezeBypass()
     MDPlug::DelFreezeBypass();
     for (MDPlug* instance : allInstances())
         instance->DelFreezeBypass();
+}
+
+// Without a stream, instances would take themselves for unused: they would stop when their settings are read, and
+// change their state while they are processed.
+void MDMultiMonoPlug::setStream(MDStream* newStream)
+{
+    MDPlug::setStream(newStream);
+    for (MDPlug* instance : allInstances())
+        instance->setStream(newStream);
 }

@@ -82,6 +82,7 @@ public:
     Long GetRegionGate() override { return first().GetRegionGate(); }
     void SetFreezeBypass() override;
     void DelFreezeBypass() override;
+    void setStream(MDStream* newStream) override;
 
 private:
     // By channel slot; a stereo instance is in the first slot of its pair. Immutable after publication.

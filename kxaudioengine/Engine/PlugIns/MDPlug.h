@@ -104,7 +104,7 @@ public:
     void SettleBypass();
 
     // Puts the node into a stream; null takes it out.
-    void setStream(MDStream* newStream);
+    virtual void setStream(MDStream* newStream);
     // The engine of the node's stream, or null. Any thread, as controls of the MIDI thread come while the node moves.
     MD* GetMD() const { return m_engine; }
     // Receives messages from a plug-in: kInfoAlwaysRuns means that its need for continuous processing has changed.
