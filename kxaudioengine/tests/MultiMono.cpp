@@ -51,6 +51,16 @@ TEST_F(MultiMono, playsOnWhileItsSettingsAreRead)
     EXPECT_GT(Looper::numStops, 0) << "a recording ends with its plug-in's place";
 }
 
+TEST_F(MultiMono, writesAsManySettingsAsItHasMeasured)
+{
+    host.makePlug = [] { return new MDPlugTovel(1, std::make_unique<Looper>()); };
+    MDPlug& surround = insert();
+    const Long size = surround.GetSettings(nullptr);
+    std::vector<uint8_t> settings(size_t(size) + 10'000);
+    EXPECT_EQ(surround.GetSettings(settings.data()), size);
+    EXPECT_EQ(std::count(settings.begin() + size, settings.end(), 0), 10'000);
+}
+
 TEST_F(MultiMono, doesNotProcessAnInstanceThatIsBeingChanged)
 {
     MDPlug& surround = insert();

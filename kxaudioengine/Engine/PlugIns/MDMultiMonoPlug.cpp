@@ -529,7 +529,7 @@ Long MDMultiMonoPlug::SetProgram(Long program)
     return 0;
 }
 
-Long MDMultiMonoPlug::GetSettings(void* settings)
+std::vector<uint8_t> MDMultiMonoPlug::writeSettings()
 {
     ByteWriter writer;
     writer.writeZeros(kHeaderSize);
@@ -550,9 +550,18 @@ Long MDMultiMonoPlug::GetSettings(void* settings)
         writer.writeBytes(block);
     }
     writer.overwrite<uint32_t>(kAtTotalSize, uint32_t(writer.size()));
+    return writer.data();
+}
+
+Long MDMultiMonoPlug::GetSettings(void* settings)
+{
+    // The second call must return exactly the measured bytes, even if an instance has changed meanwhile.
+    if (!settings || m_measuredSettings.empty())
+        m_measuredSettings = writeSettings();
+    const auto size = Long(m_measuredSettings.size());
     if (settings)
-        std::memcpy(settings, writer.data().data(), writer.size());
-    return Long(writer.size());
+        std::ranges::copy(std::exchange(m_measuredSettings, {}), static_cast<uint8_t*>(settings));
+    return size;
 }
 
 void MDMultiMonoPlug::setChannels(std::span<const int> groups, std::span<const uint8_t> bypassed)

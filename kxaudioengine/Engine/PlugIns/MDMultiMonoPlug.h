@@ -110,6 +110,7 @@ private:
     void pairAnew(int slot);
     Long setInGroup(const Instances& instances, GroupControl which, Long value);
     static void instanceDidChange(void* channel, Long control, TAutoCallbackHint hint);
+    std::vector<uint8_t> writeSettings();
     void setChannels(std::span<const int> groups, std::span<const uint8_t> bypassed);
     void openEditor();
     void closeInstanceEditor();
@@ -122,6 +123,7 @@ private:
     AutomationListener m_listener;
     Long m_stride = 1;
     Long m_innerControlCount = 0;
+    std::vector<uint8_t> m_measuredSettings;
     struct {
         Long blockSize = 1024;
         Long sampleRate = 44100;
