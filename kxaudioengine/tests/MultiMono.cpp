@@ -1,6 +1,8 @@
 // The instances of a surround plug-in while its stream plays.
 #include <gtest/gtest.h>
 
+#include <numeric>
+
 #include "frameworks/KxDSP/ChannelEQ.h"
 #include "frameworks/KxDSP/SettingsFiles.h"
 #include "kxaudioengine/Engine/PlugIns/MDPlugTovel.h"
@@ -59,6 +61,29 @@ TEST_F(MultiMono, writesAsManySettingsAsItHasMeasured)
     std::vector<uint8_t> settings(size_t(size) + 10'000);
     EXPECT_EQ(surround.GetSettings(settings.data()), size);
     EXPECT_EQ(std::count(settings.begin() + size, settings.end(), 0), 10'000);
+}
+
+TEST_F(MultiMono, aBypassedChannelGoesOnWithoutAGap)
+{
+    host.makePlug = [this] {
+        host.lastPlug = new TestPlug;
+        host.lastPlug->latency = 100;
+        return host.lastPlug;
+    };
+    MDPlug& surround = insert();
+    std::array<float, 1024> sound {}, heard {};
+    std::array<float*, kNumChannelSlots> in {}, out {};
+    in[kChannelLowFrequency] = sound.data();
+    out[kChannelLowFrequency] = heard.data();
+    const MDPlugInputBusList inputs {.numBuses = 1, .buses = {{{kBus5_1, in.data()}}}};
+    const MDPlugOutputBusList outputs {1, {{{kBus5_1, out.data()}}}};
+    for (const int bypassed : {0, 1, 0, 1}) {
+        std::iota(sound.begin(), sound.end(), sound.back() + 1);
+        surround.SetChannelBypass(TChannelID(kChannelLowFrequency), bypassed);
+        surround.Process(&inputs, &outputs, 0, Long(sound.size()), 0, nullptr, kDeviceLevel);
+        if (bypassed)
+            EXPECT_EQ(heard[0], sound[0] - 100);
+    }
 }
 
 TEST_F(MultiMono, doesNotProcessAnInstanceThatIsBeingChanged)

@@ -257,7 +257,7 @@ Long MDMultiMonoPlug::setUp(std::shared_ptr<MDPlug>& instance, int slot, TAudioB
         nodeTwin->SetNodeChannel(slot, isStereo ? slot + 1 : slot);
         nodeTwin->SetNodeChannel(slot + 1, isStereo ? slot : slot + 1);
     }
-    // Create the delay line here, as real-time threads need it immediately when a channel is bypassed.
+    // Keeps the latency of a bypassed channel.
     if (const Long latency = instance->PlugInfo(kInfoLatency); latency > 0) {
         instance->bypassDelay = std::make_shared<MDDelayLine>(format);
         if (const Long error = instance->bypassDelay->SetDelay(latency, true))
@@ -682,8 +682,11 @@ void MDMultiMonoPlug::Process(const MDPlugInputBusList* inputs, const MDPlugOutp
         if (std::ranges::count(in, nullptr) > 0 || std::ranges::count(out, nullptr) > 0)
             continue;
 
-        bool soundsInInput = m_channels[slot].isBypassed || instance->isHeld;
-        if (!soundsInInput) {
+        // The delay always runs, so that a bypass starts without a gap. The instance overwrites its output.
+        if (instance->bypassDelay)
+            instance->bypassDelay->process(in.data(), out.data(), frames);
+        bool soundsInInput = !instance->bypassDelay;
+        if (!m_channels[slot].isBypassed && !instance->isHeld) {
             MDPlugInputBusList ownInputs = *inputs;
             ownInputs.numBuses = inputs->numBuses > 1 || numInputBuses > 1 ? 2 : 1;
             ownInputs.buses[0] = {format, in.data()};
@@ -692,9 +695,6 @@ void MDMultiMonoPlug::Process(const MDPlugInputBusList* inputs, const MDPlugOutp
             ownOutputs.buses[0] = {instance->outputBusFormat[0], out.data()};
             instance->Process(&ownInputs, &ownOutputs, position, frames, latencyAhead, centOffsets, level);
             soundsInInput = instance->inPlace;
-        } else if (instance->bypassDelay) {
-            instance->bypassDelay->process(in.data(), out.data(), frames);
-            soundsInInput = false;
         }
         for (size_t side = 0; soundsInInput && side < in.size(); ++side)
             std::memmove(out[side], in[side], size_t(frames) * sizeof(float));
