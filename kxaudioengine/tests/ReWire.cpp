@@ -17,7 +17,8 @@ struct ToneDevice : ReWireDevice {
 
     ReWireDeviceInfo info() override { return {"Tone", std::vector<std::string>(numChannels, "Main Out"), 1, 4}; }
     bool open() override { return isOpen = true; }
-    void close() override { isOpen = false; }
+    void close() override { isOpen = knowsRate = false; }
+    bool setAudioInfo(int32_t, int32_t) override { return knowsRate = true; }
     bool isCloseOK() override { return mayClose; }
     std::optional<ReWireBuses> buses() override { return ReWireBuses {{3, {"Rack", {{1, "Lead"}}}}}; }
     void driveAudio(const ReWireDriveInput& input, ReWireDriveOutput& output) override
@@ -34,6 +35,7 @@ struct ToneDevice : ReWireDevice {
 
     size_t numChannels;
     bool isOpen = false;
+    bool knowsRate = false;
     bool mayClose = true;
     bool asksForLoop = false;
     std::vector<ReWireMidiEvent> events;
@@ -145,6 +147,7 @@ TEST_F(ReWire, staysOpenUntilTheLastCloseAndWhenQuittingIsRefused)
     EXPECT_TRUE(RetainReWire());
     CloseReWire();
     EXPECT_TRUE(first.isOpen && second.isOpen);
+    EXPECT_TRUE(first.knowsRate && second.knowsRate);
     EXPECT_TRUE(ReleaseReWire());
     EXPECT_FALSE(first.isOpen || second.isOpen);
 }

@@ -151,6 +151,7 @@ bool openDevice(ReWireDeviceRecord& record)
         CMDPelionInterface::MDalert(kMsgReWireDeviceFails, record.info.name);
         return false;
     }
+    record.device.setAudioInfo(mixer().sampleRate, mixer().mostFrames);
     record.isOpen = true;
     record.areBusesStale = true;
     UpdateReWireDeviceMIDIInfo(record);
@@ -311,7 +312,6 @@ Long OpenReWire(Long blockFrames)
             closeDevice(*record);
             continue;
         }
-        device->setAudioInfo(self.sampleRate, self.mostFrames);
         record->firstChannel = self.numChannels;
         self.numChannels += record->numChannels();
         self.records.push_back(std::move(record));
