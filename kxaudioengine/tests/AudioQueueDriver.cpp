@@ -47,6 +47,7 @@ TEST(AudioQueueDriver, playsThroughTheSystemsOutput)
     ASSERT_TRUE(host.devices.nullDevice().record(file));
     host.devices.nullDevice().setSpeed(0);
     ASSERT_EQ(engine->Start(0), 0);
+    EXPECT_EQ(engine->Start(0), 0) << "it plays already";
     // The device goes on when the queue's thread has caught up. GetLocation() would go on by the clock.
     auto& md = dynamic_cast<MD&>(*engine);
     constexpr Long twoBuffers = 2 * 1024 * 44100 / 32000;

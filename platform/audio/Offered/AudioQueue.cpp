@@ -31,10 +31,12 @@ AudioQueue::~AudioQueue()
 
 bool AudioQueue::start()
 {
+    if (m_stream)
+        return m_stream->start();
     const auto* devices = AudioDevices::current();
     const auto device = devices ? devices->defaultDevice(AudioSide::Output) : nullptr;
     const double deviceRate = device ? device->rate().value_or(0) : 0;
-    if (deviceRate <= 0 || m_stream)
+    if (deviceRate <= 0)
         return false;
     m_step = m_rate / deviceRate;
     m_stream = device->open({.hasOutputs = true,
