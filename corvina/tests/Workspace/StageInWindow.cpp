@@ -320,6 +320,33 @@ TEST_F(StageInWindow, aFingerAlwaysGetsItsRelease)
     EXPECT_EQ(takePlayed(), "v^v^") << "if the window system has lost it";
 }
 
+TEST_F(StageInWindow, whileAFingerPlaysAnotherPressesAButtonOfTheToolBar)
+{
+    const std::unique_ptr<QPointingDevice> screen(QTest::createTouchDevice());
+    auto* handle = window().window()->windowHandle();
+    const auto touch = [&] { return QTest::touchEvent(handle, screen.get()); };
+    setMode(Perform);
+    const auto buttons = window().window()->findChildren<QAbstractButton*>();
+    const auto panic = std::ranges::find(buttons, "Panic", &QAbstractButton::text);
+    ASSERT_NE(panic, buttons.end());
+    int clicks = 0;
+    QObject::connect(*panic, &QAbstractButton::clicked, *panic, [&] { ++clicks; });
+    const auto there = (*panic)->mapTo(window().window(), (*panic)->rect().center());
+    const auto here = view().mapTo(window().window(), centreOf(*control));
+
+    touch().press(1, here);
+    touch().stationary(1).press(2, there);
+    touch().stationary(1).release(2, there);
+    EXPECT_TRUE(eventually([&] { return clicks == 1; }));
+    EXPECT_EQ(takePlayed(), "v");
+    touch().release(1, here);
+    EXPECT_EQ(takePlayed(), "^");
+    touch().press(1, there);
+    touch().release(1, there);
+    EXPECT_TRUE(eventually([&] { return clicks == 2; }));
+    EXPECT_TRUE(staysTrue([&] { return clicks == 2; }));
+}
+
 TEST_F(StageInWindow, fingersPlayOnlyOnATouchScreenAndWhilePerforming)
 {
     const std::unique_ptr<QPointingDevice> screen(QTest::createTouchDevice());

@@ -1,5 +1,6 @@
 #include "corvina/Source/Workspace/Standard/Window/WsPerformanceView.h"
 
+#include <QAbstractButton>
 #include <QApplication>
 #include <QClipboard>
 #include <QFileInfo>
@@ -89,6 +90,16 @@ std::optional<QPointF> offsetOfArrowKey(const QKeyEvent& event)
     case Qt::Key_Left: return QPointF(-step, 0);
     case Qt::Key_Right: return QPointF(step, 0);
     default: return std::nullopt;
+    }
+}
+
+// While a finger plays, Qt makes no mouse events of the others, which may want the next patch or silence.
+void clickTouchedButtons(const QTouchEvent& touch)
+{
+    for (const auto& point : touch.points()) {
+        auto* touched = QApplication::widgetAt(point.globalPosition().toPoint());
+        if (auto* button = qobject_cast<QAbstractButton*>(touched); button && point.state() == QEventPoint::Pressed)
+            button->animateClick();
     }
 }
 
@@ -337,6 +348,8 @@ bool WsPerformanceView::eventFilter(QObject* window, QEvent* event)
         for (const auto& point : static_cast<QTouchEvent*>(event)->points())
             if (point.state() == QEventPoint::Released)
                 moveFinger(point.id(), WsEventType::LeftMouseUp, mapFromGlobal(point.globalPosition()));
+    if (event->type() == QEvent::TouchUpdate && !m_fingers.empty())
+        clickTouchedButtons(static_cast<QTouchEvent&>(*event));
     return WsStageView::eventFilter(window, event);
 }
 
