@@ -93,7 +93,8 @@ void PnRestoreExpression(PNDOCUMENT document, int32_t instance)
 
 void PnStripReturnLater(PNDOCUMENT document, int32_t instance, int32_t index, int32_t value)
 {
-    if (LiveStrip* strip = document ? document->live(instance) : nullptr)
+    LiveStrip* strip = document ? document->live(instance) : nullptr;
+    if (int32_t now = 0; strip && strip->get(index, now))
         strip->returnLater(index, value);
 }
 

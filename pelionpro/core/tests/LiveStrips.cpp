@@ -4,6 +4,8 @@
 #include <gmock/gmock.h>
 
 #include "kxaudioengine/Engine/Host/CDriver.h"
+#include "pelionpro/core/Strips/PnEvent.h"
+#include "pelionpro/core/tests/Stage.h"
 #include "platform/midi/Midi.h"
 
 namespace {
@@ -64,4 +66,14 @@ TEST(LiveStrips, forgetWhatWasToReturnWhenTheyGetNewValues)
     const pelion::StripValues values;
     strip.setValues(values);
     EXPECT_EQ(strip.valuesToSave(), values);
+}
+
+// Damaged concerts can have controls with any index.
+TEST(LiveStrips, returnToNoValueThatTheyDoNotHave)
+{
+    const Stage stage;
+    const int32_t strip = PnStripCreate(stage.document, kPnInstStrip, 0);
+    for (const int32_t index : {kPnVolume + 1, int32_t(kPnVolume)})
+        PnStripReturnLater(stage.document, strip, index, 1);
+    EXPECT_THAT(PnStripTakeReturns(stage.document, strip), testing::ElementsAre(testing::Pair(kPnVolume, 1)));
 }
