@@ -383,7 +383,7 @@ Long MDHybridSampler::SettingsCompatible(const void* settings)
 void MDHybridSampler::selectStoredInstrument(const std::string& name)
 {
     const std::string stem(withoutInstrumentExtension(name));
-    const auto otherSpelling = stem != name ? stem : name + ".ovt";
+    const auto otherSpelling = stem != name ? stem : name + std::string(kInstrumentExtension);
     auto* manager = CMDPelionInterface::GetMDSamplerInstManager();
     auto* found = manager && !name.empty() ? manager->FindInstrument(variantName(), name, otherSpelling) : nullptr;
     const Long position = found ? manager->GetInstrumentIndex(found, 1) + 1 : 0;

@@ -11,12 +11,6 @@
 #include "kxaudioengine/Sampler/VSL.h"
 #include "platform/base/TextEncoding.h"
 
-namespace {
-
-constexpr std::string_view kExtension = ".ovt";
-
-}  // namespace
-
 CSamplerInst::CSamplerInst(bool doRegister)
     : CSamplerObject(kType, sizeof data, 0), m_matrix(ZoneMatrix::players())
 {
@@ -38,8 +32,8 @@ CSamplerInst::~CSamplerInst()
 std::string CSamplerInst::CreateInstNameWithoutExtension() const
 {
     auto text = m_file.IsValid() ? m_file.GetFileName() : name();
-    if (text.ends_with(kExtension))
-        text.resize(text.size() - kExtension.size());
+    if (text.ends_with(kInstrumentExtension))
+        text.resize(text.size() - kInstrumentExtension.size());
     return text;
 }
 

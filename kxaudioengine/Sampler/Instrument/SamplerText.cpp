@@ -32,9 +32,8 @@ int compareIgnoringCase(std::string_view a, std::string_view b)
 
 std::string_view withoutInstrumentExtension(std::string_view name)
 {
-    constexpr std::string_view kExtension = ".ovt";
-    const size_t stem = name.size() - std::min(name.size(), kExtension.size());
-    return stem > 0 && compareIgnoringCase(name.substr(stem), kExtension) == 0 ? name.substr(0, stem) : name;
+    const size_t stem = name.size() - std::min(name.size(), kInstrumentExtension.size());
+    return stem > 0 && compareIgnoringCase(name.substr(stem), kInstrumentExtension) == 0 ? name.substr(0, stem) : name;
 }
 
 void appendFormatted(std::string& text, const char* format, ...)

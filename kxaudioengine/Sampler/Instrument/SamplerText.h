@@ -14,7 +14,8 @@ void storeText(std::span<char> field, std::string_view text);
 // Compares without case, like strcasecmp.
 int compareIgnoringCase(std::string_view a, std::string_view b);
 
-// Returns the name of an instrument file without the extension ".ovt", in upper or lower case. A name that is only the
+constexpr std::string_view kInstrumentExtension = ".ovt";
+// Returns the name of an instrument file without that extension, in upper or lower case. A name that is only the
 // extension is returned whole.
 std::string_view withoutInstrumentExtension(std::string_view name);
 
