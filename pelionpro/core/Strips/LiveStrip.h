@@ -110,9 +110,9 @@ public:
 
     // ---- Main thread
 
-    // Returns the values to save, with the expression that was set last instead of the pedal's.
+    // Returns the present values, with the expression that was set last instead of the pedal's.
     StripValues values() const;
-    // The same, with those to which the strip will return.
+    // The same, but with the values to which the strip will return; see PnStripReturnLater().
     StripValues valuesToSave() const;
     void setValues(const StripValues& values);
     // Sets all values, but keeps the pedal's expression while that overrides it.
