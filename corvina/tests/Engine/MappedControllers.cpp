@@ -1027,6 +1027,32 @@ TEST_F(MappedControllers, aStripIsHeardAgainWhenThePedalThatSilencedItIsDeleted)
     EXPECT_TRUE(silencedBy(WsMIDIPortReference::all(), false)) << "the keyboard's own pedal needs no control";
 }
 
+TEST_F(MappedControllers, aStripStaysFadedOutWhenTheScreenControlOfItsPedalRemains)
+{
+    const auto setup = document.hardwareSetup();
+    const Key keyboard = std::make_shared<WsPluginIdentity>();
+    setup->addKeyboardIdentity(keyboard);
+    setup->setPluginIdentityForController(keyboard,
+        WsController::controllerWithNote({WsMIDIPortReference::Hardware, 9}, 0, 1, 0, WsController::KeyboardRange));
+    const auto pedal = addControl(midi::Expression), twin = addControl(midi::Expression), pad = addControl(20);
+    setup->setPluginIdentityForController(
+        pad, WsController::controllerWithNote(WsMIDIPortReference::all(), 0, midi::Expression, 0, WsController::Note));
+    for (const auto& control : {pedal, twin})
+        addMapping(*document.concert(), control,
+            make<WsAutoAssociateParameterMapping>(WsController::expressionPedalForMainController({})));
+    rebuild();
+    turn(midi::Expression, 0);
+    deliver();
+    ASSERT_EQ(piano->expression(), 0);
+    for (const auto& [deleted, expected] : {std::pair(pad, 0), {twin, 0}, {pedal, 127}}) {
+        setup->removePluginIdentity(deleted);
+        document.concert()->removeAllParameterMappingsForPluginIdentity(deleted);
+        rebuild();
+        deliver();
+        EXPECT_EQ(piano->expression(), expected);
+    }
+}
+
 TEST_F(MappedControllers, aPatchComesBackAtThePositionOfThePedalNotAtTheExpressionThatAFaderHasSaved)
 {
     const auto swell = addControl(21);

@@ -202,7 +202,10 @@ std::shared_ptr<const Table> MappingEngine::update(
         const auto* next = now->controlWithIdentity(control->identity);
         if (!next)
             m_deliveries.mappingsDidChange(control->identity, nullptr);
-        if (control->controller && (!next || next->controller != control->controller))
+        const bool hasLost = control->controller && (!next || next->controller != control->controller);
+        if (hasLost && std::ranges::none_of(now->controls(), [&](const auto& other) {
+                return other->controller == control->controller;
+            }))
             m_player.forgetSoon(*control->controller);
     }
     // Inactive lists do not receive events, so they have to be updated now.

@@ -102,7 +102,8 @@ void MappingPlayer::attend(const Performance* performance)
             m_parts.expressionWasRestored(target.destination.strip, message->value);
             break;
         case Message::Purpose::Forget:
-            if (const auto port = inputOf(*message->source).port; port.type != WsMIDIPortReference::Hardware)
+            if (const auto port = inputOf(*message->source).port;
+                target.status == midi::ControlChange && port.type != WsMIDIPortReference::Hardware)
                 m_parts.forgetPedals(port, target.index);
             break;
         }
