@@ -202,7 +202,8 @@ std::shared_ptr<const Table> MappingEngine::update(
         const auto* next = now->controlWithIdentity(control->identity);
         if (!next)
             m_deliveries.mappingsDidChange(control->identity, nullptr);
-        const bool hasLost = control->controller && (!next || next->controller != control->controller);
+        // Without a node, as while another layout is read, there are no controls at all.
+        const bool hasLost = node && control->controller && (!next || next->controller != control->controller);
         if (hasLost && std::ranges::none_of(now->controls(), [&](const auto& other) {
                 return other->controller == control->controller;
             }))
