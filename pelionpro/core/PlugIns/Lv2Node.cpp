@@ -513,8 +513,10 @@ void Lv2Node::feedDcUntilSilent(Instance& instance, Long frames) const
     constexpr float faded = 1e-6F;
     const auto ringsOn = [&](size_t output) {
         const float* made = instance.audio(output);  // output of the last run
-        const auto [lowest, highest] = std::minmax_element(made, made + frames);
-        return *highest - *lowest > faded;
+        bool changes = false;
+        for (Long frame = 1; frame < frames; ++frame)
+            changes |= std::abs(made[frame] - made[0]) > faded;  // without an early end, this runs on vectors
+        return changes;
     };
     std::optional<bool> doesRing;
     for (const size_t input : m_inputs) {
