@@ -127,7 +127,7 @@ private:
     ClockFollower m_clockFollower;
     std::shared_ptr<void> m_listening;
     std::vector<MidiPort> m_knownPorts;  // as last announced on the main thread
-    MainThreadTimer m_loopTimer {std::chrono::milliseconds(200), [this] {
+    MainThreadTimer m_loopTimer {std::chrono::milliseconds(500), [this] {
                                      announceLoops();
                                      m_recorder.collect();
                                  }};

@@ -1,4 +1,4 @@
-// Calls a function on the main thread 25 times a second while it runs, and four times less often while the program is
+// Calls a function on the main thread 25 times a second while it runs, and six times less often while the program is
 // at rest. The end of a rest calls it at once.
 #pragma once
 
@@ -24,7 +24,7 @@ private:
     const std::function<void()> m_poll;
     const Observation m_rest =
         NotificationCenter::defaultCenter().addObserver(activity::restNotification, [this](const activity::Rest& rest) {
-            setInterval(rest.begins ? 4 * interval : interval);
+            setInterval(rest.begins ? 6 * interval : interval);
             if (!rest.begins && isActive())
                 m_poll();
         });

@@ -22,7 +22,7 @@ public:
 
     // ---- The main thread
 
-    // Call several times a second.
+    // Call at least once a second.
     void collect();
     // Returns a Standard MIDI File with a track for each port. It starts at the first message.
     std::vector<uint8_t> midiFile();
