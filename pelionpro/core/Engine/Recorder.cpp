@@ -104,8 +104,8 @@ void Recorder::beginNextFile()
 
 PnRecordError Recorder::stop()
 {
-    m_untold.reset();
-    return conclude();
+    const auto untold = std::exchange(m_untold, std::nullopt);
+    return untold ? *untold : conclude();
 }
 
 PnRecordError Recorder::conclude()

@@ -1,4 +1,8 @@
 // Recording what is heard, while somebody plays.
+#include <csignal>
+
+#include <sys/resource.h>
+
 #include "kxfiles/Source/CAudioFileIO.h"
 #include "pelionpro/core/Engine/PnRecord.h"
 #include "pelionpro/core/PnRuntime.h"
@@ -71,6 +75,24 @@ TEST(Recording, endsInOrderWhenTheEngineIsMadeAnew)
     EXPECT_EQ(ended, PnRecordError::None);
     EXPECT_FALSE(PnRecordIsOn());
     EXPECT_GT(measureSound(file).frames, Stage::kRate / 5);
+}
+
+TEST(Recording, returnsAFailureThatWasNotToldYetWhenItIsStopped)
+{
+    Stage stage;
+    ASSERT_EQ(PnRecordStart(stage.folder.path() / "full.aif", 0, unexpected), PnRecordError::None);
+    stage.pass(0.3);
+    const auto ignored = std::signal(SIGXFSZ, SIG_IGN);
+    rlimit before {};
+    getrlimit(RLIMIT_FSIZE, &before);
+    const rlimit noRoom {0, before.rlim_max};
+    setrlimit(RLIMIT_FSIZE, &noRoom);
+    PnRuntime::shared().audio.restart(pelion::AudioHost::Choice(PnRuntime::shared().audio.choice()));
+    setrlimit(RLIMIT_FSIZE, &before);
+    std::signal(SIGXFSZ, ignored);
+    EXPECT_NE(PnRecordStop(), PnRecordError::None);
+    EXPECT_FALSE(PnRecordIsOn());
+    PnApplicationIdle(stage.document);
 }
 
 // With files of half a second in place of two hours.
