@@ -90,7 +90,7 @@ bool PnApplicationIdle(PNDOCUMENT document)
         runtime.audition.idle(runtime.transport());
         showWaitingMessages();
         runtime.isIdling = false;
-        runtime.audio.watchOverload();  // can show a message, during which the engine must go on
+        runtime.audio.watchOverload(microsecondsNow());  // can show a message, during which the engine must go on
         runtime.recorder.idle();  // can show an alert about why a recording has ended
         showPostponedAlerts();
     }

@@ -30,7 +30,8 @@ namespace {
 
 constexpr uint64_t kSecond = 1'000'000;
 constexpr uint64_t kLongSilence = 2 * kSecond;
-constexpr int kManyOverloads = 3;
+constexpr uint64_t kOverloadsWithin = 10 * kSecond;
+constexpr size_t kManyOverloads = 3;
 constexpr Long kSilentMeter = 1 << 20;  // 2^-11 of full scale
 
 int preference(ESelector selector, int32_t latencyStep)
@@ -109,8 +110,8 @@ void AudioHost::installAnswers()
         [](eApogeeDeviceID model, const std::string&) { apogeeDeviceFound(apogee::Model(model)); });
     Host::SetSendApogeeSettingsCB([](eApogeeDeviceID) { sendApogeeSettings(); });
     Host::SetMDalmmessCB([this](EAlmMsgID message) {
-        if (message == kAlmOverload && m_numOverloads++ == 0)
-            m_firstOverload = microsecondsNow();
+        if (message == kAlmOverload)
+            m_overloads.push_back(microsecondsNow());
         else if (message == kAlmDevices || message == kAlmNames || message == kAlmInputs)
             m_hasNewDevices = true;
     });
@@ -298,12 +299,11 @@ void AudioHost::watchPlugIns()
 }
 
 // Occasional dropouts can have any cause; frequent ones mean that the latency setting is too low.
-void AudioHost::watchOverload()
+void AudioHost::watchOverload(uint64_t now)
 {
-    if (microsecondsNow() - m_firstOverload > overloadsWithin) {
-        m_numOverloads = 0;
-    } else if (m_numOverloads >= kManyOverloads) {
-        m_numOverloads = 0;
+    std::erase_if(m_overloads, [now](uint64_t time) { return now - time > kOverloadsWithin; });
+    if (m_overloads.size() >= kManyOverloads) {
+        m_overloads.clear();
         notices::post(audioEngineResetNotification);
     }
 }

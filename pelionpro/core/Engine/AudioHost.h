@@ -5,6 +5,7 @@
 #include <array>
 #include <functional>
 #include <string>
+#include <vector>
 
 #include "kxaudioengine/Engine/Host/CMDConfiguration.h"
 #include "kxaudioengine/Engine/Host/CMDPelionInterface.h"
@@ -62,9 +63,9 @@ public:
     // Alerts the user if a plug-in hangs. May wait for the end of a block, so do not hold locks that a real-time thread
     // needs.
     void watchPlugIns();
-    // Posts audioEngineResetNotification if the CPU is overloaded: repeatedly within `overloadsWithin` microseconds.
-    void watchOverload();
-    uint64_t overloadsWithin = 10'000'000;
+    // Posts audioEngineResetNotification if the CPU was overloaded three times within ten seconds. `now` is the time in
+    // microseconds.
+    void watchOverload(uint64_t now);
 
     // The active driver for this side; -1: none.
     int activeDriver(AudioSide side) const;
@@ -97,12 +98,11 @@ private:
     bool m_requestsBlock = false;
     bool m_hasNewDevices = false;
     bool m_hasNews = false;  // there are changes to report to the client
-    int m_numOverloads = 0;
+    std::vector<uint64_t> m_overloads;  // when they came, in microseconds
 
     std::array<uint32_t, 2> m_channels {};  // channel counts when the engine started, by AudioSide
     Long m_numStarts = 0;                   // the engine's count of starts at the last check
-    uint64_t m_lastSound = 0;  // microseconds
-    uint64_t m_firstOverload = 0;
+    uint64_t m_lastSound = 0;               // microseconds
     uint64_t m_lastCheck = 0;
     int m_numHangs = 0;  // consecutive checks that found a hanging plug-in
 };

@@ -2,7 +2,6 @@
 #include <gmock/gmock.h>
 
 #include <cmath>
-#include <thread>
 
 #include "kxaudioengine/Engine/Host/Selectors.h"
 #include "kxaudioengine/tests/EngineHost.h"
@@ -15,6 +14,7 @@
 #include "pelionpro/core/PnRuntime.h"
 #include "pelionpro/core/Project/PnDocument.h"
 #include "pelionpro/core/Strips/PnStrip.h"
+#include "platform/base/Clock.h"
 #include "platform/base/Notices.h"
 #include "platform/testing/Eventually.h"
 #include "platform/testing/Sound.h"
@@ -27,6 +27,8 @@ namespace {
 using testing::Each;
 using testing::ElementsAre;
 using testing::FloatNear;
+
+constexpr uint64_t tenSeconds = 10'000'000;
 
 class Devices : public testing::Test {
 protected:
@@ -98,8 +100,6 @@ TEST_F(Devices, threeOverloadsInARowAreToldEachTime)
 TEST_F(Devices, rareOverloadsAreNotTold)
 {
     begin("Stage Box", "None");
-    auto& within = PnRuntime::shared().audio.overloadsWithin;
-    const uint64_t before = std::exchange(within, 200'000);
     int numTold = 0;
     const notices::Listener listener(
         [&](const Notice& notice) { numTold += notice.name == audioEngineResetNotification; });
@@ -107,11 +107,27 @@ TEST_F(Devices, rareOverloadsAreNotTold)
         for (int i = 0; i < overloads; ++i)
             CMDPelionInterface::MDalmmess(kAlmOverload);
         idle();
-        std::this_thread::sleep_for(std::chrono::microseconds(within + 1));
-        idle();
+        PnRuntime::shared().audio.watchOverload(microsecondsNow() + tenSeconds + 1);
     }
-    within = before;
     EXPECT_EQ(numTold, 0);
+}
+
+TEST_F(Devices, overloadsAreToldOnceTheLastThreeCameWithinTenSeconds)
+{
+    begin("Stage Box", "None");
+    int numTold = 0;
+    const notices::Listener listener(
+        [&](const Notice& notice) { numTold += notice.name == audioEngineResetNotification; });
+    CMDPelionInterface::MDalmmess(kAlmOverload);
+    const uint64_t first = microsecondsNow();
+    EXPECT_TRUE(eventually([&] { return microsecondsNow() > first; }));
+    CMDPelionInterface::MDalmmess(kAlmOverload);
+    PnRuntime::shared().audio.watchOverload(first + tenSeconds + 1);  // the second one still counts
+    for (const int expected : {0, 1}) {
+        CMDPelionInterface::MDalmmess(kAlmOverload);
+        idle();
+        EXPECT_EQ(numTold, expected);
+    }
 }
 
 TEST_F(Devices, areFollowedWhileAMessageAboutAnOverloadIsOpen)
