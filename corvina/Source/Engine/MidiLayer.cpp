@@ -53,12 +53,12 @@ void MidiLayer::start()
         .isUpToDate = [this](bool haveChanged) { scriptsAreUpToDate(haveChanged); },
     });
     m_scripts = scripts;
-    m_listening = m_ports.listen([this, scripts = scripts.get()](const std::vector<MidiPort>& ports) {
-        followPorts(ports);
+    m_listening = m_ports.listen([this, scripts = scripts.get()](const auto&) {
+        followPorts();
         scripts->portsDidChange();
     });
     m_knownPorts = m_ports.ports();
-    followPorts(m_knownPorts);
+    followPorts();
     m_ports.setReceiver([this](const MidiPacket& packet) { receive(packet); });
     scripts->portsDidChange();
     m_areScriptsReady.wait();
@@ -340,8 +340,11 @@ void MidiLayer::serverComes()
 }
 
 // Done here and not on the main thread, which may be busy: notes would hang.
-void MidiLayer::followPorts(const std::vector<MidiPort>& ports)
+void MidiLayer::followPorts()
 {
+    // Reads the ports under the lock, so that the last call has the latest ones.
+    const std::lock_guard lock(m_following);
+    const auto ports = m_ports.ports();
     m_inputs.addPorts(ports.size());
     for (const auto& port : ports) {
         const auto source = m_inputs.at(port.number + 1);

@@ -9,6 +9,7 @@
 #include <atomic>
 #include <functional>
 #include <memory>
+#include <mutex>
 #include <optional>
 #include <vector>
 
@@ -106,7 +107,7 @@ private:
     // ---- Any thread, not real-time safe
 
     void end(MidiInput& source);
-    void followPorts(const std::vector<MidiPort>& ports);
+    void followPorts();
     void noteReplacement(const MidiInput& device);
 
     // ---- Threads of the scripts
@@ -126,6 +127,7 @@ private:
     MidiPorts m_ports;
     ClockFollower m_clockFollower;
     std::shared_ptr<void> m_listening;
+    std::mutex m_following;              // held by followPorts()
     std::vector<MidiPort> m_knownPorts;  // as last announced on the main thread
     MainThreadTimer m_loopTimer {std::chrono::milliseconds(500), [this] {
                                      announceLoops();
