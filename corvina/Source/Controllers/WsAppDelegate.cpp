@@ -44,7 +44,6 @@
 #include "platform/base/Log.h"
 #include "platform/jack/JackClient.h"
 #include "platform/model/application/UserSettings.h"
-#include "platform/ui/Alert.h"
 
 namespace {
 
@@ -92,8 +91,13 @@ bool isAtRest()
 }  // namespace
 
 WsAppDelegate::WsAppDelegate(WsDocumentController& documents)
-    : m_documents(documents), m_timeAsleep(microsecondsAsleep())
+    : m_documents(documents),
+      m_timeAsleep(microsecondsAsleep()),
+      m_missingInputAlert(Alert::Warning, tr("MIDI Input no longer available"),
+          tr("A MIDI Input used by this concert is no longer available. If this is not intended, please check all USB "
+             "and MIDI devices and cables to make sure they are connected and working."))
 {
+    m_missingInputAlert.setDontWarnDefaultsKey("dontWarnAgain_MIDIInputLost", Alert::Default);
     g_shared = this;
     registerValueTransformers();
 }
@@ -394,16 +398,6 @@ bool hears(const WsDocument& document, WsMIDIPortReference port)
         && (concert->programChangePort() == port || (concert->followMIDITempo() && includes(concert->midiClockPort())));
 }
 
-// Always the same object, so that close() finds the window.
-Alert& missingInputAlert()
-{
-    static Alert alert(Alert::Warning, WsAppDelegate::tr("MIDI Input no longer available"),
-        WsAppDelegate::tr("A MIDI Input used by this concert is no longer available. If this is not intended, please "
-                          "check all USB and MIDI devices and cables to make sure they are connected and working."));
-    alert.setDontWarnDefaultsKey("dontWarnAgain_MIDIInputLost", Alert::Default);
-    return alert;
-}
-
 }  // namespace
 
 // Unplugging a device can remove several ports.
@@ -427,13 +421,13 @@ void WsAppDelegate::midiObjectRemovedWarning()
         if (self)
             self->m_missingPorts.clear();
     };
-    showStageMessage(missingInputAlert(), end, InFullScreen::EndsIt);
+    showStageMessage(m_missingInputAlert, end, InFullScreen::EndsIt);
 }
 
 void WsAppDelegate::closeWarningOfReturnedInputs()
 {
     if (std::ranges::none_of(m_missingPorts, WsMIDIPortIsOffline))
-        missingInputAlert().close();
+        m_missingInputAlert.close();
 }
 
 void WsAppDelegate::settingsNotSavedWarning()

@@ -15,6 +15,7 @@
 #include "platform/midi/WsMIDIPortReference.h"
 #include "platform/model/application/DelayedCalls.h"
 #include "platform/model/observing/NotificationCenter.h"
+#include "platform/ui/Alert.h"
 
 class AudioDevices;
 class JackClient;
@@ -100,4 +101,5 @@ private:
     DelayedCalls m_delayed;
     QList<WsMIDIPortReference> m_removedPorts;  // the user still has to be warned about these
     QList<WsMIDIPortReference> m_missingPorts;  // the warning on the screen is about these
+    Alert m_missingInputAlert;
 };
