@@ -150,6 +150,16 @@ TEST_F(BrowserTest, followsWhatAFileManagerDoesInTheFoldersThatShow)
     EXPECT_TRUE(eventually([&] { return browser.columnCount() > 1 && titlesIn(browser, 1) == "Felt Soft"; }));
 }
 
+TEST_F(BrowserTest, keepsTheSelectedOneOfTwoFilesWithTheSameNameWhenAnotherFileIsAdded)
+{
+    write({"factory/Pad.cst", "user/Pad.cst"});
+    controller->reload("all");
+    browser.selectRow(1, 0);
+    write({"user/A.cst"});
+    EXPECT_TRUE(eventually([&] { return titlesIn(browser, 0) == "A Pad Pad"; }));
+    EXPECT_EQ(browser.selectedRow(0), 2);
+}
+
 TEST_F(BrowserTest, runsTheActionOfTheRowThatStaysSelected)
 {
     UserSettings::standard().setValue(0.3, "browserKeyboardDelay");
