@@ -26,15 +26,9 @@ namespace {
 
 PlugInCatalogue& catalogue() { return PnRuntime::shared().catalogue; }
 
-PlugInSlot* find(PNDOCUMENT document, int32_t instance, int32_t slot)
-{
-    const Strip* strip = document ? document->find(instance) : nullptr;
-    return strip && slot >= 0 && slot < kPnNumSlots ? strip->slots[size_t(slot)].get() : nullptr;
-}
-
 CPlugIn* findLoaded(PNDOCUMENT document, int32_t instance, int32_t slot)
 {
-    const PlugInSlot* found = find(document, instance, slot);
+    const PlugInSlot* found = slotAt(document, instance, slot);
     return found ? found->plugIn() : nullptr;
 }
 
@@ -63,7 +57,7 @@ bool PnPlugInIsOffered(int32_t index)
 
 std::optional<PnInsert> PnInsertGet(PNDOCUMENT document, int32_t instance, int32_t slot)
 {
-    const PlugInSlot* found = find(document, instance, slot);
+    const PlugInSlot* found = slotAt(document, instance, slot);
     if (!found)
         return std::nullopt;
     return PnInsert { catalogue().find(found->identity()), found->identity().name, found->plugIn() != nullptr,
@@ -94,7 +88,7 @@ bool PnInsertSet(PNDOCUMENT document, int32_t instance, int32_t slot, int32_t pl
 
 bool PnInsertSetConfiguration(PNDOCUMENT document, int32_t instance, int32_t slot, int32_t configuration)
 {
-    const PlugInSlot* found = find(document, instance, slot);
+    const PlugInSlot* found = slotAt(document, instance, slot);
     if (!found)
         return false;
     PlugInData data = found->data();
@@ -104,7 +98,7 @@ bool PnInsertSetConfiguration(PNDOCUMENT document, int32_t instance, int32_t slo
 
 std::vector<uint8_t> PnInsertGetData(PNDOCUMENT document, int32_t instance, int32_t slot)
 {
-    const PlugInSlot* found = find(document, instance, slot);
+    const PlugInSlot* found = slotAt(document, instance, slot);
     return found ? writePlugInSetting(found->data()) : std::vector<uint8_t>();
 }
 
@@ -134,7 +128,7 @@ std::optional<std::vector<PnSlotMove>> PnInsertPlanMove(
     if (from)
         moves.push_back({*from, to});
     for (PnSlot at = to; at.slot < std::min<int32_t>(slotCount, kPnNumSlots); ++at.slot) {
-        if (at == from || !find(document, at.instance, at.slot))
+        if (at == from || !slotAt(document, at.instance, at.slot))
             return moves;
         if (target->isInstrument() && at.slot == 0)
             break;
@@ -147,9 +141,9 @@ void PnInsertRearrange(PNDOCUMENT document, std::span<const PnSlotMove> moves)
 {
     const auto isPossible = [&](const PnSlotMove& move) {
         const bool isVacated = std::ranges::find(moves, move.to, &PnSlotMove::from) != moves.end();
-        return find(document, move.from.instance, move.from.slot) && document->find(move.to.instance)
+        return slotAt(document, move.from.instance, move.from.slot) && document->find(move.to.instance)
             && move.to.slot >= 0 && move.to.slot < kPnNumSlots
-            && (isVacated || !find(document, move.to.instance, move.to.slot));
+            && (isVacated || !slotAt(document, move.to.instance, move.to.slot));
     };
     if (!moves.empty() && satisfied(std::ranges::all_of(moves, isPossible), "each move is possible"))
         document->rearrange(moves);
@@ -159,7 +153,7 @@ namespace {
 
 bool mayGo(PNDOCUMENT document, PnSlot from, PnSlot to)
 {
-    if (!find(document, from.instance, from.slot) || !document->find(to.instance) || to.slot < 0
+    if (!slotAt(document, from.instance, from.slot) || !document->find(to.instance) || to.slot < 0
         || to.slot >= kPnNumSlots)
         return false;
     const auto isForInstrument = [&](PnSlot at) { return document->find(at.instance)->isInstrument() && at.slot == 0; };
@@ -187,7 +181,7 @@ bool PnInsertCopy(PNDOCUMENT document, PnSlot from, PnSlot to, bool replaces)
 {
     if (!mayGo(document, from, to))
         return false;
-    auto data = find(document, from.instance, from.slot)->data();
+    auto data = slotAt(document, from.instance, from.slot)->data();
     const bool isBypassed = document->find(from.instance)->isBypassed(size_t(from.slot));
     if (!makeRoom(document, std::nullopt, to, replaces))
         return false;
@@ -267,7 +261,7 @@ void tellOfSetting(const PnProject* project, int32_t instance, int32_t slot)
 std::vector<std::string> factoryPaths(PNDOCUMENT document, int32_t instance, int32_t slot)
 {
     std::vector<std::string> paths;
-    const PlugInSlot* found = find(document, instance, slot);
+    const PlugInSlot* found = slotAt(document, instance, slot);
     const auto extension = found ? "." + PnPlugInSettingExtension(catalogue().find(found->identity())) : "";
     for (int32_t index = 0, count = PnPlugInFactoryCount(document, instance, slot); index < count; ++index) {
         paths.push_back(PnPlugInFactoryName(document, instance, slot, index) + extension);
@@ -296,7 +290,7 @@ std::string PnPlugInSettingExtension(int32_t plugIn)
 
 int32_t PnPlugInLoadFile(PNDOCUMENT document, int32_t instance, int32_t slot, const std::string& path)
 {
-    PlugInSlot* found = find(document, instance, slot);
+    PlugInSlot* found = slotAt(document, instance, slot);
     if (!found || !found->plugIn())
         return kNoPlugIn;
     const auto presets = factoryPaths(document, instance, slot);
@@ -330,7 +324,7 @@ int32_t PnPlugInLoadFile(PNDOCUMENT document, int32_t instance, int32_t slot, co
 
 int32_t PnPlugInSaveFile(PNDOCUMENT document, int32_t instance, int32_t slot, const std::string& path)
 {
-    PlugInSlot* found = find(document, instance, slot);
+    PlugInSlot* found = slotAt(document, instance, slot);
     if (!found)
         return kNoPlugIn;
     if (replaceFile(path, writePlugInSetting(found->data())))
@@ -341,7 +335,7 @@ int32_t PnPlugInSaveFile(PNDOCUMENT document, int32_t instance, int32_t slot, co
 
 bool PnPlugInRestoreSetting(PNDOCUMENT document, int32_t instance, int32_t slot, std::span<const uint8_t> data)
 {
-    PlugInSlot* found = find(document, instance, slot);
+    PlugInSlot* found = slotAt(document, instance, slot);
     const auto setting = readPlugInSetting(data);
     if (!found || !setting)
         return false;
@@ -352,14 +346,14 @@ bool PnPlugInRestoreSetting(PNDOCUMENT document, int32_t instance, int32_t slot,
 
 std::string PnPlugInSettingPath(PNDOCUMENT document, int32_t instance, int32_t slot)
 {
-    const PlugInSlot* found = find(document, instance, slot);
+    const PlugInSlot* found = slotAt(document, instance, slot);
     return found ? found->identity().settingPath : std::string();
 }
 
 std::vector<std::string> PnPlugInSettingPaths(PNDOCUMENT document, int32_t instance, int32_t slot)
 {
     std::vector<std::string> paths;
-    const PlugInSlot* found = find(document, instance, slot);
+    const PlugInSlot* found = slotAt(document, instance, slot);
     if (!found)
         return paths;
     const int32_t plugIn = catalogue().find(found->identity());
@@ -401,7 +395,7 @@ bool PnPlugInFactorySelect(PNDOCUMENT document, int32_t instance, int32_t slot, 
     const bool exists = index >= 0 && index < std::ssize(presets);
     if (!exists || findLoaded(document, instance, slot)->SetProgram(index) != 0)
         return false;
-    find(document, instance, slot)->setSettingPath(presets[size_t(index)]);
+    slotAt(document, instance, slot)->setSettingPath(presets[size_t(index)]);
     tellOfSetting(document, instance, slot);
     return true;
 }
@@ -409,7 +403,7 @@ bool PnPlugInFactorySelect(PNDOCUMENT document, int32_t instance, int32_t slot, 
 std::vector<std::string> PnPlugInUsedFiles(PNDOCUMENT document, int32_t instance, int32_t slot)
 {
     std::vector<std::string> paths;
-    PlugInSlot* found = find(document, instance, slot);
+    PlugInSlot* found = slotAt(document, instance, slot);
     if (!found || !found->plugIn())
         return paths;
     if (const auto instrument = found->instrumentPath(); !instrument.empty())

@@ -18,12 +18,6 @@ namespace {
 
 constexpr const char* kInstrumentExtension = ".ovt";
 
-PlugInSlot* slotAt(PNDOCUMENT document, int32_t instance, int32_t slot)
-{
-    const Strip* strip = document ? document->find(instance) : nullptr;
-    return strip && slot >= 0 && slot < kPnNumSlots ? strip->slots[size_t(slot)].get() : nullptr;
-}
-
 path supportFolder(Domain domain) { return applicationSupportFolder(domain) / "Pelion"; }
 
 path instrumentFolder(const path& support, const PnPlugInRecord& sampler)

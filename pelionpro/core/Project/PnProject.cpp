@@ -179,6 +179,12 @@ Strip* PnProject::find(int32_t instance) const
     return found == m_strips.end() ? nullptr : found->second.get();
 }
 
+PlugInSlot* pelion::slotAt(PNDOCUMENT document, int32_t instance, int32_t slot)
+{
+    const Strip* strip = document ? document->find(instance) : nullptr;
+    return strip && slot >= 0 && slot < kPnNumSlots ? strip->slots[size_t(slot)].get() : nullptr;
+}
+
 LiveStrip* PnProject::live(int32_t instance) const
 {
     const auto type = size_t(PnTypeOfInstance(instance));

@@ -176,3 +176,10 @@ private:
     std::array<std::array<std::atomic<pelion::LiveStrip*>, kMostStrips>, kPnNumStripTypes> m_live {};
     std::vector<std::unique_ptr<pelion::LiveStrip>> m_liveStrips;
 };
+
+namespace pelion {
+
+// Returns null if there is no such strip or slot, or the slot is empty. The document may be null, too.
+PlugInSlot* slotAt(PNDOCUMENT document, int32_t instance, int32_t slot);
+
+}  // namespace pelion
