@@ -8,6 +8,7 @@
 #include "frameworks/KxDSP/ChannelEQ.h"
 #include "frameworks/KxDSP/KxDSPEditor.h"
 #include "kxaudioengine/Engine/Host/HostText.h"
+#include "kxaudioengine/Engine/Host/PlugInSettings.h"
 #include "kxaudioengine/Engine/PlugIns/MDMultiMonoPlug.h"
 #include "kxaudioengine/tests/EngineHost.h"
 #include "platform/testing/Benchmark.h"
@@ -49,12 +50,6 @@ protected:
         Long value = 0;
         ASSERT_EQ(eq.GetControlValueFromString(short(control), text, value), 0) << text;
         eq.SetControlValue(short(control), value);
-    }
-    static std::vector<uint8_t> settingsOf(MDPlug& plug)
-    {
-        std::vector<uint8_t> settings(size_t(plug.GetSettings(nullptr)));
-        plug.GetSettings(settings.data());
-        return settings;
     }
     // By channel slot.
     static std::vector<Samples> play(MDPlug& plug, std::vector<Samples> input)

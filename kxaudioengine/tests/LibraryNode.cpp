@@ -6,6 +6,7 @@
 #include "frameworks/KxDSP/SettingsFiles.h"
 #include "frameworks/KxPlugInGUI/ImageStore.h"
 #include "kxaudioengine/Engine/Host/CMDConfiguration.h"
+#include "kxaudioengine/Engine/Host/PlugInSettings.h"
 #include "kxaudioengine/Engine/PlugIns/MDMultiMonoPlug.h"
 #include "kxaudioengine/Engine/PlugIns/MDPlugTovel.h"
 #include "kxfiles/Source/CFileRef.h"
@@ -107,10 +108,7 @@ TEST_F(LibraryNode, findsTheFilesThatItsSettingsName)
     EXPECT_EQ(namesIn(*own, settings), files);
     EXPECT_EQ(namesIn(*surround, settings), files);
     EXPECT_THAT(namesIn(*own, { settings.begin(), settings.end() - 1 }), testing::IsEmpty()) << "damaged";
-
-    std::vector<uint8_t> ofSurround(size_t(surround->GetSettings(nullptr)));
-    surround->GetSettings(ofSurround.data());
-    EXPECT_THAT(namesIn(*surround, ofSurround), testing::IsEmpty());
+    EXPECT_THAT(namesIn(*surround, settingsOf(*surround)), testing::IsEmpty());
 }
 
 TEST_F(LibraryNode, rendersItsGraphicAgainOnlyAfterAChange)

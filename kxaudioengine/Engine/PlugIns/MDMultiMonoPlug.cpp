@@ -7,6 +7,7 @@
 #include "frameworks/KxDSP/KxDSPEditor.h"
 #include "kxaudioengine/Engine/Host/CMDNodeInterface.h"
 #include "kxaudioengine/Engine/Host/HostText.h"
+#include "kxaudioengine/Engine/Host/PlugInSettings.h"
 #include "kxaudioengine/Engine/MD.h"
 #include "kxaudioengine/Engine/Playing/MDDelayLine.h"
 #include "platform/base/Bytes.h"
@@ -42,13 +43,7 @@ std::optional<Long> configurationFor(MDPlug& plug, TAudioBusFormat format)
     return std::nullopt;
 }
 
-std::vector<uint8_t> settingsOf(MDPlug* plug)
-{
-    std::vector<uint8_t> settings(size_t(plug ? std::max(plug->GetSettings(nullptr), 0) : 0));
-    if (!settings.empty())
-        plug->GetSettings(settings.data());
-    return settings;
-}
+std::vector<uint8_t> settingsOf(MDPlug* plug) { return plug ? settingsOf(*plug) : std::vector<uint8_t>(); }
 
 // Plug-ins may read as many bytes as their own settings have before they check the size.
 Long applySettings(MDPlug& plug, std::span<const uint8_t> settings, Long mode = 0)

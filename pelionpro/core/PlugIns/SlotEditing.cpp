@@ -9,6 +9,7 @@
 #include "frameworks/KxDSP/KxDSPEditor.h"
 #include "kxaudioengine/Engine/Host/CPlugIn.h"
 #include "kxaudioengine/Engine/Host/HostText.h"
+#include "kxaudioengine/Engine/Host/PlugInSettings.h"
 #include "pelionpro/core/PlugIns/Lv2Node.h"
 #include "pelionpro/core/PnRuntime.h"
 #include "pelionpro/core/Project/PnProject.h"
@@ -115,18 +116,6 @@ void SlotEditing::closeEditor()
     if (std::exchange(m_editor, nullptr) && !std::exchange(m_plainEditor, nullptr))
         m_plugIn.CloseEditor();
 }
-
-namespace {
-
-std::vector<uint8_t> settingsOf(CPlugIn& plugIn)
-{
-    std::vector<uint8_t> settings(size_t(std::max(plugIn.GetSettings(nullptr), 0)));
-    if (!settings.empty())
-        plugIn.GetSettings(settings.data());
-    return settings;
-}
-
-}  // namespace
 
 bool SlotEditing::openWindow(uintptr_t parent, std::function<void(int width, int height)> resize)
 {

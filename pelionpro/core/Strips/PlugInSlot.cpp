@@ -5,6 +5,7 @@
 
 #include "frameworks/KxDSP/KxDSPDataSources.h"
 #include "kxaudioengine/Engine/Host/CDriver.h"
+#include "kxaudioengine/Engine/Host/PlugInSettings.h"
 #include "kxaudioengine/Engine/PlugIns/MDPlugTovel.h"
 #include "kxaudioengine/Sampler/MDSampler.h"
 #include "pelionpro/core/PlugIns/SlotEditing.h"
@@ -126,9 +127,7 @@ PlugInSlot::Sound PlugInSlot::soundNow() const
 {
     CPlugIn& node = *plugIn();
     Sound sound;
-    sound.settings.resize(size_t(std::max(node.GetSettings(nullptr), 0)));
-    if (!sound.settings.empty())
-        node.GetSettings(sound.settings.data());
+    sound.settings = settingsOf(node);
     for (Long control = 1; sound.settings.empty() && control <= node.PlugInfo(kInfoControlCount); ++control)
         sound.values.push_back(node.GetControlValue(short(control)));
     return sound;

@@ -6,6 +6,7 @@
 #include "frameworks/KxAudioUnitSupport/PlugInWorld.h"
 #include "frameworks/KxAudioUnitSupport/tests/TestBundles.h"
 #include "kxaudioengine/Engine/Host/HostText.h"
+#include "kxaudioengine/Engine/Host/PlugInSettings.h"
 #include "kxfiles/Source/CFileRef.h"
 #include "pelionpro/core/PlugIns/Lv2Node.h"
 #include "pelionpro/core/PlugIns/Lv2PlugIns.h"
@@ -83,12 +84,6 @@ struct Lv2Nodes : testing::Test {
             node.Process(&inputs, &outputs, Long(start + done), Long(frames), 0, nullptr, kDeviceLevel);
         }
         return output;
-    }
-    static std::vector<uint8_t> settingsOf(Lv2Node& node)
-    {
-        std::vector<uint8_t> settings(size_t(node.GetSettings(nullptr)));
-        node.GetSettings(settings.data());
-        return settings;
     }
 
     // Of one of testplugins.cpp.

@@ -11,6 +11,7 @@
 #include <random>
 #include <thread>
 
+#include "kxaudioengine/Engine/Host/PlugInSettings.h"
 #include "pelionpro/core/PlugIns/Lv2Node.h"
 #include "pelionpro/core/PlugIns/Lv2PlugIns.h"
 #include "platform/base/Clock.h"
@@ -21,13 +22,6 @@ namespace {
 
 constexpr Long kRate = 48000;
 constexpr Long kBlock = 256;
-
-std::vector<uint8_t> settingsOf(Lv2Node& node)
-{
-    std::vector<uint8_t> settings(size_t(node.GetSettings(nullptr)));
-    node.GetSettings(settings.data());
-    return settings;
-}
 
 std::unique_ptr<Lv2Node> makeNode(const std::shared_ptr<const Lv2PlugIn>& plugIn)
 {
