@@ -9,6 +9,7 @@
 #include "kxfiles/Source/CFileUtilDesktop.h"
 #include "kxfiles/Source/FileAttributes.h"
 #include "kxfiles/tests/XStream/Streams.h"
+#include "platform/testing/EnvironmentVariable.h"
 #include "platform/testing/Slowness.h"
 
 using bytes::fourCC;
@@ -23,22 +24,6 @@ using Names = std::set<std::string>;
 // The temporary folder is the home folder too.
 class MovingAndFinding : public testing::Test {
 protected:
-    void SetUp() override
-    {
-        setVariable("HOME", folder.path());
-        setVariable("XDG_DATA_HOME", folder.path() / "data");
-    }
-    void TearDown() override
-    {
-        for (const auto& [name, value] : oldVariables)
-            value ? setenv(name, value->c_str(), 1) : unsetenv(name);
-    }
-    void setVariable(const char* name, const std::string& value)
-    {
-        oldVariables.emplace_back(name, getenv(name) ? std::optional<std::string>(getenv(name)) : std::nullopt);
-        setenv(name, value.c_str(), 1);
-    }
-
     CFileRef at(const std::string& name) const { return CFileRef((folder.path() / name).c_str()); }
     std::string read(const std::string& name) const { return contentsOf(folder.path() / name); }
     void make(const Names& names) const
@@ -56,7 +41,8 @@ protected:
     }
 
     TemporaryFolder folder;
-    std::vector<std::pair<const char*, std::optional<std::string>>> oldVariables;
+    const EnvironmentVariable home {"HOME", folder.path()};
+    const EnvironmentVariable dataHome {"XDG_DATA_HOME", folder.path() / "data"};
 };
 
 TEST_F(MovingAndFinding, movingAndRenamingNeverWriteOver)
@@ -157,7 +143,7 @@ TEST_F(MovingAndFinding, theFileManagerGetsTheItemAsOneWord)
 {
     make({"a, $(b).aif"});
     fs::permissions(folder.write("bin/dbus-send", "#!/bin/sh\necho \"$7\" >\"$HOME/asked\"\n"), fs::perms::owner_all);
-    setVariable("PATH", folder.path() / "bin");
+    const EnvironmentVariable tools("PATH", folder.path() / "bin");
     EXPECT_EQ(CFileUtilShowInFinder(at("a, $(b).aif")), kFileOk);
     EXPECT_EQ(read("asked"), "array:string:file://" + folder.path().string() + "/a%2C%20%24%28b%29.aif\n");
     fs::remove(folder.path() / "bin/dbus-send");
@@ -239,7 +225,7 @@ TEST_F(MovingAndFinding, missingFilesAreFoundByNameOrPath)
 
 TEST_F(MovingAndFinding, theFamilysFoldersAreFound)
 {
-    setVariable("XDG_DATA_DIRS", folder.path() / "machine");
+    const EnvironmentVariable dataOfAll("XDG_DATA_DIRS", folder.path() / "machine");
     make({"data/Loops/x", "data/Quillon/Loops/x", "machine/Pelion/Loops/x", "machine/Quillon/Loops/x", "Korvan/Loops/x",
         "Loops/x", "Korvan/Sounds/x"});
     const struct {
@@ -265,7 +251,7 @@ TEST_F(MovingAndFinding, theFamilysFoldersAreFound)
 
 TEST_F(MovingAndFinding, aMissingFileIsResolvedAndThenItsNeighbours)
 {
-    setVariable("XDG_DATA_DIRS", folder.path() / "machine");
+    const EnvironmentVariable dataOfAll("XDG_DATA_DIRS", folder.path() / "machine");
     make({"data/Pelion/Drums/New/kick.aif", "data/Pelion/Drums/New/snare.aif", "machine/Korvan/Drums/hat.aif"});
     const auto resolved = [this](const std::string& name, const char* folderName) {
         auto file = at(name);

@@ -6,6 +6,7 @@
 #include <QString>
 
 #include "platform/model/application/UserSettings.h"
+#include "platform/testing/EnvironmentVariable.h"
 #include "platform/testing/TemporaryFolder.h"
 
 inline namespace loopbrowser_testing {
@@ -14,18 +15,11 @@ class OwnHome {
 public:
     OwnHome()
     {
-        for (const auto& [variable, name] : places) {
+        for (const char* name : {"home", "data", "config", "machine"})
             std::filesystem::create_directories(m_folder.path() / name);
-            qputenv(variable, (m_folder.path() / name).c_str());
-        }
         forgetSettings();
     }
-    ~OwnHome()
-    {
-        for (const auto& [variable, name] : places)
-            qunsetenv(variable);
-        forgetSettings();
-    }
+    ~OwnHome() { forgetSettings(); }
 
     QString user() const { return path("data"); }        // what the programs of this user share
     QString machine() const { return path("machine"); }  // and those of all users
@@ -41,9 +35,6 @@ public:
     }
 
 private:
-    static constexpr std::pair<const char*, const char*> places[] {
-        {"HOME", "home"}, {"XDG_DATA_HOME", "data"}, {"XDG_CONFIG_HOME", "config"}, {"XDG_DATA_DIRS", "machine"}};
-
     static void forgetSettings()
     {
         for (const auto& key : settings().keysWithPrefix({}))
@@ -52,6 +43,10 @@ private:
     QString path(const char* name) const { return QString::fromStdString((m_folder.path() / name).string()); }
 
     const TemporaryFolder m_folder;
+    const EnvironmentVariable m_home {"HOME", m_folder.path() / "home"};
+    const EnvironmentVariable m_data {"XDG_DATA_HOME", m_folder.path() / "data"};
+    const EnvironmentVariable m_config {"XDG_CONFIG_HOME", m_folder.path() / "config"};
+    const EnvironmentVariable m_machine {"XDG_DATA_DIRS", m_folder.path() / "machine"};
 };
 
 }  // namespace loopbrowser_testing

@@ -22,6 +22,7 @@
 #include "platform/model/application/UserSettings.h"
 #include "platform/model/files/FileContents.h"
 #include "platform/testing/AlertAnswer.h"
+#include "platform/testing/EnvironmentVariable.h"
 #include "platform/testing/Eventually.h"
 #include "platform/testing/FileSizeLimit.h"
 #include "platform/testing/TemporaryFolder.h"
@@ -35,7 +36,6 @@ struct Autosaving : testing::Test {
     {
         registerClasses();
         documents.setTemplatePath(keyboardTemplate());
-        qputenv("XDG_DATA_HOME", folder.path().c_str());
         UserSettings::standard().setValue(0.05, "autosavingDelay");
     }
     ~Autosaving() override
@@ -103,6 +103,7 @@ struct Autosaving : testing::Test {
     }
 
     const TemporaryFolder folder;
+    const EnvironmentVariable dataHome {"XDG_DATA_HOME", folder.path()};
     const QString path = QString::fromStdString((folder.path() / "Live.concert").string());
     WsDocumentController documents;
 };

@@ -14,6 +14,7 @@
 #include "corvina/tests/Controllers/ChooseTemplate.h"
 #include "pelionpro/core/PnRuntime.h"
 #include "platform/model/application/EngineServices.h"
+#include "platform/testing/EnvironmentVariable.h"
 #include "platform/testing/Eventually.h"
 #include "platform/testing/JackServer.h"
 #include "platform/testing/Sound.h"
@@ -26,9 +27,7 @@ struct ConcertSound : testing::Test {
     {
         registerClasses();
         installEngineServices();
-        qputenv("JACK_DEFAULT_SERVER", server.name().c_str());
     }
-    ~ConcertSound() override { qunsetenv("JACK_DEFAULT_SERVER"); }
 
     // What a recorder hears while a player repeats an A.
     Sound play(const char* name) const
@@ -45,6 +44,7 @@ struct ConcertSound : testing::Test {
     const TemporaryFolder folder;
     const QString path = QString::fromStdString((folder.path() / "Live.concert").string());
     JackServer server;
+    const EnvironmentVariable defaultServer {"JACK_DEFAULT_SERVER", server.name()};
 };
 
 TEST_F(ConcertSound, isTheSameWhenTheProgramHasBeenQuit)

@@ -36,6 +36,7 @@
 #include "platform/testing/AlertAnswer.h"
 #include "platform/testing/Benchmark.h"
 #include "platform/testing/Command.h"
+#include "platform/testing/EnvironmentVariable.h"
 #include "platform/testing/Eventually.h"
 #include "platform/testing/FileSizeLimit.h"
 #include "platform/testing/TemporaryFolder.h"
@@ -65,7 +66,6 @@ struct Concerts : testing::Test {
     {
         registerClasses();
         documents.setTemplatePath(keyboardTemplate());
-        qputenv("XDG_DATA_HOME", folder.path().c_str());
     }
     ~Concerts() override
     {
@@ -95,6 +95,7 @@ struct Concerts : testing::Test {
     }
 
     const TemporaryFolder folder;
+    const EnvironmentVariable dataHome {"XDG_DATA_HOME", folder.path()};
     const QString path = QString::fromStdString((folder.path() / "Live.concert").string());
     WsDocumentController documents;
 };

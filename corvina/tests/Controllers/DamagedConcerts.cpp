@@ -21,6 +21,7 @@
 #include "platform/model/application/UserSettings.h"
 #include "platform/model/observing/NotificationCenter.h"
 #include "platform/testing/AlertAnswer.h"
+#include "platform/testing/EnvironmentVariable.h"
 #include "platform/testing/TemporaryFolder.h"
 
 namespace {
@@ -31,7 +32,6 @@ struct DamagedConcerts : testing::Test {
     {
         registerClasses();
         documents.setTemplatePath(keyboardTemplate());
-        qputenv("XDG_DATA_HOME", folder.path().c_str());
         auto* document = documents.openUntitledDocumentAndDisplay(false, nullptr);
         const auto keyboard = document->hardwareSetup()->keyboardIdentities().first();
         mappingsOf(*document)->addObjectForKey(WsNoParameterMapping::emptyMapping(), keyboard);
@@ -50,6 +50,7 @@ struct DamagedConcerts : testing::Test {
     WsDocument* open() { return documents.openDocumentWithContentsOfURLDisplay(path, false, nullptr); }
 
     const TemporaryFolder folder;
+    const EnvironmentVariable dataHome {"XDG_DATA_HOME", folder.path()};
     const QString path = QString::fromStdString((folder.path() / "Live.concert").string());
     WsDocumentController documents;
 };

@@ -32,6 +32,7 @@
 #include "corvina/tests/Program/RunningProgram.h"
 #include "platform/model/application/EngineServices.h"
 #include "platform/model/fuzz/DamagedPropertyList.h"
+#include "platform/testing/EnvironmentVariable.h"
 
 namespace {
 
@@ -235,13 +236,6 @@ struct DamagedFiles : testing::Test, stage::SoundSystem {
     {
         registerClasses();
         installEngineServices();
-        qputenv("XDG_DATA_HOME", folder.path().c_str());
-        qputenv("JACK_DEFAULT_SERVER", server.name().c_str());
-    }
-    ~DamagedFiles() override
-    {
-        qunsetenv("JACK_DEFAULT_SERVER");
-        qunsetenv("XDG_DATA_HOME");
     }
 
     // Whether a note is heard that has been held all the time or begins now.
@@ -266,6 +260,8 @@ struct DamagedFiles : testing::Test, stage::SoundSystem {
     }
 
     const TemporaryFolder folder;
+    const EnvironmentVariable dataHome {"XDG_DATA_HOME", folder.path()};
+    const EnvironmentVariable defaultServer {"JACK_DEFAULT_SERVER", server.name()};
 };
 
 TEST_F(DamagedFiles, neitherCrashNorStopWhatIsPlayed)

@@ -37,6 +37,7 @@
 #include "platform/model/application/UserSettings.h"
 #include "platform/model/archives/PropertyList.h"
 #include "platform/testing/AlertAnswer.h"
+#include "platform/testing/EnvironmentVariable.h"
 #include "platform/testing/Eventually.h"
 #include "platform/testing/TemporaryFolder.h"
 
@@ -47,7 +48,6 @@ struct Exchange : testing::Test {
     {
         registerClasses();
         documents.setTemplatePath(keyboardTemplate());
-        qputenv("XDG_DATA_HOME", (folder.path() / "data").c_str());
         concert = documents.openUntitledDocumentAndDisplay(true);
     }
     ~Exchange() override
@@ -72,6 +72,7 @@ struct Exchange : testing::Test {
     }
 
     TemporaryFolder folder;
+    const EnvironmentVariable dataHome {"XDG_DATA_HOME", folder.path() / "data"};
     WsDocumentController documents;
     WsDocument* concert = nullptr;
 };

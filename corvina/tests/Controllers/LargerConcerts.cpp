@@ -15,6 +15,7 @@
 #include "platform/model/application/EngineServices.h"
 #include "platform/testing/AlertAnswer.h"
 #include "platform/testing/Benchmark.h"
+#include "platform/testing/EnvironmentVariable.h"
 #include "platform/testing/Screen.h"
 #include "platform/testing/TemporaryFolder.h"
 
@@ -46,10 +47,8 @@ struct LargerConcerts : testing::Test {
     {
         const auto path = QString::fromStdString(folder.path() / "Large.concert");
         const auto templates = QCoreApplication::applicationDirPath() + "/templates";
-        qputenv("LV2_PATH", "/usr/lib/lv2:/usr/local/lib/lv2");
-        const int status = QProcess::execute(templates, {"--large", path, QString::number(numPatches)});
-        qputenv("LV2_PATH", "");
-        EXPECT_EQ(status, 0);
+        const EnvironmentVariable effects("LV2_PATH", "/usr/lib/lv2:/usr/local/lib/lv2");
+        EXPECT_EQ(QProcess::execute(templates, {"--large", path, QString::number(numPatches)}), 0);
         return path;
     }
 

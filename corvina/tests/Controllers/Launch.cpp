@@ -20,6 +20,7 @@
 #include "platform/model/files/FileWrapper.h"
 #include "platform/model/observing/NotificationCenter.h"
 #include "platform/testing/AlertAnswer.h"
+#include "platform/testing/EnvironmentVariable.h"
 #include "platform/testing/Eventually.h"
 #include "platform/testing/Screen.h"
 #include "platform/testing/TemporaryFolder.h"
@@ -32,7 +33,6 @@ struct Launch : testing::Test {
     {
         registerClasses();
         documents.setTemplatePath(keyboardTemplate());
-        qputenv("XDG_DATA_HOME", folder.path().c_str());
     }
     ~Launch() override
     {
@@ -59,6 +59,7 @@ struct Launch : testing::Test {
     }
 
     const TemporaryFolder folder;
+    const EnvironmentVariable dataHome {"XDG_DATA_HOME", folder.path()};
     WsDocumentController documents;
 };
 

@@ -11,6 +11,7 @@
 #include "corvina/tests/Controllers/ChooseTemplate.h"
 #include "platform/base/Log.h"
 #include "platform/model/application/UserSettings.h"
+#include "platform/testing/EnvironmentVariable.h"
 #include "platform/testing/TemporaryFolder.h"
 
 namespace {
@@ -21,20 +22,15 @@ QString textOf(const std::filesystem::path& path) { return QString::fromStdStrin
 struct Preferences : testing::Test {
     Preferences()
     {
-        for (const auto& [variable, name] : places)
-            qputenv(variable, (folder.path() / name).c_str());
         for (const char* name : {"home", "temporary"})
             std::filesystem::create_directories(folder.path() / name);
     }
-    ~Preferences() override
-    {
-        for (const auto& [variable, name] : places)
-            qunsetenv(variable);
-    }
 
-    static constexpr std::pair<const char*, const char*> places[] {
-        {"HOME", "home"}, {"XDG_DATA_HOME", "home/data"}, {"XDG_DATA_DIRS", "machine"}, {"TMPDIR", "temporary"}};
     const TemporaryFolder folder;
+    const EnvironmentVariable home {"HOME", folder.path() / "home"};
+    const EnvironmentVariable dataHome {"XDG_DATA_HOME", folder.path() / "home/data"};
+    const EnvironmentVariable dataOfAll {"XDG_DATA_DIRS", folder.path() / "machine"};
+    const EnvironmentVariable temporary {"TMPDIR", folder.path() / "temporary"};
     UserSettings& settings = UserSettings::standard();
 };
 

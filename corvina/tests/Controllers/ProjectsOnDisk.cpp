@@ -23,6 +23,7 @@
 #include "platform/model/application/UserSettings.h"
 #include "platform/testing/AlertAnswer.h"
 #include "platform/testing/Command.h"
+#include "platform/testing/EnvironmentVariable.h"
 #include "platform/testing/Eventually.h"
 #include "platform/testing/FileSizeLimit.h"
 #include "platform/testing/TemporaryFolder.h"
@@ -36,7 +37,6 @@ struct ProjectsOnDisk : testing::Test {
     {
         registerClasses();
         documents.setTemplatePath(keyboardTemplate());
-        qputenv("XDG_DATA_HOME", (folder.path() / "data").c_str());
         concert = documents.openUntitledDocumentAndDisplay(false);
         concert->setShouldCopyOVTFiles(true);
         concert->setShouldCopyOVTSamples(true);
@@ -62,6 +62,7 @@ struct ProjectsOnDisk : testing::Test {
     }
 
     TemporaryFolder folder;
+    const EnvironmentVariable dataHome {"XDG_DATA_HOME", folder.path() / "data"};
     WsDocumentController documents;
     WsDocument* concert = nullptr;
 };

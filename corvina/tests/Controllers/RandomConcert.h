@@ -43,6 +43,7 @@
 #include "platform/audio/AudioDevices.h"
 #include "platform/base/Folders.h"
 #include "platform/model/application/EngineServices.h"
+#include "platform/testing/EnvironmentVariable.h"
 #include "platform/testing/Screen.h"
 #include "platform/testing/TemporaryFolder.h"
 
@@ -97,7 +98,6 @@ protected:
         registerClasses();
         installEngineServices();
         registerCenteredControllers();
-        qputenv("XDG_DATA_HOME", folder.path().c_str());
         EXPECT_EQ(PnApplicationInit(PnStartup()), 0);
         documents.emplace();
         const auto stageKeys = resourceFolder() / "Corvina Concerts/Keyboards/Stage Keys.concert";
@@ -537,6 +537,7 @@ protected:
     }
 
     const TemporaryFolder folder;
+    const EnvironmentVariable dataHome {"XDG_DATA_HOME", folder.path()};
     AudioDevices devices {nullptr};
     std::optional<WsDocumentController> documents;
     WsDocument* document = nullptr;

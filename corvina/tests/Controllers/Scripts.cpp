@@ -16,18 +16,14 @@
 #include "corvina/tests/Mixer/OpenConcert.h"
 #include "platform/model/application/UserSettings.h"
 #include "platform/testing/AlertAnswer.h"
+#include "platform/testing/EnvironmentVariable.h"
 #include "platform/testing/Eventually.h"
 #include "platform/testing/TemporaryFolder.h"
 
 namespace {
 
 struct Scripts : testing::Test {
-    Scripts() { qputenv("XDG_DATA_HOME", folder.path().c_str()); }
-    ~Scripts() override
-    {
-        UserSettings::standard().remove("allowedScripts");
-        qunsetenv("XDG_DATA_HOME");
-    }
+    ~Scripts() override { UserSettings::standard().remove("allowedScripts"); }
 
     static QString write(const QString& path, const QByteArray& text)
     {
@@ -47,6 +43,7 @@ struct Scripts : testing::Test {
     }
 
     const TemporaryFolder folder;
+    const EnvironmentVariable dataHome {"XDG_DATA_HOME", folder.path()};
 };
 
 TEST_F(Scripts, returnWhatTheirHandlersDoOrWhyTheyFail)

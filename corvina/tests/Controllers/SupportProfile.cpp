@@ -9,6 +9,7 @@
 
 #include "platform/model/application/UserSettings.h"
 #include "platform/testing/Command.h"
+#include "platform/testing/EnvironmentVariable.h"
 #include "platform/testing/TemporaryFolder.h"
 
 namespace {
@@ -49,13 +50,11 @@ TEST(SupportProfile, asksAllToolsAtOnceWhileTheWindowsGoOn)
     };
     meet("df", "top");
     meet("top", "df");
-    const auto paths = qgetenv("PATH");
-    qputenv("PATH", QByteArray::fromStdString(folder.path().string()) + ':' + paths);
+    const EnvironmentVariable tools("PATH", folder.path().string() + ':' + std::getenv("PATH"));
     bool areWindowsAlive = false;
     QTimer::singleShot(0, [&] { areWindowsAlive = true; });
     const auto path = folder.path().string() + "/profile.tgz";
     EXPECT_FALSE(writeSupportProfile(QString::fromStdString(path)));
-    qputenv("PATH", paths);
     EXPECT_TRUE(areWindowsAlive);
     for (const char* file : {"df.txt", "top.txt"})
         EXPECT_EQ(outputOf("tar -xzOf " + path + " --wildcards '*/" + file + "'"), "met\n");

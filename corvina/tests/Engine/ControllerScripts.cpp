@@ -16,6 +16,7 @@
 #include "platform/base/Log.h"
 #include "platform/base/MainThread.h"
 #include "platform/testing/Benchmark.h"
+#include "platform/testing/EnvironmentVariable.h"
 #include "platform/testing/Eventually.h"
 #include "platform/testing/JackServer.h"
 #include "platform/testing/TemporaryFolder.h"
@@ -27,16 +28,8 @@ using testing::HasSubstr;
 using Message = std::vector<uint8_t>;
 
 struct Scripted : testing::Test {
-    Scripted()
-    {
-        qputenv("XDG_DATA_HOME", folder.path().string().c_str());
-        std::filesystem::create_directories(scripts);
-    }
-    ~Scripted() override
-    {
-        WsMIDIShutdown();
-        qunsetenv("XDG_DATA_HOME");
-    }
+    Scripted() { std::filesystem::create_directories(scripts); }
+    ~Scripted() override { WsMIDIShutdown(); }
 
     void write(const char* name, std::string_view text) const { std::ofstream(scripts / name) << text; }
     void writeScript(std::string_view text) const
@@ -93,6 +86,7 @@ struct Scripted : testing::Test {
     }
 
     const TemporaryFolder folder;
+    const EnvironmentVariable dataHome {"XDG_DATA_HOME", folder.path()};
     const std::filesystem::path scripts = folder.path() / "Pelion" / ControllerScripts::folderName;
     const JackServer server;
     ManualMainThread mainThread;

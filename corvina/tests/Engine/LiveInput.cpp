@@ -12,6 +12,7 @@
 #include "platform/base/MainThread.h"
 #include "platform/model/application/EngineServices.h"
 #include "platform/testing/AlertAnswer.h"
+#include "platform/testing/EnvironmentVariable.h"
 #include "platform/testing/Eventually.h"
 #include "platform/testing/JackServer.h"
 
@@ -36,7 +37,6 @@ struct LiveInput : testing::Test {
     {
         registerClasses();
         installEngineServices();
-        qputenv("JACK_DEFAULT_SERVER", server.name().c_str());
         delegate.launch({});
         chooseTemplate(documents);
         concert = documents.currentDocument();
@@ -44,7 +44,6 @@ struct LiveInput : testing::Test {
         desk.emplace(server.name());
         EXPECT_TRUE(isHeard(*desk, *piano, [] {}));
     }
-    ~LiveInput() override { qunsetenv("JACK_DEFAULT_SERVER"); }
 
     bool changesTo(const QString& patch)
     {
@@ -53,6 +52,7 @@ struct LiveInput : testing::Test {
     bool isHolding() const { return concert->corvinaEngine()->partPlayer().isHolding(); }
 
     JackServer server;
+    const EnvironmentVariable defaultServer {"JACK_DEFAULT_SERVER", server.name()};
     WsDocumentController documents;
     WsAppDelegate delegate {documents};
     WsDocument* concert = nullptr;

@@ -18,6 +18,7 @@
 #include "platform/model/application/EngineServices.h"
 #include "platform/testing/AlertAnswer.h"
 #include "platform/testing/Benchmark.h"
+#include "platform/testing/EnvironmentVariable.h"
 #include "platform/testing/Eventually.h"
 #include "platform/testing/JackServer.h"
 
@@ -100,17 +101,12 @@ struct Rig : testing::Test {
     {
         registerClasses();
         installEngineServices();
-        qputenv("JACK_DEFAULT_SERVER", server.name().c_str());
         delegate.launch({});
         chooseTemplate(documents);
         concert = documents.currentDocument();
         patch = concert->currentNode();
     }
-    ~Rig() override
-    {
-        UserSettings::standard().remove("metronomeEnabled");
-        qunsetenv("JACK_DEFAULT_SERVER");
-    }
+    ~Rig() override { UserSettings::standard().remove("metronomeEnabled"); }
 
     static WsMIDIPortReference portNamed(const char* name, bool isSource = false)
     {
@@ -140,6 +136,7 @@ struct Rig : testing::Test {
     WsCorvinaConfiguration& configuration() const { return concert->corvinaEngine()->corvinaConfiguration(); }
 
     JackServer server;
+    const EnvironmentVariable defaultServer {"JACK_DEFAULT_SERVER", server.name()};
     WsDocumentController documents;
     WsAppDelegate delegate {documents};
     WsDocument* concert = nullptr;

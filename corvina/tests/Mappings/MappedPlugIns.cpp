@@ -15,6 +15,7 @@
 #include "corvina/tests/Controllers/ChooseTemplate.h"
 #include "corvina/tests/Mixer/PlayedConcert.h"
 #include "platform/model/application/EngineServices.h"
+#include "platform/testing/EnvironmentVariable.h"
 #include "platform/testing/Eventually.h"
 #include "platform/testing/JackServer.h"
 
@@ -27,16 +28,9 @@ struct MappedPlugIns : testing::Test {
     {
         registerClasses();
         installEngineServices();
-        qputenv("JACK_DEFAULT_SERVER", server.name().c_str());
-        qputenv("XDG_DATA_HOME", folder.path().c_str());
         delegate.launch({});
         chooseTemplate(documents);
         concert = documents.currentDocument();
-    }
-    ~MappedPlugIns() override
-    {
-        qunsetenv("JACK_DEFAULT_SERVER");
-        qputenv("XDG_DATA_HOME", dataHome);
     }
 
     std::shared_ptr<WsAbstractChannel> piano() const { return concert->currentNode()->channels().first(); }
@@ -73,9 +67,10 @@ struct MappedPlugIns : testing::Test {
             sendUntil(PresetKnob, value, [&] { return gainer()->settingName() == (isUp ? "B.pst" : "A.pst"); }));
     }
 
-    const QByteArray dataHome = qgetenv("XDG_DATA_HOME");
     JackServer server;
+    const EnvironmentVariable defaultServer {"JACK_DEFAULT_SERVER", server.name()};
     TemporaryFolder folder;
+    const EnvironmentVariable dataHome {"XDG_DATA_HOME", folder.path()};
     WsDocumentController documents;
     WsAppDelegate delegate {documents};
     WsDocument* concert = nullptr;

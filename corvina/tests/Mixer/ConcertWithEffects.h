@@ -4,15 +4,13 @@
 #include <QDir>
 
 #include "corvina/tests/Mixer/PlayedConcert.h"
+#include "platform/testing/EnvironmentVariable.h"
 
 inline namespace corvina_tests {
 
 class ConcertWithEffects : public PlayedConcert {
 protected:
     static constexpr int gain = 1;  // the Gainer's parameter
-
-    ConcertWithEffects() { qputenv("XDG_DATA_HOME", folder.path().c_str()); }
-    ~ConcertWithEffects() override { qputenv("XDG_DATA_HOME", m_dataHome); }
 
     std::shared_ptr<DfPlugIn> addGainer(const std::shared_ptr<WsAbstractChannel>& channel, int slot)
     {
@@ -38,7 +36,7 @@ protected:
     }
 
 private:
-    const QByteArray m_dataHome = qgetenv("XDG_DATA_HOME");
+    const EnvironmentVariable m_dataHome {"XDG_DATA_HOME", folder.path()};
 };
 
 }  // namespace corvina_tests

@@ -16,6 +16,7 @@
 #include "pelionpro/core/tests/Catalogue.h"
 #include "platform/jack/JackClient.h"
 #include "platform/model/application/EngineServices.h"
+#include "platform/testing/EnvironmentVariable.h"
 #include "platform/testing/Eventually.h"
 #include "platform/testing/JackServer.h"
 #include "platform/testing/Sound.h"
@@ -31,10 +32,8 @@ protected:
     {
         registerClasses();
         installEngineServices();
-        qputenv("JACK_DEFAULT_SERVER", server.name().c_str());
         launchWithNewPatch();
     }
-    ~OutsideSound() override { qunsetenv("JACK_DEFAULT_SERVER"); }
 
     void launch(const QStringList& files)
     {
@@ -114,6 +113,7 @@ protected:
     static constexpr double silent = -100;
     const TemporaryFolder folder;
     JackServer server;
+    const EnvironmentVariable defaultServer {"JACK_DEFAULT_SERVER", server.name()};
     std::optional<WsDocumentController> documents;
     std::optional<WsAppDelegate> delegate;
 };

@@ -21,6 +21,7 @@
 #include "platform/base/Folders.h"
 #include "platform/model/application/UserSettings.h"
 #include "platform/model/archives/PropertyList.h"
+#include "platform/testing/EnvironmentVariable.h"
 #include "platform/testing/Eventually.h"
 #include "platform/testing/Screen.h"
 #include "platform/testing/TemporaryFolder.h"
@@ -30,7 +31,6 @@ namespace {
 struct TemplateChooser : testing::Test {
     TemplateChooser()
     {
-        qputenv("XDG_DATA_HOME", home.path().c_str());
         for (const char* key : keys)
             UserSettings::standard().remove(key);
     }
@@ -66,6 +66,7 @@ struct TemplateChooser : testing::Test {
     static constexpr std::array keys {"RecentConcerts", "filterTemplateCategories", "selectedTemplatePath",
         "selectedCategoryName", "templatePickerView", "templatePickerZoom", "templatePickerFrame"};
     const TemporaryFolder home;
+    const EnvironmentVariable dataHome {"XDG_DATA_HOME", home.path()};
 };
 
 TEST_F(TemplateChooser, sortsTheUsersTemplatesIntoCategories)

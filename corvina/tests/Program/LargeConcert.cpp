@@ -8,6 +8,7 @@
 
 #include "corvina/tests/Program/StageOnScreen.h"
 #include "platform/testing/Benchmark.h"
+#include "platform/testing/EnvironmentVariable.h"
 
 namespace {
 
@@ -50,7 +51,6 @@ struct LargeConcert : testing::Test {
         for (const char* folder : {"/usr/lib/lv2", "/usr/local/lib/lv2"})
             if (const auto bundle = std::filesystem::path(folder) / "mda.lv2"; exists(bundle))
                 create_directory_symlink(bundle, plugIns / "mda.lv2");
-        qputenv("LV2_PATH", plugIns.c_str());
         program.setEnvironment("LV2_PATH", QString::fromStdString(plugIns.string()));
         const auto templates = QCoreApplication::applicationDirPath() + "/templates";
         if (QProcess::execute(templates, {"--large", path, QString::number(numPatches)}) != 0)
@@ -58,7 +58,6 @@ struct LargeConcert : testing::Test {
         program.openConcert(path);
         EXPECT_EQ(program.quit(), 0);
     }
-    ~LargeConcert() override { qputenv("LV2_PATH", ""); }
 
     void press(uint8_t controller)
     {
@@ -111,6 +110,7 @@ struct LargeConcert : testing::Test {
     const int numPatches = isBenchmark ? 250 : 20;
     RunningProgram program;
     const std::filesystem::path plugIns = program.home().path() / "lv2";
+    const EnvironmentVariable effects {"LV2_PATH", plugIns};
     const QString path = program.pathOf("Large.concert");
 };
 

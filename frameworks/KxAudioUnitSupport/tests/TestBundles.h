@@ -12,6 +12,7 @@
 #include "frameworks/KxAudioUnitSupport/PlugInLibrary.h"
 #include "frameworks/KxAudioUnitSupport/PlugInScanner.h"
 #include "frameworks/KxAudioUnitSupport/tests/TestProbe.h"
+#include "platform/testing/EnvironmentVariable.h"
 #include "platform/testing/TemporaryFolder.h"
 
 inline namespace lv2_tests {
@@ -20,13 +21,7 @@ class TestBundles {
 public:
     enum Kind { Midi = 1, Sound = 2, Window = 4, ManyControls = 8 };
 
-    TestBundles()
-    {
-        setenv("LV2_PATH", (m_folder.path() / "lv2").c_str(), 1);
-        setenv("XDG_CACHE_HOME", m_folder.path().c_str(), 1);
-        std::filesystem::create_directory(m_folder.path() / "lv2");
-    }
-    ~TestBundles() { setenv("LV2_PATH", "", 1); }
+    TestBundles() { std::filesystem::create_directory(m_folder.path() / "lv2"); }
     TestBundles(const TestBundles&) = delete;
     TestBundles& operator=(const TestBundles&) = delete;
 
@@ -82,6 +77,8 @@ private:
     }
 
     TemporaryFolder m_folder;
+    EnvironmentVariable m_bundles {"LV2_PATH", m_folder.path() / "lv2"};
+    EnvironmentVariable m_cache {"XDG_CACHE_HOME", m_folder.path()};
 };
 
 }  // namespace lv2_tests

@@ -17,6 +17,7 @@
 #include "kxapogeesupport/ui/ApogeePanel.h"
 #include "platform/audio/AudioDevices.h"
 #include "platform/model/application/EngineServices.h"
+#include "platform/testing/EnvironmentVariable.h"
 #include "platform/testing/Eventually.h"
 #include "platform/testing/TemporaryFolder.h"
 #include "platform/ui/Form.h"
@@ -27,7 +28,6 @@ struct SimulatedUnits {
     explicit SimulatedUnits(apogee::Model model, int count = 1) : model(model)
     {
         installEngineServices();
-        qputenv("XDG_CONFIG_HOME", home.path().c_str());
         for (int unit = 0; unit < count; ++unit)
             plugIn();
     }
@@ -54,6 +54,7 @@ struct SimulatedUnits {
     }
 
     const TemporaryFolder home;
+    const EnvironmentVariable configHome {"XDG_CONFIG_HOME", home.path()};
     const apogee::Model model;
     AudioDevices devices;
     std::vector<std::shared_ptr<apogee::SimulatedDevice>> units;

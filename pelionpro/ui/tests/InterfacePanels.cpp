@@ -10,6 +10,7 @@
 #include "pelionpro/ui/PnApogeeDialog.h"
 #include "platform/model/application/EngineServices.h"
 #include "platform/model/archives/PropertyList.h"
+#include "platform/testing/EnvironmentVariable.h"
 #include "platform/testing/Eventually.h"
 
 namespace {
@@ -21,14 +22,12 @@ struct InterfacePanels : testing::Test {
     InterfacePanels()
     {
         installEngineServices();
-        qputenv("XDG_CONFIG_HOME", stage.folder.path().c_str());
         PnAlertCollector::sharedInstance();
     }
     ~InterfacePanels() override
     {
         closePanel();
         PnAlertCollector::releaseSharedInstance();
-        qputenv("XDG_CONFIG_HOME", configHome);
     }
 
     static QWidget* panel()
@@ -74,8 +73,8 @@ struct InterfacePanels : testing::Test {
         deliverEvents();
     }
 
-    const QByteArray configHome = qgetenv("XDG_CONFIG_HOME");
     Stage stage;
+    const EnvironmentVariable configHome {"XDG_CONFIG_HOME", stage.folder.path()};
 };
 
 }  // namespace

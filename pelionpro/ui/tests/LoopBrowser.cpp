@@ -5,16 +5,15 @@
 #include "pelionpro/core/tests/Stage.h"
 #include "pelionpro/ui/PnLoopBrowser.h"
 #include "platform/model/application/UserSettings.h"
+#include "platform/testing/EnvironmentVariable.h"
 #include "platform/testing/Screen.h"
 
 TEST(LoopBrowser, KeepsItsSettingsThoughItGoesWithTheConcertsWindow)
 {
     const Stage stage;
-    std::map<const char*, QByteArray> places {{"XDG_CONFIG_HOME", {}}, {"XDG_DATA_HOME", {}}, {"XDG_DATA_DIRS", {}}};
-    for (auto& [place, before] : places) {
-        before = qgetenv(place);
-        qputenv(place, stage.folder.path().c_str());
-    }
+    const EnvironmentVariable config("XDG_CONFIG_HOME", stage.folder.path());
+    const EnvironmentVariable data("XDG_DATA_HOME", stage.folder.path());
+    const EnvironmentVariable dataOfAll("XDG_DATA_DIRS", stage.folder.path());
     UserSettings::standard().remove("loopBrowser");
     auto concert = std::make_unique<QWidget>();
     showOnScreen(*concert);
@@ -23,6 +22,4 @@ TEST(LoopBrowser, KeepsItsSettingsThoughItGoesWithTheConcertsWindow)
     concert = nullptr;
     EXPECT_TRUE(UserSettings::standard().value("loopBrowser").toMap().contains("LBSplitterPosition"));
     PnLoopBrowserDelete();
-    for (const auto& [place, before] : places)
-        qputenv(place, before);
 }

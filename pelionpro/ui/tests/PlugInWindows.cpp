@@ -22,6 +22,7 @@
 #include "pelionpro/ui/PlugInForm.h"
 #include "platform/testing/Benchmark.h"
 #include "platform/testing/Command.h"
+#include "platform/testing/EnvironmentVariable.h"
 #include "platform/testing/Eventually.h"
 #include "platform/testing/Screen.h"
 
@@ -30,9 +31,6 @@ namespace {
 constexpr int peakGain = 11;
 
 struct PlugInWindows : testing::Test {
-    PlugInWindows() { qputenv("XDG_DATA_HOME", stage.folder.path().c_str()); }
-    ~PlugInWindows() override { qputenv("XDG_DATA_HOME", dataHome); }
-
     void insertEQ(int32_t instance, int slot = 1)
     {
         ASSERT_TRUE(PnInsertSet(stage.document, instance, slot, plugInWithID(270)));
@@ -67,8 +65,8 @@ struct PlugInWindows : testing::Test {
             window->grab().save(folder + '/' + name);
     }
 
-    const QByteArray dataHome = qgetenv("XDG_DATA_HOME");
     Stage stage;
+    const EnvironmentVariable dataHome {"XDG_DATA_HOME", stage.folder.path()};
     const int32_t strip = stage.addSampler(0);
     const std::unique_ptr<CPnPluginManager> manager = CPnPluginManager::pluginManagerWithDocument(stage.document);
     CPnPluginWindow* window = nullptr;

@@ -14,6 +14,7 @@
 #include "platform/base/Clock.h"
 #include "platform/base/Folders.h"
 #include "platform/base/ReplaceFile.h"
+#include "platform/testing/EnvironmentVariable.h"
 #include "platform/testing/TemporaryFolder.h"
 
 namespace fs = std::filesystem;
@@ -130,7 +131,9 @@ TEST(Folders, FollowTheDesktopsVariables)
         {"relative", "relative:/opt/share", "/home/player/.local/share", "/opt/share"},
         {"", "/var/lib/packages/share:/usr/local/share/:/usr/share", "/home/player/.local/share", "/usr/local/share"},
     };
-    setenv("HOME", "/home/player", 1);
+    const EnvironmentVariable home("HOME", "/home/player");
+    const EnvironmentVariable userData("XDG_DATA_HOME", "");
+    const EnvironmentVariable machineData("XDG_DATA_DIRS", "");
     for (const auto& example : cases) {
         setenv("XDG_DATA_HOME", example.userData, 1);
         setenv("XDG_DATA_DIRS", example.machineData, 1);

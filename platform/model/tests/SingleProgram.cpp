@@ -9,14 +9,13 @@
 #include <memory>
 #include <thread>
 
+#include "platform/testing/EnvironmentVariable.h"
 #include "platform/testing/Eventually.h"
 #include "platform/testing/TemporaryFolder.h"
 
 namespace {
 
 struct SinglePrograms : testing::Test {
-    SinglePrograms() { qputenv("XDG_RUNTIME_DIR", folder.path().c_str()); }
-
     // Another start on a thread of its own, as it waits for the first one's event loop.
     bool startAgain(const QStringList& files)
     {
@@ -30,6 +29,7 @@ struct SinglePrograms : testing::Test {
     }
 
     const TemporaryFolder folder;
+    const EnvironmentVariable runtimeFolder {"XDG_RUNTIME_DIR", folder.path()};
     QList<QStringList> taken;
 };
 

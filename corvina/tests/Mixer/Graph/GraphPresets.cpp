@@ -6,6 +6,7 @@
 #include "corvina/Source/Mixer/Graph/WsGraphPresets.h"
 #include "corvina/Source/registerClasses.h"
 #include "platform/testing/Command.h"
+#include "platform/testing/EnvironmentVariable.h"
 #include "platform/testing/TemporaryFolder.h"
 
 namespace {
@@ -52,7 +53,7 @@ TEST_F(GraphPresets, ofOthersAreReadWhenTheyHoldAGraph)
 
 TEST_F(GraphPresets, areListedByNameAndKnownByIt)
 {
-    qputenv("XDG_DATA_HOME", folder.path().c_str());
+    const EnvironmentVariable dataHome("XDG_DATA_HOME", folder.path());
     const TransformGraph graph {{0, 0.5}, {1, 1}};
     const QDir user(WsGraphPresets::presetsFolderPath());
     for (const char* name : {"curve 10", "Curve 2", "Apart"})
@@ -73,7 +74,6 @@ TEST_F(GraphPresets, areListedByNameAndKnownByIt)
     EXPECT_EQ(presets.presetWithPath("/elsewhere/Curve 2.corvinaGraph")->graph, defaultTransformGraph());
     EXPECT_FALSE(presets.presetWithPath({}));
     EXPECT_FALSE(presets.addPresetAtPath(pathOf("missing.corvinaGraph")));
-    qunsetenv("XDG_DATA_HOME");
 }
 
 TEST_F(GraphPresets, aFailedSaveSaysSoAndKeepsTheOldFile)

@@ -9,18 +9,13 @@
 #include "platform/base/Log.h"
 #include "platform/model/archives/KeyedArchiver.h"
 #include "platform/model/files/PropertyListFile.h"
+#include "platform/testing/EnvironmentVariable.h"
 #include "platform/testing/TemporaryFolder.h"
 
 namespace {
 
 class GroupedControls : public testing::Test {
 protected:
-    GroupedControls() { qputenv("XDG_DATA_HOME", m_folder.path().c_str()); }
-    ~GroupedControls() override
-    {
-        m_before.isNull() ? qunsetenv("XDG_DATA_HOME") : qputenv("XDG_DATA_HOME", m_before);
-    }
-
     static QString make()
     {
         KeyedArchiver archiver;
@@ -36,7 +31,7 @@ protected:
 
 private:
     const TemporaryFolder m_folder;
-    const QByteArray m_before = qgetenv("XDG_DATA_HOME");
+    const EnvironmentVariable m_dataHome {"XDG_DATA_HOME", m_folder.path()};
 };
 
 }  // namespace

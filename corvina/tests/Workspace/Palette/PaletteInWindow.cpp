@@ -12,6 +12,7 @@
 #include "platform/model/archives/PropertyList.h"
 #include "platform/model/files/PropertyListFile.h"
 #include "platform/testing/AlertAnswer.h"
+#include "platform/testing/EnvironmentVariable.h"
 #include "platform/testing/Eventually.h"
 #include "platform/testing/Screen.h"
 #include "platform/testing/TemporaryFolder.h"
@@ -19,10 +20,8 @@
 namespace {
 
 struct UsersFolder {
-    UsersFolder() { qputenv("XDG_DATA_HOME", folder.path().c_str()); }
-    ~UsersFolder() { before.isNull() ? qunsetenv("XDG_DATA_HOME") : qputenv("XDG_DATA_HOME", before); }
     const TemporaryFolder folder;
-    const QByteArray before = qgetenv("XDG_DATA_HOME");
+    const EnvironmentVariable dataHome {"XDG_DATA_HOME", folder.path()};
 };
 
 class PaletteInWindow : public testing::Test, private UsersFolder, protected ConcertWithLayout {
