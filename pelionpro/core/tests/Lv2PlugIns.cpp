@@ -9,6 +9,7 @@
 #include "pelionpro/core/Time/PnSong.h"
 #include "pelionpro/core/tests/Stage.h"
 #include "platform/testing/Benchmark.h"
+#include "platform/testing/EnvironmentVariable.h"
 #include "platform/testing/Eventually.h"
 
 namespace {
@@ -37,6 +38,7 @@ struct Lv2PlugIns : testing::Test {
 
     TestBundles bundles;
     Stage stage;
+    const EnvironmentVariable dataHome {"XDG_DATA_HOME", stage.folder.path()};
     const int32_t piano = PnStripCreate(stage.document, kPnInstStrip, 0);
 };
 

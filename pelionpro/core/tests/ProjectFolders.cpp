@@ -15,6 +15,7 @@
 #include "platform/base/Folders.h"
 #include "platform/base/ReadFile.h"
 #include "platform/base/ReplaceFile.h"
+#include "platform/testing/EnvironmentVariable.h"
 #include "platform/testing/FileSizeLimit.h"
 
 namespace fs = std::filesystem;
@@ -88,6 +89,7 @@ struct ProjectFolders : testing::Test {
     }
 
     LoopStage stage;
+    const EnvironmentVariable dataHome {"XDG_DATA_HOME", stage.folder.path() / "data"};
     const fs::path library = stage.folder.path() / "library";
     const fs::path show = stage.folder.path() / "gigs/Show";
     const fs::path concert = show / "Show.concert";
@@ -335,7 +337,7 @@ TEST_F(ProjectFolders, takeTheResourcesOfASongAlong)
 TEST_F(ProjectFolders, areCleanedOfSongsTogetherWithTheirResources)
 {
     const auto songs = show / "Audio Files";
-    const auto old = stage.folder.path().filename().string() + ".sd2";  // no other has that name in the trash
+    const std::string old = "Old.sd2";
     fs::create_directories(songs);
     makeSong(songs / "Used.sd2");
     makeSong(songs / old);
