@@ -266,4 +266,26 @@ TEST(HelpViewer, scrollsToTheHeadingAlsoWhenItWasHidden)
     HelpViewer::releaseSharedInstance();
 }
 
+// The guide to controller scripts has a link to an example.
+TEST(HelpViewer, showsScriptsLineByLineAndThePageAsBeforeOnTheWayBack)
+{
+    TemporaryFolder folder;
+    const QString script = "if a < 1 then\n    play()\nend";
+    folder.write("example.lua", script.toStdString());
+    folder.write("page.md", "A paragraph.\n\nAnother one.");
+    const auto page = [&](const char* name) {
+        return QUrl::fromLocalFile(QString::fromStdString((folder.path() / name).string()));
+    };
+    auto& viewer = HelpViewer::sharedInstance();
+    viewer.showPage(page("page.md"));
+    const auto space = viewer.document()->firstBlock().blockFormat().bottomMargin();
+    EXPECT_GT(space, 0);
+    viewer.setSource(page("example.lua"));
+    EXPECT_EQ(viewer.toPlainText().toStdString(), script.toStdString());
+    viewer.backward();
+    EXPECT_EQ(viewer.document()->firstBlock().text(), "A paragraph.");
+    EXPECT_EQ(viewer.document()->firstBlock().blockFormat().bottomMargin(), space);
+    HelpViewer::releaseSharedInstance();
+}
+
 }  // namespace

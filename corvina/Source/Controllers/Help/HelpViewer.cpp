@@ -27,6 +27,7 @@ HelpViewer::HelpViewer()
     ignoreUndoKeys(*this);
     connect(new QShortcut(QKeySequence::Cancel, this), &QShortcut::activated, this, &QWidget::close);
     connect(new QShortcut(QKeySequence::Back, this), &QShortcut::activated, this, &QTextBrowser::backward);
+    connect(this, &QTextBrowser::sourceChanged, this, &HelpViewer::spaceParagraphs);
 }
 
 void HelpViewer::showPage(const QUrl& page, const QWidget* mainWindow)
@@ -41,14 +42,22 @@ void HelpViewer::doSetSource(const QUrl& name, QTextDocument::ResourceType type)
     auto page = name;
     page.setPath(name.path().remove("corvina/resources/"));
     QTextBrowser::doSetSource(page, type);
-    spaceParagraphs();
     scrollToHeading(page.fragment());
+}
+
+QVariant HelpViewer::loadResource(int type, const QUrl& name)
+{
+    const auto data = QTextBrowser::loadResource(type, name);
+    if (!name.path().endsWith(".lua"))
+        return data;
+    // Qt takes everything but Markdown for HTML, where line breaks and spaces are lost.
+    return "<pre>" + QString::fromUtf8(data.toByteArray()).toHtmlEscaped() + "</pre>";
 }
 
 void HelpViewer::spaceParagraphs()
 {
     for (auto block = document()->begin(); block.isValid(); block = block.next()) {
-        const bool isCode = block.blockFormat().hasProperty(QTextFormat::BlockCodeFence);
+        const bool isCode = block.blockFormat().nonBreakableLines();
         QTextBlockFormat space;
         space.setTopMargin(block.blockFormat().headingLevel() > 1 ? 12 : 0);
         space.setBottomMargin(isCode || QTextCursor(block).currentTable() ? 0 : 8);

@@ -15,6 +15,7 @@ public:
 
 protected:
     void doSetSource(const QUrl& name, QTextDocument::ResourceType type) override;
+    QVariant loadResource(int type, const QUrl& name) override;
 
 private:
     friend class JxSingleton<HelpViewer>;
