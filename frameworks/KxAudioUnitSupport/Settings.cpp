@@ -111,12 +111,17 @@ bool areSettingsOf(const void* settings, const std::string& uri)
 std::optional<std::string> findFile(const UsedFile& file, const std::filesystem::path& concertFolder)
 {
     std::error_code error;
-    if (!file.relative.empty() && !concertFolder.empty()) {
-        const auto moved = (concertFolder / file.relative).lexically_normal();
-        if (std::filesystem::exists(moved, error))
-            return moved.string();
-    }
-    return std::filesystem::exists(file.path, error) ? std::optional(file.path) : std::nullopt;
+    const auto fromConcert = [&](const std::filesystem::path& relative) -> std::optional<std::string> {
+        const auto place = (concertFolder / relative).lexically_normal();
+        const bool isThere = !concertFolder.empty() && !relative.empty() && std::filesystem::exists(place, error);
+        return isThere ? std::optional(place.string()) : std::nullopt;
+    };
+    if (auto moved = fromConcert(file.relative))
+        return moved;
+    if (std::filesystem::exists(file.path, error))
+        return file.path;
+    const auto name = std::filesystem::path(file.path).filename();
+    return name.empty() ? std::nullopt : fromConcert(".." / name);
 }
 
 }  // namespace lv2

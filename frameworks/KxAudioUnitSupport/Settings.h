@@ -40,8 +40,8 @@ std::optional<Settings> readSettings(std::span<const uint8_t> data);
 constexpr size_t kSettingsHeaderSize = 8;
 bool areSettingsOf(const void* settings, const std::string& uri);
 
-// Finds the file: relative to the concert's folder, otherwise at its old absolute path. Returns nullopt if it is
-// missing.
+// Finds the file: relative to the concert's folder, otherwise at its old absolute path, otherwise beside the concert,
+// where users put it for another computer. Returns nullopt if it is missing.
 std::optional<std::string> findFile(const UsedFile& file, const std::filesystem::path& concertFolder);
 
 }  // namespace lv2

@@ -269,6 +269,13 @@ TEST_F(Lv2Nodes, findTheirFilesAgainAlsoInAConcertThatHasMoved)
     ASSERT_TRUE(silent->playFile(0, moved / "Other.wav"));
     EXPECT_NEAR(listen(*silent), 500, 10);
     EXPECT_EQ(silent->playedFiles(), std::vector<std::string> {moved / "Other.wav"});
+
+    // For another computer, users put the file beside the concert.
+    rename(moved / "Tone.wav", folder.path() / "Tone.wav");
+    const auto elsewhere = make(uri, 0, 2);
+    load();
+    ASSERT_EQ(elsewhere->SetSettings(settings.data(), Long(settings.size()), 0), 0);
+    EXPECT_EQ(elsewhere->playedFiles(), std::vector<std::string> {folder.path() / "Tone.wav"});
 }
 
 TEST_F(Lv2Nodes, playNotesAtTheirFramesAlsoInBlocksThatAreCut)
