@@ -1,5 +1,7 @@
 #include "corvina/Source/Controllers/SoundOutputLabel.h"
 
+#include <algorithm>
+
 #include "frameworks/Tessel/theme.h"
 #include "pelionpro/core/Engine/PnAudio.h"
 #include "platform/audio/AudioDevices.h"
@@ -18,6 +20,9 @@ std::shared_ptr<AudioDevice> audibleDevice()
     return device && device->isAlive() ? device : nullptr;
 }
 
+QString noServer() { return SoundOutputLabel::tr("No sound: no sound\nserver was found"); }
+QString notConnected() { return SoundOutputLabel::tr("No sound: the outputs\nare not connected"); }
+
 }  // namespace
 
 SoundOutputLabel::SoundOutputLabel(QWidget* parent)
@@ -28,6 +33,11 @@ SoundOutputLabel::SoundOutputLabel(QWidget* parent)
     setAlignment(Qt::AlignRight | Qt::AlignVCenter);
     setContentsMargins(8, 0, 8, 0);
     setFont(theme::font(12));
+    // Reserves room for the warnings: the buttons beside them must not move while somebody aims at one.
+    for (const auto& warning : {noServer(), notConnected()}) {
+        setText(warning);
+        setMinimumWidth(std::max(minimumWidth(), sizeHint().width()));
+    }
     if (auto* devices = AudioDevices::current()) {
         m_deviceObservation = devices->listen(
             [this](const AudioEvent&) { QMetaObject::invokeMethod(this, [this] { updateText(); }, Qt::QueuedConnection); });
@@ -40,12 +50,12 @@ void SoundOutputLabel::updateText()
     const auto device = audibleDevice();
     setForegroundRole(device && !device->isOutputUnconnected() ? QPalette::WindowText : QPalette::BrightText);
     if (!device) {
-        setText(tr("No sound: no sound\nserver was found"));
+        setText(noServer());
         setToolTip(tr("Start JACK or PipeWire. Corvina finds it by itself; PipeWire needs its JACK library."));
         return;
     }
     if (device->isOutputUnconnected()) {
-        setText(tr("No sound: the outputs\nare not connected"));
+        setText(notConnected());
         setToolTip(tr("Connect Corvina's outputs in the sound server's patch bay."));
         return;
     }

@@ -95,8 +95,10 @@ TEST_F(ConcertSound, isSaidToBeHeardOnlyWhileItIs)
     chooseTemplate(documents);
     const SoundOutputLabel label;
     EXPECT_TRUE(label.text().startsWith("Sound goes to")) << label.text().toStdString();
+    const int room = label.minimumWidth();
     server.stop();
     EXPECT_TRUE(eventually([&] { return label.text().startsWith("No sound"); })) << label.text().toStdString();
+    EXPECT_LE(label.sizeHint().width(), room) << "the tool bar's buttons move";
 }
 
 }  // namespace
