@@ -41,6 +41,7 @@ protected:
     void begin(const std::string& output, const std::string& input)
     {
         ASSERT_EQ(PnApplicationInit({ "Test", output, input, -3, false }), 0);
+        PnRuntime::shared().audio.watchOverload(microsecondsNow() + tenSeconds + 1);  // forgets those of earlier tests
         PnDocumentSetActiveDocument(document);
     }
     static std::string active(AudioSide side)
