@@ -199,12 +199,12 @@ TEST_F(ChannelSound, muteAndSoloHoldWhileTheirPatchIsPlayed)
     EXPECT_TRUE(piano->isSoloed());
     EXPECT_EQ(peakAfter([&] { select(patch); }), 0) << "the piano alone is heard";
 
+    release(organ);  // it would ring on with the piano's tone, and could cancel that out
     organPatch->setInstantlyKillsPatches(true);
     piano->setSoloed(false);
     press(piano);
     play(0.2);
     EXPECT_GT(measure().peak, 0.05);
-    release(organ);
     select(organPatch);
     play(0.3);
     EXPECT_EQ(measure(0.05).peak, 0) << "this patch silences the one before";
