@@ -1,5 +1,5 @@
--- An example: the Nimbus 25, a made-up keyboard with two knobs, a button and a display of two lines.
--- docs/controller-scripts.md explains it.
+-- An example: the Nimbus 25, a made-up keyboard with two knobs, a button and a display of
+-- two lines. docs/controller-scripts.md explains it.
 
 local function item(midi_type, midi, object_type, label, has_display)
     return { midiType = midi_type, midi = midi, objectType = object_type, label = label,
@@ -18,7 +18,7 @@ function device_describe()
     }
 end
 
--- Writes a text on a line of the display. It knows no letters beyond ASCII, and has room for 16.
+-- Writes a text on a line of the display, which shows 16 letters and only ASCII.
 local function text_message(line, text)
     local message = { 0xF0, 0x7D, line }
     for letter in text:gsub("[\128-\255]+", "?"):sub(1, 16):gmatch(".") do
