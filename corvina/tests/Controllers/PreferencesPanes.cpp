@@ -266,6 +266,19 @@ TEST(HelpViewer, scrollsToTheHeadingAlsoWhenItWasHidden)
     HelpViewer::releaseSharedInstance();
 }
 
+TEST(HelpViewer, leavesSpaceBelowCodeButNotBetweenItsLines)
+{
+    TemporaryFolder folder;
+    folder.write("page.md", "```\nfirst\nlast\n```\nA paragraph.");
+    auto& viewer = HelpViewer::sharedInstance();
+    viewer.showPage(QUrl::fromLocalFile(QString::fromStdString((folder.path() / "page.md").string())));
+    const auto first = viewer.document()->firstBlock();
+    ASSERT_EQ(first.next().text(), "last");
+    EXPECT_EQ(first.blockFormat().bottomMargin(), 0);
+    EXPECT_GT(first.next().blockFormat().bottomMargin(), 0);
+    HelpViewer::releaseSharedInstance();
+}
+
 // The guide to controller scripts has a link to an example.
 TEST(HelpViewer, showsScriptsLineByLineAndThePageAsBeforeOnTheWayBack)
 {

@@ -57,10 +57,11 @@ QVariant HelpViewer::loadResource(int type, const QUrl& name)
 void HelpViewer::spaceParagraphs()
 {
     for (auto block = document()->begin(); block.isValid(); block = block.next()) {
-        const bool isCode = block.blockFormat().nonBreakableLines();
+        const bool isWithinCode =
+            block.blockFormat().nonBreakableLines() && block.next().blockFormat().nonBreakableLines();
         QTextBlockFormat space;
         space.setTopMargin(block.blockFormat().headingLevel() > 1 ? 12 : 0);
-        space.setBottomMargin(isCode || QTextCursor(block).currentTable() ? 0 : 8);
+        space.setBottomMargin(isWithinCode || QTextCursor(block).currentTable() ? 0 : 8);
         QTextCursor(block).mergeBlockFormat(space);
     }
 }
