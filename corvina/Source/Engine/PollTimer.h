@@ -1,5 +1,5 @@
-// Calls a function on the main thread 25 times a second while it runs, and six times less often while the program is
-// at rest. The end of a rest calls it at once.
+// Calls a function on the main thread 25 times a second while it runs, and four times while the program is at rest. The
+// end of a rest calls it at once.
 #pragma once
 
 #include <QTimer>
@@ -20,11 +20,13 @@ public:
 
 private:
     static constexpr std::chrono::milliseconds interval {40};
+    // Qt lets coarse timers of 250 and 500 ms fire together, which wakes the processor less often.
+    static constexpr std::chrono::milliseconds intervalAtRest {250};
 
     const std::function<void()> m_poll;
     const Observation m_rest =
         NotificationCenter::defaultCenter().addObserver(activity::restNotification, [this](const activity::Rest& rest) {
-            setInterval(rest.begins ? 6 * interval : interval);
+            setInterval(rest.begins ? intervalAtRest : interval);
             if (!rest.begins && isActive())
                 m_poll();
         });

@@ -38,7 +38,7 @@ public:
         // A timer has to be started on the thread on which it fires.
         const auto time = std::chrono::ceil<std::chrono::milliseconds>(delay);
         const auto start = [application, time, call = std::move(call)] {
-            QTimer::singleShot(time, Qt::PreciseTimer, application, call);
+            QTimer::singleShot(time, Qt::CoarseTimer, application, call);
         };
         if (isMainThread())
             start();
