@@ -61,11 +61,13 @@ public:
     RunningProgram() : ProgramDriver(path())
     {
         setEnvironment("JACK_DEFAULT_SERVER", QString::fromStdString(server.name()));
+        setPreferences({});
     }
 
-    // Before it starts.
-    void setPreferences(const QVariantMap& values) const
+    // Before it starts. Overloads are not told: they come from the other tests that run.
+    void setPreferences(QVariantMap values) const
     {
+        values.insert("AudioShowOverloadMessage", false);
         home().write("Corvina/Settings.plist", writePropertyList(values, PropertyListFormat::Xml).toStdString());
     }
 
