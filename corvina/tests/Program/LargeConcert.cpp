@@ -123,7 +123,8 @@ TEST_F(LargeConcert, isOpenedSavedAndPlayedWithoutDelayAndInLittleMemory)
     program.click({"mixer", "Mute"});
     program.click({"mixer", "Mute"});
     ASSERT_TRUE(program.showsTitle("Large.concert*"));
-    reportTime("Saving 250 patches", timeOf([&] { program.press("ctrl+s"); }), 500ms);
+    const auto ofKey = timeOf([&] { program.press("shift"); });  // the driver looks at all controls before and after
+    reportTime("Saving 250 patches", timeOf([&] { program.press("ctrl+s"); }) - ofKey, 500ms);
     ASSERT_TRUE(program.showsTitle("Large.concert"));
 
     std::vector<Milliseconds> toSound, toPicture;
