@@ -1,7 +1,5 @@
 #include "corvina/Source/Controllers/SoundOutputLabel.h"
 
-#include <algorithm>
-
 #include "frameworks/Tessel/theme.h"
 #include "pelionpro/core/Engine/PnAudio.h"
 #include "platform/audio/AudioDevices.h"
@@ -33,10 +31,9 @@ SoundOutputLabel::SoundOutputLabel(QWidget* parent)
     setAlignment(Qt::AlignRight | Qt::AlignVCenter);
     setContentsMargins(8, 0, 8, 0);
     setFont(theme::font(12));
-    // Reserves room for the warnings: the buttons beside them must not move while somebody aims at one.
     for (const auto& warning : {noServer(), notConnected()}) {
         setText(warning);
-        setMinimumWidth(std::max(minimumWidth(), sizeHint().width()));
+        setMinimumWidth(sizeHint().width());
     }
     if (auto* devices = AudioDevices::current()) {
         m_deviceObservation = devices->listen(
@@ -45,8 +42,13 @@ SoundOutputLabel::SoundOutputLabel(QWidget* parent)
     updateText();
 }
 
+// Has room for the warnings from the start, and never gets narrower: the buttons beside it must not move while somebody
+// aims at one.
+QSize SoundOutputLabel::sizeHint() const { return QLabel::sizeHint().expandedTo(minimumSize()); }
+
 void SoundOutputLabel::updateText()
 {
+    setMinimumWidth(sizeHint().width());
     const auto device = audibleDevice();
     setForegroundRole(device && !device->isOutputUnconnected() ? QPalette::WindowText : QPalette::BrightText);
     if (!device) {

@@ -11,6 +11,7 @@ class SoundOutputLabel : public QLabel {
     Q_OBJECT
 public:
     explicit SoundOutputLabel(QWidget* parent = nullptr);
+    QSize sizeHint() const override;
 
 private:
     void updateText();

@@ -1,4 +1,4 @@
-// Calls a function on the main thread 25 times a second while it runs, and four times while the program is at rest. The
+// Calls a function on the main thread while it runs: 25 times a second, or 4 times while the program is at rest. The
 // end of a rest calls it at once.
 #pragma once
 
@@ -20,7 +20,7 @@ public:
 
 private:
     static constexpr std::chrono::milliseconds interval {40};
-    // Qt lets coarse timers of 250 and 500 ms fire together, which wakes the processor less often.
+    // Qt fires this together with the timers of half a second (WsLoadInfo, MidiLayer): the processor wakes less often.
     static constexpr std::chrono::milliseconds intervalAtRest {250};
 
     const std::function<void()> m_poll;

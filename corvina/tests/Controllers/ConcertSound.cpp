@@ -95,10 +95,10 @@ TEST_F(ConcertSound, isSaidToBeHeardOnlyWhileItIs)
     chooseTemplate(documents);
     const SoundOutputLabel label;
     EXPECT_TRUE(label.text().startsWith("Sound goes to")) << label.text().toStdString();
-    const int room = label.minimumWidth();
+    const int room = label.sizeHint().width();
     server.stop();
     EXPECT_TRUE(eventually([&] { return label.text().startsWith("No sound"); })) << label.text().toStdString();
-    EXPECT_LE(label.sizeHint().width(), room) << "the tool bar's buttons move";
+    EXPECT_EQ(label.sizeHint().width(), room) << "the tool bar's buttons move";
 }
 
 }  // namespace

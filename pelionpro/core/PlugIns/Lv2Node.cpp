@@ -515,7 +515,7 @@ void Lv2Node::feedDcUntilSilent(Instance& instance, Long frames) const
         const float* made = instance.audio(output);  // output of the last run
         bool changes = false;
         for (Long frame = 1; frame < frames; ++frame)
-            changes |= std::abs(made[frame] - made[0]) > faded;  // without an early end, this runs on vectors
+            changes |= std::abs(made[frame] - made[0]) > faded;  // no early exit, so that it is vectorised
         return changes;
     };
     std::optional<bool> doesRing;

@@ -1,13 +1,10 @@
 // Recording what is heard, while somebody plays.
-#include <csignal>
-
-#include <sys/resource.h>
-
 #include "kxfiles/Source/CAudioFileIO.h"
 #include "pelionpro/core/Engine/PnRecord.h"
 #include "pelionpro/core/PnRuntime.h"
 #include "pelionpro/core/tests/Stage.h"
 #include "platform/testing/Eventually.h"
+#include "platform/testing/FileSizeLimit.h"
 
 namespace {
 
@@ -82,14 +79,10 @@ TEST(Recording, returnsAFailureThatWasNotToldYetWhenItIsStopped)
     Stage stage;
     ASSERT_EQ(PnRecordStart(stage.folder.path() / "full.aif", 0, unexpected), PnRecordError::None);
     stage.pass(0.3);
-    const auto ignored = std::signal(SIGXFSZ, SIG_IGN);
-    rlimit before {};
-    getrlimit(RLIMIT_FSIZE, &before);
-    const rlimit noRoom {0, before.rlim_max};
-    setrlimit(RLIMIT_FSIZE, &noRoom);
-    PnRuntime::shared().audio.restart(pelion::AudioHost::Choice(PnRuntime::shared().audio.choice()));
-    setrlimit(RLIMIT_FSIZE, &before);
-    std::signal(SIGXFSZ, ignored);
+    {
+        const FileSizeLimit diskIsFull(0);
+        PnRuntime::shared().audio.restart(pelion::AudioHost::Choice(PnRuntime::shared().audio.choice()));
+    }
     EXPECT_NE(PnRecordStop(), PnRecordError::None);
     EXPECT_FALSE(PnRecordIsOn());
     PnApplicationIdle(stage.document);

@@ -149,8 +149,8 @@ void WsBrowserMainController::reloadWhatIsOpen()
     m_clickSelectionValid = false;
 }
 
-// Compares titles, as folders of a control's targets cannot be found by tag and reference. reloadWhatIsOpen() does
-// that, as two files can have the same title.
+// Compares titles, as folders of a control's targets cannot be found by tag and reference. reloadWhatIsOpen() uses
+// these instead, as two files can have the same title.
 void WsBrowserMainController::keepFolderOpenDuring(const std::function<void()>& reload)
 {
     const int last = isBound() ? m_browser.selectedColumn() : -1;
