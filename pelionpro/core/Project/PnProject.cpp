@@ -287,6 +287,7 @@ void PnProject::setNumChannels(Strip& strip, int32_t count)
         m_sound->updateChannels(strip);
         m_sound->updateInput(strip);
     }
+    updateSolo();  // a stereo strip hears other inputs of the device
 }
 
 void PnProject::setInput(Strip& strip, const PnStripInput& input)

@@ -24,11 +24,11 @@ public:
     bool leads(const std::set<const LiveStrip*>& sources, const LiveStrip& fed) const;
 
 private:
-    using Buses = uint64_t;  // one bit per bus
+    using Places = std::bitset<1024>;  // buses, the device's inputs and outputs, and the master
     struct Node {
         LiveStrip* strip = nullptr;
-        Buses leadsTo = 0;
-        Buses hears = 0;
+        Places leadsTo;
+        Places hears;
         int32_t instrument = -1;  // the instrument node that feeds this one from an extra output
         bool canBeSilenced = false;
     };

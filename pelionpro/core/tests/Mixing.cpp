@@ -201,6 +201,55 @@ TEST_F(Mixing, soloLeavesOnlyTheStripsOnItsWay)
     expectSides(0, 0, "what feeds the soloed strip is heard");
 }
 
+// On the left an instrument, through a bus and its return; on the right a loop, in a strip that hears a microphone.
+TEST_F(Mixing, soloAndMuteOfEachKindOfStripSilenceOnlyWhatTheyShould)
+{
+    constexpr int32_t left = 0, right = 127, bus = 2;
+    const int32_t busReturn = addReturn(0, bus);
+    PnStripSetOutput(stage.document, tone, {PnStripOutput::Bus, bus});
+    set(busReturn, kPnPan, left);
+    const int32_t microphone = PnStripCreate(stage.document, kPnAudioStrip, 0);
+    set(microphone, kPnPan, right);
+    ASSERT_TRUE(PnInsertSet(stage.document, microphone, 0, plugInWithID(kPnLoopback)));
+    ASSERT_TRUE(PnStripSetInput(stage.document, microphone, {PnStripInput::Bus, bus}));
+    for (const int32_t isOn : {1, 0}) {
+        PnStripSetParam(stage.document, microphone, 0, Loopback::Record, isOn);
+        stage.play(0.5);
+    }
+    ASSERT_TRUE(PnStripSetInput(stage.document, microphone, {PnStripInput::DeviceInputs, 0}));
+
+    const auto heard = [&] {
+        constexpr double quiet = -60;
+        return std::pair(decibels(1) > quiet, decibels(2) > quiet);
+    };
+    constexpr std::pair all(true, true), none(false, false), instrument(true, false), loop(false, true);
+    ASSERT_TRUE(eventually([&] { return heard() == all; }));
+    const auto add = [&](int32_t type, int32_t index) { return PnStripCreate(stage.document, type, index); };
+    struct Case {
+        const char* name;
+        int32_t strip;
+        std::pair<bool, bool> soloed, muted;
+    };
+    for (const auto& [name, strip, soloed, muted] : {
+             Case {"the instrument", tone, instrument, loop},
+             Case {"the bus", add(kPnBusStrip, bus), instrument, loop},
+             Case {"its return", busReturn, instrument, loop},
+             Case {"the microphone", microphone, loop, instrument},
+             Case {"the device's input", add(kPnInputStrip, 0), loop, all},
+             Case {"the output", add(kPnOutputStrip, 0), all, none},
+             Case {"an output that nobody uses", add(kPnOutputStrip, 1), none, all},
+             Case {"the master", add(kPnMasterStrip, 0), all, none},
+         }) {
+        set(strip, kPnSolo, 1);
+        EXPECT_EQ(heard(), soloed) << name << ", soloed";
+        set(strip, kPnSolo, 0);
+        set(strip, kPnMute, 1);
+        EXPECT_EQ(heard(), muted) << name << ", muted";
+        set(strip, kPnMute, 0);
+        EXPECT_EQ(heard(), all) << name;
+    }
+}
+
 TEST_F(Mixing, effectsWorkInEveryKindOfStrip)
 {
     addReturn(0, 3);
