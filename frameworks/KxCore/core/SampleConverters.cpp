@@ -4,9 +4,9 @@
 #include <bit>
 #include <cmath>
 #include <cstring>
-#include <limits>
 
 #include "platform/base/PackedSamples.h"
+#include "platform/base/UsableSample.h"
 
 // Samples are converted in blocks of constant length through small buffers, so that the compiler can vectorise the
 // loops. Each block is read completely before it is written, so conversion also works in place: from the end if samples
@@ -25,8 +25,6 @@ constexpr ByteOrder orderOf(bool littleEndian) { return littleEndian ? ByteOrder
 template <int Bytes, bool LittleEndian>
 constexpr uint32_t kSignBit = Bytes == 1 && LittleEndian ? 1U << 31 : 0;
 
-float finite(float value) { return std::abs(value) <= std::numeric_limits<float>::max() ? value : 0.0F; }
-
 // Bytes is 1 to 4, or -4 for floats.
 template <int Bytes, bool LittleEndian>
 void unpack(const Raw& raw, Floats& floats)
@@ -40,7 +38,7 @@ void unpack(const Raw& raw, Floats& floats)
         wide[i] = static_cast<int32_t>(word << kShift ^ kSignBit<Bytes, LittleEndian>);
     }
     for (int i = 0; i < kBlock; ++i)
-        floats[i] = Bytes == -4 ? finite(std::bit_cast<float>(wide[i])) : static_cast<float>(wide[i]) * kScale;
+        floats[i] = Bytes == -4 ? usableSample(std::bit_cast<float>(wide[i])) : static_cast<float>(wide[i]) * kScale;
 }
 
 template <int Bytes, bool LittleEndian>
@@ -51,7 +49,7 @@ void pack(const Floats& floats, Raw& raw)
     constexpr float kHalf = Bytes == 4 ? 0.0F : 0.5F;                    // no rounding: floats are less precise
     uint32_t whole[kBlock];
     for (int i = 0; i < kBlock; ++i) {
-        const float value = finite(floats[i]);
+        const float value = usableSample(floats[i]);
         if constexpr (Bytes == -4) {
             whole[i] = std::bit_cast<uint32_t>(value);
         } else {

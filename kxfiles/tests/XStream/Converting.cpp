@@ -1,7 +1,10 @@
 // Files read in another format than their own.
 #include "kxfiles/tests/XStream/Streams.h"
 
+#include <bit>
+#include <cmath>
 #include <random>
+#include <tuple>
 
 #include "kxfiles/Source/CAudioFileIO.h"
 
@@ -14,6 +17,8 @@ Format compressed(uint32_t formatID, uint32_t channels)
 {
     return {.sampleRate = 44100, .formatID = formatID, .channelsPerFrame = channels};
 }
+
+std::string bytesOf(auto value) { return {reinterpret_cast<const char*>(&value), sizeof value}; }
 
 }  // namespace
 
@@ -157,6 +162,40 @@ TEST_F(ConvertedStreams, aDamagedPacketIsSilenceAndMovesNoOtherFrame)
     ASSERT_EQ(damaged.size(), sound.size());
     EXPECT_GT(std::ranges::count(damaged, 0.0F), 1000);
     EXPECT_LT(largestDifference(std::span(damaged).last(3000), std::span(sound).last(3000)), 0.02);
+}
+
+// Whoever plays a file reads it with CAudioFileIO or an AudioConverter.
+TEST_F(ConvertedStreams, damagedSamplesAreSilenceAndLoudOnesStay)
+{
+    constexpr float marked = 0.375F;
+    auto expected = chirps(4000, 1);
+    expected[50] = -900;
+    expected[2000] = marked;
+    write("32.wav", "WAVE", linearPCM(44100, 1, 32, kPCMIsFloat), expected);
+    write("64.wav", "WAVE", linearPCM(44100, 1, 64, kPCMIsFloat), expected);
+    expected[2000] = 0;
+    for (const float damage : {1e30F, -1e4F, INFINITY, NAN}) {
+        for (const auto& [name, mark, bad] : {std::tuple {"32.wav", bytesOf(marked), bytesOf(damage)},
+                 std::tuple {"64.wav", bytesOf(double(marked)), bytesOf(double(damage))}}) {
+            SCOPED_TRACE(name + (" with " + std::to_string(damage)));
+            auto contents = contentsOf(path(name));
+            contents.replace(contents.rfind(mark), bad.size(), bad);
+            const auto file = folder.write("damaged.wav", contents);
+            const auto bigEndian = linearPCM(44100, 1, 32, kPCMIsFloat | kPCMIsBigEndian);
+            std::vector<uint32_t> converted;
+            for (const float sample : expected)
+                converted.push_back(__builtin_bswap32(std::bit_cast<uint32_t>(sample)));
+            EXPECT_EQ(Stream(file, bigEndian).readAll<uint32_t>(1), converted);
+            const auto resampled = Stream(file, floats(48000, 1)).readAll(1);
+            const auto later = std::span(resampled).subspan(1000);
+            EXPECT_LT(largestDifference(later, std::vector<float>(later.size())), 1);
+            if (bad.size() == sizeof(float)) {  // CAudioFileIO refuses the wider ones
+                std::vector<float> samples(4000);
+                EXPECT_EQ(CAudioFileIO(CFileRef(file.c_str()), 0).Read(samples.data(), 0, 4000), 0);
+                EXPECT_EQ(samples, expected);
+            }
+        }
+    }
 }
 
 TEST_F(ConvertedStreams, aCodecThatStatesAnAbsurdRateGivesSilenceOfTheFilesLength)

@@ -2,8 +2,12 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstring>
+#include <span>
+#include <utility>
 
 #include "platform/audio/codecs/stages/MixingMatrix.h"
+#include "platform/base/UsableSample.h"
 
 extern "C" {
 #include <libswresample/swresample.h>
@@ -19,6 +23,36 @@ AVChannelLayout unnamedChannels(int count)
     layout.order = AV_CHANNEL_ORDER_UNSPEC;
     layout.nb_channels = count;
     return layout;
+}
+
+// Replaces damaged samples by silence, in a copy in `mended`: the caller's input stays as it is.
+template <typename Float>
+void mend(Samples& samples, std::vector<uint8_t>& mended)
+{
+    const size_t count = samples.frames * size_t(samples.format.samplesPerPlaneFrame());
+    const auto planes = std::span(samples.planes).first(size_t(samples.format.numPlanes()));
+    const auto isWhole = [=](const uint8_t* plane) {
+        bool allUsable = true;  // without an early end, the loop is vectorised
+        for (size_t i = 0; i < count; ++i) {
+            Float sample;
+            std::memcpy(&sample, plane + i * sizeof sample, sizeof sample);
+            allUsable &= std::abs(sample) <= Float(kLoudestSample);
+        }
+        return allUsable;
+    };
+    if (std::ranges::all_of(planes, isWhole))
+        return;
+    mended.resize(planes.size() * count * sizeof(Float));
+    auto* to = mended.data();
+    for (auto& plane : planes) {
+        const auto* from = std::exchange(plane, to);
+        for (size_t i = 0; i < count; ++i, from += sizeof(Float), to += sizeof(Float)) {
+            Float sample;
+            std::memcpy(&sample, from, sizeof sample);
+            sample = usableSample(sample);
+            std::memcpy(to, &sample, sizeof sample);
+        }
+    }
 }
 
 }  // namespace
@@ -76,6 +110,7 @@ OSStatus FrameSupply::decodeMore(const AudioConverter::Input& input, uint32_t pa
 {
     while (m_framesLeft > 0) {
         if (m_decoder->next(m_decoded)) {
+            silenceDamage();
             cutToRange();
             return 0;
         }
@@ -89,6 +124,16 @@ OSStatus FrameSupply::decodeMore(const AudioConverter::Input& input, uint32_t pa
     }
     m_hasEnded = true;
     return 0;
+}
+
+// Before the resampler, which would spread a damaged sample over its neighbours.
+void FrameSupply::silenceDamage()
+{
+    const auto type = av_get_packed_sample_fmt(m_decoded.format.type);
+    if (type == AV_SAMPLE_FMT_FLT)
+        mend<float>(m_decoded, m_mended);
+    else if (type == AV_SAMPLE_FMT_DBL)
+        mend<double>(m_decoded, m_mended);
 }
 
 void FrameSupply::cutToRange()

@@ -1,5 +1,5 @@
-// The middle of an AudioConverter: pulls frames from the decoder, trims them to the requested range, and converts their
-// sample type, channels and rate with libswresample.
+// The middle of an AudioConverter: pulls frames from the decoder, silences damaged samples, trims the frames to the
+// requested range, and converts their sample type, channels and rate with libswresample.
 #pragma once
 
 #include "platform/audio/codecs/stages/Stages.h"
@@ -27,6 +27,7 @@ private:
     };
 
     OSStatus decodeMore(const AudioConverter::Input& input, uint32_t packetsWanted);
+    void silenceDamage();
     void cutToRange();
     OSStatus prepareContext(const SampleFormat& output);
     int convert(Samples& room);
@@ -39,6 +40,7 @@ private:
     double m_framesToSkip = 0;  // at the rate that the source states, like the next one
     double m_framesLeft = double(AudioConverter::Range().length);
     Samples m_decoded;              // decoded but not yet converted
+    std::vector<uint8_t> m_mended;  // its samples, if some of them were damaged
     bool m_hasEnded = false;
 
     // Created when the first frames are decoded: some codecs report their real rate and channels only then.
