@@ -13,6 +13,7 @@
 #include <vector>
 
 #include "platform/base/Descriptor.h"
+#include "platform/base/HeldFolder.h"
 #include "platform/base/OpenFile.h"
 
 namespace fs = std::filesystem;
@@ -89,6 +90,8 @@ bool copyContents(int from, int to, int64_t size, const std::function<void(int)>
 // Whether a call that sets permissions or times has succeeded, or failed only because the disk doesn't store them.
 bool isSetIfPossible(int result) { return result == 0 || errno == EPERM || errno == ENOTSUP; }
 
+fs::path pathOf(const Descriptor& file) { return "/proc/self/fd/" + std::to_string(file.get()); }
+
 // A symbolic link, a pipe or what else is neither file nor folder.
 std::error_code copySpecialItem(const fs::path& from, const fs::path& to, const struct stat& item)
 {
@@ -100,66 +103,11 @@ std::error_code copySpecialItem(const fs::path& from, const fs::path& to, const 
     return error;
 }
 
-class ItemCopy {
-public:
-    ItemCopy(ItemCopying how, fs::path* failed) : m_how(std::move(how)), m_failed(failed) {}
-
-    std::error_code copy(const fs::path& from, const fs::path& to)
-    {
-        struct stat item {};
-        if (::lstat(from.c_str(), &item) != 0)
-            return fail(from, lastError());
-        if (S_ISDIR(item.st_mode))
-            return copyFolder(from, to, item);
-        if (m_how.sharesContents && ::linkat(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), 0) == 0)
-            return {};
-        if (S_ISREG(item.st_mode)) {
-            const auto report = [&](int percent) { m_how.progress(from, percent); };
-            const bool isReported = m_how.progress && item.st_size >= largeFile;
-            const auto error = copyFile(from, to, isReported ? report : std::function<void(int)>());
-            if (!error && m_how.unlocks)
-                ::chmod(to.c_str(), (item.st_mode | S_IRUSR | S_IWUSR) & 07777);
-            return fail(from, error);
-        }
-        const auto error = copySpecialItem(from, to, item);
-        const bool hasDiskNone = error == std::errc::operation_not_permitted || error == std::errc::not_supported;
-        return hasDiskNone && m_how.leavesOutLinks ? std::error_code() : fail(from, error);
-    }
-
-private:
-    std::error_code copyFolder(const fs::path& from, const fs::path& to, const struct stat& folder)
-    {
-        if (::mkdir(to.c_str(), S_IRWXU) != 0)
-            return fail(from, lastError());
-        std::error_code error;
-        for (fs::directory_iterator member(from, error); !error && member != end(member); member.increment(error)) {
-            if (const auto problem = copy(member->path(), to / member->path().filename()))
-                return problem;
-        }
-        copyAttributes(from, to);
-        if (error)
-            return fail(from, error);
-        const mode_t mode = m_how.unlocks ? folder.st_mode | S_IRWXU : folder.st_mode;
-        return isSetIfPossible(::chmod(to.c_str(), mode & 07777)) ? std::error_code() : fail(from, lastError());
-    }
-
-    std::error_code fail(const fs::path& item, std::error_code error) const
-    {
-        if (error && m_failed)
-            *m_failed = item;
-        return error;
-    }
-
-    const ItemCopying m_how;
-    fs::path* const m_failed;
-};
-
-}  // namespace
-
-std::error_code copyFile(const fs::path& from, const fs::path& to, const std::function<void(int)>& progress)
+// `flags` are those for opening the original.
+std::error_code copyFile(const fs::path& from, int flags, const fs::path& to, const std::function<void(int)>& progress)
 {
     struct stat entry {};
-    const Descriptor source(openFile(from, O_RDONLY, entry));
+    const Descriptor source(openFile(from, O_RDONLY | flags, entry));
     if (!source.isOpen())
         return lastError();
     // Private until the original's permissions are copied.
@@ -170,7 +118,7 @@ std::error_code copyFile(const fs::path& from, const fs::path& to, const std::fu
     const timespec times[] = {entry.st_atim, entry.st_mtim};
     bool isCopied = copyContents(source.get(), copy.get(), entry.st_size, progress);
     if (isCopied)
-        copyAttributes(from, to);
+        copyAttributes(pathOf(source), pathOf(copy));
     isCopied = isCopied && isSetIfPossible(::fchmod(copy.get(), entry.st_mode & 07777))
         && isSetIfPossible(::futimens(copy.get(), times));
     if (!isCopied || !copy.close()) {
@@ -179,6 +127,83 @@ std::error_code copyFile(const fs::path& from, const fs::path& to, const std::fu
         return error;
     }
     return {};
+}
+
+class ItemCopy {
+public:
+    ItemCopy(ItemCopying how, fs::path* failed) : m_how(std::move(how)), m_failed(failed) {}
+
+    // `given` is the path of the item as the caller knows it.
+    std::error_code copy(const HeldFolder& folder, const fs::path& given, const fs::path& to, int depth = 0)
+    {
+        const auto from = folder.path() / given.filename();
+        struct stat item {};
+        if (::lstat(from.c_str(), &item) != 0)
+            return fail(given, lastError());
+        if (S_ISDIR(item.st_mode))
+            return copyFolder(folder.folder(given.filename()), given, to, depth);
+        if (m_how.sharesContents && ::linkat(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), 0) == 0)
+            return {};
+        if (S_ISREG(item.st_mode)) {
+            const auto report = [&](int percent) { m_how.progress(given, percent); };
+            const bool isReported = m_how.progress && item.st_size >= largeFile;
+            const auto error = copyFile(from, O_NOFOLLOW, to, isReported ? report : std::function<void(int)>());
+            if (!error && m_how.unlocks)
+                ::chmod(to.c_str(), (item.st_mode | S_IRUSR | S_IWUSR) & 07777);
+            return fail(given, error);
+        }
+        const auto error = copySpecialItem(from, to, item);
+        const bool hasDiskNone = error == std::errc::operation_not_permitted || error == std::errc::not_supported;
+        return hasDiskNone && m_how.leavesOutLinks ? std::error_code() : fail(given, error);
+    }
+
+    std::error_code fail(const fs::path& item, std::error_code error) const
+    {
+        if (error && m_failed)
+            *m_failed = item;
+        return error;
+    }
+
+private:
+    std::error_code copyFolder(const HeldFolder& from, const fs::path& given, const fs::path& to, int depth)
+    {
+        struct stat folder {};
+        if (!from.isOpen() || ::stat(from.path().c_str(), &folder) != 0)
+            return fail(given, lastError());
+        if (depth == deepestFolder)
+            return fail(given, std::make_error_code(std::errc::filename_too_long));
+        if (::mkdir(to.c_str(), S_IRWXU) != 0)
+            return fail(given, lastError());
+        std::error_code error;
+        const auto members = from.members(error);
+        if (error)
+            return fail(given, error);
+        for (const auto& member : members) {
+            if (const auto problem = copy(from, given / member, to / member, depth + 1))
+                return problem;
+        }
+        copyAttributes(from.path(), to);
+        const mode_t mode = m_how.unlocks ? folder.st_mode | S_IRWXU : folder.st_mode;
+        return isSetIfPossible(::chmod(to.c_str(), mode & 07777)) ? std::error_code() : fail(given, lastError());
+    }
+
+    const ItemCopying m_how;
+    fs::path* const m_failed;
+};
+
+// The folder of an item that is copied.
+HeldFolder folderOf(const fs::path& item, const fs::path& within)
+{
+    const auto inside = within.empty() ? fs::path() : item.parent_path().lexically_relative(within);
+    const bool isInside = !inside.empty() && *inside.begin() != "..";
+    return isInside ? HeldFolder(within).folder(inside) : HeldFolder(item.parent_path());
+}
+
+}  // namespace
+
+std::error_code copyFile(const fs::path& from, const fs::path& to, const std::function<void(int)>& progress)
+{
+    return copyFile(from, 0, to, progress);
 }
 
 void copyAttributes(const fs::path& from, const fs::path& to)
@@ -203,21 +228,13 @@ std::error_code copyItem(const fs::path& from, const fs::path& to, ItemCopying h
     std::error_code ignored;
     if (fs::exists(fs::symlink_status(to, ignored)))
         return std::make_error_code(std::errc::file_exists);
-    const auto error = ItemCopy(std::move(how), failed).copy(from, to);
+    const auto given = from.has_filename() ? from : from.parent_path();
+    const auto folder = folderOf(given, how.within);
+    ItemCopy copying(std::move(how), failed);
+    const auto error = folder.isOpen() ? copying.copy(folder, given, to) : copying.fail(given, lastError());
     if (error)
         removeItem(to);
     return error;
 }
 
-void removeItem(const fs::path& path)
-{
-    std::error_code ignored;
-    if (fs::is_directory(fs::symlink_status(path, ignored))) {
-        fs::permissions(path, fs::perms::owner_all, fs::perm_options::add, ignored);
-        // A plain loop would throw when the disk fails half-way.
-        std::error_code error;
-        for (fs::directory_iterator member(path, error); !error && member != end(member); member.increment(error))
-            removeItem(member->path());
-    }
-    fs::remove(path, ignored);
-}
+void removeItem(const fs::path& path) { HeldFolder(path.parent_path()).remove(path.filename()); }

@@ -19,6 +19,8 @@ struct ItemCopying {
     bool sharesContents = false;
     bool leavesOutLinks = false;  // skip links and pipes if the target disk does not support them, as USB sticks
     bool unlocks = false;         // let the owner change the copy, even if the original is read-only
+    // If the original is inside this folder: no link is followed on the way from there, as in packages of strangers.
+    std::filesystem::path within = {};
     // Receives the percentages of copyFile() for each file that is so large that the user may have to wait.
     std::function<void(const std::filesystem::path& file, int percent)> progress = nullptr;
 };
@@ -28,6 +30,5 @@ struct ItemCopying {
 [[nodiscard]] std::error_code copyItem(const std::filesystem::path& from, const std::filesystem::path& to,
     ItemCopying how = {}, std::filesystem::path* failed = nullptr);
 
-// Removes a file, a link, or a folder recursively, as far as permissions allow. Empties write-protected folders, too.
-// Never follows links.
+// HeldFolder::remove() for an item in a folder that no other user can write to.
 void removeItem(const std::filesystem::path& path);

@@ -20,8 +20,12 @@ class Descriptor {
 public:
     explicit Descriptor(int descriptor) : m_descriptor(descriptor) {}
     ~Descriptor() { close(); }
-    Descriptor(const Descriptor&) = delete;
-    Descriptor& operator=(const Descriptor&) = delete;
+    Descriptor(Descriptor&& other) noexcept : m_descriptor(std::exchange(other.m_descriptor, -1)) {}
+    Descriptor& operator=(Descriptor&& other) noexcept
+    {
+        std::swap(m_descriptor, other.m_descriptor);  // the other one closes this one's file
+        return *this;
+    }
 
     int get() const { return m_descriptor; }
     bool isOpen() const { return m_descriptor >= 0; }

@@ -11,34 +11,23 @@
 #include <utility>
 
 #include "platform/base/Descriptor.h"
+#include "platform/base/HeldFolder.h"
 
 namespace fs = std::filesystem;
 
 namespace {
 
-// Follows symbolic links to the final path, which need not exist.
-fs::path behindLinks(fs::path path, std::error_code& error)
-{
-    for (int links = 0; links < 40; ++links) {
-        std::error_code noLink;
-        const auto target = fs::read_symlink(path, noLink);
-        if (noLink)
-            return path;
-        path = path.parent_path() / target;
-    }
-    error = std::make_error_code(std::errc::too_many_symbolic_link_levels);
-    return path;
-}
-
 // The file that is to be replaced, or nullopt if it doesn't exist yet.
 std::optional<struct stat> oldFile(const fs::path& path, std::error_code& error)
 {
     struct stat old {};
-    if (::stat(path.c_str(), &old) != 0) {
+    if (::lstat(path.c_str(), &old) != 0) {
         if (errno != ENOENT)
             error = lastError();
         return std::nullopt;
     }
+    if (S_ISLNK(old.st_mode))  // one that behindLinks() does not follow
+        return std::nullopt;
     if (S_ISDIR(old.st_mode))
         error = std::make_error_code(std::errc::is_a_directory);
     else if (!S_ISREG(old.st_mode))

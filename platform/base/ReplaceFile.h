@@ -9,8 +9,9 @@
 #include <system_error>
 
 // Writes `data` to a temporary file beside `path`, flushes it to disk, and renames it over the old file, whose
-// permissions it keeps. If the path is a symbolic link, the file that it points to is replaced. On failure nothing has
-// changed. Fails for read-only files and for anything that is not a regular file. Not real-time safe.
+// permissions it keeps. If the path is a symbolic link, the file that it points to is replaced (see behindLinks()). On
+// failure nothing has changed. Fails for read-only files and for anything that is not a regular file. Not real-time
+// safe.
 [[nodiscard]] std::error_code replaceFile(const std::filesystem::path& path, std::span<const uint8_t> data);
 [[nodiscard]] std::error_code replaceFile(const std::filesystem::path& path, std::string_view text);
 

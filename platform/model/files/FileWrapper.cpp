@@ -184,9 +184,12 @@ std::optional<mode_t> permissionsOf(const fs::path& path, bool isFolder)
 
 class FileWrapper::Writing {
 public:
-    // `place` is what the new tree will replace. `unlocks`: the owner gets write permission.
-    Writing(const fs::path& place, bool unlocks, const Progress& progress) : m_place(place), m_unlocks(unlocks)
+    // `place` is what the new tree will replace. `original` is the package that contains the user's files. `unlocks`:
+    // the owner gets write permission.
+    Writing(const fs::path& place, const fs::path& original, bool unlocks, const Progress& progress)
+        : m_place(place), m_unlocks(unlocks)
     {
+        m_copying.within = original;
         m_copying.leavesOutLinks = true;
         if (progress) {
             m_copying.progress = [progress](const fs::path& file, int percent) {
@@ -259,7 +262,7 @@ std::error_code FileWrapper::write(const QString& path, QString* failed, const P
     const auto place = fs::canonical(path.toStdString(), unknown);
     const bool isCopy = !m_permissionsFrom.empty();
     const auto& former = isCopy ? m_permissionsFrom : place;
-    Writing writing(place, isCopy, progress);
+    Writing writing(place, isCopy ? m_permissionsFrom : fs::path(path.toStdString()), isCopy, progress);
     const auto error =
         replaceFolder(path.toStdString(), [&](const fs::path& fresh) { return writing.write(*this, fresh, former); });
     if (failed)

@@ -7,6 +7,7 @@
 
 #include "platform/base/CopyFile.h"
 #include "platform/base/Descriptor.h"
+#include "platform/base/HeldFolder.h"
 #include "platform/model/files/WorkFolder.h"
 
 namespace fs = std::filesystem;
@@ -24,7 +25,10 @@ void flushFolder(const fs::path& folder)
 std::error_code replaceFolder(const fs::path& path, const std::function<std::error_code(const fs::path&)>& write)
 {
     std::error_code error;
-    const auto place = fs::weakly_canonical(fs::absolute(path), error);
+    const auto target = behindLinks(fs::absolute(path), error);
+    if (error)
+        return error;
+    const auto place = fs::weakly_canonical(target.parent_path(), error) / target.filename();
     if (error)
         return error;
 
@@ -34,7 +38,7 @@ std::error_code replaceFolder(const fs::path& path, const std::function<std::err
     const auto fresh = work.newPath(place.filename());
     if ((error = write(fresh)))
         return error;
-    const bool isReplaced = fs::exists(place, error);
+    const bool isReplaced = fs::exists(fs::symlink_status(place, error));
     if (isReplaced)
         copyAttributes(place, fresh);  // such as tags of the file manager
     if (!work.flushDisk())

@@ -6,31 +6,18 @@
 #include <unistd.h>
 
 #include <QThreadPool>
+#include <algorithm>
 #include <cerrno>
 #include <cstdio>
 #include <memory>
 #include <string>
 #include <utility>
-#include <vector>
-
-#include "platform/base/CopyFile.h"
-#include "platform/base/Descriptor.h"
 
 namespace fs = std::filesystem;
 
 namespace {
 
 constexpr const char* workPrefix = ".corvina-saving-";
-
-// The items in a folder, as far as they can be read. A range-based loop would throw if the disk fails half-way.
-std::vector<fs::path> membersOf(const fs::path& folder, std::error_code& error)
-{
-    std::vector<fs::path> members;
-    for (fs::directory_iterator member(folder, error); !error && member != fs::directory_iterator();
-         member.increment(error))
-        members.push_back(member->path());
-    return members;
-}
 
 }  // namespace
 
@@ -39,32 +26,24 @@ std::vector<fs::path> membersOf(const fs::path& folder, std::error_code& error)
 WorkFolder::WorkFolder(const fs::path& parent)
 {
     recover(parent);
-    auto name = (parent / workPrefix).string() + "XXXXXX";
-    if (!mkdtemp(name.data()))
+    m_parent = HeldFolder(parent);
+    auto name = (m_parent.path() / workPrefix).string() + "XXXXXX";
+    if (!m_parent.isOpen() || !mkdtemp(name.data()) || !open(fs::path(name).filename()))
         return;
-    m_path = name;
-    if (!lock())
+    if (m_folder.make("new") && m_folder.make("old") && openInside())
         return;
-    std::error_code error;
-    if (fs::create_directory(m_path / "new", error) && fs::create_directory(m_path / "old", error))
-        return;
-    removeItem(m_path);
-    ::close(std::exchange(m_lock, -1));
-    errno = error.value();
+    const int error = errno;
+    m_parent.remove(m_name);
+    m_lock.close();
+    errno = error;
 }
 
-WorkFolder::WorkFolder(WorkFolder&& other) noexcept
-    : m_path(std::move(other.m_path)), m_lock(std::exchange(other.m_lock, -1))
-{
-}
+WorkFolder::WorkFolder(WorkFolder&& other) noexcept = default;
 
 WorkFolder::~WorkFolder()
 {
-    if (m_lock < 0)
-        return;
-    if (putBack())
-        removeItem(m_path);
-    ::close(m_lock);
+    if (isOpen() && putBack())
+        m_parent.remove(m_name);
 }
 
 void WorkFolder::removeInBackground(WorkFolder work)
@@ -75,21 +54,39 @@ void WorkFolder::removeInBackground(WorkFolder work)
 void WorkFolder::recover(const fs::path& parent)
 {
     std::error_code error;
-    for (const auto& path : membersOf(parent, error)) {
-        if (!path.filename().string().starts_with(workPrefix))
+    for (const auto& name : HeldFolder(parent).members(error)) {
+        if (!name.native().starts_with(workPrefix))
             continue;
         WorkFolder left;
-        left.m_path = path;
-        left.lock();  // fails if the program that created it is still running
+        left.m_parent = HeldFolder(parent);
+        if (left.open(name) && !left.openInside())
+            left.m_lock.close();  // not from this program: stays as it is
     }
 }
 
-bool WorkFolder::lock()
+// Fails if the folder belongs to somebody else, or if the program that created it is still running.
+bool WorkFolder::open(const fs::path& name)
 {
-    m_lock = ::open(m_path.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC);
-    if (m_lock >= 0 && ::flock(m_lock, LOCK_EX | LOCK_NB) != 0)
-        ::close(std::exchange(m_lock, -1));
-    return m_lock >= 0;
+    m_name = name;
+    m_folder = m_parent.folder(name);
+    if (!m_folder.isOpen())
+        return false;
+    if (!m_folder.isOwn())
+        return errno = EPERM, false;
+    m_lock = Descriptor(::open((m_folder.path() / ".").c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    if (isOpen() && ::flock(m_lock.get(), LOCK_EX | LOCK_NB) != 0)
+        m_lock.close();
+    return isOpen();
+}
+
+// Opens "new" and "old". Either may be missing after a crash, but neither may be anything else than a folder.
+bool WorkFolder::openInside()
+{
+    const auto opens = [this](const char* name, HeldFolder& inside) {
+        inside = m_folder.folder(name);
+        return inside.isOpen() || errno == ENOENT;
+    };
+    return opens("new", m_new) && opens("old", m_old);
 }
 
 // Moves originals that were not replaced back to their place. Returns false if one has to stay here. An original
@@ -97,33 +94,24 @@ bool WorkFolder::lock()
 bool WorkFolder::putBack() const
 {
     std::error_code error;
-    const auto taken = membersOf(m_path / "old", error);
-    if (error && error != std::errc::no_such_file_or_directory)
-        return false;
-    for (const auto& old : taken) {
-        const auto place = m_path.parent_path() / old.filename();
-        std::error_code ignored;
-        if (fs::exists(fs::symlink_status(place, ignored)))
-            continue;
-        if (!fs::exists(fs::symlink_status(newPath(old.filename()), ignored)))
-            return false;
-        fs::rename(old, place, error);
-        if (error)
-            return false;
-    }
-    return true;
+    if (!m_old.isOpen())
+        return true;
+    const auto taken = m_old.members(error);
+    return !error && std::ranges::all_of(taken, [this](const auto& name) {
+        return m_parent.has(name) || (m_new.has(name) && !m_old.moveTo(m_parent, name));
+    });
 }
 
-bool WorkFolder::flushDisk() const { return ::syncfs(m_lock) == 0; }
+bool WorkFolder::flushDisk() const { return ::syncfs(m_lock.get()) == 0; }
 
 std::error_code WorkFolder::putInPlace(const fs::path& name) const
 {
     const auto fresh = newPath(name);
-    const auto place = m_path.parent_path() / name;
+    const auto place = m_parent.path() / name;
     if (::renameat2(AT_FDCWD, fresh.c_str(), AT_FDCWD, place.c_str(), RENAME_EXCHANGE) == 0)
         return {};
     // There is no old item yet, or the disk cannot exchange items.
-    const auto old = m_path / "old" / name;
+    const auto old = m_old.path() / name;
     if (::rename(place.c_str(), old.c_str()) != 0 && errno != ENOENT)
         return lastError();
     if (::rename(fresh.c_str(), place.c_str()) != 0)

@@ -1,5 +1,6 @@
 // A hidden temporary folder in which files and folders are written before they are moved into place beside it, so that
-// there is always either the complete old one or the complete new one. Not real-time safe.
+// there is always either the complete old one or the complete new one. Safe in folders to which others can write: see
+// HeldFolder. Not real-time safe.
 //
 //     WorkFolder work("/home/ann/Concerts");
 //     write(work.newPath("Tour.concert"));
@@ -10,18 +11,20 @@
 #include <filesystem>
 #include <system_error>
 
+#include "platform/base/HeldFolder.h"
+
 class WorkFolder {
 public:
-    // First cleans up after killed programs: restores originals that had been moved away, and removes leftovers. If the
-    // folder cannot be created, the object is not open and errno has the reason.
+    // First cleans up after killed programs of this user: restores originals that had been moved away, and removes
+    // leftovers. If the folder cannot be created, the object is not open and errno has the reason.
     explicit WorkFolder(const std::filesystem::path& parent);
     WorkFolder(WorkFolder&& other) noexcept;
     // Deletes the folder, with everything that was not put in place and the files that were replaced.
     ~WorkFolder();
 
-    bool isOpen() const { return m_lock >= 0; }
+    bool isOpen() const { return m_lock.isOpen(); }
     // Where to create the file or folder that putInPlace(name) will move.
-    std::filesystem::path newPath(const std::filesystem::path& name) const { return m_path / "new" / name; }
+    std::filesystem::path newPath(const std::filesystem::path& name) const { return m_new.path() / name; }
     // Waits until everything written has reached the disk.
     [[nodiscard]] bool flushDisk() const;
     // Replaces a symbolic link itself, not its target.
@@ -34,9 +37,14 @@ public:
 
 private:
     WorkFolder() = default;
-    bool lock();
+    bool open(const std::filesystem::path& name);
+    bool openInside();
     bool putBack() const;
 
-    std::filesystem::path m_path;
-    int m_lock = -1;
+    HeldFolder m_parent;
+    std::filesystem::path m_name;
+    HeldFolder m_folder;
+    HeldFolder m_new;
+    HeldFolder m_old;
+    Descriptor m_lock {-1};
 };

@@ -210,21 +210,6 @@ TEST(Packages, aFailedSaveSaysSoAndChangesNothing)
     EXPECT_EQ(error, std::errc::no_such_file_or_directory);
 }
 
-// As on a disk that runs full. Here the path of the folder that it makes is the longest that there can be.
-TEST(Packages, aSaveThatCanOnlyBeginSaysSo)
-{
-    constexpr size_t parentLength = 4070, longestName = 200;
-    const TemporaryFolder folder;
-    auto parent = folder.path().string();
-    while (parent.size() < parentLength) {
-        const auto left = parentLength - parent.size();
-        parent += '/' + std::string(left > longestName + 2 ? longestName : left - 1, 'x');
-    }
-    fs::create_directories(parent);
-    EXPECT_EQ(numberedPackage(1).write(QString::fromStdString(parent + "/a")), std::errc::filename_too_long);
-    EXPECT_TRUE(fs::is_empty(parent));
-}
-
 // What the file system shows of an item without following a link.
 struct stat itemAt(const fs::path& path)
 {
@@ -317,6 +302,17 @@ TEST_P(DiskWithoutLinksAndPermissions, takesTheFilesOfAPackage)
     const auto videos = package->member("Videos");
     ASSERT_EQ(videos->members().size(), 1U);
     EXPECT_EQ(videos->member("intro.mov")->contents(), "film");
+}
+
+// As on a disk that runs full: the save can make its first folder, but none inside it.
+TEST(Packages, aSaveThatCanOnlyBeginSaysSo)
+{
+    const TemporaryFolder folder;
+    std::thread([&] {
+        EXPECT_TRUE(forbid({SYS_mkdirat}, ENOSPC));
+        EXPECT_EQ(numberedPackage(1).write(QString::fromStdString(folder.path() / "a")), std::errc::no_space_on_device);
+    }).join();
+    EXPECT_TRUE(fs::is_empty(folder.path()));
 }
 
 TEST_P(DiskWithoutLinksAndPermissions, takesANewFileInPlaceOfAnOldOne)
@@ -483,6 +479,30 @@ TEST(Packages, aStrangersFolderIsNotTakenForOneOfAKilledSave)
     ASSERT_FALSE(numberedPackage(1).write(QString::fromStdString(folder.path() / "Live.concert")));
     EXPECT_TRUE(fs::exists(strange));
     EXPECT_EQ(numMembers(folder.path()), 2);
+}
+
+// A stranger's archive can contain links, and another user of a shared folder can prepare one for the next save there.
+TEST(Packages, savingMovesNothingFromOutsideTheirFolder)
+{
+    const TemporaryFolder folder;
+    const auto diary = folder.write("Documents/diary.txt", "secret");
+    const auto strange = folder.path() / "Songs/.corvina-saving-Ab3dEf";
+    const auto save = [&] { return numberedPackage(1).write(QString::fromStdString(folder.path() / "Songs/Songs.concert")); };
+    fs::create_directories(strange);
+    fs::create_symlink("../../Documents", strange / "old");
+    fs::create_symlink("../../Documents", strange / "new");
+    ASSERT_FALSE(save());
+    EXPECT_TRUE(fs::exists(diary));
+    EXPECT_EQ(numMembers(folder.path() / "Songs"), 2) << "it stays as it is";
+    fs::remove_all(strange);
+
+    for (const auto* inside : {"old/Gig.concert", "new/Gig.concert"})
+        fs::create_directories(strange / inside);
+    if (::chown(strange.c_str(), 4321, gid_t(-1)) != 0)
+        return;  // only the administrator can make folders for others
+    ASSERT_FALSE(save());
+    EXPECT_FALSE(fs::exists(folder.path() / "Songs/Gig.concert"));
+    EXPECT_TRUE(fs::exists(strange / "old/Gig.concert"));
 }
 
 TEST(Packages, aFailedSaveOfAProtectedOneLeavesNothingBehind)

@@ -1,0 +1,60 @@
+// What the program may follow, move, copy and delete in a folder to which somebody else can write: a group's shared
+// folder, or one from a stranger's archive. Not real-time safe.
+//
+// - Work in a folder that is held open. Nobody can then put a link in its place, as path() leads into the same folder.
+// - Below it, no links are followed: HeldFolder::folder() opens real folders only.
+// - A folder that the program may have left there earlier is used only if isOwn().
+// - Before a file or folder is replaced, behindLinks() decides which one that is.
+#pragma once
+
+#include <filesystem>
+#include <system_error>
+#include <vector>
+
+#include "platform/base/Descriptor.h"
+
+class HeldFolder {
+public:
+    HeldFolder() = default;
+    // Follows links: this is a folder that the user has chosen. If it cannot be opened, isOpen() is false and errno has
+    // the reason.
+    explicit HeldFolder(const std::filesystem::path& path);
+
+    // A folder inside this one, by its relative path; not open if one of the components is a link.
+    HeldFolder folder(const std::filesystem::path& inner) const;
+    // Creates a folder directly inside this one. False with errno set on failure, also if the name is taken.
+    bool make(const std::filesystem::path& name, mode_t mode = 0777) const;
+
+    bool isOpen() const { return m_folder.isOpen(); }
+    // Leads into this very folder while it is held. For system calls only: it means nothing to the user or to other
+    // programs, and CFileRef resolves it.
+    std::filesystem::path path() const;
+    // True if there is an item of that name, also if it is a link without a target.
+    bool has(const std::filesystem::path& name) const;
+    // The names of all items.
+    std::vector<std::filesystem::path> members(std::error_code& error) const;
+
+    // True if this user has created the folder. On a disk that does not know its users, such as some network folders
+    // and USB sticks, true if it looks like one that this user has created.
+    bool isOwn() const;
+    // Takes all permissions from other users, as far as the disk has any. False if that fails.
+    [[nodiscard]] bool closeToOthers() const;
+
+    // Moves an item into another folder on the same disk. Never replaces anything there.
+    [[nodiscard]] std::error_code moveTo(const HeldFolder& target, const std::filesystem::path& name) const;
+    // Removes a file, a link, or a folder recursively, as far as permissions allow. Empties write-protected folders, too.
+    void remove(const std::filesystem::path& name) const;
+
+private:
+    void remove(const std::filesystem::path& name, int depth) const;
+
+    Descriptor m_folder {-1};
+};
+
+// Folders inside each other that a package may have. Each level keeps a file open while it is copied or removed.
+constexpr int deepestFolder = 400;
+
+// Follows links at the end of the path to the file or folder that is to be replaced, which need not exist. Somebody
+// else's link is followed only within its own folder: it could lead to private files. If it leads elsewhere, the link
+// itself is replaced.
+std::filesystem::path behindLinks(std::filesystem::path path, std::error_code& error);

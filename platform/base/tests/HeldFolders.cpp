@@ -1,0 +1,129 @@
+// What another user of the machine can do to the program in a folder that both of them can write to.
+#include <fcntl.h>
+#include <gtest/gtest.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <chrono>
+#include <thread>
+
+#include "platform/base/CopyFile.h"
+#include "platform/base/HeldFolder.h"
+#include "platform/base/ReadFile.h"
+#include "platform/base/ReplaceFile.h"
+#include "platform/testing/TemporaryFolder.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr uid_t stranger = 4321;
+
+// A stranger who keeps exchanging the folder "shared/trap" for a link to the user's private folder.
+class Exchange {
+public:
+    explicit Exchange(const TemporaryFolder& folder) : m_trap(folder.path() / "shared/trap"), m_link(folder.path() / "link")
+    {
+        fs::create_directory_symlink(folder.path() / "private", m_link);
+        m_thread = std::thread([this] {
+            while (!m_ends) {
+                ::renameat2(AT_FDCWD, m_trap.c_str(), AT_FDCWD, m_link.c_str(), RENAME_EXCHANGE);
+                std::this_thread::sleep_for(std::chrono::microseconds(10));  // the disk does one thing after the other
+            }
+        });
+    }
+    ~Exchange()
+    {
+        m_ends = true;
+        m_thread.join();
+    }
+
+private:
+    const fs::path m_trap;
+    const fs::path m_link;
+    std::atomic<bool> m_ends = false;
+    std::thread m_thread;
+};
+
+}  // namespace
+
+TEST(HeldFolders, areRemovedWithoutWhatALinkInTheirPlaceLeadsTo)
+{
+    const TemporaryFolder folder;
+    const auto diary = folder.write("private/diary.txt", "secret");
+    folder.write("shared/trap/diary.txt");
+    const Exchange exchange(folder);
+    for (int i = 0; i < 200 && fs::exists(diary); ++i) {
+        removeItem(folder.path() / "shared");
+        folder.write("shared/more/file");
+        std::error_code ignored;
+        fs::create_directory(folder.path() / "shared/trap", ignored);
+        std::ofstream(folder.path() / "shared/trap/diary.txt");
+    }
+    EXPECT_TRUE(fs::exists(diary));
+}
+
+TEST(HeldFolders, areCopiedWithoutWhatALinkInTheirPlaceLeadsTo)
+{
+    const TemporaryFolder folder;
+    folder.write("private/diary.txt", "secret");
+    folder.write("shared/trap/diary.txt", "public");
+    const Exchange exchange(folder);
+    const auto copy = folder.path() / "copy";
+    const auto leaks = [&](const fs::path& item, const fs::path& file) {
+        const bool isCopied = !copyItem(folder.path() / item, copy, {.within = folder.path() / "shared"});
+        const auto contents = isCopied && !fs::is_symlink(copy / "trap") ? readFile(copy / file) : std::nullopt;
+        removeItem(copy);
+        return contents && std::string(contents->begin(), contents->end()) == "secret";
+    };
+    for (int i = 0; i < 200; ++i) {
+        ASSERT_FALSE(leaks("shared", "trap/diary.txt"));
+        ASSERT_FALSE(leaks("shared/trap/diary.txt", {}));
+    }
+}
+
+TEST(HeldFolders, areRemovedHoweverDeepTheyAre)
+{
+    const TemporaryFolder folder;
+    fs::path deep = folder.path() / "a";
+    for (int i = 0; i < deepestFolder - 1; ++i)
+        deep /= "a";
+    fs::create_directories(deep);
+    fs::permissions(folder.path() / "a/a/a", fs::perms::none);
+    removeItem(folder.path() / "a");
+    EXPECT_FALSE(fs::exists(folder.path() / "a"));
+}
+
+TEST(HeldFolders, haveAnOwner)
+{
+    const TemporaryFolder folder;
+    EXPECT_TRUE(HeldFolder(folder.path()).isOwn());
+    if (::chown(folder.path().c_str(), stranger, gid_t(-1)) != 0)
+        GTEST_SKIP() << "only the administrator can make folders for others";
+    EXPECT_FALSE(HeldFolder(folder.path()).isOwn());
+    EXPECT_TRUE(fs::is_empty(folder.path()));
+}
+
+TEST(HeldFolders, linksOfOthersAreReplacedUnlessTheyStayInTheirFolder)
+{
+    const TemporaryFolder folder;
+    const auto secret = folder.write("private/settings", "mine");
+    const auto shared = folder.write("shared/Tour", "1");
+    const auto outwards = folder.path() / "shared/Piano", within = folder.path() / "shared/Current";
+    fs::create_symlink(secret, outwards);
+    fs::create_symlink("Tour", within);
+    for (const auto& link : {outwards, within}) {
+        if (::lchown(link.c_str(), stranger, gid_t(-1)) != 0)
+            GTEST_SKIP() << "only the administrator can make links for others";
+        EXPECT_FALSE(replaceFile(link, "2"));
+    }
+    const auto textOf = [](const fs::path& path) {
+        const auto contents = readFile(path);
+        return contents ? std::string(contents->begin(), contents->end()) : std::string();
+    };
+    EXPECT_EQ(textOf(secret), "mine");
+    EXPECT_EQ(textOf(outwards), "2");
+    EXPECT_EQ(textOf(shared), "2");
+    EXPECT_TRUE(fs::is_symlink(within));
+}
