@@ -30,13 +30,19 @@ bool isOfWorkstation(std::string_view marker)
     return std::ranges::any_of(kPrefixes, [&](auto prefix) { return marker.starts_with(prefix); });
 }
 
+bool isSound(const CAudioFileIO& file)
+{
+    const auto& info = file.info();
+    return file.isOpen() && info.readError == 0 && !info.isRaw && info.numFrames > 0 && info.numChannels > 0
+        && info.sampleRate > 0;
+}
+
 class LibrarySoundFile : public KxDSPSoundFile {
 public:
     LibrarySoundFile(const CFileRef& file, double sampleRate) : m_file(file, kOpenFlags), m_rate(int64_t(sampleRate))
     {
         const auto& info = m_file.info();
-        if (!m_file.isOpen() || info.readError != 0 || info.isRaw || info.numFrames <= 0 || info.numChannels <= 0
-            || info.sampleRate <= 0)
+        if (!isSound(m_file))
             return;
         m_fileRate = info.sampleRate;
         if (m_fileRate != m_rate
@@ -187,6 +193,8 @@ std::filesystem::path pathForLoop()
 }
 
 }  // namespace
+
+bool isSoundFile(const std::string& path) { return isSound(CAudioFileIO(CFileRef(path.c_str()), kOpenFlags)); }
 
 std::unique_ptr<KxDSPSoundFile> openSoundFile(const std::string& known, double sampleRate)
 {

@@ -11,6 +11,9 @@ inline namespace kxaudioengine {
 // If the sample rate differs, the file is resampled as a continuous loop, so that loops stay seamless.
 std::unique_ptr<KxDSPSoundFile> openSoundFile(const std::string& path, double sampleRate);
 
+// True if openSoundFile() can open the file. Files without a header are no sound, as any file could be one.
+bool isSoundFile(const std::string& path);
+
 // Writes a WAVE file of floats into the folder of the user's loops.
 std::string writeSoundFile(double sampleRate, int32_t channels, int64_t frames, const CHost::SoundSupply& supply);
 

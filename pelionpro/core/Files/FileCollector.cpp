@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <ranges>
 
+#include "kxaudioengine/Engine/PlugIns/PlugInSoundFiles.h"
 #include "kxaudioengine/Sampler/Instrument/CSamplerInst.h"
 #include "kxaudioengine/Sampler/Samples/SampleSearch.h"
 #include "kxfiles/Source/CFileUtil.h"
@@ -35,12 +36,6 @@ fs::path numbered(const fs::path& name, int number)
     return number == 1 ? name : fs::path(name.stem().string() + ' ' + std::to_string(number) + name.extension().string());
 }
 
-bool isThere(const fs::path& path)
-{
-    std::error_code error;
-    return fs::exists(fs::symlink_status(path, error));
-}
-
 bool haveSameContents(const fs::path& a, const fs::path& b)
 {
     std::error_code error;
@@ -62,18 +57,13 @@ void removeWithResources(const fs::path& file)
     ::unlink(sidecarPath(file).c_str());
 }
 
-// The path of a copy until it is complete. Incomplete copies that a crash has left are overwritten.
-fs::path unfinishedIn(const fs::path& folder)
-{
-    const auto path = folder / ".copying";
-    removeWithResources(path);
-    return path;
-}
+// The name of a copy until it is complete. Incomplete copies that a crash has left are overwritten.
+constexpr const char* unfinished = ".copying";
 
 // Earlier versions copied files without their resources.
 int32_t addMissingResources(const fs::path& copy, const fs::path& source)
 {
-    return isThere(sidecarPath(copy)) ? int32_t(kFileOk) : copyResources(copy, source);
+    return filesystem::itemAt(sidecarPath(copy)) ? int32_t(kFileOk) : copyResources(copy, source);
 }
 
 }  // namespace
@@ -115,7 +105,14 @@ int32_t FileCollector::run(const UsedFiles& files)
 void FileCollector::takeBack()
 {
     for (const auto& path : m_made | std::views::reverse) {
-        CFileUtilDelete(reference(path));  // folders are only removed if they are empty
+        const auto inside = path.parent_path().lexically_relative(m_folder.path);
+        const bool isInside = !inside.empty() && *inside.begin() != "..";
+        const auto folder = isInside ? m_held.folder(inside) : HeldFolder(path.parent_path());
+        if (!folder.isOpen())
+            continue;
+        std::error_code ignored;  // folders are only removed if they are empty
+        fs::remove(folder.path() / path.filename(), ignored);
+        ::unlink(sidecarPath(folder.path() / path.filename()).c_str());
     }
     m_made.clear();
 }
@@ -151,8 +148,8 @@ int32_t FileCollector::takeSound(const std::string& path)
     if (!source || isInside(*source))
         return kFileOk;
     int32_t status = kFileOk;
-    const auto copied = copy(*source, m_folder.sounds(), status);
-    if (status == kFileOk)
+    const auto copied = copySound(*source, m_folder.sounds(), status);
+    if (!copied.empty())
         copies[path] = stateOf(*source, copied);
     return status;
 }
@@ -168,7 +165,10 @@ int32_t FileCollector::takeInstrument(const std::string& path)
     int32_t status = kFileOk;
     CSamplerInst instrument(false);
     bool isChanged = false;
-    const bool isRead = instrument.Load(reference(*source)) == kFileOk;
+    if (instrument.Load(reference(*source)) != kFileOk) {
+        unreadable.push_back(path);
+        return kFileOk;
+    }
     m_hasTakenSample = m_hasNewCopy = false;
     m_shareOfCopy /= 1 + double(instrument.all<CSamplerFile>().size());
     for (CSamplerFile& sample : instrument.all<CSamplerFile>()) {
@@ -182,27 +182,28 @@ int32_t FileCollector::takeInstrument(const std::string& path)
     const auto known = copies.find(path);
     if (known != copies.end() && !m_hasNewCopy && isCurrent(known->second, *source, m_folder.instruments()))
         return kFileOk;
-    if (!isRead || !isChanged || !instrument.isWhole() || instrument.hasEmbeddedSamples()) {
+    if (!isChanged || !instrument.isWhole() || instrument.hasEmbeddedSamples()) {
         // Instruments that cannot be saved without loss are copied unchanged. They find their samples by the names of
         // the folders.
         const auto copied = copy(*source, m_folder.instruments(), status);
-        if (status == kFileOk)
+        if (!copied.empty())
             copies[path] = stateOf(*source, copied);
         return status;
     }
-    if (!makeFolder(m_folder.instruments(), status))
+    const auto place = openFolder(m_folder.instruments(), status);
+    if (!place.isOpen())
         return status;
-    const auto written = unfinishedIn(m_folder.instruments());
-    const auto file = reference(written);
+    removeWithResources(place.path() / unfinished);
+    const auto file = reference(m_folder.instruments() / unfinished);
     status = instrument.Save(&file);
     const auto preferred = known != copies.end() && fs::path(known->second.path).parent_path() == m_folder.instruments()
         ? fs::path(known->second.path).filename()
         : source->filename();
-    const auto copied = status == kFileOk ? publish(written, m_folder.instruments(), preferred, status) : fs::path();
+    const auto copied = status == kFileOk ? publish(place, m_folder.instruments(), preferred, status) : fs::path();
     if (status == kFileOk)
-        copies[path] = stateOf(*source, copied);
+        copies[path] = stateOf(*source, m_folder.instruments() / copied);
     else
-        removeWithResources(written), failedFile = source->filename().string();
+        removeWithResources(place.path() / unfinished), failedFile = source->filename().string();
     return status;
 }
 
@@ -221,27 +222,24 @@ bool FileCollector::takeSample(const fs::path& instrument, CSamplerFile& sample,
         return false;
     }
     const fs::path source(std::string {*file});
-    if (!m_kinds.samples || isInside(source)) {
-        if (*file == stored)
-            return false;
-        sample.SetFileRef(*file);
-        return true;
-    }
-    m_hasTakenSample = true;
-    const auto copied = copy(source, m_folder.samples() / source.parent_path().filename(), status);
-    if (status == kFileOk)
-        sample.SetFileRef(reference(copied));
+    const bool isOutside = m_kinds.samples && !isInside(source);
+    const auto copied =
+        isOutside ? copySound(source, m_folder.samples() / source.parent_path().filename(), status) : fs::path();
+    if (copied.empty() && *file == stored)
+        return false;
+    m_hasTakenSample = m_hasTakenSample || !copied.empty();
+    sample.SetFileRef(copied.empty() ? *file : reference(copied));
     return true;
 }
 
 // ---- Copies --------------------------------------------------------------------------------------------------------
 
-bool FileCollector::makeFolder(const fs::path& folder, int32_t& status)
+bool FileCollector::makeProjectFolder(const fs::path& folder, int32_t& status)
 {
     std::error_code error;
     if (fs::is_directory(folder, error))
         return true;
-    if (folder.has_parent_path() && folder.parent_path() != folder && !makeFolder(folder.parent_path(), status))
+    if (folder.has_parent_path() && folder.parent_path() != folder && !makeProjectFolder(folder.parent_path(), status))
         return false;
     if (fs::create_directory(folder, error))
         m_made.push_back(folder);
@@ -250,65 +248,99 @@ bool FileCollector::makeFolder(const fs::path& folder, int32_t& status)
     return status == kFileOk;
 }
 
-// Returns the path of the copy. Does not read a file again if neither the original nor the copy has changed.
+HeldFolder FileCollector::openFolder(const fs::path& folder, int32_t& status)
+{
+    if (!m_held.isOpen() && makeProjectFolder(m_folder.path, status))
+        m_held = HeldFolder(m_folder.path);
+    auto held = m_held.folder({});
+    auto path = m_folder.path;
+    for (const auto& name : folder.lexically_relative(m_folder.path)) {
+        if (!held.isOpen())
+            break;
+        path /= name;
+        if (held.make(name))
+            m_made.push_back(path);
+        else if (errno != EEXIST)
+            return status = PosixErrorToOSErr(), HeldFolder();
+        std::error_code error;
+        if (fs::is_symlink(held.path() / name, error))
+            return links.insert(path), HeldFolder();
+        held = held.folder(name);
+    }
+    if (!held.isOpen() && status == kFileOk)
+        status = PosixErrorToOSErr();
+    return held;
+}
+
+fs::path FileCollector::copySound(const fs::path& source, const fs::path& folder, int32_t& status)
+{
+    const auto known = copies.find(source.string());
+    const bool isKnown = known != copies.end() && isCurrent(known->second, source, folder);
+    if (isKnown || isSoundFile(source))
+        return copy(source, folder, status);
+    unreadable.push_back(source);
+    return {};
+}
+
+// Does not read a file again if neither the original nor the copy has changed.
 fs::path FileCollector::copy(const fs::path& source, const fs::path& folder, int32_t& status)
 {
     const auto known = copies.find(source.string());
     const bool isKnown = known != copies.end() && isCurrent(known->second, source, folder);
-    if (isKnown && (status = addMissingResources(known->second.path, source)) == kFileOk)
-        return known->second.path;
+    m_hasNewCopy = m_hasNewCopy || !isKnown;
+    if (!isKnown)
+        begin(source);
     failedFile = source.filename().string();
-    if (status != kFileOk)
-        return {};
-    m_hasNewCopy = true;
-    begin(source);
-    if (!makeFolder(folder, status))
-        return {};
+    const auto place = openFolder(folder, status);
     const auto state = stateOf(source, {});
-    fs::path copied;
-    for (int number = 1; copied.empty(); ++number) {
-        const auto path = folder / numbered(source.filename(), number);
-        if (!isThere(path))
+    fs::path copied = place.isOpen() && isKnown ? fs::path(known->second.path).filename() : fs::path();
+    for (int number = 1; place.isOpen() && copied.empty(); ++number) {
+        const auto name = numbered(source.filename(), number);
+        if (!place.has(name))
             break;
-        if (haveSameContents(source, path))
-            copied = path;
+        if (haveSameContents(source, place.path() / name))
+            copied = name;
     }
     if (!copied.empty()) {
-        status = addMissingResources(copied, source);
-    } else {
-        const auto written = unfinishedIn(folder);
+        status = addMissingResources(place.path() / copied, source);
+    } else if (place.isOpen()) {
+        const auto written = place.path() / unfinished;
+        removeWithResources(written);
         const auto showPart = [this, done = share()](int percent) { m_share = done + m_shareOfCopy * percent / 100; };
         status = copyFileWithResources(written, source, showPart);
         if (status == kFileOk)
-            copied = publish(written, folder, source.filename(), status);
+            copied = publish(place, folder, source.filename(), status);
     }
     if (status != kFileOk)
         return {};
     failedFile.clear();
-    copies[source.string()] = {copied.string(), state.size, state.time};
-    return copied;
+    if (copied.empty())
+        return {};
+    copies[source.string()] = {folder / copied, state.size, state.time};
+    return folder / copied;
 }
 
-// Gives a completely written copy its final name, unless an identical file exists.
-fs::path FileCollector::publish(const fs::path& written, const fs::path& folder, const fs::path& name, int32_t& status)
+// Gives a completely written copy its final name, unless an identical file exists. Returns the name.
+fs::path FileCollector::publish(const HeldFolder& place, const fs::path& folder, const fs::path& name, int32_t& status)
 {
+    const auto written = place.path() / unfinished;
     for (int number = 1;; ++number) {
-        const auto path = folder / numbered(name, number);
-        if (isThere(path)) {
-            if (!haveSameContents(written, path))
+        auto freeName = numbered(name, number);
+        if (place.has(freeName)) {
+            if (!haveSameContents(written, place.path() / freeName))
                 continue;
             removeWithResources(written);
-            return path;
+            return freeName;
         }
-        status = moveItem(written, path);
+        status = moveItem(written, place.path() / freeName);
         if (status == kFileExists)
             continue;
         if (status != kFileOk) {
             removeWithResources(written);
             return {};
         }
-        m_made.push_back(path);
-        return path;
+        m_made.push_back(folder / freeName);
+        return freeName;
     }
 }
 

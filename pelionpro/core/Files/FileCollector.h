@@ -1,6 +1,9 @@
 // Copies the files that a project uses into the project's folder. Originals are not changed and nothing is overwritten:
 // if the name is taken by a different file, the copy gets a number; an identical file is reused. So the saved concert
 // stays intact, whatever happens during the copying.
+//
+// The project may come from a stranger, or lie in a folder to which others can write. So only files are copied that can
+// be read as sound or as sampler instruments, and only into real folders inside the project's.
 #pragma once
 
 #include <atomic>
@@ -8,11 +11,13 @@
 #include <map>
 #include <mutex>
 #include <optional>
+#include <set>
 #include <string>
 #include <vector>
 
 #include "pelionpro/core/Files/ProjectFolder.h"
 #include "pelionpro/core/Files/UsedFiles.h"
+#include "platform/base/HeldFolder.h"
 
 class CSamplerFile;
 
@@ -47,6 +52,8 @@ public:
     // All copies that the project's data can refer to now, including those of originals that no longer exist.
     FileCopies copies;
     std::vector<std::string> missing;  // files that were not found
+    std::vector<std::string> unreadable;  // neither sound nor instruments, so they were not copied
+    std::set<std::string> links;  // folders of the project that lead elsewhere, so nothing was copied into them
     std::string failedFile;
 
     // Progress of run(), from 0 to 1, and the current file. Thread-safe.
@@ -59,16 +66,22 @@ private:
     // Sets the sample's path to its copy, or to where the file is now. Returns true if this changes the instrument.
     bool takeSample(const std::filesystem::path& instrument, CSamplerFile& sample, int32_t& status);
     std::optional<std::filesystem::path> find(const std::string& path);
+    // Returns the path of the copy, or an empty one if the file is not to be copied or the status is an error.
     std::filesystem::path copy(
         const std::filesystem::path& source, const std::filesystem::path& folder, int32_t& status);
-    std::filesystem::path publish(const std::filesystem::path& written, const std::filesystem::path& folder,
+    std::filesystem::path copySound(
+        const std::filesystem::path& source, const std::filesystem::path& folder, int32_t& status);
+    std::filesystem::path publish(const HeldFolder& place, const std::filesystem::path& folder,
         const std::filesystem::path& name, int32_t& status);
     bool isInside(const std::filesystem::path& file);
-    bool makeFolder(const std::filesystem::path& folder, int32_t& status);
+    // Opens one of the project's folders, and creates it if necessary. Not open if it is a link or the status is an error.
+    HeldFolder openFolder(const std::filesystem::path& folder, int32_t& status);
+    bool makeProjectFolder(const std::filesystem::path& folder, int32_t& status);
     void begin(const std::filesystem::path& file);
 
     const ProjectFolder m_folder;
     const Kinds m_kinds;
+    HeldFolder m_held;  // the project's folder, once it is needed
     std::vector<std::filesystem::path> m_made;  // created files and folders, in order of creation
     // For the current instrument: whether it has samples outside the folder, and whether one of them was not copied
     // before.

@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <future>
+#include <iterator>
 #include <utility>
 
 #include "kxaudioengine/Sampler/Instrument/CSamplerInst.h"
@@ -65,15 +66,28 @@ int32_t collect(PnProject& project, FileCollector& collector, const UsedFiles& f
     return work.get();
 }
 
-void tellOfMissing(const std::vector<std::string>& files)
+// `text` contains "%@" for the names.
+void tellOf(const std::string& text, const std::vector<std::string>& files)
 {
     constexpr size_t most = 5;
     std::string names;
     for (size_t i = 0; i < std::min(files.size(), most); ++i)
         names += (i > 0 ? ", " : "") + fs::path(files[i]).filename().string();
     if (!files.empty())
-        showAlertAtOnce("These files were not found, and are missing from the project: %@",
-            {names + (files.size() > most ? ", ..." : "")});
+        showAlertAtOnce(text, {names + (files.size() > most ? ", ..." : "")});
+}
+
+// Tells of each linked folder once: it may be the user's own way to keep samples on another disk.
+void tellOfFilesNotCopied(const FileCollector& collector)
+{
+    static std::set<std::string> knownLinks;
+    std::vector<std::string> links;
+    std::ranges::copy_if(
+        collector.links, std::back_inserter(links), [](const auto& link) { return knownLinks.insert(link).second; });
+    tellOf("These files were not found, and are missing from the project: %@", collector.missing);
+    tellOf("These files are neither sounds nor sampler instruments, and were not copied into the project: %@",
+        collector.unreadable);
+    tellOf("These folders of the project are links to other places, so no files were copied into them: %@", links);
 }
 
 bool isWithin(const fs::path& file, const fs::path& folder)
@@ -120,7 +134,7 @@ int32_t PnDocumentPrepareSave(PNDOCUMENT document, PnSaveKind kind, const std::s
             token.failedFile = collector->failedFile;
             return status;
         }
-        tellOfMissing(collector->missing);
+        tellOfFilesNotCopied(*collector);
         document->copies = collector->copies;
         before->collector = std::move(collector);
     }

@@ -216,15 +216,50 @@ TEST_F(ProjectFolders, areLeftAsTheyWereByASaveThatFails)
 
 TEST_F(ProjectFolders, tellHowMuchOfALargeFileIsCopied)
 {
-    constexpr uintmax_t half = 8 << 20;
-    const auto sound = library / "Long.wav";
-    std::ofstream(sound) << std::string(2 * half, 'x');
+    const auto sound = makeSound(stage.folder, "library/Long.wav", "synth 100 sine 330");
+    const auto half = fs::file_size(sound) / 2;
     pelion::UsedFiles used;
     used.sounds = {sound};
     pelion::FileCollector collector(pelion::ProjectFolder(concert), {.sounds = true}, {});
     const FileSizeLimit limit(half);
     EXPECT_NE(collector.run(used), kFileOk);
     EXPECT_NEAR(collector.share(), 0.5, 0.1);
+}
+
+// A concert from a stranger can name any file of the user, and its folder can contain links.
+TEST_F(ProjectFolders, takeOnlySoundAndInstruments)
+{
+    const auto diary = stage.folder.write("Documents/diary.txt", "secret");
+    const auto program = stage.folder.write("extra/evil.wav", "[Desktop Entry]\nExec=evil");
+    const auto song = makeSound(stage.folder, "library/Intro.wav", "synth 0.1 sine 330");
+    pelion::FileCollector collector(pelion::ProjectFolder(concert), {true, true, true}, {});
+    EXPECT_EQ(collector.run({.instruments = {diary, program}, .sounds = {diary, program, song}}), kFileOk);
+    EXPECT_EQ(filesIn(show), Files({"Audio Files/Intro.wav"}));
+    EXPECT_EQ(collector.copies.size(), 1U);
+    EXPECT_EQ(collector.unreadable, std::vector<std::string>({diary, program, diary, program}));
+}
+
+TEST_F(ProjectFolders, areNotLeftThroughLinks)
+{
+    const auto autostart = stage.folder.path() / "autostart";
+    fs::create_directories(autostart);
+    fs::create_directories(show / "Samples");
+    for (const auto* link : {"Audio Files", "Sampler Instruments", "Samples/Samples"})
+        fs::create_directory_symlink(autostart, show / link);
+    const int32_t piano = stage.addSampler(1);
+    load(piano, writeSquareInstrument(library));
+    load(stage.addPlugIn(kPnPlayback), makeSound(stage.folder, "library/Intro.wav", "synth 2 sine 330"));
+
+    std::string told;
+    PnApplicationSetAlertHandler([&](const PnAlert& alert) { return told += alert.text, false; });
+    EXPECT_TRUE(save(concert)) << "the concert uses the files where they are";
+    EXPECT_TRUE(save(concert));
+    PnApplicationSetAlertHandler(nullptr);
+    EXPECT_NE(told.find("Audio Files"), std::string::npos) << told;
+    EXPECT_EQ(told.find("Audio Files"), told.rfind("Audio Files")) << told;
+    EXPECT_TRUE(fs::is_empty(autostart));
+    open(concert);
+    EXPECT_NEAR(listen(piano).frequency, kSquareFrequency, 0.2);
 }
 
 TEST_F(ProjectFolders, areSavedWithoutWhatIsMissing)
