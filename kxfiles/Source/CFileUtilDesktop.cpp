@@ -14,9 +14,10 @@
 #include "kxfiles/Source/CFileUtil.h"
 #include "kxfiles/Source/FileAttributes.h"
 #include "kxfiles/Source/ResourceFork.h"
+#include "platform/base/Descriptor.h"
 #include "platform/base/Folders.h"
+#include "platform/base/HeldFolder.h"
 #include "platform/base/PercentCodes.h"
-#include "platform/base/ReplaceFile.h"
 #include "platform/base/TextEncoding.h"
 
 namespace fs = std::filesystem;
@@ -25,21 +26,28 @@ namespace {
 
 constexpr std::string_view noteExtension = ".trashinfo";
 
-// A trash folder contains the items in "files" and, in "info", a file for each item with its original location.
-int32_t makeTrash(const Volume& volume, fs::path* trash)
+// Contains the items in "files" and, in "info", a file for each item with its original location.
+struct Trash {
+    fs::path path;
+    HeldFolder files;
+    HeldFolder info;
+};
+
+int32_t openTrash(const Volume& volume, Trash& trash)
 {
-    *trash = volume.root == "/" ? applicationSupportFolder(Domain::User) / "Trash"
-                                : fs::path(volume.root) / (".Trash-" + std::to_string(getuid()));
+    const bool isAtHome = volume.root == "/";
+    trash.path = isAtHome ? applicationSupportFolder(Domain::User) / "Trash"
+                          : fs::path(volume.root) / (".Trash-" + std::to_string(getuid()));
     std::error_code ignored;
-    fs::create_directories(trash->parent_path(), ignored);
-    for (const auto& folder : {*trash, *trash / "files", *trash / "info"}) {
-        if (mkdir(folder.c_str(), S_IRWXU) != 0 && errno != EEXIST)
-            return PosixErrorToOSErr();
-        // On a volume that others can write to, a link could lead to a folder of another user.
-        if (volume.root != "/" && fs::is_symlink(folder, ignored))
-            return kFileAccessDenied;
-    }
-    return kFileOk;
+    if (isAtHome)
+        fs::create_directories(trash.path, ignored);
+    // Other users may be able to write to the volume. They must not get to see what is thrown away.
+    const auto folder = isAtHome ? HeldFolder(trash.path) : HeldFolder(volume.root).ownFolder(trash.path.filename());
+    if (folder.isOpen())
+        trash.files = folder.ownFolder("files");
+    if (trash.files.isOpen())
+        trash.info = folder.ownFolder("info");
+    return trash.info.isOpen() ? int32_t(kFileOk) : PosixErrorToOSErr();
 }
 
 std::string trashNote(const std::string& path)
@@ -61,29 +69,41 @@ std::string nameInTrash(const fs::path& name, int number)
     return std::string(firstCharacters(name.stem().string(), longest - end.size())) + end;
 }
 
-bool throwAway(const std::string& path)
+// Claims the name of the note, so that the item's name in the trash is free, too.
+int32_t writeNote(const fs::path& note, const std::string& text)
+{
+    Descriptor file(open(note.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, S_IRUSR | S_IWUSR));
+    if (!file.isOpen())
+        return PosixErrorToOSErr();
+    const auto error = writeAll(file.get(), {reinterpret_cast<const uint8_t*>(text.data()), text.size()});
+    if (!error && file.close())
+        return kFileOk;
+    const auto status = error ? fileStatusFromErrno(error.value()) : PosixErrorToOSErr();
+    unlink(note.c_str());
+    return status;
+}
+
+// `path` is where the user knows the item, `item` leads to it.
+int32_t throwAway(const std::string& path, const std::string& item)
 {
     const auto volume = filesystem::volumeOfPath(path);
-    fs::path trash;
-    if (!filesystem::itemAt(path) || makeTrash(volume, &trash) != kFileOk)
-        return false;
+    if (!filesystem::itemAt(item))
+        return kFileNotFound;
+    Trash trash;
+    if (const auto status = openTrash(volume, trash); status != kFileOk)
+        return status;
     const fs::path name = filesystem::lastComponent(path);
     for (int number = 1;; ++number) {
         const auto freeName = nameInTrash(name, number);
-        const auto place = trash / "files" / freeName;
+        const auto place = trash.files.path() / freeName;
         if (filesystem::itemAt(sidecarPath(place)))  // an item of its own, which the new one's would replace
             continue;
-        const auto note = trash / "info" / (freeName + std::string(noteExtension));
-        auto status = CFileUtilCreate(CFileRef(note.c_str()), 0, 0, S_IRUSR | S_IWUSR);  // claims the name
-        if (status == kFileOk) {
-            const auto error =
-                replaceFile(note, trashNote(volume.root == "/" ? path : path.substr(volume.root.size() + 1)));
-            status = error ? fileStatusFromErrno(error.value()) : moveItem(path, place);
-            if (status != kFileOk)
-                unlink(note.c_str());
-        }
+        const auto note = trash.info.path() / (freeName + std::string(noteExtension));
+        auto status = writeNote(note, trashNote(volume.root == "/" ? path : path.substr(volume.root.size() + 1)));
+        if (status == kFileOk && (status = moveItem(item, place)) != kFileOk)
+            unlink(note.c_str());
         if (status != kFileExists)
-            return status == kFileOk;
+            return status;
     }
 }
 
@@ -112,10 +132,10 @@ int32_t CFileUtilGetTrashRef(int16_t volumeNumber, CFileRef* trash)
     const auto volume = filesystem::volumeWithNumber(volumeNumber);
     if (!volume || !trash)
         return kFileBadParameter;
-    fs::path folder;
-    const auto status = makeTrash(*volume, &folder);
+    Trash folder;
+    const auto status = openTrash(*volume, folder);
     if (status == kFileOk)
-        trash->Set((folder / "files").c_str(), true);
+        trash->Set((folder.path / "files").c_str(), true);
     return status;
 }
 
@@ -123,7 +143,13 @@ int32_t CFileUtilMoveToTrash(const CFileRef& item, const std::function<int16_t(c
 {
     if (const int32_t refusal = isInUse ? isInUse(item) : 0)
         return refusal;
-    return item.GetPath() && !item.IsRoot() && throwAway(item.GetPath()) ? kFileOk : kFileNoFolder;
+    const bool isThrownAway = item.GetPath() && !item.IsRoot() && throwAway(item.GetPath(), item.GetPath()) == kFileOk;
+    return isThrownAway ? kFileOk : kFileNoFolder;
+}
+
+int32_t CFileUtilMoveToTrash(const HeldFolder& folder, const fs::path& item)
+{
+    return folder.isOpen() ? throwAway(item, folder.path() / item.filename()) : int32_t(kFileNoFolder);
 }
 
 int32_t CFileUtilEmptyAndDeleteDir(const CFileRef& folder, bool immediately)

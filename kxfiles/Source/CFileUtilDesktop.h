@@ -2,6 +2,7 @@
 // Thread-safe, but not real-time safe.
 #pragma once
 
+#include <filesystem>
 #include <functional>
 #include <optional>
 #include <string>
@@ -10,12 +11,18 @@
 #include "kxfiles/Source/CFileRef.h"
 #include "kxfiles/Source/FileStatus.h"
 
-// The trash folder of a volume; created if necessary.
+class HeldFolder;
+
+// The trash folder of a volume; created if necessary. Fails if somebody else has created it.
 int32_t CFileUtilGetTrashRef(int16_t volume, CFileRef* trash);
 
 // Moves the item to the trash, from which the user can restore it; returns kFileNoFolder on failure. First calls
 // `isInUse`: a result other than 0 prevents the move and is returned.
 int32_t CFileUtilMoveToTrash(const CFileRef& item, const std::function<int16_t(const CFileRef&)>& isInUse = nullptr);
+
+// The same for an item in a folder to which others can write. `item` is the path that the user knows. Returns the
+// reason for a failure.
+int32_t CFileUtilMoveToTrash(const HeldFolder& folder, const std::filesystem::path& item);
 
 // Deletes a folder recursively (returns 0 or -1), or moves it to the trash.
 int32_t CFileUtilEmptyAndDeleteDir(const CFileRef& folder, bool immediately);

@@ -1,5 +1,9 @@
+#include <sched.h>
+#include <sys/mount.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
+#include <fstream>
 #include <set>
 
 #include "kxfiles/Offered/Search/CFileUtilSearch.h"
@@ -137,6 +141,33 @@ TEST_F(MovingAndFinding, theTrashKeepsAllAndTheirPlaces)
     const std::string kept(242, 'a');
     EXPECT_EQ(read("data/Trash/files/" + kept + ".sd"), "one/" + most + sign + ".sd");
     EXPECT_EQ(read("data/Trash/files/" + kept.substr(2) + " 2.sd"), "two/" + most + sign + ".sd");
+}
+
+// On a disk to which several people can write, one of them may have made the trash folder of another. Returns how much
+// of it goes wrong; 0 also if the user may not mount a disk.
+int misusesOfTheTrash()
+{
+    constexpr uid_t stranger = 4321;
+    if (unshare(CLONE_NEWNS) != 0 || mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr) != 0
+        || mount("disks", "/mnt", "tmpfs", 0, nullptr) != 0 || mkdir("/mnt/disk", 0777) != 0
+        || mount("disk", "/mnt/disk", "tmpfs", 0, "mode=1777") != 0)
+        return 0;
+    const fs::path disk = "/mnt/disk", trash = disk / (".Trash-" + std::to_string(getuid()));
+    std::ofstream(disk / "Song.wav") << "song";
+    const CFileRef song((disk / "Song.wav").c_str());
+    fs::create_directory(trash);
+    const bool isStrange = chmod(trash.c_str(), 0777) == 0 && chown(trash.c_str(), stranger, stranger) == 0;
+    const bool isKept = CFileUtilMoveToTrash(song) != kFileOk && song.Exists();
+    const bool isOwn = chown(trash.c_str(), getuid(), getgid()) == 0;
+    const bool isThrownAway = CFileUtilMoveToTrash(song) == kFileOk && contentsOf(trash / "files/Song.wav") == "song";
+    const bool isClosed = fs::status(trash).permissions() == fs::perms::owner_all;
+    return !isStrange + !isKept + !isOwn + !isThrownAway + !isClosed;
+}
+
+TEST_F(MovingAndFinding, theTrashOfSomebodyElseGetsNothing)
+{
+    GTEST_FLAG_SET(death_test_style, "threadsafe");  // in a process that does not know the mounted disks yet
+    EXPECT_EXIT(_exit(misusesOfTheTrash()), testing::ExitedWithCode(0), "");
 }
 
 TEST_F(MovingAndFinding, theFileManagerGetsTheItemAsOneWord)

@@ -28,10 +28,7 @@ uid_t ownerOfNewItems(const fs::path& folder)
     return isKnown ? made.st_uid : uid_t(-1);
 }
 
-bool isOfUser(uid_t owner, const fs::path& folder)
-{
-    return owner == ::geteuid() || owner == ownerOfNewItems(folder);
-}
+bool isOfUser(uid_t owner, const fs::path& folder) { return owner == ::geteuid() || owner == ownerOfNewItems(folder); }
 
 }  // namespace
 
@@ -45,7 +42,8 @@ HeldFolder HeldFolder::folder(const fs::path& inner) const
         if (name.empty() || name == ".")
             continue;
         const bool leadsOut = name == ".." || name.is_absolute();
-        found.m_folder = Descriptor(leadsOut ? -1 : ::openat(found.m_folder.get(), name.c_str(), asFolder | O_NOFOLLOW));
+        found.m_folder =
+            Descriptor(leadsOut ? -1 : ::openat(found.m_folder.get(), name.c_str(), asFolder | O_NOFOLLOW));
         if (leadsOut)
             errno = EINVAL;
         if (!found.isOpen())
@@ -80,6 +78,17 @@ bool HeldFolder::isOwn() const
 {
     struct stat folder {};
     return ::fstat(m_folder.get(), &folder) == 0 && isOfUser(folder.st_uid, path());
+}
+
+HeldFolder HeldFolder::ownFolder(const fs::path& name) const
+{
+    if (!make(name, S_IRWXU) && errno != EEXIST)
+        return {};
+    auto own = folder(name);
+    if (!own.isOpen() || (own.isOwn() && own.closeToOthers()))
+        return own;
+    errno = EACCES;
+    return {};
 }
 
 bool HeldFolder::closeToOthers() const

@@ -3,7 +3,9 @@
 //
 // - Work in a folder that is held open. Nobody can then put a link in its place, as path() leads into the same folder.
 // - Below it, no links are followed: HeldFolder::folder() opens real folders only.
-// - A folder that the program may have left there earlier is used only if isOwn().
+// - A folder that the program has left there earlier is used only if isOwn(). If nobody else may see what is in it,
+// such
+//   as the trash, ownFolder() opens it.
 // - Before a file or folder is replaced, behindLinks() decides which one that is.
 #pragma once
 
@@ -37,15 +39,18 @@ public:
     // True if this user has created the folder. On a disk that does not know its users, such as some network folders
     // and USB sticks, true if it looks like one that this user has created.
     bool isOwn() const;
-    // Takes all permissions from other users, as far as the disk has any. False if that fails.
-    [[nodiscard]] bool closeToOthers() const;
+    // A folder inside this one that is closed to other users, as far as the disk has permissions. It is created if
+    // necessary. Not open, with errno set, if somebody else has created it, or if it is a link.
+    HeldFolder ownFolder(const std::filesystem::path& name) const;
 
     // Moves an item into another folder on the same disk. Never replaces anything there.
     [[nodiscard]] std::error_code moveTo(const HeldFolder& target, const std::filesystem::path& name) const;
-    // Removes a file, a link, or a folder recursively, as far as permissions allow. Empties write-protected folders, too.
+    // Removes a file, a link, or a folder recursively, as far as permissions allow. Empties write-protected folders,
+    // too.
     void remove(const std::filesystem::path& name) const;
 
 private:
+    bool closeToOthers() const;
     void remove(const std::filesystem::path& name, int depth) const;
 
     Descriptor m_folder {-1};

@@ -53,7 +53,7 @@ public:
     FileCopies copies;
     std::vector<std::string> missing;  // files that were not found
     std::vector<std::string> unreadable;  // neither sound nor instruments, so they were not copied
-    std::set<std::string> links;  // folders of the project that lead elsewhere, so nothing was copied into them
+    std::set<std::string> links;          // folders of the project that lead elsewhere, so nothing was copied into them
     std::string failedFile;
 
     // Progress of run(), from 0 to 1, and the current file. Thread-safe.
@@ -74,14 +74,15 @@ private:
     std::filesystem::path publish(const HeldFolder& place, const std::filesystem::path& folder,
         const std::filesystem::path& name, int32_t& status);
     bool isInside(const std::filesystem::path& file);
-    // Opens one of the project's folders, and creates it if necessary. Not open if it is a link or the status is an error.
+    // Opens one of the project's folders, and creates it if necessary. Not open if it is a link or the status is an
+    // error.
     HeldFolder openFolder(const std::filesystem::path& folder, int32_t& status);
     bool makeProjectFolder(const std::filesystem::path& folder, int32_t& status);
     void begin(const std::filesystem::path& file);
 
     const ProjectFolder m_folder;
     const Kinds m_kinds;
-    HeldFolder m_held;  // the project's folder, once it is needed
+    HeldFolder m_held;                          // the project's folder, once it is needed
     std::vector<std::filesystem::path> m_made;  // created files and folders, in order of creation
     // For the current instrument: whether it has samples outside the folder, and whether one of them was not copied
     // before.

@@ -22,6 +22,7 @@
 #include "platform/base/Clock.h"
 #include "platform/base/Descriptor.h"
 #include "platform/base/Folders.h"
+#include "platform/base/HeldFolder.h"
 #include "platform/base/Log.h"
 #include "platform/base/MovedFiles.h"
 #include "platform/base/ReadFile.h"
@@ -473,9 +474,12 @@ int32_t PnDocumentCleanUpProject(PNDOCUMENT document, std::span<const PnStoredPr
         return 0;
 
     int32_t status = 1;
-    for (const auto& folder : ProjectFolder(document->path).ofCopies()) {
+    const ProjectFolder project(document->path);
+    const HeldFolder held(project.path);
+    for (const auto& folder : project.ofCopies()) {
         for (const auto& file : unusedIn(folder, kept)) {
-            if (const int32_t result = CFileUtilMoveToTrash(reference(file)); result != kFileOk)
+            const auto place = held.folder(file.parent_path().lexically_relative(project.path));
+            if (const int32_t result = CFileUtilMoveToTrash(place, file); result != kFileOk)
                 status = result;
             else
                 CFileUtilDeleteDirIfEmpty(reference(file.parent_path()), false);

@@ -23,7 +23,8 @@ constexpr uid_t stranger = 4321;
 // A stranger who keeps exchanging the folder "shared/trap" for a link to the user's private folder.
 class Exchange {
 public:
-    explicit Exchange(const TemporaryFolder& folder) : m_trap(folder.path() / "shared/trap"), m_link(folder.path() / "link")
+    explicit Exchange(const TemporaryFolder& folder)
+        : m_trap(folder.path() / "shared/trap"), m_link(folder.path() / "link")
     {
         fs::create_directory_symlink(folder.path() / "private", m_link);
         m_thread = std::thread([this] {

@@ -7,8 +7,8 @@
 #include <system_error>
 
 // Calls `write` with a temporary path beside `path`, flushes to disk what it has created there, and moves that to
-// `path`. A symbolic link at `path` is followed as by behindLinks(), not replaced. Extended attributes are kept, permissions are up to
-// `write`. On failure nothing has changed.
+// `path`. A symbolic link at `path` is followed as by behindLinks(), not replaced. Extended attributes are kept,
+// permissions are up to `write`. On failure nothing has changed.
 [[nodiscard]] std::error_code replaceFolder(
     const std::filesystem::path& path, const std::function<std::error_code(const std::filesystem::path&)>& write);
 

@@ -487,7 +487,9 @@ TEST(Packages, savingMovesNothingFromOutsideTheirFolder)
     const TemporaryFolder folder;
     const auto diary = folder.write("Documents/diary.txt", "secret");
     const auto strange = folder.path() / "Songs/.corvina-saving-Ab3dEf";
-    const auto save = [&] { return numberedPackage(1).write(QString::fromStdString(folder.path() / "Songs/Songs.concert")); };
+    const auto save = [&] {
+        return numberedPackage(1).write(QString::fromStdString(folder.path() / "Songs/Songs.concert"));
+    };
     fs::create_directories(strange);
     fs::create_symlink("../../Documents", strange / "old");
     fs::create_symlink("../../Documents", strange / "new");
