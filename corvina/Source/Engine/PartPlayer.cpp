@@ -15,7 +15,6 @@ using enum midi::Controller;
 
 namespace {
 
-constexpr size_t mostNotes = 8192;
 constexpr size_t mostControls = 1024;
 constexpr size_t mostPedals = 256;
 constexpr size_t mostOutsidePrograms = 256;
@@ -37,6 +36,13 @@ bool isFollowed(const CEv& event) { return event.kind() == ControlChange && isFo
 int32_t restOf(midi::Kind kind) { return kind == PitchBend ? CEv::fromValue7(midi::middleValue) : 0; }
 
 bool isSustainDown(const CEv& event) { return event.isController(Sustain) && event.value7() >= midi::middleValue; }
+
+CEv noteOffAt(uint32_t frame)
+{
+    auto event = eventFromMessage(NoteOff, 0, 64);
+    event.frame = frame;
+    return event;
+}
 
 bool take(std::atomic<bool>& flag) { return flag.load() && flag.exchange(false); }
 
@@ -83,7 +89,6 @@ CEv outputOf(const WsChannelEngine& channel, const CEv& event)
 
 PartPlayer::PartPlayer(Outputs outputs) : m_outputs(std::move(outputs)), m_published(WsMIDIEvents())
 {
-    m_notes.reserve(mostNotes);
     m_controls.reserve(mostControls);
     m_sustainPedals.reserve(mostPedals);
     m_movedChannels.reserve(mostControls);
@@ -345,9 +350,10 @@ void PartPlayer::press(const MIDIInput& input, const CEv& event)
         const int32_t key = event.data1 + part.transposition + transposition(part.keyboardIndex);
         const auto destination = part.destination(input.channel);
         // without room in the list, the note could never be released
-        if (velocity == 0 || key < 0 || key > 127 || !destination.exists() || m_notes.size() == mostNotes)
+        if (velocity == 0 || key < 0 || key > 127 || !destination.exists() || m_notes.isFull())
             continue;
-        m_notes.push_back({input, event.data1, destination, key, !part.channel->shouldFilterAftertouch});
+        m_notes.add({input, event.data1, destination, key, !part.channel->shouldFilterAftertouch},
+            [&](const HeldNote& held) { endNote(held, noteOffAt(event.frame)); });
         auto note = event;
         note.data1 = key;
         note.setValue7(velocity);
@@ -357,25 +363,19 @@ void PartPlayer::press(const MIDIInput& input, const CEv& event)
 
 void PartPlayer::release(const MIDIInput& input, const CEv& event)
 {
-    std::erase_if(m_notes, [&](const HeldNote& note) {
-        if (note.key != event.data1 || note.input != input)
-            return false;
-        auto end = event;
-        end.data1 = note.soundingKey;
-        send(note.destination, end);
-        return true;
-    });
+    m_notes.release([&](const HeldNote& note) { return note.key == event.data1 && note.input == input; },
+        [&](const HeldNote& note) { endNote(note, event); });
 }
 
 void PartPlayer::pressHeldKey(const MIDIInput& input, const CEv& event)
 {
-    for (const auto& note : m_notes) {
+    m_notes.forEachHeld([&](const HeldNote& note) {
         if (note.key != event.data1 || note.input != input || !note.takesPressure)
-            continue;
+            return;
         auto pressure = event;
         pressure.data1 = note.soundingKey;
         send(note.destination, pressure);
-    }
+    });
 }
 
 void PartPlayer::control(const MIDIInput& input, const CEv& event)
@@ -398,7 +398,7 @@ void PartPlayer::controlWhereHeld(const MIDIInput& input, const CEv& event)
         auto output = event;
         output.data1 = held.soundingController;
         held.isDown = isSustainDown(event) || isSustainDown(output);
-        send(held.destination, output);
+        sendControl(input, held.destination, output);
     }
     if (event.value == restOf(event.kind()))
         std::erase_if(m_controls, isHere);
@@ -429,7 +429,7 @@ void PartPlayer::controlPart(const Part& part, const MIDIInput& input, const CEv
     if (isFollowed(event) || isFollowed(output)) {
         noteMoved({input, withoutFrame(event), part.channel->number, destination, output.data1, output.value, m_moves});
     }
-    send(destination, output);
+    sendControl(input, destination, output);
 }
 
 // Stores the position of a pedal, for parts that start to use it later.
@@ -565,22 +565,20 @@ void PartPlayer::endEverything()
 template <typename Which>
 void PartPlayer::endNotesWhere(Which which)
 {
-    std::erase_if(m_notes, [&](const HeldNote& note) {
-        if (!which(note))
-            return false;
-        send(note.destination, eventFromMessage(NoteOff, uint8_t(note.soundingKey), 64));
-        return true;
-    });
+    m_notes.release(which, [this](const HeldNote& note) { endNote(note, noteOffAt(0)); });
 }
 
 template <typename Which>
 void PartPlayer::endControlsWhere(Which which)
 {
+    for (auto& held : m_controls)
+        held.isDown = held.isDown && !which(held);
     std::erase_if(m_controls, [&](const HeldControl& held) {
         if (!which(held))
             return false;
         if (held.message == ControlChange) {
-            restController(held.destination, held.soundingController);
+            if (held.soundingController != Sustain || !isSustainedByOthers(held.input, held.destination))
+                restController(held.destination, held.soundingController);
         } else {
             auto rest = eventFromMessage(held.message);
             rest.value = restOf(held.message);
@@ -606,10 +604,32 @@ void PartPlayer::send(const PartDestination& destination, CEv event) const
     m_outputs.send(destination, event.onChannel(destination.channel));
 }
 
+void PartPlayer::endNote(const HeldNote& note, CEv noteOff) const
+{
+    noteOff.data1 = note.soundingKey;
+    send(note.destination, noteOff);
+}
+
+bool PartPlayer::isSustainedByOthers(const MIDIInput& input, const PartDestination& destination) const
+{
+    return std::ranges::any_of(m_controls, [&](const HeldControl& held) {
+        return held.isDown && held.soundingController == Sustain && held.destination == destination
+            && held.input != input;
+    });
+}
+
+// A sustain pedal that comes up must not end what another keyboard's pedal holds on the same instrument.
+void PartPlayer::sendControl(const MIDIInput& input, const PartDestination& destination, const CEv& event) const
+{
+    const bool isSustainUp = event.isController(Sustain) && !isSustainDown(event);
+    if (!isSustainUp || !isSustainedByOthers(input, destination))
+        send(destination, event);
+}
+
 void PartPlayer::updateHolding()
 {
     const bool isHolding =
-        !m_notes.empty() || std::ranges::any_of(m_controls, [](const HeldControl& held) { return held.isDown; });
+        !m_notes.isEmpty() || std::ranges::any_of(m_controls, [](const HeldControl& held) { return held.isDown; });
     if (isHolding == m_isHolding)
         return;
     m_isHolding = isHolding;

@@ -1,7 +1,7 @@
 // Plays incoming events through the parts of the current node. Remembers where each held key sounds, so that its
 // note-off gets there even if the transposition, the layers or the patch have changed. The same holds for pedals, the
 // pitch wheel and pressure until they are released: a chord held by the pedal rings on in its patch while the next key
-// plays the new one.
+// plays the new one. What several keyboards hold on one instrument lasts until the last of them lets go.
 //
 // New parts first receive the state of the pedals: a sustain pedal that is down, and the last value of an expression
 // pedal that has moved their channel before. Events that follow a program change on its port wait for the new parts.
@@ -14,6 +14,7 @@
 #include <optional>
 #include <vector>
 
+#include "corvina/Source/Engine/HeldNotes.h"
 #include "corvina/Source/Engine/PatchChangeQueue.h"
 #include "corvina/Source/Engine/Performance.h"
 #include "corvina/Source/Mappings/WsController.h"
@@ -96,13 +97,6 @@ public:
     const Performance* attend();
 
 private:
-    struct HeldNote {
-        MIDIInput input;
-        int32_t key = 0;
-        PartDestination destination;
-        int32_t soundingKey = 0;
-        bool takesPressure = true;
-    };
     struct HeldControl {
         MIDIInput input;
         midi::Kind message {};
@@ -163,6 +157,10 @@ private:
     bool hold(const HeldControl& control);
     bool runsModeMessage(const MIDIInput& input, const CEv& event);
     void send(const PartDestination& destination, CEv event) const;
+    void endNote(const HeldNote& note, CEv noteOff) const;
+    // Whether a pedal of another input holds the sustain of this destination.
+    bool isSustainedByOthers(const MIDIInput& input, const PartDestination& destination) const;
+    void sendControl(const MIDIInput& input, const PartDestination& destination, const CEv& event) const;
     template <typename Which>
     void endNotesWhere(Which which);
     template <typename Which>
@@ -189,6 +187,6 @@ private:
     std::vector<SustainPedal> m_sustainPedals;
     std::vector<MovedChannel> m_movedChannels;
     uint64_t m_moves = 0;  // numbers the movements of all controls
-    std::vector<HeldNote> m_notes;
+    HeldNotes m_notes;
     std::vector<HeldControl> m_controls;
 };

@@ -179,6 +179,55 @@ TEST_F(Parts, aHeldChordRingsOnWhileTheNextKeyPlaysTheNewPatch)
     EXPECT_EQ(releases, 1);
 }
 
+// Several note-ons of one key retrigger it. Its note-offs wait for the last player, and none is missing.
+TEST_F(Parts, aKeyAndAPedalThatTwoKeyboardsHoldLastUntilBothLetGo)
+{
+    add(*first, 1);
+    add(*second, 2);
+    perform(*first);
+    EXPECT_EQ(play({0x90, 60, 100}, upper), "1:90 60 100");
+    EXPECT_EQ(play({0x90, 60, 90}, lower), "1:90 60 90");
+    EXPECT_EQ(play({0x80, 60, 1}, upper), "");
+    EXPECT_EQ(play({0xA0, 60, 5}, upper), "") << "released";
+    EXPECT_EQ(play({0x90, 60, 80}, upper), "1:80 60 64, 1:90 60 80") << "never more note-ons than players";
+    EXPECT_EQ(play({0x80, 60, 2}, lower), "");
+    perform(*second);
+    EXPECT_EQ(play({0x80, 60, 3}, upper), "1:80 60 3, 1:80 60 3") << "also in the next patch";
+
+    const auto press = [&] {
+        play({0x90, 61, 100}, upper);
+        play({0x90, 61, 100}, lower);
+        take();
+    };
+    press();
+    EXPECT_EQ(play({0xB0, 123, 0}, upper), "") << "all notes off, for one keyboard";
+    EXPECT_EQ(play({0x80, 61, 3}, lower), "2:80 61 3, 2:80 61 3");
+    press();
+    player.endPort(upper);
+    EXPECT_EQ(take(), "") << "unplugged";
+    EXPECT_EQ(play({0x80, 61, 3}, lower), "2:80 61 3, 2:80 61 3");
+    press();
+    play({0x80, 61, 3}, upper);
+    player.endAll();
+    player.attend();
+    EXPECT_EQ(take(), "2:80 61 64, 2:80 61 64") << "panic";
+    EXPECT_FALSE(player.isHolding());
+    press();
+    EXPECT_EQ(play({0x80, 61, 3}, upper) + play({0x80, 61, 3}, lower), "2:80 61 3, 2:80 61 3") << "counted anew";
+
+    EXPECT_EQ(play({0xB0, 64, 127}, upper), "2:b0 64 127");
+    EXPECT_EQ(play({0xB0, 64, 127}, lower), "2:b0 64 127");
+    EXPECT_EQ(play({0xB0, 64, 0}, upper), "");
+    EXPECT_EQ(play({0xB0, 64, 0}, lower), "2:b0 64 0");
+    play({0xB0, 64, 127}, upper);
+    play({0xB0, 64, 127}, lower);
+    take();
+    player.endPort(lower);
+    EXPECT_EQ(take(), "") << "unplugged";
+    EXPECT_EQ(play({0xB0, 64, 0}, upper), "2:b0 64 0");
+    EXPECT_FALSE(player.isHolding());
+}
+
 TEST_F(Parts, aWheelThatUsesAllItsBitsBendsEachLayerOnce)
 {
     add(*first, 1);
@@ -344,7 +393,8 @@ TEST_F(Parts, keyboardsPlayByPortAndChannel)
     EXPECT_EQ(play({0x91, 60, 100}, lower), "2:91 60 100, 5:9a 60 100, 5:9b 60 100");
     EXPECT_EQ(play({0x91, 60, 100}, WsMIDIPortReference::all()), "");
     external->MIDIOutputChannel = 1;
-    EXPECT_EQ(play({0x80, 60, 0}), "1:80 60 0, 9:8f 60 0, 5:89 60 0");
+    EXPECT_EQ(play({0x85, 60, 0}), "1:85 60 0") << "the workstation's key is still held on channel 1";
+    EXPECT_EQ(play({0x80, 60, 0}), "5:89 60 0, 1:80 60 0, 9:8f 60 0, 5:89 60 0");
 }
 
 TEST_F(Parts, playFromAllInputsWhenTheirKeyboardHasGoneAndOnlyLampsAreLeft)

@@ -22,6 +22,7 @@ struct CSamplerVoice {
     Long zoneReference = 0;
     Long key = 0;
     Long velocity = 0;
+    Long channel = 0;  // of the keyboard, from 0
 
     int64_t startTime = 0;
     int64_t offTime = 0;   // time of the key's release

@@ -226,7 +226,8 @@ void SamplerVoices::endNote(const Note& note)
     // Pressing a key again restarts its one-shot zones; in mono modes the newest ones only count as released.
     const CSamplerVoice* newestOneShot = nullptr;
     for (auto* voice : active()) {
-        if (voice->key != note.key)
+        // Another channel may still hold the same key.
+        if (voice->key != note.key || voice->channel != note.channel)
             continue;
         if (voice->isOneShot()) {
             if (!m_state.isMono())
@@ -288,6 +289,7 @@ void SamplerVoices::StartVoice(CSamplerVoice& voice, const Start& start)
     voice.zoneReference = voice.entry.zone->reference;
     voice.key = start.note.key;
     voice.velocity = start.note.velocity;
+    voice.channel = start.note.channel;
     voice.startTime = start.note.time;
     voice.offTime = start.note.time + (start.length > 0 ? start.length : kHeldLength);
     const bool isOpenEnded = start.length == 0 || voice.isOneShot() || m_state.holdState != 0;
@@ -632,7 +634,7 @@ void SamplerVoices::returnToHeldNote(int64_t time, Long frames)
         return;
     for (auto* voice : std::span(held).first(numHeld)) {
         const bool isReleasedNow = voice->offTime < voice->startTime + kHeldLength;
-        Start start {.note = {.time = end, .key = voice->key, .velocity = voice->velocity},
+        Start start {.note = {.time = end, .key = voice->key, .velocity = voice->velocity, .channel = voice->channel},
             .length = isReleasedNow ? Long(voice->offTime - end) : 0,
             .pan = voice->pan,
             .legatoSource = m_state.isLegato() ? newest : nullptr,

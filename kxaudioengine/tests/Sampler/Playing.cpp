@@ -123,6 +123,20 @@ TEST(SamplerPlaying, playsBothChannelsOfASample)
     }
 }
 
+TEST(SamplerPlaying, holdsAKeyUntilItIsReleasedOnEachChannel)
+{
+    PlayedSampler played;
+    for (const uint8_t status : {0x90, 0x91})
+        played.send(status, 69, 100);
+    played.play(0.2);
+    played.send(0x81, 69, 64);
+    played.play(0.2);
+    EXPECT_GT(played.peak(0.1), 0.1);
+    played.send(0x80, 69, 64);
+    played.play(0.2);
+    EXPECT_LT(played.peak(0.1), 1e-6);
+}
+
 TEST(SamplerPlaying, transposesOnlyBetweenNotes)
 {
     SineInstrument sine;
