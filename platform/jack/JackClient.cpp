@@ -61,10 +61,12 @@ std::vector<std::string> aliases(const JackLibrary& library, const jack_port_t* 
     const auto size = static_cast<size_t>(library.port_name_size());
     std::array texts {std::string(size, '\0'), std::string(size, '\0')};
     std::array<char*, 2> buffers {texts[0].data(), texts[1].data()};
-    const int count = library.port_get_aliases(port, buffers.data());
+    (void)library.port_get_aliases(port, buffers.data());
     std::vector<std::string> result;
-    for (int i = 0; i < count && i < 2; ++i)
-        result.emplace_back(buffers[static_cast<size_t>(i)]);
+    // PipeWire can leave the first one empty, and does not count it.
+    for (const char* alias : buffers)
+        if (*alias)
+            result.emplace_back(alias);
     return result;
 }
 

@@ -2,8 +2,11 @@
 
 #include <algorithm>
 #include <array>
+#include <optional>
 #include <regex>
 #include <string_view>
+#include <tuple>
+#include <utility>
 
 #include "platform/jack/JackClient.h"
 
@@ -12,16 +15,12 @@ namespace {
 // Clients that stand for the hardware. The names of their ports begin with that of the device.
 constexpr std::array<std::string_view, 5> bridges {"system", "alsa_pcm", "alsa_midi", "a2j", "Midi-Bridge"};
 
-// Takes out what bridges add: the direction, and numbers that change when a device is plugged in again.
+// What the JACK server's own bridge adds to the name of a device.
 std::string withoutAdditions(std::string text)
 {
-    static const std::regex sequencerClient(R"( \[\d+\])");
-    static const std::regex direction(R"( ?\((capture|playback)(_\d+)?\))");
     static const std::regex hardwareAddress(R"(^(in|out)-hw-\d+-\d+-\d+-)");
     static const std::regex firstPort(R"(/midi_(capture|playback)_1$)");
     static const std::regex furtherPort(R"(/midi_(capture|playback)_(\d+)$)");
-    text = std::regex_replace(text, sequencerClient, "");
-    text = std::regex_replace(text, direction, "");
     text = std::regex_replace(text, hardwareAddress, "");
     text = std::regex_replace(text, firstPort, "");
     return std::regex_replace(text, furtherPort, " $2");
@@ -37,14 +36,73 @@ std::pair<std::string, std::string> splitAtColon(const std::string& text)
     return {text.substr(0, colon), after == std::string::npos ? std::string() : text.substr(after)};
 }
 
+// PipeWire adds a new number to each second client or port of one name, as in "Twin-102:out". The alias has none.
+std::string withoutNumber(const JackPeer& peer)
+{
+    static const std::regex ofClient(R"(^([^:]*)-\d+:)");
+    static const std::regex ofPort(R"(-\d+$)");
+    for (const auto& name : {std::regex_replace(peer.name, ofClient, "$1:"), std::regex_replace(peer.name, ofPort, "")})
+        if (std::ranges::find(peer.aliases, name) != peer.aliases.end())
+            return name;
+    return peer.name;
+}
+
+// Bridges put the direction between the device and its port: "Keys [20] (capture): Keys MIDI 1" (a2jmidid) and
+// "Keys:(capture_0) Keys MIDI 1" (PipeWire), where both names can have colons.
+std::optional<std::pair<std::string, std::string>> splitAtDirection(const std::string& text)
+{
+    static const std::regex direction(R"(^(.*?)(?: \[\d+\])?[: ]\((?:capture|playback)(?:_\d+)?\):? ?(.*)$)");
+    std::smatch parts;
+    if (!std::regex_match(text, parts, direction))
+        return std::nullopt;
+    return std::pair(parts[1].str(), parts[2].str());
+}
+
+// Newer versions of PipeWire can use the long name of the sound card, with its maker and USB socket:
+// "Maker Keys 49 at usb-0000:00:14.0-2- full speed" for "Keys 49".
+std::string shortDevice(const std::string& device, const std::string& port)
+{
+    static const std::regex socket(R"( at usb-.*$)");
+    const auto name = std::regex_replace(device, socket, "");
+    if (name == device)
+        return device;
+    for (size_t word = 0; word != std::string::npos; word = name.find(' ', word + 1)) {
+        const auto end = name.substr(word == 0 ? 0 : word + 1);
+        if (port.starts_with(end))
+            return end;
+    }
+    return name;
+}
+
+// PipeWire's alias for a port of the hardware is "device:port", without a number.
+std::optional<std::pair<std::string, std::string>> deviceInAlias(const JackPeer& peer, const std::string& port)
+{
+    for (const auto& alias : peer.aliases) {
+        for (auto colon = alias.find(':'); colon != std::string::npos; colon = alias.find(':', colon + 1)) {
+            const auto name = alias.substr(colon + 1);
+            const auto rest = port.starts_with(name) ? port.substr(name.size()) : "?";
+            static const std::regex number(R"((-\d+)?)");
+            if (!name.empty() && std::regex_match(rest, number))
+                return std::pair(alias.substr(0, colon), name);
+        }
+    }
+    return std::nullopt;
+}
+
 }  // namespace
 
 MidiPortName midiPortName(const JackPeer& peer)
 {
     const bool isNumbered = peer.name.starts_with("system:") && !peer.aliases.empty();
-    auto [owner, port] = splitAtColon(isNumbered ? peer.aliases.front() : peer.name);
-    if (std::find(bridges.begin(), bridges.end(), owner) != bridges.end())
-        std::tie(owner, port) = splitAtColon(withoutAdditions(port));
+    auto [owner, port] = splitAtColon(isNumbered ? peer.aliases.front() : withoutNumber(peer));
+    if (std::ranges::find(bridges, owner) != bridges.end()) {
+        if (const auto parts = splitAtDirection(port)) {
+            std::tie(owner, port) = deviceInAlias(peer, parts->second).value_or(*parts);
+            owner = shortDevice(owner, port);
+        } else {
+            std::tie(owner, port) = splitAtColon(withoutAdditions(port));
+        }
+    }
     if (port.empty() || port.starts_with(owner))
         return {port.empty() ? owner : port, owner};
     return {owner + " " + port, owner};

@@ -4,12 +4,14 @@
 #include <array>
 #include <atomic>
 #include <mutex>
+#include <tuple>
 #include <utility>
 
 #include "platform/base/HandoffQueue.h"
 #include "platform/base/Listeners.h"
 #include "platform/jack/JackClient.h"
 #include "platform/jack/JackLibrary.h"
+#include "platform/midi/MidiDeviceId.h"
 #include "platform/midi/MidiPortName.h"
 
 namespace {
@@ -23,6 +25,14 @@ int32_t uniqueIdOf(bool isSource, const std::string& name)
     for (const char letter : (isSource ? "source " : "destination ") + name)
         hash = (hash ^ static_cast<uint8_t>(letter)) * 16777619;
     return std::max(1, static_cast<int32_t>(hash & INT32_MAX));
+}
+
+// Whether `name` is this one, or this one with a number as equal devices have it: "Keys 2".
+bool isNumbered(const std::string& name, const std::string& device)
+{
+    return name == device
+        || (name.starts_with(device + " ")
+            && name.find_first_not_of("0123456789", device.size() + 1) == std::string::npos);
 }
 
 // A message that is too long for a queue record. Real-time threads cannot free memory: they push used messages onto a
@@ -103,7 +113,7 @@ struct Destination {
 
 class MidiPorts::Implementation : public JackPart {
 public:
-    explicit Implementation(JackClient& jackClient) : m_jack(jackClient)
+    Implementation(JackClient& jackClient, std::string system) : m_jack(jackClient), m_system(std::move(system))
     {
         m_waiting.reserve(mostWaiting);
         m_jack.add(*this);
@@ -135,11 +145,12 @@ public:
             const auto count = m_ports.size();
             auto& port = findOrAdd(known.isSource, known.name);
             number = port.number;
-            if (m_ports.size() == count)
-                return;
-            port.manufacturer = known.manufacturer;
-            port.model = known.model;
-            port.serialNumber = known.serialNumber;
+            if (m_ports.size() != count) {
+                port.manufacturer = known.manufacturer;
+                port.model = known.model;
+            }
+            if (const MidiDeviceId id {known.serialNumber, known.location}; !id.isEmpty())
+                expect(port, id);
         });
         return number;
     }
@@ -222,7 +233,7 @@ public:
         dropMessages();
         change([this] {
             for (auto& port : m_ports)
-                port.isOnline = false;
+                takeOffline(port);
         });
     }
 
@@ -299,23 +310,69 @@ private:
         m_listeners.call(now);
     }
 
+    // From now on, the port is kept for this device.
+    void expect(MidiPort& port, const MidiDeviceId& id)
+    {
+        auto& link = linkOf(port);
+        if (link.isExpected && link.owner == id)
+            return;
+        for (const auto& other : m_ports)
+            if (auto& otherLink = linkOf(other); !otherLink.isExpected && otherLink.owner == id)
+                otherLink.owner = {};
+        link.owner = id;
+        link.isExpected = true;
+        if (port.isOnline && MidiDeviceId {port.serialNumber, port.location} == id)
+            port.isRecognized = true;
+        else if (m_jack.isOnline())
+            update();
+        else
+            takeOffline(port);
+    }
+
+    void takeOffline(MidiPort& port)
+    {
+        const auto& owner = linkOf(port).owner;
+        port.isOnline = port.isRecognized = false;
+        port.serialNumber = owner.serialNumber;
+        port.location = owner.location;
+    }
+
+    // A device or program that is there now.
+    struct Device {
+        JackPeer peer;
+        MidiPortName name;
+        MidiDeviceId id;
+        bool hasPort = false;
+    };
+
+    std::vector<Device> devices() const
+    {
+        std::vector<Device> found;
+        for (const auto& peer : m_jack.peers())
+            if (!peer.isAudio)
+                found.push_back({peer, midiPortName(peer), midiDeviceId(peer, m_system)});
+        // The server's order can be another one each time. "Keys [4]" comes before "Keys [20]".
+        std::ranges::sort(
+            found, {}, [](const Device& device) { return std::tuple(device.peer.name.size(), device.peer.name); });
+        return found;
+    }
+
     // Brings the ports, and the program's own port for each of them, up to date with the server.
     void update()
     {
         for (auto& port : m_ports)
-            port.isOnline = false;
-        // Devices of one name keep their ports, whichever of them is there. Only others take what is free.
-        std::vector<JackPeer> others;
-        for (const auto& peer : m_jack.peers()) {
-            if (peer.isAudio)
-                continue;
-            if (auto* port = formerPortOf(peer))
-                bringOnline(*port, peer);
-            else
-                others.push_back(peer);
+            takeOffline(port);
+        auto present = devices();
+        using FindPort = MidiPort* (Implementation::*)(const Device&, const std::vector<Device>&);
+        for (const FindPort find : {&Implementation::portOfOwner, &Implementation::portOfSerialNumber,
+                 &Implementation::portOfLocation, &Implementation::formerPort, &Implementation::freePort}) {
+            for (auto& device : present) {
+                auto* port = device.hasPort ? nullptr : (this->*find)(device, present);
+                if (port)
+                    bringOnline(*port, device);
+                device.hasPort |= port != nullptr;
+            }
         }
-        for (const auto& peer : others)
-            bringOnline(freePortFor(peer), peer);
         forgetAbsentPeers();
         auto sources = std::make_unique<std::vector<Source>>();
         auto destinations = std::make_unique<std::vector<Destination>>(m_ports.size());
@@ -337,15 +394,19 @@ private:
         }
     }
 
-    void bringOnline(MidiPort& port, const JackPeer& peer)
+    void bringOnline(MidiPort& port, const Device& device)
     {
-        const auto [name, model] = midiPortName(peer);
+        auto& link = linkOf(port);
+        if (link.owner.isEmpty())
+            link.owner = device.id;
         port.isOnline = port.wasOnline = true;
-        port.model = model;
-        auto& link = m_links[static_cast<size_t>(port.number)];
-        link.isNew = !link.port || link.peer != peer.name;
-        link.peer = peer.name;
-        link.device = name;
+        port.model = device.name.model;
+        port.device = device.name.name;
+        port.isRecognized = link.isExpected && isSame(link.owner, device.id);
+        port.serialNumber = device.id.serialNumber;
+        port.location = device.id.location;
+        link.isNew = !link.port || link.peer != device.peer.name;
+        link.peer = device.peer.name;
         if (!link.port)
             link.port = port.isSource ? m_jack.addPort("from " + port.name, JackPortKind::MidiInput)
                                       : m_jack.addPort("to " + port.name, JackPortKind::MidiOutput);
@@ -355,36 +416,75 @@ private:
     void forgetAbsentPeers()
     {
         for (const auto& port : m_ports) {
-            auto& link = m_links[static_cast<size_t>(port.number)];
             const auto isThere = [&](const MidiPort& other) {
-                return other.isOnline && other.isSource == port.isSource
-                    && m_links[static_cast<size_t>(other.number)].device == link.device;
+                return other.isOnline && other.isSource == port.isSource && other.device == port.device;
             };
-            if (std::none_of(m_ports.begin(), m_ports.end(), isThere))
-                link.peer.clear();
+            if (std::ranges::none_of(m_ports, isThere))
+                linkOf(port).peer.clear();
         }
     }
 
-    // Null if the peer has not been seen before.
-    MidiPort* formerPortOf(const JackPeer& peer)
+    // ---- Which port a device gets, best evidence first. Null if there is none.
+
+    // The device may stand in another socket, but another serial number is another device.
+    static bool isSame(const MidiDeviceId& one, const MidiDeviceId& other)
     {
-        // Another device can have got the same port of the server.
-        const auto device = midiPortName(peer).name;
-        const auto found = std::find_if(m_ports.begin(), m_ports.end(), [&](const MidiPort& port) {
-            const auto& link = m_links[static_cast<size_t>(port.number)];
-            return !port.isOnline && port.isSource == peer.isSource && link.peer == peer.name && link.device == device;
+        const bool isOther =
+            !one.serialNumber.empty() && !other.serialNumber.empty() && one.serialNumber != other.serialNumber;
+        return !isOther && !one.isEmpty()
+            && (one.location == other.location
+                || (!one.serialNumber.empty() && one.serialNumber == other.serialNumber));
+    }
+
+    template <typename Fits>
+    MidiPort* offlinePort(const Device& device, const Fits& fits)
+    {
+        const auto found = std::ranges::find_if(m_ports, [&](const MidiPort& port) {
+            return !port.isOnline && port.isSource == device.peer.isSource && isNumbered(port.name, device.name.name)
+                && fits(linkOf(port));
         });
         return found == m_ports.end() ? nullptr : &*found;
     }
 
-    // Further devices of one name are numbered from 2 on.
-    MidiPort& freePortFor(const JackPeer& peer)
+    MidiPort* portOfOwner(const Device& device, const std::vector<Device>&)
     {
-        const auto device = midiPortName(peer).name;
-        auto* port = &findOrAdd(peer.isSource, device);
+        return offlinePort(device, [&](const Link& link) { return !device.id.isEmpty() && link.owner == device.id; });
+    }
+
+    // Some makers give all their devices the same number.
+    MidiPort* portOfSerialNumber(const Device& device, const std::vector<Device>& present)
+    {
+        const auto& number = device.id.serialNumber;
+        const auto hasNumber = [&](const Device& other) {
+            return other.id.serialNumber == number && other.peer.isSource == device.peer.isSource
+                && other.name == device.name;
+        };
+        if (number.empty() || std::ranges::count_if(present, hasNumber) != 1)
+            return nullptr;
+        return offlinePort(device, [&](const Link& link) { return link.owner.serialNumber == number; });
+    }
+
+    MidiPort* portOfLocation(const Device& device, const std::vector<Device>&)
+    {
+        return offlinePort(device, [&](const Link& link) {
+            return !device.id.location.empty() && link.owner.location == device.id.location
+                && isSame(link.owner, device.id);
+        });
+    }
+
+    // Another device can have got the same name on the server.
+    MidiPort* formerPort(const Device& device, const std::vector<Device>&)
+    {
+        return offlinePort(device, [&](const Link& link) { return link.peer == device.peer.name; });
+    }
+
+    // Further devices of one name are numbered from 2 on.
+    MidiPort* freePort(const Device& device, const std::vector<Device>&)
+    {
+        auto* port = &findOrAdd(device.peer.isSource, device.name.name);
         for (int number = 2; port->isOnline; ++number)
-            port = &findOrAdd(peer.isSource, device + " " + std::to_string(number));
-        return *port;
+            port = &findOrAdd(device.peer.isSource, device.name.name + " " + std::to_string(number));
+        return port;
     }
 
     MidiPort& findOrAdd(bool isSource, const std::string& name)
@@ -404,11 +504,14 @@ private:
     struct Link {
         std::shared_ptr<JackPort> port;
         std::string peer;    // also while it is offline, as long as another device of its name is there
-        std::string device;  // its name without the number that tells it from others
         bool isNew = false;  // and not connected yet
+        MidiDeviceId owner;  // the device for which the port is kept; another one may use it meanwhile
+        bool isExpected = false;  // the owner was named by add()
     };
+    Link& linkOf(const MidiPort& port) { return m_links[static_cast<size_t>(port.number)]; }
 
     JackClient& m_jack;
+    const std::string m_system;
     Listeners<std::vector<MidiPort>> m_listeners;
     // Held while waiting for the real-time thread, which can be forever if a plug-in hangs.
     std::mutex m_editing;
@@ -428,7 +531,10 @@ private:
     UsedMessages m_used;
 };
 
-MidiPorts::MidiPorts(JackClient& jack) : m_implementation(std::make_unique<Implementation>(jack)) {}
+MidiPorts::MidiPorts(JackClient& jack, std::string system)
+    : m_implementation(std::make_unique<Implementation>(jack, std::move(system)))
+{
+}
 
 MidiPorts::~MidiPorts() = default;
 

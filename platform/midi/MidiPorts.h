@@ -1,5 +1,8 @@
 // The MIDI ports of this machine: hardware and other programs. Ports can appear and disappear at any time. Each keeps
 // its number until the program exits, and its unique id across runs. Every source is connected as soon as it appears.
+//
+// Equal devices ("Keys", "Keys 2") are told apart by what MidiDeviceId.h knows of them. Concerts store that, and add()
+// brings each device back to its port. Where nothing is known, they get their ports in the order of their names.
 #pragma once
 
 #include <cstdint>
@@ -21,7 +24,13 @@ struct MidiPort {
     std::string name;
     std::string manufacturer {};  // this and the following are empty if unknown
     std::string model {};
+    // See MidiDeviceId.h. Of the device that is online, else of the one that the port waits for.
     std::string serialNumber {};
+    std::string location {};
+    // The device that was online last, without the number that tells equal ones apart.
+    std::string device {};
+    // Online, and known to be the device that add() has asked for.
+    bool isRecognized = false;
 
     bool operator==(const MidiPort&) const = default;
 };
@@ -41,8 +50,8 @@ public:
     // Called on a real-time thread: no locks, no allocation, no system calls. `bytes` are valid only during the call.
     using Receiver = std::function<void(const MidiPacket&)>;
 
-    // `jack` must outlive this object.
-    explicit MidiPorts(JackClient& jack);
+    // `jack` must outlive this object. `system`: see midiDeviceId().
+    explicit MidiPorts(JackClient& jack, std::string system = "/sys");
     ~MidiPorts();
     MidiPorts(const MidiPorts&) = delete;
     MidiPorts& operator=(const MidiPorts&) = delete;
@@ -53,7 +62,8 @@ public:
     std::optional<MidiPort> port(int number) const;
 
     // Adds a port that is known from an earlier run, as offline until it appears, and returns its number. If a port
-    // with this name and direction is already listed, it is left unchanged.
+    // with this name and direction is already listed, only its device can change: the one with this serial number or
+    // location gets the port, and another one that has it moves.
     int add(const MidiPort& port);
 
     // Calls `hear` with all ports after any change, on the notification thread or the thread that calls add(), until

@@ -1,6 +1,6 @@
-// Held notes, and the keys that they press on strips and external instruments. Two keyboards can hold the same key of an
-// instrument. Its note-off then waits for the last of them, so that no player cuts off another one's note. An instrument
-// receives as many note-offs as note-ons. For the MIDI thread: the list never grows.
+// Held notes, and the keys that they press on strips and external instruments. Two keyboards can hold the same key of
+// an instrument. Its note-off then waits for the last of them, so that no player cuts off another one's note. An
+// instrument receives as many note-offs as note-ons. For the MIDI thread: the list never grows.
 #pragma once
 
 #include <algorithm>

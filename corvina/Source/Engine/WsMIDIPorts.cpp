@@ -177,6 +177,7 @@ QVariantMap WsMIDIPortToDictionary(WsMIDIPortReference port)
     add("model", found.model);
     add("manufacturer", found.manufacturer);
     add("serialNumber", found.serialNumber);
+    add("location", found.location);
     return dictionary;
 }
 
@@ -187,25 +188,25 @@ WsMIDIPortReference WsMIDIPortFromDictionary(const QVariantMap& dictionary)
     const auto textFor = [&dictionary](const char* key) { return dictionary.value(key).toString(); };
     return WsMIDIFindOrCreatePort(dictionary["uniqueIDType"].toInt(), dictionary["isSource"].toBool(),
         dictionary["uniqueID"].toInt(), textFor("name"), textFor("model"), textFor("manufacturer"),
-        textFor("serialNumber"));
+        textFor("serialNumber"), textFor("location"));
 }
 
 WsMIDIPortReference WsMIDIFindOrCreatePort(int32_t type, bool isSource, int32_t uniqueID, const QString& name,
-    const QString& model, const QString& manufacturer, const QString& serialNumber)
+    const QString& model, const QString& manufacturer, const QString& serialNumber, const QString& location)
 {
     if (type == WsMIDIPortReference::Internal)
         return WsMIDIPortFromIndex(uniqueID <= 0 ? uniqueID : WsMIDIPortReference::unknown().index);
     auto* ports = WsMIDIPorts();
     if (!ports || (uniqueID == 0 && name.isEmpty()))
         return WsMIDIPortReference::unknown();
-    for (const auto& port : ports->ports()) {
+    MidiPort wanted {.isSource = isSource,
+        .name = (name.isEmpty() ? QString::number(uniqueID) : name).toStdString(),
+        .manufacturer = manufacturer.toStdString(),
+        .model = model.toStdString(),
+        .serialNumber = serialNumber.toStdString(),
+        .location = location.toStdString()};
+    for (const auto& port : ports->ports())
         if (uniqueID != 0 && port.uniqueId == uniqueID && port.isSource == isSource)
-            return referenceToSlot(port.number + 1);
-    }
-    return referenceToSlot(1
-        + ports->add({.isSource = isSource,
-            .name = (name.isEmpty() ? QString::number(uniqueID) : name).toStdString(),
-            .manufacturer = manufacturer.toStdString(),
-            .model = model.toStdString(),
-            .serialNumber = serialNumber.toStdString()}));
+            wanted.name = port.name;
+    return referenceToSlot(1 + ports->add(wanted));
 }

@@ -63,12 +63,13 @@ WsMIDIPortReference WsMIDIPortFromIndex(int32_t index);
 WsMIDIPortReference WsMIDIGetPortReference(const QVariant& number);
 
 // Ports in archives. They are found again by unique id, or else by name and direction. A missing port gets a slot, to
-// be used when it appears.
+// be used when it appears. Of equal devices, the one with the serial number or location gets the port: see MidiPorts.h.
 QVariantMap WsMIDIPortToDictionary(WsMIDIPortReference port);
 WsMIDIPortReference WsMIDIPortFromDictionary(const QVariantMap& dictionary);
 // `type` is that of WsMIDIPortReference. For an internal port the unique id is its index.
 WsMIDIPortReference WsMIDIFindOrCreatePort(int32_t type, bool isSource, int32_t uniqueID, const QString& name,
-    const QString& model = {}, const QString& manufacturer = {}, const QString& serialNumber = {});
+    const QString& model = {}, const QString& manufacturer = {}, const QString& serialNumber = {},
+    const QString& location = {});
 
 class MidiPorts;
 

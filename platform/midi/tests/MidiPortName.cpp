@@ -22,6 +22,17 @@ TEST(MidiPortName, namesTheDeviceWhateverBridgeBroughtIt)
             {"USB-Keyboard", "USB-Keyboard"}},
         {{.name = "system:midi_capture_1"}, {"midi_capture_1", "midi_capture_1"}},
         {{.name = "arpeggiator:out"}, {"arpeggiator out", "arpeggiator"}},
+        // PipeWire's numbers, and its longer names
+        {{.name = "Twin-102:out", .aliases = {"Twin:out"}}, {"Twin out", "Twin"}},
+        {{.name = "MX-49:out", .aliases = {"MX-49:out"}}, {"MX-49 out", "MX-49"}},
+        {{.name = "Midi-Bridge:Keys 49:(capture_0) Keys 49 MIDI 1-87",
+             .aliases = {"alsa:seq:default:client_24:capture_0", "Keys 49:Keys 49 MIDI 1"}},
+            {"Keys 49 MIDI 1", "Keys 49"}},
+        {{.name = "Midi-Bridge:Maker Keys 49 at usb-0000:00:14.0-2- full speed:(capture_0) Keys 49 MIDI 1"},
+            {"Keys 49 MIDI 1", "Keys 49"}},
+        {{.name = "Midi-Bridge:Maker Pads at usb-0000:00:14.0-2- full speed:(playback_1) PD Out",
+             .aliases = {"Pads:PD Out"}},
+            {"Pads PD Out", "Pads"}},
     };
     for (const auto& [peer, name] : cases) {
         EXPECT_EQ(midiPortName(peer).name, name.name) << peer.name;

@@ -2,7 +2,11 @@
 
 #include <gmock/gmock.h>
 
+#include <algorithm>
 #include <atomic>
+#include <filesystem>
+#include <fstream>
+#include <map>
 #include <mutex>
 #include <sstream>
 
@@ -10,6 +14,7 @@
 #include "platform/jack/JackClient.h"
 #include "platform/testing/Eventually.h"
 #include "platform/testing/JackServer.h"
+#include "platform/testing/TemporaryFolder.h"
 
 namespace {
 
@@ -182,6 +187,112 @@ TEST(MidiPorts, ofTwoEqualDevicesEachKeepsItsNumberWhenTheOtherIsUnplugged)
 
     first = second = nullptr;
     EXPECT_TRUE(waitForPort(midi, "Pads 1", false) && waitForPort(midi, "Pads 1 2", false));
-    first = plug("24");
-    EXPECT_TRUE(waitForPort(midi, "Pads 1")) << "after all were unplugged, the first one has another number";
+    second = plug("24");
+    EXPECT_TRUE(waitForPort(midi, "Pads 1 2")) << "also after all were unplugged";
+}
+
+namespace {
+
+// What the kernel tells of sound cards, and the ports that a bridge makes of them.
+class EqualKeyboards : public testing::Test {
+protected:
+    EqualKeyboards() { std::filesystem::create_directories(sys / "class/sound"); }
+
+    // Card 1 is client 20, card 2 is client 24, and so on.
+    void plug(int card, const std::string& socket, const std::string& serialNumber = {})
+    {
+        const auto device = sys / "devices/pci0000:00/0000:00:14.0/usb1" / ("1-" + socket);
+        std::filesystem::create_directories(device / ("1-" + socket + ":1.0"));
+        if (!serialNumber.empty())
+            std::ofstream(device / "serial") << serialNumber << "\n";
+        const auto place = sys / "class/sound" / ("card" + std::to_string(card));
+        std::filesystem::create_directories(place);
+        std::filesystem::create_symlink(device / ("1-" + socket + ":1.0"), place / "device");
+        const auto name = "Keys [" + std::to_string(16 + 4 * card) + "] (capture): Keys MIDI 1";
+        m_plugged[card] = m_bridge.addPort(name, JackPortKind::MidiOutput);
+    }
+    void unplug(int card)
+    {
+        m_plugged.erase(card);
+        std::filesystem::remove_all(sys / "class/sound" / ("card" + std::to_string(card)));
+    }
+
+    // The sockets of the ports that are online, by the names of the ports.
+    static std::map<std::string, std::string> places(const MidiPorts& midi)
+    {
+        std::map<std::string, std::string> found;
+        for (const auto& port : midi.ports())
+            if (port.isOnline && port.device == "Keys MIDI 1")
+                found[port.name] = port.location.substr(port.location.rfind('-') + 1);
+        return found;
+    }
+
+    const TemporaryFolder folder;
+    const std::filesystem::path sys = folder.path();
+    JackServer server;
+
+private:
+    JackClient m_bridge {"a2j", server.name()};
+    std::map<int, std::shared_ptr<JackPort>> m_plugged;
+};
+
+using Places = std::map<std::string, std::string>;
+
+}  // namespace
+
+TEST_F(EqualKeyboards, keepTheirPortsInTheNextRunWhicheverIsThere)
+{
+    for (int card = 1; card <= 4; ++card)
+        plug(card, std::to_string(card));
+    const Places all {{"Keys MIDI 1", "1"}, {"Keys MIDI 1 2", "2"}, {"Keys MIDI 1 3", "3"}, {"Keys MIDI 1 4", "4"}};
+    std::vector<MidiPort> saved;
+    {
+        JackClient jack("Corvina", server.name());
+        const MidiPorts midi(jack, sys);
+        ASSERT_TRUE(eventually([&] { return places(midi) == all; }));
+        for (const auto& port : midi.ports())
+            if (port.device == "Keys MIDI 1")
+                saved.push_back(port);
+    }
+    for (int card = 1; card <= 4; ++card)
+        unplug(card);
+
+    // The second one is switched on late, so that the others are other cards.
+    plug(1, "4");
+    plug(2, "3");
+    plug(3, "1");
+    JackClient jack("Corvina", server.name());
+    MidiPorts midi(jack, sys);
+    ASSERT_TRUE(eventually([&] { return places(midi).size() == 3; }));
+    for (const auto& port : saved)
+        EXPECT_EQ(midi.port(midi.add(port))->name, port.name);
+    EXPECT_EQ(places(midi), (Places {{"Keys MIDI 1", "1"}, {"Keys MIDI 1 3", "3"}, {"Keys MIDI 1 4", "4"}}));
+    plug(4, "2");
+    EXPECT_TRUE(eventually([&] { return places(midi) == all; }));
+    EXPECT_TRUE(
+        std::ranges::all_of(midi.ports(), [](const MidiPort& port) { return port.isRecognized || !port.isOnline; }));
+
+    // Another socket is no reason for silence.
+    unplug(1);
+    EXPECT_TRUE(eventually([&] { return places(midi).size() == 3; }));
+    plug(1, "7");
+    EXPECT_TRUE(eventually([&] { return places(midi)["Keys MIDI 1 4"] == "7"; }));
+    const auto moved = midi.ports();
+    EXPECT_EQ(std::ranges::count(moved, true, &MidiPort::isRecognized), 3);
+}
+
+TEST_F(EqualKeyboards, areFoundInOtherSocketsByTheirSerialNumbers)
+{
+    JackClient jack("Corvina", server.name());
+    MidiPorts midi(jack, sys);
+    plug(1, "1", "A");
+    ASSERT_TRUE(waitForPort(midi, "Keys MIDI 1"));
+    plug(2, "2", "B");
+    ASSERT_TRUE(waitForPort(midi, "Keys MIDI 1 2"));
+    unplug(1);
+    unplug(2);
+    ASSERT_TRUE(eventually([&] { return places(midi).empty(); }));
+    std::filesystem::remove_all(sys / "devices");
+    plug(1, "1", "B");
+    EXPECT_TRUE(eventually([&] { return places(midi) == Places {{"Keys MIDI 1 2", "1"}}; }));
 }
