@@ -3,9 +3,12 @@
 
 #include <gtest/gtest.h>
 
+#include <cmath>
+#include <cstring>
 #include <deque>
 
 #include "kxaudioengine/Engine/Host/CMDConfiguration.h"
+#include "kxaudioengine/Engine/Playing/SampleLoops.h"
 
 namespace {
 
@@ -101,6 +104,28 @@ TEST_F(MixingTest, convertsFormats)
         for (size_t i = 0; i < result.size(); ++i)
             EXPECT_NEAR(result[i], expected[i], 1e-5) << source << " to " << target << ", channel " << i;
         EXPECT_EQ(valuesOf(before.channels, source), values) << "others get the signal as it was";
+    }
+}
+
+TEST(SampleLoops, saturateOnlyWhatIsTooLoud)
+{
+    for (const float limit : {1.0F, 4.0F}) {
+        std::vector<float> sound {0.0F, -0.0F, 1e-40F, limit, -limit};
+        for (int i = 0; i < 1000; ++i)
+            sound.push_back(limit * std::sin(float(i)) * float(i) / 1000);
+        auto after = sound;
+        saturate(after.data(), Long(after.size()), limit);
+        EXPECT_EQ(std::memcmp(after.data(), sound.data(), sound.size() * sizeof(float)), 0) << "not one bit is new";
+
+        float last = limit;
+        for (const float loud : {1.001F, 1.5F, 10.0F, 1e10F, 1e37F}) {
+            float samples[] {loud * limit, -loud * limit};
+            saturate(samples, 2, limit);
+            EXPECT_GT(samples[0], last);
+            EXPECT_LE(samples[0], 1.5F * limit);
+            EXPECT_EQ(samples[1], -samples[0]);
+            last = std::min(samples[0], 1.4F * limit);
+        }
     }
 }
 

@@ -352,6 +352,45 @@ TEST_F(SoundTest, aLoopOfBusesFeedsBack)
     EXPECT_NEAR(record(kSecond / 5).peak / (source / (1 - gain)), 1, 0.01);
 }
 
+TEST_F(SoundTest, aLoopThatGrowsStaysNearFullScaleAndEndsWhenItIsOpened)
+{
+    TonePlug& tone = addTone(0, 2);
+    const auto sendToBus = [&](short from, short to, short level) {
+        engine->SetStreamSendOutput(kBusStream, from, 0, to, -1, 0);
+        engine->SetStreamSendVolume(kBusStream, from, 0, level, level);
+    };
+    constexpr short plus6 = 127, minus40 = 9;
+    sendToBus(0, 1, plus6);
+    sendToBus(1, 0, plus6);
+    for (const short output : {0, 1})
+        engine->SetStreamVolume(kOutputStream, output, minus40, minus40);
+    engine->SetInputMonitoring(1);
+    play(kSecond);
+    tone.amplitude = 0;
+    play(3 * kSecond);
+    const double peak = record(kSecond / 10).peak;
+    EXPECT_GT(peak, 0.01) << "it goes round by itself";
+    EXPECT_LT(peak, 0.1);
+    sendToBus(1, 0, 0);
+    play(kSecond / 10);
+    EXPECT_EQ(record(kSecond / 10).peak, 0);
+}
+
+TEST_F(SoundTest, samplesThatCannotBeSoundAreSilenced)
+{
+    TonePlug& tone = addTone(0, 2);
+    constexpr short minus60 = 3;  // about
+    for (const short output : {0, 1})
+        engine->SetStreamVolume(kOutputStream, output, minus60, minus60);
+    engine->SetInputMonitoring(1);
+    for (const auto& [amplitude, isHeard] :
+        {std::pair(900.0F, true), {1e13F, false}, {NAN, false}, {INFINITY, false}, {0.5F, true}}) {
+        tone.amplitude = amplitude;
+        play(kSecond / 10);
+        EXPECT_EQ(record(kSecond / 10).peak > 0, isHeard) << amplitude;
+    }
+}
+
 TEST_F(SoundTest, noChangeClicks)
 {
     host.preferences[kPrefCompensateAll] = 1;

@@ -9,6 +9,14 @@
 #include "kxaudioengine/Engine/Playing/StreamProcessor.h"
 #include "platform/base/RealTimeThread.h"
 
+namespace {
+
+// Hardware stops at full scale. Other JACK clients may be louder, such as Corvina itself when its output is connected
+// to its input: that would get louder without end.
+constexpr float kLoudestInput = 4;  // +12 dB
+
+}  // namespace
+
 DeviceCallback::DeviceCallback(EngineParts& parts, StreamProcessor& processor, ProcessThreads& threads)
     : m_parts(parts),
       m_scheduler(parts,
@@ -110,6 +118,7 @@ Position DeviceCallback::capture(
         } else {
             std::copy_n(samples + done, made, to);
         }
+        saturate(to, made, kLoudestInput);
         block.position = position - offset;
         block.format = kBusMono;
         block.markWritten(kDeviceLevel);

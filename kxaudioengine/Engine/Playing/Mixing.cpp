@@ -8,6 +8,7 @@
 #include "kxaudioengine/Engine/Playing/MDDelayLine.h"
 #include "kxaudioengine/Engine/Playing/SampleLoops.h"
 #include "kxaudioengine/Engine/PlugIns/MDPlug.h"
+#include "platform/base/UsableSample.h"
 
 namespace {
 
@@ -154,7 +155,7 @@ float LevelMeter(const ProcessBlock& block, const MDProcInfo& signal, MDStream& 
             if (!samples || !hasSlot(signal.format, slot))
                 continue;
             const float peak = peakOf(samples + done, frames);
-            if (!std::isfinite(peak))
+            if (!(peak <= kLoudestSample))
                 return peak;
             float& highest = entry.peak[size_t(slot)];
             highest = std::max(highest, peak);

@@ -9,7 +9,8 @@
 
 class MDPlug;
 
-// Records the signal's peaks for the host's meters and for the stream's silence detection. Returns the highest peak.
+// Records the signal's peaks for the host's meters and for the stream's silence detection. Returns the highest peak. If
+// that is NaN or above kLoudestSample, the signal is damaged.
 float LevelMeter(const ProcessBlock& block, const MDProcInfo& signal, MDStream& stream);
 
 // Runs the signal through a pan plug-in and replaces it by the output. The buffers of the original signal are not

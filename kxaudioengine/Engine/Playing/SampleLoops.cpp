@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <cmath>
 
 float peakOf(const float* samples, Long frames)
 {
@@ -34,6 +35,15 @@ void scale(float* samples, Long frames, GainRamp gain)
     } else {
         for (Long i = 0; i < frames; ++i)
             samples[i] *= gain.from;
+    }
+}
+
+void saturate(float* samples, Long frames, float limit)
+{
+    for (Long i = 0; i < frames; ++i) {
+        const float level = std::abs(samples[i]);
+        const float excess = std::max(level - limit, 0.0F);
+        samples[i] = std::copysign(std::min(level, limit) + excess / (1 + 2 * excess / limit), samples[i]);
     }
 }
 

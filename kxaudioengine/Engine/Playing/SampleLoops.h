@@ -22,5 +22,7 @@ float peakOf(const float* samples, Long frames);
 
 void add(float* to, const float* from, Long frames, GainRamp gain = {});
 void scale(float* samples, Long frames, GainRamp gain);
+// Changes only samples above `limit`: those approach one and a half times this level, however loud they are.
+void saturate(float* samples, Long frames, float limit);
 // `to` may be the same as `first` or `second`.
 void setMean(float* to, const float* first, const float* second, Long frames);

@@ -109,6 +109,21 @@ bool ringsOn(const ProcessBlock& block, MDStream& stream, const MDProcInfo& sign
     return !isHeard && playing.holdCountdown > 0;
 }
 
+bool saturateLoop(const ProcessBlock& block, const PlannedStream& stream, MDProcInfo& signal)
+{
+    constexpr float fullScale = 1;
+    bool isTooLoud = false;
+    const bool saturates = stream.isInLoop || stream.stream->playing.isHowling;
+    for (int slot = 0; saturates && slot < kNumChannelSlots; ++slot) {
+        float* samples = signal.channels[size_t(slot)];
+        if (!samples || !hasSlot(signal.format, slot) || peakOf(samples, block.frames) <= fullScale)
+            continue;
+        saturate(samples, block.frames, fullScale);
+        isTooLoud = true;
+    }
+    return isTooLoud;
+}
+
 MDProcInfo GetInputProcInfo(const ProcessBlock& block, const PlannedStream& stream)
 {
     const PlannedStream* input = stream.input;
@@ -322,6 +337,7 @@ bool hearSource(const ProcessBlock& block, const PlannedStream& aux, MDProcInfo&
         signal = source;
         signal.channels = block.scratch.mix.channels();
         copy(block, source.channels, signal.channels, source.format);
+        saturateLoop(block, aux, signal);
         if (isLastBlock)
             followAuxGain(block, aux, signal, 0, block.frames);
         else

@@ -15,6 +15,7 @@
 #include "kxaudioengine/Engine/Playing/StreamInput.h"
 #include "kxaudioengine/Engine/PlugIns/MDPlug.h"
 #include "platform/base/Clock.h"
+#include "platform/base/UsableSample.h"
 
 namespace {
 
@@ -79,13 +80,13 @@ void sendOn(const ProcessBlock& block, const PlannedDestination& destination, MD
     AddToMix(block, destination, signal, isAudible, bounce);
 }
 
-// Measures the block's peak. A signal with NaN or infinity is replaced by silence, as it would spread to all following
-// streams and persist there. Silence must be measured as well, or else the meter would show the end of this sound
-// together with the next one.
+// Measures the block's peak. A damaged signal is replaced by silence, as it would spread to all following streams and
+// persist there. Silence must be measured as well, or else the meter would show the end of this sound together with the
+// next one.
 float measure(const ProcessBlock& block, MDStream& stream, MDProcInfo& signal)
 {
     const float peak = LevelMeter(block, signal, stream);
-    if (!std::isfinite(peak)) {
+    if (!(peak <= kLoudestSample)) {
         clear(block, signal.channels, signal.format);
         signal.format = kBusUnknown;
         return 0;
@@ -110,6 +111,7 @@ void runPlugInsAndMix(const ProcessBlock& block, const PlannedStream& planned, M
     MDStream& stream = *planned.stream;
     wakeBySideChain(block, planned, signal);
     PluginProcess(block, planned, signal);
+    stream.playing.isHowling = saturateLoop(block, planned, signal);
     // The first sound after a pause starts at its volume, without a ramp.
     if (std::exchange(stream.playing.isResting, false)) {
         for (const auto& destination : planned.destinations)
@@ -157,6 +159,7 @@ void playBus(const ProcessBlock& block, const PlannedStream& bus)
 {
     MDProcInfo signal = ownSignal(block, bus);
     const Channels own = signal.channels;
+    saturateLoop(block, bus, signal);
     ringOn(block, bus, signal);
     bus.stream->playing.isResting = false;  // the streams that feed the bus may already be sounding
     applyChannelMode(block, bus, signal);

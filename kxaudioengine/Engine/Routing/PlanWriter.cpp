@@ -66,6 +66,7 @@ private:
         entry.kind = stream.kind;
         entry.index = stream.index;
         entry.active = node.active;
+        entry.isInLoop = node.isInLoop;
         entry.delayOffset = node.delayOffset;
         entry.memory = own(stream.memory);
         entry.input = find(node.input);

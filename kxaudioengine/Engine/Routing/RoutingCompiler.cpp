@@ -1,6 +1,8 @@
 #include "kxaudioengine/Engine/Routing/RoutingCompiler.h"
 
 #include <algorithm>
+#include <utility>
+#include <vector>
 
 #include "kxaudioengine/Engine/Host/CMDConfiguration.h"
 #include "kxaudioengine/Engine/Host/CMDPelionInterface.h"
@@ -116,6 +118,35 @@ void delaySends(RoutingGraph& graph, const RoutingNode& node)
     }
 }
 
+// Finds the streams that hear themselves. Streams that feed no other are not in a loop, nor are those that no other
+// feeds; without them, the same holds for their neighbours, and so on.
+void findLoops(RoutingGraph& graph)
+{
+    const auto& streams = graph.sorted();
+    for (RoutingNode* node : streams)
+        node->isInLoop = node->active;
+    std::vector<bool> isFed(graph.nodes().size());
+    for (bool hasChanged = true; std::exchange(hasChanged, false);) {
+        isFed.assign(isFed.size(), false);
+        const auto takeAwayUnless = [&](RoutingNode* node, bool stays) {
+            hasChanged = hasChanged || (node->isInLoop && !stays);
+            node->isInLoop = node->isInLoop && stays;
+        };
+        for (RoutingNode* node : streams) {
+            bool feedsOther = false;
+            for (const auto& edge : node->edges) {
+                for (const RoutingNode* next : {edge.first, edge.second}) {
+                    if (node->isInLoop && next && next->isInLoop)
+                        feedsOther = isFed[next->stream->routingIndex] = true;
+                }
+            }
+            takeAwayUnless(node, feedsOther);
+        }
+        for (RoutingNode* node : streams)
+            takeAwayUnless(node, isFed[node->stream->routingIndex]);
+    }
+}
+
 }  // namespace
 
 // ---- Compiling -----------------------------------------------------------------------------------------------------
@@ -171,6 +202,7 @@ void RoutingCompiler::breakFeedback(RoutingGraph& graph)
     const Long live = sizes.threadLevels;
     const Long liveBlock = sizes.levelBlock[size_t(live)];
     Long pass = 0;
+    bool hasLoop = false;
     for (RoutingNode* node : graph.sorted()) {
         if (!node->active)
             continue;
@@ -179,6 +211,7 @@ void RoutingCompiler::breakFeedback(RoutingGraph& graph)
             const bool isBack = edge.first->order < node->order || edge.second->order < node->order;
             if (!isBack || (kind != kBusStream && kind != kAuxStream))
                 continue;
+            hasLoop = true;
             edge.first->delayOffset -= liveBlock;
             if (edge.second != edge.first) {
                 edge.second->delayOffset = edge.second == edge.first->linked ? edge.first->delayOffset
@@ -188,6 +221,8 @@ void RoutingCompiler::breakFeedback(RoutingGraph& graph)
                 graph.walk(node, -1000, --pass, live, 0);
         }
     }
+    if (hasLoop)
+        findLoops(graph);
 }
 
 // Aligns all signals at the device. Returns the total latency.

@@ -50,6 +50,7 @@ struct RoutingNode {
 
     // Values for the plan, see PlannedStream.
     bool active = false;
+    bool isInLoop = false;
     Long delayOffset = 0;
     Long plugLatency = 0;
     Long upstreamDelay = 0;

@@ -50,6 +50,7 @@ struct PlannedStream {
     // True if the stream is in the plan. If other streams only read its memory, it is in no level.
     bool active = false;
     eProcessLevel level {};
+    bool isInLoop = false;  // hears itself through other streams
     Long delayOffset = 0;   // 0; negative (some live blocks) for streams in a feedback loop
 
     ChannelMemory* memory = nullptr;
