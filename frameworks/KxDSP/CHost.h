@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <functional>
 #include <memory>
+#include <optional>
 #include <span>
 #include <string>
 #include <vector>
@@ -23,11 +24,8 @@ namespace HostRequest {
 enum : int32_t {
     MetronomeOff = -10000,
     MetronomeOn = -9999,
-    HoldMetronome = -9998,     // switches the metronome on, regardless of the user's setting, until
-    ReleaseMetronome = -9997,  // ReleaseMetronome, which must follow
-    StartSong = -9996,         // starts the song from the beginning
-    TakeTempo = -9995,         // sets the tempo (from control 14, 40 to 240) and starts the song
-    KeepSettings = -9990       // settings that are not controls have changed and must be saved
+    TakeTempo = -9995,    // stores the song's new tempo (control 14, 40 to 240), which the song clock already has
+    KeepSettings = -9990  // settings that are not controls have changed and must be saved
 };
 }
 
@@ -35,22 +33,39 @@ enum : int32_t {
 struct KxDSPSongPosition {
     bool isPlaying = false;
     double tempo = 120;  // quarter notes per minute
-    double beats = 0;    // in beats of the meter, since the start of the song
+    double beats = 0;    // in beats of the meter, since the start of the song; negative in the count-in before it
     int32_t beatsPerBar = 4;
     int32_t beatUnit = 4;
+    const void* leader = nullptr;  // see KxDSPSongClock::lead()
+    bool followsOutside = false;   // the beat comes from another machine, so no song can lead
+    uint32_t jumps = 0;            // changes when the song starts or jumps
+    double nextTempo = 120;        // with which another song would start
 
     double beatsPerSecond() const { return tempo * beatUnit / 240; }
     friend bool operator==(const KxDSPSongPosition&, const KxDSPSongPosition&) = default;
 };
 
-// The song's clock. Real-time safe. Positions are those that Process receives.
+// The song's clock: click, MIDI clock, loops and tempo-synced plug-ins all take their beat from it. Real-time safe.
+// Positions are those that Process receives. Requests take effect at exactly their position, also if it is in a later
+// block.
 class KxDSPSongClock {
 public:
     virtual ~KxDSPSongClock() = default;
     virtual KxDSPSongPosition songPosition(int32_t position) const = 0;
-    // Call it when requesting to start the song: the song then counts from this position, even if the main thread
-    // starts it later.
-    virtual void startSongFrom(int32_t position) = 0;
+
+    // Starts the clock, or moves it: at `position` the song is at `beats`. `leader` is the host of the plug-in that
+    // plays the song; it is only compared.
+    virtual void lead(const void* leader, int32_t position, double beats) = 0;
+    // Stops the clock at `position`, or now, unless another song leads it by then. Also cancels what this leader has
+    // requested for later.
+    virtual void endLead(const void* leader, std::optional<int32_t> position) = 0;
+    // The metronome clicks from `position` until the song is at `beats`, even if it is off. MIDI Start waits until
+    // then.
+    virtual void countIn(const void* leader, int32_t position, double beats) = 0;
+
+    virtual void setTempo(double bpm) = 0;
+    virtual bool isMetronomeOn() const = 0;
+    virtual void setMetronomeOn(bool isOn) = 0;
 };
 
 // A sound file that is open for reading. Not real-time safe; use it from one thread at a time.

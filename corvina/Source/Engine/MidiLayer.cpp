@@ -309,7 +309,8 @@ void MidiLayer::followClock(WsMIDIPortReference port, const CEv& event)
     const auto project = engine->corvinaConfiguration().pelionDocument();
     const double played = m_playedTime + event.frame * 1e6 / std::max(m_jack.rate(), 1U);
     if (performance
-        && m_clockFollower.follow(*performance, project, port, event.status, {timeOfEvent(), uint64_t(played)}))
+        && m_clockFollower.follow(
+            *performance, project, port, event.status, {timeOfEvent(), uint64_t(played), int32_t(event.frame)}))
         engine->wakeProcessThread();
 }
 

@@ -209,7 +209,10 @@ void WsCorvinaConfiguration::updateTime(const WsNodeEngine& node, UpdateMode mod
     if (m_isTempoDue && !followsMIDITempo()) {
         m_isTempoDue = false;
         if (const float tempo = node.tempo(); PnIsTempo(tempo)) {
-            PnTransportSetTempo(pelionDocument(), tempo);
+            if (hasNewSource)
+                PnTransportSetPatchTempo(pelionDocument(), tempo);
+            else
+                PnTransportSetTempo(pelionDocument(), tempo);
             announceTempo(tempo);
         }
     }

@@ -14,13 +14,18 @@
 #include "corvina/tests/Controllers/ChooseTemplate.h"
 #include "corvina/tests/Engine/MappedConcert.h"
 #include "corvina/tests/Engine/TimedDesk.h"
+#include "frameworks/KxDSP/Loops/LoopPlugIn.h"
+#include "pelionpro/core/PlugIns/PnPlugIn.h"
+#include "pelionpro/core/Strips/PnStrip.h"
 #include "pelionpro/core/Time/PnTransport.h"
+#include "pelionpro/core/tests/Catalogue.h"
 #include "platform/model/application/EngineServices.h"
 #include "platform/testing/AlertAnswer.h"
 #include "platform/testing/Benchmark.h"
 #include "platform/testing/EnvironmentVariable.h"
 #include "platform/testing/Eventually.h"
 #include "platform/testing/JackServer.h"
+#include "platform/testing/TemporaryFolder.h"
 
 namespace {
 
@@ -252,6 +257,59 @@ TEST_F(Rig, outsideInstrumentsGetTheClockOfTheClick)
         ASSERT_NEAR(double(clocks[i] - clocks[0]), double(framesPerClock * int64_t(i)), 2) << "clock " << i;
     for (size_t beat = 0; beat < 8; ++beat)
         EXPECT_NEAR(double(clicks[beat]), double(clocks.at(24 * beat)), 4) << "beat " << beat;
+}
+
+// The song has a tick in the middle of each beat, so that it is told from the click.
+TEST_F(Rig, aSongHasTheTimeOfClickAndClockHoweverItBegins)
+{
+    Synth synth(server.name());
+    addOutsideInstrument(portNamed("Synth"), 1);
+    ASSERT_TRUE(eventually(
+        [&] { return server.areConnected("Corvina", "Synth:in") && server.areConnected("Synth:ear", "Corvina"); }));
+    const TemporaryFolder folder;
+    const auto file = (folder.path() / "song.wav").string();
+    constexpr int64_t beat = 11520;  // 250 a minute
+    outputOf("sox -r 48000 -n -b 16 -c 2 " + file + " synth 100s square 1000 gain -3 pad " + std::to_string(beat / 2)
+        + "s " + std::to_string(beat / 2 - 100) + "s repeat 400");
+    patch->engineNode()->setHasTempo(true);
+    patch->engineNode()->setTempo(250);
+    ASSERT_TRUE(eventually([&] { return configuration().tempo() == 250; }));
+    const auto track = concert->mixerModel()->createChannelWithType(WsChannelType::Instrument);
+    patch->addChannelInteractively(track, false);
+    ASSERT_TRUE(track->setCurrentPlugInIndexForSlot(plugInWithID(kPnPlayback), 0));
+    const auto project = concert->pelionDocument();
+    ASSERT_EQ(PnPlugInLoadFile(project, track->instID(), 0, file), 0);
+    const auto set = [&](int32_t control, int32_t value) {
+        PnStripSetParam(project, track->instID(), 0, control, value);
+    };
+    set(LoopPlugIn::Sync, 1);
+    set(LoopPlugIn::Metronome, 1);
+
+    const auto expectOneTime = [&](const char* when) {
+        const size_t from = synth.framesOf(0).size();
+        ASSERT_TRUE(eventually([&] { return synth.framesOf(0).size() >= from + 16; })) << when;
+        const auto clocks = synth.framesOf(midi::Clock);
+        const auto sounds = synth.framesOf(0);
+        // The click and the tick of the song alternate. The first ones may come from before.
+        for (size_t i = from + 3; i + 1 < sounds.size(); ++i)
+            EXPECT_NEAR(double(sounds[i + 1] - sounds[i]), double(beat) / 2, 2) << when << ", " << i - from;
+        const auto clock = std::ranges::lower_bound(clocks, sounds[from + 8] - 100);
+        ASSERT_NE(clock, clocks.end());
+        EXPECT_NEAR(double(*clock), double(sounds[from + 8]), 4) << when;
+    };
+    set(LoopPlugIn::Play, 1);
+    expectOneTime("started");
+    EXPECT_EQ(synth.framesOf(0).front(), synth.framesOf(midi::Start).at(0) + 1);
+    EXPECT_EQ(synth.framesOf(midi::Clock).front(), synth.framesOf(midi::Start).at(0));
+    EXPECT_TRUE(concert->sequencerIsPlaying());
+    set(LoopPlugIn::Play, 0);
+    EXPECT_TRUE(eventually([&] { return !concert->sequencerIsPlaying(); }));
+    set(LoopPlugIn::Play, 1);
+    expectOneTime("started again");
+    set(LoopPlugIn::ReturnToStart, 1);
+    expectOneTime("sent back");
+    set(LoopPlugIn::Play, 0);
+    EXPECT_TRUE(eventually([&] { return !UserSettings::standard().boolForKey("metronomeEnabled"); }));
 }
 
 TEST_F(Rig, anOutsideInstrumentStopsAndGoesOnWithTheTransportWhileNodesChange)

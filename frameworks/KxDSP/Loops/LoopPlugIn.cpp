@@ -12,9 +12,8 @@ using Scale = KxDSPControl::Scale;
 constexpr int32_t kStillSounds = 524;
 constexpr double kLowestLevel = -60;  // in dB; below is silence
 
-// Maximum delay until the main thread starts the song. A count-in starts this much later, so that its first click is on
-// time.
-constexpr double kTimeToStartSong = 0.06;
+// The next bar of the song. A position that is a bar but for rounding counts as that bar.
+double nextBar(const KxDSPSongPosition& song) { return std::ceil(song.beats / song.beatsPerBar - 1e-6); }
 
 }  // namespace
 
@@ -49,7 +48,9 @@ void LoopPlugIn::SetControlValue(int32_t control, int32_t value)
     }
     const int32_t before = GetControlValue(control);
     ControlledPlugIn::SetControlValue(control, value);
-    if (control == Metronome && GetControlValue(control) != before)
+    // Where the setting is stored, the plug-in obeys it while it plays.
+    const bool isStored = !(GetControlFlags(control) & KxDSPControlFlag::NothingToSave);
+    if (control == Metronome && !isStored && GetControlValue(control) != before)
         request(value > 0 ? HostRequest::MetronomeOn : HostRequest::MetronomeOff);
     if (control == Sync)
         ++m_view->bufferChanges;  // times are now in another unit
@@ -89,8 +90,8 @@ void LoopPlugIn::request(int32_t what) const
 
 KxDSPSongPosition LoopPlugIn::song(int32_t position) const
 {
-    const KxDSPSongClock* clock = host() ? host()->GetSongClock() : nullptr;
-    return clock ? clock->songPosition(position) : KxDSPSongPosition {.tempo = m_tempo};
+    const KxDSPSongClock* clock = songClock();
+    return clock ? clock->songPosition(position) : KxDSPSongPosition {.tempo = m_tempo, .nextTempo = m_tempo};
 }
 
 double LoopPlugIn::framesPerBar(const KxDSPSongPosition& song, double sampleRate)
@@ -100,55 +101,43 @@ double LoopPlugIn::framesPerBar(const KxDSPSongPosition& song, double sampleRate
 
 int64_t LoopPlugIn::framesToBar(const KxDSPSongPosition& song, double sampleRate)
 {
-    const double bars = song.beats / song.beatsPerBar;
-    const double frames = (std::ceil(bars) - bars) * framesPerBar(song, sampleRate);
-    return std::llround(frames);
+    const double bars = nextBar(song) - song.beats / song.beatsPerBar;
+    return std::max(std::llround(bars * framesPerBar(song, sampleRate)), 0LL);
 }
 
-void LoopPlugIn::beginCountIn(int32_t position)
+void LoopPlugIn::beginCountIn(int32_t position, bool leads, double beats)
 {
-    const auto now = song(position);
-    const double bar = framesPerBar(now, m_sampleRate);
-    m_halfBeat = std::llround(bar / now.beatsPerBar / 2);
-    m_holdsMetronome = true;
-    request(HostRequest::HoldMetronome);
-    if (now.isPlaying) {
-        m_framesOfCountIn = framesToBar(now, m_sampleRate) + std::llround(bar);
-        return;
-    }
-    const auto ahead = int32_t(kTimeToStartSong * m_sampleRate);
-    if (KxDSPSongClock* clock = host() ? host()->GetSongClock() : nullptr)
-        clock->startSongFrom(advanced(position, ahead));
-    request(HostRequest::StartSong);
-    m_framesOfCountIn = ahead + std::llround(bar);
+    auto now = song(position);
+    const int64_t wait = now.isPlaying ? framesToBar(now, m_sampleRate) : 0;
+    const int32_t begin = advanced(position, int32_t(wait));
+    leads = leads || !now.isPlaying;
+    if (leads)
+        now.tempo = tempoToLeadWith(now);
+    else
+        beats = (nextBar(now) + 1) * now.beatsPerBar;
+    m_framesOfCountIn = wait + std::llround(framesPerBar(now, m_sampleRate));
+    KxDSPSongClock* clock = songClock();
+    if (clock && leads)
+        clock->lead(host(), begin, beats - now.beatsPerBar);
+    if (clock)
+        clock->countIn(host(), begin, beats);
 }
 
-void LoopPlugIn::endCountIn()
+void LoopPlugIn::cancelCountIn()
 {
-    m_framesOfCountIn = std::nullopt;
-    letGoOfMetronome();
-}
-
-void LoopPlugIn::letGoOfMetronome()
-{
-    if (std::exchange(m_holdsMetronome, false))
-        request(HostRequest::ReleaseMetronome);
+    if (std::exchange(m_framesOfCountIn, std::nullopt) && songClock())
+        songClock()->endLead(host(), m_now);
 }
 
 std::optional<int32_t> LoopPlugIn::countIn(int32_t frames)
 {
     if (!m_framesOfCountIn)
         return std::nullopt;
-    // After the last click, as the main thread needs time, and the first beat of the next bar is not to click.
-    if (*m_framesOfCountIn < m_halfBeat)
-        letGoOfMetronome();
     if (*m_framesOfCountIn >= frames) {
         *m_framesOfCountIn -= frames;
         return std::nullopt;
     }
-    const auto end = int32_t(*m_framesOfCountIn);
-    endCountIn();
-    return end;
+    return int32_t(*std::exchange(m_framesOfCountIn, std::nullopt));
 }
 
 void LoopPlugIn::applyLevel(float* left, float* right, int32_t frames)

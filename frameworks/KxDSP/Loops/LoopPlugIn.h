@@ -40,15 +40,23 @@ protected:
     // Changes one of the plug-in's own controls, and notifies the host.
     void moveControl(int32_t control, int32_t value);
     void request(int32_t what) const;
+    // Null if the host has no song clock. The plug-in's host stands for it there.
+    KxDSPSongClock* songClock() const { return host() ? host()->GetSongClock() : nullptr; }
     KxDSPSongPosition song(int32_t position) const;
     // The number of frames from this song position to the next bar; 0 if a bar starts here.
     static int64_t framesToBar(const KxDSPSongPosition& song, double sampleRate);
     static double framesPerBar(const KxDSPSongPosition& song, double sampleRate);
+    double tempoToLeadWith(const KxDSPSongPosition& song) const
+    {
+        return song.leader == host() ? song.tempo : song.nextTempo;
+    }
 
-    // Starts a count-in of one bar. If the song is playing, the start is aligned to a bar; otherwise the song starts
-    // together with the count-in.
-    void beginCountIn(int32_t position);
-    void endCountIn();
+    // Starts a count-in of one bar, on the next bar if the song is playing. With `leads`, or if the song is stopped, it
+    // counts up to this beat of the song.
+    void beginCountIn(int32_t position, bool leads, double beats);
+    void waitForBar(int32_t position) { m_framesOfCountIn = framesToBar(song(position), m_sampleRate); }
+    // Also stops the song if it was started only for the count-in.
+    void cancelCountIn();
     bool isCountingIn() const { return m_framesOfCountIn.has_value(); }
     // Advances the count-in by one block. If it ends within the block, returns the frame.
     std::optional<int32_t> countIn(int32_t frames);
@@ -57,17 +65,14 @@ protected:
     void applyLevel(float* left, float* right, int32_t frames);
 
     std::atomic<bool> m_isRunning = false;
+    int32_t m_now = 0;  // position of the last block
 
 private:
-    void letGoOfMetronome();
-
     const std::shared_ptr<LoopView> m_view = std::make_shared<LoopView>();
     double m_sampleRate = 44100;
     std::atomic<double> m_tempo = 120;
     std::atomic<uint32_t> m_presses = 0;  // one bit for each control
     std::optional<int64_t> m_framesOfCountIn;
-    int64_t m_halfBeat = 0;  // of the count-in, in frames
-    bool m_holdsMetronome = false;
     float m_level = 1;
     uint32_t m_levelChanges = 0;
     float m_wantedLevel = 1;

@@ -10,6 +10,7 @@ namespace {
 constexpr double kLowestTempo = 40;
 constexpr double kHighestTempo = 240;
 constexpr double kSecondsAhead = 4;
+constexpr double kInaudible = 0.001;  // in seconds
 
 std::span<const KxDSPControl> controls()
 {
@@ -255,7 +256,7 @@ void Loopback::obeyControls(int32_t position)
     if (takePress(ReturnToStart) && m_take != Take::First) {
         m_rest = 0;
         if (m_heads[Main].tape)
-            playFrom(0);
+            playFrom(isOn(Sync) ? placeInSong(position) : 0);
         return;
     }
     const bool records = isOn(Record);
@@ -271,6 +272,8 @@ void Loopback::obeyControls(int32_t position)
             moveControl(Play, 0);
         else
             playFrom(isOn(Sync) ? placeInSong(position) : m_rest);
+    } else if (isOn(Play) && m_take == Take::None) {
+        followSong(position);
     } else if (!isOn(Play) && isPlaying) {
         m_rest = m_heads[Main].frame;
         if (records)
@@ -295,21 +298,36 @@ void Loopback::playFrom(int64_t frame)
     m_heads[Main] = {tape(), frame};
 }
 
-// Returns the position closest to the current one at which the loop is aligned to the song's bars.
+// Returns the position closest to m_rest at which the loop is aligned to the song's bars.
 int64_t Loopback::placeInSong(int32_t position) const
 {
     const auto now = song(position);
     if (!now.isPlaying)
         return m_rest;
-    const double bars = now.beats / now.beatsPerBar;
-    const auto frames = std::llround((bars - std::round(bars)) * framesPerBar(now, sampleRate()));
+    const double bar = framesPerBar(now, sampleRate());
+    const double sinceBar = now.beats / now.beatsPerBar * bar;
+    const auto frame = std::llround(std::round((double(m_rest) - sinceBar) / bar) * bar + sinceBar);
     const int64_t length = tape()->length;
-    return ((m_rest + frames) % length + length) % length;
+    return (frame % length + length) % length;
+}
+
+// When the song has started or jumped, the loop moves to its bars.
+void Loopback::followSong(int32_t position)
+{
+    const auto now = song(position);
+    if (std::exchange(m_jumpsOfSong, now.jumps) == now.jumps || !isOn(Sync) || !now.isPlaying)
+        return;
+    m_rest = m_heads[Main].frame;
+    const int64_t length = tape()->length;
+    const int64_t frame = placeInSong(position);
+    const int64_t off = std::abs(frame - m_rest);
+    if (double(std::min(off, length - off)) > kInaudible * sampleRate())
+        playFrom(frame);
 }
 
 void Loopback::forgetTake()
 {
-    endCountIn();
+    cancelCountIn();
     m_take = Take::None;
     m_wait.reset();
     m_endOfFirst.reset();
@@ -344,9 +362,17 @@ void Loopback::wantTake(int32_t position)
     m_take = Take::Waiting;
     const auto now = song(position);
     if (isEmpty() && isOn(CountIn))
-        beginCountIn(position);
+        beginCountIn(position, false, 0);
     else
         m_wait = isOn(Sync) && now.isPlaying ? framesToBar(now, sampleRate()) : 0;
+}
+
+// The song that was started for the count-in goes on, whatever becomes of this plug-in.
+void Loopback::keepSongPlaying(int32_t position)
+{
+    const auto now = song(position);
+    if (now.leader == host() && songClock())
+        songClock()->lead(nullptr, position, now.beats);
 }
 
 void Loopback::beginTake()
@@ -375,7 +401,7 @@ void Loopback::wantEndOfTake(int32_t position)
     switch (m_take) {
     case Take::None: break;
     case Take::Waiting:
-        endCountIn();
+        cancelCountIn();
         m_wait.reset();
         m_take = Take::None;
         break;
@@ -456,20 +482,24 @@ void Loopback::storeTempo(double tempo)
         moveControl(Tempo, *value);
 }
 
-// Sets the tempo so that the loop has a whole number of bars, with the smallest possible change.
+// Sets the tempo so that the loop has a whole number of bars: the one with the smallest change of those that are
+// possible. Then the song starts where the take has ended.
 void Loopback::takeTempo(int32_t position, int64_t length)
 {
     const auto now = song(position);
-    const double bar = framesPerBar(now, sampleRate());
-    const double bars = double(length) / bar;
-    const double fewer = std::max(std::floor(bars), 1.0);
-    const double number = bars / fewer < (fewer + 1) / bars ? fewer : fewer + 1;
-    const double tempo = now.tempo * number / bars;
-    if (!(tempo >= kLowestTempo && tempo <= kHighestTempo))
+    const double bars = double(length) / framesPerBar(now, sampleRate());
+    const double fewest = std::max(std::ceil(kLowestTempo / now.tempo * bars), 1.0);
+    const double most = std::floor(kHighestTempo / now.tempo * bars);
+    if (!(fewest <= most))
         return;
-    moveControl(Tempo, controls()[Tempo].valueOf(tempo));
-    if (KxDSPSongClock* clock = host() ? host()->GetSongClock() : nullptr)
-        clock->startSongFrom(position);
+    const double fewer = std::max(std::floor(bars), 1.0);
+    const double nearest = bars / fewer < (fewer + 1) / bars ? fewer : fewer + 1;
+    const double number = std::clamp(nearest, fewest, most);
+    moveControl(Tempo, controls()[Tempo].valueOf(now.tempo * number / bars));
+    if (KxDSPSongClock* clock = songClock()) {
+        clock->setTempo(quantity(Tempo));
+        clock->lead(nullptr, position, 0);
+    }
     request(HostRequest::TakeTempo);
 }
 
@@ -515,10 +545,13 @@ void Loopback::Process(const KxDSPProcessRecord& block)
 {
     if (!block.inputs[0] || !block.outputs[0])
         return;
+    m_now = block.position;
     if (!m_heads[Ending].tape)
         obeyControls(block.position);
-    if (const auto end = countIn(block.frames))
+    if (const auto end = countIn(block.frames)) {
         m_wait = *end;
+        keepSongPlaying(advanced(block.position, *end));
+    }
     for (int32_t done = 0; done < block.frames;) {
         act(advanced(block.position, done));
         const int32_t count = std::min(framesToNextEvent(block.frames - done), kFramesAtOnce);

@@ -72,10 +72,12 @@ private:
     void obeyControls(int32_t position);
     void stop();
     int64_t placeInSong(int32_t position) const;
+    void followSong(int32_t position);
     void forgetTake();
     void clear();
     void playFrom(int64_t frame);
     void wantTake(int32_t position);
+    void keepSongPlaying(int32_t position);
     void beginTake();
     void wantEndOfTake(int32_t position);
     void endFirstTake(int64_t length);
@@ -112,4 +114,5 @@ private:
     std::optional<int64_t> m_wait;        // frames until a take starts or, for overdubs, ends
     std::optional<int64_t> m_endOfFirst;  // intended length of the first take
     bool m_recordWasOn = false;
+    uint32_t m_jumpsOfSong = 0;
 };

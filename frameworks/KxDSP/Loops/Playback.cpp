@@ -11,6 +11,7 @@ std::span<const KxDSPControl> controls()
 {
     static const auto& instance = *new std::vector([] {
         auto controls = LoopPlugIn::sharedControls(LoopPlugIn::Sync + 1);
+        controls[LoopPlugIn::Metronome].isStored = true;
         controls[Playback::Cycle] = {"Cycle", "", "", KxDSPControl::Scale::Switch, 1, 0, 1, 0};
         controls[Playback::PreviousMarker] = LoopPlugIn::button("Previous Marker");
         controls[Playback::NextMarker] = LoopPlugIn::button("Next Marker");
@@ -172,7 +173,7 @@ KxDSPDataSource* Playback::MakeViewDataSource(int kind)
 // The last output is discarded, so there is nothing to fade out.
 void Playback::Prime()
 {
-    endCountIn();  // a count-in does not advance while bypassed; a new one starts later, as Play is still on
+    cancelCountIn();  // a count-in does not advance while bypassed; a new one starts later, as Play is still on
     m_voices[Ending] = {};
     m_voices[Playing].gain = 0;
 }
@@ -186,18 +187,21 @@ void Playback::Process(const KxDSPProcessRecord& block)
     std::fill_n(left, block.frames, 0.0F);
     std::fill_n(right, block.frames, 0.0F);
 
+    m_now = block.position;
+
     // Handle user actions only after the last jump has faded out.
     if (!m_voices[Ending].stream) {
         takeStream();
-        obeyControls(block.position);
+        obeyControls();
     }
+    keepTime(block.position);
     int32_t done = 0;
     if (const auto end = countIn(block.frames)) {
-        render(left, right, *end);
+        render(left, right, 0, *end);
         done = *end;
         start(advanced(block.position, done));
     }
-    render(left + done, right + done, block.frames - done);
+    render(left, right, done, block.frames);
     applyLevel(left, right == left ? nullptr : right, block.frames);
     showPosition();
 }
@@ -220,6 +224,8 @@ void Playback::takeStream()
     endVoice();
     if (now)
         beginVoice(m_rest);
+    else
+        songEnded(m_now);
 }
 
 void Playback::endVoice()
@@ -241,11 +247,12 @@ void Playback::beginVoice(int64_t frame)
     ++view()->transportChanges;
 }
 
-void Playback::obeyControls(int32_t position)
+void Playback::obeyControls()
 {
     const bool plays = m_voices[Playing].stream;
     if (const auto frame = wantedFrame()) {
         m_rest = *frame;
+        m_firstBeat = 0;
         if (plays) {
             endVoice();
             beginVoice(*frame);
@@ -259,34 +266,112 @@ void Playback::obeyControls(int32_t position)
         if (!m_stream.current()) {
             moveControl(Play, 0);
             m_isMissed = true;
-        } else if (isOn(CountIn)) {
-            beginCountIn(position);
         } else {
-            start(position);
+            wantStart();
         }
     } else if (!shouldPlay) {
-        endCountIn();
+        cancelCountIn();
         if (plays) {
             m_rest = m_voices[Playing].frame;
             endVoice();
+            songEnded(m_now);
             ++view()->transportChanges;
         }
     }
     m_isRunning = isOn(Play) || m_voices[Ending].stream;
 }
 
+void Playback::wantStart()
+{
+    auto now = song(m_now);
+    const bool followsOutside = now.isPlaying && now.followsOutside;
+    m_firstBeat = 0;
+    now.tempo = tempoToLeadWith(now);
+    if (isOn(CountIn))
+        beginCountIn(m_now, isOn(Sync) && !followsOutside, beatAt(m_rest, now));
+    else if (isOn(Sync) && followsOutside)
+        waitForBar(m_now);
+    else
+        start(m_now);
+}
+
 void Playback::start(int32_t position)
 {
     if (!m_stream.current())
         return;
-    if (isOn(Sync)) {
-        if (KxDSPSongClock* clock = host() ? host()->GetSongClock() : nullptr)
-            clock->startSongFrom(position);
-        request(HostRequest::StartSong);
+    KxDSPSongClock* clock = songClock();
+    switchMetronome(isOn(Metronome));
+    if (clock && isOn(Sync)) {
+        auto now = clock->songPosition(position);
+        now.tempo = tempoToLeadWith(now);
+        clock->lead(host(), position, beatAt(m_rest, now));
+        m_lead = Lead::Wanted;
     }
     beginVoice(m_rest);
     m_reading->isStarting = true;
     m_reader->wake();
+}
+
+void Playback::songEnded(int32_t position)
+{
+    m_lead = Lead::None;
+    if (KxDSPSongClock* clock = songClock())
+        clock->endLead(host(), position);
+    switchMetronome(false);
+}
+
+// The metronome that the song has switched on ends with it.
+void Playback::switchMetronome(bool isOn)
+{
+    KxDSPSongClock* clock = songClock();
+    if (!clock || std::exchange(m_wantsMetronome, isOn) == isOn)
+        return;
+    if (isOn ? clock->isMetronomeOn() : !std::exchange(m_hasSwitchedMetronome, false))
+        return;
+    m_hasSwitchedMetronome = isOn;
+    clock->setMetronomeOn(isOn);
+    request(isOn ? HostRequest::MetronomeOn : HostRequest::MetronomeOff);
+}
+
+// ---- The song's time
+
+double Playback::beatAt(int64_t frame, const KxDSPSongPosition& song) const
+{
+    return m_firstBeat + double(frame) / sampleRate() * song.beatsPerSecond();
+}
+
+// While the song leads, the clock's beat is that of the file, whatever has moved one of them: a jump, another tempo, or
+// the user, who has stopped and started the clock.
+void Playback::keepTime(int32_t position)
+{
+    const Voice& voice = m_voices[Playing];
+    KxDSPSongClock* clock = songClock();
+    if (voice.stream)
+        switchMetronome(isOn(Metronome));
+    if (!clock || !voice.stream || !isOn(Sync) || m_lead == Lead::None)
+        return;
+    const auto now = clock->songPosition(position);
+    if (now.leader == host())
+        m_lead = Lead::Has;
+    else if (m_lead == Lead::Has)
+        m_lead = Lead::None;  // another song has taken it
+    if (m_lead != Lead::Has || !now.isPlaying)
+        return;
+    const double beat = beatAt(voice.frame, now);
+    const double framesOff = (beat - now.beats) / now.beatsPerSecond() * sampleRate();
+    if (std::abs(framesOff) > 0.5)
+        clock->lead(host(), position, beat);
+}
+
+// A loop of whole beats lets the song's time run on; any other begins it anew.
+void Playback::passSeam(int32_t position)
+{
+    constexpr double wholeBeats = 0.003;  // in seconds, that each repetition may be off
+    const auto now = song(position);
+    const double beats = beatAt(m_voices[Playing].stream->length(), now);
+    const double whole = std::round(beats);
+    m_firstBeat = std::abs(beats - whole) < wholeBeats * now.beatsPerSecond() ? whole : 0;
+    keepTime(position);
 }
 
 std::optional<int64_t> Playback::wantedFrame()
@@ -325,16 +410,16 @@ std::optional<int64_t> Playback::markerBeside(bool isNext) const
     return found;
 }
 
-void Playback::render(float* left, float* right, int32_t frames)
+void Playback::render(float* left, float* right, int32_t from, int32_t to)
 {
     for (const size_t number : {Ending, Playing}) {
-        for (int32_t done = 0; done < frames && m_voices[number].stream;)
-            done += renderPiece(number, left + done, right + done, frames - done);
+        for (int32_t done = from; done < to && m_voices[number].stream;)
+            done += renderPiece(number, left + done, right + done, to - done, advanced(m_now, done));
     }
 }
 
 // Renders frames within one block of the stream, and returns their number.
-int32_t Playback::renderPiece(size_t number, float* left, float* right, int32_t frames)
+int32_t Playback::renderPiece(size_t number, float* left, float* right, int32_t frames, int32_t position)
 {
     Voice& voice = m_voices[number];
     SoundStream& stream = *voice.stream;
@@ -386,11 +471,15 @@ int32_t Playback::renderPiece(size_t number, float* left, float* right, int32_t 
         m_rest = 0;
         moveControl(Play, 0);
         m_isRunning = false;
+        songEnded(advanced(position, count));
         ++view()->transportChanges;
         return frames;
     }
-    if (voice.stream && voice.frame == stream.length())
+    if (voice.stream && voice.frame == stream.length()) {
         voice.frame = 0;
+        if (number == Playing)
+            passSeam(advanced(position, count));
+    }
     return count;
 }
 

@@ -1,5 +1,7 @@
 // The Playback plug-in: plays a sound file, such as a backing track or a loop. The file is streamed and played
 // unchanged; loops repeat seamlessly. Positions are in seconds. It can jump to the file's markers.
+//
+// With Sync, the beats of the file, counted from its start in the song's tempo, are those of the song clock.
 #pragma once
 
 #include <array>
@@ -56,14 +58,20 @@ private:
 
     // Real-time thread
     void takeStream();
-    void obeyControls(int32_t position);
+    void obeyControls();
+    void wantStart();
     void start(int32_t position);
+    void songEnded(int32_t position);
+    double beatAt(int64_t frame, const KxDSPSongPosition& song) const;
+    void switchMetronome(bool isOn);
+    void keepTime(int32_t position);
+    void passSeam(int32_t position);
     void endVoice();
     void beginVoice(int64_t frame);
     std::optional<int64_t> wantedFrame();
     std::optional<int64_t> markerBeside(bool isNext) const;
-    void render(float* left, float* right, int32_t frames);
-    int32_t renderPiece(size_t number, float* left, float* right, int32_t frames);
+    void render(float* left, float* right, int32_t from, int32_t to);
+    int32_t renderPiece(size_t number, float* left, float* right, int32_t frames, int32_t position);
     void showPosition();
 
     std::string m_path;  // kept even if the file is missing
@@ -87,4 +95,10 @@ private:
     // Only used on the real-time thread.
     std::array<Voice, 2> m_voices;  // the current voice, and the previous one, which is fading out
     int64_t m_rest = 0;             // frame at which playback continues
+    // With Sync, the song that was started last leads the host's song clock.
+    enum class Lead { None, Wanted, Has };
+    Lead m_lead = Lead::None;
+    double m_firstBeat = 0;  // the song's beat at the start of the file: later ones after repetitions
+    bool m_wantsMetronome = false;
+    bool m_hasSwitchedMetronome = false;
 };

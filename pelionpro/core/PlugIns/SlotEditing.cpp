@@ -1,7 +1,6 @@
 #include "pelionpro/core/PlugIns/SlotEditing.h"
 
 #include <algorithm>
-#include <map>
 #include <utility>
 
 #include "frameworks/KxAudioUnitSupport/OwnWindow.h"
@@ -32,28 +31,6 @@ HandoffQueue<Report>& reports()
 }
 
 uint64_t s_lastSerialNumber = 0;
-
-// An internal report: the plug-in was destroyed.
-constexpr Long kIsGone = -1;
-
-// Strips with plug-ins that hold the metronome.
-struct Holder {
-    PnProject* project = nullptr;
-    int32_t instance = 0;
-};
-std::map<uint64_t, Holder>& holders()
-{
-    static auto& instance = *new std::map<uint64_t, Holder>;
-    return instance;
-}
-
-void letGoOfMetronome(uint64_t serialNumber)
-{
-    const auto found = holders().extract(serialNumber);
-    if (found && std::ranges::count(PnRuntime::shared().projects, found.mapped().project) > 0)
-        PnPlugInDidChangeParameter(found.mapped().project,
-            {found.mapped().instance, -1, HostRequest::ReleaseMetronome, 0, PnParameterChange::Moved});
-}
 
 }  // namespace
 
@@ -97,7 +74,6 @@ SlotEditing::~SlotEditing()
     endWindow();
     closeEditor();
     m_plugIn.SetAutomationCallBack(nullptr, nullptr);
-    reports().add({m_serialNumber, kIsGone, 0, 0});
 }
 
 KxDSPEditor& SlotEditing::editor()
@@ -170,22 +146,13 @@ void SlotEditing::report(void* self, Long control, TAutoCallbackHint hint)
 void SlotEditing::passOnReports()
 {
     while (const auto report = reports().take()) {
-        if (report->control == kIsGone) {
-            letGoOfMetronome(report->serialNumber);
-            continue;
-        }
         const auto hint =
             report->hint == AutomationHint::UserMoved ? PnParameterChange::Touched : PnParameterChange::Moved;
         for (PnProject* project : PnRuntime::shared().projects) {
             for (const auto& [instance, strip] : project->strips()) {
                 for (int32_t number = 0; const auto& slot : strip->slots) {
-                    if (slot && slot->editing() && slot->editing()->m_serialNumber == report->serialNumber) {
-                        if (report->control == HostRequest::HoldMetronome)
-                            holders()[report->serialNumber] = {project, instance};
-                        else if (report->control == HostRequest::ReleaseMetronome)
-                            holders().erase(report->serialNumber);
+                    if (slot && slot->editing() && slot->editing()->m_serialNumber == report->serialNumber)
                         PnPlugInDidChangeParameter(project, {instance, number, report->control, report->value, hint});
-                    }
                     ++number;
                 }
             }

@@ -347,7 +347,7 @@ void PnProject::setPanLaw(int32_t law)
 void PnProject::setTempo(double bpm)
 {
     const bool isNew = song.tempo != bpm;
-    transport.tempo = song.tempo = bpm;
+    transport.setTempo(song.tempo = bpm);
     applyTempo();
     if (isNew && callbacks.tempo)
         callbacks.tempo(bpm);
@@ -363,6 +363,8 @@ void PnProject::applyTempo()
 void PnProject::setMetronome(const MetronomeSettings& settings)
 {
     const MidiLock lock;
+    if (settings.isOn != m_metronomeSettings.isOn)
+        transport.setMetronomeOn(settings.isOn);
     m_metronomeSettings = settings;
     if (m_metronome)
         m_metronome->apply(settings);

@@ -47,8 +47,12 @@ PlugInSlot::PlugInSlot(PlugInData data) : m_data(std::move(data)) {}
 PlugInSlot::~PlugInSlot()
 {
     m_editing = nullptr;
-    if (m_live)
-        m_engine->DisposePlug(&m_live->node);
+    if (!m_live)
+        return;
+    auto* node = dynamic_cast<MDPlugTovel*>(plugIn());
+    if (node && node->songClock)
+        node->songClock->endLead(static_cast<CHost*>(node), {});
+    m_engine->DisposePlug(&m_live->node);
 }
 
 bool PlugInSlot::load(CDriver& engine, int32_t channels, bool mayWiden)

@@ -52,7 +52,7 @@ void ClickNode::Process(
     float* samples = outputs->buses[0].channels[0];
     const Long before = beat ? beat->frame : frames;
     sound(samples, before);
-    if (beat) {
+    if (beat && (beat->isCountIn || transport->isMetronomeOn())) {
         m_rest = m_clicks[beat->isFirst];
         m_gainOfClick = gain;
     }
@@ -105,7 +105,7 @@ void Metronome::apply(const MetronomeSettings& settings)
     const bool hasOutput = settings.outputPair >= 0 && settings.outputPair < (numOutputs + 1) / 2;
     const Long left = hasOutput ? 2 * settings.outputPair : 0;
     const float level = float(std::clamp(settings.volume, 0, kPnVolumeMax)) / kPnVolumeUnity;
-    m_node->gain = settings.isOn && hasOutput ? level * level : 0;
+    m_node->gain = hasOutput ? level * level : 0;
     m_engine.SetStreamOutput(kAuxStream, m_stream, short(left), short(std::min(left + 1, numOutputs - 1)));
 }
 

@@ -13,7 +13,7 @@ namespace pelion {
 class Transport;
 
 struct MetronomeSettings {
-    bool isOn = false;
+    bool isOn = false;  // as last set by the program: songs switch the transport's metronome, too
     int32_t outputPair = 0;
     int32_t volume = 0;
 };
@@ -23,7 +23,7 @@ public:
     ClickNode();
 
     Transport* transport = nullptr;  // set before it plays
-    std::atomic<float> gain = 0;     // takes effect on the next beat
+    std::atomic<float> gain = 0;     // takes effect on the next click
 
     Long Load(Long blockSize, Long sampleRate, Long largestBlock) override;
     Long PlugInfo(short selector) override;

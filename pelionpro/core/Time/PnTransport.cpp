@@ -20,11 +20,25 @@ bool PnTransportSetTempo(PNDOCUMENT document, double bpm)
 {
     if (!document || !PnIsTempo(bpm))
         return false;
-    document->transport.tempo = bpm;
+    document->transport.setTempo(bpm);
     return true;
 }
 
-double PnTransportGetTempo(PNDOCUMENT document) { return document ? document->transport.tempo.load() : 0; }
+bool PnTransportSetPatchTempo(PNDOCUMENT document, double bpm)
+{
+    if (!document || !PnIsTempo(bpm))
+        return false;
+    document->transport.setTempoAfterSong(bpm);
+    return true;
+}
+
+double PnTransportGetTempo(PNDOCUMENT document) { return document ? document->transport.latestTempo() : 0; }
+
+void PnTransportFollow(PNDOCUMENT document, int32_t frame, double quarters, bool starts)
+{
+    if (document)
+        document->transport.followOutside(frame, quarters, starts);
+}
 
 int64_t PnSong_SPL(PNDOCUMENT document) { return document ? document->transport.position() : 0; }
 

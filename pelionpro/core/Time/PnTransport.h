@@ -17,6 +17,9 @@ bool PnTransportIsPlaying(PNDOCUMENT document);
 // The counter uses the new tempo at once; the song and its plug-ins follow at the next PnApplicationIdle, without a
 // callback. Returns false, and changes nothing, if the tempo is invalid: see PnSong.h.
 bool PnTransportSetTempo(PNDOCUMENT document, double bpm);
+// The same for the tempo of a patch. While a song with Sync plays, the counter keeps that song's tempo, and uses the
+// new one when the song ends or another one starts.
+bool PnTransportSetPatchTempo(PNDOCUMENT document, double bpm);
 // The latest tempo, set here or for the song; 0 without a document.
 double PnTransportGetTempo(PNDOCUMENT document);
 
@@ -46,9 +49,16 @@ void PnMetronomeSet(PNDOCUMENT document, bool isOn, int32_t outputPair, int32_t 
 
 // A clock, start, continue or stop.
 struct PnClockPulse {
+    static constexpr int32_t kNoJump = -1;
+
     uint8_t status = 0;
-    int64_t framesAgo = 0;  // before the end of the last processed block
+    int64_t framesAgo = 0;        // before the end of the last processed block
+    int32_t sixteenth = kNoJump;  // for Continue after a jump: the song's position in sixteenth notes
 };
+// For the MIDI thread: at a frame of the next block, another machine's clock is at that quarter note of its song. The
+// counter follows it while it plays. `starts`: starts playing there.
+void PnTransportFollow(PNDOCUMENT document, int32_t frame, double quarters, bool starts = false);
+
 // Removes and returns the oldest pulse. Call it from one thread at a time. If nobody calls it, the queue fills up and
 // later pulses are lost.
 std::optional<PnClockPulse> PnTransportTakePulse(PNDOCUMENT document);

@@ -11,11 +11,20 @@ namespace pelion {
 namespace {
 
 constexpr int64_t kTicksPerClock = kPnTicksPerQuarter / 24;
+constexpr int64_t kTicksPerSixteenth = kPnTicksPerQuarter / 4;
 // All MIDI clocks, and all beats of any meter, coincide with a step.
 constexpr int64_t kTicksPerStep = 20;
 static_assert(kTicksPerClock % kTicksPerStep == 0 && ticksPerBeat({1, kPnShortestBeat}) % kTicksPerStep == 0);
 
+// In seconds.
+constexpr double kInaudible = 0.003;    // smaller corrections move the clock without a jump
+constexpr double kAudiblyLate = 0.005;  // later clicks are dropped
+constexpr double kOutsideIsGone = 0.6;  // longer than one clock interval at the slowest tempo
+constexpr double kLatestRequest = 2;    // later ones come from before a break
+
 }  // namespace
+
+// ---- Any thread
 
 void Transport::start(bool rewinds)
 {
@@ -28,103 +37,304 @@ int64_t Transport::position() const
     return m_wish / kRewind == m_followedWish / kRewind ? std::max<int64_t>(int64_t(m_ticks), 0) : 0;
 }
 
+void Transport::setTempoAfterSong(double bpm)
+{
+    if (m_leader)
+        m_tempoAfterSong = bpm;
+    else
+        setTempo(bpm);
+}
+
+void Transport::setTempo(double bpm)
+{
+    m_tempoAfterSong = 0;
+    tempo = bpm;
+}
+
+double Transport::latestTempo() const
+{
+    const double later = m_tempoAfterSong;
+    return later > 0 ? later : tempo.load();
+}
+
 // ---- For plug-ins
 
-void Transport::startSongFrom(int32_t position) { m_startFrom = position; }
+void Transport::ask(const Request& request)
+{
+    if (m_requests.tryAdd(request))
+        ++m_numRequests;
+}
+
+void Transport::lead(const void* leader, int32_t position, double beats)
+{
+    ask({Request::Lead, leader, position, beats, false});
+}
+
+void Transport::endLead(const void* leader, std::optional<int32_t> position)
+{
+    ask({Request::EndLead, leader, position.value_or(0), 0, !position});
+}
+
+void Transport::countIn(const void* leader, int32_t position, double beats)
+{
+    ask({Request::CountIn, leader, position, beats, false});
+}
+
+void Transport::followOutside(int32_t frame, double quarters, bool starts)
+{
+    ask({starts ? Request::StartOutside : Request::Follow, nullptr, frame, quarters, true});
+}
 
 KxDSPSongPosition Transport::songPosition(int32_t position) const
 {
     constexpr int mostTries = 8;  // the writing thread may have been interrupted
     int32_t from = 0;
     double ticks = 0;
-    double ticksPerFrame = 0;
+    double perFrame = 0;
     for (int tries = 0; tries < mostTries; ++tries) {
         const uint32_t before = m_shown;
         from = m_shownPosition;
         ticks = m_shownTicks;
-        ticksPerFrame = m_shownTicksPerFrame;
+        perFrame = m_shownTicksPerFrame;
         if (before % 2 == 0 && before == m_shown)
             break;
     }
     const PnMeter bar = meter;
-    ticks += double(framesBetween(from, position)) * ticksPerFrame;
-    return {ticksPerFrame > 0, tempo, ticks / double(ticksPerBeat(bar)), bar.numerator, bar.denominator};
+    ticks += double(framesBetween(from, position)) * perFrame;
+    return {perFrame > 0, tempo, ticks / double(ticksPerBeat(bar)), bar.numerator, bar.denominator, m_leader,
+        m_followsOutside, m_jumps, latestTempo()};
 }
 
-void Transport::show(const Block& block, double ticks)
+void Transport::show(int32_t position)
 {
     ++m_shown;
-    m_shownPosition = block.position;
-    m_shownTicks = ticks;
-    m_shownTicksPerFrame = m_followedWish & kPlays ? block.ticksPerFrame : 0;
+    m_shownPosition = position;
+    m_shownTicks = m_ticks.load();
+    m_shownTicksPerFrame = m_followedWish & kPlays ? ticksPerFrame() : 0;
     ++m_shown;
+}
+
+// ---- Requests, in advance()
+
+void Transport::collectRequests(int32_t position)
+{
+    while (auto request = m_requests.take()) {
+        if (request->isInNextBlock)
+            request->position = advanced(position, request->position);
+        if (m_numWaiting < m_waiting.size())
+            m_waiting[m_numWaiting++] = *request;
+        else
+            ++m_numDone;
+    }
+}
+
+// Drops `count` requests from `first` on that belong to the leader, or to anybody if it is null.
+void Transport::dropRequests(size_t first, size_t count, const void* leader)
+{
+    const auto begin = m_waiting.begin() + std::ptrdiff_t(first);
+    const auto end = begin + std::ptrdiff_t(count);
+    const auto left = std::remove_if(begin, end, [&](const auto& each) { return !leader || each.leader == leader; });
+    std::copy(end, m_waiting.begin() + std::ptrdiff_t(m_numWaiting), left);
+    m_numWaiting -= size_t(end - left);
+    m_numDone += uint32_t(end - left);
+}
+
+void Transport::forgetRequests()
+{
+    collectRequests(0);
+    dropRequests(0, m_numWaiting, nullptr);
+}
+
+// Does what is due at the next frame that is played. `late`: how many frames ago it was due.
+void Transport::obey(const Request& request, int32_t frame, int32_t late)
+{
+    const double perBeat = double(ticksPerBeat(meter));
+    const bool plays = m_followedWish & kPlays;
+    late = late < kLatestRequest * m_rate ? late : 0;
+    switch (request.kind) {
+    case Request::Lead:
+        if (m_followsOutside)
+            break;
+        if (m_leader.exchange(request.leader) != request.leader)
+            takeTempoAfterSong();
+        moveTo(request.beats * perBeat, late, frame, kInaudible * m_rate * ticksPerFrame());
+        break;
+    case Request::EndLead:
+        if (m_countedIn == request.leader)
+            m_endOfCountIn = kNoCountIn;
+        if (m_leader != request.leader)
+            break;
+        m_leader = nullptr;
+        takeTempoAfterSong();
+        setPlaying(false);
+        stopOutside(frame);
+        break;
+    case Request::CountIn:
+        m_countedIn = request.leader;
+        m_endOfCountIn = std::llround(request.beats * perBeat);
+        break;
+    case Request::Follow:
+    case Request::StartOutside:
+        if (plays || request.kind == Request::StartOutside)
+            follow(request.beats * double(kPnTicksPerQuarter), frame);
+        break;
+    }
+}
+
+// Messages of outside clocks arrive with some jitter, which is smoothed.
+void Transport::follow(double ticks, int32_t frame)
+{
+    constexpr double jitter = 0.005;  // in seconds
+    constexpr double share = 0.125;
+    m_outsideEnds = m_frames + int64_t(kOutsideIsGone * m_rate);
+    m_followsOutside = true;
+    m_leader = nullptr;
+    const double off = ticks - m_ticks;
+    const bool isClose = (m_followedWish & kPlays) && std::abs(off) < jitter * m_rate * ticksPerFrame();
+    moveTo(isClose ? m_ticks + share * off : ticks, 0, frame, double(kPnTicksPerQuarter) / 4);
+}
+
+void Transport::takeTempoAfterSong()
+{
+    if (const double next = m_tempoAfterSong.exchange(0); next > 0)
+        tempo = next;
+}
+
+void Transport::setPlaying(bool plays)
+{
+    uint32_t wish = m_wish;
+    uint32_t next = 0;
+    do {
+        next = plays ? wish | kPlays : wish & ~kPlays;
+    } while (!m_wish.compare_exchange_weak(wish, next));
+    m_followedWish = next;
 }
 
 // ---- Time
 
-// Whether a plug-in has requested a start at a later position.
-bool Transport::mustWait(const Block& block)
+// Plays from `ticks` on. A correction of up to `small` ticks repeats and skips no click or clock.
+void Transport::moveTo(double ticks, int32_t late, int32_t frame, double small)
 {
-    const int64_t from = m_startFrom;
-    if (from == kNowhere)
-        return false;
-    const int32_t ahead = framesBetween(block.position, int32_t(from));
-    return ahead >= block.frames && double(ahead) < block.rate;
+    const double now = ticks + late * ticksPerFrame();
+    if ((m_followedWish & kPlays) && std::abs(now - m_ticks) <= small) {
+        m_ticks = now;
+        return;
+    }
+    setPlaying(true);
+    const double first = ticks - kInaudible * m_rate * ticksPerFrame();
+    m_nextStep = int64_t(std::ceil(first / kTicksPerStep)) * kTicksPerStep;
+    m_ticks = now;
+    m_endOfCountIn = kNoCountIn;
+    // What plays already begins anew with Start alone.
+    if (m_nextStep != 0)
+        stopOutside(frame);
+    m_owesStart = true;
+    ++m_jumps;
 }
 
-void Transport::followWish(int64_t frame, const Block& block)
+void Transport::stopOutside(int32_t frame)
+{
+    if (std::exchange(m_hasStarted, false))
+        pulse(midi::Stop, frame);
+    m_owesStart = false;
+}
+
+void Transport::followWish()
 {
     const uint32_t wish = m_wish;
     const uint32_t before = m_followedWish;
     if (wish == before)
         return;
-    if (wish / kRewind != before / kRewind) {
-        if ((wish & kPlays) && mustWait(block))
-            return;
-        constexpr double latestStart = 2;  // in seconds; older requests are ignored
-        const int64_t from = m_startFrom.exchange(kNowhere);
-        const double played = from == kNowhere ? 0 : double(framesBetween(int32_t(from), block.position));
-        m_ticks = std::abs(played) < latestStart * block.rate ? played * block.ticksPerFrame : 0;
-        m_nextStep = 0;
-    }
+    ++m_jumps;
     m_followedWish = wish;
-    if (wish & kPlays)
-        pulse(m_nextStep == 0 ? midi::Start : midi::Continue, frame);
-    else if (before & kPlays)
-        pulse(midi::Stop, frame);
+    const bool rewinds = wish / kRewind != before / kRewind;
+    if (rewinds) {
+        m_ticks = 0;
+        m_nextStep = 0;
+        m_endOfCountIn = kNoCountIn;
+    }
+    if (!(wish & kPlays)) {
+        stopOutside(0);
+        m_followsOutside = false;
+    } else if (m_nextStep <= 0) {
+        m_owesStart = true;
+    } else if (!std::exchange(m_hasStarted, true)) {
+        pulse(midi::Continue, 0);
+    }
+}
+
+// Plays the frames from `from` to `to` of the block.
+void Transport::run(int32_t from, int32_t to, std::optional<Beat>& beat)
+{
+    if (!(m_followedWish & kPlays) || from >= to)
+        return;
+    const PnMeter bar = meter;
+    const double perFrame = ticksPerFrame();
+    const double begin = m_ticks;
+    const double end = begin + (to - from) * perFrame;
+    const double earliestClick = begin - kAudiblyLate * m_rate * perFrame;
+    for (; double(m_nextStep) < end; m_nextStep += kTicksPerStep) {
+        const int32_t frame = from + std::clamp(int32_t((double(m_nextStep) - begin) / perFrame), 0, to - from - 1);
+        const bool isCountIn = m_nextStep < m_endOfCountIn;
+        if (m_owesStart && !isCountIn && m_nextStep % kTicksPerSixteenth == 0) {
+            m_owesStart = false;
+            m_hasStarted = true;
+            if (m_nextStep == 0)
+                pulse(midi::Start, frame);
+            else
+                pulse(midi::Continue, frame, int32_t(m_nextStep / kTicksPerSixteenth));
+        }
+        if (m_nextStep % kTicksPerClock == 0)
+            pulse(midi::Clock, frame);
+        if (m_nextStep % ticksPerBeat(bar) == 0 && double(m_nextStep) >= earliestClick)
+            beat = {frame, m_nextStep / ticksPerBeat(bar) % bar.numerator == 0, isCountIn};
+    }
+    m_ticks = end;
 }
 
 std::optional<Transport::Beat> Transport::advance(int32_t frames, double rate, int32_t position)
 {
-    const int64_t firstFrame = m_frames;
-    const double ticksPerFrame = tempo * kPnTicksPerQuarter / (60 * rate);
-    const Block block {frames, position, rate, ticksPerFrame};
-    followWish(firstFrame, block);
-    show(block, m_ticks);
+    m_rate = rate;
+    if (!m_leader)
+        takeTempoAfterSong();
+    if (m_followsOutside && m_frames > m_outsideEnds)
+        m_followsOutside = false;
+    followWish();
+    collectRequests(position);
     std::optional<Beat> beat;
-    if (m_followedWish & kPlays) {
-        constexpr double audiblyLate = 0.005;  // in seconds
-        const PnMeter bar = meter;
-        const double from = m_ticks;
-        const double to = from + frames * ticksPerFrame;
-        const double earliestClick = from - audiblyLate * rate * ticksPerFrame;
-        for (; double(m_nextStep) < to; m_nextStep += kTicksPerStep) {
-            const auto frame = std::clamp(int32_t((double(m_nextStep) - from) / ticksPerFrame), 0, frames - 1);
-            if (m_nextStep % kTicksPerClock == 0)
-                pulse(midi::Clock, firstFrame + frame);
-            if (m_nextStep % ticksPerBeat(bar) == 0 && double(m_nextStep) >= earliestClick)
-                beat = {frame, m_nextStep / ticksPerBeat(bar) % bar.numerator == 0};
+    int32_t done = 0;
+    while (true) {
+        size_t next = m_numWaiting;
+        int32_t due = frames;
+        for (size_t i = 0; i < m_numWaiting; ++i) {
+            const int32_t offset = framesBetween(position, m_waiting[i].position);
+            if (offset < due) {
+                due = offset;
+                next = i;
+            }
         }
-        m_ticks = to;
+        if (next == m_numWaiting)
+            break;
+        const int32_t frame = std::max(due, done);
+        run(done, frame, beat);
+        done = frame;
+        const Request request = m_waiting[next];
+        dropRequests(next, 1, nullptr);
+        if (request.kind == Request::EndLead)
+            dropRequests(0, next, request.leader);
+        obey(request, frame, frame - due);
     }
-    m_frames = firstFrame + frames;
+    run(done, frames, beat);
+    show(advanced(position, frames));
+    m_frames += frames;
     return beat;
 }
 
 std::optional<PnClockPulse> Transport::takePulse()
 {
     const auto pulse = m_pulses.take();
-    return pulse ? std::optional(PnClockPulse {pulse->status, m_frames - pulse->frame}) : std::nullopt;
+    return pulse ? std::optional(PnClockPulse {pulse->status, m_frames - pulse->frame, pulse->sixteenth})
+                 : std::nullopt;
 }
 
 }  // namespace pelion

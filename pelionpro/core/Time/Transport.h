@@ -1,7 +1,9 @@
-// The counter behind PnTransport.h. Any thread can start and stop it; the real-time thread that plays the metronome
-// click advances it.
+// The clock behind PnTransport.h: the one time of metronome, MIDI clock, songs, loops and tempo-synced plug-ins. The
+// real-time thread that plays the metronome click advances it. Any thread can start and stop it. Songs start and move
+// it at a frame of the engine's timeline, without a detour through the main thread.
 #pragma once
 
+#include <array>
 #include <atomic>
 #include <optional>
 
@@ -20,31 +22,46 @@ public:
     std::atomic<double> tempo = 120;
     std::atomic<PnMeter> meter = PnMeter();
 
+    // Sets the tempo when no song leads the clock any more, or another one starts.
+    void setTempoAfterSong(double bpm);
+    // Sets the tempo at once, also if a song leads.
+    void setTempo(double bpm) override;
+    // The latest tempo that was set, even if it has to wait.
+    double latestTempo() const;
+
     void start(bool rewinds);
     void stop() { m_wish &= ~kPlays; }
     bool isPlaying() const { return m_wish & kPlays; }
     // True if the transport is stopped and advance() has nothing to do.
-    bool isAtRest() const { return !isPlaying() && m_followedWish == m_wish; }
+    bool isAtRest() const { return !isPlaying() && m_followedWish == m_wish && m_numRequests == m_numDone; }
     int64_t position() const;
-    // The current position in the audio. The count of starts, stops and rewinds shows when it has jumped.
+    // The current position in the audio. The count of starts, stops and jumps shows when it has jumped.
     struct Moment {
         bool isPlaying = false;
         double ticks = 0;
         uint32_t change = 0;
     };
-    Moment now() const
-    {
-        const uint32_t wish = m_followedWish;
-        return {(wish & kPlays) != 0, m_ticks, wish};
-    }
+    Moment now() const { return {(m_followedWish & kPlays) != 0, m_ticks, m_jumps}; }
 
-    // For plug-ins, which may process ahead of or behind the counter.
+    // ---- For plug-ins, which may process ahead of or behind the clock
+
     KxDSPSongPosition songPosition(int32_t position) const override;
-    void startSongFrom(int32_t position) override;
+    void lead(const void* leader, int32_t position, double beats) override;
+    void endLead(const void* leader, std::optional<int32_t> position) override;
+    void countIn(const void* leader, int32_t position, double beats) override;
+    bool isMetronomeOn() const override { return m_isMetronomeOn; }
+    void setMetronomeOn(bool isOn) override { m_isMetronomeOn = isOn; }
+    // Call it while nobody calls advance(), as the engine's timeline may begin anew.
+    void forgetRequests();
+
+    // For the MIDI thread: another machine's clock is at that quarter note, at a frame of the next block. While it
+    // sends its clock, no song can lead.
+    void followOutside(int32_t frame, double quarters, bool starts);
 
     struct Beat {
         int32_t frame = 0;
         bool isFirst = false;  // first beat of its bar
+        bool isCountIn = false;
     };
     // Advances by one block, and returns the last beat in it. Real-time safe; one thread at a time. `position` is the
     // block's position on the engine's timeline.
@@ -53,40 +70,74 @@ public:
     std::optional<PnClockPulse> takePulse();
 
 private:
+    struct Request {
+        enum Kind { Lead, EndLead, CountIn, Follow, StartOutside };
+        Kind kind;
+        const void* leader;
+        int32_t position;
+        double beats;        // quarters for the last two
+        bool isInNextBlock;  // the position is a frame of the next block
+    };
     struct Pulse {
         uint8_t status;
         int64_t frame;
+        int32_t sixteenth;
     };
-    struct Block {
-        int32_t frames = 0;
-        int32_t position = 0;
-        double rate = 0;
-        double ticksPerFrame = 0;
-    };
-    void followWish(int64_t frame, const Block& block);
-    bool mustWait(const Block& block);
-    void show(const Block& block, double ticks);
-    void pulse(uint8_t status, int64_t frame) { (void)m_pulses.tryAdd({status, frame}); }
+
+    void ask(const Request& request);
+    void collectRequests(int32_t position);
+    void obey(const Request& request, int32_t frame, int32_t late);
+    void dropRequests(size_t first, size_t count, const void* leader);
+    void takeTempoAfterSong();
+    void followWish();
+    void setPlaying(bool plays);
+    void follow(double ticks, int32_t frame);
+    void moveTo(double ticks, int32_t late, int32_t frame, double small);
+    void stopOutside(int32_t frame);
+    void run(int32_t from, int32_t to, std::optional<Beat>& beat);
+    void show(int32_t position);
+    double ticksPerFrame() const { return tempo * kPnTicksPerQuarter / (60 * m_rate); }
+    void pulse(uint8_t status, int32_t frame, int32_t sixteenth = PnClockPulse::kNoJump)
+    {
+        (void)m_pulses.tryAdd({status, m_frames + frame, sixteenth});
+    }
 
     // Bit 0: whether it should play; the upper bits count rewinds.
     static constexpr uint32_t kPlays = 1;
     static constexpr uint32_t kRewind = 2;
     std::atomic<uint32_t> m_wish = 0;
     std::atomic<uint32_t> m_followedWish = 0;
+    std::atomic<bool> m_isMetronomeOn = false;
+    std::atomic<double> m_tempoAfterSong = 0;  // 0: none
 
-    // Position at which the next start begins, if a plug-in has requested one.
-    static constexpr int64_t kNowhere = INT64_MIN;
-    std::atomic<int64_t> m_startFrom = kNowhere;
-    // The last block, for songPosition(). m_shown is odd while the following values are being written.
+    HandoffQueue<Request> m_requests {63};
+    std::atomic<uint32_t> m_numRequests = 0;
+    std::atomic<uint32_t> m_numDone = 0;
+
+    // The end of the last block, for songPosition(). m_shown is odd while the following values are being written.
     std::atomic<uint32_t> m_shown = 0;
     std::atomic<int32_t> m_shownPosition = 0;
     std::atomic<double> m_shownTicks = 0;
     std::atomic<double> m_shownTicksPerFrame = 0;
+    std::atomic<const void*> m_leader = nullptr;
+    std::atomic<bool> m_followsOutside = false;
+    std::atomic<uint32_t> m_jumps = 0;
 
     std::atomic<double> m_ticks = 0;
-    int64_t m_nextStep = 0;             // in ticks
     std::atomic<int64_t> m_frames = 0;  // total frames passed to advance()
     HandoffQueue<Pulse> m_pulses {255};
+
+    // Only used in advance().
+    std::array<Request, 32> m_waiting {};  // for their position; oldest first
+    size_t m_numWaiting = 0;
+    double m_rate = 44100;
+    int64_t m_nextStep = 0;  // in ticks
+    static constexpr int64_t kNoCountIn = INT64_MIN;
+    int64_t m_endOfCountIn = kNoCountIn;  // in ticks
+    const void* m_countedIn = nullptr;    // who has requested the count-in
+    int64_t m_outsideEnds = 0;            // in frames: when the outside clock counts as gone
+    bool m_owesStart = false;   // outside instruments have to be started at the next sixteenth after a count-in
+    bool m_hasStarted = false;  // they were
 };
 
 }  // namespace pelion

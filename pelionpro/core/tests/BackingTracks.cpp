@@ -214,21 +214,15 @@ TEST_F(BackingTracks, whatIsNoSoundChangesNothing)
     EXPECT_EQ(PnPlugInUsedFiles(stage.document, strip, 0), std::vector<std::string>({song.string()}));
 }
 
-TEST_F(BackingTracks, aPlugInThatIsRemovedLetsGoOfTheMetronome)
+TEST_F(BackingTracks, aSongThatIsRemovedEndsItsClick)
 {
     load(makeSound(stage.folder, "song.wav", "synth 1 sine 440 sine 440"));
-    std::vector<int32_t> requests;
-    PnApplicationRegisterPluginUIParameterchangeCallback(stage.document, [&](const PnParameterChange& change) {
-        if (change.index < 0)
-            requests.push_back(change.index);
-    });
     stage.set(strip, Playback::CountIn, 1);
     stage.set(strip, Playback::Play, 1);
     stage.play(0.3);
+    EXPECT_TRUE(PnTransportIsPlaying(stage.document));
     PnInsertSet(stage.document, strip, 0, -1);
-    stage.play(0.2);
-    EXPECT_EQ(requests,
-        std::vector<int32_t>({HostRequest::HoldMetronome, HostRequest::StartSong, HostRequest::ReleaseMetronome}));
+    EXPECT_TRUE(eventually([&] { return !PnTransportIsPlaying(stage.document); }));
 }
 
 TEST(RecordedLoops, comeBackWithTheProject)
@@ -345,9 +339,7 @@ TEST(RecordedLoops, theSongCountsFromTheEndOfTheFirstTake)
     PnApplicationRegisterPluginUIParameterchangeCallback(stage.document, [&](const PnParameterChange& change) {
         if (change.index != HostRequest::TakeTempo)
             return;
-        PnTransportStop(stage.document);
         PnSong_SetTempo(stage.document, 40 + PnStripGetParam(stage.document, piano, 1, Loopback::Tempo) / 10'000.0);
-        PnTransportStart(stage.document, true);
     });
     stage.play(0.3);
     set(Loopback::Sync, 1);
@@ -372,7 +364,7 @@ TEST(RecordedLoops, theSongCountsFromTheEndOfTheFirstTake)
     EXPECT_LT(distances[100], 0.01) << "beats";
 }
 
-// The main thread is notified 40 ms after the end of the first take.
+// The main thread sets the tempo that it stores, which is rounded, 40 ms after the end of the first take.
 TEST(RecordedLoops, theMetronomeStaysWithTheLoopForTenMinutes)
 {
     constexpr double rate = 48000;
@@ -385,11 +377,11 @@ TEST(RecordedLoops, theMetronomeStaysWithTheLoopForTenMinutes)
 
     pelion::Transport transport;
     int32_t position = take;
-    transport.startSongFrom(position);
+    transport.setTempo(exact);
+    transport.lead(nullptr, position, 0);
     for (; position < take + 1920; position += frames)
         transport.advance(frames, rate, position);
-    transport.tempo = double(value * 200.0F + 40.0F);
-    transport.start(true);
+    transport.setTempo(double(value * 200.0F + 40.0F));
     double worst = 0;
     int numBars = 0;
     for (; position < take + 600 * rate; position += frames) {

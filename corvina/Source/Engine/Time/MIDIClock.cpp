@@ -8,7 +8,6 @@
 #include "corvina/Source/Engine/WsChannelEngine.h"
 #include "corvina/Source/Engine/WsMIDIPorts.h"
 #include "pelionpro/core/Time/PnSong.h"
-#include "pelionpro/core/Time/PnTransport.h"
 #include "platform/jack/JackClient.h"
 #include "platform/midi/MidiPorts.h"
 
@@ -29,6 +28,7 @@ bool ClockFollower::follow(
     // If the output is connected back to the input, the concert receives its own start message. Ignore it.
     constexpr uint64_t longestEcho = 100'000;
     constexpr double noticeable = 0.1;
+    constexpr int clocksPerQuarter = 24;
 
     const uint64_t time = moment.time;
     const bool hasLeader = m_lastClock != 0 && time < m_lastClock + leaderIsGone;
@@ -37,14 +37,33 @@ bool ClockFollower::follow(
     if (hasLeader && port != m_leader && performance.clockPort == WsMIDIPortReference::all())
         return false;
     switch (status) {
-    case midi::Start:
-        if (time > std::exchange(m_lastStart, time) + longestEcho || !PnTransportIsPlaying(project))
+    case midi::Start: {
+        const bool isEcho = time <= std::exchange(m_lastStart, time) + longestEcho && PnTransportIsPlaying(project);
+        m_nextClock = isEcho ? kUnknown : 0;
+        // The song begins with the next clock. If none has come yet, that can take long.
+        m_startsAtClock = !isEcho && hasLeader;
+        if (!isEcho && !hasLeader)
             PnTransportStart(project, true);
         return false;
-    case midi::Continue: PnTransportStart(project, false); return false;
-    case midi::Stop: PnTransportStop(project); return false;
+    }
+    case midi::Continue:
+        if (m_nextClock == kUnknown)
+            m_nextClock = std::llround(double(PnSong_SPL(project)) * clocksPerQuarter / kPnTicksPerQuarter);
+        PnTransportStart(project, false);
+        return false;
+    case midi::Stop:
+        m_startsAtClock = false;
+        PnTransportStop(project);
+        return false;
     case midi::Clock: break;
     default: return false;
+    }
+    if (m_nextClock != kUnknown) {
+        const bool starts = std::exchange(m_startsAtClock, false);
+        // The first clocks may be those of an echo.
+        if (starts || time > m_lastStart + longestEcho)
+            PnTransportFollow(project, moment.frame, double(m_nextClock) / clocksPerQuarter, starts);
+        ++m_nextClock;
     }
     if (std::exchange(m_leader, port) != port || !hasLeader)
         m_tempo = {};
@@ -70,8 +89,10 @@ void ClockSender::send(const Performance* performance, PNDOCUMENT project, const
             cycle.timeOf(uint32_t(std::clamp<int64_t>(cycle.frames - pulse->framesAgo, 0, cycle.frames - 1)));
         if (pulse->status == midi::Clock) {
             ++m_numClocks;
-        } else if (pulse->status != midi::Stop) {
-            m_lastStart = pulse->status;
+        } else if (pulse->status == midi::Stop) {
+            m_numClocks = clocksPerBeat;
+        } else {
+            m_lastStart = *pulse;
             m_numClocks = 0;
             for (auto& started : m_started)
                 started.nextClock = 1;
@@ -96,13 +117,27 @@ void ClockSender::sendPulse(WsMIDIPortReference port, uint8_t status, uint64_t t
     } else if (started == m_started.end() && m_numClocks < clocksPerBeat && m_started.size() < mostPorts) {
         m_started.push_back({port, m_numClocks + 1});
         if (status == midi::Clock)
-            sendStatus(port, m_lastStart, time);
+            sendStart(port, time);
     } else if (started != m_started.end() && status == midi::Clock) {
         if ((m_numClocks - started->nextClock) % clocksPerBar != 0)
             return;
         started->nextClock = m_numClocks + 1;
     }
-    sendStatus(port, status, time);
+    if (status == midi::Start || status == midi::Continue)
+        sendStart(port, time);
+    else
+        sendStatus(port, status, time);
+}
+
+void ClockSender::sendStart(WsMIDIPortReference port, uint64_t time) const
+{
+    constexpr int32_t lastPosition = 0x3FFF;
+    const int32_t position = m_lastStart.sixteenth;
+    if (auto* ports = WsMIDIPorts(); ports && position != PnClockPulse::kNoJump && position <= lastPosition) {
+        const uint8_t message[] {midi::SongPosition, uint8_t(position & 0x7F), uint8_t(position >> 7)};
+        ports->send(port.index - 1, message, time);
+    }
+    sendStatus(port, m_lastStart.status, time);
 }
 
 void ClockSender::stopStarted(uint64_t time)

@@ -3,12 +3,12 @@
 
 #include "corvina/Source/Engine/Performance.h"
 #include "corvina/Source/Engine/Time/TempoMeasures.h"
-#include "pelionpro/core/PnTypes.h"
+#include "pelionpro/core/Time/PnTransport.h"
 
 struct JackCycle;
 
-// Makes the transport follow the clock, start, continue and stop messages from the concert's clock port. If that is
-// "All", the first port that sends clock counts until it stops.
+// Makes the transport follow the clock, start, continue and stop messages from the concert's clock port, in tempo and
+// beat. If that is "All", the first port that sends clock counts until it stops.
 class ClockFollower {
 public:
     // When a message arrived, in microseconds: by the system's clock, and by the amount of audio played until then. The
@@ -16,6 +16,7 @@ public:
     struct Moment {
         uint64_t time = 0;
         uint64_t played = 0;
+        int32_t frame = 0;  // in the period
     };
     // True if the message has set the tempo.
     bool follow(
@@ -26,6 +27,9 @@ private:
     WsMIDIPortReference m_leader = WsMIDIPortReference::none();
     uint64_t m_lastClock = 0;
     uint64_t m_lastStart = 0;
+    static constexpr int64_t kUnknown = -1;
+    int64_t m_nextClock = kUnknown;  // its number since the start of the song
+    bool m_startsAtClock = false;
 };
 
 // Sends MIDI clock for the played audio to the external instruments of the current node: once per port, each pulse at
@@ -50,10 +54,11 @@ private:
         int64_t nextClock = 0;  // the number of the clock that it expects
     };
     void sendPulse(WsMIDIPortReference port, uint8_t status, uint64_t time, int clocksPerBar);
+    void sendStart(WsMIDIPortReference port, uint64_t time) const;
     void stopStarted(uint64_t time);
 
     PNDOCUMENT m_project = nullptr;              // only compared, never dereferenced
     std::vector<Started> m_started;              // never grows
-    uint8_t m_lastStart = 0;                     // the status byte: start or continue
+    PnClockPulse m_lastStart;                    // start or continue
     int64_t m_numClocks = clocksPerBeat;         // since then
 };

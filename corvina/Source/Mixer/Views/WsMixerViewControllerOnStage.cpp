@@ -163,9 +163,11 @@ void WsMixerViewController::hintSpecialHandler(qint32 instID, int slot, int para
     case StartInTempo:
         if (!plugIn)
             return;
-        controller->actionStop();
         m_document->corvinaEngine()->corvinaConfiguration().setTempo(plugIn->floatValueOfParam(tempoParam) * 200 + 40);
-        return controller->actionStart();
+        // The plug-in has started the song already, at the end of its take.
+        if (!m_document->sequencerIsPlaying())
+            controller->actionStart();
+        return;
     default:
         return;
     }

@@ -60,7 +60,15 @@ struct LoopHost : CHost, KxDSPSongClock {
     bool isPlaying = false;
     double tempo = 120;
     int64_t songStart = 0;
-    int32_t startAskedFrom = -1;
+    // What plug-ins have requested of its clock. `beats` is -1 for the end of a lead.
+    struct Lead {
+        int32_t position = 0;
+        double beats = 0;
+        friend bool operator==(const Lead&, const Lead&) = default;
+    };
+    std::vector<Lead> leads;
+    std::vector<Lead> countIns;
+    bool isClicking = false;
 
     std::vector<int32_t> requests;
     int numUnsavedChanges = 0;
@@ -78,11 +86,19 @@ struct LoopHost : CHost, KxDSPSongClock {
     KxDSPSongClock* GetSongClock() override { return this; }
     KxDSPSongPosition songPosition(int32_t position) const override
     {
-        KxDSPSongPosition song {.isPlaying = isPlaying, .tempo = tempo};
+        KxDSPSongPosition song {.isPlaying = isPlaying, .tempo = tempo, .nextTempo = tempo};
         song.beats = isPlaying ? double(position - songStart) / kRate * song.beatsPerSecond() : 0;
         return song;
     }
-    void startSongFrom(int32_t position) override { startAskedFrom = position; }
+    void lead(const void*, int32_t position, double beats) override { leads.push_back({position, beats}); }
+    void endLead(const void*, std::optional<int32_t> position) override
+    {
+        leads.push_back({position.value_or(-1), -1});
+    }
+    void countIn(const void*, int32_t position, double beats) override { countIns.push_back({position, beats}); }
+    void setTempo(double bpm) override { tempo = bpm; }
+    bool isMetronomeOn() const override { return isClicking; }
+    void setMetronomeOn(bool isOn) override { isClicking = isOn; }
     void SoundFileFails(const std::string& path) override
     {
         failures.push_back(path);

@@ -52,22 +52,29 @@ TEST_F(LoopbackPlugIn, repeatsAPhraseAndTakesASecondOneOnTop)
 TEST_F(LoopbackPlugIn, theFirstTakeGivesTheTempoWhenTheSongStandsStill)
 {
     const struct {
+        double before;
         double seconds;
         double tempo;
-    } cases[] = {{1.92, 125}, {2.4, 100}, {3.84, 125}, {10, 120}, {0.3, 0}};
-    for (const auto& [seconds, tempo] : cases) {
+    } cases[] = {{120, 1.92, 125}, {120, 2.4, 100}, {120, 3.84, 125}, {120, 10, 120}, {120, 0.3, 0},
+        // The nearest number of bars would be too fast or too slow.
+        {200, 1.98, 60 * 4 / 1.98}, {200, 1.7, 60 * 4 / 1.7}, {175, 1.95, 60 * 4 / 1.95}, {50, 6.3, 60 * 8 / 6.3}};
+    for (const auto& [before, seconds, tempo] : cases) {
+        SCOPED_TRACE(testing::Message() << seconds << " seconds at " << before);
+        host.tempo = before;
         set(Loopback::Sync);
         host.requests.clear();
+        host.leads.clear();
         record(Samples(size_t(std::lround(seconds * kRate / 128)) * 128));
-        const int64_t end = position;
+        const auto end = int32_t(position);
         play(0.1);
         if (tempo == 0) {
             EXPECT_TRUE(host.requests.empty()) << "no whole bar is that short";
         } else {
-            EXPECT_EQ(host.requests, std::vector<int32_t>({HostRequest::TakeTempo})) << seconds;
+            EXPECT_EQ(host.requests, std::vector<int32_t>({HostRequest::TakeTempo}));
             const int32_t value = plugIn.GetControlValue(Loopback::Tempo);
-            EXPECT_NEAR(40 + 200.0 * value / 2'000'000, tempo, 0.2) << seconds;
-            EXPECT_EQ(host.startAskedFrom, end);
+            EXPECT_NEAR(40 + 200.0 * value / 2'000'000, tempo, 0.25);
+            EXPECT_NEAR(host.tempo, tempo, 0.25);
+            EXPECT_EQ(host.leads, std::vector<LoopHost::Lead>({{end, 0}}));
         }
         set(Loopback::Clear);
         play(0.1);
@@ -98,10 +105,11 @@ TEST_F(LoopbackPlugIn, aCountInThatIsBypassedBeginsAnew)
     set(Loopback::Record);
     play(1.5);
     plugIn.Prime();
-    const std::vector<int32_t> once {HostRequest::HoldMetronome, HostRequest::StartSong, HostRequest::ReleaseMetronome};
-    EXPECT_EQ(host.requests, once) << "the metronome does not go on";
+    ASSERT_EQ(host.leads.size(), 2U);
+    EXPECT_EQ(host.leads[0].beats, -4);
+    EXPECT_EQ(host.leads[1].beats, -1) << "the metronome does not go on";
     play(1.5);
-    EXPECT_EQ(host.requests.size(), 5U);
+    EXPECT_EQ(host.countIns.size(), 2U);
     EXPECT_TRUE(waveform()->isEmpty());
     play(1);
     EXPECT_TRUE(waveform()->isRecording());

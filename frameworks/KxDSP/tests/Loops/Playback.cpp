@@ -212,37 +212,54 @@ TEST_F(PlaybackPlugIn, countsOneBarInAndStartsTheSong)
     set(Playback::CountIn);
     set(Playback::Sync);
     set(Playback::Play);
-    const int64_t begin = position;
-    auto sound = play(1.5);
-    EXPECT_EQ(host.requests, (std::vector<int32_t> {HostRequest::HoldMetronome, HostRequest::StartSong}));
-    const int64_t firstClick = host.startAskedFrom;
-    EXPECT_GT(firstClick, begin);
-    const auto append = [&](const Samples& more) { sound.insert(sound.end(), more.begin(), more.end()); };
-    append(play(0.4));
-    EXPECT_EQ(host.requests.back(), HostRequest::ReleaseMetronome) << "or the next bar would begin with a click, too";
-    append(play(0.6));
-    ASSERT_EQ(host.requests.size(), 4U);
-    EXPECT_EQ(host.requests[3], HostRequest::StartSong);
+    const auto begin = int32_t(position);
+    const auto sound = play(2.5);
+    EXPECT_EQ(host.countIns, std::vector<LoopHost::Lead>({{begin, 0}}));
     const auto heard = std::ranges::find_if(sound, [](float sample) { return sample != 0; }) - sound.begin();
-    EXPECT_EQ(begin + heard - 1, firstClick + int64_t(2 * kRate)) << "the file's first sample is 0";
-    EXPECT_EQ(host.startAskedFrom, firstClick + int64_t(2 * kRate));
+    EXPECT_EQ(heard - 1, int64_t(2 * kRate)) << "the file's first sample is 0";
+    EXPECT_EQ(host.leads, std::vector<LoopHost::Lead>({{begin, -4}, {begin + int32_t(2 * kRate), 0}}));
 
-    host.requests.clear();
+    const auto isOver = [&] { return host.leads.back().beats == -1; };
     set(Playback::Play, 0);
     play(0.1);
+    EXPECT_TRUE(isOver());
     set(Playback::Play);
     play(0.1);
+    EXPECT_FALSE(isOver());
     set(Playback::Play, 0);
     play(0.1);
-    EXPECT_EQ(std::ranges::count(host.requests, HostRequest::HoldMetronome), 1);
-    EXPECT_EQ(std::ranges::count(host.requests, HostRequest::ReleaseMetronome), 1) << "of a count-in that was stopped";
+    EXPECT_TRUE(isOver()) << "a count-in that was stopped";
 
     set(Playback::Play);
     play(0.1);
     plugIn.Prime();
-    EXPECT_EQ(host.requests.back(), HostRequest::ReleaseMetronome) << "of one that is bypassed";
+    EXPECT_TRUE(isOver()) << "one that is bypassed";
     play(0.1);
-    EXPECT_EQ(std::ranges::count(host.requests, HostRequest::HoldMetronome), 3) << "it begins anew";
+    EXPECT_EQ(host.countIns.size(), 4U) << "it begins anew";
+}
+
+TEST_F(PlaybackPlugIn, itsMetronomeIsOnWhileItPlays)
+{
+    host.files["song"] = {sine(2, 100)};
+    load("song");
+    set(Playback::Metronome);
+    play(0.1);
+    EXPECT_FALSE(host.isClicking);
+    for (const bool isStopped : {true, false}) {
+        set(Playback::Play);
+        play(0.5);
+        EXPECT_TRUE(host.isClicking);
+        set(Playback::Play, !isStopped);
+        play(1.2);
+        EXPECT_FALSE(host.isClicking) << isStopped;
+    }
+    const std::vector<int32_t> each {HostRequest::MetronomeOn, HostRequest::MetronomeOff};
+    EXPECT_EQ(host.requests, std::vector<int32_t>({each[0], each[1], each[0], each[1]}));
+
+    host.isClicking = true;
+    set(Playback::Play);
+    play(2.5);
+    EXPECT_TRUE(host.isClicking) << "the user has switched it on";
 }
 
 TEST_F(PlaybackPlugIn, settingsKeepTheFileAndStartNothing)
@@ -260,6 +277,7 @@ TEST_F(PlaybackPlugIn, settingsKeepTheFileAndStartNothing)
     ASSERT_TRUE(other.plugIn.SetSettings(settings, 0));
     EXPECT_EQ(other.plugIn.GetUsedFiles(), std::vector<std::string>({"song"}));
     EXPECT_EQ(other.plugIn.GetControlValue(Playback::Cycle), 1);
+    EXPECT_EQ(other.plugIn.GetControlValue(Playback::Metronome), 1);
     EXPECT_EQ(other.plugIn.GetControlValue(Playback::Play), 0);
     EXPECT_EQ(other.host.requests, none);
 
