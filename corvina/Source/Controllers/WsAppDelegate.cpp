@@ -20,6 +20,7 @@
 #include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "corvina/Source/Engine/Activity.h"
 #include "corvina/Source/Engine/Performance.h"
+#include "corvina/Source/Engine/Scripts/WsMIDIScripts.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Engine/WsMIDILayer.h"
 #include "corvina/Source/Engine/WsMIDIPorts.h"
@@ -225,6 +226,15 @@ void WsAppDelegate::registerObservers()
         const auto port = loop.port;
         m_delayed.perform("midiLoopDetectedWarning", 0, [this, port] { midiLoopDetectedWarning(port); });
     }));
+    m_observations.push_back(
+        center.addObserver(controllerScriptFailedNotification, [this](const ControllerScriptFailure& failure) {
+            m_delayed.perform("controllerScriptWarning " + failure.controller, 0, [failure] {
+                showStageMessage(
+                    Alert(Alert::Warning, tr("\"%1\" is played without its script.").arg(failure.controller),
+                        failure.reason + "\n\n" + tr("To start the script again, plug the controller in again.")),
+                    nullptr);
+            });
+        }));
     m_observations.push_back(center.addObserver(
         UserSettings::notSavedNotification, &settings(), [this] { settingsNotSavedWarning(); }));
     if (!settings().problem().isEmpty())

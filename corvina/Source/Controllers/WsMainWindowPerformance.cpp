@@ -28,6 +28,8 @@
 
 namespace {
 
+constexpr qsizetype longestShownValue = 100;  // of a script, at its screen control
+
 int tagOf(const QObject* sender)
 {
     const auto* action = qobject_cast<const QAction*>(sender);
@@ -281,12 +283,13 @@ void WsMainWindowController::executeKorvanScriptMapping(const MappingCommand& co
 {
     auto* mapping = dynamic_cast<WsActionParameterMapping*>(command.mapping.get());
     auto* document = concertDocument();
-    if (!mapping || !korvanScript::isAllowed(mapping->stringReference(), document))
+    const auto script = mapping ? korvanScript::allowedScript(mapping->stringReference(), document) : std::nullopt;
+    if (!script)
         return;
     auto event = korvanScript::whatIsPlayed(*document);
     event["value"] = command.outgoingLongValue;
-    const auto result = korvanScript::executeHandlerWithName("action", mapping->stringReference(), event);
-    mapping->setKorvanScriptName(result.value.toString());
+    const auto result = korvanScript::executeHandlerWithName("action", *script, event);
+    mapping->setKorvanScriptName(result.value.toString().left(longestShownValue));
     if (!result.error.isEmpty())
         korvanScript::showError(result.error);
     if (const auto controller = document->corvinaController())  // the concert may have been closed meanwhile
@@ -296,10 +299,12 @@ void WsMainWindowController::executeKorvanScriptMapping(const MappingCommand& co
 void WsMainWindowController::computeKorvanScriptMinMax(const MappingCommand& command)
 {
     auto* mapping = dynamic_cast<WsActionParameterMapping*>(command.mapping.get());
-    if (!mapping || !korvanScript::isAllowed(mapping->stringReference(), concertDocument()))
+    const auto script =
+        mapping ? korvanScript::allowedScript(mapping->stringReference(), concertDocument()) : std::nullopt;
+    if (!script)
         return;
     const auto ask = [&](const char* handler) {
-        return korvanScript::executeHandlerWithName(handler, mapping->stringReference(), mapping->korvanScriptArgs());
+        return korvanScript::executeHandlerWithName(handler, *script, mapping->korvanScriptArgs());
     };
     const auto min = ask("minValue");
     const auto max = min.error.isEmpty() ? ask("maxValue") : min;

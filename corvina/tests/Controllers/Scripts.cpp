@@ -53,7 +53,7 @@ TEST_F(Scripts, returnWhatTheirHandlersDoOrWhyTheyFail)
                                    "function silent() end\n"
                                    "function wrong() error('no good') end\n");
     const auto call = [&](const char* name, const QVariant& argument = {}) {
-        return korvanScript::executeHandlerWithName(name, path, argument);
+        return korvanScript::executeHandlerWithName(name, korvanScript::readScript(path), argument);
     };
     EXPECT_EQ(call("action", QVariantMap {{"value", 21}}).value.toInt(), 42);
     EXPECT_EQ(call("Action", QVariantMap {{"value", 1}}).value.toInt(), 2) << "small letters do, too";
@@ -61,7 +61,8 @@ TEST_F(Scripts, returnWhatTheirHandlersDoOrWhyTheyFail)
     EXPECT_EQ(call("silent").error, "");
     EXPECT_TRUE(call("wrong").error.contains("no good")) << call("wrong").error.toStdString();
     EXPECT_FALSE(call("missing").error.isEmpty());
-    EXPECT_FALSE(korvanScript::executeHandlerWithName("action", writeForeign("function (")).error.isEmpty());
+    writeForeign("function (");
+    EXPECT_FALSE(call("action").error.isEmpty());
 }
 
 TEST_F(Scripts, ofSomebodysConcertAskOnceForEachContent)
@@ -69,7 +70,7 @@ TEST_F(Scripts, ofSomebodysConcertAskOnceForEachContent)
     OpenConcert concert;
     const auto isAllowed = [&](const QString& path, const char* button, int questions) {
         const AlertAnswer answer(button);
-        const bool isAllowed = korvanScript::isAllowed(path, &concert.document);
+        const bool isAllowed = korvanScript::allowedScript(path, &concert.document).has_value();
         EXPECT_EQ(answer.messages().size(), questions);
         return isAllowed;
     };
@@ -82,6 +83,19 @@ TEST_F(Scripts, ofSomebodysConcertAskOnceForEachContent)
     EXPECT_TRUE(isAllowed(path, "Don't Run", 0));
 }
 
+TEST_F(Scripts, runAsTheyWereWhenTheyAsked)
+{
+    OpenConcert concert;
+    const auto path = writeForeign("function action() return 'harmless' end");
+    const AlertAnswer answer("Run");
+    QTimer::singleShot(0, qApp, [&] { writeForeign("function action() return 'exchanged' end"); });
+    const auto script = korvanScript::allowedScript(path, &concert.document);
+    ASSERT_TRUE(script);
+    EXPECT_EQ(answer.messages().size(), 1);
+    EXPECT_TRUE(eventually([&] { return korvanScript::readScript(path).text.contains("exchanged"); }));
+    EXPECT_EQ(korvanScript::executeHandlerWithName("action", *script).value, "harmless");
+}
+
 TEST_F(Scripts, leaveAPerformerTheKeysWhileTheyAsk)
 {
     OpenConcert concert;
@@ -91,9 +105,9 @@ TEST_F(Scripts, leaveAPerformerTheKeysWhileTheyAsk)
     concert.document.mainWindowController()->setWindowMode(WsWindowMode::Perform);
     const auto path = writeForeign("function action() return 2 end");
     const AlertAnswer answer("Run");
-    EXPECT_FALSE(korvanScript::isAllowed(path, &concert.document)) << "until the user has answered";
+    EXPECT_FALSE(korvanScript::allowedScript(path, &concert.document)) << "until the user has answered";
     EXPECT_FALSE(QApplication::activeModalWidget());
-    EXPECT_TRUE(eventually([&] { return korvanScript::isAllowed(path, &concert.document); }));
+    EXPECT_TRUE(eventually([&] { return korvanScript::allowedScript(path, &concert.document).has_value(); }));
     EXPECT_EQ(answer.messages().size(), 1);
 }
 
@@ -166,8 +180,9 @@ TEST_F(Scripts, thatWouldNeverEndAreRefused)
     QFile::remove(pipe);
     ASSERT_EQ(mkfifo(qPrintable(pipe), 0600), 0);
     for (const QString& path : {pipe, QStringLiteral("/dev/zero")}) {
-        EXPECT_TRUE(korvanScript::isAllowed(path, &concert.document)) << "so that it can tell what is wrong";
-        EXPECT_FALSE(korvanScript::executeHandlerWithName("action", path).error.isEmpty());
+        const auto script = korvanScript::allowedScript(path, &concert.document);
+        ASSERT_TRUE(script) << "so that it can tell what is wrong";
+        EXPECT_FALSE(korvanScript::executeHandlerWithName("action", *script).error.isEmpty());
     }
 }
 

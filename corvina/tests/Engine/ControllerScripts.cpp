@@ -202,6 +202,9 @@ TEST_F(Scripted, anEndlessLoopEndsAndHoldsUpNobody)
         return within(100ms, [&] { return notesOfOther > 0; });
     }, [&] { mainThread.run(10ms); }));
 
+    QStringList failures;
+    const auto observation = NotificationCenter::defaultCenter().addObserver(controllerScriptFailedNotification,
+        [&](const ControllerScriptFailure& failure) { failures << failure.controller << failure.reason; });
     LogCapture log;
     const auto& parts = concert.engine->partPlayer();
     send({0x90, 60, 100});
@@ -223,6 +226,32 @@ TEST_F(Scripted, anEndlessLoopEndsAndHoldsUpNobody)
     EXPECT_THAT(log.take(), HasSubstr("Desk.lua:2: timeout. \"Desk out\" is played without its script."));
     send({0x90, 64, 100});
     EXPECT_TRUE(hears({{0x90, 61}, {0x80, 61}, {0xB0, 1}, {0xB0, 64}, {0x90, 64}}));
+    EXPECT_EQ(failures, QStringList({"Desk out", "Desk.lua:2: timeout"})) << "the user is told";
+}
+
+// Lua's own functions cannot be interrupted.
+TEST_F(Scripted, aFunctionThatNeverReturnsLeavesTheControllerPlayable)
+{
+    writeScript("function controller_received(bytes) table.insert({}, 2 ^ 31, 1) end");
+    start();
+    plugIn();
+    LogCapture log;
+    std::string logged;
+    send({0x90, 60, 100});
+    EXPECT_TRUE(eventually(
+        [&] {
+            logged += log.take();
+            return logged.find("Desk.lua: timeout. \"Desk out\" is played without its script.") != std::string::npos;
+        },
+        [&] { mainThread.run(10ms); }))
+        << logged;
+    EXPECT_TRUE(eventually(
+        [&] {
+            send({0x90, 62, 100});
+            return within(100ms, [&] { return !messages().empty(); });
+        },
+        [&] { mainThread.run(10ms); }));
+    EXPECT_EQ(messages().front(), Message({0x90, 62, 100})) << "the late key is left out";
 }
 
 TEST_F(Scripted, aBadScriptLeavesTheControllerPlayable)

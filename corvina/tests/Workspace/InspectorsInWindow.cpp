@@ -966,7 +966,7 @@ TEST_F(InspectorsInWindow, theRangeOfAScriptIsShownAsSoonAsTheScriptHasToldIt)
     script.write("function minValue() return 0 end function maxValue() return 90 end");
     script.close();
     const AlertAnswer answer("Run");
-    ASSERT_TRUE(korvanScript::isAllowed(path, &document));
+    ASSERT_TRUE(korvanScript::allowedScript(path, &document));
     const auto deliver = [&] { document.corvinaEngine()->mainThreadDeliverInDocument(&document); };
     deliver();
     patch->setMappingAtIndexForPluginIdentity(

@@ -3,7 +3,13 @@
 #include <gmock/gmock.h>
 
 #include <QFile>
+#include <csignal>
+#include <filesystem>
+#include <fstream>
+#include <sstream>
 
+#include "platform/base/Log.h"
+#include "platform/base/Sanitizers.h"
 #include "platform/testing/Eventually.h"
 #include "platform/testing/TemporaryFolder.h"
 
@@ -100,6 +106,40 @@ TEST_F(EndlessScripts, endInTime)
     EXPECT_TRUE(eventually([&] { return errorOf("x = 1 + 1").empty(); })) << "the next call has its own time";
 }
 
+// Functions of Lua's that do not look at the clock. Without a limit from outside, these run for 20 s to for ever.
+TEST(LongFunctions, endInTimeWithTheirProcess)
+{
+    QByteArray sparse = "local t = {";  // its length is 2 to the power of 29
+    for (int i = 0; i < 30; ++i)
+        sparse += "[" + QByteArray::number(1 << i) + "] = 1, ";
+    sparse += "} ";
+    const QByteArray scripts[] = {
+        "table.insert({}, 2 ^ 31, 1)",
+        "table.insert({}, -1e9, 1)",
+        sparse + "table.remove(t, 1)",
+        sparse + "table.foreachi(t, getmetatable)",
+        "local a, b, t = ('a'):rep(2e6) .. 1, ('a'):rep(2e6) .. 2, {} for i = 1, 1e5 do t[i] = i % 2 == 0 and a or b "
+        "end "
+        "table.sort(t)",
+        "local s = ('0'):rep(9e6) while true do local x = s + s + s + s + s + s + s + s end",
+        "local s = ('a'):rep(3e6) while true do s:lower() s:upper() s:reverse() end",
+        "local t = {} for i = 1, 7e5 do t[i] = 'a' end while true do table.concat(t) end",
+        "while true do collectgarbage() end",
+        "loadstring('while true do ' .. ('do break end '):rep(2e5) .. 'end')",
+        "while true do " + QByteArray("do break end ").repeated(70'000) + "end",
+        "x = a" + QByteArray(" or a").repeated(200'000),
+    };
+    for (const auto& script : scripts) {
+        ScriptInterpreter interpreter({.time = 100'000});
+        const auto start = std::chrono::steady_clock::now();
+        EXPECT_FALSE(interpreter.run(script, "test.lua")) << script.left(200).toStdString();
+        EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(10)) << script.left(200).toStdString();
+        EXPECT_THAT(interpreter.error().toStdString(), testing::MatchesRegex("test.lua:(1:)? timeout"));
+    }
+    ScriptInterpreter next;
+    EXPECT_TRUE(next.run("x = 1", "test.lua")) << next.error().toStdString();
+}
+
 TEST_F(Scripts, reachNothingOutsideAndStayInTheirMemory)
 {
     for (const char* name : {"io", "os", "package", "require", "debug", "dofile", "loadfile", "newproxy"})
@@ -119,7 +159,101 @@ TEST_F(Scripts, reachNothingOutsideAndStayInTheirMemory)
     EXPECT_FALSE(interpreter.global("t")) << "two to the power of 40 tables, for whoever copies them";
     EXPECT_EQ(errorOf("t = {} t.t = t"), "");
     EXPECT_FALSE(interpreter.global("t"));
-    EXPECT_THAT(errorOf("table.insert({}, -1e9, 1)"), HasSubstr("out of bounds"));
+}
+
+// Should a script find a way to crash the interpreter, or to take it over.
+TEST_F(Scripts, liveInAProcessThatCanDoNoHarm)
+{
+    ASSERT_EQ(errorOf("x = 1"), "");
+    int process = 0;
+    for (const auto& thread : std::filesystem::directory_iterator("/proc/self/task")) {
+        for (std::ifstream children(thread.path() / "children"); children >> process;) {}
+    }
+    ASSERT_GT(process, 0);
+    const auto files = std::filesystem::directory_iterator("/proc/" + std::to_string(process) + "/fd");
+    EXPECT_EQ(std::distance(begin(files), end(files)), 3) << "its socket and two outputs";
+#if !CORVINA_ADDRESS_SANITIZER && !CORVINA_THREAD_SANITIZER
+    std::stringstream status;
+    status << std::ifstream("/proc/" + std::to_string(process) + "/status").rdbuf();
+    EXPECT_THAT(status.str(), HasSubstr("Seccomp:\t2"));
+#endif
+    kill(process, SIGSEGV);
+    EXPECT_EQ(errorOf("x = 1"), "test.lua: the script has crashed");
+    EXPECT_EQ(interpreter.global("x"), std::nullopt);
+    EXPECT_TRUE(ScriptInterpreter().run("x = 1", "test.lua")) << "the next one has a new process";
+}
+
+// Lua's own function wrote behind its stack for some of these.
+TEST_F(Scripts, unpackWhatFitsTheStack)
+{
+    EXPECT_EQ(valueOf("{unpack({1, 2, 3})}").toStringList().join(' '), "1 2 3");
+    EXPECT_EQ(valueOf("{unpack({1, 2, 3}, 2, 4)}").toStringList().join(' '), "2 3");
+    EXPECT_EQ(valueOf("{unpack({}, 2, 1)}").toList().size(), 0);
+    EXPECT_EQ(valueOf("select('#', unpack({}, 1, 7000))"), 7000);
+    for (const char* range : {"-1, 2 ^ 31 - 1", "0, 2 ^ 31 - 1", "-2 ^ 31, 2 ^ 31 - 1", "-2 ^ 62, 2 ^ 62", "1, 1e7"})
+        EXPECT_THAT(errorOf(QByteArray("x = unpack({}, ") + range + ")"), HasSubstr("too many results")) << range;
+}
+
+// All that scripts can reach, through tables, metatables and environments. Whatever is added here can be called by a
+// stranger's script: it must reach nothing outside, and write only where it may.
+TEST_F(Scripts, reachTheseFunctionsOnly)
+{
+    ASSERT_EQ(errorOf(R"lua(
+        reached = {}
+        local known = {[reached] = true}
+        local function visit(value, name)
+            if type(value) == 'string' and name ~= '_VERSION' then value = getmetatable(value) name = 'text' end
+            if value == nil or known[value] then return end
+            known[value] = true
+            if type(value) == 'table' then
+                local keys = {}
+                for key in pairs(value) do keys[#keys + 1] = key end
+                table.sort(keys, function(a, b) return tostring(a) < tostring(b) end)
+                for _, key in ipairs(keys) do
+                    visit(key, name .. ' key')
+                    visit(value[key], name == '' and key or name .. '.' .. key)
+                end
+            elseif type(value) == 'function' then
+                reached[#reached + 1] = name
+                visit(getfenv(value), 'environment of ' .. name)
+            elseif type(value) ~= 'number' and type(value) ~= 'string' then
+                reached[#reached + 1] = name .. ' (' .. type(value) .. ')'
+            end
+            visit(getmetatable(value), 'metatable of ' .. name)
+        end
+        visit(_G, '')
+        visit(getfenv(0), 'environment')
+        visit(coroutine.create(visit), 'coroutine')
+        table.sort(reached))lua"),
+        "");
+    EXPECT_EQ(interpreter.global("reached")->toStringList().join(' ').toStdString(),
+        "assert collectgarbage coroutine (thread) coroutine.create coroutine.resume coroutine.running coroutine.status "
+        "coroutine.wrap coroutine.yield error gcinfo getfenv getmetatable ipairs load loadstring math.abs math.acos "
+        "math.asin math.atan math.atan2 math.ceil math.cos math.cosh math.deg math.exp math.floor math.fmod math.frexp "
+        "math.ldexp math.log math.log10 math.max math.min math.modf math.pow math.rad math.random math.randomseed "
+        "math.sin math.sinh math.sqrt math.tan math.tanh next pairs pcall print rawequal rawget rawset select setfenv "
+        "setmetatable table.concat table.foreach table.foreachi table.getn table.insert table.maxn table.remove "
+        "table.setn table.sort text.__index.byte text.__index.char text.__index.dump text.__index.find "
+        "text.__index.format text.__index.gfind text.__index.gmatch text.__index.gsub text.__index.len "
+        "text.__index.lower text.__index.match text.__index.rep text.__index.reverse text.__index.sub "
+        "text.__index.upper tonumber tostring type unpack xpcall");
+}
+
+TEST_F(Scripts, sayNoMoreThanFitsTheScreenAndTheLog)
+{
+    for (const char* text : {"('x '):rep(3000000)", "('x\n'):rep(3000000)"}) {
+        EXPECT_NE(errorOf(QByteArray("error(") + text + ")"), "");
+        EXPECT_LE(interpreter.error().size(), 501);
+        EXPECT_LE(interpreter.error().count('\n'), 10);
+    }
+    EXPECT_THAT(
+        errorOf(QByteArray(ScriptInterpreter::longestSource + 1, ' ')), HasSubstr("test.lua: the script is too long"));
+    LogCapture log;
+    EXPECT_EQ(errorOf("print('hello', 1) for i = 1, 1e5 do print(('x'):rep(10000)) print('') end"), "");
+    const auto printed = log.take();
+    EXPECT_THAT(printed, testing::StartsWith("hello\t1\n"));
+    EXPECT_THAT(printed, HasSubstr("lines are left out"));
+    EXPECT_LT(printed.size(), 1'000'000U);
 }
 
 TEST_F(Scripts, sayWhereTheyAreWrong)

@@ -34,10 +34,10 @@ QString errorOf(const ScriptInterpreter& interpreter)
     return interpreter.error().isEmpty() ? tr("The script has failed.") : interpreter.error();
 }
 
-// Whether the script belongs to the user, the administrator or the program, and not to a concert.
-bool isUsersOwn(const QString& path)
+// Whether the script belongs to the user, the administrator or the program, and not to a concert. `place` is its path
+// without links.
+bool isUsersOwn(const QString& place)
 {
-    const auto place = QFileInfo(path).canonicalFilePath();
     const QStringList folders {WsPreferences::userApplicationSupportFolder(),
         WsPreferences::localApplicationSupportFolder(), QString::fromStdString(resourceFolder().string()),
         ScriptsMenu::userFolder(), ScriptsMenu::localFolder()};
@@ -64,11 +64,10 @@ QString hashOf(const QByteArray& data)
 // The prefix of the fingerprints of all scripts in the concert at that path.
 QString fingerprintOfConcert(const QString& path) { return hashOf(path.toUtf8()) + ' '; }
 
-// Identifies the concert and the script's content; empty if the script cannot be read.
-QString fingerprint(const QString& path, const WsDocument* document)
+// Identifies the concert and the script's content.
+QString fingerprint(const korvanScript::Script& script, const WsDocument* document)
 {
-    const auto text = contentsOfFile(path, qint64(ScriptInterpreter::Limits().memory));
-    return text ? fingerprintOfConcert(document ? document->filePath() : QString()) + hashOf(*text) : QString();
+    return fingerprintOfConcert(document ? document->filePath() : QString()) + hashOf(script.text);
 }
 
 QStringList allowedScripts() { return UserSettings::standard().value(allowedScriptsKey).toStringList(); }
@@ -78,22 +77,39 @@ void setAllowedScripts(const QStringList& prints)
     UserSettings::standard().setValue(prints.last(std::min(prints.size(), mostAllowedScripts)), allowedScriptsKey);
 }
 
-bool isAllowedAlready(const QString& path, const WsDocument* document)
+struct Decision {
+    korvanScript::Script script;
+    bool isAllowed = false;
+};
+
+// What was decided earlier. A script that cannot be read is allowed, as running it reports the error.
+Decision earlierDecision(const QString& path, const WsDocument* document)
 {
-    if (isUsersOwn(path))
-        return true;
-    const auto print = fingerprint(path, document);
-    // If the script cannot be read, running it reports the error.
-    return print.isEmpty() || allowedScripts().contains(print);
+    // Reads what the path leads to now, as a link can be exchanged.
+    const auto place = QFileInfo(path).canonicalFilePath();
+    Decision decision {korvanScript::readScript(place.isEmpty() ? path : place)};
+    decision.isAllowed = isUsersOwn(place) || !decision.script.error.isEmpty()
+        || allowedScripts().contains(fingerprint(decision.script, document));
+    return decision;
 }
 
 }  // namespace
 
-korvanScript::Result korvanScript::executeHandlerWithName(
-    const QString& name, const QString& path, const QVariant& argument)
+korvanScript::Script korvanScript::readScript(const QString& path)
 {
+    const auto name = QFileInfo(path).fileName();
+    std::error_code error;
+    const auto text = contentsOfFile(path, ScriptInterpreter::longestSource, &error);
+    return text ? Script {name, *text, {}} : Script {name, {}, name + ": " + QString::fromStdString(error.message())};
+}
+
+korvanScript::Result korvanScript::executeHandlerWithName(
+    const QString& name, const Script& script, const QVariant& argument)
+{
+    if (!script.error.isEmpty())
+        return {{}, script.error};
     ScriptInterpreter interpreter;
-    if (!interpreter.runFile(path))
+    if (!interpreter.run(script.text, script.name))
         return {{}, errorOf(interpreter)};
     const auto function = interpreter.hasFunction(name.toUtf8()) ? name : name.toLower();
     const auto value =
@@ -101,19 +117,22 @@ korvanScript::Result korvanScript::executeHandlerWithName(
     return value ? Result {*value, {}} : Result {{}, errorOf(interpreter)};
 }
 
-korvanScript::Result korvanScript::run(const QString& path)
+korvanScript::Result korvanScript::run(const Script& script)
 {
+    if (!script.error.isEmpty())
+        return {{}, script.error};
     ScriptInterpreter interpreter;
-    return {{}, interpreter.runFile(path) ? QString() : errorOf(interpreter)};
+    return {{}, interpreter.run(script.text, script.name) ? QString() : errorOf(interpreter)};
 }
 
-bool korvanScript::isAllowed(const QString& path, const WsDocument* document)
+std::optional<korvanScript::Script> korvanScript::allowedScript(const QString& path, const WsDocument* document)
 {
-    if (isAllowedAlready(path, document))
-        return true;
-    const auto print = fingerprint(path, document);
+    auto decision = earlierDecision(path, document);
+    if (decision.isAllowed)
+        return std::move(decision.script);
+    const auto print = fingerprint(decision.script, document);
     if (g_refusedScripts.contains(print))
-        return false;
+        return {};
     g_refusedScripts.append(print);  // also applies while the question is visible
     const auto concert = document ? document->displayName() : QString();
     Alert question(Alert::Warning,
@@ -124,7 +143,7 @@ bool korvanScript::isAllowed(const QString& path, const WsDocument* document)
         if (answer == Alert::Other && g_refusedScripts.removeOne(print))
             setAllowedScripts(allowedScripts() << print);
     });
-    return allowedScripts().contains(print);
+    return allowedScripts().contains(print) ? std::optional(std::move(decision.script)) : std::nullopt;
 }
 
 void korvanScript::concertDidMove(const QString& from, const QString& to)
@@ -145,7 +164,7 @@ void korvanScript::askForEventScripts(const WsDocument& document)
 {
     for (const auto* fileName : {"open.scpt", "changePatch.scpt", "close.scpt"}) {
         if (const auto path = pathOfEventScript(fileName, document); !path.isEmpty())
-            isAllowed(path, &document);
+            allowedScript(path, &document);
     }
 }
 
@@ -175,19 +194,23 @@ void runCallbackScript(const QString& fileName, const std::function<void()>& wil
         return;
     if (willRun)
         willRun();
-    if (const auto result = korvanScript::executeHandlerWithName("action", path); !result.error.isEmpty())
+    const auto result = korvanScript::executeHandlerWithName("action", korvanScript::readScript(path));
+    if (!result.error.isEmpty())
         korvanScript::showError(result.error);
 }
 
 void runEventScript(const QString& fileName, const WsDocument& document)
 {
     const auto path = pathOfEventScript(fileName, document);
-    if (path.isEmpty() || !isAllowedAlready(path, &document))
+    if (path.isEmpty())
+        return;
+    const auto decision = earlierDecision(path, &document);
+    if (!decision.isAllowed)
         return;
     const auto patch = std::dynamic_pointer_cast<WsPatch>(document.currentNode());
     auto event = korvanScript::whatIsPlayed(document);
     event["programchangenumber"] = patch && patch->hasProgramChange() ? patch->patchChangeNumber() : -1;
-    const auto result = korvanScript::executeHandlerWithName("action", path, event);
+    const auto result = korvanScript::executeHandlerWithName("action", decision.script, event);
     if (result.error.isEmpty())
         return;
     const auto* window = document.mainWindowController();

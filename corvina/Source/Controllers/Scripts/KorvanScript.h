@@ -3,18 +3,30 @@
 //
 //     runCallbackScript("launch.scpt");
 //     runEventScript("changePatch.scpt", document);
-//     const auto result = korvanScript::executeHandlerWithName("action", path, {{"value", 64}});
-//     if (!result.error.isEmpty())
-//         korvanScript::showError(result.error);
+//     if (const auto script = korvanScript::allowedScript(path, document)) {
+//         const auto result = korvanScript::executeHandlerWithName("action", *script, {{"value", 64}});
+//         if (!result.error.isEmpty())
+//             korvanScript::showError(result.error);
+//     }
 #pragma once
 
+#include <QByteArray>
 #include <QString>
 #include <QVariant>
 #include <functional>
+#include <optional>
 
 class WsDocument;
 
 namespace korvanScript {
+
+// A script as it was read. The user consents to this text, whatever happens to the file meanwhile.
+struct Script {
+    QString name;
+    QByteArray text;
+    QString error;  // why the file cannot be read; running the script then returns this error
+};
+Script readScript(const QString& path);
 
 struct Result {
     QVariant value;  // invalid if the function has returned nothing
@@ -23,15 +35,15 @@ struct Result {
 
 // Calls a function of the script with one argument, or with none if `argument` is invalid. The script may spell the
 // name in lower case.
-Result executeHandlerWithName(const QString& name, const QString& path, const QVariant& argument = {});
+Result executeHandlerWithName(const QString& name, const Script& script, const QVariant& argument = {});
 
 // Executes the script without calling a function.
-Result run(const QString& path);
+Result run(const Script& script);
 
-// Whether the script may run. Scripts inside a concert need the user's consent, which is asked for once per concert and
-// content. "Yes" is stored permanently, "No" until the program ends. During a performance, false until the user
-// answers.
-bool isAllowed(const QString& path, const WsDocument* document);
+// Reads the script, and returns nullopt if it may not run. Scripts inside a concert need the user's consent, which is
+// asked for once per concert and content. "Yes" is stored permanently, "No" until the program ends. During a
+// performance, returns nullopt until the user answers.
+std::optional<Script> allowedScript(const QString& path, const WsDocument* document);
 // Call when the concert was saved elsewhere or renamed: the same scripts need no new consent there.
 void concertDidMove(const QString& from, const QString& to);
 

@@ -57,7 +57,7 @@ void ScriptsMenu::fill()
 
 void ScriptsMenu::launchKorvanScript(const QString& path)
 {
-    if (const auto result = korvanScript::run(path); !result.error.isEmpty())
+    if (const auto result = korvanScript::run(korvanScript::readScript(path)); !result.error.isEmpty())
         korvanScript::showError(result.error);
 }
 

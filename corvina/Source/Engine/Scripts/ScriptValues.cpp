@@ -51,7 +51,9 @@ public:
     QString text(const char* key, const QString& fallback = "") const
     {
         const auto value = m_map.value(key);
-        check(!value.isValid() || value.typeId() == QMetaType::QString, key, "a text");
+        constexpr qsizetype longest = 200;  // windows show these texts
+        check(!value.isValid() || (value.typeId() == QMetaType::QString && value.toString().size() <= longest), key,
+            "a text of at most 200 characters");
         return value.isValid() ? value.toString() : fallback;
     }
     std::optional<bool> flag(const char* key) const

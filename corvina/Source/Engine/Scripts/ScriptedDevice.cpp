@@ -5,10 +5,13 @@
 #include <utility>
 
 #include "corvina/Source/Engine/Scripts/ScriptValues.h"
+#include "corvina/Source/Engine/Scripts/WsMIDIScripts.h"
 #include "corvina/Source/Engine/WsMIDIPorts.h"
 #include "platform/base/Clock.h"
 #include "platform/base/Log.h"
+#include "platform/base/MainThread.h"
 #include "platform/midi/MidiPorts.h"
+#include "platform/model/observing/NotificationCenter.h"
 
 namespace {
 
@@ -92,11 +95,6 @@ bool ScriptedDevice::show(const ShownValue& value)
 
 void ScriptedDevice::run()
 {
-    // A slow script must not block a processor for real-time threads.
-    m_interpreter.setLongCallHandler([this] {
-        m_isSlow = true;
-        becomeOrdinary();
-    });
     const bool isStarted = start();
     m_isReady.post();
     if (isStarted)
@@ -219,11 +217,7 @@ bool ScriptedDevice::showValue(const ShownValue& shown)
 
 bool ScriptedDevice::call(const char* function, const QVariantList& arguments, QVariant* result)
 {
-    if (!m_interpreter.hasFunction(function))
-        return true;
-    const auto returned = m_interpreter.call(function, arguments);
-    if (std::exchange(m_isSlow, false))
-        becomeRealTime(priority);
+    const auto returned = m_interpreter.callIfDefined(function, arguments);
     if (!returned)
         return fail(m_interpreter.error());
     *result = *returned;
@@ -265,10 +259,13 @@ bool ScriptedDevice::failIn(const char* function, const QString& why)
 
 bool ScriptedDevice::fail(const QString& why)
 {
-    logMessage("%s. \"%s\" is played without its script.", qUtf8Printable(why),
-        qUtf8Printable(WsMIDIPortDisplayName(m_setup.input)));
+    const auto name = WsMIDIPortDisplayName(m_setup.input);
+    logMessage("%s. \"%s\" is played without its script.", qUtf8Printable(why), qUtf8Printable(name));
     m_route.fail();
     m_outputs.hasResults();
     m_outputs.hasFailed();
+    callOnMainThread([failure = ControllerScriptFailure {name, why}] {
+        NotificationCenter::defaultCenter().post(controllerScriptFailedNotification, nullptr, failure);
+    });
     return false;
 }

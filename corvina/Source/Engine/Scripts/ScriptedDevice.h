@@ -97,7 +97,6 @@ private:
     bool m_receives = false;
     bool m_showsValues = false;
     bool m_hasTick = false;
-    bool m_isSlow = false;  // the script's thread runs without real-time priority until this call ends
     Semaphore m_isReady;
 
     std::atomic<bool> m_ends = false;

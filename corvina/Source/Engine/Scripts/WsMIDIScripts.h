@@ -9,9 +9,18 @@
 #include <cstdint>
 #include <optional>
 
+#include "platform/base/NotificationName.h"
 #include "platform/midi/WsMIDIPortReference.h"
 
 class WsController;
+
+// Posted on the main thread, without a sender, when a controller is played without its script from now on.
+struct ControllerScriptFailure {
+    QString controller;
+    QString reason;
+};
+inline constexpr NotificationName<ControllerScriptFailure> controllerScriptFailedNotification {
+    "Controller Script Failed Notification"};
 
 // 0 while no controller with a script is connected.
 int32_t WsMIDIScriptedInputState();

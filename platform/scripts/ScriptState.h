@@ -1,5 +1,5 @@
-// State shared by ScriptInterpreter and the C++ functions that scripts call. These rely on a Lua library that raises
-// errors as C++ exceptions: objects on the stack are destroyed, and code must not catch exceptions of unknown type.
+// State shared by ScriptSession and the C++ functions that scripts call. These rely on a Lua library that raises errors
+// as C++ exceptions: objects on the stack are destroyed, and code must not catch exceptions of unknown type.
 #pragma once
 
 #include <lua.hpp>
@@ -7,10 +7,13 @@
 #include <cstddef>
 #include <cstdint>
 #include <functional>
+#include <string_view>
 
 class ScriptState {
 public:
-    explicit ScriptState(uint64_t timeOfCall, size_t memory) : m_timeOfCall(timeOfCall), m_memory(memory) {}
+    using Print = std::function<void(std::string_view line)>;
+
+    ScriptState(uint64_t timeOfCall, size_t memory, Print print);
 
     static ScriptState& of(lua_State* lua)
     {
@@ -37,18 +40,28 @@ public:
     void checkRoomFor(lua_State* lua, size_t length) const;
     size_t memory() const { return m_memory; }
 
-    std::function<void()> longCallHandler;
+    // Cuts long lines, and drops lines of a script that prints more than the log can take.
+    void print(std::string_view line);
 
 private:
     const uint64_t m_timeOfCall;
     const size_t m_memory;
+    const Print m_print;
     size_t m_used = 0;
+    const uint64_t m_birth;
     uint64_t m_start = 0;
+    uint64_t m_printed = 0;  // bytes
     uint32_t m_steps = 0;
     bool m_isTimeOver = false;
-    bool m_isLong = false;
+    bool m_isPrintingTooMuch = false;
 };
 
-// Adds the string functions that match patterns, and string.rep, to the table at the top of the stack. Lua's own
-// versions cannot be interrupted, and some patterns would run for hours.
+// Opens all that scripts can reach.
+void openScriptLibraries(lua_State* lua);
+
+// Adds the string functions that match patterns, and string.rep, to the table at the top of the stack. Some patterns
+// would run for hours: unlike Lua's own versions, these can raise a timeout.
 void addPatternFunctions(lua_State* lua);
+
+// Pushes the compiled function and returns true, or pushes an error message and returns false.
+bool compileScript(lua_State* lua, std::string_view text, const char* name);

@@ -6,7 +6,7 @@
 #include <string>
 #include <string_view>
 
-#include "platform/model/scripting/ScriptState.h"
+#include "platform/scripts/ScriptState.h"
 
 namespace {
 
@@ -16,7 +16,10 @@ constexpr char escape = '%';
 class Matcher {
 public:
     Matcher(lua_State* lua, std::string_view text, std::string_view pattern)
-        : m_lua(lua), m_state(ScriptState::of(lua)), m_text(text.data()), m_textEnd(m_text + text.size()),
+        : m_lua(lua),
+          m_state(ScriptState::of(lua)),
+          m_text(text.data()),
+          m_textEnd(m_text + text.size()),
           m_patternEnd(pattern.data() + pattern.size())
     {
     }
@@ -407,8 +410,7 @@ int gsub(lua_State* lua)
 {
     const auto text = textArgument(lua, 1), pattern = textArgument(lua, 2);
     const int type = lua_type(lua, 3);
-    luaL_argcheck(lua,
-        type == LUA_TNUMBER || type == LUA_TSTRING || type == LUA_TFUNCTION || type == LUA_TTABLE, 3,
+    luaL_argcheck(lua, type == LUA_TNUMBER || type == LUA_TSTRING || type == LUA_TFUNCTION || type == LUA_TTABLE, 3,
         "string/function/table expected");
     const auto most = luaL_optinteger(lua, 4, lua_Integer(text.size() + 1));
     const bool isAnchored = pattern.starts_with('^');

@@ -1,0 +1,7 @@
+// Takes from a process what a script must never reach, even if it finds a fault in the interpreter: files, the network,
+// other programs.
+#pragma once
+
+// From now on, the process can only compute, allocate, and use the files that are open. Without effect where the system
+// does not support it, and with sanitizers.
+void confineProcess();
