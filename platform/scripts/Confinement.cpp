@@ -20,9 +20,9 @@ void confineProcess()
 #elif defined(__aarch64__)
     constexpr uint32_t machine = AUDIT_ARCH_AARCH64;
 #endif
-    constexpr uint32_t allowed[] = {SYS_recvfrom, SYS_sendmsg, SYS_write, SYS_brk, SYS_mmap, SYS_munmap, SYS_mremap,
-        SYS_madvise, SYS_futex, SYS_clock_gettime, SYS_setitimer, SYS_sched_setscheduler, SYS_rt_sigreturn,
-        SYS_restart_syscall, SYS_getrandom, SYS_exit, SYS_exit_group};
+    constexpr uint32_t allowed[] = {SYS_recvfrom, SYS_sendmsg, SYS_brk, SYS_mmap, SYS_munmap, SYS_mremap, SYS_madvise,
+        SYS_futex, SYS_clock_gettime, SYS_setitimer, SYS_sched_setscheduler, SYS_rt_sigreturn, SYS_restart_syscall,
+        SYS_getrandom, SYS_exit, SYS_exit_group};
     std::vector<sock_filter> filter = {
         BPF_STMT(BPF_LD | BPF_W | BPF_ABS, offsetof(seccomp_data, arch)),
         BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, machine, 1, 0),

@@ -22,6 +22,7 @@ enum class ScriptRequest : uint8_t {
     PlaceOf,      // name
     Global,       // name
     SetGlobal,    // name, value
+    End,          // frees the interpreter; without an answer, like Begin
 };
 
 enum class ScriptAnswer : uint8_t {

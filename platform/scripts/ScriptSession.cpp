@@ -217,7 +217,8 @@ ByteWriter ScriptSession::answer(std::span<const uint8_t> request)
         }
         case ScriptRequest::Global: return lua_getglobal(lua, name.c_str());
         case ScriptRequest::SetGlobal: push(lua, reader); return lua_setglobal(lua, name.c_str());
-        case ScriptRequest::Begin: break;
+        case ScriptRequest::Begin:
+        case ScriptRequest::End: break;
         }
         luaL_error(lua, "unknown request");
     });

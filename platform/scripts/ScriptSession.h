@@ -26,7 +26,7 @@ public:
     ScriptSession(const ScriptSession&) = delete;
     ScriptSession& operator=(const ScriptSession&) = delete;
 
-    // Carries out any request but Begin.
+    // Carries out any request but Begin and End.
     ByteWriter answer(std::span<const uint8_t> request);
 
 private:

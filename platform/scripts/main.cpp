@@ -88,7 +88,12 @@ int main()
     std::optional<ScriptSession> session;
     while (const auto request = socket.receive()) {
         ByteReader reader(*request, ByteOrder::Little);
-        if (ScriptRequest(reader.read<uint8_t>()) == ScriptRequest::Begin) {
+        const auto kind = ScriptRequest(reader.read<uint8_t>());
+        if (kind == ScriptRequest::End) {
+            session.reset();
+            continue;
+        }
+        if (kind == ScriptRequest::Begin) {
             limits.time = reader.read<uint64_t>();
             limits.memory = size_t(reader.read<uint64_t>());
             priority = reader.read<int32_t>();

@@ -57,7 +57,11 @@ std::unique_ptr<ScriptProcess> ScriptProcess::begin(uint64_t timeOfCall, size_t 
 
 void ScriptProcess::end(std::unique_ptr<ScriptProcess> process)
 {
-    if (process && process->m_process != 0)
+    if (!process || process->m_process == 0)
+        return;
+    ByteWriter request(ByteOrder::Little);
+    request.write<uint8_t>(uint8_t(ScriptRequest::End));
+    if (process->m_socket.send(request))
         idleProcess().exchange(std::move(process));
 }
 

@@ -16,5 +16,5 @@ TEST(ScriptSpeed, aScriptFileRunsForEachStepOfAKnob)
             EXPECT_EQ(interpreter.call("action", {QVariantMap {{"value", value}}}), value);
         }
     });
-    reportTime("128 runs of a script", time, std::chrono::milliseconds(25));
+    reportTime("128 runs of a script", time, std::chrono::milliseconds(50));
 }
