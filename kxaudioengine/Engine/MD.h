@@ -11,6 +11,7 @@
 #include "kxaudioengine/Engine/Host/CMDConfiguration.h"
 #include "kxaudioengine/Engine/Playing/ProcessThreads.h"
 #include "kxaudioengine/Engine/Playing/StreamProcessor.h"
+#include "kxaudioengine/Engine/Playing/TailRunner.h"
 #include "kxaudioengine/Engine/Routing/RoutingCompiler.h"
 
 class MDPlug;
@@ -32,6 +33,7 @@ public:
 
     // Used by streams, plug-ins and the engine's own parts.
     EngineParts& parts() { return m_parts; }
+    TailRunner& tails() { return m_tails; }
     MDStream* GetStream(Long kind, Long index) const { return m_parts.streams.find(kind, index); }
     void CompileRouting(Compile when);
     // Creates the output stream with this index if it does not exist, even beyond the device's outputs.
@@ -211,6 +213,7 @@ private:
     StreamProcessor m_processor { m_parts };
     ProcessThreads m_threads;
     DeviceCallback m_callback { m_parts, m_processor, m_threads };
+    TailRunner m_tails {m_parts};
 
     std::vector<std::shared_ptr<MDPlug>> m_plugs;  // to which the host has a pointer
     std::vector<std::shared_ptr<MDPlug>> m_disposedPlugs;

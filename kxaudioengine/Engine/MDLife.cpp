@@ -182,6 +182,7 @@ Long MD::Exit()
     m_parts.filePlayer->close();
     m_parts.filePlayer->setTracks({});
     m_threads.ExitMPThreads();
+    m_tails.stop();
     if (std::exchange(m_isReWireOpen, false))
         CloseReWire();
     m_parts.reWireChannels.clear();

@@ -186,8 +186,7 @@ Long MD::insertPlug(const std::shared_ptr<MDPlug>& plug, MDStream& stream, short
         settlePlug(*plug, stream, slot);
     plug->setStream(&stream);
     plug->SetTempo(m_tempo);  // later tempo changes are only sent to plug-ins in streams
-    plug->Prime();
-    plug->isPrimed = 1;
+    plug->reset();
     plug->wet.startAt(0);
     chain.insert(chain.begin() + place, plug);
     CompileRouting(Compile::Later);

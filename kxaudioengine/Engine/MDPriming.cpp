@@ -133,7 +133,6 @@ Long MDStreamResetInstrument(MDStream& stream)
     Long result = 0;
     for (const auto& plug : stream.chain) {
         if (plug->hasProcessed) {
-            plug->hasProcessed = 0;
             plug->isPrimed = 0;
             for (const auto& output : plug->extraOutputs)
                 output->silence();
@@ -145,10 +144,8 @@ Long MDStreamResetInstrument(MDStream& stream)
             MDResetControllers(*plug, channels);
             channels = 0;
         }
-        if (!plug->isPrimed) {
-            plug->isPrimed = 1;
-            result |= plug->Prime();
-        }
+        if (!plug->isPrimed)
+            result |= plug->reset();
     }
     if (stream.engine->parts().nodeMaster)
         CMDNodeInterface::ResetStream(stream.engine->parts().nodeMaster, &stream);
@@ -209,6 +206,7 @@ Long MD::UnPrime()
 
 void MD::PrepareForStart(Long touchMemory)
 {
+    m_tails.stop();
     auto& state = m_parts.state;
     CMDNodeInterface::PrepareForStart(m_parts.nodeMaster);
     if (m_inputMonitoring > 0) {
@@ -275,6 +273,7 @@ void MD::EndPrepareForStart()
 
 Long MD::PrepareForMonitoring()
 {
+    m_tails.stop();
     ThreadDelay(5);
     if (m_parts.plan.get().timeStretchBus || findTimeStretch(GetStream(kOutputStream, 0)))
         CompileRouting(Compile::Later);  // some changes are only possible while playback is stopped

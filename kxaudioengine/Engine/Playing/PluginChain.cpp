@@ -34,7 +34,7 @@ public:
 private:
     bool isOn(const MDPlug& plug) const
     {
-        return plug.flags == 0 && !plug.isLeaving && !m_block.parts.state.isMutedByLoss();
+        return plug.flags == 0 && !plug.isLeaving && !plug.isForgetting() && !m_block.parts.state.isMutedByLoss();
     }
 
     void runSilence()
@@ -88,6 +88,9 @@ private:
         const float reached = plug.wet.now();
         const bool isAway = wanted == 0 && reached <= 0;
         const bool isFading = !isAway && reached >= 0 && (reached != 1 || wanted != 1);
+        if (plug.processedTo != m_block.position)
+            plug.numProcessed = 0;
+        const bool isFilling = reached == 0 && plug.numProcessed < lengthToFill(plug);
 
         // Delays the dry signal by the plug-in's latency.
         MDProcInfo dry = m_signal;
@@ -112,9 +115,41 @@ private:
 
         if (isFading)
             prepareFade(dry, plug);
+        if (isFilling)
+            beginInput(plug.numProcessed);
         process(node);
-        plug.wet.follow(wanted, m_block.parts.state.rampLength, m_block.frames,
+        plug.numProcessed += m_block.frames;
+        plug.processedTo = m_block.position + m_block.frames;
+        plug.wet.follow(isFilling ? 0 : wanted, m_block.parts.state.rampLength, m_block.frames,
             [&](Long first, Long frames, GainRamp wet) { fadeOver(dry.channels, first, frames, wet); });
+    }
+
+    // For so many frames after it was switched on, a plug-in is processed, but the dry signal is heard: until its
+    // latency has passed, and its input has faded in.
+    Long lengthToFill(MDPlug& plug) const
+    {
+        return plug.isGenerator ? 0 : plug.PlugInfo(kInfoLatency) + m_block.parts.state.rampLength;
+    }
+
+    // Fades in the input, of which `position` frames have been processed. If it began at once, so would each echo, with
+    // a click.
+    void beginInput(Position position)
+    {
+        constexpr Long segment = 16;
+        const Long length = m_block.parts.state.rampLength;
+        const auto gainAt = [&](Long frame) {
+            const float x = float(position + frame) / float(length);
+            return x < 1 ? x * x * (3 - 2 * x) : 1;
+        };
+        for (Long first = 0; first < m_block.frames && position + first < length; first += segment) {
+            const Long frames = std::min(segment, m_block.frames - first);
+            const float from = gainAt(first);
+            const GainRamp ramp {from, (gainAt(first + frames) - from) / float(frames)};
+            for (int slot = 0; slot < kNumChannelSlots; ++slot) {
+                if (m_signal.channels[size_t(slot)] && hasSlot(m_signal.format, slot))
+                    scale(m_signal.channels[size_t(slot)] + first, frames, ramp);
+            }
+        }
     }
 
     void process(const PlannedPlug& node)

@@ -480,7 +480,7 @@ bool hearInstrument(const ProcessBlock& block, const PlannedStream& instrument, 
     if (generator)
         hearSilence(block, signal, isBypassed ? kBusMono : generator->outputBusFormat[0]);
     // While the host thread is working on the plug-in, its events stay queued.
-    if (!generator || isBypassed || !generator->isHeld)
+    if (!generator || isBypassed || !(generator->isHeld || generator->isForgetting()))
         deliverMidi(block, stream, isBypassed ? nullptr : generator);
     return true;
 }

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdio>
 
+#include "kxaudioengine/Engine/Handoff/Claim.h"
 #include "kxaudioengine/Engine/Host/CMDConfiguration.h"
 #include "kxaudioengine/Engine/Host/CMDNodeInterface.h"
 #include "kxaudioengine/Engine/Host/CMDPelionInterface.h"
@@ -10,8 +11,20 @@
 #include "kxaudioengine/Engine/Playing/MDDelayLine.h"
 #include "kxaudioengine/Engine/Routing/PlanChange.h"
 #include "platform/base/Bytes.h"
+#include "platform/base/Clock.h"
 
 using bytes::fourCC;
+
+namespace {
+
+// A tail has ended after this much silence, as echoes come after gaps. In seconds of the plug-in's time, which runs
+// faster than real time.
+constexpr int64_t kSilenceAfterTail = 4;
+constexpr int64_t kLongestTail = 20;
+// A plug-in that is switched on again waits no longer for the end of its tail. In microseconds.
+constexpr uint64_t kLongestWait = 500'000;
+
+}  // namespace
 
 MDPlug::MDPlug() : typeCode(fourCC("Plug")), makerCode(fourCC("Base")) {}
 MDPlug::~MDPlug() = default;
@@ -129,7 +142,7 @@ Long MDPlug::SetControlValue(short control, Long value)
         if ((before & kPlugBypassed) && hasProcessed) {
             if (engine)
                 waitForFade(engine->parts(), [this] { return wet.now() <= 0 || !stream->isHeard(); });
-            result = forgetSound(engine);
+            result = resetAside(engine);
         }
         endBypass(kPlugBypassed);
     }
@@ -152,16 +165,45 @@ Long MDPlug::endBypass(Long flag)
     return before;
 }
 
-Long MDPlug::forgetSound(MD* engine)
+Long MDPlug::reset()
+{
+    const bool mayRing = (hasProcessed || isForgetting()) && ringsAfterPrime();
+    hasProcessed = 0;
+    isPrimed = 1;
+    const Long result = Prime();
+    if (mayRing) {
+        m_tail = {.start = microsecondsNow()};
+        wet.startAt(0);
+    }
+    m_forgetting = mayRing ? Forgetting::RunsOut : Forgetting::No;
+    return result;
+}
+
+// Resets the node while real-time threads go on without it.
+Long MDPlug::resetAside(MD* engine)
 {
     isHeld = true;
     if (engine)
         engine->parts().plan.waitForPlayers();
-    hasProcessed = 0;
-    isPrimed = 1;
-    const Long result = Prime();
+    const Long result = reset();
     isHeld = false;
+    if (engine && isForgetting())
+        engine->tails().wake();
     return result;
+}
+
+bool MDPlug::runOutTail(Long sampleRate)
+{
+    const Claim use(inUse);
+    if (!use || isHeld || m_forgetting != Forgetting::RunsOut)
+        return false;
+    const Long frames = sampleRate / 10;
+    m_tail.played += frames;
+    m_tail.silent = playSilence(frames) ? m_tail.silent + frames : 0;
+    const bool isAwaited = flags == 0 && microsecondsNow() - m_tail.start > kLongestWait;
+    if (m_tail.silent >= kSilenceAfterTail * sampleRate || m_tail.played >= kLongestTail * sampleRate || isAwaited)
+        m_forgetting = Forgetting::No;
+    return true;
 }
 
 void MDPlug::bypassDidChange(MD& engine)
@@ -182,15 +224,36 @@ void MDPlug::SwitchBypass(bool bypasses)
         engine->parts().state.noteChange();
 }
 
-void MDPlug::SettleBypass()
+void MDPlug::forgetSound()
+{
+    auto before = Forgetting::No;
+    if (hasProcessed && m_forgetting.compare_exchange_strong(before, Forgetting::Asked)) {
+        if (MD* engine = GetMD())
+            engine->parts().state.noteChange();
+    }
+}
+
+// Whether the node's stream sleeps. Its effects may then still hold a tail that was longer than the stream's.
+bool MDPlug::isAsleep() const
+{
+    const Activity activity = stream->activity;
+    return activity.state == kAsleep && activity.tail < 0;
+}
+
+void MDPlug::settle()
 {
     MD* engine = GetMD();
     if (!engine)
         return;
     if (m_bypassWasSwitched.load() && m_bypassWasSwitched.exchange(false))
         bypassDidChange(*engine);
-    if ((flags & kPlugBypassed) && hasProcessed && (wet.now() <= 0 || !stream->isHeard()))
-        forgetSound(engine);
+    if (m_forgetting == Forgetting::RunsOut)
+        return engine->tails().wake();  // the plug-in was in use, or not yet in the plan
+    if (!hasProcessed)
+        return;
+    const bool isOff = (flags & kPlugBypassed) || m_forgetting == Forgetting::Asked;
+    if ((isOff && (wet.now() <= 0 || !stream->isHeard())) || (ringsAfterPrime() && isAsleep()))
+        resetAside(engine);
 }
 
 Long MDPlug::SetControlValueAuto(short control, Long value, Long time)

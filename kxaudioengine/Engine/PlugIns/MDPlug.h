@@ -53,8 +53,13 @@ public:
     // processed. Only called for generators.
     virtual bool WaitsForEvent() const { return false; }
 
-    // Resets the node's audio state. Called while no thread processes the node.
+    // Resets the node's audio state. Called by reset().
     virtual Long Prime();
+    // Whether old sound can survive Prime(), as in many plug-ins of other makers.
+    virtual bool ringsAfterPrime() const { return false; }
+    // Processes `frames` frames of silence and discards the output. Returns true if that was silent, too. Called by
+    // TailRunner while no other thread processes the node.
+    virtual bool playSilence(Long) { return true; }
     // Touches all memory pages in advance, to avoid page faults while processing.
     virtual void TouchMemory();
 
@@ -98,10 +103,20 @@ public:
     Long SetControlValueAuto(short control, Long value, Long time) override;
     Long SetSideChain(short kind, short index, short option) override;
 
-    // SwitchBypass is real-time safe: it starts the crossfade. The host thread must call the second function regularly
-    // to complete the bypass: it resets nodes that have faded out.
+    // These are real-time safe: they start a crossfade to the dry signal. The host thread must call settle() regularly:
+    // it resets nodes that have faded out, so that none plays old sound when it is switched on again.
     void SwitchBypass(bool bypasses);
-    void SettleBypass();
+    // Removes all sound that the node still holds, such as echoes. It fades in again after some hundredths of a second.
+    void forgetSound();
+    void settle();
+    // While this is true, the node is bypassed and its events stay queued. Thread-safe.
+    bool isForgetting() const { return m_forgetting != Forgetting::No; }
+
+    // Primes the node, and has TailRunner remove what it still holds. Call it while no thread processes the node.
+    Long reset();
+    // Runs out a part of the sound that is left after a reset. Returns false if nothing is left or the node is in use.
+    // For TailRunner.
+    bool runOutTail(Long sampleRate);
 
     // Puts the node into a stream; null takes it out.
     virtual void setStream(MDStream* newStream);
@@ -148,6 +163,9 @@ public:
     Relaxed<Long> isPrimed = 0;      // primed and not processed since
     Relaxed<Long> hasProcessed = 0;
     SmoothGain wet;                  // wet level: 1, or 0 while bypassed
+    // How many frames it has processed without a gap, and where they end. Real-time thread.
+    Position numProcessed = 0;
+    Position processedTo = 0;
     Relaxed<bool> isLeaving = false;  // fading out before it is removed
     std::atomic<bool> isHeld = false;  // in use by the host thread: real-time threads bypass it immediately
     EventCellQueue controlChanges;   // scheduled by SetControlValueAuto
@@ -156,12 +174,22 @@ public:
     std::atomic<bool> needsControllers = false;
 
 private:
+    enum class Forgetting { No, Asked, RunsOut };
+
     Long endBypass(Long flag);
-    Long forgetSound(MD* engine);
+    bool isAsleep() const;
+    Long resetAside(MD* engine);
     void bypassDidChange(MD& engine);
 
     Relaxed<MD*> m_engine = nullptr;
     std::atomic<bool> m_bypassWasSwitched = false;
+    std::atomic<Forgetting> m_forgetting = Forgetting::No;
+    // The tail that runs out, in frames. Only used by the thread that runs it, and by reset().
+    struct {
+        uint64_t start = 0;  // in microseconds
+        int64_t played = 0;
+        int64_t silent = 0;  // at its end
+    } m_tail;
 };
 
 // Writes a number with `decimals` digits after the point: (1234, 2) gives "12.34". `text` has room for 16 bytes.

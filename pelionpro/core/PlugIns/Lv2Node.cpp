@@ -301,10 +301,11 @@ bool Lv2Node::restart()
     return isNew;
 }
 
-// A plug-in whose worker is busy is not restarted: its tail continues.
+// A plug-in whose worker is busy is not restarted, and others keep their sound: see playSilence().
 Long Lv2Node::Prime()
 {
     (void)restart();
+    m_mustEndNotes = isGenerator;
     return 0;
 }
 
@@ -505,19 +506,23 @@ void Lv2Node::fillInputs(const MDPlugInputBusList* inputs, Long done, Long frame
     }
 }
 
+bool Lv2Node::ringsOn(Instance& instance, Long frames, float limit) const
+{
+    return std::ranges::any_of(m_outputs, [&](size_t output) {
+        const float* made = instance.audio(output);
+        bool changes = false;
+        for (Long frame = 1; frame < frames; ++frame)
+            changes |= std::abs(made[frame] - made[0]) > limit;  // no early exit, so that it is vectorised
+        return changes;
+    });
+}
+
 // Some reverbs cut off their tail at digital silence, so a tiny DC offset is fed until the tail has decayed. The output
 // of an amplifier is then constant as well, which does not count as a tail.
 void Lv2Node::feedDcUntilSilent(Instance& instance, Long frames) const
 {
     constexpr float inaudible = 1e-8F;
     constexpr float faded = 1e-6F;
-    const auto ringsOn = [&](size_t output) {
-        const float* made = instance.audio(output);  // output of the last run
-        bool changes = false;
-        for (Long frame = 1; frame < frames; ++frame)
-            changes |= std::abs(made[frame] - made[0]) > faded;  // no early exit, so that it is vectorised
-        return changes;
-    };
     std::optional<bool> doesRing;
     for (const size_t input : m_inputs) {
         float* const begin = instance.audio(input);
@@ -526,10 +531,39 @@ void Lv2Node::feedDcUntilSilent(Instance& instance, Long frames) const
         while (silence > begin && silence[-1] == 0)
             --silence;
         if (silence == begin && !doesRing)
-            doesRing = std::ranges::any_of(m_outputs, ringsOn);
+            doesRing = ringsOn(instance, frames, faded);
         if (silence > begin || *doesRing)
             std::fill(silence, end, inaudible);
     }
+}
+
+bool Lv2Node::playSilence(Long frames)
+{
+    constexpr float inaudible = 1e-5F;
+    if (m_instances.empty() || isStuck())
+        return true;
+    if (std::exchange(m_mustEndNotes, false))
+        sendMidi(0, {.status = midi::EngineCommand});
+    bool isSilent = true;
+    for (Long part = 0; frames > 0; frames -= part) {
+        part = std::min(frames, m_longestBlock);
+        for (const auto& instance : m_instances) {
+            for (const size_t input : m_inputs)
+                std::fill_n(instance->audio(input), part, 0.0F);
+            feedDcUntilSilent(*instance, part);
+        }
+        const auto run = [&] {
+            for (size_t copy = 0; copy < m_instances.size(); ++copy)
+                m_instances[copy]->run(part, copy == 0);
+        };
+        if (!m_watch->call(run)) {
+            flags |= kPlugStuck;
+            return true;
+        }
+        for (const auto& instance : m_instances)
+            isSilent = isSilent && !ringsOn(*instance, part, inaudible);
+    }
+    return isSilent;
 }
 
 void Lv2Node::copyOutputs(const MDPlugOutputBusList& outputs, Long done, Long frames)

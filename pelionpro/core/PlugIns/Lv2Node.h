@@ -80,6 +80,8 @@ public:
     Long Load(Long blockSize, Long sampleRate, Long largestBlock) override;
     Long UnLoad() override;
     Long Prime() override;
+    bool ringsAfterPrime() const override { return !isStuck(); }
+    bool playSilence(Long frames) override;
     Long Idle() override;
     void SetTempo(float tempo) override { m_tempo = tempo; }
     void MidiEvent(const MidiRegion* event, bool live) override;
@@ -109,6 +111,8 @@ private:
     void sendEvents(Long begin, Long frames);
     void sendMidi(int32_t frame, const MidiRegion& event);
     void fillInputs(const MDPlugInputBusList* inputs, Long done, Long frames);
+    // Whether an output of the last run had more than a constant.
+    bool ringsOn(lv2::Instance& instance, Long frames, float limit) const;
     void feedDcUntilSilent(lv2::Instance& instance, Long frames) const;
     void copyOutputs(const MDPlugOutputBusList& outputs, Long done, Long frames);
 
@@ -137,6 +141,7 @@ private:
     std::atomic<bool> m_mustSendPosition = true;
     std::atomic<bool> m_isBroken = false;      // its output was not finite: it must be restarted
     std::atomic<bool> m_hasOldEvents = false;  // m_events are from before a restart
+    bool m_mustEndNotes = false;               // before a tail can run out
     uint64_t m_lastRepair = 0;
 
     // Real-time thread.

@@ -402,7 +402,7 @@ void ProjectSound::idle()
             MDPlug* plug = slot && slot->live() ? slot->live()->plug : nullptr;
             if (!plug)
                 continue;
-            plug->SettleBypass();
+            plug->settle();
             if (plug->isGenerator && strip.live.isAwake && plug->needsControllers.exchange(false))
                 strip.mustResume = strip.isInstrument();
         }

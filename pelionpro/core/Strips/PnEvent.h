@@ -15,6 +15,9 @@ struct CEv;
 // Real-time safe, except for the first call on each thread: make that one in advance with a null document.
 void PnSendCorvinaEvent(PNDOCUMENT document, int32_t instance, const CEv& event, int32_t slot = -1);
 
+// Removes reverb, echoes and the like from all LV2 effects, within some hundredths of a second. Main thread.
+void PnForgetEffectSounds(PNDOCUMENT document);
+
 // Restores the expression that the strip had before controller 11 changed it.
 void PnRestoreExpression(PNDOCUMENT document, int32_t instance);
 // Returns that expression. 127 if there is no such strip.

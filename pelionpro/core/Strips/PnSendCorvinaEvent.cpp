@@ -83,6 +83,19 @@ void PnSendCorvinaEvent(PNDOCUMENT document, int32_t instance, const CEv& event,
         pass.engine());
 }
 
+void PnForgetEffectSounds(PNDOCUMENT document)
+{
+    if (!document)
+        return;
+    for (const auto& [instance, strip] : document->strips()) {
+        for (const auto& slot : strip->slots) {
+            MDPlug* plug = slot && slot->live() ? slot->live()->plug : nullptr;
+            if (plug && !plug->isGenerator && plug->ringsAfterPrime())
+                plug->forgetSound();
+        }
+    }
+}
+
 void PnRestoreExpression(PNDOCUMENT document, int32_t instance)
 {
     const EnginePass pass;
