@@ -73,8 +73,7 @@ void CAIFFileParser::readBasicInfo()
     auto info = chunk ? readRecord<tagging::BasicTaggingChunk>(file(), *chunk) : tagging::BasicTaggingChunk();
     tagging::SwapBasicTaggingChunkToHost(&info);
     if (!chunk || info.version != 1) {
-        estimateBeats();
-        markOneShotByDuration();
+        estimateMusic();
         return;
     }
     if (info.rootNote == kNoNote)

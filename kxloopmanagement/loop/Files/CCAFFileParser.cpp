@@ -147,6 +147,13 @@ std::optional<Chunk> CCAFFileParser::findUUIDChunk(const UUID& identifier) const
     return std::nullopt;
 }
 
+// What the file does tell is read with its search tags.
+void CCAFFileParser::readBasicInfo()
+{
+    if (!findUUIDChunk(kLoopMetadata))
+        estimateMusic();
+}
+
 void CCAFFileParser::readTransients()
 {
     if (!isOneShot())

@@ -17,6 +17,7 @@ protected:
     std::vector<Chunk> listChunks() override { return listCAFChunks(file()); }
     void readDataChunk() override;
     void readFormat() override;
+    void readBasicInfo() override;
     void readTransients() override;
     void readCategory() override;
 

@@ -31,15 +31,18 @@ void CWAVFileParser::readFormat()
         CParamException("couldn't find format tag").raise();
     const wave::Format stored(readChunk(file(), *chunk));
     const auto bits = stored.bitsPerSample;
-    if (stored.tag != wave::Integer && stored.tag != wave::Float)
-        CParamException("unsupported WAV format (the format tag is %x)", unsigned(int16_t(stored.tag))).raise();
-    if (stored.tag == wave::Integer && bits > 32)
+    // Most programs write 24 bits and surround in an extensible format.
+    const bool isExtended = stored.tag == wave::Extensible && stored.extension.hasKnownGUID;
+    const uint16_t tag = isExtended ? stored.extension.tag : stored.tag;
+    if (tag != wave::Integer && tag != wave::Float)
+        CParamException("unsupported WAV format (the format tag is %x)", unsigned(tag)).raise();
+    if (tag == wave::Integer && bits > 32)
         CParamException("PCM sample size is greater than 32 bits (it is %u bits)", bits).raise();
     if (bits < 8)
         CParamException("sample size is less than 8 bits (it is %u bits)", bits).raise();
     AudioStreamBasicDescription format;
     format.formatID = kLinearPCM;
-    format.formatFlags = stored.tag == wave::Float ? kPCMIsFloat : bits == 8 ? kPCMFlagsAreAllClear : kPCMIsSigned;
+    format.formatFlags = tag == wave::Float ? kPCMIsFloat : bits == 8 ? kPCMFlagsAreAllClear : kPCMIsSigned;
     format.channelsPerFrame = stored.channels;
     format.sampleRate = double(float(stored.sampleRate));
     format.bitsPerChannel = bits;
@@ -60,12 +63,11 @@ void CWAVFileParser::readBasicInfo()
     }
     if (info.numberOfBeats != 0 || info.loopType == kOneShot) {
         m_basicInfo = info;
+        m_basicInfo.signatureNumerator = m_basicInfo.signatureDenominator = 4;
         m_beatsAsStored = info.numberOfBeats;
     } else {
-        estimateBeats();
-        markOneShotByDuration();
+        estimateMusic();
     }
-    m_basicInfo.signatureNumerator = m_basicInfo.signatureDenominator = 4;
 }
 
 void CWAVFileParser::readTransients()

@@ -113,21 +113,23 @@ double IFileParser::seconds() const
     return rate > 0 ? frames / rate : 0;
 }
 
+void IFileParser::estimateMusic()
+{
+    constexpr float kShortestLoop = 0.5F, kLongestLoop = 30;
+    estimateBeats();
+    m_basicInfo.signatureNumerator = m_basicInfo.signatureDenominator = 4;
+    if (duration() < kShortestLoop || duration() > kLongestLoop)
+        m_basicInfo.loopType = kOneShot;
+}
+
 void IFileParser::estimateBeats()
 {
     constexpr double kLowestTempo = 75;
     constexpr uint32_t kMostBeats = 256;
     m_basicInfo.numberOfBeats = 1;
-    while (m_basicInfo.numberOfBeats < kMostBeats && m_basicInfo.numberOfBeats * 60 < kLowestTempo * seconds())
+    while (m_basicInfo.numberOfBeats < kMostBeats && m_basicInfo.numberOfBeats * 60 < kLowestTempo * duration())
         m_basicInfo.numberOfBeats *= 2;
     m_basicInfo.rootNote = 0;
-}
-
-void IFileParser::markOneShotByDuration()
-{
-    constexpr double kShortestLoop = 0.5, kLongestLoop = 30;
-    if (seconds() < kShortestLoop || seconds() > kLongestLoop)
-        m_basicInfo.loopType = kOneShot;
 }
 
 int32_t IFileParser::quarterNoteCount() const

@@ -113,10 +113,11 @@ protected:
     int64_t frameCount() const;
     double seconds() const;
 
-    // Estimates the number of beats if the file does not state it: the smallest power of two with a tempo of at least
-    // 75 bpm.
+    // For files that do not describe their music: a loop in 4/4 with estimated beats, or a one-shot if it is very short
+    // or long.
+    void estimateMusic();
+    // Estimates the number of beats: the smallest power of two with a tempo of at least 75 bpm.
     void estimateBeats();
-    void markOneShotByDuration();
 
     // For validate(): true if this container extends to the end of the AIFF or WAVE file, and starts with these two
     // chunks.

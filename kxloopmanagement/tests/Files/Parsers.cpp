@@ -3,6 +3,7 @@
 
 #include "kxloopmanagement/loop/ReadLoopFile.h"
 #include "kxloopmanagement/tests/Files/LoopFiles.h"
+#include "platform/base/WaveChunks.h"
 
 using namespace loop;
 
@@ -49,7 +50,7 @@ struct Case {
 
 TEST(AIFFLoops, TellTheirMusic)
 {
-    const std::string untagged = "4 beats 0/0 root 0 key 3 loop";
+    const std::string untagged = "4 beats 4/4 root 0 key 3 loop";
     const std::string tagged = "8 beats 6/8 root 57 key 1 loop";
     const std::string description = basc(8, 57, 1, 6, 8, 1);
     const std::string oddChunk = "ABCD" + big(3) + "abc";
@@ -64,7 +65,7 @@ TEST(AIFFLoops, TellTheirMusic)
             "2 beats 4/4 root 60 key 2 one-shot"},
         {"cut off", aiffLoop(2, aiffChunk("basc", big(1, 8, int16_t(57)))), "8 beats 0/0 root 57 key 0 loop"},
         {"untagged", aiffLoop(2), untagged.c_str()},
-        {"of another version", aiffLoop(40, basc(8, 57, 1, 4, 4, 1, 2)), "64 beats 0/0 root 0 key 3 one-shot"},
+        {"of another version", aiffLoop(40, basc(8, 57, 1, 4, 4, 1, 2)), "64 beats 4/4 root 0 key 3 one-shot"},
         {"a WAVE file", waveLoop(2), "Couldn't find FORM header."},
         {"another form", aiffLoop(2, {}, "ILBM"), "the format tag is 'ILBM', not AIFF or AIFC!"},
         {"no sound", aiffFile(aiffCommon(1, 8, kRate)), "couldn't find sound data chunk tag"},
@@ -80,6 +81,15 @@ TEST(AIFFLoops, TellTheirMusic)
 TEST(WAVELoops, TellTheirMusic)
 {
     auto uncounted = waveLoop(2);
+    // 2 s of 24 bits, as most programs write them.
+    const auto extensible = [](uint16_t tag, const std::string& guidTail) {
+        return waveFile(waveChunk("fmt ",
+                            little(uint16_t(0xFFFE), uint16_t(1), uint32_t(kRate), uint32_t(3 * kRate), uint16_t(3),
+                                uint16_t(24), uint16_t(22), uint16_t(24), uint32_t(4), tag)
+                                + guidTail)
+            + waveChunk("data", zeros(size_t(6 * kRate))));
+    };
+    const std::string guidTail(std::begin(wave::guidTail), std::end(wave::guidTail));
     const Case cases[] = {
         {"described", waveLoop(4, acid(2, 0x0139, 8)), "8 beats 4/4 root 57 key 3 loop"},
         {"unfinished, without an overall size", waveLoop(4, acid(2, 57, 8)).replace(4, 4, 4, '\0'),
@@ -99,8 +109,11 @@ TEST(WAVELoops, TellTheirMusic)
         {"another form", "RIFF" + little(4) + "AVI ", "WAVE is not in the RIFF tag!"},
         {"no sound", waveFile(waveFormat(1, 1, 8, kRate)), "couldn't find data tag"},
         {"no format", waveFile(waveChunk("data", "12")), "couldn't find format tag"},
-        {"a compressed format", waveFile(waveFormat(0xFFFE, 1, 8, kRate) + waveChunk("data", "12")),
-            "unsupported WAV format (the format tag is fffffffe)"},
+        {"24 bits", extensible(1, guidTail), "4 beats 4/4 root 0 key 3 loop"},
+        {"compressed, in an extensible format", extensible(2, guidTail),
+            "unsupported WAV format (the format tag is 2)"},
+        {"an extension of someone's own", extensible(1, std::string(14, 'x')),
+            "unsupported WAV format (the format tag is fffe)"},
         {"40 bits", waveFile(waveFormat(1, 1, 40, kRate) + waveChunk("data", "12")),
             "PCM sample size is greater than 32 bits (it is 40 bits)"},
         {"4 bits", waveFile(waveFormat(1, 1, 4, kRate) + waveChunk("data", "12")),
@@ -130,7 +143,7 @@ TEST(CAFLoops, TellTheirMusic)
         {"three numbers", cafLoop(4, signature("4/4/4")), "8 beats 0/0 root 0 key 0 one-shot"},
         {"no entries", cafLoop(4, cafChunk("uuid", std::string(kCAFMetadata) + zeros(5))),
             "0 beats 4/4 root 0 key 0 one-shot"},
-        {"untagged", cafLoop(4), "0 beats 0/0 root 0 key 3 loop"},
+        {"untagged", cafLoop(4), "8 beats 4/4 root 0 key 3 loop"},
         {"a WAVE file", waveLoop(2), "the format tag is not CAF!"},
         {"no sound", "caff" + big(0x10000), "couldn't find sound data chunk tag"},
         {"a chunk of negative size", "caff" + big(0x10000) + "free" + big(int64_t(-12)),
@@ -205,7 +218,14 @@ TEST(LoopFiles, AreDescribedForTheIndex)
 
     EXPECT_EQ(read("b.wav", waveLoop(0.1)).additionalFileInfo.tempo, AdditionalFileInfo::kNoLoop);
     EXPECT_EQ(read("b.aif", aiffLoop(0, basc(8, 0, 0, 4, 4, 1))).additionalFileInfo.tempo, 0) << "a loop of no length";
-    EXPECT_EQ(read("c.aif", aiffLoop(2)).additionalFileInfo.tempo, 0) << "a loop without a signature";
+    EXPECT_EQ(read("c.aif", aiffLoop(2, basc(8, 0, 0, 0, 0, 1))).additionalFileInfo.tempo, 0)
+        << "a loop without a signature";
+    for (const auto& [name, contents] :
+        {std::pair("d.aif", aiffLoop(1.75)), {"d.wav", waveLoop(1.75)}, {"d.caf", cafLoop(1.75)}}) {
+        const auto plain = read(name, contents);
+        EXPECT_EQ(plain.additionalFileInfo.numberOfBeats, 4) << name;
+        EXPECT_NEAR(plain.additionalFileInfo.tempo, 137.14, 0.01) << name;
+    }
     EXPECT_THROW(readLoopFile(folder.path() / "missing.wav"), ztcore::CException);
 }
 

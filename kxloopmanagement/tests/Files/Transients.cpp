@@ -101,7 +101,7 @@ TEST(Transients, StandOnTheGridWhereNothingSounds)
 
 TEST(Transients, OfALoopWithoutMeasureAreOnlyItsBeginning)
 {
-    const OpenLoop loop("loop.aif", aiffLoop(2));
+    const OpenLoop loop("loop.aif", aiffLoop(2, basc(8, 0, 0, 0, 0, 1)));
     loop.parser.parse(ParseFlag::BasicInfo | ParseFlag::Transients);
     EXPECT_EQ(loop.parser.getTransients().size(), 1U);
 }
