@@ -60,6 +60,25 @@ TEST(SamplerPlaying, playsSamplesOfOtherProgramsInTune)
     }
 }
 
+TEST(SamplerPlaying, playsADamagedSampleAsSilence)
+{
+    const TemporaryFolder folder;
+    auto sound = sampleAbove60(0, 0, 44099);
+    const auto damage = little(1e30F);
+    sound.replace(sound.size() - 22050 * damage.size(), damage.size(), damage);
+    const CFileRef file(folder.write("sample.wav", sound).c_str());
+    for (const Long asFloats : {0, 1}) {
+        SineInstrument sine;
+        sine.host.asFloats = asFloats;
+        sine.zone->file = sine.instrument.AddObject(std::make_unique<CSamplerFile>(&file));
+        ASSERT_TRUE(sine.zone->file->SearchInstrument(sine.zone->data, true, true));
+        sine.begin();
+        sine.played.press(60);
+        sine.played.play(0.9);
+        EXPECT_NEAR(sine.played.peak(), 0.5, 0.1) << asFloats;
+    }
+}
+
 TEST(SamplerPlaying, playsKeysAtTheirPitch)
 {
     SineInstrument sine;
