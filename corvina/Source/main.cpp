@@ -21,6 +21,7 @@
 #include "platform/model/application/QuitOnSignals.h"
 #include "platform/model/application/SingleProgram.h"
 #include "platform/model/application/UserSettings.h"
+#include "platform/model/files/DiskWork.h"
 #include "platform/ui/Alert.h"
 #include "platform/ui/Picture.h"
 
@@ -91,6 +92,7 @@ int main(int argc, char** argv)
 
     KxBacktracingException::install();
     WsApplication application(argc, argv);
+    const DiskWork::Ending endsWithoutDisksThatHang;
     // Qt has set the user's locale. With its decimal comma, plug-ins, scripts and our own fields would misread "0.5".
     std::setlocale(LC_NUMERIC, "C");
     application.setApplicationName("Corvina");

@@ -41,14 +41,23 @@ void Document::updateChangeCount(ChangeKind kind)
     case ChangeKind::Undone:
         --m_otherChanges;
         break;
-    case ChangeKind::Cleared:
-        m_otherChanges = 0;
-        m_undoManager.endAction();  // the rest of a drag, during which the document is saved, is another change
-        m_savedState = m_undoManager.state();
-        m_hasNewChanges = false;
-        return updateEdited();
+    case ChangeKind::Cleared: return wasSaved(savePoint());
     }
     noteChange();
+}
+
+Document::SavePoint Document::savePoint()
+{
+    m_undoManager.endAction();  // the rest of a drag, during which the document is saved, is another change
+    return {m_undoManager.state(), m_otherChanges};
+}
+
+void Document::wasSaved(const SavePoint& point)
+{
+    m_otherChanges -= point.otherChanges;
+    m_savedState = point.undoState;
+    m_hasNewChanges = m_hasNewChanges && isDocumentEdited();
+    updateEdited();
 }
 
 void Document::noteChange()

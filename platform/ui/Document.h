@@ -32,6 +32,14 @@ public:
     enum class ChangeKind { Done, Undone, Cleared };
     void updateChangeCount(ChangeKind kind);
 
+    // For a save that ends later: changes after savePoint() stay unsaved.
+    struct SavePoint {
+        qint64 undoState = 0;
+        int otherChanges = 0;
+    };
+    SavePoint savePoint();
+    void wasSaved(const SavePoint& point);
+
     // Autosaves a copy of a changed document for recovery after a crash, `seconds` after a change. 0 (default): only
     // when autosaveDocument() is called.
     void setAutosavingDelay(double seconds);

@@ -28,6 +28,18 @@ struct Documents : testing::Test {
     Document document;
 };
 
+TEST_F(Documents, keepsWhatIsEditedWhileASaveGoesOn)
+{
+    edit();
+    document.updateChangeCount(Document::ChangeKind::Done);
+    const auto saved = document.savePoint();
+    edit();
+    document.wasSaved(saved);
+    EXPECT_TRUE(document.isDocumentEdited());
+    undo()->undo();
+    EXPECT_FALSE(document.isDocumentEdited());
+}
+
 TEST_F(Documents, isUnchangedExactlyWhereItWasSaved)
 {
     using Kind = Document::ChangeKind;

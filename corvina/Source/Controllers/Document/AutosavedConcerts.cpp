@@ -59,14 +59,16 @@ void AutosavedConcert::write(std::shared_ptr<FileWrapper> package, const QString
     if (m_path.isEmpty()) {
         m_path = pathForCopyOf(concertPath);
         QDir().mkpath(m_path);  // reserves the name, so that no other concert uses it meanwhile
+        // The copy keeps this. Reading the permissions of the concert could wait for its disk.
+        QFile::setPermissions(m_path, QFile::ReadOwner | QFile::WriteOwner | QFile::ExeOwner);
     }
     package->add(concertPackage::autosaveMember,
         std::make_shared<FileWrapper>(fileOf({{pathKey, concertPath}, {foldersKey, folders}})));
-    package->copyPermissionsOf(concertPath.toStdString());  // a private concert has a private copy
     ++g_pendingCopies;
-    perform([package = std::move(package), path = m_path, end = std::move(end)] {
+    perform([package = std::move(package), path = m_path, end = std::move(end), isWritten = m_isWritten] {
         const std::scoped_lock lock(g_writing);
         const auto error = package->write(path);
+        *isWritten = !error;
         if (error) {
             logMessage("%s cannot be written: %s", qUtf8Printable(path), error.message().c_str());
             g_lastCopyFailed = true;
@@ -95,6 +97,15 @@ void AutosavedConcert::remove()
     if (m_path.isEmpty() || g_copiesAreLeft)
         return;
     perform([path = std::exchange(m_path, {})] { removeAutosavedConcert(path); });
+}
+
+bool AutosavedConcert::leave()
+{
+    wait();
+    if (!*m_isWritten)
+        return false;
+    m_path.clear();
+    return true;
 }
 
 void AutosavedConcert::wait() const

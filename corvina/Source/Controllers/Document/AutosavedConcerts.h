@@ -5,6 +5,7 @@
 #include <QList>
 #include <QString>
 #include <QVariantMap>
+#include <atomic>
 #include <functional>
 #include <future>
 #include <memory>
@@ -20,6 +21,9 @@ public:
     void write(std::shared_ptr<FileWrapper> package, const QString& concertPath, const QVariantMap& folders,
         std::function<void(std::error_code problem)> end);
     void remove();
+    // Waits until the last copy is written, and leaves it for the next start, which offers it. False if it could not be
+    // written.
+    bool leave();
     // Call when the concert itself was saved to another path.
     void concertDidMove(const QString& concertPath);
     // Blocks until pending writes have finished.
@@ -32,6 +36,7 @@ private:
 
     QString m_path;  // empty while there is none
     std::future<void> m_work;  // its destructor waits for the work
+    std::shared_ptr<std::atomic<bool>> m_isWritten = std::make_shared<std::atomic<bool>>(false);  // by the last write()
 };
 
 struct FoundConcert {

@@ -145,7 +145,8 @@ void WsDocument::close()
         setLiveMode(false);
     if (m_isActive)
         m_pluginManager->closeAllPlugins();
-    if (m_isActive || m_mainWindowController)  // otherwise it was never opened, or is already closed
+    // Otherwise it was never opened, is already closed, or lies on a disk that does not answer.
+    if ((m_isActive || m_mainWindowController) && !m_isWaitingForDisk)
         runEventScript("close.scpt", *this);
     if (m_isActive)
         UserSettings::standard().remove("metronomeEnabled");

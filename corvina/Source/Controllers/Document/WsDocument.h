@@ -17,8 +17,10 @@
 #include "platform/model/application/DelayedCalls.h"
 #include "platform/model/observing/Observable.h"
 #include "platform/model/observing/Observation.h"
+#include "platform/ui/Alert.h"
 #include "platform/ui/Commands.h"
 
+class DiskWork;
 class FileWrapper;
 struct PnProgress;
 struct PnSaveToken;
@@ -88,7 +90,7 @@ public:
 
     enum class SaveOperation { Save = 0, SaveAs = 1, SaveTo = 2 };
     // Writes the concert. Save and SaveAs also make `path` the concert's path. On failure, the document and the files
-    // on disk are unchanged.
+    // on disk are unchanged. If the disk does not answer, the user can cancel, which returns false without an error.
     bool saveToURLForSaveOperation(const QString& path, SaveOperation operation, DocumentError* error = nullptr);
     // Whether this concert lies there, also if it was renamed or moved in a file manager since it was read or saved.
     bool isAt(const QString& path) const;
@@ -270,6 +272,7 @@ public:
     bool willPostNotifications() const override { return m_shouldNotify; }
 
 public slots:
+    // If the disk does not answer, the concert is saved as soon as it does, and can be played and edited meanwhile.
     void saveDocument(QObject* sender = nullptr);
     // Asks the user for the path.
     void saveDocumentAs(QObject* sender = nullptr);
@@ -301,15 +304,20 @@ private:
     // Writing.
     std::shared_ptr<FileWrapper> fileWrapperForConcert() const;
     std::optional<std::set<std::filesystem::path>> usedFiles() const;
-    std::optional<UserFiles> write(const QString& path, DocumentError* error) const;
+    struct Saving;
+    bool startSaving(const QString& path, SaveOperation operation, DocumentError* error, bool mayEndLater);
+    bool endSaving(const Saving& saving, DocumentError* error);
     int32_t copyProjectFiles(const QString& path, int saveKind, PnSaveToken& token);
     void rememberProjectFlags() const;
     void moveTo(const QString& path);  // after it was saved or renamed there
     void rememberPlace();
     bool isDiskMissing() const;
     bool save();
+    bool saveInPlace();
     bool saveAs();
-    bool saveAndTell(const QString& path, SaveOperation operation);
+    void waitForDisk(const DiskWork& work, const std::function<void()>& next);
+    void tellOfWaiting();
+    bool mayCloseUnsaved();
     void concertsDidMove();
     void didEndAutosaving(const QString& problem);  // `problem` is empty on success
 
@@ -359,6 +367,8 @@ private:
     bool m_sequencerShouldStartOnSwitch = false;  // when leaving the layout
     bool m_isAutosaving = false;
     bool m_hasToldOfMissingCopy = false;
+    bool m_isWaitingForDisk = false;  // to save the concert
+    std::optional<Alert> m_waitingMessage;
     bool m_isLive = false;
     bool m_isLoadingPatchFactory = false;
     bool m_patchlistHasMultipleSelection = false;

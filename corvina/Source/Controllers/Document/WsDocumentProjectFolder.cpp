@@ -6,6 +6,7 @@
 
 #include "corvina/Source/Controllers/Document/ConcertPackage.h"
 #include "corvina/Source/Controllers/Document/CopyingProgress.h"
+#include "corvina/Source/Controllers/Document/DiskWaiting.h"
 #include "corvina/Source/Controllers/Document/RecentConcerts.h"
 #include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Controllers/Document/WsDocumentController.h"
@@ -90,7 +91,7 @@ void WsDocument::concertsDidMove()
 
 bool WsDocument::renameProjectMode(const QString& name, int mode, DocumentError* error)
 {
-    if (!pelionDocument() || filePath().isEmpty())
+    if (!pelionDocument() || filePath().isEmpty() || !waitForDiskOf(filePath(), nullptr))
         return false;
     // A project folder with the extension of concerts would look like a concert, and the one in it could not be opened.
     const QString extension = ".concert";
@@ -119,7 +120,7 @@ bool WsDocument::consolidateProjectWithOVTModeHalvernModeDrumwellModeDeleteUnuse
     int OVTMode, int halvernMode, int drumwellMode, int playbackLoopbackMode, bool deletesUnusedFolders,
     DocumentError* error)
 {
-    if (!pelionDocument() || filePath().isEmpty())
+    if (!pelionDocument() || filePath().isEmpty() || !waitForDiskOf(filePath(), nullptr))
         return false;
     // A concert outside a project's folder gets one. The old file is kept until the new folder is complete.
     const auto before = filePath();
@@ -153,7 +154,7 @@ bool WsDocument::consolidateProjectWithOVTModeHalvernModeDrumwellModeDeleteUnuse
 
 bool WsDocument::cleanUpProject(DocumentError* error)
 {
-    if (!pelionDocument() || filePath().isEmpty() || !isProject() || m_isLive)
+    if (!pelionDocument() || filePath().isEmpty() || !isProject() || m_isLive || !waitForDiskOf(filePath(), nullptr))
         return false;
     std::vector<PnStoredProject> others;
     const auto add = [&](const fs::path& package, const fs::path& path) {

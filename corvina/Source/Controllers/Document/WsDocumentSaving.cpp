@@ -8,10 +8,12 @@
 #include <QFileInfo>
 #include <QScopedValueRollback>
 #include <algorithm>
+#include <mutex>
 #include <optional>
 
 #include "corvina/Source/Controllers/Document/ConcertPackage.h"
 #include "corvina/Source/Controllers/Document/CopyingProgress.h"
+#include "corvina/Source/Controllers/Document/DiskWaiting.h"
 #include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Controllers/Document/WsDocumentController.h"
 #include "corvina/Source/Controllers/Exchange/WsSaveAsOptionsController.h"
@@ -65,6 +67,35 @@ QByteArray versionStub()
 
 // The window for messages about a concert, as another concert may be in front. Null before it is made.
 QWidget* windowOf(const WsMainWindowController* controller) { return controller ? controller->window() : nullptr; }
+
+DocumentError errorOfSaving(const QString& path, int32_t status, const PnSaveToken& token)
+{
+    const auto tr = [](const char* text) { return WsDocument::tr(text); };
+    const auto file = QString::fromStdString(token.failedFile);
+    return {tr("The document \"%1\" could not be saved.").arg(QFileInfo(path).fileName()),
+        (file.isEmpty() ? QString() : tr("\"%1\" could not be copied into the project's folder.").arg(file) + ' ')
+            + textForFileStatus(status)};
+}
+
+// Shows the progress of copying until the work has ended. With `givesUp`, returns false when nothing has moved for a
+// while.
+bool isWritten(const DiskWork& work, std::mutex& mutex, const QString& file, const int& percent, bool givesUp)
+{
+    constexpr std::chrono::milliseconds interval(40);
+    CopyingProgress bar(WsDocument::tr("Copying Files into the Concert..."));
+    std::pair<QString, int> shown;
+    for (auto still = interval; !work.hasEnded(interval); still += interval) {
+        const std::scoped_lock lock(mutex);
+        if (std::pair(file, percent) != shown) {
+            shown = {file, percent};
+            bar.show(file, percent);
+            still = {};
+        } else if (givesUp && still >= diskPatience) {
+            return false;
+        }
+    }
+    return true;
+}
 
 }  // namespace
 
@@ -139,26 +170,6 @@ std::optional<std::set<std::filesystem::path>> WsDocument::usedFiles() const
     return files;
 }
 
-// Returns the user's files as they are in the new package; nullopt on failure.
-std::optional<UserFiles> WsDocument::write(const QString& path, DocumentError* error) const
-{
-    UserFiles written;
-    const auto makePackage = [&] {
-        const auto package = fileWrapperForConcert();
-        written = m_userFiles.addTo(package, m_concert, filePath(), [this] { return usedFiles(); });
-        if (path != filePath())
-            package->copyPermissionsOf(filePath().toStdString());
-        return package;
-    };
-    CopyingProgress bar(tr("Copying Files into the Concert..."));
-    const auto problem = writePackage(path, makePackage, std::bind_front(&CopyingProgress::show, &bar));
-    if (!problem)
-        return written;
-    if (error)
-        *error = {tr("The document \"%1\" could not be saved.").arg(QFileInfo(path).fileName()), *problem};
-    return std::nullopt;
-}
-
 // ---- Saving ----
 
 void WsDocument::moveTo(const QString& path)
@@ -202,11 +213,40 @@ bool WsDocument::isDiskMissing() const { return !QFileInfo::exists(filePath()) &
 
 bool WsDocument::saveToURLForSaveOperation(const QString& path, SaveOperation operation, DocumentError* error)
 {
+    auto* window = windowOf(m_mainWindowController);
+    // Also the disk from which the user's own files are copied.
+    const bool isElsewhere = path != filePath() && !filePath().isEmpty();
+    return (!isElsewhere || waitForDiskOf(filePath(), window, DiskUse::Reads)) && waitForDiskOf(path, window)
+        && startSaving(path, operation, error, false);
+}
+
+// A save that has begun. The disk may stop to answer meanwhile.
+struct WsDocument::Saving {
+    // What the thread that writes uses, too.
+    struct Writing {
+        QString path;
+        std::shared_ptr<FileWrapper> package;
+        std::optional<QString> problem;
+
+        std::mutex mutex;  // for the following
+        QString file;      // is just being copied
+        int percent = 0;
+    };
+    std::shared_ptr<Writing> writing = std::make_shared<Writing>();
+    SaveOperation operation = SaveOperation::Save;
+    PnSaveToken token;
+    UserFiles userFiles;             // as they are in the new package
+    std::optional<SavePoint> point;  // if the user can go on editing before the save ends
+};
+
+// With `mayEndLater`, returns false without an error if the disk stops to answer. The save then ends by itself.
+bool WsDocument::startSaving(const QString& path, SaveOperation operation, DocumentError* error, bool mayEndLater)
+{
     const bool isInPlace = path == filePath();
     followMove(filePath());
     followMove(path);
     if (isInPlace && path != filePath())
-        return saveToURLForSaveOperation(filePath(), operation, error);
+        return startSaving(filePath(), operation, error, mayEndLater);
     if (operation == SaveOperation::SaveTo && path == filePath())  // a template that replaces the concert itself
         operation = SaveOperation::Save;
     if (operation == SaveOperation::Save && path == filePath() && isDiskMissing()) {
@@ -229,28 +269,68 @@ bool WsDocument::saveToURLForSaveOperation(const QString& path, SaveOperation op
     if (const auto node = lastPlayedNode())
         savedValues::saveAll(*node);
     PnApplicationSavePreferences();
-    PnSaveToken token;
-    const auto fails = [&](int32_t status) {
-        const auto file = QString::fromStdString(token.failedFile);
+    const auto saving = std::make_shared<Saving>();
+    auto& writing = *saving->writing;
+    writing.path = path;
+    saving->operation = operation;
+    if (const auto status = copyProjectFiles(path, int(operation), saving->token)) {
         if (error)
-            *error = {tr("The document \"%1\" could not be saved.").arg(QFileInfo(path).fileName()),
-                (file.isEmpty() ? QString() : tr("\"%1\" could not be copied into the project's folder.").arg(file) + ' ')
-                    + textForFileStatus(status)};
+            *error = errorOfSaving(path, status, saving->token);
         return false;
-    };
-    if (const auto status = copyProjectFiles(path, int(operation), token))
-        return fails(status);
-    const auto written = write(path, error);
-    if (const auto status = PnDocumentConcludeSave(m_pelionDocument, written.has_value(), token); status && written)
-        return fails(status);
-    if (!written || operation == SaveOperation::SaveTo)
-        return written.has_value();
+    }
+    try {
+        writing.package = fileWrapperForConcert();
+        saving->userFiles = m_userFiles.addTo(writing.package, m_concert, filePath(), [this] { return usedFiles(); });
+    } catch (const ArchiveError& problem) {
+        writing.problem = problem.text();
+        return endSaving(*saving, error);
+    }
+    if (path != filePath())
+        writing.package->copyPermissionsOf(filePath().toStdString());
+    const DiskWork work([writing = saving->writing] {
+        const auto report = [&](const QString& file, int percent) {
+            const std::scoped_lock lock(writing->mutex);
+            writing->file = file;
+            writing->percent = percent;
+        };
+        writing->problem = writePackage(
+            writing->path, [&] { return std::move(writing->package); }, report);
+    });
+    if (!isWritten(work, writing.mutex, writing.file, writing.percent, mayEndLater)) {
+        saving->point = savePoint();
+        waitForDisk(work, [this, saving, place = filePath()] {
+            DocumentError problem;
+            const bool isElsewhere = place != filePath();  // the user has saved it there meanwhile
+            if (!isElsewhere && !endSaving(*saving, &problem))
+                problem.presentAbove(windowOf(m_mainWindowController));
+        });
+        return false;
+    }
+    return endSaving(*saving, error);
+}
 
-    m_userFiles = *written;
+bool WsDocument::endSaving(const Saving& saving, DocumentError* error)
+{
+    const auto& path = saving.writing->path;
+    const auto& problem = saving.writing->problem;
+    if (problem && error)
+        *error = {tr("The document \"%1\" could not be saved.").arg(QFileInfo(path).fileName()), *problem};
+    if (const auto status = PnDocumentConcludeSave(m_pelionDocument, !problem, saving.token); status && !problem) {
+        if (error)
+            *error = errorOfSaving(path, status, saving.token);
+        return false;
+    }
+    if (problem || saving.operation == SaveOperation::SaveTo)
+        return !problem;
+
+    m_userFiles = saving.userFiles;
     if (path != filePath())
         moveTo(path);
     rememberPlace();
-    updateChangeCount(ChangeKind::Cleared);
+    if (saving.point)
+        wasSaved(*saving.point);
+    else
+        updateChangeCount(ChangeKind::Cleared);
     m_isHalfDirty = false;
     m_mixerModel->concertWasSaved();
     rememberProjectFlags();
@@ -348,21 +428,28 @@ void WsDocument::setupProjectFlags()
 
 // ---- Commands ----
 
-bool WsDocument::saveAndTell(const QString& path, SaveOperation operation)
-{
-    DocumentError error;
-    if (saveToURLForSaveOperation(path, operation, &error))
-        return true;
-    error.presentAbove(windowOf(m_mainWindowController));
-    return false;
-}
-
 void WsDocument::saveDocument(QObject*) { save(); }
 
+// False also if the concert will be saved later.
 bool WsDocument::save()
 {
     if (filePath().isEmpty())
         return saveAs();
+    if (!m_isWaitingForDisk) {
+        const auto work = waitingForDiskOf(filePath());
+        if (work.hasEnded(diskPatience))
+            return saveInPlace();
+        waitForDisk(work, [this, path = filePath()] {
+            if (path == filePath() && canBeSaved())
+                saveInPlace();
+        });
+    }
+    tellOfWaiting();
+    return false;
+}
+
+bool WsDocument::saveInPlace()
+{
     followMove(filePath());
     if (!QFileInfo::exists(filePath()) && !isDiskMissing()) {
         Alert question(Alert::Warning, tr("\"%1\" is no longer where you opened or saved it.").arg(displayName()),
@@ -372,7 +459,55 @@ bool WsDocument::save()
         if (question.runModalAbove(windowOf(m_mainWindowController)) != Alert::Alternate)
             return false;
     }
-    return saveAndTell(filePath(), SaveOperation::Save);
+    DocumentError error;
+    if (startSaving(filePath(), SaveOperation::Save, &error, true))
+        return true;
+    if (m_isWaitingForDisk)
+        tellOfWaiting();
+    error.presentAbove(windowOf(m_mainWindowController));
+    return false;
+}
+
+// ---- A disk that does not answer ----
+
+// Calls `next` when it does, unless the concert has been closed.
+void WsDocument::waitForDisk(const DiskWork& work, const std::function<void()>& next)
+{
+    m_isWaitingForDisk = true;
+    work.then(this, [this, next] {
+        m_isWaitingForDisk = false;
+        if (m_waitingMessage)
+            m_waitingMessage->close();
+        if (m_pelionDocument)
+            next();
+    });
+}
+
+void WsDocument::tellOfWaiting()
+{
+    if (m_waitingMessage)
+        m_waitingMessage->close();
+    m_waitingMessage.emplace(Alert::Informational, tr("Waiting for the disk of \"%1\".").arg(displayName()),
+        tr("It does not answer. The concert is saved as soon as it does. Until then you can go on playing and editing, "
+           "or save the concert elsewhere."));
+    if (auto* window = windowOf(m_mainWindowController))
+        m_waitingMessage->showBeside(window, [](auto) {});
+}
+
+// The copy for the next start lies on another disk, unless the home folder does not answer either.
+bool WsDocument::mayCloseUnsaved()
+{
+    Alert question(Alert::Warning, tr("\"%1\" is not saved yet, as its disk does not answer.").arg(displayName()),
+        tr("If you close it now, Corvina keeps your changes, and offers them when it starts again."));
+    question.setButtons(tr("Wait"), {}, tr("Close"));
+    if (question.runModalAbove(windowOf(m_mainWindowController)) != Alert::Other)
+        return false;
+    performAutosave();
+    if (m_autosavedConcert.leave())
+        return true;
+    DocumentError {tr("The changes could not be kept."), tr("Save the concert elsewhere.")}.presentAbove(
+        windowOf(m_mainWindowController));
+    return false;
 }
 
 void WsDocument::saveDocumentAs(QObject*) { saveAs(); }
@@ -386,8 +521,10 @@ bool WsDocument::saveAs()
     if (path.isEmpty())
         return false;
     options.apply();
-    if (saveAndTell(path, SaveOperation::SaveAs))
+    DocumentError error;
+    if (saveToURLForSaveOperation(path, SaveOperation::SaveAs, &error))
         return true;
+    error.presentAbove(windowOf(m_mainWindowController));
     options.takeBack();
     return false;
 }
@@ -410,6 +547,8 @@ bool WsDocument::canClose()
         m_mainWindowController->standardWorkspaceController()->finishLayoutDrag();
     if (!isDirty())
         return true;
+    if (m_isWaitingForDisk)
+        return mayCloseUnsaved();
     // Several concerts can have the same name, so show which one the question is about.
     const auto* documents = WsDocumentController::sharedDocumentController();
     if (m_mainWindowController && documents && documents->currentDocument() != this)
@@ -418,7 +557,7 @@ bool WsDocument::canClose()
         tr("Your changes will be lost if you don't save them."));
     question.setButtons(tr("Save"), tr("Cancel"), tr("Don't Save"));
     switch (question.runModalAbove(windowOf(m_mainWindowController))) {
-    case Alert::Default: return save();
+    case Alert::Default: return save() || (m_isWaitingForDisk && mayCloseUnsaved());
     case Alert::Alternate: return false;
     case Alert::Other: return true;
     }

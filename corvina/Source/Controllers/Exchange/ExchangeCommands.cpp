@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "corvina/Source/Controllers/Document/ConcertPackage.h"
+#include "corvina/Source/Controllers/Document/DiskWaiting.h"
 #include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Controllers/Exchange/WsConsolidateProjectWindowController.h"
 #include "corvina/Source/Controllers/Exchange/WsProjectSettingsWindowController.h"
@@ -41,6 +42,8 @@ void rememberFolderOf(const QString& path, const QString& type)
 
 bool save(const QString& path, DocumentError* error, const std::function<std::shared_ptr<FileWrapper>()>& makePackage)
 {
+    if (!waitForDiskOf(path, nullptr))
+        return false;
     const auto problem = writePackage(path, makePackage);
     if (problem && error)
         *error = {ExchangeCommands::tr("\"%1\" could not be saved.").arg(QFileInfo(path).fileName()), *problem};

@@ -1,0 +1,39 @@
+#include "corvina/Source/Controllers/Document/DiskWaiting.h"
+
+#include <QCoreApplication>
+#include <QFileInfo>
+#include <filesystem>
+
+#include "platform/model/files/WorkFolder.h"
+#include "platform/ui/Alert.h"
+
+namespace fs = std::filesystem;
+
+DiskWork waitingForDiskOf(const QString& path, DiskUse use)
+{
+    return DiskWork([use, path = fs::path(path.toStdString())] {
+        std::error_code error;
+        const auto place = fs::weakly_canonical(path, error);
+        if (error)
+            return;
+        if (use == DiskUse::Writes)
+            const WorkFolder probe(place.parent_path());
+        else
+            fs::directory_iterator(place, error);
+    });
+}
+
+bool waitForDiskOf(const QString& path, QWidget* window, DiskUse use)
+{
+    const auto tr = [](const char* text) { return QCoreApplication::translate("DiskWaiting", text); };
+    const auto work = waitingForDiskOf(path, use);
+    if (work.hasEnded(diskPatience))
+        return true;
+    Alert alert(Alert::Informational, tr("Waiting for the disk of \"%1\".").arg(QFileInfo(path).fileName()),
+        tr("It does not answer. Nothing has been changed there yet."));
+    alert.setButtons(tr("Cancel"));
+    QObject context;
+    work.then(&context, [&] { alert.close(); });
+    alert.runModalAbove(window);
+    return work.hasEnded();
+}

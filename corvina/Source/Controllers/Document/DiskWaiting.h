@@ -1,0 +1,22 @@
+// Disks that do not answer, such as a network folder whose server hangs. A save there would freeze the window, so it
+// begins only when the disk has answered. Main thread only.
+#pragma once
+
+#include <QString>
+#include <chrono>
+
+#include "platform/model/files/DiskWork.h"
+
+class QWidget;
+
+// How long the window may stand still for a disk.
+constexpr std::chrono::milliseconds diskPatience(1000);
+
+enum class DiskUse { Reads, Writes };
+
+// Ends when the disk with the item at `path` has answered, even if with an error.
+DiskWork waitingForDiskOf(const QString& path, DiskUse use = DiskUse::Writes);
+
+// Returns when the disk answers. If it does not, the user is told, and can cancel: then returns false. `window` may be
+// null.
+bool waitForDiskOf(const QString& path, QWidget* window, DiskUse use = DiskUse::Writes);
