@@ -30,5 +30,5 @@ int32_t copyResources(const std::string& to, const std::string& from)
     if (resourceForkSize(from) == 0)
         return kFileOk;
     unlink(sidecarPath(to).c_str());
-    return copyFileData(sidecarPath(to), sidecarPath(from));
+    return fileStatusFromErrno(copyItem(sidecarPath(from), sidecarPath(to), {.unlocks = true}).value());
 }

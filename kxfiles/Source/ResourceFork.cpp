@@ -28,10 +28,13 @@ constexpr uint32_t kLargestOffset = 0xFFFFFF;
 // The contents of a sidecar, and the location of the resource fork in it.
 class Sidecar {
 public:
-    // A missing or empty sidecar has no resource fork.
+    // A missing or empty sidecar has no resource fork. Nor has a link: in a stranger's folder it could lead to any file
+    // of the user, which would then be copied as resources.
     int32_t read(const std::string& path)
     {
         std::error_code error;
+        if (std::filesystem::is_symlink(path, error))
+            return kFileOk;
         const auto size = std::filesystem::file_size(path, error);
         if (error == std::errc::no_such_file_or_directory || error == std::errc::filename_too_long || size == 0)
             return kFileOk;
@@ -169,6 +172,8 @@ int32_t ResourceFork::save() const
     const auto fork = storedForm();
     if (fork.empty())
         return kFileTooLarge;
+    if (std::error_code error; std::filesystem::is_symlink(m_sidecar, error))
+        std::filesystem::remove(m_sidecar, error);  // rather than write to where it leads
     return fileStatusFromErrno(replaceFile(m_sidecar, sidecar.with(fork)).value());
 }
 

@@ -20,12 +20,13 @@ constexpr mode_t ofOthers = S_IRWXG | S_IRWXO;
 uid_t ownerOfNewItems(const fs::path& folder)
 {
     auto name = (folder / ".corvina-owner-XXXXXX").string();
-    if (!mkdtemp(name.data()))
+    const Descriptor file(::mkostemp(name.data(), O_CLOEXEC));
+    if (!file.isOpen())
         return uid_t(-1);
+    ::unlink(name.c_str());
+    // Asks the open file: somebody else may already have put another one in its place.
     struct stat made {};
-    const bool isKnown = ::lstat(name.c_str(), &made) == 0;
-    ::rmdir(name.c_str());
-    return isKnown ? made.st_uid : uid_t(-1);
+    return ::fstat(file.get(), &made) == 0 ? made.st_uid : uid_t(-1);
 }
 
 bool isOfUser(uid_t owner, const fs::path& folder) { return owner == ::geteuid() || owner == ownerOfNewItems(folder); }

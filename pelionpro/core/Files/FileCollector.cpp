@@ -12,6 +12,7 @@
 #include "kxfiles/Source/CopyFile.h"
 #include "kxfiles/Source/FileStatus.h"
 #include "kxfiles/Source/ResourceFork.h"
+#include "platform/base/CopyFile.h"
 #include "platform/base/MovedFiles.h"
 
 namespace fs = std::filesystem;
@@ -306,10 +307,15 @@ fs::path FileCollector::copy(const fs::path& source, const fs::path& folder, int
     } else if (place.isOpen()) {
         const auto written = place.path() / unfinished;
         removeWithResources(written);
-        const auto showPart = [this, done = share()](int percent) { m_share = done + m_shareOfCopy * percent / 100; };
-        status = copyFileWithResources(written, source, showPart);
+        const auto showPart = [this, done = share()](
+                                  const fs::path&, int percent) { m_share = done + m_shareOfCopy * percent / 100; };
+        // The path has no links. One that appears on it now could lead to a file that nobody has looked at.
+        const auto error = copyItem(source, written, {.unlocks = true, .within = "/", .progress = showPart});
+        status = error ? fileStatusFromErrno(error.value()) : copyResources(written, source);
         if (status == kFileOk)
             copied = publish(place, folder, source.filename(), status);
+        else
+            removeWithResources(written);
     }
     if (status != kFileOk)
         return {};

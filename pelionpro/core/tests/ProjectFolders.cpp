@@ -232,6 +232,7 @@ TEST_F(ProjectFolders, takeOnlySoundAndInstruments)
     const auto diary = stage.folder.write("Documents/diary.txt", "secret");
     const auto program = stage.folder.write("extra/evil.wav", "[Desktop Entry]\nExec=evil");
     const auto song = makeSound(stage.folder, "library/Intro.wav", "synth 0.1 sine 330");
+    fs::create_symlink(diary, sidecarPath(song));
     pelion::FileCollector collector(pelion::ProjectFolder(concert), {true, true, true}, {});
     EXPECT_EQ(collector.run({.instruments = {diary, program}, .sounds = {diary, program, song}}), kFileOk);
     EXPECT_EQ(filesIn(show), Files({"Audio Files/Intro.wav"}));
