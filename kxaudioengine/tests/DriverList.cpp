@@ -96,6 +96,10 @@ TEST_F(DriverList, findsWhatTheSystemPrefersAndElseWhatIsPartOfTheMachine)
     devices.remove(first->id());
     EXPECT_EQ(GetCoreAudioDriverName(FindCoreAudioDriver("System Default", kOutput), kOutput), nullName)
         << "the preferred device is not in the list yet";
+    devices.add(std::make_shared<TestDevice>("Speakers", 2, 0, kBuiltIn));
+    ScanCoreAudioDrivers();
+    EXPECT_EQ(GetCoreAudioDriverName(FindCoreAudioDriver(nullptr, kOutput), kOutput), "Speakers")
+        << "rather than the null device, though that has inputs, too";
 }
 
 TEST_F(DriverList, tellsANewDeviceFromTheOldOnes)

@@ -44,6 +44,7 @@ AudioHost::Client PnRuntime::makeClient()
                 catalogue.update(*audio.engine());
                 for (PnProject* project : projects)
                     project->engineDidStart();
+                recorder.engineDidStart(audio.engine());
             },
         .didReset =
             [this] {

@@ -10,6 +10,7 @@
 #pragma once
 
 #include <algorithm>
+#include <array>
 #include <cstdint>
 #include <functional>
 #include <memory>
@@ -55,10 +56,15 @@ struct AudioBlock {
 struct AudioStreamSetup {
     bool hasInputs = false;
     bool hasOutputs = false;
+    // Channels that the stream has at least, by AudioSide, if it can move: room for larger devices. Those that the
+    // present device lacks are silent.
+    std::array<uint32_t, 2> minimumChannels {};
     uint32_t frames = 0;
     // Called on the device's real-time thread: no locks, no allocation, no system calls.
     std::function<void(const AudioBlock&)> procedure;
 };
+
+class AudioDevice;
 
 // Keeps a procedure registered with a device, from open() until the stream is destroyed. Destroy it before
 // AudioDevices.
@@ -72,6 +78,10 @@ public:
     // Blocks until the procedure has returned; it is not called afterwards. The ports stay connected. Never call it
     // from within the procedure.
     virtual void stop() = 0;
+
+    // Takes the sound of one side from or to another device while the stream plays on; null: none. No more than a
+    // period is lost. Returns false if that needs a new stream: see AudioDevice::hasMovableStreams().
+    virtual bool moveTo(AudioSide, const std::shared_ptr<AudioDevice>&) { return false; }
 
     // True once after sound was lost because the procedure took too long. Call it on one thread.
     virtual bool takeOverload() { return false; }
@@ -154,6 +164,9 @@ public:
         return false;
     }
 
+    // True if a stream can have its inputs and outputs on any two devices of this kind, and move between them. On the
+    // null device it then runs on, unconnected.
+    virtual bool hasMovableStreams() const { return false; }
     // Returns a stopped stream, or null if the device is gone, in use, or lacks what the setup asks for.
     virtual std::unique_ptr<AudioStream> open(AudioStreamSetup setup) = 0;
 

@@ -105,5 +105,8 @@ std::vector<std::vector<std::string>> JackDevice::connections(AudioSide side) co
 void JackDevice::keepConnections(AudioSide side, std::vector<std::vector<std::string>> connections)
 {
     std::lock_guard lock(m_mutex);
+    // The stream may have had more channels than this device.
+    while (connections.size() > m_hardware.of(side).size() && connections.back().empty())
+        connections.pop_back();
     m_connections[static_cast<size_t>(side)] = std::move(connections);
 }

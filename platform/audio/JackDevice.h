@@ -15,7 +15,7 @@ class JackDevices;
 // What the server reports about a device.
 struct JackHardware {
     bool isThere = false;
-    bool isFirst = false;  // the default device among those with both inputs and outputs
+    bool isFirst = false;  // the system's default output
     bool isOutputUnconnected = false;
     uint32_t rate = 0;
     uint32_t period = 0;
@@ -46,11 +46,14 @@ public:
     AudioRange<uint32_t> blockSizes() const override;
     bool requestBlockSize(uint32_t frames) override;
     std::optional<uint32_t> latency(AudioSide side) const override;
+    bool hasMovableStreams() const override { return true; }
     std::unique_ptr<AudioStream> open(AudioStreamSetup setup) override;
 
     JackHardware hardware() const;
 
-    // The connections of the last stream's ports, which the next stream restores.
+    // True if this is the name of a port of this device.
+    bool hasPort(const std::string& name) const { return name.starts_with(m_client + ":"); }
+    // The connections of the last stream's ports, which the next stream restores. One entry for each channel.
     std::vector<std::vector<std::string>> connections(AudioSide side) const;
     void keepConnections(AudioSide side, std::vector<std::vector<std::string>> connections);
 

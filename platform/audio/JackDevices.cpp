@@ -58,10 +58,8 @@ void JackDevices::portsChanged()
         const auto side = peer.isSource ? AudioSide::Input : AudioSide::Output;
         found.ports[static_cast<size_t>(side)].push_back(std::move(peer));
     }
-    const auto isDuplex = [&hardware](const std::string& client) {
-        return !hardware[client].of(AudioSide::Input).empty() && !hardware[client].of(AudioSide::Output).empty();
-    };
-    const auto first = std::find_if(clients.begin(), clients.end(), isDuplex);
+    const auto first = std::ranges::find_if(
+        clients, [&](const std::string& client) { return !hardware[client].of(AudioSide::Output).empty(); });
     if (first != clients.end())
         hardware[*first].isFirst = true;
 
@@ -92,7 +90,9 @@ JackDevices::List JackDevices::played()
     std::lock_guard lock(m_mutex);
     List list;
     for (const auto& [client, device] : m_known) {
-        const auto isOnDevice = [&](const JackStream* stream) { return &stream->device() == device.get(); };
+        const auto isOnDevice = [&](const JackStream* stream) {
+            return stream->isOn(*device, AudioSide::Output) || stream->isOn(*device, AudioSide::Input);
+        };
         if (std::any_of(m_streams.begin(), m_streams.end(), isOnDevice))
             list.push_back(device);
     }
@@ -102,8 +102,9 @@ JackDevices::List JackDevices::played()
 bool JackDevices::isOutputUnconnected(const JackDevice& device)
 {
     std::lock_guard lock(m_mutex);
-    return std::ranges::any_of(m_streams,
-        [&](const JackStream* stream) { return &stream->device() == &device && stream->isOutputUnconnected(); });
+    return std::ranges::any_of(m_streams, [&](const JackStream* stream) {
+        return stream->isOn(device, AudioSide::Output) && stream->isOutputUnconnected();
+    });
 }
 
 void JackDevices::publishStreams()

@@ -43,6 +43,6 @@ private:
     const std::function<void(const List&)> m_changed;
     std::map<std::string, std::shared_ptr<JackDevice>> m_known;  // by client name; only accessed while ports change
     std::mutex m_mutex;
-    std::vector<JackStream*> m_streams;  // guarded by m_mutex
+    std::vector<JackStream*> m_streams;  // this and the devices of each: guarded by m_mutex
     Published<std::vector<JackStream*>> m_playing {m_jack.cycles()};
 };

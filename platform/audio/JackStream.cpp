@@ -1,36 +1,57 @@
 #include "platform/audio/JackStream.h"
 
 #include <algorithm>
+#include <iterator>
 #include <utility>
 
 #include "platform/audio/JackDevices.h"
+#include "platform/audio/NullDevice.h"
+
+namespace {
+
+using Connections = std::vector<std::vector<std::string>>;  // by channel
+
+Connections connectionsTo(const JackDevice& device, AudioSide side, size_t numChannels)
+{
+    auto connections = device.connections(side);
+    const bool isSingleSpeaker = side == AudioSide::Output && connections.size() == 1;
+    if (connections.size() < numChannels)
+        connections.resize(numChannels);
+    if (isSingleSpeaker && numChannels > 1)
+        connections[1] = connections[0];
+    return connections;
+}
+
+}  // namespace
 
 std::unique_ptr<JackStream> JackStream::open(JackDevices& owner, std::shared_ptr<JackDevice> device,
     AudioStreamSetup setup)
 {
-    const bool lacksSide = (setup.hasInputs && !device->format(AudioSide::Input))
-        || (setup.hasOutputs && !device->format(AudioSide::Output));
-    if (!setup.procedure || setup.frames == 0 || setup.frames > Reblocker::longestCycle || lacksSide)
+    const auto isMissing = [&](AudioSide side, bool isWanted) {
+        return isWanted && !device->format(side) && setup.minimumChannels[size_t(side)] == 0;
+    };
+    if (!setup.procedure || setup.frames == 0 || setup.frames > Reblocker::longestCycle
+        || isMissing(AudioSide::Input, setup.hasInputs) || isMissing(AudioSide::Output, setup.hasOutputs))
         return nullptr;
     std::lock_guard lock(owner.m_mutex);
-    const bool isInUse = std::any_of(owner.m_streams.begin(), owner.m_streams.end(), [&](const JackStream* other) {
-        return other->m_device == device
-            && ((setup.hasInputs && !other->m_inputs.empty()) || (setup.hasOutputs && !other->m_outputs.empty()));
+    const bool isInUse = std::ranges::any_of(owner.m_streams, [&](const JackStream* other) {
+        return (setup.hasInputs && other->isOn(*device, AudioSide::Input))
+            || (setup.hasOutputs && other->isOn(*device, AudioSide::Output));
     });
     if (isInUse)
         return nullptr;
-    std::unique_ptr<JackStream> stream(new JackStream(owner, std::move(device), std::move(setup)));
+    std::unique_ptr<JackStream> stream(new JackStream(owner, device, std::move(setup)));
     owner.m_streams.push_back(stream.get());
     owner.publishStreams();
     return stream;
 }
 
-JackStream::JackStream(JackDevices& owner, std::shared_ptr<JackDevice> device, AudioStreamSetup setup)
+JackStream::JackStream(JackDevices& owner, const std::shared_ptr<JackDevice>& device, AudioStreamSetup setup)
     : m_owner(owner),
-      m_device(std::move(device)),
+      m_devices {setup.hasOutputs ? device : nullptr, setup.hasInputs ? device : nullptr},
       m_frames(setup.frames),
-      m_inputs(makeChannels(AudioSide::Input, setup.hasInputs)),
-      m_outputs(makeChannels(AudioSide::Output, setup.hasOutputs)),
+      m_inputs(makeChannels(AudioSide::Input, setup)),
+      m_outputs(makeChannels(AudioSide::Output, setup)),
       m_inputBuffers(m_inputs.size()),
       m_outputBuffers(m_outputs.size()),
       m_reblocker(static_cast<uint32_t>(m_inputs.size()), static_cast<uint32_t>(m_outputs.size()), setup.frames,
@@ -48,27 +69,59 @@ JackStream::~JackStream()
         m_owner.publishStreams();
     }
     for (const auto side : {AudioSide::Output, AudioSide::Input}) {
-        std::vector<std::vector<std::string>> connections;
-        for (const auto& channel : side == AudioSide::Input ? m_inputs : m_outputs)
+        Connections connections;
+        for (const auto& channel : channelsOf(side))
             connections.push_back(channel.port->connections());
-        if (!connections.empty())
-            m_device->keepConnections(side, std::move(connections));
+        if (const auto& device = m_devices[size_t(side)])
+            device->keepConnections(side, std::move(connections));
     }
 }
 
-JackStream::Channels JackStream::makeChannels(AudioSide side, bool isUsed) const
+JackStream::Channels JackStream::makeChannels(AudioSide side, const AudioStreamSetup& setup) const
 {
     Channels channels;
-    if (!isUsed)
+    const auto& device = m_devices[size_t(side)];
+    if (!device)
         return channels;
+    const auto minimum = setup.minimumChannels[size_t(side)];
+    auto connections = connectionsTo(*device, side, minimum);
     const bool isInput = side == AudioSide::Input;
-    for (const auto& connections : m_device->connections(side)) {
+    for (const auto& others : connections) {
         const auto name = (isInput ? "in " : "out ") + std::to_string(channels.size() + 1);
         const auto kind = isInput ? JackPortKind::AudioInput : JackPortKind::AudioOutput;
-        channels.push_back(
-            {m_owner.m_jack.addPort(name, kind, connections), std::vector<float>(Reblocker::longestCycle)});
+        channels.push_back({m_owner.m_jack.addPort(name, kind, others), std::vector<float>(Reblocker::longestCycle)});
     }
     return channels;
+}
+
+// Connections to other programs stay as they are.
+bool JackStream::moveTo(AudioSide side, const std::shared_ptr<AudioDevice>& device)
+{
+    const auto next = std::dynamic_pointer_cast<JackDevice>(device);
+    auto& channels = channelsOf(side);
+    const auto format = next ? next->format(side) : std::nullopt;
+    if ((device && !next && !dynamic_cast<NullDevice*>(device.get())) || (format && format->channels > channels.size()))
+        return false;
+
+    std::lock_guard lock(m_owner.m_mutex);
+    const auto before = std::exchange(m_devices[size_t(side)], next);
+    if (next == before)
+        return true;
+    const auto coming = next ? connectionsTo(*next, side, channels.size()) : Connections(channels.size());
+    Connections going;
+    for (size_t i = 0; i < channels.size(); ++i) {
+        auto connections = channels[i].port->connections();
+        const auto ofDevice = std::ranges::stable_partition(
+            connections, [&](const std::string& other) { return !before || !before->hasPort(other); });
+        going.emplace_back(ofDevice.begin(), ofDevice.end());
+        connections.erase(ofDevice.begin(), ofDevice.end());
+        std::ranges::copy_if(
+            coming[i], std::back_inserter(connections), [&](const auto& one) { return next->hasPort(one); });
+        channels[i].port->connect(connections);
+    }
+    if (before)
+        before->keepConnections(side, std::move(going));
+    return true;
 }
 
 bool JackStream::isOutputUnconnected() const

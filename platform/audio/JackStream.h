@@ -1,7 +1,8 @@
-// A stream on a JACK device: ports of our client, connected to the device's. While there is no server, a timer calls
-// the procedure instead.
+// A stream on JACK devices: ports of our client, connected to those of one device for each side. While there is no
+// server, a timer calls the procedure instead.
 #pragma once
 
+#include <array>
 #include <atomic>
 #include <memory>
 #include <string>
@@ -23,9 +24,11 @@ public:
 
     bool start() override;
     void stop() override;
+    bool moveTo(AudioSide side, const std::shared_ptr<AudioDevice>& device) override;
     bool takeOverload() override;
 
-    const JackDevice& device() const { return *m_device; }
+    // The caller of this and the next one holds the owner's mutex.
+    bool isOn(const JackDevice& device, AudioSide side) const { return m_devices[size_t(side)].get() == &device; }
     // True if the stream has outputs and none is connected.
     bool isOutputUnconnected() const;
 
@@ -42,12 +45,13 @@ private:
     };
     using Channels = std::vector<Channel>;
 
-    JackStream(JackDevices& owner, std::shared_ptr<JackDevice> device, AudioStreamSetup setup);
-    Channels makeChannels(AudioSide side, bool isUsed) const;
+    JackStream(JackDevices& owner, const std::shared_ptr<JackDevice>& device, AudioStreamSetup setup);
+    Channels makeChannels(AudioSide side, const AudioStreamSetup& setup) const;
+    Channels& channelsOf(AudioSide side) { return side == AudioSide::Input ? m_inputs : m_outputs; }
     void playOnClock();
 
     JackDevices& m_owner;
-    const std::shared_ptr<JackDevice> m_device;
+    std::array<std::shared_ptr<JackDevice>, 2> m_devices;  // by AudioSide; null: none. Guarded by the owner's mutex
     const uint32_t m_frames;
     Channels m_inputs;
     Channels m_outputs;

@@ -21,6 +21,7 @@
 namespace {
 
 constexpr uint64_t retryInterval = 250'000;
+constexpr uint64_t orderInterval = 1'000'000;
 // Port changes come in bursts, so they are handled after this time (in microseconds) without further changes, but at
 // the latest after ten times as long.
 constexpr uint64_t settlingTime = 50'000;
@@ -199,10 +200,21 @@ void JackClient::waitForChanges()
     }
     if (hasToRetry || hasOnlyStandIn())
         m_wake.waitFor(retryInterval);
-    else
+    else if (m_library->isJack2)
         m_wake.wait();
+    else
+        while (!m_wake.waitFor(orderInterval) && hardwareInOrder() == m_hardwareSeen) {}
     for (int i = 0; i < 10 && !m_isServerGone && !m_ends && m_wake.waitFor(settlingTime); ++i)
         while (m_wake.tryWait()) {}
+}
+
+// PipeWire lists the default devices first, but does not notify JACK clients when the user chooses others.
+std::vector<std::string> JackClient::hardwareInOrder() const
+{
+    std::lock_guard lock(m_mutex);
+    return m_client
+        ? takeNames(*m_library, m_library->get_ports(m_client, nullptr, JACK_DEFAULT_AUDIO_TYPE, JackPortIsPhysical))
+        : std::vector<std::string>();
 }
 
 // PipeWire also runs on desktops where it plays no sound. There the client goes on looking for JACK's own server.
@@ -543,6 +555,7 @@ void JackClient::lookAtPorts()
 {
     noteInterruptions();
     updateConnections();
+    m_hardwareSeen = hardwareInOrder();
     std::lock_guard telling(m_telling);
     for (auto* part : m_parts)
         part->portsChanged();
@@ -698,10 +711,14 @@ void JackPort::connect(const std::vector<std::string>& others)
 {
     std::lock_guard lock(m_client.m_mutex);
     const bool isOnline = m_client.m_client && m_port;
-    for (const auto& connection : std::exchange(m_connections, {})) {
-        if (isOnline && std::find(others.begin(), others.end(), connection.other) == others.end())
+    const auto before = std::exchange(m_connections, {});
+    for (const auto& other : others) {
+        const auto known = std::ranges::find(before, other, &Connection::other);
+        const bool isMade = known != before.end() && known->isMade;
+        m_connections.push_back({other, isMade || (isOnline && m_client.connect(*this, other))});
+    }
+    for (const auto& connection : before) {
+        if (isOnline && std::ranges::find(others, connection.other) == others.end())
             m_client.disconnect(*this, connection.other);
     }
-    for (const auto& other : others)
-        m_connections.push_back({other, isOnline && m_client.connect(*this, other)});
 }

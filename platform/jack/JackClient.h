@@ -57,7 +57,7 @@ public:
     // Called on the client's notification thread, one at a time.
     virtual void serverComes() {}   // before the first cycle
     virtual void serverIsGone() {}  // after the last cycle
-    virtual void portsChanged() {}  // ports or the period have changed; also called after serverComes()
+    virtual void portsChanged() {}  // ports, their order or the period have changed; also called after serverComes()
 };
 
 // A port of another program or of the hardware.
@@ -95,7 +95,8 @@ public:
     // Changes the period for all programs on the server. Returns false if the server refuses.
     bool requestPeriod(uint32_t frames);
 
-    // All ports except those of this program and of other running copies of it.
+    // All ports except those of this program and of other running copies of it. The system's default output and input
+    // come first.
     std::vector<JackPeer> peers() const;
 
     // Adds a part. If a server is running, calls serverComes() of `part` on the calling thread before it returns.
@@ -119,6 +120,7 @@ private:
     void waitForChanges();
     void waitForThreads();
     bool hasOnlyStandIn() const;
+    std::vector<std::string> hardwareInOrder() const;
     bool open(uint64_t timeout);
     void setCallbacks(_jack_client* client);
     void waitWhileUnregistering();
@@ -171,6 +173,7 @@ private:
     std::vector<JackPort*> m_ports;
     bool m_isConnectionRefused = false;  // a connection has failed since the ports were last checked
 
+    std::vector<std::string> m_hardwareSeen;  // hardwareInOrder() at the last check; watcher thread
     HandoffQueue<uint32_t> m_newPorts {64};  // JACK port ids, collected since the ports were last checked
     HandoffQueue<uint32_t> m_disconnectedPorts {64};
     Semaphore m_wake;

@@ -23,11 +23,12 @@ QString notConnected() { return SoundOutputLabel::tr("No sound: the outputs\nare
 
 }  // namespace
 
-SoundOutputLabel::SoundOutputLabel(QWidget* parent)
-    : QLabel(parent)
-    , m_driverObservation(NotificationCenter::defaultCenter().addObserver(
-          audioDriverChangeNotification, nullptr, [this](const auto&) { updateText(); }))
+SoundOutputLabel::SoundOutputLabel(QWidget* parent) : QLabel(parent)
 {
+    for (const auto& name : {audioDriverChangeNotification, audioDevicesMovedNotification}) {
+        m_driverObservations.push_back(
+            NotificationCenter::defaultCenter().addObserver(name, nullptr, [this](const auto&) { updateText(); }));
+    }
     setAlignment(Qt::AlignRight | Qt::AlignVCenter);
     setContentsMargins(8, 0, 8, 0);
     setFont(theme::font(12));

@@ -4,6 +4,7 @@
 
 #include <QLabel>
 #include <memory>
+#include <vector>
 
 #include "platform/model/observing/Observation.h"
 
@@ -16,6 +17,6 @@ public:
 private:
     void updateText();
 
-    Observation m_driverObservation;
+    std::vector<Observation> m_driverObservations;
     std::shared_ptr<void> m_deviceObservation;  // notified when the audio server ends or returns
 };

@@ -239,9 +239,19 @@ int FindCoreAudioDriver(const char* name, AudioSide side)
         }
         name = nullptr;
     }
-    if (!entry) {
-        entry = findEntry(
-            entries, [=](const auto& each) { return name ? each.name == name : each.transport == kBuiltIn; });
+    if (!entry && name)
+        entry = findEntry(entries, [=](const auto& each) { return each.name == name; });
+    if (!entry && !name) {
+        // The null device is built-in, too, but inaudible.
+        const auto* system = AudioDevices::current();
+        const AudioDeviceId none = system ? system->nullDevice().id() : 0;
+        const auto isBuiltIn = [](const auto& each) { return each.transport == kBuiltIn; };
+        const auto isAudible = [&](const auto& each) {
+            return isBuiltIn(each) && deviceOf(each, isInputList(side)) != none;
+        };
+        entry = findEntry(entries, isAudible);
+        if (!entry)
+            entry = findEntry(entries, isBuiltIn);
     }
     return entry ? int(entry - entries.data()) : -1;
 }

@@ -5,3 +5,6 @@
 
 inline constexpr NotificationName<> audioDriverWillChangeNotification {"EventAudioDriverWillChange Notification"};
 inline constexpr NotificationName<> audioDriverChangeNotification {"EventAudioDriverChange Notification"};
+// Posted after the running engine has moved to other devices. All streams and plug-ins are still there, but the devices
+// may have other numbers of channels.
+inline constexpr NotificationName<> audioDevicesMovedNotification {"EventAudioDevicesMoved Notification"};

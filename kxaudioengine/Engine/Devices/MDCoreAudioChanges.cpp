@@ -8,6 +8,7 @@
 #include "kxaudioengine/Engine/Devices/MDCoreAudioDriver.h"
 #include "kxaudioengine/Engine/Host/CMDPelionInterface.h"
 #include "platform/audio/AudioDevices.h"
+#include "platform/audio/NullDevice.h"
 #include "platform/base/Clock.h"
 #include "platform/base/Notices.h"
 
@@ -18,6 +19,7 @@ constexpr uint32_t kQuickChangeTicks = 300;
 constexpr uint32_t kMaxQuickChanges = 6;
 
 bool isOn(EFeatureFlag feature) { return CMDConfiguration::IsFeatureEnabled(feature); }
+bool isHostPlaying() { return CMDConfiguration::GetIntPreference(kPrefIsPlaying, 0) != 0; }
 
 // Returns a device's name for messages.
 std::string shownName(std::string name)
@@ -57,7 +59,7 @@ void MDCoreAudioDriver::hear(const AudioEvent& event)
     case AudioProperty::ChannelName:
     case AudioProperty::BlockSizes:
     case AudioProperty::Configuration:
-        if (event.device == m_output.device->id() || (m_input.device && event.device == m_input.device->id()))
+        if (event.device != 0 && (event.device == m_output.id || event.device == m_input.id))
             m_events.add(event);
         break;
     case AudioProperty::Gain:
@@ -159,24 +161,37 @@ void MDCoreAudioDriver::takeBackRate(const AudioEvent& event)
 
 // ---- Other devices -------------------------------------------------------------------------------------------------
 
+bool MDCoreAudioDriver::isOutputLost() const
+{
+    const auto* devices = AudioDevices::current();
+    return m_output.device.get() == &devices->nullDevice() || !devices->find(m_output.id);
+}
+
 bool MDCoreAudioDriver::followSystem()
 {
-    if (!m_systemPrefersOthers.exchange(false))
+    if (!m_systemPrefersOthers)
         return false;
-    const auto isOther = [](const Side& side, AudioSide which) {
+    const auto other = [](const Side& side, AudioSide which) {
         const auto preferred = side.followsSystem ? AudioDevices::current()->defaultDevice(which) : nullptr;
-        return preferred && preferred != side.device;
+        return preferred && preferred != side.device ? preferred->id() : 0;
     };
-    if (!isOther(m_output, AudioSide::Output) && !isOther(m_input, AudioSide::Input))
+    const AudioDeviceId output = other(m_output, AudioSide::Output);
+    const AudioDeviceId input = other(m_input, AudioSide::Input);
+    const bool isUrgent = output != 0 && (isOutputLost() || output == m_lostOutput);
+    const bool isPlaying = isHostPlaying();
+    // While something plays, the rest has to wait for a later call.
+    m_systemPrefersOthers = isPlaying && (isUrgent ? input != 0 : output != 0 || input != 0);
+    if ((output == 0 && input == 0) || (isPlaying && !isUrgent))
         return false;
     RescanCoreAudioDrivers();
-    relaunch();
+    changeDevices();
     return true;
 }
 
 bool MDCoreAudioDriver::followDeviceList()
 {
-    if (!m_hasOtherDevices || ticksNow() - m_otherDevicesTick < kSettlingTicks)
+    const bool isSettled = ticksNow() - m_otherDevicesTick >= kSettlingTicks;
+    if (!m_hasOtherDevices || (!isSettled && !(m_canMove && isOutputLost())))
         return false;
     m_hasOtherDevices = false;
     const auto* found = RescanCoreAudioDrivers();
@@ -197,7 +212,7 @@ bool MDCoreAudioDriver::offerDevice(const CoreAudioDriverInfo& entry)
         choose(FindCoreAudioDriver(entry.name.c_str(), AudioSide::Output), AudioSide::Output);
     if (entry.inputDevice != 0 && isOn(kFeatureSeparateInputDevice))
         choose(FindCoreAudioDriver(entry.name.c_str(), AudioSide::Input), AudioSide::Input);
-    relaunch();
+    changeDevices();
     if (isReduced)
         notices::post(audioDriverChangeNotification);
     return true;
@@ -207,7 +222,9 @@ bool MDCoreAudioDriver::replaceLostDevices()
 {
     const bool hasSeparateInput = isOn(kFeatureSeparateInputDevice);
     const bool isOutputLost = !isListed(m_output.device->id());
-    const bool isInputLost = hasSeparateInput && m_input.device && !isListed(m_input.device->id());
+    // A sound server connects it again when it is back. Until then only this input is silent.
+    const bool canLackInput = m_canMove;
+    const bool isInputLost = hasSeparateInput && m_input.device && !canLackInput && !isListed(m_input.device->id());
     if (!isOutputLost && !isInputLost) {
         CMDPelionInterface::MDalmmess(kAlmDevices);
         return false;
@@ -230,11 +247,11 @@ bool MDCoreAudioDriver::replaceLostDevices()
         replacement = nullptr;
     }
     const int output = FindCoreAudioDriver(replacement, AudioSide::Output);
-    if (isOutputLost && output >= 0)
+    if (isOutputLost && output >= 0 && !m_output.followsSystem)
         choose(output, AudioSide::Output);
     if (isInputLost && output >= 0)
         choose(FindCoreAudioDriver(replacement, AudioSide::Input), AudioSide::Input);
-    relaunch();
+    changeDevices();
     return true;
 }
 
@@ -248,9 +265,13 @@ void MDCoreAudioDriver::choose(int index, AudioSide side)
     (side == AudioSide::Output ? gCoreAudio : gCoreAudio2) = index;
 }
 
-// Requests a new engine from the host, and stays silent until then. If the host refuses, this engine continues.
-void MDCoreAudioDriver::relaunch()
+// Moves to the chosen devices. If that is not possible, requests a new engine from the host, and stays silent until
+// then. If the host refuses, this engine continues.
+void MDCoreAudioDriver::changeDevices()
 {
+    // A microphone that opens by itself while others sing could howl.
+    if (m_canMove && moveToChosenDevices(isHostPlaying() ? Move::Output : Move::Both))
+        return CMDPelionInterface::MDalmmess(kAlmDevices);
     m_isSuspended = true;
     if (CMDPelionInterface::LaunchAudioDevice(m_parts.deviceNumber) != 0)
         m_isSuspended = false;

@@ -8,6 +8,7 @@
 #include "kxaudioengine/Engine/Devices/DeviceFormats.h"
 #include "kxaudioengine/Engine/Host/CMDPelionInterface.h"
 #include "platform/audio/AudioDevices.h"
+#include "platform/audio/NullDevice.h"
 #include "platform/base/Log.h"
 #include "platform/base/Settings.h"
 
@@ -22,12 +23,6 @@ const char* deviceName(AudioSide side) { return CMDConfiguration::GetStringPrefe
 
 bool isSystemDefault(const char* name) { return name && std::string_view(name) == kSystemDefaultDevice; }
 
-Long channelsOf(const AudioDevice* device, AudioSide side)
-{
-    const auto format = device ? device->format(side) : std::nullopt;
-    return format ? Long(std::min<uint32_t>(format->channels, kMaxChannels)) : 0;
-}
-
 // The block size that the host prefers.
 Long preferredBlock()
 {
@@ -37,7 +32,7 @@ Long preferredBlock()
 
 }  // namespace
 
-CDriver* MDCoreAudioNewDriver() { return new MDCoreAudioDriver; }
+MDCoreAudioDriver* MDCoreAudioNewDriver() { return new MDCoreAudioDriver; }
 
 MDCoreAudioDriver::~MDCoreAudioDriver() { MDCoreAudioDriver::Exit(); }
 
@@ -87,6 +82,8 @@ Long MDCoreAudioDriver::chooseDevices()
         const char* const input = deviceName(AudioSide::Input);
         if (!input || !*input) {
             m_input.device.reset();
+            m_input.id = 0;
+            m_input.followsSystem = false;
         } else if (const auto* found
             = GetCoreAudioDriverInfo(FindCoreAudioDriver(input, AudioSide::Input), AudioSide::Input)) {
             take(*found, m_input, AudioSide::Input);
@@ -104,21 +101,37 @@ Long MDCoreAudioDriver::chooseDevices()
 void MDCoreAudioDriver::take(const CoreAudioDriverInfo& entry, Side& side, AudioSide which)
 {
     constexpr int duet = 2;
-    side.device = AudioDevices::current()->find(which == AudioSide::Input ? entry.inputDevice : entry.outputDevice);
+    side.id = which == AudioSide::Input ? entry.inputDevice : entry.outputDevice;
+    side.device = AudioDevices::current()->find(side.id);
     side.name = entry.name;
     side.followsSystem = false;
     side.isDuet = entry.apogeeModel == duet;
+}
+
+Long MDCoreAudioDriver::channelsOf(const AudioDevice* device, AudioSide side)
+{
+    const auto format = device ? device->format(side) : std::nullopt;
+    return format ? Long(std::min<uint32_t>(format->channels, kMaxChannels)) : 0;
 }
 
 Long MDCoreAudioDriver::openDevices()
 {
     auto& sizes = m_parts.sizes;
     m_numInputChannels = channelsOf(m_input.device.get(), AudioSide::Input);
-    sizes.numInputs = m_numInputChannels == 1 ? 2 : m_numInputChannels;
+    sizes.numInputs = m_numInputChannels == 1 ? 2 : m_numInputChannels.get();
     const Long outputs = channelsOf(m_output.device.get(), AudioSide::Output);
     sizes.numOutputs = outputs == 1 && isOn(kFeatureDSPHost32) ? 2 : outputs;
     if (outputs == 0)
         return kNoOutputChannels;
+    const auto* const devices = AudioDevices::current();
+    const bool lacksInput = !m_input.device || m_input.device.get() == &devices->nullDevice();
+    m_canMove = m_output.device->hasMovableStreams() && (lacksInput || m_input.device->hasMovableStreams());
+    if (m_canMove) {
+        for (const auto& device : devices->devices()) {
+            sizes.numInputs = std::max(sizes.numInputs, channelsOf(device.get(), AudioSide::Input));
+            sizes.numOutputs = std::max(sizes.numOutputs, channelsOf(device.get(), AudioSide::Output));
+        }
+    }
 
     m_blockWanted = preferredBlock();
     auto frames = uint32_t(m_blockWanted);
@@ -128,15 +141,50 @@ Long MDCoreAudioDriver::openDevices()
 
     m_isSuspended = false;
     const bool hasInputs = m_numInputChannels > 0;
-    sizes.separateInput = hasInputs && !isOneDevice();
+    sizes.separateInput = hasInputs && !isOneDevice() && !m_canMove;
     m_inputChannels.resize(size_t(sizes.numInputs));
-    m_outputStream = open(*m_output.device, hasInputs && isOneDevice(), true, m_outputCalls);
+    m_outputStream = open(*m_output.device, m_canMove || (hasInputs && isOneDevice()), true, m_outputCalls);
     if (sizes.separateInput)
         m_inputStream = open(*m_input.device, true, false, m_inputCalls);
-    if (!m_outputStream || (sizes.separateInput && !m_inputStream))
+    if (!m_outputStream || (sizes.separateInput && !m_inputStream)
+        || (m_canMove && !m_outputStream->moveTo(AudioSide::Input, m_input.device)))
         return kDeviceFails;
     m_listener = AudioDevices::current()->listen([this](const AudioEvent& event) { hear(event); });
     return 0;
+}
+
+bool MDCoreAudioDriver::moveStream()
+{
+    // On the null device, the stream plays on without a connection.
+    const bool hasOtherRate =
+        m_output.device->hasMovableStreams() && m_output.device->rate() != double(m_parts.state.deviceRate);
+    return !hasOtherRate && m_outputStream->moveTo(AudioSide::Output, m_output.device)
+        && m_outputStream->moveTo(AudioSide::Input, m_input.device);
+}
+
+bool MDCoreAudioDriver::moveToChosenDevices(Move sides)
+{
+    const Side output = m_output;
+    const Side input = m_input;
+    const bool isChosen = m_outputStream && chooseDevices() == 0;
+    // An input that is missing is not replaced: it is connected as soon as it is back.
+    const char* const inputName = deviceName(AudioSide::Input);
+    if (sides == Move::Output || (inputName && inputName == input.name))
+        m_input = input;
+    const bool isUnchanged = m_output.id == output.id && m_input.id == input.id && preferredBlock() == m_blockWanted;
+    if (!isChosen || !(m_canMove ? moveStream() : isUnchanged)) {
+        m_output = output;
+        m_input = input;
+        return false;
+    }
+    const auto* devices = AudioDevices::current();
+    if (m_output.id != output.id && output.id != devices->nullDevice().id())
+        m_lostOutput = devices->find(output.id) ? 0 : output.id.get();
+    m_numInputChannels = channelsOf(m_input.device.get(), AudioSide::Input);
+    m_blockWanted = preferredBlock();
+    readLatencies();
+    m_isSuspended = false;
+    return true;
 }
 
 std::unique_ptr<AudioStream> MDCoreAudioDriver::open(AudioDevice& device, bool hasInputs, bool hasOutputs,
@@ -151,8 +199,12 @@ std::unique_ptr<AudioStream> MDCoreAudioDriver::open(AudioDevice& device, bool h
             m_parts.errors.write(engineError::kReentered);
         running.fetch_sub(1);
     };
-    const auto frames = uint32_t(m_parts.sizes.deviceBlock);
-    return device.open({.hasInputs = hasInputs, .hasOutputs = hasOutputs, .frames = frames, .procedure = procedure});
+    const auto& sizes = m_parts.sizes;
+    AudioStreamSetup setup {.hasInputs = hasInputs, .hasOutputs = hasOutputs, .frames = uint32_t(sizes.deviceBlock)};
+    if (m_canMove)
+        setup.minimumChannels = {uint32_t(sizes.numOutputs), uint32_t(sizes.numInputs)};
+    setup.procedure = procedure;
+    return device.open(std::move(setup));
 }
 
 Long MDCoreAudioDriver::Exit()
@@ -175,9 +227,11 @@ void MDCoreAudioDriver::play(const AudioBlock& block)
     const auto frames = Long(block.frames);
     IODriverAudioPB period;
     if (!block.inputs.empty()) {
-        // A mono input device feeds two streams.
-        for (size_t i = 0; i < m_inputChannels.size(); ++i)
-            m_inputChannels[i] = block.inputs[i < block.inputs.size() ? i : 0];
+        const bool isMono = m_numInputChannels == 1;  // feeds two streams
+        for (size_t i = 0; i < m_inputChannels.size(); ++i) {
+            const size_t channel = isMono && i == 1 ? 0 : i;
+            m_inputChannels[i] = channel < block.inputs.size() ? block.inputs[channel] : nullptr;
+        }
         period.inputs = { m_inputChannels, frames, m_inputTime };
         m_inputTime.add(frames);
     }

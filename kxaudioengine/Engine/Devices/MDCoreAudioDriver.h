@@ -2,7 +2,9 @@
 // selects them by name (kPrefDeviceName) and scans for them (ScanCoreAudioDrivers). See CDriver for the interface.
 //
 // Device changes are handled in Idle: it replaces lost devices and restores changed sample rates. If another device is
-// needed, Idle stores its name with the host and requests a new engine (LaunchAudioDevice).
+// needed, Idle stores its name with the host and moves there. Where it cannot, it requests a new engine
+// (LaunchAudioDevice). On a sound server, the engine has streams for the largest of the server's devices, so that it
+// can move to each of them.
 #pragma once
 
 #include <atomic>
@@ -53,6 +55,9 @@ public:
 
     // Device changes: MDCoreAudioChanges.cpp.
     Long Idle() override;
+    // Plays on with the devices that the host has chosen since Init. Returns false if they need a new engine.
+    enum class Move { Both, Output };
+    bool moveToChosenDevices(Move sides = Move::Both);
 
     // Queries about the devices: MDCoreAudioQueries.cpp.
     Long DrvGetInfo(short selector) override;
@@ -63,7 +68,8 @@ public:
 private:
     // The input or output side of the engine. Valid from Init to Exit.
     struct Side {
-        std::shared_ptr<AudioDevice> device;  // null: none
+        std::shared_ptr<AudioDevice> device;  // null: none. Host thread
+        Relaxed<AudioDeviceId> id = 0;        // of the device, for other threads
         std::string name;                     // the device name that the host uses
         bool followsSystem = false;           // the host has selected the system's default device
         bool isDuet = false;
@@ -72,6 +78,8 @@ private:
         Long delay() const { return latency + safetyOffset; }
     };
     bool isOneDevice() const { return m_input.device == m_output.device; }
+    bool moveStream();
+    static Long channelsOf(const AudioDevice* device, AudioSide side);
 
     // Start and stop.
     Long chooseDevices();
@@ -90,22 +98,25 @@ private:
     void readLatencies();
     void logLatencies() const;
 
-    // Device changes. These return true if the host now creates a new engine.
+    // Device changes. These return true if the engine has moved, or the host now creates a new one.
     void hear(const AudioEvent& event);
     Long actOnDeviceEvents();
     void takeBackRate(const AudioEvent& event);
+    bool isOutputLost() const;
     bool followSystem();
     bool followDeviceList();
     bool offerDevice(const CoreAudioDriverInfo& entry);
     bool replaceLostDevices();
     void choose(int index, AudioSide side);
-    void relaunch();
+    void changeDevices();
 
     InputGain gainOf(Long channel) const;
 
     Side m_output;
     Side m_input;
-    Long m_numInputChannels = 0;  // of the device; the engine may have more streams
+    Relaxed<Long> m_numInputChannels = 0;  // of the device; the engine may have more streams
+    bool m_canMove = false;                // one stream serves all devices of a sound server
+    AudioDeviceId m_lostOutput = 0;        // was in use when it disappeared
     Long m_blockWanted = 0;
 
     // State of the device procedures.
@@ -133,4 +144,4 @@ private:
 };
 
 // Creates an engine; the host destroys it with DisposeDriver. Does not access any device yet.
-CDriver* MDCoreAudioNewDriver();
+MDCoreAudioDriver* MDCoreAudioNewDriver();

@@ -20,6 +20,11 @@ Long MDCoreAudioDriver::DrvGetInfo(short selector)
     case kDrvOutputDevice: return m_output.device ? Long(m_output.device->id()) : 0;
     case kDrvInputDevice: return m_input.device ? Long(m_input.device->id()) : 0;
     case kDrvInputIsMono: return m_numInputChannels == 1;
+    case kDrvDeviceOutputs: return channelsOf(m_output.device.get(), AudioSide::Output);
+    case kDrvDeviceInputs: {
+        const Long channels = channelsOf(m_input.device.get(), AudioSide::Input);
+        return channels == 1 ? 2 : channels;
+    }
     default: return MD::DrvGetInfo(selector);
     }
 }

@@ -20,31 +20,32 @@ enum EFeatureFlag : Long {
 // Preferences. Integers, unless noted; the index is 0, unless noted.
 enum ESelector : Long {
     kPrefDecodeWhilePlaying = 0,
-    kPrefResetModulation = 1,     // a controller reset also resets the modulation wheel
-    kPrefResetSustain = 2,        // a controller reset also resets the sustain pedal
-    kPrefResetPitchBend = 3,      // a controller reset also resets pitch bend
-    kPrefProcessBlock = 4,        // block size of levels 0 to 6: 1: 1024 frames, 2: 2048, 3: 4096, others: 512
+    kPrefResetModulation = 1,  // a controller reset also resets the modulation wheel
+    kPrefResetSustain = 2,     // a controller reset also resets the sustain pedal
+    kPrefResetPitchBend = 3,   // a controller reset also resets pitch bend
+    kPrefProcessBlock = 4,     // block size of levels 0 to 6: 1: 1024 frames, 2: 2048, 3: 4096, others: 512
     kPrefReWireLive = 5,
     kPrefLowLatency = 6,
     // instruments run ahead by the latency of their whole chain, not only of the first plug-in
     kPrefChainLookAhead = 7,
-    kPrefLowLatencyLimit = 8,     // float, in milliseconds
-    kPrefSurroundOutput = 9,      // index: the channel
-    kPrefSurroundInput = 10,      // index: the channel
-    kPrefDistributed = 11,        // streams may be processed on other machines, see CMDNodeInterface
-    kPrefCompensateAll = 12,      // latency compensation for streams other than tracks and instruments
-    kPrefRecompile = 13,          // a change recompiles the routing
-    kPrefDeviceName = 14,         // string; index 0: output, 1: input
-    kPrefRecordOffset = 15,       // frames
-    kPrefSilentFallback = 16,     // do not alert if a missing device was replaced
-    kPrefDeviceBlock = 17,        // block size = 512 frames << value
-    kPrefRecord = 18,             // an MDPref
+    kPrefLowLatencyLimit = 8,  // float, in milliseconds
+    kPrefSurroundOutput = 9,   // index: the channel
+    kPrefSurroundInput = 10,   // index: the channel
+    kPrefDistributed = 11,     // streams may be processed on other machines, see CMDNodeInterface
+    kPrefCompensateAll = 12,   // latency compensation for streams other than tracks and instruments
+    kPrefRecompile = 13,       // a change recompiles the routing
+    kPrefDeviceName = 14,      // string; index 0: output, 1: input
+    kPrefRecordOffset = 15,    // frames
+    kPrefSilentFallback = 16,  // do not alert if a missing device was replaced
+    kPrefDeviceBlock = 17,     // block size = 512 frames << value
+    kPrefRecord = 18,          // an MDPref
     kPrefNumInstruments = 20,
     kPrefNumBuses = 21,
     kPrefNumAuxes = 22,
-    kPrefNumSends = 23,           // of each stream
-    kPrefMirrorPair = 24,         // above 0: this output pair mirrors outputs 0 and 1
-    kPrefMirrorOn = 26            // enables kPrefMirrorPair
+    kPrefNumSends = 23,    // of each stream
+    kPrefMirrorPair = 24,  // above 0: this output pair mirrors outputs 0 and 1
+    kPrefMirrorOn = 26,    // enables kPrefMirrorPair
+    kPrefIsPlaying = 1000  // while not 0, do not move to other devices only because the system prefers them
 };
 
 // The host's preference record. Must outlive the engine.

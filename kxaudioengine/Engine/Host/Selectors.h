@@ -35,6 +35,8 @@ enum DriverSelector : short {
     kDrvNumStarts = 48,           // how often the engine has restarted and lost all notes and controllers
     kDrvOutputDevice = 1001,      // AudioDeviceId of the output device; 0: none
     kDrvInputDevice = 1002,       // AudioDeviceId of the input device; 0: none
+    kDrvDeviceOutputs = 1003,     // channels of the output device. kDrvNumOutputs are those that the engine has
+    kDrvDeviceInputs = 1004,      // the same for inputs; a mono device counts as 2
     kDrvResetControllers = 12345  // set: schedules a controller reset for all playing instruments
 };
 

@@ -80,8 +80,11 @@ void AudioHost::installAnswers()
         Configuration::SelectFeature(feature, true);
     for (const auto feature : { kFeatureSurround, kFeatureLowLatencyMode, kFeatureDSPHost32, kFeatureDSPHost4 })
         Configuration::SelectFeature(feature, false);
-    Configuration::SetGetIntPreferenceCB(
-        [this](ESelector selector, int) { return preference(selector, m_choice.latencyStep); });
+    Configuration::SetGetIntPreferenceCB([this](ESelector selector, int) {
+        if (selector == kPrefIsPlaying)
+            return int(isPlaying() || PnRuntime::shared().recorder.isOn());
+        return preference(selector, m_choice.latencyStep);
+    });
     Configuration::SetGetStringPreferenceCB([this](ESelector selector, int side) {
         return selector == kPrefDeviceName && (side == 0 || side == 1) ? m_names[size_t(side)].c_str() : nullptr;
     });
@@ -154,7 +157,7 @@ int32_t AudioHost::launch()
         m_engine->SetStreamVolume(kOutputStream, output, kUnityLevel, kUnityLevel);
     if (const auto rate = Long(m_choice.sampleRate); rate > 0 && rate != m_engine->GetSampleRate())
         m_engine->SetSampleRate(rate);
-    m_channels = channelsOfDevices();
+    m_devices = devices();
     m_wantsRelaunch = false;
     m_lastSound = microsecondsNow();
     m_client.didStart();
@@ -179,11 +182,7 @@ void AudioHost::stop() { end(); }
 
 bool AudioHost::canStop() const { return !isPlugInHanging() && !isServerHanging(); }
 
-bool AudioHost::isPlugInHanging() const
-{
-    auto* engine = dynamic_cast<MD*>(m_engine);
-    return engine && !engine->parts().plan.waitForPlayers();
-}
+bool AudioHost::isPlugInHanging() const { return m_engine && !m_engine->parts().plan.waitForPlayers(); }
 
 void AudioHost::setLatency(int32_t latencyStep, bool hasSafetyBuffer)
 {
@@ -191,24 +190,44 @@ void AudioHost::setLatency(int32_t latencyStep, bool hasSafetyBuffer)
     m_choice.hasSafetyBuffer = hasSafetyBuffer;
 }
 
-void AudioHost::restart(const Choice& choice)
+CDriver* AudioHost::engine() const { return m_engine; }
+
+// If the server does not respond, idle() uses the choice later.
+bool AudioHost::canChange(const Choice& choice)
 {
     if (isPlugInHanging())
-        return;
+        return false;
     if (isServerHanging()) {
         m_choice = choice;
         m_wantsRelaunch = true;
+        return false;
+    }
+    return true;
+}
+
+void AudioHost::use(const Choice& choice)
+{
+    if (!canChange(choice))
         return;
-    }
-    if (std::exchange(m_requestsBlock, false) && AudioDevices::current()) {
-        const bool isSameOtherwise = choice.drivers == m_choice.drivers && choice.sampleRate == m_choice.sampleRate
-            && choice.hasSafetyBuffer == (m_preferences.options != 0) && isWanted(AudioSide::Output);
-        // The running engine follows the server, so that songs play on. When nothing plays, idle() restarts it.
-        if (requestBlockOf(choice) && isSameOtherwise) {
-            m_choice = choice;
-            return;
-        }
-    }
+    // The running engine follows the server, so that songs play on. When nothing plays, idle() restarts it.
+    if (std::exchange(m_requestsBlock, false) && AudioDevices::current())
+        requestBlockOf(choice);
+    const bool needsRestart =
+        choice.sampleRate != m_choice.sampleRate || choice.hasSafetyBuffer != (m_preferences.options != 0);
+    m_choice = choice;
+    m_wantsRelaunch = false;
+    m_names = {nameForEngine(choice.drivers[0]), nameForEngine(choice.drivers[1])};
+    ScanCoreAudioDrivers();
+    if (m_engine && !needsRestart && m_engine->moveToChosenDevices())
+        tellMoves();
+    else
+        restart(Choice(choice));
+}
+
+void AudioHost::restart(const Choice& choice)
+{
+    if (!canChange(choice))
+        return;
     notices::post(audioDriverWillChangeNotification);
     // Defers alerts about plug-ins, as the caller must not block.
     auto& isIdling = PnRuntime::shared().isIdling;
@@ -250,12 +269,14 @@ void AudioHost::idle()
     watchSilence();
 
     const bool devicesCame = std::exchange(m_hasNewDevices, false);
-    if (m_wantsRelaunch || error == kDeviceChanged || (devicesCame && wantedDriverIsBack())
-        || (isSilent() && hasOtherFormat() && !m_client.isPlaying())) {
+    const bool mustRestart = error == kDeviceChanged || (!isPlaying() && hasOtherFormat());
+    const bool mustMove = m_wantsRelaunch || (devicesCame && wantedDriverIsBack());
+    if (mustRestart)
         restart(Choice(m_choice));
-        m_hasNews = true;
-    }
-    m_hasNews = m_hasNews || devicesCame;
+    else if (mustMove)
+        use(Choice(m_choice));
+    tellMoves();
+    m_hasNews = m_hasNews || devicesCame || mustRestart || mustMove;
     if (m_hasNews && !m_wantsRelaunch && isWanted(AudioSide::Output) && isWanted(AudioSide::Input)) {
         // The program would save the active devices as the user's choice: do not notify it while replacements are in
         // use.
@@ -310,14 +331,15 @@ void AudioHost::watchOverload(uint64_t now)
 
 // ---- Devices -------------------------------------------------------------------------------------------------------
 
-std::array<uint32_t, 2> AudioHost::channelsOfDevices() const
+std::array<Long, 2> AudioHost::devices() const
 {
-    const auto channelsOf = [this](short selector, AudioSide side) {
-        const auto device = AudioDevices::current()->find(AudioDeviceId(m_engine->DrvGetInfo(selector)));
-        const auto format = device ? device->format(side) : std::nullopt;
-        return format ? format->channels : 0;
-    };
-    return { channelsOf(kDrvOutputDevice, AudioSide::Output), channelsOf(kDrvInputDevice, AudioSide::Input) };
+    return {m_engine->DrvGetInfo(kDrvOutputDevice), m_engine->DrvGetInfo(kDrvInputDevice)};
+}
+
+void AudioHost::tellMoves()
+{
+    if (m_engine && devices() != std::exchange(m_devices, devices()))
+        notices::post(audioDevicesMovedNotification);
 }
 
 // If another program determines the block size, it may have changed. Until the engine restarts, latency is higher than
@@ -331,7 +353,8 @@ bool AudioHost::hasOtherFormat() const
     const auto input = deviceOf(kDrvInputDevice);
     if (!output || !output->isAlive() || (input && !input->isAlive()))
         return false;
-    if (channelsOfDevices() != m_channels)
+    if (m_engine->DrvGetInfo(kDrvDeviceOutputs) > m_engine->DrvGetInfo(kDrvNumOutputs)
+        || m_engine->DrvGetInfo(kDrvDeviceInputs) > m_engine->DrvGetInfo(kDrvNumInputs))
         return true;
     auto frames = uint32_t(m_engine->DrvGetInfo(kDrvBlockWanted));
     if (input && input != output)
@@ -343,7 +366,9 @@ bool AudioHost::wantedDriverIsBack() const
 {
     return std::ranges::any_of(std::array { AudioSide::Output, AudioSide::Input }, [this](AudioSide side) {
         const auto name = nameForEngine(m_choice.drivers[size_t(side)]);
-        return !name.empty() && FindCoreAudioDriver(name.c_str(), side) >= 0 && !isWanted(side);
+        // The engine itself follows the system.
+        return !name.empty() && name != kSystemDefaultDevice && FindCoreAudioDriver(name.c_str(), side) >= 0
+            && !isWanted(side);
     });
 }
 
@@ -361,7 +386,8 @@ int AudioHost::activeDriver(AudioSide side) const
 bool AudioHost::isWanted(AudioSide side) const
 {
     const auto name = nameForEngine(m_choice.drivers[size_t(side)]);
-    return activeDriver(side) == (name.empty() ? -1 : FindCoreAudioDriver(name.c_str(), side));
+    return name == kSystemDefaultDevice
+        || activeDriver(side) == (name.empty() ? -1 : FindCoreAudioDriver(name.c_str(), side));
 }
 
 }  // namespace pelion

@@ -1,5 +1,6 @@
-// Runs the audio engine on the chosen devices. The engine is restarted whenever devices, block size or sample rate
-// change; clients must then recreate their streams. Main thread only.
+// Runs the audio engine on the chosen devices. On a sound server it moves between devices while it plays. Otherwise,
+// and for another sample rate or more channels, it is restarted; clients must then recreate their streams. Main thread
+// only.
 #pragma once
 
 #include <array>
@@ -12,6 +13,7 @@
 #include "platform/audio/AudioEvents.h"
 
 class CDriver;
+class MDCoreAudioDriver;
 
 namespace pelion {
 
@@ -42,17 +44,19 @@ public:
     // Starts the engine. Missing or failing devices are replaced by others, if necessary by a null device with a timer.
     // Returns 0 or the engine's error code.
     int32_t start(const Choice& choice);
-    // If the audio server does not respond, idle() restarts the engine as soon as it does.
+    // Moves the running engine to other devices; all sound goes on. Restarts it only if that is not enough. If the
+    // audio server does not respond, idle() does this as soon as it does.
+    void use(const Choice& choice);
     void restart(const Choice& choice);
     void stop();
     // Null while the engine is not running.
-    CDriver* engine() const { return m_engine; }
+    CDriver* engine() const;
     // False if a plug-in hangs in its process function, or the audio server does not respond.
     bool canStop() const;
     const Choice& choice() const { return m_choice; }
     // Takes effect at the next start.
     void setLatency(int32_t latencyStep, bool hasSafetyBuffer);
-    // Lets the next restart change the block size even if the audio server shares it with other programs.
+    // Lets the next use() change the block size even if the audio server shares it with other programs.
     void requestBlock() { m_requestsBlock = true; }
 
     // True if the outputs have been silent for two seconds. Updated by idle().
@@ -81,14 +85,17 @@ private:
     // True if the device's period or channels have changed since the engine started, as after a restart of the sound
     // server.
     bool hasOtherFormat() const;
-    std::array<uint32_t, 2> channelsOfDevices() const;
     bool wantedDriverIsBack() const;
+    bool isPlaying() const { return !isSilent() || m_client.isPlaying(); }
+    std::array<Long, 2> devices() const;
+    void tellMoves();
+    bool canChange(const Choice& choice);
     void watchSilence();
     void watchStarts();
 
     Client m_client;
     Choice m_choice;
-    CDriver* m_engine = nullptr;
+    MDCoreAudioDriver* m_engine = nullptr;
 
     // Driver names as passed to the engine.
     std::array<std::string, 2> m_names;
@@ -100,9 +107,9 @@ private:
     bool m_hasNews = false;  // there are changes to report to the client
     std::vector<uint64_t> m_overloads;  // when they came, in microseconds
 
-    std::array<uint32_t, 2> m_channels {};  // channel counts when the engine started, by AudioSide
-    Long m_numStarts = 0;                   // the engine's count of starts at the last check
-    uint64_t m_lastSound = 0;               // microseconds
+    std::array<Long, 2> m_devices {};  // ids when they were last told
+    Long m_numStarts = 0;              // the engine's count of starts at the last check
+    uint64_t m_lastSound = 0;          // microseconds
     uint64_t m_lastCheck = 0;
     int m_numHangs = 0;  // consecutive checks that found a hanging plug-in
 };

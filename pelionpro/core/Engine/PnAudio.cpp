@@ -1,5 +1,6 @@
 #include "pelionpro/core/Engine/PnAudio.h"
 
+#include <algorithm>
 #include <cmath>
 #include <utility>
 
@@ -62,7 +63,7 @@ void PnAudioSetActiveDrivers(int input, int output)
 {
     auto choice = audio().choice();
     choice.drivers = { nameOf(output, AudioSide::Output), nameOf(input, AudioSide::Input) };
-    audio().restart(choice);
+    audio().use(choice);
 }
 
 void PnAudioSetLatency(int32_t latencyStep, bool hasSafetyBuffer) { audio().setLatency(latencyStep, hasSafetyBuffer); }
@@ -128,5 +129,5 @@ double PnAudioGetSupportedSampleRate(int index)
 
 bool PnAudioIsSilent() { return audio().isSilent(); }
 
-int PnAudioGetNumOutputs() { return engineInfo(kDrvNumOutputs); }
-int PnAudioGetNumInputs() { return engineInfo(kDrvNumInputs); }
+int PnAudioGetNumOutputs() { return std::min(engineInfo(kDrvDeviceOutputs), engineInfo(kDrvNumOutputs)); }
+int PnAudioGetNumInputs() { return std::min(engineInfo(kDrvDeviceInputs), engineInfo(kDrvNumInputs)); }

@@ -31,7 +31,8 @@ struct PnActiveDriver {
 };
 PnActiveDriver PnAudioGetActiveDriver(AudioSide side);
 
-// Restarts the engine on these drivers (or kPnDriver constants). Strips keep their settings; sounding notes end.
+// Plays on with these drivers (or kPnDriver constants), if they belong to the same sound server. Otherwise the engine
+// restarts: strips keep their settings.
 void PnAudioSetActiveDrivers(int input, int output);
 // See PnStartup. Takes effect with the next PnAudioSetActiveDrivers.
 void PnAudioSetLatency(int32_t latencyStep, bool hasSafetyBuffer);

@@ -8,6 +8,7 @@
 #include "kxfiles/Source/AudioFileHeader.h"
 #include "kxfiles/Source/CAudioFileIO.h"
 #include "platform/base/Bytes.h"
+#include "platform/base/Clock.h"
 
 namespace pelion {
 
@@ -43,7 +44,7 @@ PnRecordError Recorder::start(CDriver* engine, const std::string& path, int32_t 
         return PnRecordError::NotWritten;
     if (!engine)
         return PnRecordError::NoEngine;
-    if (outputPair < 0 || 2 * int64_t(outputPair) >= engine->DrvGetInfo(kDrvNumOutputs))
+    if (outputPair < 0 || 2 * int64_t(outputPair) >= engine->DrvGetInfo(kDrvDeviceOutputs))
         return PnRecordError::NoOutput;
     m_engine = engine;
     m_output = short(2 * outputPair);
@@ -58,36 +59,47 @@ PnRecordError Recorder::start(CDriver* engine, const std::string& path, int32_t 
 // Starts the recording in a new file, or continues it there without a gap. After an error m_file is as before.
 PnRecordError Recorder::recordTo(const std::string& path)
 {
-    const CFileRef place(path.c_str());
     std::error_code ignored;
     if (std::filesystem::exists(path, ignored))
         return PnRecordError::NotWritten;
-    {
-        CAudioFileIO file;
-        Long error = file.CreateAndOpen(place, 0, kBusStereo, kBits, m_engine->GetSampleRate(), kAIFF);
-        if (error == kFileOk)
-            error = file.Close();
-        if (error != kFileOk)
-            return errorOf(error);
-    }
+    auto error = createFile(path);
+    if (error != PnRecordError::None)
+        return error;
+    error = writeTo(path, 0);
+    if (error != PnRecordError::None)
+        std::filesystem::remove(path, ignored);
+    return error;
+}
 
+PnRecordError Recorder::createFile(const std::string& path) const
+{
+    CAudioFileIO file;
+    const Long error =
+        file.CreateAndOpen(CFileRef(path.c_str()), 0, kBusStereo, kBits, m_engine->GetSampleRate(), kAIFF);
+    return errorOf(error == kFileOk ? file.Close() : error);
+}
+
+PnRecordError Recorder::writeTo(const std::string& path, int64_t start)
+{
     MDFile* next = nullptr;
-    Long error = m_engine->NewFile(place, &next, nullptr, 1);
+    Long error = m_engine->NewFile(CFileRef(path.c_str()), &next, nullptr, 1);
     if (error == kFileOk)
         error = m_engine->FileRecordEnable(next, 0);
     if (error == kFileOk) {
         const auto most = MaxNumberOfFramesInAudioFile(kAIFF, kBits, kBusStereo);
         // Longer than the maximum file size, so that reaching the limit is reported as an error.
         AREGION region {.length = Long(std::min<int64_t>(most, INT32_MAX - 1) + 1), .file = next};
+        region.fileOffset = Long(std::min<int64_t>(start, most));
         error = m_engine->SetBounceRegion(kOutputStream, m_output, &region);
     }
     if (error != kFileOk) {
         if (next)
             m_engine->DisposeFile(next, 0);
-        std::filesystem::remove(path, ignored);
         return errorOf(error);
     }
     m_file = next;
+    m_path = path;
+    m_start = start;
     return PnRecordError::None;
 }
 
@@ -104,6 +116,7 @@ void Recorder::beginNextFile()
 
 PnRecordError Recorder::stop()
 {
+    m_pause.reset();
     const auto untold = std::exchange(m_untold, std::nullopt);
     return untold ? *untold : conclude();
 }
@@ -124,7 +137,7 @@ void Recorder::idle()
     if (m_file && !m_engine->FileRecordEnabled(m_file))
         m_untold = conclude();
     else if (m_file && m_nextPath
-        && m_engine->StreamGetInfo(kOutputStream, m_output, kStreamRunningPosition) >= framesPerFile)
+        && m_start + m_engine->StreamGetInfo(kOutputStream, m_output, kStreamRunningPosition) >= framesPerFile)
         beginNextFile();
     if (const auto error = std::exchange(m_untold, std::nullopt))
         std::exchange(m_hasEnded, nullptr)(*error);
@@ -132,8 +145,29 @@ void Recorder::idle()
 
 void Recorder::engineWillStop()
 {
-    if (m_file)
-        m_untold = conclude();
+    if (!m_file)
+        return;
+    const Pause pause {m_engine->GetSampleRate(), microsecondsNow()};
+    if (const auto error = conclude(); error != PnRecordError::None)
+        m_untold = error;
+    else
+        m_pause = pause;
+}
+
+void Recorder::engineDidStart(CDriver* engine)
+{
+    if (!m_pause)
+        return;
+    m_engine = engine;
+    const auto [sampleRate, since] = *std::exchange(m_pause, std::nullopt);
+    if (engine->GetSampleRate() != sampleRate || m_output >= engine->DrvGetInfo(kDrvNumOutputs)) {
+        m_untold = PnRecordError::None;
+        return;
+    }
+    const int64_t recorded = CAudioFileIO(CFileRef(m_path.c_str()), CFileIO::kReadOnly).info().numFrames;
+    const auto silence = int64_t((microsecondsNow() - since) * uint64_t(sampleRate) / 1'000'000);
+    if (const auto error = writeTo(m_path, recorded + silence); error != PnRecordError::None)
+        m_untold = error;
 }
 
 }  // namespace pelion

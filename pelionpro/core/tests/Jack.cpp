@@ -20,6 +20,7 @@
 #include "platform/audio/AudioEvents.h"
 #include "platform/base/Notices.h"
 #include "platform/jack/JackClient.h"
+#include "platform/jack/tests/SoundCard.h"
 #include "platform/midi/MidiMessage.h"
 #include "platform/testing/Benchmark.h"
 #include "platform/testing/Eventually.h"
@@ -193,4 +194,56 @@ TEST_F(Jack, theProgramFindsAServerThatComesLater)
     EXPECT_TRUE(PnAudioGetActiveDriver(AudioSide::Output).followsSystem);
     press();
     EXPECT_TRUE(isHeard());
+}
+
+// Notes, songs and recordings end with the engine, so it must not restart.
+TEST_F(Jack, oneEnginePlaysOnWhileDevicesComeAndGo)
+{
+    SoundCard headset(server.name(), "Headset", 2, 0);
+    SoundCard microphone(server.name(), "Microphone", 0, 1);
+    begin();
+    int numStarts = 0;
+    int numMoves = 0;
+    const notices::Listener listener([&](const Notice& notice) {
+        numStarts += notice.name == audioDriverChangeNotification;
+        numMoves += notice.name == audioDevicesMovedNotification;
+    });
+    const auto choose = [](const std::string& output, const std::string& input) {
+        const auto driverOf = [](const std::string& name, AudioSide side) {
+            int driver = 0;
+            while (PnAudioGetDriverName(driver, side).value_or(name) != name)
+                ++driver;
+            return driver;
+        };
+        PnAudioSetActiveDrivers(driverOf(input, AudioSide::Input), driverOf(output, AudioSide::Output));
+    };
+    const auto reaches = [&](const std::string& playback, const std::string& capture) {
+        return eventually(
+            [&] {
+                return server.areConnected("Corvina:out 1", playback) && server.areConnected("Corvina:in 1", capture);
+            },
+            idle);
+    };
+    idle();
+    press();
+    ASSERT_TRUE(isHeard());
+    choose("Headset", "Microphone");
+    EXPECT_TRUE(reaches("Headset:playback_1", "Microphone:capture_1"));
+    EXPECT_EQ(numMoves, 1);
+    choose("Headset", "Microphone");
+    EXPECT_EQ(numMoves, 1) << "as Apply does without a change";
+
+    microphone.unplug();
+    idleFor(std::chrono::seconds(2));
+    EXPECT_EQ(server.run("jack_lsp -c 'Corvina:in 1'"), "Corvina:in 1\n") << "another microphone could howl";
+    microphone.plug();
+    EXPECT_TRUE(reaches("Headset:playback_1", "Microphone:capture_1"));
+
+    headset.unplug();
+    EXPECT_TRUE(reaches("system:playback_1", "Microphone:capture_1"));
+    EXPECT_TRUE(isHeard());
+    headset.plug();
+    EXPECT_TRUE(reaches("Headset:playback_1", "Microphone:capture_1"));
+    EXPECT_TRUE(isHeard()) << "the note is still held";
+    EXPECT_EQ(numStarts, 0);
 }

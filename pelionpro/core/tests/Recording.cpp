@@ -1,5 +1,6 @@
 // Recording what is heard, while somebody plays.
 #include "kxfiles/Source/CAudioFileIO.h"
+#include "pelionpro/core/Engine/PnAudio.h"
 #include "pelionpro/core/Engine/PnRecord.h"
 #include "pelionpro/core/PnRuntime.h"
 #include "pelionpro/core/tests/Stage.h"
@@ -54,7 +55,32 @@ TEST(Recording, refusesWhatIsNotThere)
     EXPECT_EQ(PnRecordStop(), PnRecordError::None);
 }
 
-TEST(Recording, endsInOrderWhenTheEngineIsMadeAnew)
+TEST(Recording, goesOnInItsFileWhenTheEngineIsMadeAnew)
+{
+    Stage stage;
+    const int32_t piano = stage.addSampler(0);
+    const auto file = stage.folder.path() / "show.aif";
+    ASSERT_EQ(PnRecordStart(file, 0, unexpected), PnRecordError::None);
+    auto& audio = PnRuntime::shared().audio;
+    double heard = 0;
+    for (const int key : {69, 81}) {
+        const double start = stage.now();
+        stage.press(piano, key);
+        stage.play(1);
+        stage.release(piano, key);
+        heard += stage.now() - start;
+        if (key == 69)
+            audio.restart(pelion::AudioHost::Choice(audio.choice()));
+    }
+    EXPECT_TRUE(PnRecordIsOn());
+    EXPECT_EQ(PnRecordStop(), PnRecordError::None);
+    EXPECT_FALSE(PnRecordIsOn());
+    EXPECT_GE(double(measureSound(file).frames), (heard - 0.2) * Stage::kRate);
+    EXPECT_NEAR(measureSound(file, 1, "trim 0.3 0.5").frequency, 440, 5);
+    EXPECT_NEAR(measureSound(file, 1, "trim -0.5").frequency, 880, 5);
+}
+
+TEST(Recording, endsInOrderWhenTheSampleRateChanges)
 {
     Stage stage;
     const auto file = stage.folder.path() / "cut.aif";
@@ -65,7 +91,7 @@ TEST(Recording, endsInOrderWhenTheEngineIsMadeAnew)
     };
     ASSERT_EQ(PnRecordStart(file, 0, hasEnded), PnRecordError::None);
     stage.play(0.3);
-    PnRuntime::shared().audio.restart(pelion::AudioHost::Choice(PnRuntime::shared().audio.choice()));
+    PnAudioSetSampleRate(48000);
     EXPECT_EQ(PnRecordStart(stage.folder.path() / "next.aif", 0, unexpected), PnRecordError::NotWritten)
         << "or it would be told of the other's end";
     EXPECT_TRUE(eventually([&] { return ended.has_value(); }, [&] { PnApplicationIdle(stage.document); }));

@@ -8,6 +8,7 @@
 #include "platform/audio/tests/Tone.h"
 #include "platform/base/Bytes.h"
 #include "platform/jack/JackClient.h"
+#include "platform/jack/tests/SoundCard.h"
 #include "platform/testing/Benchmark.h"
 #include "platform/testing/Eventually.h"
 #include "platform/testing/JackServer.h"
@@ -128,4 +129,39 @@ TEST(JackDevice, aServerThatComesLaterIsAnnounced)
     EXPECT_EQ(lists, 1);
     EXPECT_EQ(outputs, 1);
     EXPECT_EQ(devices.defaultDevice(AudioSide::Output)->name(), "JACK");
+}
+
+TEST(JackDevice, aStreamMovesToOtherDevicesAndKeepsItsOtherConnections)
+{
+    const JackServer server;
+    Playing playing(server);
+    JackClient recorder("Recorder", server.name());
+    const auto input = recorder.addPort("in", JackPortKind::AudioInput, {"Corvina:out 1"});
+    ASSERT_TRUE(playing.stream->start());
+    const auto connections = [&] { return server.run("jack_lsp -c 'Corvina:out 1'"); };
+    const auto areConnections = [&](const char* present, const char* absent) {
+        return eventually([&] {
+            const auto all = connections();
+            return all.find(present) != std::string::npos && all.find(absent) == std::string::npos
+                && all.find("Recorder:in") != std::string::npos;
+        });
+    };
+    ASSERT_TRUE(areConnections("system:playback_1", "Headset"));
+
+    const auto deviceOf = [&](const std::string& name) {
+        std::shared_ptr<AudioDevice> device;
+        EXPECT_TRUE(eventually([&] { return (device = playing.devices.findUniqueId("jack:" + name)) != nullptr; }));
+        return device;
+    };
+    SoundCard headset(server.name(), "Headset", 2, 0);
+    EXPECT_TRUE(playing.stream->moveTo(AudioSide::Output, deviceOf("Headset")));
+    EXPECT_TRUE(areConnections("Headset:playback_1", "system:"));
+    headset.unplug();
+    EXPECT_TRUE(areConnections("", "Headset:"));
+    EXPECT_TRUE(playing.stream->moveTo(AudioSide::Output, playing.device));
+    EXPECT_TRUE(areConnections("system:playback_1", "Headset"));
+    EXPECT_NEAR(server.record("Corvina:out 1").frequency, 440, 20);
+
+    const SoundCard larger(server.name(), "Desk", 4, 0);
+    EXPECT_FALSE(playing.stream->moveTo(AudioSide::Output, deviceOf("Desk"))) << "the stream has no such channels";
 }

@@ -199,10 +199,12 @@ void WsPreferencesAudio::awakeFromNib()
         WsDocument::audioDeviceChangedNotification, nullptr, [this](const auto&) { devicesDidChange(); }));
     // audioDeviceChangedNotification is not posted while another device replaces a missing one. Deferred, as the pane
     // itself also restarts the engine.
-    m_observations.push_back(center.addObserver(audioDriverChangeNotification, nullptr, [this](const auto&) {
-        QMetaObject::invokeMethod(
-            this, [this] { devicesDidChange(); }, Qt::QueuedConnection);
-    }));
+    for (const auto& name : {audioDriverChangeNotification, audioDevicesMovedNotification}) {
+        m_observations.push_back(center.addObserver(name, nullptr, [this](const auto&) {
+            QMetaObject::invokeMethod(
+                this, [this] { devicesDidChange(); }, Qt::QueuedConnection);
+        }));
+    }
 }
 
 void WsPreferencesAudio::removeFromWindow()

@@ -60,6 +60,7 @@ WsPreferencesController::WsPreferencesController() : m_toolBar(new ToolBar("WsPr
     auto& center = NotificationCenter::defaultCenter();
     const auto changed = [this](const auto&) { outputMenuChanged(); };
     m_observations.push_back(center.addObserver(audioDriverChangeNotification, nullptr, changed));
+    m_observations.push_back(center.addObserver(audioDevicesMovedNotification, nullptr, changed));
     m_observations.push_back(center.addObserver(WsDocument::didBecomeMainNotification, nullptr, changed));
     m_observations.push_back(center.addObserver(WsDocument::didResignMainNotification, nullptr, changed));
     connect(this, &QDialog::finished, this, &WsPreferencesController::windowWillClose);

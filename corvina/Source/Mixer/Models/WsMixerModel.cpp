@@ -34,10 +34,14 @@ void WsMixerModel::setDocument(ConcertDocument* document)
     if (m_document && m_document->concert())
         m_document->concert()->setMixerModel(nullptr);
     m_document = document;
-    m_deviceObservation = {};
-    if (document)
-        m_deviceObservation = NotificationCenter::defaultCenter().addObserver(
-            audioDriverChangeNotification, [this] { audioDeviceDidChange(); });
+    m_deviceObservations.clear();
+    if (document) {
+        auto& center = NotificationCenter::defaultCenter();
+        m_deviceObservations.push_back(
+            center.addObserver(audioDriverChangeNotification, [this] { audioDeviceDidChange(); }));
+        m_deviceObservations.push_back(center.addObserver(audioDevicesMovedNotification,
+            [this] { NotificationCenter::defaultCenter().post(outputsChangedNotification, this); }));
+    }
     concertDidChange();
 }
 

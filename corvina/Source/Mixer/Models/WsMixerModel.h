@@ -146,7 +146,7 @@ private:
     QPointer<ConcertDocument> m_document;
     std::shared_ptr<WsAbstractChannel> m_tunerChannel;
     std::atomic<bool> m_isTunerEnabled = false;
-    Observation m_deviceObservation;
+    std::vector<Observation> m_deviceObservations;
     WsChannels m_channels;
     QHash<qint32, std::shared_ptr<WsAbstractChannel>> m_channelsByInstID;
     QHash<QString, std::shared_ptr<WsAbstractChannel>> m_channelsByUUID;
