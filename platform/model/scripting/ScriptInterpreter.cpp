@@ -66,7 +66,7 @@ QString readText(ByteReader& reader)
     return QString::fromUtf8(text.data(), qsizetype(text.size()));
 }
 
-// The process may have been taken over by its script, so this relies on nothing.
+// The process may have been taken over by its script, so this checks all sizes and the depth.
 QVariant readValue(ByteReader& reader, int depth = 0)
 {
     if (depth > kDeepestScriptValue + 1)
