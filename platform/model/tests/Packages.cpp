@@ -1,3 +1,4 @@
+#include <grp.h>
 #include <gtest/gtest.h>
 #include <linux/filter.h>
 #include <linux/seccomp.h>
@@ -505,6 +506,37 @@ TEST(Packages, savingMovesNothingFromOutsideTheirFolder)
     ASSERT_FALSE(save());
     EXPECT_FALSE(fs::exists(folder.path() / "Songs/Gig.concert"));
     EXPECT_TRUE(fs::exists(strange / "old/Gig.concert"));
+}
+
+// Saves as that user, and returns whether that succeeds.
+bool savesAs(uid_t user, gid_t group, const fs::path& path, int number)
+{
+    const pid_t child = fork();
+    if (child == 0) {
+        umask(002);
+        const bool isUser = setgroups(1, &group) == 0 && setgid(group) == 0 && setuid(user) == 0;
+        _exit(isUser && !numberedPackage(number).write(QString::fromStdString(path)) ? 0 : 1);
+    }
+    int status = -1;
+    waitpid(child, &status, 0);
+    return status == 0;
+}
+
+TEST(Packages, severalPeopleSaveOneInTheirSharedFolder)
+{
+    constexpr gid_t band = 2000;
+    constexpr uid_t ann = 1001, ben = 1002;
+    const TemporaryFolder folder;
+    const auto shared = folder.path() / "Band";
+    fs::create_directory(shared);
+    if (::chown(shared.c_str(), ann, band) != 0)
+        GTEST_SKIP() << "only the administrator can act as others";
+    ::chmod(folder.path().c_str(), 0755);
+    ::chmod(shared.c_str(), 02775);
+    for (int number = 1; number <= 4; ++number) {
+        EXPECT_TRUE(savesAs(number % 2 ? ann : ben, band, shared / "Tour.concert", number)) << number;
+        EXPECT_EQ(numberOf(*readPackage(shared / "Tour.concert")), number);
+    }
 }
 
 TEST(Packages, aFailedSaveOfAProtectedOneLeavesNothingBehind)
