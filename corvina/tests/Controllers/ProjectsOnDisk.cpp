@@ -318,8 +318,13 @@ TEST_F(ProjectsWithPlugIns, keepWhatConcertsElsewherePlayWhenTheyAreCleanedUp)
     EXPECT_EQ(numCopies(pathOf("Show")), numCopiesBefore);
 
     std::filesystem::remove_all(inner);
+    folder.write("gigs/Show/Audio Files/My take.wav");
     EXPECT_TRUE(concert->cleanUpProject());
     EXPECT_EQ(numCopies(pathOf("Show")), 0);
+    auto* message = qobject_cast<QMessageBox*>(QApplication::activeModalWidget());
+    ASSERT_TRUE(message) << "nothing is taken away without a word";
+    EXPECT_TRUE(message->informativeText().contains("My take.wav"));
+    message->close();
 }
 
 TEST_F(ProjectsOnDisk, stayAsTheyWereWhenTheyCannotBeSaved)

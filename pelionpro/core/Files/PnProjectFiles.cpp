@@ -453,7 +453,8 @@ std::optional<std::set<fs::path>> PnDocumentUsedFiles(PNDOCUMENT document)
     return used.files();
 }
 
-int32_t PnDocumentCleanUpProject(PNDOCUMENT document, std::span<const PnStoredProject> others, const fs::path& library)
+int32_t PnDocumentCleanUpProject(PNDOCUMENT document, std::span<const PnStoredProject> others, const fs::path& library,
+    std::vector<std::string>* deleted)
 {
     if (!document || document->path.empty() || !PnDocumentGetFlag(document, kPnIsProject)
         || PnRuntime::shared().isLive)
@@ -479,10 +480,13 @@ int32_t PnDocumentCleanUpProject(PNDOCUMENT document, std::span<const PnStoredPr
     for (const auto& folder : project.ofCopies()) {
         for (const auto& file : unusedIn(folder, kept)) {
             const auto place = held.folder(file.parent_path().lexically_relative(project.path));
-            if (const int32_t result = CFileUtilMoveToTrash(place, file); result != kFileOk)
+            if (const int32_t result = CFileUtilMoveToTrash(place, file); result != kFileOk) {
                 status = result;
-            else
-                CFileUtilDeleteDirIfEmpty(reference(file.parent_path()), false);
+                continue;
+            }
+            CFileUtilDeleteDirIfEmpty(reference(file.parent_path()), false);
+            if (deleted)
+                deleted->push_back(file.filename());
         }
         std::error_code error;
         if (fs::is_directory(fs::symlink_status(folder, error)))

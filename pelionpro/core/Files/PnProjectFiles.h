@@ -52,6 +52,7 @@ struct PnStoredProject {
 };
 // Deletes copies in the project's folder that no concert uses and no undo step can restore. Patch files and settings in
 // `library` and in the project's folder keep what they use, too. Returns 0 in live mode, and if it cannot be determined
-// which files are used.
-int32_t PnDocumentCleanUpProject(
-    PNDOCUMENT document, std::span<const PnStoredProject> others, const std::filesystem::path& library = {});
+// which files are used. Files that the user has put into these folders cannot be told from copies, so `deleted` gets
+// the names of all that are in the trash now.
+int32_t PnDocumentCleanUpProject(PNDOCUMENT document, std::span<const PnStoredProject> others,
+    const std::filesystem::path& library = {}, std::vector<std::string>* deleted = nullptr);

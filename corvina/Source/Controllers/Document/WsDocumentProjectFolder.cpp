@@ -10,6 +10,7 @@
 #include "corvina/Source/Controllers/Document/RecentConcerts.h"
 #include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Controllers/Document/WsDocumentController.h"
+#include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "corvina/Source/Models/WsPreferences.h"
 #include "kxfiles/Source/CFileUtilDesktop.h"
 #include "kxfiles/Source/FileStatus.h"
@@ -17,6 +18,7 @@
 #include "pelionpro/core/PnCallbacks.h"
 #include "pelionpro/core/Project/PnDocument.h"
 #include "platform/base/MovedFiles.h"
+#include "platform/ui/Alert.h"
 
 namespace fs = std::filesystem;
 
@@ -170,7 +172,15 @@ bool WsDocument::cleanUpProject(DocumentError* error)
     for (const auto& concert : recentConcerts())
         add(concert.toStdString(), concert.toStdString());
     const auto library = WsPreferences::userApplicationSupportFolder().toStdString();
-    const int32_t status = problem ? 0 : PnDocumentCleanUpProject(pelionDocument(), others, library);
+    std::vector<std::string> deleted;
+    const int32_t status = problem ? 0 : PnDocumentCleanUpProject(pelionDocument(), others, library, &deleted);
+    if (!deleted.empty()) {
+        QStringList names;
+        std::ranges::transform(deleted, std::back_inserter(names), &QString::fromStdString);
+        names.sort(Qt::CaseInsensitive);
+        Alert(Alert::Informational, tr("Clean Up has moved these files to the trash."), shortList(names, 20).join('\n'))
+            .openFor(m_mainWindowController ? m_mainWindowController->window() : nullptr, [](auto) {});
+    }
     if (status > 0)
         return true;
     if (error) {
