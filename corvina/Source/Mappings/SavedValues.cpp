@@ -43,20 +43,43 @@ bool startsPlayback(const WsParameterMapping& mapping)
     return mapping.controlFlags() & ControlFlag::LeavesDocumentUnchanged;
 }
 
-// Saves the mappings that `isMeant` selects: in each channel's node, and if the played patch is inside that node, also
-// in the patch, as its controls can drive the channel.
-void saveWhere(const WsChannels& channels, const auto& isMeant)
+// Saves those of the node's mappings to the channel that `isMeant` selects. Adds their former values.
+void saveIn(const WsAbstractNode& node, const WsAbstractChannel& channel, const auto& isMeant, Former& former)
 {
+    for (const auto& mappings : node.parameterMappingsForChannel(channel)) {
+        for (const auto& mapping : mappings) {
+            const auto parameter =
+                std::dynamic_pointer_cast<WsAbstractChannelParameterMapping>(mapping->parameterMapping());
+            if (!parameter || !isMeant(*parameter))
+                continue;
+            former.emplace_back(parameter, parameter->savedValue());
+            save(*parameter);
+        }
+    }
+}
+
+// In each channel's node, and if the played patch is inside that node, also in the patch, as its controls can drive the
+// channel.
+void saveWherePlayed(const WsChannels& channels, const auto& isMeant)
+{
+    Former former;
     for (const auto& channel : channels) {
         const auto top = channel->parent();
         const auto played = channel->document() ? channel->document()->lastPlayedNode() : nullptr;
         auto node = played && played->isDescendantOfNode(*top) ? played : top;
         for (; node != top->parent(); node = node->parent())
-            for (const auto& mappings : node->parameterMappingsForChannel(*channel))
-                for (const auto& mapping : mappings)
-                    if (const auto parameter = mapping->parameterMapping(); parameter && isMeant(*parameter))
-                        save(*parameter);
+            saveIn(*node, *channel, isMeant, former);
     }
+}
+
+// In all nodes that can drive the strip.
+Former saveEverywhere(WsAbstractChannel& strip, const auto& isMeant)
+{
+    Former former;
+    for (const auto& channel : heldChannels(strip))
+        for (const auto& node : channel->parent()->allNodes())
+            saveIn(*node, *channel, isMeant, former);
+    return former;
 }
 
 // Each patch that shares a strip has its own saved values, so an edit only changes those of the played patches. But a
@@ -73,6 +96,14 @@ WsChannels editedChannels(WsAbstractChannel& channel)
 }
 
 }  // namespace
+
+void giveBack(const Former& former)
+{
+    for (const auto& [parameter, value] : former) {
+        parameter->setSavedValue(value);
+        parameter->setHasSavedValue(value >= 0);
+    }
+}
 
 void save(WsParameterMapping& mapping)
 {
@@ -100,17 +131,11 @@ SavedForNow::SavedForNow(const WsNodes& nodes)
     }
 }
 
-SavedForNow::~SavedForNow()
-{
-    for (const auto& [parameter, value] : m_former) {
-        parameter->setSavedValue(value);
-        parameter->setHasSavedValue(value >= 0);
-    }
-}
+SavedForNow::~SavedForNow() { giveBack(m_former); }
 
 void didEditStrip(WsAbstractChannel& channel, int32_t parameter)
 {
-    saveWhere(editedChannels(channel), [=](const WsParameterMapping& mapping) {
+    saveWherePlayed(editedChannels(channel), [=](const WsParameterMapping& mapping) {
         const auto message = mapping.kind() == DirectToChannelMIDI ? mapping.controller() : std::nullopt;
         const bool isOfStrip = mapping.kind() == Baseplate || mapping.kind() == Bypass
             || (message && WsDirectToChannelMIDIParameterMapping::setsStrip(*message, mapping.destination()));
@@ -118,24 +143,30 @@ void didEditStrip(WsAbstractChannel& channel, int32_t parameter)
     });
 }
 
-void didEditPlugIn(WsAbstractChannel& channel, int slot, std::optional<int32_t> parameter)
+void didEditPlugIn(WsAbstractChannel& channel, int slot, int32_t parameter)
 {
-    saveWhere(editedChannels(channel), [=](const WsParameterMapping& mapping) {
-        const bool isOfPlugIn =
-            mapping.kind() == PlugInParameter || (!parameter && mapping.kind() == PlugInPresetNumber);
-        return isOfPlugIn && mapping.slot() == slot && (!parameter || mapping.index() == *parameter)
+    saveWherePlayed(editedChannels(channel), [=](const WsParameterMapping& mapping) {
+        return mapping.kind() == PlugInParameter && mapping.slot() == slot && mapping.index() == parameter
             && !startsPlayback(mapping);
+    });
+}
+
+Former didReplaceSetting(WsAbstractChannel& channel, int slot)
+{
+    return saveEverywhere(channel, [=](const WsParameterMapping& mapping) {
+        const bool isOfPlugIn = mapping.kind() == PlugInParameter || mapping.kind() == PlugInPresetNumber;
+        return isOfPlugIn && mapping.slot() == slot && !startsPlayback(mapping);
     });
 }
 
 void didAddAlias(const std::shared_ptr<WsAbstractChannel>& alias)
 {
-    saveWhere({alias}, [](const WsParameterMapping& mapping) { return !startsPlayback(mapping); });
+    saveWherePlayed({alias}, [](const WsParameterMapping& mapping) { return !startsPlayback(mapping); });
 }
 
-void didReplaceStrip(WsAbstractChannel& channel)
+Former didReplaceStrip(WsAbstractChannel& channel)
 {
-    saveWhere(heldChannels(channel), [](const WsParameterMapping& mapping) { return mapping.hasSavedValue(); });
+    return saveEverywhere(channel, [](const WsParameterMapping& mapping) { return mapping.hasSavedValue(); });
 }
 
 }  // namespace savedValues

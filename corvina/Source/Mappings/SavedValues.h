@@ -9,7 +9,6 @@
 #include <QList>
 #include <cstdint>
 #include <memory>
-#include <optional>
 #include <utility>
 #include <vector>
 
@@ -19,6 +18,10 @@ class WsAbstractNode;
 class WsParameterMapping;
 
 namespace savedValues {
+
+// Saved values as they were before a change.
+using Former = std::vector<std::pair<std::shared_ptr<WsAbstractChannelParameterMapping>, int32_t>>;
+void giveBack(const Former& former);
 
 // Call for a new mapping. If it starts a song or a loop, this is saved as stopped, even if the user has just started it
 // to teach its button.
@@ -36,16 +39,18 @@ public:
     SavedForNow& operator=(const SavedForNow&) = delete;
 
 private:
-    std::vector<std::pair<std::shared_ptr<WsAbstractChannelParameterMapping>, int32_t>> m_former;
+    Former m_former;
 };
 
 // Call when the user has changed a value of the strip: see BaseplateParameter.
 void didEditStrip(WsAbstractChannel& channel, int32_t parameter);
-// Call when the user has changed a parameter of the plug-in in that slot, or its whole setting.
-void didEditPlugIn(WsAbstractChannel& channel, int slot, std::optional<int32_t> parameter = {});
+// Call when the user has changed a parameter of the plug-in in that slot.
+void didEditPlugIn(WsAbstractChannel& channel, int slot, int32_t parameter);
 // Call for an alias that was added by hand: its node keeps the sound that the strip has now.
 void didAddAlias(const std::shared_ptr<WsAbstractChannel>& alias);
-// Call when the strip has got another sound. The new values are saved in all patches that share the strip.
-void didReplaceStrip(WsAbstractChannel& channel);
+// Call when the strip, or the plug-in in that slot, has got another sound. The new values are saved in all patches that
+// share the strip. Returns those of before, for undo.
+[[nodiscard]] Former didReplaceStrip(WsAbstractChannel& channel);
+[[nodiscard]] Former didReplaceSetting(WsAbstractChannel& channel, int slot);
 
 }  // namespace savedValues

@@ -664,6 +664,84 @@ TEST_F(MappedControllers, anEditOfTheStripIsSavedAtOnceForEachPatchThatSharesIt)
     EXPECT_EQ(levelIn(other), kPnVolumeUnity >> 24) << "undo is one";
 }
 
+TEST_F(MappedControllers, aSharedStripWhoseFaderASetHasTakenOverKeepsItsLevelOnTheWayThroughAnotherPatch)
+{
+    const auto set = ::make<WsSet>(&document);
+    document.concert()->addSet(set);
+    const auto song = WsPatch::patchWithNameAndDocument("Song", &document);
+    const auto sibling = WsPatch::patchWithNameAndDocument("Sibling", &document);
+    set->addPatch(song);
+    set->addPatch(sibling);
+    const auto stranger = addPatch("Stranger");
+    const auto fader = addControl(20), further = addControl(21);
+    const auto share = [&](WsAbstractNode& node, const Key& control) {
+        const auto alias = WsChannelAlias::aliasOfChannel(piano);
+        node.addChannelInteractively(alias, false);
+        addMapping(node, control, valueOf(alias, kPnVolume))->setSavedValue(90 << 24);
+    };
+    share(*song, fader);
+    share(*stranger, fader);
+    share(*sibling, further);
+    share(*set, fader);
+
+    int level = 40;
+    for (const auto& other : {stranger, sibling}) {
+        SCOPED_TRACE(other->name().toStdString());
+        changeTo(song);
+        piano->setLongVolume(++level << 24);
+        undo.endAction();
+        changeTo(other);
+        EXPECT_EQ(volume(), 90);
+        changeTo(song);
+        EXPECT_EQ(volume(), level);
+    }
+    turn(20, 60);
+    changeTo(sibling);
+    turn(21, 30);
+    changeTo(song);
+    EXPECT_EQ(volume(), 60) << "where the set's fader was left";
+    changeTo(sibling);
+    turn(20, 70);
+    changeTo(song);
+    EXPECT_EQ(volume(), 70) << "the set's fader was moved there";
+}
+
+TEST_F(MappedPlugIn, anotherSettingIsAnotherSoundInAllPatchesThatShareTheStrip)
+{
+    constexpr int gain = 1;
+    ASSERT_TRUE(piano->setCurrentPlugInIndexForSlot(plugIn("GAIN"), 1));
+    const auto setting = PnInsertGetData(document.pelionDocument(), piano->instID(), 1);
+    const auto other = addPatch("Other");
+    const auto alias = WsChannelAlias::aliasOfChannel(piano);
+    other->addChannelInteractively(alias, false);
+    const auto gainIn = [&](const auto& node) {
+        changeTo(node);
+        return PnStripGetParam(document.pelionDocument(), piano->instID(), 1, gain);
+    };
+    const int plain = gainIn(patch);
+    int value = plain;
+    for (const auto& [node, channel] : {std::pair {patch, piano}, {other, alias}}) {
+        changeTo(node);
+        addMapping(*node, addControl(20),
+            WsPlugInParameterMapping::parameterMappingWithChannelSlotParameterIndex(channel, 1, gain))
+            ->setSavedValue(value -= 10);
+    }
+    EXPECT_EQ(gainIn(patch), plain - 10);
+    EXPECT_EQ(gainIn(other), plain - 20);
+    EXPECT_EQ(gainIn(patch), plain - 10);
+    undo.endAction();
+    ASSERT_TRUE(piano->changeSettingForSlot(
+        1, [&] { return PnPlugInRestoreSetting(document.pelionDocument(), piano->instID(), 1, setting); }));
+    EXPECT_EQ(gainIn(other), plain);
+    EXPECT_EQ(gainIn(patch), plain);
+    undo.undo();
+    EXPECT_EQ(gainIn(patch), plain - 10);
+    EXPECT_EQ(gainIn(other), plain - 20) << "each has its own again";
+    undo.redo();
+    EXPECT_EQ(gainIn(patch), plain);
+    EXPECT_EQ(gainIn(other), plain);
+}
+
 TEST_F(MappedControllers, aStripThatWasFadedOutIsHeardInAPatchWithoutAFaderForIt)
 {
     const auto between = addPatch("Between"), other = addPatch("Other");

@@ -80,6 +80,34 @@ TEST_F(SettingBrowsers, loadTheSettingsOfAPlugIn)
     EXPECT_TRUE(eventually([&] { return selectionIn(browser).isEmpty(); })) << "it is not what plays";
 }
 
+TEST_F(SettingBrowsers, markTheSettingThatUndoAndRedoBringBack)
+{
+    writeSetting("Loud", -1);
+    writeSetting("Soft", -20);
+    const auto piano = addSampler(patch);
+    const auto gainer = addGainer(piano, 1);
+    auto& window = showWindow();
+    auto& mixerView = *window.mixerViewController();
+    mixerView.setSelectedChannels({piano});
+    mixerView.selectedStripController()->setLibraryIndicator({LibraryIndicator::PlugIn, 1});
+    const auto& library = *window.browserController().browser();
+    ASSERT_TRUE(eventually([&] { return titlesIn(library, 0) == "Loud Soft"; }));
+    for (const char* name : {"Loud", "Soft"}) {
+        clickRow(library, name, 0);
+        ASSERT_TRUE(eventually([&] { return gainer->settingName() == QString(name) + ".pst"; }));
+        undo.endAction();
+    }
+    const auto marks = [&](const char* name) { return eventually([&] { return selectionIn(library) == name; }); };
+    EXPECT_TRUE(marks("Soft"));
+    undo.undo();
+    EXPECT_TRUE(marks("Loud"));
+    undo.redo();
+    EXPECT_TRUE(marks("Soft"));
+    undo.undo();
+    undo.undo();
+    EXPECT_TRUE(marks(""));
+}
+
 TEST_F(SettingBrowsers, followTheMarkedSlotToAnotherPlugIn)
 {
     const auto piano = addSampler(patch);

@@ -300,6 +300,12 @@ void MappingEngine::restoreValues(const Table& table, const std::shared_ptr<WsNo
     }
     if (node)
         returnMovedValues(table, *node);
+    Nodes staying;
+    for (const auto& each : m_enteredNodes) {
+        if (!isEntered(each.lock()))
+            staying.push_back(each.lock());
+    }
+    returnLentValues(table, staying);
     const int preferred = UserSettings::standard().intForKey("PatchChangeBehavior");
     std::vector<std::function<void()>> matching;
     // Controls that belong to the concert or the set keep their values when patches change, unless the patch has its
@@ -324,6 +330,10 @@ void MappingEngine::restoreValues(const Table& table, const std::shared_ptr<WsNo
             savedIn.push_back(isEntered(owner) ? mapping : nullptr);
         }
         const auto behavior = PatchChangeBehavior(hasOwn ? own : preferred);
+        for (const auto& record : control->records) {
+            if (savedIn[indexIn(*control, record)] && behavior != PatchChangeBehavior::Keep)
+                lend(table, staying, record);
+        }
         const auto restoreIt = [=, this] { restore(*control, behavior, savedIn); };
         if (behavior == PatchChangeBehavior::MatchHardware)
             matching.push_back(restoreIt);
@@ -333,6 +343,61 @@ void MappingEngine::restoreValues(const Table& table, const std::shared_ptr<WsNo
     // Controls that match their hardware come last, as other controls have saved values for the same targets.
     for (const auto& restoreIt : matching)
         restoreIt();
+}
+
+namespace {
+
+// The record of that target in a control of one of these nodes, and the node.
+std::pair<const Record*, std::shared_ptr<WsNodeEngine>> findDriver(
+    const Table& table, const std::vector<std::shared_ptr<WsNodeEngine>>& owners, const Target& target)
+{
+    for (const auto& control : table.controls()) {
+        const auto record = std::ranges::find(control->records, target, &Record::target);
+        if (record != control->records.end() && std::ranges::count(owners, control->owner) > 0)
+            return {&*record, control->owner};
+    }
+    return {};
+}
+
+}  // namespace
+
+void MappingEngine::lend(const Table& table, const Nodes& staying, const Record& record)
+{
+    if (record.target.kind != Target::Kind::Parameter)
+        return;
+    auto owner = findDriver(table, staying, record.target).second;
+    if (!owner)  // the patch may use the set's control otherwise
+        owner = findDriver(*m_formerTable, staying, record.target).second;
+    if (!owner)
+        return;
+    const int32_t value = record.parameter->longValue();
+    m_lentValues.update([&](std::vector<LentValue>& values) {
+        if (std::ranges::count(values, record.target, &LentValue::target) == 0)
+            values.push_back({owner, record.target, value});
+    });
+}
+
+void MappingEngine::returnLentValues(const Table& table, const Nodes& staying)
+{
+    Nodes entered;
+    for (const auto& node : m_enteredNodes) {
+        if (const auto each = node.lock(); std::ranges::count(staying, each) == 0)
+            entered.push_back(each);
+    }
+    std::vector<std::pair<const Record*, int32_t>> returned;
+    m_lentValues.update([&](std::vector<LentValue>& values) {
+        std::erase_if(values, [&](const LentValue& lent) {
+            if (std::ranges::count(staying, lent.owner.lock()) == 0)
+                return true;  // the set restores its saved values when it is entered again
+            const Record* record = findDriver(table, staying, lent.target).first;
+            if (!record || findDriver(table, entered, lent.target).first)
+                return false;
+            returned.emplace_back(record, lent.value);
+            return true;
+        });
+    });
+    for (const auto& [record, value] : returned)
+        send(*record, value, std::nullopt);
 }
 
 // The strips of the node and the folders around it. The concert's own are never left: a volume of the whole hall must
@@ -569,6 +634,13 @@ void MappingEngine::didMove(const Control* control, const Record& record, Positi
     else if (const auto message = kind == Target::Kind::Transposition ? std::nullopt : mapping->controller())
         m_deliveries.addOutputActivity(*message, message->port());
     m_deliveries.valueDidChange(mapping);
+    if (control) {  // a set's control that is moved has its value again
+        m_lentValues.update([&](std::vector<LentValue>& values) {
+            std::erase_if(values, [&](const LentValue& lent) {
+                return lent.target == record.target && lent.owner.lock() == control->owner;
+            });
+        });
+    }
     // If the value turns out to be another one, as of an action that cannot be run now, the control will follow it.
     if (control && changesByItself(*control, record.target))
         control->shownValues[indexIn(*control, record)] = record.output(position);

@@ -84,6 +84,11 @@ private:
     // plays the strip without a control for the value. Otherwise a strip that was faded out would stay silent there.
     void leaveMovedValues(WsNodeEngine& left) const;
     void returnMovedValues(const mapping::Table& table, const WsNodeEngine& node);
+    // A patch can have a control of its own for a value that its set drives as well, on a strip that they share. When
+    // it restores that value, the former one is kept for the next patch that leaves it to the set.
+    using Nodes = std::vector<std::shared_ptr<WsNodeEngine>>;
+    void lend(const mapping::Table& table, const Nodes& staying, const mapping::Record& record);
+    void returnLentValues(const mapping::Table& table, const Nodes& staying);
     std::set<int32_t> changingStripsOf(const WsNodeEngine& node) const;
     // `savedIn` has the mapping whose saved value each record gets, or null for a record that keeps its value.
     void restore(const mapping::Control& control, mapping::PatchChangeBehavior behavior,
@@ -101,6 +106,12 @@ private:
     const MappingPlayer::Outputs m_outputs;
     MappingPlayer m_player;
     Guarded<std::shared_ptr<const mapping::Table>> m_table;
+    struct LentValue {
+        std::weak_ptr<WsNodeEngine> owner;  // the set or concert whose control drives the target
+        mapping::Target target;
+        int32_t value = 0;
+    };
+    Guarded<std::vector<LentValue>> m_lentValues;
 
     // Process thread only.
     std::vector<std::pair<mapping::Place, int32_t>> m_restoredMessages;  // in the current table

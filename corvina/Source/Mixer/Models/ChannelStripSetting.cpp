@@ -91,10 +91,12 @@ bool ChannelStripSetting::replace(WsAbstractChannel& channel, const State& state
     });
     if (!isReplaced)
         return false;
+    const auto saved = std::make_shared<savedValues::Former>();
     channel.registerUndo(
-        [shared = Object::self(&channel), old, actionName] {
+        [shared = Object::self(&channel), old, actionName, saved] {
             of(*shared).compare(*shared, false);
             of(*shared).replace(*shared, old, actionName);
+            savedValues::giveBack(*saved);
         },
         actionName);
     channel.setBypassingInput(state.isBypassingInput);
@@ -104,7 +106,7 @@ bool ChannelStripSetting::replace(WsAbstractChannel& channel, const State& state
         m_changes = state.changes;
         setKept(state.kept);
     });
-    savedValues::didReplaceStrip(channel);
+    *saved = savedValues::didReplaceStrip(channel);
     return true;
 }
 

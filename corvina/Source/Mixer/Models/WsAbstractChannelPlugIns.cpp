@@ -116,8 +116,13 @@ bool WsAbstractChannel::changeSettingForSlot(int slot, const std::function<bool(
             return false;
     }
     willEditStrip();
-    registerUndo([channel = self(this), slot, old] { channel->restoreSetting(slot, old); }, tr("Load Setting"));
-    savedValues::didEditPlugIn(*this, slot);
+    const auto saved = savedValues::didReplaceSetting(*this, slot);
+    registerUndo(
+        [channel = self(this), slot, old, saved] {
+            channel->restoreSetting(slot, old);
+            savedValues::giveBack(saved);
+        },
+        tr("Load Setting"));
     return true;
 }
 

@@ -133,8 +133,11 @@ void WsBrowserController::observe()
     hear(WsAbstractChannel::insertChangedNotification, nullptr, [this] {
         const auto before = m_plugInNames;
         updateLooperChannelsListWithNode(m_currentNode.lock());
-        if (m_plugInNames != before || selectedPlugIn() != m_currentPlugin.lock())
+        const auto plugIn = m_currentPlugin.lock();
+        if (m_plugInNames != before || selectedPlugIn() != plugIn)
             channelStripDirty();
+        else if (plugIn && plugIn->channel() && plugIn->fullSettingPath() != m_shownSetting)  // by undo
+            plugInSettingChanged(plugIn->channel()->instID(), plugIn->slot());
     });
     const auto setting = [this](const PnPlugInChange& change) { plugInSettingChanged(change.instID, change.slot); };
     hear(plugInSettingLoadedNotification, nullptr, setting);
@@ -192,7 +195,7 @@ void WsBrowserController::channelStripDirty()
 {
     updateLooperChannelsListWithNode(m_currentNode.lock());
     const auto formerPlugIn = m_currentPlugin.lock();
-    m_currentPlugin = selectedPlugIn();
+    setCurrentPlugIn(selectedPlugIn());
     const auto mode = this->mode();
     if (mode == Mode::PlugInSettings) {
         const auto plugIn = m_currentPlugin.lock();
@@ -204,6 +207,12 @@ void WsBrowserController::channelStripDirty()
     tellDelegate();
 }
 
+void WsBrowserController::setCurrentPlugIn(const std::shared_ptr<DfPlugIn>& plugIn)
+{
+    m_currentPlugin = plugIn;
+    m_shownSetting = plugIn ? plugIn->fullSettingPath() : QString();
+}
+
 void WsBrowserController::plugInSettingChanged(qint32 instID, int slot)
 {
     const auto plugIn = m_currentPlugin.lock();
@@ -213,6 +222,7 @@ void WsBrowserController::plugInSettingChanged(qint32 instID, int slot)
     updateLooperChannelsListWithNode(m_currentNode.lock());
     if (channel->instID() != instID || plugIn->slot() != slot || channel->shouldInhibitExternalUpdates())
         return;
+    setCurrentPlugIn(plugIn);
     m_pluginSettingsBrowserController->reloadMaintainSelectionNeedsFullReload(variantOf(plugIn), true, true);
     tellDelegate();
 }
@@ -318,7 +328,7 @@ void WsBrowserController::update()
     if (m_ignoresUpdate || !m_browser || !document() || m_mainWindowController->windowMode() != WsWindowMode::Edit)
         return;
     updateNode();
-    m_currentPlugin = selectedPlugIn();
+    setCurrentPlugIn(selectedPlugIn());
     updateMenu();
     const auto hiddenReason = showRows();
     if (!hiddenReason.isEmpty()) {

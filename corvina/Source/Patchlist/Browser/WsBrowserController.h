@@ -102,6 +102,7 @@ private:
     void selectionChanged(QObject* sender);
     void focusChanged();
     void channelStripDirty();
+    void setCurrentPlugIn(const std::shared_ptr<DfPlugIn>& plugIn);
     void plugInSettingChanged(qint32 instID, int slot);
     void effectiveMappingChanged(bool isNewMapping);
     void updateNode();
@@ -120,6 +121,7 @@ private:
     std::weak_ptr<WsAbstractNode> m_currentNode;
     QPointer<QObject> m_currentObject;  // the controller of the pane with the focus
     std::weak_ptr<DfPlugIn> m_currentPlugin;
+    QString m_shownSetting;  // path of its setting when it was last shown
     bool m_needsFullReload = false;
     bool m_ignoresUpdate = false;
     WsBrowserControllerDelegate* m_delegate = nullptr;
