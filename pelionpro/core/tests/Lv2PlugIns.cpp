@@ -6,6 +6,7 @@
 #include "pelionpro/core/PnAlert.h"
 #include "pelionpro/core/PnCallbacks.h"
 #include "pelionpro/core/PnRuntime.h"
+#include "pelionpro/core/Project/PnProject.h"
 #include "pelionpro/core/Time/PnSong.h"
 #include "pelionpro/core/tests/Stage.h"
 #include "platform/testing/Benchmark.h"
@@ -282,6 +283,40 @@ TEST_F(Lv2PlugIns, keepSettingsThatTheyRefuseUntilTheyAreChanged)
     const auto changed = PnInsertGetData(stage.document, piano, 0);
     ASSERT_TRUE(PnInsertSetData(stage.document, piano, 0, changed));
     EXPECT_EQ(PnStripGetParam(stage.document, piano, 0, 1), 4321);
+}
+
+TEST_F(Lv2PlugIns, forgetTheirReverbAtAPanicAndWhileTheirStripSleeps)
+{
+    bundles.addInstalled("MaGigaverb.lv2");
+    scan();
+    ASSERT_TRUE(PnInsertSet(stage.document, piano, 0, plugIn("SAM1")));
+    const int32_t aux = PnStripCreate(stage.document, kPnAuxStrip, 0);
+    ASSERT_TRUE(PnStripSetInput(stage.document, aux, {PnStripInput::Bus, 2}));
+    ASSERT_TRUE(PnStripSetOutput(stage.document, piano, {PnStripOutput::Bus, 2}));
+    ASSERT_TRUE(PnInsertSet(stage.document, aux, 0, plugInNamed("MaGigaverb")));
+    const auto levelAfterNote = [&](const std::function<void()>& change) {
+        stage.play(1, [&] { stage.press(piano, 69); });
+        stage.release(piano, 69);
+        stage.play(0.3);
+        change();
+        stage.play(1);
+        return stage.measure(0.5).peak;
+    };
+    EXPECT_GT(levelAfterNote([] {}), 0.01) << "it rings on for seconds";
+    const auto& live = stage.document->find(aux)->live;
+    EXPECT_LT(levelAfterNote([&] {
+        PnForgetEffectSounds(stage.document);
+        EXPECT_TRUE(
+            eventually([&] { return !live.plugIns[0].load()->plug->isForgetting(); }, [&] { stage.play(0.1); }));
+    }),
+        1e-4);
+    EXPECT_LT(levelAfterNote([&] {
+        PnStripSetActive(stage.document, aux, false, 0);
+        EXPECT_TRUE(eventually([&] { return !live.isAwake; }, [&] { stage.play(0.1); }));
+        stage.play(3);
+        PnStripSetActive(stage.document, aux, true);
+    }),
+        1e-4);
 }
 
 }  // namespace
