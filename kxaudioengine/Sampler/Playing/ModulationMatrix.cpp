@@ -5,6 +5,7 @@
 #include <cstdlib>
 
 #include "kxaudioengine/Sampler/Controls/SamplerCurves.h"
+#include "platform/midi/Midi.h"
 
 namespace {
 
@@ -183,9 +184,12 @@ void ModulationMatrix::addToInputs(int node)
 
 void ModulationMatrix::setController(Long controller, Long value)
 {
+    // A continuous pedal may rest a little above 0.
+    const bool isPedalUp = midi::isPedal(controller) && value < midi::middleValue;
     for (const int node : m_inputs[kInputControllers]) {
-        if (m_nodes[size_t(node)].route.source == controller)
-            m_nodes[size_t(node)].set(value);
+        const auto& route = m_nodes[size_t(node)].route;
+        if (route.source == controller)
+            m_nodes[size_t(node)].set(isPedalUp && route.destination == kDestHold ? 0 : value);
     }
 }
 

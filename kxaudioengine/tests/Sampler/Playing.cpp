@@ -274,9 +274,12 @@ TEST(SamplerPlaying, holdsKeysWithThePedal)
     played.release(60);
     played.play(0.5);
     EXPECT_GT(played.peak(0.4), 0.45);
-    played.control(64, 0);
+    played.control(64, 64);
     played.play(0.2);
-    EXPECT_LT(played.peak(0.1), 1e-4);
+    EXPECT_GT(played.peak(0.1), 0.45) << "half way down";
+    played.control(64, 3);
+    played.play(0.2);
+    EXPECT_LT(played.peak(0.1), 1e-4) << "where a continuous pedal may rest";
 
     // A key that is still down sounds on; all notes off ends everything at once.
     played.press(60);
