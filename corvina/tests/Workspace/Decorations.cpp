@@ -187,10 +187,9 @@ TEST(DecodePicture, readsEveryAllowedFormatAndRefusesDamagedFiles)
 
 TEST(DecodePicture, scalesDownWhatNoStageShowsWhole)
 {
-    QImage large(9000, 4000, QImage::Format_ARGB32);  // more than Qt allows a picture to take
+    QImage large(9000, 4000, QImage::Format_ARGB32);
     large.fill(QColor(255, 0, 0, 128));
     const auto png = fileOf(large);
-    EXPECT_TRUE(decodePicture(png).isNull());
     const auto shown = WsGLTexture::cgImageDataFromSourceData(png, true);
     EXPECT_EQ(shown.size(), QSize(4096, 1820));
     EXPECT_EQ(shown.pixelColor(2000, 900).alpha(), 128);
@@ -201,6 +200,15 @@ TEST(DecodePicture, scalesDownWhatNoStageShowsWhole)
     withPalette.fill(0);
     EXPECT_EQ(decodePicture(fileOf(withPalette), 10).pixelColor(5, 5).alpha(), 128);
     EXPECT_EQ(decodePicture(fileOf(flag(Qt::red)), 20'000).size(), flag(Qt::red).size());
+}
+
+TEST(DecodePicture, readsALargePhotoWith16BitsPerColor)
+{
+    QImage photo(6000, 3000, QImage::Format_RGBX64);
+    photo.fill(Qt::red);
+    const auto shown = decodePicture(fileOf(photo), 600);
+    EXPECT_EQ(shown.size(), QSize(600, 300));
+    EXPECT_EQ(shown.pixelColor(300, 100), QColor(Qt::red));
 }
 
 TEST(DecodePicture, keepsTheColorsOfAPaletteWhenItScalesDown)

@@ -99,7 +99,7 @@ QImage decodeByQt(QBuffer& file, int longestSide)
     const auto format = reader.imageFormat();
     if (format == QImage::Format_Indexed8 || format == QImage::Format_Mono || format == QImage::Format_MonoLSB)
         return reader.read();
-    // Qt applies its memory limit only to the scaled result, so the source is limited here.
+    // For most formats, Qt applies its memory limit only to the scaled result, so the source is limited here.
     constexpr qint64 mostPixels = 128 << 20;
     if (qint64(size.width()) * size.height() > mostPixels)
         return {};
@@ -111,6 +111,9 @@ QImage decodeByQt(QBuffer& file, int longestSide)
 
 QImage decodePicture(const QByteArray& data, int longestSide)
 {
+    // Qt reads PNGs with 16 bits per color whole, with 8 bytes per pixel: enough for 32 megapixels.
+    constexpr int mostMegabytes = 256;
+    [[maybe_unused]] static const bool isSet = (QImageReader::setAllocationLimit(mostMegabytes), true);
     QBuffer file;
     file.setData(data);
     file.open(QIODevice::ReadOnly);
