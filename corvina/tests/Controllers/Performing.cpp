@@ -34,6 +34,7 @@ TEST(Meter, showsAMessageByItsKind)
         {0x93, 60, 100, "0: 4 C3 100"},
         {0x83, 60, 64, "0: 4 C3 OFF"},
         {0xEF, 0, 64, "40: 16 0 64"},
+        {0xC2, 5, 5, "8: 3 5 "},
         {0x40, 1, 1, "-1:   "},
     };
     for (const auto& test : cases) {

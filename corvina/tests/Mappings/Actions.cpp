@@ -151,6 +151,10 @@ TEST_F(Actions, showWhatComesIn)
     EXPECT_EQ(display->inputFloatValue(), 1);
     receive(0x89, 60);
     EXPECT_EQ(display->stringValue(), "10 C3 OFF");
+    receive(0xC2, 5);
+    EXPECT_EQ(display->stringValue(), "3 PC 5");
+    receive(0xD0, 7);
+    EXPECT_EQ(display->stringValue(), "1 AT 7");
 
     const auto pulse = [&](int clocks) {
         while (clocks-- > 0)
@@ -162,7 +166,7 @@ TEST_F(Actions, showWhatComesIn)
     EXPECT_EQ(clock->longValue(), 0);
     pulse(1);
     EXPECT_EQ(clock->longValue(), 1);
-    EXPECT_EQ(display->stringValue(), "11 0 0") << "the start, and not the clock";
+    EXPECT_EQ(display->stringValue(), "Start") << "the start, and not the clock";
     EXPECT_EQ(pulse(82), "1. 4");
     EXPECT_FALSE(clock->momentaryFeedback());
     EXPECT_EQ(pulse(1), "2. 1");

@@ -97,9 +97,12 @@ WsMeterView::MessageTexts WsMeterView::textsOf(const MIDIActivity& activity)
         return {};
     const auto kind = midi::kindOf(activity.mb0);
     const bool isNote = kind == midi::NoteOff || kind == midi::NoteOn;
+    const bool hasOneValue = kind == midi::ProgramChange || kind == midi::ChannelPressure;
     return {glyph, QString::number(midi::channelIndexOf(activity.mb0) + 1),
         isNote ? NoteFormatter::noteName(activity.mb1) : QString::number(activity.mb1),
-        kind == midi::NoteOff ? tr("OFF") : QString::number(activity.mb2)};
+        hasOneValue                 ? QString()
+            : kind == midi::NoteOff ? tr("OFF")
+                                    : QString::number(activity.mb2)};
 }
 
 int WsMeterView::tickCount(double load) { return std::clamp(int(std::ceil(load * ticksAtFullLoad)), 0, ticksAtFullLoad); }

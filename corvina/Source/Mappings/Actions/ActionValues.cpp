@@ -39,6 +39,23 @@ bool isPatch(const std::shared_ptr<WsNodeEngine>& node)
 
 PnClockElements songPosition(PNDOCUMENT project) { return PnSong_ClockToElements(project, PnSong_SPL(project)); }
 
+// These have no channel. Each has the name that MIDI gives it.
+QString textOfSystemMessage(uint8_t status)
+{
+    switch (status) {
+    case midi::SysEx: return QStringLiteral("SysEx");
+    case midi::QuarterFrame: return QStringLiteral("Time Code");
+    case midi::SongPosition: return QStringLiteral("Song Position");
+    case midi::SongSelect: return QStringLiteral("Song Select");
+    case midi::TuneRequest: return QStringLiteral("Tune Request");
+    case midi::Start: return QStringLiteral("Start");
+    case midi::Continue: return QStringLiteral("Continue");
+    case midi::Stop: return QStringLiteral("Stop");
+    case midi::Reset: return QStringLiteral("Reset");
+    default: return {};
+    }
+}
+
 // With seconds, but without the time zone, which some languages put in brackets.
 QString textOfTime(const QTime& time)
 {
@@ -227,10 +244,10 @@ QString WsActionParameterMapping::textOfLastMessage() const
     case midi::NoteOn: return text("", NoteFormatter::noteName(first));
     case midi::KeyPressure: return text("PT ", QString::number(first));
     case midi::ControlChange: return text("CC ", QString::number(first));
-    case midi::ProgramChange: return text("PC ", QString::number(first));
-    case midi::ChannelPressure: return text("AT ", QString::number(first));
+    case midi::ProgramChange: return QStringLiteral("%1 PC %2").arg(channel).arg(first);
+    case midi::ChannelPressure: return QStringLiteral("%1 AT %2").arg(channel).arg(first);
     case midi::PitchBend: return text("PB ", QString::number(first));
-    default: return text("", QString::number(first));
+    default: return textOfSystemMessage(status);
     }
 }
 
