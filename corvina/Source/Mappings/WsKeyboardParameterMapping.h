@@ -25,6 +25,8 @@ public:
     std::optional<WsController> controller() const override;
     void setController(const std::optional<WsController>& /*controller*/) override {}
     bool isMIDIMapping() const override { return false; }
+    // Each press is a step, which the release does not take back.
+    bool momentaryType() const override { return false; }
 
     int32_t longValue() const override;
     int32_t minLongValue() const override { return -127; }

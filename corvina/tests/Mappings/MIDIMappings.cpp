@@ -145,6 +145,6 @@ TEST_F(MIDIMappings, transposeAKeyboard)
     }
     EXPECT_TRUE(down->isEqual(
         *WsKeyboardParameterMapping::keyboardMappingWithEngineIndexAndOffset(m_reader.engine, 1, 12)));
-    EXPECT_TRUE(down->momentaryType());
+    EXPECT_FALSE(down->momentaryType());
     EXPECT_EQ(archivedAndRead(make<WsKeyboardParameterMapping>(nullptr, 0, 12))->longValue(), 0);
 }

@@ -92,6 +92,8 @@ int32_t Record::output(Position position) const
     double place = std::clamp(position, 0.0F, top);
     if (std::abs(place - std::round(place)) < 1e-4)
         place = std::round(place);
+    if (hasCenter && place == midi::middleValue)
+        return int32_t((int64_t(rangeLow) + rangeHigh + 1) / 2);
     const auto before = std::min(size_t(place), curve->size() - 2);
     const double part = std::lerp((*curve)[before], (*curve)[before + 1], place - double(before));
     return int32_t(rangeLow + std::llround(part * (double(rangeHigh) - rangeLow)));

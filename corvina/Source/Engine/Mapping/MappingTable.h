@@ -71,6 +71,7 @@ struct Record {
     int32_t rangeHigh = 0;
     int32_t maxLongValue = 0;
     bool isFlipped = false;
+    bool hasCenter = false;     // position 64 leads to the middle of the range: controllers with 7 bits have no other
     bool isMomentary = false;   // held while its button is pressed; other mappings toggle
     bool isTrigger = false;     // has no state to toggle: each press sends the maximum
     bool isCommand = false;     // an action that is run, such as Play, not switched on and off or set to a value

@@ -11,6 +11,7 @@
 #include "corvina/Source/Mappings/WsHardwareSetup.h"
 #include "corvina/Source/Mappings/WsParameterMapping.h"
 #include "corvina/Source/Mappings/WsSameAsInputMIDIParameterMapping.h"
+#include "corvina/Source/Mixer/Models/ChannelParameters.h"
 #include "corvina/Source/Patchlist/Models/WsReversingHierarchicalDictionary.h"
 #include "platform/model/application/UserSettings.h"
 
@@ -211,4 +212,5 @@ Record TableBuilder::createCorvinaMappingForMappingLinkController(
     return record;
 }
 
+    record.hasCenter = mapping.controlFlags() & ControlFlag::FromCenter && mapping.scalingGraph().isEmpty();
 }  // namespace mapping

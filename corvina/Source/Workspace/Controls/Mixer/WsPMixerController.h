@@ -49,6 +49,7 @@ class WsPMixerController : public WsPAssignmentController {
     Q_PROPERTY(QString rangeIsFlippedStatusTooltip READ rangeIsFlippedStatusTooltip)
     Q_PROPERTY(bool momentaryType READ momentaryType WRITE setMomentaryType)
     Q_PROPERTY(bool enableMomentaryCheckBox READ enableMomentaryCheckBox)
+    Q_PROPERTY(bool canBeMomentary READ canBeMomentary)
     Q_PROPERTY(bool hasVelocityOffset READ hasVelocityOffset)
     Q_PROPERTY(int velocityOffset READ velocityOffset WRITE setVelocityOffset)
     Q_PROPERTY(bool canFollowFirstMapping READ canFollowFirstMapping)
@@ -142,6 +143,8 @@ public:
     bool momentaryType() const;
     void setMomentaryType(bool isMomentary);
     bool enableMomentaryCheckBox() const;
+    // False for targets that each press moves by a step.
+    bool canBeMomentary() const;
     virtual bool hasVelocityOffset() const { return false; }
     int velocityOffset() const;
     void setVelocityOffset(int offset);

@@ -71,6 +71,12 @@ void WsPMixerController::setMomentaryType(bool isMomentary)
 
 bool WsPMixerController::enableMomentaryCheckBox() const { return control().isButtonTypeSupportingMomentary(); }
 
+bool WsPMixerController::canBeMomentary() const
+{
+    const auto mapping = currentParameterMapping();
+    return mapping && mapping->kind() != WsMapping::Kind::Keyboard;
+}
+
 int WsPMixerController::velocityOffset() const
 {
     return control().mixerModel().velocityOffsetForMappingIndex(currentMappingIndex());
@@ -98,7 +104,7 @@ void WsPMixerController::parameterMappingChanged(bool isNewMapping)
         return WsPAssignmentController::parameterMappingChanged(true);
     for (const auto* key : {"minRange", "maxRange", "rangeLow", "rangeHigh", "rangeLowIndex", "rangeHighIndex",
              "rangeIsFlipped", "rangeIsFlippedStatusTooltip", "rangeLowLabel", "rangeHighLabel", "momentaryType",
-             "enableMomentaryCheckBox", "mappingGraphImage", "canOpenGraph", "velocityOffset", "relationType",
+             "enableMomentaryCheckBox", "canBeMomentary", "mappingGraphImage", "canOpenGraph", "velocityOffset", "relationType",
              "canFollowFirstMapping"})
         didChange(key);
     updateGraph();

@@ -156,7 +156,7 @@ std::unique_ptr<Form> WsPMixerController::newMappingForm()
     form->checkBox(tr("Invert Parameter Range"), "rangeIsFlipped")
         .enabled("canEditRange")
         .shown("enableSegmentedControls");
-    form->checkBox(tr("Momentary"), "momentaryType").shown("enableMomentaryCheckBox");
+    form->checkBox(tr("Momentary"), "momentaryType").enabled("canBeMomentary").shown("enableMomentaryCheckBox");
     form->popUp(tr("Relation:"), "relationType",
             QList<Form::Choice> {{tr("Keep Distance"), int(MappingRelation::Offset)},
                 {tr("Keep Ratio"), int(MappingRelation::Proportional)},
