@@ -3,6 +3,7 @@
 #include <typeinfo>
 
 #include "corvina/Source/Mixer/Models/ChannelParameters.h"
+#include "platform/midi/Midi.h"
 #include "platform/model/archives/Coder.h"
 
 namespace {
@@ -12,6 +13,13 @@ std::optional<WsController> atRest(std::optional<WsController> controller)
     if (controller)
         controller->setValue(-1);
     return controller;
+}
+
+// Pedals and wheels may have moved since the concert was saved. A fader is taken to stand where it stood.
+bool staysWherePut(const WsController& message)
+{
+    return message.midiStatus() == midi::ControlChange && !midi::isPedal(message.controllerID())
+        && message.controllerID() != midi::Modulation;
 }
 
 }  // namespace
@@ -120,10 +128,12 @@ void WsMIDIParameterMapping::encodeWithCoder(Coder& coder) const
 
 std::shared_ptr<Object> WsMIDIParameterMapping::initWithCoder(Coder& coder)
 {
-    const auto message = atRest(controllerIn(coder.decodeObjectForKey("Controller")));
+    auto message = controllerIn(coder.decodeObjectForKey("Controller"));
+    if (message && !(kind() == Kind::TranslatingMIDI && staysWherePut(*message)))
+        message = atRest(message);
     setController(message);
     const auto decoded = WsParameterMapping::initWithCoder(coder);
-    // Nothing has been sent yet, so the control is not where it was when the concert was saved.
+    // The control stands where the message has it, not where it was when the concert was saved.
     if (auto input = inputController(); input && message) {
         input->setObjectValue(inverseFloatValue());
         setInputController(input);

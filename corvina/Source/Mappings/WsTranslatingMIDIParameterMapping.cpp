@@ -44,5 +44,11 @@ void WsTranslatingMIDIParameterMapping::encodeWithCoder(Coder& coder) const
 std::shared_ptr<Object> WsTranslatingMIDIParameterMapping::initWithCoder(Coder& coder)
 {
     m_keyboardIndex = decodeLongForKey(coder, "keyboardIndex");
-    return WsMIDIParameterMapping::initWithCoder(coder);
+    const auto decoded = WsMIDIParameterMapping::initWithCoder(coder);
+    const auto message = controller();
+    auto atRest = message;
+    if (atRest)
+        atRest->setValue(-1);
+    m_isUnsent = message && message->value() != atRest->value();
+    return decoded;
 }

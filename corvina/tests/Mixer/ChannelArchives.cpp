@@ -5,6 +5,8 @@
 #include "corvina/Source/Patchlist/Models/WsSplitKeyedUnarchiver.h"
 #include "corvina/tests/Mixer/OpenConcert.h"
 #include "corvina/tests/Mixer/SavedConcert.h"
+#include "pelionpro/core/Strips/PnEvent.h"
+#include "platform/midi/MidiMessage.h"
 #include "platform/testing/TemporaryFolder.h"
 
 namespace {
@@ -61,6 +63,19 @@ TEST_F(ChannelArchives, aConcertComesBackWithItsMixer)
     EXPECT_EQ(alias->originalChannel(), grand);
     EXPECT_EQ(alias->keyboardLayer(), grand->keyboardLayer());
     EXPECT_EQ(alias->name(), "Grand / Soft");
+}
+
+// Pedals and wheels may stand elsewhere when the concert is opened.
+TEST_F(ChannelArchives, anOrganComesBackWithItsRegistration)
+{
+    for (const auto& [controller, value] : {std::pair {71, 100}, {80, 0}, {int(midi::Sustain), 127}, {1, 50}})
+        PnSendCorvinaEvent(document.pelionDocument(), piano->instID(),
+            eventFromMessage(midi::ControlChange, uint8_t(controller), uint8_t(value)));
+    const auto saved = save(document);
+    WsDocument copy;
+    open(saved, copy);
+    const std::vector<std::pair<int32_t, int32_t>> registration {{71, 100}, {80, 0}};
+    EXPECT_EQ(PnStripSoundControllers(copy.pelionDocument(), piano->instID()), registration);
 }
 
 TEST_F(ChannelArchives, aMissingStripBecomesAnEmptyOne)

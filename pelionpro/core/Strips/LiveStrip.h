@@ -94,6 +94,12 @@ public:
     void play(const MidiRegion& event, CDriver* engine);
     // Ends all notes immediately.
     void endAllNotes(CDriver* engine);
+    // Returns the last value of a controller, or -1 if there was none.
+    int32_t controller(uint8_t number) const
+    {
+        const Held held = m_controllers[number];
+        return held ? held & 0x7F : -1;
+    }
     // Resets stored controllers and notes, for a new strip.
     void forgetEvents();
 

@@ -45,6 +45,15 @@ void setParam(PnProject& project, LiveStrip& strip, CDriver* engine, const PnStr
         strip.notePlugInChange(*plugIn, where.index);
 }
 
+// Effect and sound controllers, general purpose ones, and those that MIDI has not defined.
+bool shapesSound(int32_t controller)
+{
+    const auto isBetween = [=](int32_t first, int32_t last) { return first <= controller && controller <= last; };
+    constexpr int32_t portamentoControl = 84, highResolutionVelocity = 88;
+    return isBetween(12, 31) || isBetween(102, 119)
+        || (isBetween(70, 95) && controller != portamentoControl && controller != highResolutionVelocity);
+}
+
 }  // namespace
 
 void PnSendCorvinaEvent(PNDOCUMENT document, int32_t instance, const CEv& event, int32_t slot)
@@ -115,6 +124,17 @@ std::vector<std::pair<int32_t, int32_t>> PnStripTakeReturns(PNDOCUMENT document,
 {
     LiveStrip* strip = document ? document->live(instance) : nullptr;
     return strip ? strip->takeReturns() : std::vector<std::pair<int32_t, int32_t>>();
+}
+
+std::vector<std::pair<int32_t, int32_t>> PnStripSoundControllers(PNDOCUMENT document, int32_t instance)
+{
+    std::vector<std::pair<int32_t, int32_t>> controllers;
+    const LiveStrip* strip = document ? document->live(instance) : nullptr;
+    for (int32_t number = 0; strip && strip->exists && number <= midi::highestValue; ++number) {
+        if (const int32_t value = strip->controller(uint8_t(number)); value >= 0 && shapesSound(number))
+            controllers.emplace_back(number, value);
+    }
+    return controllers;
 }
 
 int32_t PnOwnExpression(PNDOCUMENT document, int32_t instance)

@@ -7,14 +7,37 @@
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
 #include "corvina/Source/Models/ConcertDocument.h"
 #include "corvina/Source/Patchlist/Models/WsUnarchiverDelegate.h"
+#include "pelionpro/core/Strips/PnEvent.h"
 #include "pelionpro/core/Strips/PnStrip.h"
 #include "platform/base/Log.h"
+#include "platform/midi/MidiMessage.h"
 #include "platform/model/files/FileWrapper.h"
 
 namespace {
 
 constexpr auto stripKey = "channelStrip";
 constexpr auto stripDataType = "cst";
+constexpr auto controllersKey = "soundControllers";  // numbers and values in turn
+
+// Instruments may store what their controllers have set, but not tell it. So the concert stores the controllers, too.
+void encodeControllers(const WsAbstractChannel& channel, Coder& coder)
+{
+    QVariantList list;
+    for (const auto& [number, value] :
+        PnStripSoundControllers(channel.document()->pelionDocument(), channel.instID()))
+        list << number << value;
+    if (!list.isEmpty())
+        coder.encodeObjectForKey(list, controllersKey);
+}
+
+void decodeControllers(const WsAbstractChannel& channel, Coder& coder)
+{
+    const auto list = coder.decodeObjectForKey(controllersKey).toList();
+    const auto byteAt = [&](qsizetype place) { return midi::dataByte(list[place].toInt()); };
+    for (qsizetype place = 0; place + 1 < list.size(); place += 2)
+        PnSendCorvinaEvent(channel.document()->pelionDocument(), channel.instID(),
+            eventFromMessage(midi::ControlChange, byteAt(place), byteAt(place + 1)));
+}
 
 }  // namespace
 
@@ -103,6 +126,7 @@ void WsConcreteChannel::encodeStrip(const WsAbstractChannel& channel, Coder& cod
     const auto data = delegate && delegate->delegateType() != WsUnarchiverDelegate::Concert
         ? PnStripGetHeardData(project, channel.instID())
         : PnStripGetData(project, channel.instID());
+    encodeControllers(channel, coder);
     coder.encodeObjectForKey(file, stripKey);
     coder.encodeAuxiliaryDataOfTypeForKey({reinterpret_cast<const char*>(data.data()), qsizetype(data.size())},
         stripDataType, file);
@@ -124,7 +148,8 @@ std::shared_ptr<Object> WsConcreteChannel::initWithCoder(Coder& coder)
     setDocument(delegate ? delegate->document() : nullptr);
     if (pelionDocument() && !PnStripExists(pelionDocument(), PnInstance(qint32(type()), index())))
         restoreStrip(coder, *delegate);
-    createStrip();
+    if (createStrip())
+        decodeControllers(*this, coder);
     ChannelStripSetting::of(*this).keepSound(*this);
     return shared_from_this();
 }
@@ -169,6 +194,7 @@ void WsConcreteChannel::decodeNewChannel(Coder& coder, WsUnarchiverDelegate& del
     decodeStrip(coder);
     if (!mixer->addChannel(self(this)))
         throw WsConcreteChannelCreateException(WsMixerModel::tr("Maximum number of channels reached."));
+    decodeControllers(*this, coder);
     ChannelStripSetting::of(*this).keepSound(*this);
     delegate.didCreateChannel(storedUUID, stored, self(this));
     decodeSource(coder, delegate);
