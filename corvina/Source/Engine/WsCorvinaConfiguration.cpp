@@ -66,7 +66,8 @@ void WsCorvinaConfiguration::update(UpdateMode mode)
     if (node && mode == PatchChange)
         wakeStrips(pelionDocument(), *node);
     auto performance = makePerformance(node.get(), m_engine.concertNode().get(), m_hardwareSetup.get());
-    performance->mappings = m_engine.mappingEngine().update(node, m_hardwareSetup.get(), mode == PatchChange);
+    performance->mappings =
+        m_engine.mappingEngine().update(node, m_hardwareSetup.get(), mode == PatchChange, performance.get());
     const bool endsOthers = mode == PatchChange && node && node->instantlyKillsPatches();
     m_engine.partPlayer().perform(std::move(performance), endsOthers);
     m_engine.mappingEngine().sendRestoredMessages();

@@ -16,6 +16,7 @@ struct MIDIActivity {
     uint8_t mb1 = 0;
     uint8_t mb2 = 0;
     std::optional<WsController> controller;  // empty for messages that no control sends, such as clock
+    uint64_t time = 0;                       // when it arrived, in microseconds
 
     static MIDIActivity of(WsMIDIPortReference port, const CEv& event);
 };

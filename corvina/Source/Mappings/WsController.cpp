@@ -277,9 +277,12 @@ void WsController::setControllerID(int32_t controllerID)
     fixControllerRange();  // pitch bend has a larger one
 }
 
-void WsController::setType(int32_t type)
+void WsController::setType(int32_t type) { setLearnedType({type}); }
+
+void WsController::setLearnedType(LearnedType learned)
 {
-    m_type = type;
+    m_type = learned.type;
+    m_typeEvidence = learned.evidence;
     fixControllerRange();
 }
 
@@ -548,6 +551,8 @@ void WsController::encodeWithCoder(Coder& coder) const
     coder.encodeIntForKey(m_value, "value");
     coder.encodeIntForKey(m_bits, "bits");
     coder.encodeBoolForKey(m_isBaseplate, "isBaseplate");
+    if (!learnedType().isCertain())
+        coder.encodeIntForKey(m_typeEvidence, "typeEvidence");
 }
 
 void WsController::initWithCoder(Coder& coder)
@@ -561,6 +566,8 @@ void WsController::initWithCoder(Coder& coder)
     m_value = coder.decodeIntForKey("value");
     m_bits = coder.decodeIntForKey("bits");
     m_isBaseplate = coder.decodeBoolForKey("isBaseplate");
+    m_typeEvidence = coder.containsValueForKey("typeEvidence") ? coder.decodeIntForKey("typeEvidence")
+                                                               : int32_t(LearnedType::Certain);
     if (coder.containsValueForKey("MIDIPort")) {
         m_port = WsMIDIPortFromDictionary(coder.decodeObjectForKey("MIDIPort").toMap());
     } else {

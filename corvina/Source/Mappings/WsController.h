@@ -11,6 +11,7 @@
 #include <optional>
 #include <type_traits>
 
+#include "corvina/Source/Mappings/Learning/LearnedType.h"
 #include "platform/midi/CEv.h"
 #include "platform/midi/WsMIDIPortReference.h"
 
@@ -96,6 +97,9 @@ public:
     // set. The value is always limited to the range.
     int32_t type() const { return m_type; }
     void setType(int32_t type);
+    // A type that was learned from a few messages can be uncertain. Then later ones may correct it.
+    LearnedType learnedType() const { return {m_type, m_typeEvidence}; }
+    void setLearnedType(LearnedType learned);
     int32_t minValue() const { return m_minValue; }
     void setMinValue(int32_t minValue);
     int32_t maxValue() const { return m_maxValue; }
@@ -163,6 +167,7 @@ private:
     int32_t m_value = -1;
     int32_t m_bits = 7;
     bool m_isBaseplate = false;
+    int32_t m_typeEvidence = LearnedType::Certain;
 };
 
 static_assert(std::is_trivially_copyable_v<WsController>, "playing threads hand controllers on");

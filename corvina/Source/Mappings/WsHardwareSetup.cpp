@@ -89,6 +89,23 @@ void WsHardwareSetup::assignController(const Key& identity, const WsController& 
     setPluginIdentityForController(identity, controller);
 }
 
+void WsHardwareSetup::correctType(const Key& identity, const WsController& controller, LearnedType learned)
+{
+    Change change {.identity = identity};
+    {
+        const std::lock_guard lock(m_lock);
+        const auto assigned = m_controllerAssignment.find(identity);
+        if (assigned == m_controllerAssignment.end() || assigned->key() != controller.key()
+            || assigned->learnedType().isCertain())
+            return;
+        change.oldController = *assigned;
+        assigned->setLearnedType(learned);
+        change.controller = *assigned;
+    }
+    if (!isSameAssignment(change.oldController, change.controller))
+        runOnMainThread([setup = self(this), change] { setup->announceInput(change); });
+}
+
 void WsHardwareSetup::removePluginIdentityForController(const Key& identity, const WsController& controller)
 {
     Change change {.identity = identity};

@@ -41,6 +41,8 @@ public:
     void setPluginIdentityForController(const Key& identity, const std::optional<WsController>& controller);
     // The same for the user, who can also undo a change of nothing but the type.
     void assignController(const Key& identity, const WsController& controller);
+    // Stores a type that playing has corrected, if the assigned one is still uncertain. Without undo.
+    void correctType(const Key& identity, const WsController& controller, LearnedType learned);
     // If this controller is assigned, removes it together with the output controller.
     void removePluginIdentityForController(const Key& identity, const WsController& controller);
     // The assigned controller with its last value; empty if port, channel or type are missing.

@@ -1,4 +1,5 @@
 #include "corvina/Source/Engine/Mapping/ControllerInput.h"
+#include "corvina/Source/Engine/Mapping/MappingTableBuilder.h"
 #include "corvina/Source/Engine/WsCorvinaController.h"
 #include "corvina/Source/Mappings/Actions/WsActionParameterMapping.h"
 #include "corvina/Source/Mappings/Channel/WsDirectToChannelMIDIParameterMapping.h"
@@ -20,6 +21,8 @@
 #include "pelionpro/core/tests/Catalogue.h"
 #include "pelionpro/core/tests/SquareInstrument.h"
 #include "pelionpro/core/tests/Stage.h"
+#include "platform/model/archives/KeyedArchiver.h"
+#include "platform/model/archives/KeyedUnarchiver.h"
 #include "platform/testing/Benchmark.h"
 #include "platform/testing/Eventually.h"
 
@@ -1290,6 +1293,72 @@ TEST_F(MappedControllers, messagesGoToTheirPartsOrChannel)
     for (const int value : {127, 0, 127, 0})
         turn(23, value);
     EXPECT_EQ(configuration.getTransposeOffsetForKeyboardIndex(0), -24);
+}
+
+// A knob has 128 positions, so none is exactly in the middle.
+TEST_F(MappedControllers, aKnobReachesTheCentreAt64)
+{
+    const WsController wheel(WsMIDIPortReference::all(), 1, WsController::PitchBend, WsController::Absolute);
+    const std::tuple<std::shared_ptr<WsParameterMapping>, int32_t, int32_t> cases[] = {
+        {WsTranslatingMIDIParameterMapping::midiMappingWithIndexAndController(0, wheel), 0x2000, 0x3FFF},
+        {WsActionParameterMapping::actionMappingWithIndexReferenceDocument(
+             int32_t(WsAction::MasterTune), {}, &document),
+            100, 200},
+        {valueOf(piano, kPnPan), 64, 127},
+    };
+    for (const auto& [mapping, middle, top] : cases) {
+        for (const bool isFlipped : {false, true}) {
+            mapping->setRangeIsFlipped(isFlipped);
+            const auto record = mapping::TableBuilder::createCorvinaMappingForMappingLink({nullptr, mapping, {}, 0, 0});
+            EXPECT_EQ(record.output(64), middle) << qPrintable(mapping->name());
+            EXPECT_EQ(record.output(isFlipped ? 127 : 0), 0);
+            EXPECT_EQ(record.output(isFlipped ? 0 : 127), top);
+        }
+    }
+}
+
+TEST_F(MappedControllers, drawbarsShowTheRegistrationOfTheirPatch)
+{
+    const auto other = addPatch("Other Organ");
+    add(WsChannelType::Instrument, other);
+    const auto silent = addPatch("Never Played");
+    add(WsChannelType::Instrument, silent);
+    constexpr int32_t drawbar = 71;
+    const auto shown = addMapping(*document.concert(), addControl(drawbar),
+        make<WsAutoAssociateParameterMapping>(WsController(WsMIDIPortReference::all(), 0, drawbar)));
+    changeTo(patch);
+    turn(drawbar, 100);
+    changeTo(other);
+    turn(drawbar, 20);
+    changeTo(patch);
+    EXPECT_EQ(shown->longValue(), 100);
+    EXPECT_EQ(shown->inputController()->value(), 100);
+    changeTo(silent);
+    changeTo(other);
+    EXPECT_EQ(shown->longValue(), 20);
+}
+
+TEST_F(MappedControllers, aSwellPedalIsHeardAndShownWhereItWasSaved)
+{
+    const WsController expression(WsMIDIPortReference::all(), 1, midi::Expression);
+    const auto swell = addMapping(
+        *patch, addControl(20), WsTranslatingMIDIParameterMapping::midiMappingWithIndexAndController(-1, expression));
+    changeTo(patch);
+    turn(20, 3);
+    ASSERT_EQ(piano->expression(), 3);
+    const auto read = objectIn<WsMapping>(
+        KeyedUnarchiver::unarchivedObject(KeyedArchiver::archivedData(variantOf(std::shared_ptr<WsMapping>(swell)))));
+    ASSERT_TRUE(read);
+
+    const auto opened = addPatch("Opened");
+    const auto organ = add(WsChannelType::Instrument, opened);
+    const auto mapping = read->parameterMapping();
+    opened->engineNode()->parameterMappingMap()->addObjectForKey(read, addControl(21));  // has not moved
+    changeTo(opened);
+    deliver();
+    EXPECT_EQ(mapping->longValue(), 3);
+    EXPECT_NEAR(mapping->inputFloatValue(), 3 / 127.0, 1e-6);
+    EXPECT_EQ(organ->expression(), 3);
 }
 
 TEST_F(MappedControllers, aMappingWhoseChannelIsGoneSendsNothing)

@@ -2,45 +2,54 @@
 
 #include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
-#include "corvina/Source/Mappings/Learning/ControllerValues.h"
 #include "corvina/Source/Mappings/Learning/WsControllerEventManager.h"
 #include "platform/midi/MidiMessage.h"
 #include "platform/model/application/UserSettings.h"
 #include "platform/model/observing/NotificationCenter.h"
-#include "platform/testing/Eventually.h"
 
 namespace {
 
 using Port = WsMIDIPortReference;
 
-std::vector<int32_t> repeated(std::vector<int32_t> values, int times)
-{
-    std::vector<int32_t> all;
-    for (int time = 0; time < times; ++time)
-        all.insert(all.end(), values.begin(), values.end());
-    return all;
-}
+constexpr uint64_t ms = 1000;
 
-std::vector<int32_t> ramp(int32_t from, int32_t to)
+struct Message {
+    int32_t value;
+    uint64_t gap = 20 * ms;  // since the one before
+    int32_t controllerID = 20;
+};
+using Movement = std::vector<Message>;
+
+Movement sweep(int32_t from, int32_t to)
 {
-    std::vector<int32_t> values;
-    for (int32_t value = from; value <= to; ++value)
-        values.push_back(value);
-    return values;
+    Movement movement;
+    for (int32_t value = from; value != to; value += from < to ? 1 : -1)
+        movement.push_back({value});
+    movement.push_back({to});
+    return movement;
 }
 
 struct Learning : testing::Test {
-    Learning() { UserSettings::standard().setValue(false, "AutoPassThrough"); }
     ~Learning() override { UserSettings::standard().remove("AutoPassThrough"); }
 
     // As the engine tells of it.
-    void receive(uint8_t status, int first = 0, int second = 0, Port port = {Port::Hardware, 1})
+    void receive(uint8_t status, int first = 0, int second = 0, uint64_t gap = 20 * ms)
     {
-        NotificationCenter::defaultCenter().post(WsCorvinaEngine::MIDIActivityNotification, document.corvinaEngine(),
-            MIDIActivity::of(port, eventFromMessage(status, uint8_t(first), uint8_t(second))));
+        auto activity =
+            MIDIActivity::of({Port::Hardware, 1}, eventFromMessage(status, uint8_t(first), uint8_t(second)));
+        activity.time = time += gap;
+        NotificationCenter::defaultCenter().post(
+            WsCorvinaEngine::MIDIActivityNotification, document.corvinaEngine(), activity);
+    }
+    int32_t typeAfter(const Movement& movement)
+    {
+        for (const auto& message : movement)
+            receive(0xB0, message.controllerID, message.value, message.gap);
+        return learned.back().type();
     }
     void post(NotificationName<> name) { NotificationCenter::defaultCenter().post(name, &document); }
 
+    uint64_t time = 1'000 * ms;
     WsDocument document;
     const std::shared_ptr<WsControllerEventManager> manager = document.controllerEventManager();
     std::vector<WsController> learned;
@@ -51,67 +60,75 @@ struct Learning : testing::Test {
 
 }  // namespace
 
-TEST(ControllerValues, tellWhatKindOfControlSendsThem)
+TEST_F(Learning, findsTheTypeOfEachKindOfControl)
 {
+    manager->setLearnMode(true);
     const struct {
         const char* control;
-        std::vector<int32_t> values;
+        Movement movement;
         int32_t type;
     } cases[] = {
-        {"a trigger", {127}, WsController::ButtonSingle},
-        {"a trigger that is hit twice", {127, 127}, WsController::ButtonSingle},
-        {"a button, pressed and released", {127, 0}, WsController::ButtonMomentary},
-        {"a switch", {127, 0, 127}, WsController::ButtonAlternate},
-        {"a knob, turned all the way", ramp(0, 127), WsController::Absolute},
-        {"a knob, turned round and round", repeated(ramp(0, 127), 5), WsController::Absolute},
-        {"a coarse knob", repeated({0, 0, 16, 16, 32, 32, 64, 64}, 2), WsController::Absolute},
-        {"two's complement", repeated({1, 1, 2, 2, 3, 127, 127, 126}, 3), WsController::Relative2C},
-        {"two's complement, turned fast", repeated({1, 1, 2, 2, 3, 127, 127, 64}, 3), WsController::Relative2C},
-        {"signed magnitude", repeated({65, 65, 66, 67, 61, 61, 63}, 3), WsController::RelativeSM},
-        {"direction and speed", repeated({1, 1, 1, 65, 65}, 3), WsController::DirectionAndSpeed},
-        {"direction and two speeds", repeated({1, 1, 2, 65, 65, 66}, 3), WsController::DirectionAndSpeed},
+        {"button that only sends 127", {{127}}, WsController::ButtonSingle},
+        {"the same, pressed again", {{127}, {127, 300 * ms}}, WsController::ButtonSingle},
+        {"the same with another value", {{100}, {100, 300 * ms}}, WsController::ButtonSingle},
+        {"button that is pressed and released", {{127}, {0, 120 * ms}}, WsController::ButtonMomentary},
+        {"the same, after a long first press", {{127}, {0, 900 * ms}, {127, 900 * ms}, {0, 120 * ms}},
+            WsController::ButtonMomentary},
+        {"button that sends 127 and 0 in turn", {{127}, {0, 600 * ms}}, WsController::ButtonAlternate},
+        {"the same, pressed three times", {{127}, {0, 600 * ms}, {127, 600 * ms}}, WsController::ButtonAlternate},
+        {"the same, switched off", {{0}}, WsController::ButtonAlternate},
+        {"knob", sweep(0, 127), WsController::Absolute},
+        {"knob that is turned down", sweep(127, 0), WsController::Absolute},
+        {"knob that is turned a little", {{1}, {2}, {3}}, WsController::Absolute},
+        {"fader around its middle", {{65}, {64}, {63}, {64}, {65}}, WsController::Absolute},
+        {"coarse knob", {{0}, {0}, {16}, {16}, {32}, {32}, {64}, {64}}, WsController::Absolute},
+        {"knob that repeats its values", {{1}, {1}, {2}, {2}, {30}, {30}, {40}, {40}}, WsController::Absolute},
+        {"fast fader", {{40}, {90}, {127}}, WsController::Absolute},
+        {"two's complement", {{1}, {1}, {2}, {127}, {126}, {64}}, WsController::Relative2C},
+        {"two's complement, turned to the left", {{127}, {127}, {127}}, WsController::Relative2C},
+        {"signed magnitude", {{65}, {65}, {66}, {67}, {61}, {61}, {63}}, WsController::RelativeSM},
+        {"direction and speed", {{1}, {1}, {2}, {65}, {66}}, WsController::DirectionAndSpeed},
+        {"direction and speed, turned to the left first", {{65}, {65}, {1}}, WsController::DirectionAndSpeed},
+        {"encoder that is turned by a step each way", {{1}, {127}}, WsController::Relative2C},
     };
-    for (const auto& [control, values, type] : cases) {
-        ControllerValues seen;
-        for (const int32_t value : values)
-            seen.add(value);
-        EXPECT_EQ(seen.controllerType(), type) << control;
-        EXPECT_EQ(seen.controllerType(), type) << control << ", at a second look";
+    for (const auto& [control, movement, type] : cases) {
+        EXPECT_EQ(typeAfter(movement), type) << control;
+        manager->clearLearnQueue();
     }
 }
 
-TEST_F(Learning, findsTheTypeOfAKnobWhileItIsMoved)
+TEST_F(Learning, takesAFaderWith14BitsForOneControl)
+{
+    manager->setLearnMode(true);
+    EXPECT_EQ(
+        typeAfter({{5, 0, 16}, {0, 0, 48}, {5, 20 * ms, 16}, {64, 0, 48}, {90, 80 * ms, 48}}), WsController::Absolute);
+    EXPECT_EQ(learned.back().controllerID(), 16);
+    typeAfter({{0, 900 * ms, 39}, {70, 0, 7}, {40, 20 * ms, 39}});
+    EXPECT_EQ(learned.back().controllerID(), 7) << "the fine value comes first";
+    EXPECT_EQ(learned.back().type(), WsController::Absolute);
+    EXPECT_EQ(learned.back().value(), 70);
+    typeAfter({{5, 900 * ms, 17}, {5, 900 * ms, 49}});
+    EXPECT_EQ(learned.back().controllerID(), 49) << "two knobs";
+}
+
+TEST_F(Learning, tellsOfAKnobEachTimeItMoves)
 {
     receive(0xB0, 20, 1);
     post(WsDocument::learnEnabledNotification);
     receive(0xF8);
     receive(0xA0, 60, 1);
-    EXPECT_FALSE(document.isDirty());
+    EXPECT_TRUE(learned.empty());
     for (int value = 0; value < 20; ++value)
         receive(0xB0, 20, value);
-    ASSERT_TRUE(eventually([&] { return !learned.empty(); }));
-    EXPECT_EQ(learned.front(), WsController({Port::Hardware, 1}, 1, 20));
-    EXPECT_EQ(learned.front().type(), WsController::Absolute);
-    EXPECT_EQ(learned.front().value(), 19);
+    ASSERT_EQ(learned.size(), 20);
+    EXPECT_EQ(learned.back(), WsController({Port::Hardware, 1}, 1, 20));
+    EXPECT_EQ(learned.back().value(), 19);
     EXPECT_FALSE(document.isDirty()) << "nobody has assigned it";
-    EXPECT_TRUE(document.corvinaEngine()->learnedControllerOfController(learned.front()));
+    EXPECT_TRUE(document.corvinaEngine()->learnedControllerOfController(learned.back()));
 
     post(WsDocument::learnDisabledNotification);
-    ASSERT_TRUE(eventually([&] { return learned.size() == 20; }));
     receive(0x90, 60, 100);
     EXPECT_EQ(learned.size(), 20);
-}
-
-// What moves the knob is looked at later, when a key is down already.
-TEST_F(Learning, keepsAKeyAKeyWhenAKnobWasMovedJustBefore)
-{
-    manager->setLearnMode(true);
-    receive(0xB0, 20, 1);
-    receive(0x90, 60, 100);
-    receive(0xE0, 0, 64);
-    EXPECT_TRUE(staysTrue([&] { return learned.size() == 2; }, std::chrono::milliseconds(400)));
-    EXPECT_EQ(learned[0].type(), WsController::Note);
-    EXPECT_EQ(learned[1].type(), WsController::Absolute);
 }
 
 TEST_F(Learning, keepsAKeyAKeyWhenItsPressureEndsLast)
@@ -129,60 +146,21 @@ TEST_F(Learning, knowsSomeControlsByOneMessage)
 {
     manager->setLearnMode(true);
     receive(0xFA);
-    UserSettings::standard().setValue(true, "AutoPassThrough");
     receive(0xB0, 64, 127);
-    receive(0xB0, 1, 3);
+    receive(0xE0, 0, 64);
     ASSERT_EQ(learned.size(), 3);
     EXPECT_EQ(learned[0].type(), WsController::ButtonSingle);
     EXPECT_EQ(learned[1].type(), WsController::ButtonMomentary);
     EXPECT_EQ(learned[2].type(), WsController::Absolute);
 }
 
-TEST_F(Learning, takesAControllerThatPassesThroughForAButtonWhenItIsPressedAndLetGo)
+TEST_F(Learning, beginsAnewWithEachLearnMode)
 {
-    UserSettings::standard().setValue(true, "AutoPassThrough");
     manager->setLearnMode(true);
-    const auto typeAfter = [&](int controller, const std::vector<int>& values) {
-        for (const int value : values)
-            receive(0xB0, controller, value);
-        return learned.back().type();
-    };
-    EXPECT_EQ(typeAfter(20, {127}), WsController::Absolute);
-    EXPECT_EQ(typeAfter(20, {127}), WsController::ButtonSingle);
-    EXPECT_EQ(typeAfter(20, {0}), WsController::ButtonMomentary);
-    EXPECT_EQ(typeAfter(20, {127, 0}), WsController::ButtonMomentary);
-    EXPECT_EQ(typeAfter(21, {0, 1}), WsController::Absolute);
-    EXPECT_EQ(typeAfter(21, {40, 90, 127}), WsController::Absolute);
-    EXPECT_EQ(typeAfter(22, {127, 126}), WsController::Absolute);
+    EXPECT_EQ(typeAfter(sweep(0, 127)), WsController::Absolute);
     manager->setLearnMode(false);
     manager->setLearnMode(true);
-    EXPECT_EQ(typeAfter(21, {127, 0}), WsController::ButtonMomentary) << "the hardware sends something else now";
-}
-
-TEST_F(Learning, takesAControllerThatPassesThroughForAnEncoderOnceItHasBeenTurnedBothWays)
-{
-    UserSettings::standard().setValue(true, "AutoPassThrough");
-    manager->setLearnMode(true);
-    const struct {
-        int up, down;
-        int32_t type;
-    } encoders[] = {
-        {1, 127, WsController::Relative2C},
-        {65, 63, WsController::RelativeSM},
-        {1, 65, WsController::DirectionAndSpeed},
-    };
-    for (int controller = 20; const auto& [up, down, type] : encoders) {
-        for (const int value : {up, up, up, down, down})
-            receive(0xB0, controller, value);
-        ASSERT_EQ(learned.size(), 5);
-        EXPECT_EQ(learned[2].type(), WsController::Absolute);
-        EXPECT_EQ(learned.back().type(), type);
-        learned.clear();
-        ++controller;
-    }
-    for (const int value : ramp(30, 100))
-        receive(0xB0, 30, value);
-    EXPECT_EQ(learned.back().type(), WsController::Absolute);
+    EXPECT_EQ(typeAfter({{127}, {0, 100 * ms}}), WsController::ButtonMomentary) << "the hardware was set up anew";
 }
 
 TEST_F(Learning, takesAChosenControllerWithItsLastValue)

@@ -1029,6 +1029,24 @@ TEST_F(InspectorsInWindow, aLearnedHardwareControlIsOneUndoStepHoweverOftenItsTy
     EXPECT_EQ(type(), WsController::ButtonMomentary);
 }
 
+TEST_F(InspectorsInWindow, aControlOfProgramChangesTellsThatTheySelectPatches)
+{
+    setMode(Layout);
+    manager.hardwareSetup()->assignController(
+        knob->identity(), {Port {Port::Hardware, 1}, 3, WsController::ProgramChange, WsController::Absolute});
+    inspect(*knob);
+    const std::tuple<Port, int, bool> cases[] = {
+        {Port::all(), 0, true}, {Port::all(), 3, true}, {Port::all(), 4, false}, {Port::none(), 0, false}};
+    for (const auto& [port, channel, isTaken] : cases) {
+        document.concert()->setProgramChangePort(port);
+        document.concert()->setProgramChangeChannel(channel);
+        EXPECT_EQ(inspector().valueForKey("selectsPatches"), isTaken) << port.index << ' ' << channel;
+    }
+    manager.hardwareSetup()->assignController(knob->identity(), {Port::all(), 3, 74, WsController::Absolute});
+    document.concert()->setProgramChangePort(Port::all());
+    EXPECT_EQ(inspector().valueForKey("selectsPatches"), false);
+}
+
 TEST_F(InspectorsInWindow, aParameterOfAnotherLevelIsMappedThroughItsAliasOrRefused)
 {
     const auto shared = add(WsChannelType::Instrument, document.concert());

@@ -23,8 +23,8 @@ void PnRestoreExpression(PNDOCUMENT document, int32_t instance);
 // Returns that expression. 127 if there is no such strip.
 int32_t PnOwnExpression(PNDOCUMENT document, int32_t instance);
 
-// The controllers that have shaped the sound of the strip's instrument, such as drawbars, with their last values. Pedals,
-// wheels and those that set values of the strip itself are left out.
+// The controllers that have shaped the sound of the strip's instrument, such as drawbars, with their last values.
+// Pedals, wheels and those that set values of the strip itself are left out.
 std::vector<std::pair<int32_t, int32_t>> PnStripSoundControllers(PNDOCUMENT document, int32_t instance);
 
 // For a value of a strip, see PnStripParam, that was changed only for the patch that has just ended: the strip goes on

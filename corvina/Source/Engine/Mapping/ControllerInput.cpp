@@ -70,7 +70,7 @@ std::optional<Position> strengthOfPress(const Control& control, Position value, 
     constexpr uint64_t copiesOfPress = 50'000;  // from a keyboard that sends on several channels
 
     const auto& controller = *control.controller;
-    if (controller.type() == WsController::Note || !midi::isPedal(controller.controllerID()))
+    if (control.type() == WsController::Note || !midi::isPedal(controller.controllerID()))
         return value;
     auto& state = *control.state;
     const Position before = state.hardware.exchange(value);
@@ -81,11 +81,21 @@ std::optional<Position> strengthOfPress(const Control& control, Position value, 
     return isDown != isUpperHalf(before) || isNextPress ? std::optional(isDown ? top : 0) : std::nullopt;
 }
 
+// Corrects the type before the message is taken, so that no movement is lost to a wrong one.
+void findType(const Control& control, int32_t value, uint64_t now)
+{
+    auto& state = *control.state;
+    const int32_t before = state.lastValue.exchange(value);
+    const uint64_t gap = now - state.lastMessageAt.exchange(now);
+    if (control.findsType)
+        state.learnedType = typeAfterMessage(state.learnedType, {value, before, gap});
+}
+
 std::optional<Move> moveByType(const Control& control, const WsController& message, uint64_t now)
 {
     auto& state = *control.state;
     const auto value = Position(double(top) * message.value() / message.maxValue());
-    switch (const int32_t type = control.controller->type()) {
+    switch (const int32_t type = control.type()) {
     case WsController::ButtonAlternate:
         state.hardware = value;
         return Move {.position = value, .isPress = true, .isFlipped = true};
@@ -149,12 +159,13 @@ std::optional<Move> takeMessage(const Control& control, const WsController& mess
     state.port = message.port();
     if (!isUpperHalf(top * message.objectValue()))
         state.reportsRelease = true;
-    const bool isFader = control.controller->type() == WsController::Absolute;
+    const bool isFader = control.type() == WsController::Absolute;
     const bool hasMovedSinceFeedback = state.movedAt > state.feedbackAt;
     if (!(isFader && hasMovedSinceFeedback) && state.echoes.isEcho(message, isFader, now)) {
         state.hardware = top * message.objectValue();
         return {};
     }
+    findType(control, message.value(), now);
     const auto move = moveByType(control, message, now);
     if (!move)
         return {};

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <map>
 
 #include "corvina/Source/Engine/Deliveries.h"
 #include "corvina/Source/Engine/Mapping/ControllerFeedback.h"
@@ -14,7 +15,9 @@
 #include "corvina/Source/Mappings/Actions/WsAction.h"
 #include "corvina/Source/Mappings/Channel/WsDirectToChannelMIDIParameterMapping.h"
 #include "corvina/Source/Mappings/Channel/WsPlugInParameterMapping.h"
+#include "corvina/Source/Mappings/WsHardwareSetup.h"
 #include "corvina/Source/Mappings/WsParameterMapping.h"
+#include "corvina/Source/Mappings/WsTranslatingMIDIParameterMapping.h"
 #include "corvina/Source/Mixer/Models/ChannelParameters.h"
 #include "corvina/Source/Patchlist/Models/WsMaskedDictionary.h"
 #include "corvina/Source/Patchlist/Models/WsReversingHierarchicalDictionary.h"
@@ -68,7 +71,7 @@ std::optional<int32_t> heldValue(const Control& control, const Record& record)
     const int32_t controllerID = control.controller->controllerID();
     const bool isWheel = controllerID == WsController::PitchBend;
     const bool returns = isWheel || midi::isPedal(controllerID) || controllerID == WsController::ChannelPressure;
-    if (!returns || control.controller->type() != WsController::Absolute)
+    if (!returns || control.type() != WsController::Absolute)
         return {};
     const Position hardware = control.state->hardware;
     return record.output(hardware >= 0 ? hardware : isWheel ? wheelAtRest : 0);
@@ -77,8 +80,8 @@ std::optional<int32_t> heldValue(const Control& control, const Record& record)
 // Expression pedals and modulation wheels go on where they were left, perhaps under other mappings.
 bool isFollowedInParts(const Control& control, const Target& target)
 {
-    return control.controller && control.controller->type() == WsController::Absolute
-        && target.kind == Target::Kind::Parts && midi::kindOf(target.status) == midi::ControlChange
+    return control.type() == WsController::Absolute && target.kind == Target::Kind::Parts
+        && midi::kindOf(target.status) == midi::ControlChange
         && (target.index == midi::Expression || target.index == midi::Modulation);
 }
 
@@ -182,11 +185,15 @@ MappingEngine::MappingEngine(
 
 // ---- A new table ----
 
-std::shared_ptr<const Table> MappingEngine::update(
-    const std::shared_ptr<WsNodeEngine>& node, const WsHardwareSetup* setup, bool isPatchChange)
+std::shared_ptr<const Table> MappingEngine::update(const std::shared_ptr<WsNodeEngine>& node, WsHardwareSetup* setup,
+    bool isPatchChange, const Performance* performance)
 {
     attend();
     const auto before = table();
+    for (const auto& control : before->controls()) {
+        if (setup && control->hasNewType())
+            setup->correctType(control->identity, *control->controller, control->learnedType());
+    }
     const auto now =
         node ? TableBuilder(*node, setup, *before).updateMappingsByController() : std::make_shared<Table>();
     m_table = now;
@@ -194,10 +201,13 @@ std::shared_ptr<const Table> MappingEngine::update(
     m_outputs.report();
 
     // Layout editing is not a patch change: do not restore values.
-    if (isPatchChange && (!node || node != m_engine.defaultsNode()))
+    const bool isLayout = node && node == m_engine.defaultsNode();
+    if (isPatchChange && !isLayout)
         restoreValues(*now, node);
     for (const auto& control : now->controls())
         takeOver(*control, before->controlWithIdentity(control->identity), isPatchChange);
+    if (performance && !isLayout && (isPatchChange || before->controls().empty()))
+        showInstruments(*now, *performance);
     for (const auto& control : before->controls()) {
         const auto* next = now->controlWithIdentity(control->identity);
         if (!next)
@@ -251,6 +261,9 @@ void MappingEngine::takeOver(const Control& control, const Control* before, bool
     if (before && before->outputController != control.outputController)
         control.state->feedback = -1;
     for (const auto& record : control.records) {
+        if (auto* message = dynamic_cast<WsTranslatingMIDIParameterMapping*>(record.parameter.get());
+            message && message->takeIsUnsent())
+            m_restoredMessages.push_back({{&control, &record}, message->longValue()});
         const size_t index = indexIn(control, record);
         if (!isNew)
             control.shownValues[index] = before->shownValues[index].load();
@@ -271,9 +284,49 @@ void MappingEngine::takeOver(const Control& control, const Control* before, bool
             continue;
         if (const auto last = isNew ? lastPosition(record, valueOf(control, record)) : std::nullopt)
             control.state->position = *last;
+        const Position former = state.position;
         followRecord(control, record, Cause::Program);
+        if (state.position != former)  // as in another range
+            m_deliveries.valueDidChange(record.parameter);
     }
     sendFeedback(m_engine, control, microsecondsNow());
+}
+
+// Each patch may have an organ of its own, with its own registration.
+void MappingEngine::showInstruments(const Table& table, const Performance& performance)
+{
+    std::map<int32_t, std::vector<std::pair<int32_t, int32_t>>> known;
+    const auto valueOfInput = [&](const MIDIInput& input, int32_t controller) -> std::optional<int32_t> {
+        for (const auto& part : performance.parts) {
+            const int32_t strip = part.destination(1).strip;
+            if (strip < 0 || !part.hears(input))
+                continue;
+            if (!known.contains(strip))
+                known[strip] = PnStripSoundControllers(m_engine.corvinaConfiguration().pelionDocument(), strip);
+            const auto& values = known[strip];
+            const auto found = std::ranges::find(values, controller, &std::pair<int32_t, int32_t>::first);
+            if (found != values.end())
+                return found->second;
+        }
+        return {};
+    };
+    for (const auto& control : table.controls()) {
+        for (const auto& record : control->records) {
+            const auto& target = record.target;
+            const bool passes = target.kind == Target::Kind::PassThrough && control->controller;
+            if ((!passes && target.kind != Target::Kind::Parts) || midi::kindOf(target.status) != midi::ControlChange)
+                continue;
+            const auto input = passes ? MappingPlayer::inputOf(*control->controller, &performance)
+                                      : MIDIInput::forKeyboard(target.keyboardIndex, target.destination.channel);
+            const auto value = valueOfInput(input, passes ? control->controller->midiByte1() : target.index);
+            if (!value || *value == record.parameter->longValue())
+                continue;
+            noteSentValue(record, *value);
+            control->state->position = positionOfValue(record, *value);
+            setInput(record, control->controller, control->state->position);
+            show(*control, record);
+        }
+    }
 }
 
 void MappingEngine::keepValuesOf(const std::shared_ptr<WsNodeEngine>& node)
@@ -465,7 +518,7 @@ void MappingEngine::restore(const Control& control, PatchChangeBehavior behavior
 {
     if (behavior == PatchChangeBehavior::MatchHardware) {
         const Position hardware = control.state->hardware;
-        const auto type = control.controller ? control.controller->type() : WsController::Invalid;
+        const auto type = control.type();
         if (hardware < 0 || (type != WsController::Absolute && type != WsController::ButtonAlternate))
             return;
         control.state->position = hardware;
@@ -552,8 +605,12 @@ void MappingEngine::attend()
         takeFlip(*flip);
     if (const auto former = std::exchange(m_formerTable, nullptr))
         takeMoves(*former);
-    if (hasReport)
-        takeMoves(*table());
+    if (!hasReport)
+        return;
+    const auto current = table();
+    takeMoves(*current);
+    if (std::ranges::any_of(current->controls(), [](const auto& control) { return control->hasNewType(); }))
+        m_engine.updatePelionConfiguration(WsCorvinaConfiguration::Ordinary);
 }
 
 void MappingEngine::takeMoves(const Table& table)
@@ -604,6 +661,7 @@ void MappingEngine::midiActivityMappingWithDictionary(const Control& control, co
             return;
         setInput(record, control.controller, position);
         auto controller = control.controller;
+        controller->setLearnedType(control.learnedType());
         controller->setObjectValue(position / top);
         if (move.position || isSwitch(WsAction(target.index)))
             execute(record, position, move.isFlipped, controller);

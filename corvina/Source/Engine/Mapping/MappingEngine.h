@@ -25,10 +25,11 @@ public:
 
     // ---- The process thread
 
-    // Builds the table for a node, which may be null; the caller publishes it. With `isPatchChange`, mappings of newly
-    // entered nodes get their saved values, and all controllers must pick up their values again.
-    std::shared_ptr<const mapping::Table> update(
-        const std::shared_ptr<WsNodeEngine>& node, const WsHardwareSetup* setup, bool isPatchChange);
+    // Builds the table for a node, which may be null; the caller publishes it with `performance`, which has the node's
+    // parts. With `isPatchChange`, mappings of newly entered nodes get their saved values, and all controllers must
+    // pick up their values again. Types of controllers that playing has corrected are stored in the setup.
+    std::shared_ptr<const mapping::Table> update(const std::shared_ptr<WsNodeEngine>& node, WsHardwareSetup* setup,
+        bool isPatchChange, const Performance* performance = nullptr);
     // Call when the table of a patch change is published. Sends the restored messages, which have to follow the program
     // changes to external instruments.
     void sendRestoredMessages();
@@ -97,6 +98,8 @@ private:
     void send(const mapping::Record& record, int32_t value, const std::optional<WsController>& source);
 
     void takeOver(const mapping::Control& control, const mapping::Control* before, bool isPatchChange);
+    // Has the controls of messages show what the node's instruments have received last.
+    void showInstruments(const mapping::Table& table, const Performance& performance);
     void followRecord(const mapping::Control& control, const mapping::Record& record, Cause cause);
     void show(const mapping::Control& control, const mapping::Record& record);
 

@@ -130,6 +130,8 @@ std::optional<CEv> MappingPlayer::play(const Performance& performance, WsMIDIPor
             passing = record.target.kind == Target::Kind::PassThrough ? &record : passing;
         if (const auto move = takeMessage(*control, *message, microsecondsNow()))
             run(control, *move, *message, event.frame);
+        if (control->hasNewType())
+            report();
     }
     if (!onScreen)
         return event;
@@ -187,12 +189,11 @@ std::optional<CEv> MappingPlayer::passThrough(const Record& record, const WsCont
     return {};
 }
 
-MIDIInput MappingPlayer::inputOf(const WsController& source) const
+MIDIInput MappingPlayer::inputOf(const WsController& source, const Performance* performance)
 {
     const MIDIInput input {source.port(), std::max(source.channelID(), 1)};
-    const bool isOfKeyboard = m_performance && std::ranges::any_of(m_performance->keyboards, [&](const auto& keyboard) {
-        return keyboard.includes(input);
-    });
+    const bool isOfKeyboard = performance
+        && std::ranges::any_of(performance->keyboards, [&](const auto& keyboard) { return keyboard.includes(input); });
     return isOfKeyboard ? input : MIDIInput::forKeyboard(-1, input.channel);
 }
 
@@ -256,6 +257,11 @@ void MappingPlayer::bringToRest(const Control& control, bool resetsStrips)
 void MappingPlayer::reportMove(const Control& control)
 {
     control.hasMoved = true;
+    report();
+}
+
+void MappingPlayer::report()
+{
     if (!m_hasReport.exchange(true))
         m_outputs.report();
 }

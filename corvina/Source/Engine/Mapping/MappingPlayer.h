@@ -42,6 +42,8 @@ public:
         // Wakes the process thread.
         std::function<void()> report;
     };
+    // Where the parts hear a message that is passed on: as if it came from all keyboards, unless the source is one.
+    static MIDIInput inputOf(const WsController& source, const Performance* performance);
     // Registers itself with `parts`, which must outlive it.
     MappingPlayer(PartPlayer& parts, Outputs outputs);
 
@@ -59,7 +61,7 @@ public:
 
     // Oldest first.
     std::optional<mapping::Flip> takeFlip() { return m_flips.take(); }
-    // Whether controls have moved since the last call.
+    // Whether controls have moved, or the type of one was corrected, since the last call.
     bool takeReport() { return m_hasReport.exchange(false); }
 
     // ---- The MIDI thread
@@ -83,13 +85,13 @@ private:
         const WsController& message, uint32_t frame);
     void bringToRest(const mapping::Control& control, bool resetsStrips);
     void reportMove(const mapping::Control& control);
+    void report();
     std::optional<CEv> passThrough(const mapping::Record& record, const WsController& message, CEv event);
     void endWhatIsMappedNoMore(const mapping::Table& table, const WsController& message);
     void sendAndHold(const mapping::Message& message);
     void send(const mapping::Message& message);
     void setInParts(const mapping::Target& target, const CEv& event);
-    // Where the parts hear a message that is passed on: as if it came from all keyboards, unless the source is one.
-    MIDIInput inputOf(const WsController& source) const;
+    MIDIInput inputOf(const WsController& source) const { return inputOf(source, m_performance); }
     bool isHolding(const mapping::Target& target) const;
     template <typename Which>
     void endWhere(Which which);

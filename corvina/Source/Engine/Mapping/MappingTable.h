@@ -108,6 +108,11 @@ struct ControlState {
     std::atomic<bool> reportsRelease = false;  // it has been in its lower half
     std::atomic<uint64_t> movedAt = 0;         // by the hardware, in microseconds
 
+    // What kind of hardware it is, as far as its messages tell.
+    std::atomic<LearnedType> learnedType = LearnedType {};
+    std::atomic<int32_t> lastValue = -1;  // of its last message; -1 if there was none
+    std::atomic<uint64_t> lastMessageAt = 0;
+
     // The last value that was sent back to the hardware.
     std::atomic<int32_t> feedback = -1;
     std::atomic<uint64_t> feedbackAt = 0;
@@ -157,12 +162,15 @@ struct Control {
     size_t leader = 0;
 
     // Whether the controller is a button that reports its release. Momentary records then follow the button.
-    bool tellsRelease() const { return controller && controller->isMomentaryType(); }
-    bool isButton() const
-    {
-        return controller && controller->type() >= WsController::ButtonSingle
-            && controller->type() <= WsController::Note;
-    }
+    bool tellsRelease() const { return type() == WsController::ButtonMomentary || type() == WsController::Note; }
+    bool isButton() const { return type() >= WsController::ButtonSingle && type() <= WsController::Note; }
+
+    // The controller's type is uncertain, so its messages may correct it. Not in the layout, where it is learned.
+    bool findsType = false;
+    LearnedType learnedType() const { return findsType ? state->learnedType.load() : controller->learnedType(); }
+    bool hasNewType() const { return findsType && learnedType() != controller->learnedType(); }
+    // Invalid without a controller.
+    int32_t type() const { return controller ? learnedType().type : int32_t(WsController::Invalid); }
 
     std::shared_ptr<ControlState> state;
     // Work that the MIDI thread leaves to the process thread.

@@ -111,13 +111,13 @@ std::shared_ptr<const Control> TableBuilder::makeControl(
     control->controller = controller;
     control->state = stateFor(*control);
     addRecords(*control, group);
+    findTypeFurther(*control);
     control->leader = leaderOf(*control);
     control->shownValues = std::vector<std::atomic<int32_t>>(control->records.size());
 
     if (controller && control->records.empty())
         control->passesWithoutMappings = WsMIDIControllerPassesThrough(controller->port(), *controller);
-    if (controller && control->controller->type() == WsController::Absolute
-        && control->leader < control->records.size()) {
+    if (control->type() == WsController::Absolute && control->leader < control->records.size()) {
         const auto own = m_node.dictForIdentity(identity)->effectiveObjectForKey("controllerBehavior").toInt();
         control->behavior = own == int(ControllerBehavior::Preference) ? m_preferredBehavior : ControllerBehavior(own);
     }
@@ -169,9 +169,24 @@ std::shared_ptr<ControlState> TableBuilder::stateFor(const Control& control) con
     auto state = std::make_shared<ControlState>();
     const auto engine = m_node.corvinaEngine();
     if (const auto seen =
-            engine && control.controller ? engine->seenControllerOfController(*control.controller) : std::nullopt)
+            engine && control.controller ? engine->seenControllerOfController(*control.controller) : std::nullopt) {
         state->hardware = top * seen->objectValue();
+        state->lastValue = seen->value();
+    }
     return state;
+}
+
+void TableBuilder::findTypeFurther(Control& control) const
+{
+    const auto& controller = control.controller;
+    control.findsType = controller && !controller->learnedType().isCertain() && &m_node != m_node.defaultsNode().get();
+    if (!control.findsType)
+        return;
+    const auto* before = m_before.controlWithIdentity(control.identity);
+    const bool continues = before && before->state == control.state && before->findsType
+        && before->controller->learnedType() == controller->learnedType();
+    if (!continues)
+        control.state->learnedType = controller->learnedType();
 }
 
 Record TableBuilder::createCorvinaMappingForMappingLink(const WsParameterMappingLink& link)
@@ -196,6 +211,7 @@ Record TableBuilder::createCorvinaMappingForMappingLinkController(
     // The range may be outside of what the target allows.
     record.rangeLow = std::min(record.rangeLow, record.rangeHigh);
     record.isFlipped = mapping.rangeIsFlipped();
+    record.hasCenter = mapping.controlFlags() & ControlFlag::FromCenter && mapping.scalingGraph().isEmpty();
     record.isMomentary = mapping.momentaryType();
     record.isTrigger = record.target.kind == Target::Kind::Parameter && mapping.needsMomentaryFeedback();
     record.isCommand = record.target.kind == Target::Kind::Action && mapping.needsMomentaryFeedback()
@@ -212,5 +228,4 @@ Record TableBuilder::createCorvinaMappingForMappingLinkController(
     return record;
 }
 
-    record.hasCenter = mapping.controlFlags() & ControlFlag::FromCenter && mapping.scalingGraph().isEmpty();
 }  // namespace mapping

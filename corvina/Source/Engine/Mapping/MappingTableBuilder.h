@@ -29,6 +29,8 @@ private:
         const Key& identity, const std::optional<WsController>& controller, uint32_t group);
     void addRecords(Control& control, uint32_t group);
     std::shared_ptr<ControlState> stateFor(const Control& control) const;
+    // Lets the messages of the control correct an uncertain type.
+    void findTypeFurther(Control& control) const;
     static Record createCorvinaMappingForMappingLinkController(
         const WsParameterMappingLink& link, const std::optional<WsController>& controller, Curves& defaultCurves);
 

@@ -1,8 +1,9 @@
 #include "corvina/Source/Mappings/Learning/WsControllerEventManager.h"
 
+#include <algorithm>
+
 #include "corvina/Source/Engine/Scripts/WsMIDIScripts.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
-#include "corvina/Source/Engine/WsMIDILayer.h"
 #include "corvina/Source/Mappings/WsHardwareSetup.h"
 #include "corvina/Source/Models/ConcertDocument.h"
 #include "platform/midi/Midi.h"
@@ -20,7 +21,18 @@ std::optional<int32_t> typeKnownByMessage(const WsController& controller)
     if ((message >= WsController::Start && message <= WsController::Reset)
         || (message >= WsController::FirstMMCCommand && message <= WsController::LastMMCCommand))
         return WsController::ButtonSingle;
+    if (message == midi::Sustain)
+        return WsController::ButtonMomentary;
     return message < 0 ? std::optional(controller.type()) : std::nullopt;
+}
+
+// A control with 14 bits sends its coarse value as one of the controllers 0 to 31, and its fine value as the one 32
+// above.
+bool areCoarseAndFine(const WsController& one, const WsController& other)
+{
+    const auto [coarse, fine] = std::minmax(one.controllerID(), other.controllerID());
+    return coarse >= 0 && coarse < 32 && fine == coarse + 32 && one.port() == other.port()
+        && one.channelID() == other.channelID();
 }
 
 }  // namespace
@@ -53,68 +65,53 @@ void WsControllerEventManager::midiActivityInputMidiEvent(WsMIDIPortReference po
 void WsControllerEventManager::setLearnMode(bool isLearning)
 {
     m_isLearnMode = isLearning;
-    m_passingController.reset();  // the same control may have been set up as another type meanwhile
+    clearLearnQueue();  // the same control may have been set up as another type meanwhile
 }
 
 void WsControllerEventManager::addToLearnQueue(const MIDIActivity& activity)
 {
     if (!isLearnMode() || !activity.controller)
         return;
-    auto controller = *activity.controller;
     // Some keyboards with aftertouch end the pressure after the note, and the key has to stay the one that is learned.
-    if (controller.controllerID() == WsController::ChannelPressure && controller.value() == 0)
+    if (activity.controller->controllerID() == WsController::ChannelPressure && activity.controller->value() == 0)
         return;
-    auto type = typeKnownByMessage(controller);
-    if (!type && WsMIDIControllerPassesThrough(controller.port(), controller))
-        type = typeOfPassingController(controller);
-    if (type) {
-        // Ignore earlier movements.
-        clearLearnQueue();
+    WsController controller;
+    {
+        const std::lock_guard lock(m_lock);
+        m_last = movementBy(activity);
+        controller = m_last->controller;
+    }
+    learn(controller);
+    announce(controller);
+}
+
+WsControllerEventManager::Movement WsControllerEventManager::movementBy(const MIDIActivity& activity) const
+{
+    Movement movement {*activity.controller, activity.time};
+    auto& controller = movement.controller;
+    if (const auto type = typeKnownByMessage(controller)) {
         controller.setType(*type);
-        learn(controller);
-        announce(controller);
-        return;
+        return movement;
     }
-    {
-        const std::lock_guard lock(m_lock);
-        if (!m_currentController || !(*m_currentController == controller))
-            m_controllerValues = {};
-        m_currentController = controller;
-        m_controllerValues.add(controller.value());
+    const uint64_t gap = m_last ? activity.time - m_last->time : 0;
+    if (m_last && areCoarseAndFine(m_last->controller, controller)) {
+        constexpr uint64_t longestPause = 50'000;  // between the two halves of a value
+        if (m_last->has14Bits || gap < longestPause) {
+            // The range of a controller has 7 bits, so the coarse value is the one to learn.
+            if (controller.controllerID() > m_last->controller.controllerID())
+                controller = m_last->controller;
+            controller.setType(WsController::Absolute);
+            movement.has14Bits = true;
+            return movement;
+        }
     }
-    constexpr double secondsToMoveIt = 0.25;
-    m_delayed.perform("parseLearnQueue", secondsToMoveIt, [this] { parseLearnQueue(); });
-}
-
-// Learned at the first message. If a button were treated as a knob, it would act again on release; an encoder would
-// make its target jump from one end to the other.
-int32_t WsControllerEventManager::typeOfPassingController(const WsController& controller)
-{
-    if (controller.controllerID() == midi::Sustain)
-        return WsController::ButtonMomentary;
-    if (!m_passingController || !(*m_passingController == controller))
-        m_passingValues = {};
-    m_passingController = controller;
-    m_passingValues.add(controller.value());
-    if (m_passingValues.arePresses())
-        return WsController::ButtonMomentary;
-    if (m_passingValues.arePressesWithoutRelease())
-        return WsController::ButtonSingle;
-    return m_passingValues.encoderType().value_or(WsController::Absolute);
-}
-
-void WsControllerEventManager::parseLearnQueue()
-{
-    std::optional<WsController> controller;
-    {
-        const std::lock_guard lock(m_lock);
-        if (!m_currentController)
-            return;
-        m_currentController->setType(m_controllerValues.controllerType());
-        controller = m_currentController;
-    }
-    learn(*controller);
-    announce(*controller);
+    const bool isSame = m_last && m_last->controller == controller;
+    movement.has14Bits = isSame && m_last->has14Bits;
+    const LearnedType known =
+        isSame ? m_last->controller.learnedType() : LearnedType {WsController::Invalid, LearnedType::Guessed};
+    controller.setLearnedType(
+        typeAfterMessage(known, {controller.value(), isSame ? m_last->controller.value() : -1, gap}));
+    return movement;
 }
 
 void WsControllerEventManager::learnController(const WsController& controller)
@@ -138,8 +135,7 @@ void WsControllerEventManager::announce(const WsController& controller)
 void WsControllerEventManager::clearLearnQueue()
 {
     const std::lock_guard lock(m_lock);
-    m_currentController.reset();
-    m_controllerValues = {};
+    m_last.reset();
 }
 
 void WsControllerEventManager::resetControllers()

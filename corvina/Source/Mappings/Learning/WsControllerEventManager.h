@@ -7,8 +7,7 @@
 //         [this](const auto& learned) { control().learnedController(learned.controller); });
 //
 // The type becomes certain only after some movement. So the same controller is announced repeatedly, each time with the
-// type that fits best: use the last one. An announcement can still arrive after learn mode has ended, so check
-// isLearnMode().
+// type that fits best: use the last one. If that is still uncertain, playing the control decides (LearnedType.h).
 //
 // Create it with make<WsControllerEventManager>(). Main thread only, unless noted otherwise.
 #pragma once
@@ -19,10 +18,8 @@
 #include <optional>
 #include <vector>
 
-#include "corvina/Source/Mappings/Learning/ControllerValues.h"
 #include "corvina/Source/Mappings/WsController.h"
 #include "platform/base/NotificationName.h"
-#include "platform/model/application/DelayedCalls.h"
 #include "platform/model/observing/Observation.h"
 #include "platform/model/values/Object.h"
 
@@ -61,9 +58,14 @@ public:
     void midiActivityInputMidiEvent(WsMIDIPortReference port, const CEv& event);
 
 private:
+    struct Movement {
+        WsController controller;
+        uint64_t time = 0;
+        bool has14Bits = false;
+    };
+
     void addToLearnQueue(const MIDIActivity& activity);
-    int32_t typeOfPassingController(const WsController& controller);
-    void parseLearnQueue();
+    Movement movementBy(const MIDIActivity& activity) const;
     void learn(const WsController& controller);
     void announce(const WsController& controller);
 
@@ -71,13 +73,8 @@ private:
     const std::shared_ptr<WsCorvinaEngine> m_engine;
     std::atomic<bool> m_isLearnMode = false;
 
-    std::mutex m_lock;
-    std::optional<WsController> m_currentController;  // the one being moved, while its type is unknown
-    ControllerValues m_controllerValues;
-
-    std::optional<WsController> m_passingController;  // the one being moved. Main thread
-    ControllerValues m_passingValues;
+    mutable std::mutex m_lock;
+    std::optional<Movement> m_last;  // guarded by m_lock
 
     std::vector<Observation> m_observations;
-    DelayedCalls m_delayed;
 };

@@ -23,8 +23,7 @@ constexpr auto controllersKey = "soundControllers";  // numbers and values in tu
 void encodeControllers(const WsAbstractChannel& channel, Coder& coder)
 {
     QVariantList list;
-    for (const auto& [number, value] :
-        PnStripSoundControllers(channel.document()->pelionDocument(), channel.instID()))
+    for (const auto& [number, value] : PnStripSoundControllers(channel.document()->pelionDocument(), channel.instID()))
         list << number << value;
     if (!list.isEmpty())
         coder.encodeObjectForKey(list, controllersKey);

@@ -3,11 +3,13 @@
 #include <algorithm>
 
 #include "corvina/Source/Controllers/Document/WsDocument.h"
+#include "corvina/Source/Engine/Performance.h"
 #include "corvina/Source/Engine/Scripts/WsMIDIScripts.h"
 #include "corvina/Source/Engine/WsMIDILayer.h"
 #include "corvina/Source/Engine/WsMIDIPorts.h"
 #include "corvina/Source/Mappings/Learning/WsControllerEventManager.h"
 #include "corvina/Source/Mappings/WsParameterMapping.h"
+#include "corvina/Source/Patchlist/Models/WsConcert.h"
 #include "corvina/Source/Patchlist/Models/WsLayoutProxy.h"
 #include "corvina/Source/Workspace/Controls/Base/WsPluginFactory.h"
 #include "corvina/Source/Workspace/Controls/Inspectors/LearnRow.h"
@@ -113,9 +115,9 @@ void WsPAssignmentController::setHardwareAssignType(int position)
                                             : int(WsController::Absolute);
     editController([type](WsController& edited) {
         const int old = edited.type();
+        edited.setType(type);  // from now on, no message changes it
         if (type == old)
             return;
-        edited.setType(type);
         if (old == WsController::Note)
             edited.setControllerID(edited.controllerID() + noteOffset);
         else if (type == WsController::Note && !MessageChoices::isNote(edited.controllerID()))
@@ -172,6 +174,23 @@ void WsPAssignmentController::setMidiValue(int note)
     editController([note](WsController& edited) {
         edited = WsController::controllerWithNote(edited.port(), edited.channelID(), uint8_t(note), 0, edited.type());
     });
+}
+
+bool WsPAssignmentController::selectsPatches() const
+{
+    const auto assigned = controller();
+    const auto concert = document()->concert();
+    if (!assigned || !concert || assigned->controllerID() != WsController::ProgramChange)
+        return false;
+    const MIDIInput taken {concert->programChangePort(), concert->programChangeChannel()};
+    return taken.includes({assigned->port(), assigned->channelID()});
+}
+
+QString WsPAssignmentController::selectsPatchesNote()
+{
+    return tr(
+        "These program changes select patches, and do not move the control. To change this, select the concert in "
+        "the Patch List, and choose another device for \"Program Changes from\".");
 }
 
 // ---- Passing through ----
@@ -389,6 +408,7 @@ void WsPAssignmentController::addAssignmentRows(Form& form)
     form.number(tr("Note:"), "midiValue",
             {.maximum = midi::highestValue, .formatter = &SegmentedNoteFormatter::sharedSegmentedNoteFormatter()})
         .shown("hasNoteField");
+    form.note("selectsPatchesNote").shown("selectsPatches");
     addLearnRow(form, "isLearning", tr("Learn the hardware control")).shown("!isDisplayOnly");
     form.popUp(tr("MIDI Thru:"), "passThroughObject", "passThroughOptions").shown("hasMessageMenus");
     form.title(tr("Send Value to"));

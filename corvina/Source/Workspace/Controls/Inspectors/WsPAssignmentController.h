@@ -25,6 +25,8 @@ class WsPAssignmentController : public WsPMappingController {
     Q_PROPERTY(QStringList midiNumberList READ midiNumberList)
     Q_PROPERTY(int hardwareAssignNumber READ hardwareAssignNumber WRITE setHardwareAssignNumber)
     Q_PROPERTY(int midiValue READ midiValue WRITE setMidiValue)
+    Q_PROPERTY(bool selectsPatches READ selectsPatches)
+    Q_PROPERTY(QString selectsPatchesNote READ selectsPatchesNote)
     Q_PROPERTY(QStringList passThroughOptions READ passThroughOptions)
     Q_PROPERTY(int passThroughObject READ passThroughObject WRITE setPassThroughObject)
     Q_PROPERTY(QStringList outputDeviceList READ outputDeviceList)
@@ -76,6 +78,10 @@ public:
     // The note that the control is assigned to, or the number of its message.
     int midiValue() const;
     virtual void setMidiValue(int note);
+    // True if the control is assigned to program changes, and the concert takes them to select patches. Then they never
+    // reach the control.
+    bool selectsPatches() const;
+    static QString selectsPatchesNote();
 
     // 1: the message reaches no keyboard. 2: the program chooses. From 3 on: the keyboard with this number minus 3.
     QStringList passThroughOptions() const;

@@ -104,8 +104,8 @@ void WsPMixerController::parameterMappingChanged(bool isNewMapping)
         return WsPAssignmentController::parameterMappingChanged(true);
     for (const auto* key : {"minRange", "maxRange", "rangeLow", "rangeHigh", "rangeLowIndex", "rangeHighIndex",
              "rangeIsFlipped", "rangeIsFlippedStatusTooltip", "rangeLowLabel", "rangeHighLabel", "momentaryType",
-             "enableMomentaryCheckBox", "canBeMomentary", "mappingGraphImage", "canOpenGraph", "velocityOffset", "relationType",
-             "canFollowFirstMapping"})
+             "enableMomentaryCheckBox", "canBeMomentary", "mappingGraphImage", "canOpenGraph", "velocityOffset",
+             "relationType", "canFollowFirstMapping"})
         didChange(key);
     updateGraph();
 }

@@ -1,0 +1,101 @@
+#include "corvina/Source/Mappings/Learning/LearnedType.h"
+
+#include "corvina/Source/Mappings/WsController.h"
+
+namespace {
+
+using enum WsController::Type;
+
+constexpr LearnedType certain(int32_t type) { return {type, LearnedType::Certain}; }
+constexpr LearnedType uncertain(int32_t type) { return {type, LearnedType::Guessed}; }
+
+// Steps of an encoder that is turned slowly. Each code has its own values for the two directions.
+constexpr bool isBetween(int32_t value, int32_t lowest, int32_t highest) { return lowest <= value && value <= highest; }
+constexpr bool isLow(int32_t value) { return isBetween(value, 1, 7); }            // right, except in signed magnitude
+constexpr bool isHigh(int32_t value) { return isBetween(value, 121, 127); }       // left, in two's complement
+constexpr bool isBelowCenter(int32_t value) { return isBetween(value, 57, 63); }  // left, in signed magnitude
+constexpr bool isAboveCenter(int32_t value) { return isBetween(value, 65, 71); }  // right there, left in the others
+constexpr bool isNearCenter(int32_t value) { return isBelowCenter(value) || isAboveCenter(value); }
+
+constexpr bool isPress(int32_t value) { return value >= 64; }
+
+// A momentary button comes up soon. One that sends 127 and 0 in turn is pressed again later. But people also hold the
+// one, or press the other twice in a row, so it takes several presses to be certain.
+LearnedType typeOfButton(LearnedType known, uint64_t timeDown)
+{
+    constexpr uint64_t shortTap = 250'000, longestTap = 400'000, shortestPause = 1'000'000, longestTrial = 5'000'000;
+    const bool isKnown = known.type == ButtonMomentary || known.type == ButtonAlternate;
+    if (!isKnown && timeDown > longestTrial)  // it was taught with one press, and not released
+        return certain(ButtonAlternate);
+    if (isKnown && timeDown >= longestTap && timeDown < shortestPause)
+        return known;
+    const int32_t type = timeDown < longestTap ? ButtonMomentary : ButtonAlternate;
+    const int32_t evidence = timeDown < shortTap ? 2 : 1;
+    if (type == known.type)
+        return {type, known.evidence + evidence};
+    return isKnown && known.evidence > evidence ? LearnedType {known.type, known.evidence - evidence}
+                                                : LearnedType {type, evidence};
+}
+
+// Faders do not repeat a value, and pass through those between the two directions of an encoder.
+LearnedType typeOfKnob(const ControllerValue& message)
+{
+    const auto [value, before, gap] = message;
+    const auto are = [&](auto one, auto other) {
+        return (one(value) && other(before)) || (one(before) && other(value));
+    };
+    if (before < 0)
+        return uncertain(Absolute);
+    if (isPress(before) && value == 0)
+        return typeOfButton({}, gap);
+    if (value == before) {
+        if (isLow(value) || isHigh(value))
+            return uncertain(Relative2C);
+        if (isNearCenter(value))
+            return uncertain(RelativeSM);
+        return uncertain(isPress(value) ? ButtonSingle : Absolute);
+    }
+    if (are(isLow, isHigh))
+        return certain(Relative2C);
+    if (are(isLow, isAboveCenter))
+        return certain(DirectionAndSpeed);
+    const bool mayBeEncoder = are(isLow, isLow) || are(isHigh, isHigh) || are(isNearCenter, isNearCenter);
+    return mayBeEncoder ? uncertain(Absolute) : certain(Absolute);
+}
+
+}  // namespace
+
+LearnedType typeAfterMessage(LearnedType known, const ControllerValue& message)
+{
+    const auto [value, before, gap] = message;
+    if (known.isCertain())
+        return known;
+    switch (known.type) {
+    case ButtonSingle: {
+        constexpr uint64_t fastestPresses = 80'000;
+        if (value == before && isHigh(value) && gap < fastestPresses)
+            return uncertain(Relative2C);
+        if (value == 0)
+            return typeOfButton(known, gap);
+        return value == before || (before < 0 && isPress(value)) ? known : typeOfKnob(message);
+    }
+    case ButtonMomentary:
+    case ButtonAlternate:
+        if (value == 0)
+            return before > 0 ? typeOfButton(known, gap) : known;
+        // A message may have been lost.
+        return value == before || (before <= 0 && isPress(value)) ? known : typeOfKnob(message);
+    case Relative2C:
+        if (isBetween(value, 32, 95))
+            return certain(isBetween(before, 1, 31) && isPress(value) ? DirectionAndSpeed : Absolute);
+        return value > 0 && before > 0 && isPress(value) != isPress(before) ? certain(Relative2C) : known;
+    case RelativeSM:
+        if (isBetween(value, 1, 31))
+            return certain(DirectionAndSpeed);
+        if (value == 0 || value == 64 || value > 95)
+            return certain(Absolute);
+        return before > 0 && isPress(value) != isPress(before) ? certain(RelativeSM) : known;
+    case Absolute: return typeOfKnob(message);
+    default: return uncertain(value == 127 ? ButtonSingle : value == 0 ? ButtonAlternate : Absolute);
+    }
+}
