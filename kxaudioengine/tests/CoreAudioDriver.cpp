@@ -256,6 +256,24 @@ TEST_F(CoreAudioDriver, followsTheSystemWithoutAQuestion)
     EXPECT_THAT(names, ElementsAre("System Default", ""));
 }
 
+TEST_F(CoreAudioDriver, followsTheSystemToADeviceThatIsThereWhenNothingPlays)
+{
+    names = {"System Default", ""};
+    ASSERT_EQ(init(), 0);
+    host.devices.add(std::make_shared<TestDevice>("Headset", 2, 0));
+    host.preferences[kPrefIsPlaying] = 1;
+    box->channels = {0, 2};  // so that the system prefers the headset
+    host.devices.post({.property = AudioProperty::DefaultOutput});
+    EXPECT_TRUE(staysTrue(
+        [&] {
+            idle();
+            return launches == 0;
+        },
+        std::chrono::milliseconds(300)));
+    host.preferences[kPrefIsPlaying] = 0;
+    EXPECT_TRUE(eventually([&] { return launches == 1; }, idle));
+}
+
 TEST_F(CoreAudioDriver, offersANewDeviceAndStillNoticesALostOne)
 {
     ASSERT_EQ(init(), 0);

@@ -78,6 +78,11 @@ void JackDevices::portsChanged()
         now.period = m_jack.period();
         device->update(std::move(now));
     }
+    {
+        std::lock_guard lock(m_mutex);
+        for (auto* stream : m_streams)
+            stream->connectNewPorts();
+    }
     for (const auto& device : m_jack.isServerNew() ? played() : List()) {
         if (std::find(present.begin(), present.end(), device) == present.end())
             present.insert(present.begin(), device);

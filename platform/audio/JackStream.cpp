@@ -58,6 +58,8 @@ JackStream::JackStream(JackDevices& owner, const std::shared_ptr<JackDevice>& de
           std::move(setup.procedure)),
       m_clock([this] { playOnClock(); })
 {
+    for (const auto side : {AudioSide::Output, AudioSide::Input})
+        m_numConnected[size_t(side)] = m_devices[size_t(side)] ? device->connections(side).size() : 0;
 }
 
 JackStream::~JackStream()
@@ -83,8 +85,7 @@ JackStream::Channels JackStream::makeChannels(AudioSide side, const AudioStreamS
     const auto& device = m_devices[size_t(side)];
     if (!device)
         return channels;
-    const auto minimum = setup.minimumChannels[size_t(side)];
-    auto connections = connectionsTo(*device, side, minimum);
+    const auto connections = connectionsTo(*device, side, setup.minimumChannels[size_t(side)]);
     const bool isInput = side == AudioSide::Input;
     for (const auto& others : connections) {
         const auto name = (isInput ? "in " : "out ") + std::to_string(channels.size() + 1);
@@ -119,9 +120,25 @@ bool JackStream::moveTo(AudioSide side, const std::shared_ptr<AudioDevice>& devi
             coming[i], std::back_inserter(connections), [&](const auto& one) { return next->hasPort(one); });
         channels[i].port->connect(connections);
     }
+    m_numConnected[size_t(side)] = next ? next->connections(side).size() : 0;
     if (before)
         before->keepConnections(side, std::move(going));
     return true;
+}
+
+void JackStream::connectNewPorts()
+{
+    for (const auto side : {AudioSide::Output, AudioSide::Input}) {
+        const auto& device = m_devices[size_t(side)];
+        const auto& channels = channelsOf(side);
+        const auto ports = device ? device->hardware().of(side) : std::vector<JackPeer>();
+        for (auto& i = m_numConnected[size_t(side)]; i < std::min(ports.size(), channels.size()); ++i) {
+            auto connections = channels[i].port->connections();
+            std::erase_if(connections, [&](const std::string& other) { return device->hasPort(other); });
+            connections.push_back(ports[i].name);
+            channels[i].port->connect(connections);
+        }
+    }
 }
 
 bool JackStream::isOutputUnconnected() const

@@ -27,8 +27,10 @@ public:
     bool moveTo(AudioSide side, const std::shared_ptr<AudioDevice>& device) override;
     bool takeOverload() override;
 
-    // The caller of this and the next one holds the owner's mutex.
+    // The caller of this and the next two holds the owner's mutex.
     bool isOn(const JackDevice& device, AudioSide side) const { return m_devices[size_t(side)].get() == &device; }
+    // Connects ports that a device in use has got since, as it does while it starts.
+    void connectNewPorts();
     // True if the stream has outputs and none is connected.
     bool isOutputUnconnected() const;
 
@@ -51,6 +53,7 @@ private:
     void playOnClock();
 
     JackDevices& m_owner;
+    std::array<size_t, 2> m_numConnected {};               // channels of these devices
     std::array<std::shared_ptr<JackDevice>, 2> m_devices;  // by AudioSide; null: none. Guarded by the owner's mutex
     const uint32_t m_frames;
     Channels m_inputs;

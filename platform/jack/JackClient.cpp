@@ -204,7 +204,8 @@ void JackClient::waitForChanges()
         m_wake.wait();
     else
         while (!m_wake.waitFor(orderInterval) && hardwareInOrder() == m_hardwareSeen) {}
-    for (int i = 0; i < 10 && !m_isServerGone && !m_ends && m_wake.waitFor(settlingTime); ++i)
+    // The output in use may have gone: then another one has to take over at once.
+    for (int i = 0; i < 10 && !m_hasLostPorts && !m_isServerGone && !m_ends && m_wake.waitFor(settlingTime); ++i)
         while (m_wake.tryWait()) {}
 }
 
@@ -338,6 +339,8 @@ void JackClient::setCallbacks(_jack_client* client)
         [](jack_port_id_t port, int isNew, void* self) {
             if (isNew)
                 static_cast<JackClient*>(self)->m_newPorts.add(port);
+            else
+                static_cast<JackClient*>(self)->m_hasLostPorts = true;
             wake(self);
         },
         this);
@@ -553,6 +556,7 @@ void JackClient::remove(JackPort& port)
 
 void JackClient::lookAtPorts()
 {
+    m_hasLostPorts = false;
     noteInterruptions();
     updateConnections();
     m_hardwareSeen = hardwareInOrder();

@@ -177,6 +177,7 @@ private:
     HandoffQueue<uint32_t> m_newPorts {64};  // JACK port ids, collected since the ports were last checked
     HandoffQueue<uint32_t> m_disconnectedPorts {64};
     Semaphore m_wake;
+    std::atomic<bool> m_hasLostPorts = false;  // since the ports were last checked
     std::atomic<bool> m_ends = false;
     std::atomic<bool> m_isServerGone = false;
     std::atomic<bool> m_isFreewheeling = false;

@@ -45,9 +45,19 @@ protected:
         // For Bluetooth it would ask who is logged in, and end where no login service runs, as in a container.
         m_folder.write("wireplumber/bluetooth.lua.d/51-none.lua", "bluez_monitor.enabled = false\n");
         start({"wireplumber"});
+        addOutput("speakers");
+    }
+    void addOutput(const QString& name)
+    {
         run({"pw-cli", "create-node", "adapter",
-            "{ factory.name=support.null-audio-sink node.name=speakers media.class=Audio/Sink object.linger=true "
-            "audio.position=[FL FR] }"});
+            "{ factory.name=support.null-audio-sink node.name=" + name
+                + " media.class=Audio/Sink object.linger=true "
+                  "audio.position=[FL FR] }"});
+    }
+    // As the desktop's settings do.
+    void chooseOutput(const QString& name)
+    {
+        run({"pw-metadata", "0", "default.configured.audio.sink", "{\"name\":\"" + name + "\"}", "Spa:String:JSON"});
     }
     void startProgram()
     {
@@ -55,14 +65,15 @@ protected:
         start({QCoreApplication::applicationDirPath() + "/corvina", QString::fromStdString(concert.string())});
     }
 
-    testing::AssertionResult reachesTheSpeakers() const
+    testing::AssertionResult reachesTheSpeakers() const { return reaches("speakers"); }
+    testing::AssertionResult reaches(const QString& name) const
     {
         const auto isLinked = [&](const QString& output, const QString& speaker) {
             return run({"pw-link", "--links", "--output", output}).contains(speaker);
         };
         if (eventually([&] {
-                return isLinked("Corvina:out 1", "speakers:playback_FL")
-                    && isLinked("Corvina:out 2", "speakers:playback_FR");
+                return isLinked("Corvina:out 1", name + ":playback_FL")
+                    && isLinked("Corvina:out 2", name + ":playback_FR");
             }))
             return testing::AssertionSuccess();
         return testing::AssertionFailure() << run({"pw-link", "--links", "--input", "--output"}).toStdString();
@@ -104,6 +115,17 @@ TEST_F(PipeWire, isFoundWhenItComesLater)
     std::this_thread::sleep_for(std::chrono::seconds(2));  // on a busy machine this is the case above once more
     startServer();
     EXPECT_TRUE(reachesTheSpeakers());
+}
+
+TEST_F(PipeWire, isFollowedToTheOutputThatTheUserChooses)
+{
+    startServer();
+    addOutput("headphones");
+    startProgram();
+    for (const char* output : {"speakers", "headphones", "speakers"}) {
+        chooseOutput(output);
+        EXPECT_TRUE(reaches(output));
+    }
 }
 
 TEST_F(PipeWire, thatPlaysNoSoundGivesWayToJack)

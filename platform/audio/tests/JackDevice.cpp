@@ -162,6 +162,13 @@ TEST(JackDevice, aStreamMovesToOtherDevicesAndKeepsItsOtherConnections)
     EXPECT_TRUE(areConnections("system:playback_1", "Headset"));
     EXPECT_NEAR(server.record("Corvina:out 1").frequency, 440, 20);
 
+    SoundCard slow(server.name(), "Slow", 1, 0);
+    EXPECT_TRUE(playing.stream->moveTo(AudioSide::Output, deviceOf("Slow")));
+    const auto right = [&] { return server.run("jack_lsp -c 'Corvina:out 2'"); };
+    EXPECT_TRUE(eventually([&] { return right().find("Slow:playback_1") != std::string::npos; })) << "a single speaker";
+    slow.addOutput(2);
+    EXPECT_TRUE(eventually([&] { return right() == "Corvina:out 2\n   Slow:playback_2\n"; })) << right();
+
     const SoundCard larger(server.name(), "Desk", 4, 0);
     EXPECT_FALSE(playing.stream->moveTo(AudioSide::Output, deviceOf("Desk"))) << "the stream has no such channels";
 }

@@ -35,9 +35,11 @@ public:
 
     void plug()
     {
-        addPorts("playback_", m_outputs, JackPortIsInput);
-        addPorts("capture_", m_inputs, JackPortIsOutput);
+        addPorts("playback_", 1, m_outputs, JackPortIsInput);
+        addPorts("capture_", 1, m_inputs, JackPortIsOutput);
     }
+    // As some cards do while they start.
+    void addOutput(int number) { addPorts("playback_", number, number, JackPortIsInput); }
     // Keeps the client: when one closes, JACK's library tells others in the same process of no further changes.
     void unplug()
     {
@@ -47,10 +49,10 @@ public:
     }
 
 private:
-    void addPorts(const std::string& name, int count, unsigned long direction)
+    void addPorts(const std::string& name, int first, int last, unsigned long direction)
     {
         const auto flags = direction | JackPortIsPhysical | JackPortIsTerminal;
-        for (int i = 1; i <= count; ++i) {
+        for (int i = first; i <= last; ++i) {
             const auto port = name + std::to_string(i);
             m_ports.push_back(m_jack->port_register(m_client, port.c_str(), JACK_DEFAULT_AUDIO_TYPE, flags, 0));
         }
