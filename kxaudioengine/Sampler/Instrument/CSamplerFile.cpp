@@ -404,6 +404,14 @@ void CSamplerFile::DisposeAudioData()
     m_audio = nullptr;
 }
 
+void CSamplerFile::takeAudioData(CSamplerFile& other)
+{
+    DisposeAudioData();
+    data = other.data;
+    m_file = other.m_file;
+    m_audio = std::exchange(other.m_audio, nullptr);
+}
+
 Long CSamplerFile::ReadAudioData(const CSamplerInst& instrument, float* samples)
 {
     CFileIO file;

@@ -82,6 +82,8 @@ public:
     // Loads the samples if any zone of the instrument uses them. Returns 0 or an error code.
     Long LoadAudioData(const CSamplerInst& instrument);
     void DisposeAudioData();
+    // Takes the samples of the same file in another copy of the instrument.
+    void takeAudioData(CSamplerFile& other);
     // Reads the samples as interleaved floats into a buffer for length × fileChannels values.
     Long ReadAudioData(const CSamplerInst& instrument, float* samples);
     // The loaded samples, or null.

@@ -19,6 +19,34 @@ namespace {
 // The instrument that this thread is loading; null on all other threads.
 thread_local const CSamplerInst* s_loading = nullptr;
 
+bool isMissing(const CSamplerInst& instrument, const CSamplerFile& file)
+{
+    return !file.audio() && instrument.firstZoneWith(file);
+}
+
+bool lacksSamples(const CSamplerInst& instrument)
+{
+    return std::ranges::any_of(
+        instrument.all<CSamplerFile>(), [&](const CSamplerFile& file) { return isMissing(instrument, file); });
+}
+
+// `again` was loaded from the same file. Samplers that play the instrument keep their settings.
+void addMissingSamples(CSamplerInst& instrument, const CSamplerInst& again)
+{
+    auto found = again.all<CSamplerFile>();
+    for (auto& file : instrument.all<CSamplerFile>()) {
+        if (!isMissing(instrument, file))
+            continue;
+        const auto same = std::ranges::find_if(
+            found, [&](const CSamplerFile& other) { return other.audio() && other.fileName() == file.fileName(); });
+        if (same == found.end())
+            continue;
+        file.takeAudioData(*same);
+        instrument.firstZoneWith(file)->CheckUpdateLoop();
+    }
+    instrument.CompileMatrix();
+}
+
 }  // namespace
 
 SamplerInstruments::SamplerInstruments()
@@ -34,7 +62,9 @@ SamplerInstruments::~SamplerInstruments() { stopLoading(); }
 
 void SamplerInstruments::open(const std::string& path)
 {
-    if (indexOf(path) || std::ranges::find(m_onTheirWay, path) != m_onTheirWay.end())
+    const auto index = indexOf(path);
+    const bool isWhole = index && !lacksSamples(*GetInstrumentAt(*index));
+    if (isWhole || std::ranges::find(m_onTheirWay, path) != m_onTheirWay.end())
         return;
     m_onTheirWay.push_back(path);
     m_wanted.add(path);
@@ -54,6 +84,7 @@ void SamplerInstruments::stopLoading()
     while (m_wanted.take() || m_loaded.take()) {
     }
     m_onTheirWay.clear();
+    m_missing.clear();
 }
 
 std::shared_ptr<void> SamplerInstruments::keep(const std::vector<std::string>& paths)
@@ -101,7 +132,10 @@ void SamplerInstruments::idle(const std::function<void(const std::string& path)>
 {
     while (auto loaded = m_loaded.take()) {
         std::erase(m_onTheirWay, loaded->path);
-        if (loaded->isReady && !indexOf(loaded->path)) {
+        const auto index = indexOf(loaded->path);
+        if (loaded->isReady && index) {
+            addMissingSamples(*GetInstrumentAt(*index), *loaded->instrument);
+        } else if (loaded->isReady) {
             RegisterInstrument(loaded->instrument.get());
             m_open.push_back(std::move(loaded->instrument));
             MDSampler::UpdateNumInstruments();
@@ -119,13 +153,47 @@ void SamplerInstruments::idle(const std::function<void(const std::string& path)>
 
 void SamplerInstruments::run()
 {
+    constexpr uint64_t pause = 1'000'000;
     while (true) {
-        m_wake.wait();
+        if (m_missing.empty())
+            m_wake.wait();
+        else
+            m_wake.waitFor(pause);
         if (m_ends)
             return;
-        if (const auto path = m_wanted.take())
+        auto path = m_wanted.take();
+        if (!path)
+            path = instrumentWhoseSamplesAreBack();
+        if (path)
             m_loaded.add(load(*path));
     }
+}
+
+void SamplerInstruments::watchMissingSamples(const std::string& path, const CSamplerInst& instrument)
+{
+    m_missing.erase(path);
+    for (auto& file : instrument.all<CSamplerFile>()) {
+        CFileRef place;
+        if (isMissing(instrument, file) && file.GetFileRef(place) && !place.IsFile())
+            m_missing[path].files.emplace_back(place);
+    }
+}
+
+// A file that is still being copied grows.
+std::optional<std::string> SamplerInstruments::instrumentWhoseSamplesAreBack()
+{
+    for (auto& [path, samples] : m_missing) {
+        uintmax_t size = 0;
+        const bool areBack = std::ranges::all_of(samples.files, [&](const std::string& file) {
+            std::error_code error;
+            const auto bytes = std::filesystem::file_size(file, error);
+            size += error ? 0 : bytes;
+            return !error && bytes > 0;
+        });
+        if (std::exchange(samples.size, areBack ? size : 0) == size && areBack)
+            return path;
+    }
+    return std::nullopt;
 }
 
 LoadedInstrument SamplerInstruments::load(const std::string& path)
@@ -137,6 +205,7 @@ LoadedInstrument SamplerInstruments::load(const std::string& path)
     if (loaded.instrument->Load(CFileRef(present.c_str()), samples.IsValid() ? &samples : nullptr) == 0) {
         loaded.isReady = loaded.instrument->IncRefCount(true);
         loaded.instrument->hasOwnUse = loaded.isReady;
+        watchMissingSamples(path, *loaded.instrument);
     }
     s_loading = nullptr;
     return loaded;

@@ -1,10 +1,12 @@
 // The loaded sampler instruments. They are loaded on a background thread; a sampler is silent until its instrument is
-// ready. An instrument stays loaded as long as a sampler uses it, even while the engine restarts. Main thread only,
-// except for functions that the loading thread calls.
+// ready. An instrument stays loaded as long as a sampler uses it, even while the engine restarts. If samples of it are
+// missing, they are loaded as soon as all of them are there. Main thread only, except for functions that the loading
+// thread calls.
 #pragma once
 
 #include <atomic>
 #include <functional>
+#include <map>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -34,7 +36,7 @@ public:
     SamplerInstruments();
     ~SamplerInstruments() override;
 
-    // Starts loading an instrument file, unless it is already loaded or loading.
+    // Starts loading an instrument file, unless it is already loaded with all its samples, or loading.
     void open(const std::string& path);
     // Stops the loading thread and drops pending files. Call it before the program exits.
     void stopLoading();
@@ -78,6 +80,8 @@ public:
 
 private:
     void run();
+    void watchMissingSamples(const std::string& path, const CSamplerInst& instrument);
+    std::optional<std::string> instrumentWhoseSamplesAreBack();
     LoadedInstrument load(const std::string& path);
 
     std::vector<std::unique_ptr<CSamplerInst>> m_open;
@@ -94,6 +98,13 @@ private:
     std::string m_loadingName;
     std::atomic<Long> m_numFiles = 0;
     std::atomic<Long> m_numFilesDone = 0;
+
+    // Loading thread only: the missing samples of each instrument, by its path.
+    struct MissingSamples {
+        std::vector<std::string> files;
+        uintmax_t size = 0;  // when they were last looked for; 0: not all of them were there
+    };
+    std::map<std::string, MissingSamples> m_missing;
 
     std::thread m_thread;  // started when the first file is loaded
 };

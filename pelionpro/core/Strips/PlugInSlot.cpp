@@ -232,7 +232,9 @@ std::string PlugInSlot::instrumentPath() const
 void PlugInSlot::choose(const std::string& path)
 {
     m_chosenInstrument = path;
-    if (PnRuntime::shared().instruments.indexOf(path))
+    auto& instruments = PnRuntime::shared().instruments;
+    instruments.open(path);  // also if it is there without all its samples
+    if (instruments.indexOf(path))
         instrumentCame(path);
     else
         waitFor(path);

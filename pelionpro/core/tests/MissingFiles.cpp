@@ -75,6 +75,24 @@ TEST_F(MissingFiles, aStoredInstrumentThatIsGoneIsReportedOnceAndItsChannelStays
     EXPECT_EQ(alerts.size(), 1);
 }
 
+TEST_F(MissingFiles, anInstrumentSoundsAsSoonAsItsSamplesAreBack)
+{
+    const auto sample = folder.path() / "Samples/Square.wav", away = folder.path() / "Samples/Away";
+    ASSERT_TRUE(loads(path));
+    reopen([&] {
+        PnApplicationIdle(document);  // closes the instrument
+        fs::rename(sample, away);
+    });
+    ASSERT_TRUE(idleUntil([&] { return !alerts.empty(); }));
+    EXPECT_EQ(whatPlays(), "nothing");
+    PnPlugInLoadFile(document, strip, 0, path);
+    EXPECT_TRUE(idleUntil([&] { return alerts.size() == 2; })) << "chosen again";
+
+    fs::rename(away, sample);
+    EXPECT_TRUE(idleUntil([&] { return whatPlays() == "the instrument"; }));
+    EXPECT_EQ(alerts.size(), 2);
+}
+
 TEST_F(MissingFiles, aDamagedInstrumentIsReportedAndAnotherOneCanBeChosen)
 {
     const auto other = writeSquareInstrument(folder.path() / "Other");
