@@ -243,6 +243,18 @@ public:
     }
 
 private:
+    // The program's own port that is connected to another.
+    struct Link {
+        std::shared_ptr<JackPort> port;
+        std::string peer;    // also while it is offline, as long as another device of its name is there
+        bool isNew = false;  // and not connected yet
+        MidiDeviceId owner;  // the device for which the port is kept; another one may use it meanwhile
+        bool isExpected = false;  // the owner was named by add()
+        bool hadOwner = false;    // the expected owner has been online
+    };
+    Link& linkOf(const MidiPort& port) { return m_links[static_cast<size_t>(port.number)]; }
+    const Link& linkOf(const MidiPort& port) const { return m_links[static_cast<size_t>(port.number)]; }
+
     // takeMessages(), write(), finish() and dropMessages() are called on the real-time thread, or while no cycle runs.
     void takeMessages(uint64_t now)
     {
@@ -321,7 +333,8 @@ private:
                 otherLink.owner = {};
         link.owner = id;
         link.isExpected = true;
-        if (port.isOnline && MidiDeviceId {port.serialNumber, port.location} == id)
+        link.hadOwner = port.isOnline && MidiDeviceId {port.serialNumber, port.location} == id;
+        if (link.hadOwner)
             port.isRecognized = true;
         else if (m_jack.isOnline())
             update();
@@ -403,6 +416,7 @@ private:
         port.model = device.name.model;
         port.device = device.name.name;
         port.isRecognized = link.isExpected && isSame(link.owner, device.id);
+        link.hadOwner = link.hadOwner || port.isRecognized;
         port.serialNumber = device.id.serialNumber;
         port.location = device.id.location;
         link.isNew = !link.port || link.peer != device.peer.name;
@@ -472,17 +486,47 @@ private:
         });
     }
 
-    // Another device can have got the same name on the server.
-    MidiPort* formerPort(const Device& device, const std::vector<Device>&)
+    // Whether the expected devices of this name that are missing can be those that nobody expects, in other sockets. If
+    // there are more of the latter, some are certainly others, and must not play a missing one's sound.
+    bool mayBeMoved(const Device& device, const std::vector<Device>& present) const
     {
-        return offlinePort(device, [&](const Link& link) { return link.peer == device.peer.name; });
+        const auto isExpected = [&](const MidiPort& port) {
+            return port.isSource == device.peer.isSource && isNumbered(port.name, device.name.name)
+                && linkOf(port).isExpected;
+        };
+        const auto isEqual = [&](const Device& other) {
+            return other.peer.isSource == device.peer.isSource && other.name == device.name;
+        };
+        const auto isOwner = [&](const MidiPort& port, const Device& other) {
+            return isExpected(port) && isEqual(other) && isSame(linkOf(port).owner, other.id);
+        };
+        const auto numUnexpected = std::ranges::count_if(present, [&](const Device& other) {
+            return isEqual(other)
+                && std::ranges::none_of(m_ports, [&](const MidiPort& port) { return isOwner(port, other); });
+        });
+        const auto numMissing = std::ranges::count_if(m_ports, [&](const MidiPort& port) {
+            return isExpected(port)
+                && std::ranges::none_of(present, [&](const Device& other) { return isOwner(port, other); });
+        });
+        return numUnexpected <= numMissing;
+    }
+
+    static bool isKeptForOwner(const Link& link) { return link.isExpected && !link.hadOwner; }
+
+    // Another device can have got the same name on the server.
+    MidiPort* formerPort(const Device& device, const std::vector<Device>& present)
+    {
+        const bool isMoved = mayBeMoved(device, present);
+        return offlinePort(device,
+            [&](const Link& link) { return link.peer == device.peer.name && (isMoved || !isKeptForOwner(link)); });
     }
 
     // Further devices of one name are numbered from 2 on.
-    MidiPort* freePort(const Device& device, const std::vector<Device>&)
+    MidiPort* freePort(const Device& device, const std::vector<Device>& present)
     {
+        const bool isMoved = mayBeMoved(device, present);
         auto* port = &findOrAdd(device.peer.isSource, device.name.name);
-        for (int number = 2; port->isOnline; ++number)
+        for (int number = 2; port->isOnline || (!isMoved && isKeptForOwner(linkOf(*port))); ++number)
             port = &findOrAdd(device.peer.isSource, device.name.name + " " + std::to_string(number));
         return port;
     }
@@ -499,16 +543,6 @@ private:
             .isSource = isSource,
             .name = name});
     }
-
-    // The program's own port that is connected to another.
-    struct Link {
-        std::shared_ptr<JackPort> port;
-        std::string peer;    // also while it is offline, as long as another device of its name is there
-        bool isNew = false;  // and not connected yet
-        MidiDeviceId owner;  // the device for which the port is kept; another one may use it meanwhile
-        bool isExpected = false;  // the owner was named by add()
-    };
-    Link& linkOf(const MidiPort& port) { return m_links[static_cast<size_t>(port.number)]; }
 
     JackClient& m_jack;
     const std::string m_system;
@@ -530,6 +564,12 @@ private:
     std::vector<Message> m_waiting;  // sorted by time
     UsedMessages m_used;
 };
+
+bool areEqualDevices(const MidiPort& port, const MidiPort& other)
+{
+    return port.isOnline && port.isSource == other.isSource && port.name != other.name
+        && (other.device.empty() ? isNumbered(other.name, port.device) : other.device == port.device);
+}
 
 MidiPorts::MidiPorts(JackClient& jack, std::string system)
     : m_implementation(std::make_unique<Implementation>(jack, std::move(system)))

@@ -35,6 +35,9 @@ struct MidiPort {
     bool operator==(const MidiPort&) const = default;
 };
 
+// Whether `other` is kept for another device with the same name as the one that is online at `port`.
+bool areEqualDevices(const MidiPort& port, const MidiPort& other);
+
 // Raw bytes from a source. A long system exclusive message may arrive in several packets.
 struct MidiPacket {
     int port = 0;       // MidiPort::number

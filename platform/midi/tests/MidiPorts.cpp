@@ -281,6 +281,28 @@ TEST_F(EqualKeyboards, keepTheirPortsInTheNextRunWhicheverIsThere)
     EXPECT_EQ(std::ranges::count(moved, true, &MidiPort::isRecognized), 3);
 }
 
+TEST_F(EqualKeyboards, leaveThePlaceOfAMissingOneFreeUnlessTheyMayBeIt)
+{
+    const MidiPort second {.isSource = true, .name = "Keys MIDI 1 2", .location = "usb-0000:00:14.0-2"};
+    plug(1, "1");
+    plug(3, "3");
+    JackClient jack("Corvina", server.name());
+    MidiPorts midi(jack, sys);
+    ASSERT_TRUE(eventually([&] { return places(midi) == Places {{"Keys MIDI 1", "1"}, {"Keys MIDI 1 2", "3"}}; }));
+    midi.add(second);
+    EXPECT_EQ(places(midi), (Places {{"Keys MIDI 1", "1"}, {"Keys MIDI 1 3", "3"}}));
+    unplug(1);
+    EXPECT_TRUE(eventually([&] { return places(midi) == Places {{"Keys MIDI 1 3", "3"}}; }));
+    unplug(3);
+    EXPECT_TRUE(eventually([&] { return places(midi).empty(); }));
+
+    JackClient otherJack("Corvina", server.name());
+    MidiPorts here(otherJack, sys);
+    here.add({.isSource = true, .name = "Keys MIDI 1", .location = "usb-0000:00:14.0-2"});
+    plug(1, "1");
+    EXPECT_TRUE(eventually([&] { return places(here) == Places {{"Keys MIDI 1", "1"}}; })) << "another computer";
+}
+
 TEST_F(EqualKeyboards, areFoundInOtherSocketsByTheirSerialNumbers)
 {
     JackClient jack("Corvina", server.name());
