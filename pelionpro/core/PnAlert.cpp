@@ -2,9 +2,12 @@
 
 #include <algorithm>
 #include <deque>
+#include <filesystem>
 #include <utility>
 
+#include "frameworks/KxDSP/SettingsFiles.h"
 #include "pelionpro/core/PnRuntime.h"
+#include "pelionpro/core/Project/PnProject.h"
 #include "platform/base/Log.h"
 
 namespace {
@@ -34,6 +37,18 @@ PnAlert localised(const std::string& text, const std::vector<std::string>& argum
     return {filledIn(textOf(text), arguments), textOf(defaultButton), textOf(otherButton)};
 }
 
+// Postponed in live mode.
+void tell(const PnAlert& alert)
+{
+    const auto& runtime = PnRuntime::shared();
+    if (!s_show)
+        return;
+    if (!runtime.isLive && !runtime.isIdling)
+        s_show(alert);
+    else if (std::ranges::find(s_postponed, alert.text, &PnAlert::text) == s_postponed.end())
+        s_postponed.push_back(alert);  // may be repeated all evening
+}
+
 }  // namespace
 
 void PnApplicationSetAlertHandler(std::function<bool(const PnAlert& alert)> show) { s_show = std::move(show); }
@@ -48,11 +63,36 @@ bool showAlert(const std::string& text, const std::vector<std::string>& argument
     if (!s_show || (runtime.isLive && isQuestion))
         return false;
     const auto alert = localised(text, arguments, defaultButton, otherButton);
-    if (isQuestion || !(runtime.isLive || runtime.isIdling))
+    if (isQuestion)
         return s_show(alert);
-    if (std::ranges::find(s_postponed, alert.text, &PnAlert::text) == s_postponed.end())  // may be repeated all evening
-        s_postponed.push_back(alert);
+    tell(alert);
     return false;
+}
+
+void showAlertAbout(const std::string& subject, const std::string& text, const std::vector<std::string>& arguments)
+{
+    if (PnRuntime::shared().isLive || !s_show)
+        logText(filledIn(text, arguments));
+    auto alert = localised(text, arguments, "OK");
+    alert.subject = subject;
+    tell(alert);
+}
+
+std::vector<int32_t> PnStripsThatUse(PNDOCUMENT document, const std::string& subject)
+{
+    const auto uses = [&](const pelion::PlugInSlot& slot) {
+        const auto& plugIn = slot.identity();
+        const auto instrument = slot.instrumentPath();
+        return plugIn.name == subject || std::filesystem::path(instrument).stem() == subject || instrument == subject
+            || std::ranges::count(filesInSettings(plugIn.settings), subject) > 0;
+    };
+    std::vector<int32_t> strips;
+    if (!document || subject.empty())
+        return strips;
+    for (const auto& [instance, strip] : document->strips())
+        if (std::ranges::any_of(strip->slots, [&](const auto& slot) { return slot && uses(*slot); }))
+            strips.push_back(instance);
+    return strips;
 }
 
 void showAlertAtOnce(const std::string& text, const std::vector<std::string>& arguments)

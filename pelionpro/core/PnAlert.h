@@ -5,10 +5,13 @@
 #include <string>
 #include <vector>
 
+#include "pelionpro/core/PnTypes.h"
+
 struct PnAlert {
-    std::string text;
-    std::string defaultButton;
-    std::string otherButton;  // empty: only one button
+    std::string text {};
+    std::string defaultButton {};
+    std::string otherButton {};  // empty: only one button
+    std::string subject {};      // see showAlertAbout()
 };
 
 // Sets the function that shows alerts. It returns whether the other button was chosen.
@@ -19,6 +22,13 @@ void PnApplicationSetAlertHandler(std::function<bool(const PnAlert& alert)> show
 // alerts without a handler, are only logged, and false is returned.
 bool showAlert(const std::string& text, const std::vector<std::string>& arguments = {},
     const std::string& defaultButton = "OK", const std::string& otherButton = {});
+
+// The same with a single button, about a file, an instrument or a plug-in. The handler can add which strips use it.
+void showAlertAbout(
+    const std::string& subject, const std::string& text, const std::vector<std::string>& arguments = {});
+
+// The strips that use this file (its path), sampler instrument or plug-in (their names).
+std::vector<int32_t> PnStripsThatUse(PNDOCUMENT document, const std::string& subject);
 
 // The same with a single button, also in live mode: for the outcome of what the user has just asked for.
 void showAlertAtOnce(const std::string& text, const std::vector<std::string>& arguments);

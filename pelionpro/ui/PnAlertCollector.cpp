@@ -31,7 +31,7 @@ bool PnAlertCollector::hear(const PnAlert& alert)
 {
     if (!alert.otherButton.empty())
         return ask(alert);
-    m_collected << QString::fromStdString(alert.text);
+    m_collected.push_back({QString::fromStdString(alert.text), alert.subject});
     if (m_numCollecting == 0)
         m_delayed.perform("show", 0, [this] { showCollected(); });
     return false;
@@ -43,16 +43,25 @@ void PnAlertCollector::finishCollecting()
         showCollected();
 }
 
+// The patches are looked up only now: a concert has none yet while its plug-ins are loaded.
+QStringList PnAlertCollector::takeTexts()
+{
+    QStringList texts;
+    for (const auto& [text, subject] : std::exchange(m_collected, {})) {
+        const auto patches = subject.empty() ? QString() : patchesThatUse(subject);
+        texts << (patches.isEmpty() ? text : tr("%1 Used in: %2.").arg(text, patches));
+    }
+    texts.removeDuplicates();
+    return texts;
+}
+
 // Messages that arrive while the alert is open are shown in the next one.
 void PnAlertCollector::showCollected()
 {
     constexpr qsizetype mostOnScreen = 12;
     if (m_numCollecting > 0 || std::exchange(m_isShowing, true))
         return;
-    while (!m_collected.isEmpty()) {
-        auto messages = std::exchange(m_collected, {});
-        messages.removeDuplicates();
-        show(Alert(Alert::Warning, shortList(messages, mostOnScreen).join('\n')));
-    }
+    while (!m_collected.empty())
+        show(Alert(Alert::Warning, shortList(takeTexts(), mostOnScreen).join('\n')));
     m_isShowing = false;
 }

@@ -5,8 +5,11 @@
 // Main thread only.
 #pragma once
 
+#include <QCoreApplication>
 #include <QStringList>
 #include <functional>
+#include <string>
+#include <vector>
 
 #include "frameworks/KxCore/ui/JxSingleton.h"
 #include "pelionpro/core/PnAlert.h"
@@ -14,13 +17,20 @@
 #include "platform/ui/Alert.h"
 
 class PnAlertCollector : public JxSingleton<PnAlertCollector> {
+    Q_DECLARE_TR_FUNCTIONS(PnAlertCollector)
+
 public:
     // Calls can be nested; only the last finish call shows the alert.
     void startCollecting() { ++m_numCollecting; }
     void finishCollecting();
 
+    // Adds a message of the program to those of the engine framework.
+    void add(const QString& message) { hear({.text = message.toStdString()}); }
+
     // Shows a message. Default: modal. May return before it is closed.
     std::function<void(Alert message)> show = &Alert::runModal;
+    // The patches that use a file, instrument or plug-in: see showAlertAbout(). They are added to its message.
+    std::function<QString(const std::string& subject)> patchesThatUse = [](const auto&) { return QString(); };
 
 private:
     friend class JxSingleton<PnAlertCollector>;
@@ -32,7 +42,12 @@ private:
     void showCollected();
 
     int m_numCollecting = 0;
-    QStringList m_collected;
+    struct Message {
+        QString text;
+        std::string subject;
+    };
+    QStringList takeTexts();
+    std::vector<Message> m_collected;
     bool m_isShowing = false;
     DelayedCalls m_delayed;
 };

@@ -246,9 +246,9 @@ private:
     // The program's own port that is connected to another.
     struct Link {
         std::shared_ptr<JackPort> port;
-        std::string peer;    // also while it is offline, as long as another device of its name is there
-        bool isNew = false;  // and not connected yet
-        MidiDeviceId owner;  // the device for which the port is kept; another one may use it meanwhile
+        std::string peer;         // also while it is offline, as long as another device of its name is there
+        bool isNew = false;       // and not connected yet
+        MidiDeviceId owner;       // the device for which the port is kept; another one may use it meanwhile
         bool isExpected = false;  // the owner was named by add()
         bool hadOwner = false;    // the expected owner has been online
     };

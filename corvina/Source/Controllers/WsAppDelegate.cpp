@@ -9,6 +9,7 @@
 #include <cstdlib>
 #include <utility>
 
+#include "corvina/Source/Controllers/Document/MissingThings.h"
 #include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Controllers/Document/WsDocumentController.h"
 #include "corvina/Source/Controllers/Exchange/ExchangeCommands.h"
@@ -81,6 +82,21 @@ std::string driverName(const QString& preference)
 // Whether a menu is open or a mouse button is down.
 bool isTracking() { return QApplication::activePopupWidget() || QGuiApplication::mouseButtons() != Qt::NoButton; }
 
+Alert missingInputAlert(const QList<WsMIDIPortReference>& ports)
+{
+    QStringList names;
+    for (const auto port : ports)
+        names << '"' + WsMIDIPortName(port) + '"';
+    names.removeDuplicates();
+    Alert alert(Alert::Warning, WsAppDelegate::tr("MIDI Input no longer available"),
+        WsAppDelegate::tr("A MIDI Input used by this concert is no longer available: %1. If this is not intended, "
+                          "please check all USB and MIDI devices and cables to make sure they are connected and "
+                          "working.")
+            .arg(names.join(", ")));
+    alert.setDontWarnDefaultsKey("dontWarnAgain_MIDIInputLost", Alert::Default);
+    return alert;
+}
+
 // True if the program is not in use, nothing is audible, and nothing moves by itself.
 bool isAtRest()
 {
@@ -92,13 +108,8 @@ bool isAtRest()
 }  // namespace
 
 WsAppDelegate::WsAppDelegate(WsDocumentController& documents)
-    : m_documents(documents),
-      m_timeAsleep(microsecondsAsleep()),
-      m_missingInputAlert(Alert::Warning, tr("MIDI Input no longer available"),
-          tr("A MIDI Input used by this concert is no longer available. If this is not intended, please check all USB "
-             "and MIDI devices and cables to make sure they are connected and working."))
+    : m_documents(documents), m_timeAsleep(microsecondsAsleep()), m_missingInputAlert(missingInputAlert({}))
 {
-    m_missingInputAlert.setDontWarnDefaultsKey("dontWarnAgain_MIDIInputLost", Alert::Default);
     g_shared = this;
     registerValueTransformers();
 }
@@ -129,6 +140,10 @@ bool WsAppDelegate::applicationWillFinishLaunching()
         [](const std::string& key) { return QCoreApplication::translate("PelionPro", key.c_str()).toStdString(); });
     PnAlertCollector::sharedInstance().show = [](const Alert& message) {
         showStageMessage(message, nullptr, InFullScreen::EndsIt);
+    };
+    PnAlertCollector::sharedInstance().patchesThatUse = [](const std::string& subject) {
+        const auto* document = WsApplication::currentDocument();
+        return document && document->concert() ? missingThings::patchesThatUse(*document, subject) : QString();
     };
     LibraryJobs::showMessage = [](const Alert& message, const auto& end) { showStageMessage(message, end); };
     if (const int stream = settings().intForKey("XSTREAM"); stream & 8)
@@ -217,6 +232,13 @@ void WsAppDelegate::registerObservers()
     m_observations.push_back(center.addObserver(WsDocument::didBecomeMainNotification, [this](const auto&) {
         if (!m_deferredFiles.isEmpty())
             m_delayed.perform("openDeferredFiles", 0, [this] { applicationOpenFiles({}); });
+    }));
+    m_observations.push_back(center.addObserver(WsDocument::didLoadNotification, [this](const auto&) {
+        m_portsMissingAtOpening.clear();
+        WsMIDIPortReference port;
+        for (int32_t slot = 0; WsMIDIGetPortAtIndex(slot, &port); ++slot)
+            if (WsMIDIPortIsOffline(port))
+                m_portsMissingAtOpening.append(port);
     }));
     m_observations.push_back(center.addObserver(
         MIDIObjectRemovedNotification, [this](const MIDIInputsRemoved& removed) { midiObjectRemoved(removed.ports); }));
@@ -423,12 +445,19 @@ void WsAppDelegate::midiObjectRemovedWarning()
     const auto* document = WsApplication::currentDocument();
     auto missing = std::exchange(m_removedPorts, {});
     // After a loose contact, ports may be back already.
-    missing.removeIf([=](auto port) { return !document || !WsMIDIPortIsOffline(port) || !hears(*document, port); });
+    missing.removeIf([&](auto port) {
+        return !document || !WsMIDIPortIsOffline(port) || !hears(*document, port)
+            || m_portsMissingAtOpening.contains(port) || m_missingPorts.contains(port);
+    });
     if (missing.isEmpty() || !WsApplication::mainWindowController())
         return;
-    m_missingPorts += missing;
-    const auto end = [self = QPointer<WsAppDelegate>(this)](auto) {
-        if (self)
+    // One message names all of them.
+    const auto ports = m_missingPorts + missing;
+    m_missingInputAlert.close();
+    m_missingPorts = ports;
+    m_missingInputAlert = missingInputAlert(ports);
+    const auto end = [self = QPointer<WsAppDelegate>(this), ports](auto) {
+        if (self && self->m_missingPorts == ports)
             self->m_missingPorts.clear();
     };
     showStageMessage(m_missingInputAlert, end, InFullScreen::EndsIt);
@@ -436,6 +465,7 @@ void WsAppDelegate::midiObjectRemovedWarning()
 
 void WsAppDelegate::closeWarningOfReturnedInputs()
 {
+    m_portsMissingAtOpening.removeIf([](auto port) { return !WsMIDIPortIsOffline(port); });
     if (std::ranges::none_of(m_missingPorts, WsMIDIPortIsOffline))
         m_missingInputAlert.close();
 }

@@ -15,6 +15,8 @@
 #include "corvina/Source/Controllers/Scripts/KorvanScript.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Engine/WsFolderEngine.h"
+#include "corvina/Source/Engine/WsMIDIPorts.h"
+#include "corvina/Source/Mappings/WsHardwareSetup.h"
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
 #include "corvina/Source/Patchlist/Models/WsConcert.h"
 #include "corvina/Source/Patchlist/Models/WsKeyedArchiver.h"
@@ -31,6 +33,8 @@
 #include "pelionpro/core/Time/PnTransport.h"
 #include "platform/audio/AudioDevices.h"
 #include "platform/base/Log.h"
+#include "platform/jack/JackClient.h"
+#include "platform/midi/MidiPorts.h"
 #include "platform/model/application/UserSettings.h"
 #include "platform/model/files/FileWrapper.h"
 #include "platform/testing/AlertAnswer.h"
@@ -593,6 +597,29 @@ TEST_F(Concerts, thatAreSilentSaySo)
     const AlertAnswer answer("OK");
     EXPECT_TRUE(open());
     EXPECT_EQ(answer.messages().size(), 2);
+}
+
+TEST_F(Concerts, nameTheKeyboardThatIsMissing)
+{
+    JackClient jack("Corvina", "no server");
+    MidiPorts ports(jack);
+    WsMIDISetPorts(&ports);
+    const auto end = qScopeGuard([] { WsMIDISetPorts(nullptr); });
+    auto& document = savedConcert();
+    auto& setup = *document.hardwareSetup();
+    const auto keys = WsMIDIFindOrCreatePort(WsMIDIPortReference::Hardware, true, 0, "Keys");
+    for (const Key& keyboard : setup.keyboardIdentities())
+        setup.setPluginIdentityForController(keyboard, WsController(keys, 1, 0, WsController::KeyboardRange));
+    ASSERT_TRUE(document.saveToURLForSaveOperation(path, SaveOperation::Save));
+    document.close();
+    const AlertAnswer answer("OK");
+    auto* again = open();
+    ASSERT_TRUE(again);
+    ASSERT_EQ(answer.messages().size(), 1);
+    EXPECT_TRUE(answer.messages().first().startsWith(
+        "The keyboard \"Keys\" is not connected: Electric Piano, Warm Pad.\nTo play another one, "))
+        << answer.messages().first().toStdString();
+    again->close();
 }
 
 TEST_F(Concerts, askBeforeChangesAreLost)

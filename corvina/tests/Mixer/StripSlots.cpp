@@ -1,4 +1,7 @@
 // Plug-ins, sends, inputs and outputs, as a musician sets them in the channel strip.
+#include <gmock/gmock.h>
+
+#include "corvina/Source/Controllers/Document/MissingThings.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Engine/WsMIDIPorts.h"
 #include "corvina/tests/Mixer/ShownMixer.h"
@@ -14,6 +17,8 @@
 #pragma pop_macro("slots")
 
 namespace {
+
+using testing::HasSubstr;
 
 class StripSlots : public ShownMixer {
 protected:
@@ -169,6 +174,30 @@ TEST_F(StripSlots, markTheMissingPortOfAnExternalInstrument)
     EXPECT_EQ(part("MIDI Output Port", 1)->toolTip, "Synth (missing)");
     EXPECT_TRUE(isUpToDate(pane));
     outside->setMIDIOutputPort(WsMIDIPortReference::none());
+    WsMIDISetPorts(nullptr);
+}
+
+TEST_F(StripSlots, whatIsMissingIsNamedWithItsPatches)
+{
+    using Port = WsMIDIPortReference;
+    JackClient jack("Corvina", "no server");
+    MidiPorts ports(jack);
+    WsMIDISetPorts(&ports);
+    EXPECT_EQ(missingThings::connectionsOf(document), QStringList());
+    patch->setName("Intro");
+    const auto outside = add(WsChannelType::ExternalInstrument, patch);
+    outside->setMIDIOutputPort(WsMIDIFindOrCreatePort(Port::Hardware, false, 0, "Synth"));
+    piano->setOutputIndexIsBus(mixer()->numOutputs(), false);
+    const auto output = mixer()->nameForOutputWithIndexAbbreviate(mixer()->numOutputs(), false);
+
+    const auto sentences = missingThings::connectionsOf(document).join('\n');
+    EXPECT_THAT(sentences.toStdString(), HasSubstr((output + " does not exist here: Intro.").toStdString()));
+    EXPECT_THAT(sentences.toStdString(), HasSubstr("The MIDI output \"Synth\" is not connected: Intro."));
+    settle();
+    click("Output");
+    EXPECT_TRUE(item({"Change All", "Change all \"" + output + "\" to:"}));
+    openMenu()->close();
+    outside->setMIDIOutputPort(Port::none());
     WsMIDISetPorts(nullptr);
 }
 

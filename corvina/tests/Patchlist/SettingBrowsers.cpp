@@ -125,7 +125,7 @@ TEST_F(SettingBrowsers, followTheMarkedSlotToAnotherPlugIn)
     const auto other = std::ranges::find_if(effects, [](const auto& effect) { return effect->menuName() != "Gainer"; });
     ASSERT_NE(other, effects.end());
     ASSERT_TRUE(piano->setCurrentPlugInForSlot(*other, 1));
-    const auto name = piano->currentPlugInForSlot(1)->shortName();
+    const auto name = piano->currentPlugInForSlot(1)->menuName();
     EXPECT_TRUE(eventually([&] { return text->text() == "There are no settings for “" + name + "” yet."; }))
         << text->text().toStdString();
 }

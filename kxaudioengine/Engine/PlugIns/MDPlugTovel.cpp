@@ -497,10 +497,11 @@ void MDPlugTovel::SoundFileIsStored(const std::string& path) { AutosavedSounds::
 
 void MDPlugTovel::SoundFileFails(const std::string& path)
 {
+    const std::filesystem::path file(path);
     if (path.empty())
         CMDPelionInterface::MDalert(kMsgLoopNotSaved);
     else
-        CMDPelionInterface::MDalert(kMsgSoundFileFails, std::filesystem::path(path).filename().string());
+        CMDPelionInterface::MDalert(kMsgSoundFileFails, file.filename().string(), file.parent_path().string());
 }
 
 float MDPlugTovel::GetTuningReference() { return CMDPelionInterface::GlobalTuningReference(); }

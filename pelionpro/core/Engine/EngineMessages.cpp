@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <array>
+#include <filesystem>
+#include <set>
 
 #include "pelionpro/core/PnAlert.h"
 #include "pelionpro/core/PnRuntime.h"
@@ -16,19 +18,20 @@ struct Message {
     const char* text;
 };
 constexpr std::array kMessages = std::to_array<Message>({
-    { kMsgDiskFails, "The disk reports the error %@." },
-    { kMsgPlugInHangs, "The plug-in \"%@\" does not answer. It has been switched off." },
-    { kMsgSampleMissing, "The sample \"%@\" was not found." },
-    { kMsgSampleNameTaken, "There is already another sample called \"%@\"." },
-    { kMsgNoMemoryForZones, "There is not enough memory for the zones of \"%@\"." },
-    { kMsgNoMemoryForSamples, "There is not enough memory for all samples of \"%@\"." },
-    { kMsgInstrumentTooNew, "\"%@\" was made by a newer version and may not be complete." },
-    { kMsgSampleFails, "Instrument \"%@\": samples could not be loaded: %@" },
-    { kMsgFileFails, "The file \"%@\" cannot be read from the disk as it plays. It stays silent." },
-    { kMsgDiskSlow, "The disk is too slow for all that plays from it. Some of it was silent." },
-    { kMsgInstrumentMissing, "The instrument \"%@\" was not found." },
-    { kMsgSoundFileFails, "The audio file \"%@\" cannot be read. It is silent until it is there again." },
-    { kMsgLoopNotSaved, "The recorded loop could not be saved. Make room on the disk, and save again." },
+    {kMsgDiskFails, "The disk reports the error %@."},
+    {kMsgPlugInHangs, "The plug-in \"%@\" does not answer. It has been switched off."},
+    {kMsgSampleMissing, "The sample \"%@\" was not found."},
+    {kMsgSampleNameTaken, "There is already another sample called \"%@\"."},
+    {kMsgNoMemoryForZones, "There is not enough memory for the zones of \"%@\"."},
+    {kMsgNoMemoryForSamples, "There is not enough memory for all samples of \"%@\"."},
+    {kMsgInstrumentTooNew, "\"%@\" was made by a newer version and may not be complete."},
+    {kMsgSampleFails, "Instrument \"%@\": samples could not be loaded: %@. They play as soon as they are there again."},
+    {kMsgFileFails, "The file \"%@\" cannot be read from the disk as it plays. It stays silent."},
+    {kMsgDiskSlow, "The disk is too slow for all that plays from it. Some of it was silent."},
+    {kMsgInstrumentMissing, "The instrument \"%@\" was not found."},
+    {kMsgSoundFileFails,
+        "The audio file \"%@\" in the folder \"%@\" cannot be read. It is silent until it is there again."},
+    {kMsgLoopNotSaved, "The recorded loop could not be saved. Make room on the disk, and save again."},
 });
 
 struct WaitingMessage {
@@ -40,6 +43,23 @@ HandoffQueue<WaitingMessage>& waitingMessages()
 {
     static auto& instance = *new HandoffQueue<WaitingMessage>(15);
     return instance;
+}
+
+std::set<std::string>& shownFiles()
+{
+    static auto& instance = *new std::set<std::string>;
+    return instance;
+}
+
+// What the message is about: see showAlertAbout().
+std::string subjectOf(EMsgID message, const std::string& first, const std::string& second)
+{
+    switch (message) {
+    case kMsgSoundFileFails: return (std::filesystem::path(second) / first).string();
+    case kMsgSampleFails:
+    case kMsgInstrumentMissing: return std::filesystem::path(first).stem().string();
+    default: return {};
+    }
 }
 
 std::string textOf(const MessageArgument& argument)
@@ -71,10 +91,15 @@ int answerEngineMessage(EMsgID message, const MessageArgument& first, const Mess
     default: break;
     }
     const auto found = std::ranges::find(kMessages, message, &Message::id);
-    if (found != kMessages.end())
-        showAlert(found->text, { textOf(first), textOf(second) });
+    if (found == kMessages.end())
+        return 0;
+    const auto subject = subjectOf(message, textOf(first), textOf(second));
+    if (message != kMsgSoundFileFails || shownFiles().insert(subject).second)
+        showAlertAbout(subject, found->text, {textOf(first), textOf(second)});
     return 0;
 }
+
+void forgetShownMessages() { shownFiles().clear(); }
 
 void showWaitingMessages()
 {

@@ -13,5 +13,8 @@ constexpr auto kMsgDiskFails = EMsgID(-1);
 int answerEngineMessage(EMsgID message, const MessageArgument& first, const MessageArgument& second);
 // Shows queued messages from other threads. Main thread only.
 void showWaitingMessages();
+// A missing audio file is reported once for each opened concert, although each start of the engine looks for it again.
+// Call this when another concert is opened.
+void forgetShownMessages();
 
 }  // namespace pelion

@@ -5,6 +5,7 @@
 #include <string>
 
 #include "frameworks/KxAudioUnitSupport/Settings.h"
+#include "pelionpro/core/Engine/EngineMessages.h"
 #include "pelionpro/core/Engine/PnApogee.h"
 #include "pelionpro/core/Files/ProjectFile.h"
 #include "pelionpro/core/PlugIns/PnLv2PlugIns.h"
@@ -93,11 +94,10 @@ void tellOfMissingPlugInsOf(const ProjectData& project)
                 missing.insert(plugIn->name);
         }
     }
-    std::string names;
     for (const auto& name : missing)
-        names += (names.empty() ? "" : ", ") + name;
-    if (!names.empty())
-        showAlert("These plug-ins cannot be loaded: %@. The concert plays without them, and keeps their settings.", {names});
+        showAlertAbout(name, "The plug-in \"%@\" cannot be loaded.", {name});
+    if (!missing.empty())
+        showAlert("The concert plays without missing plug-ins, and keeps their settings.");
 }
 
 void useOriginalsOfLostCopies(ProjectData& project)
@@ -123,6 +123,7 @@ int32_t PnDocumentOpen(std::span<const uint8_t> data, const std::string& path, P
     auto project = readProject(data, path);
     if (!project)
         return damaged;
+    forgetShownMessages();
     useOriginalsOfLostCopies(*project);
     findPlugInsOf(*project);
     tellOfMissingPlugInsOf(*project);

@@ -125,7 +125,7 @@ TEST_F(Lv2PlugIns, keepNameAndSettingsOfOneThatIsGoneAndLoadItWhenItIsBack)
     });
     ASSERT_EQ(PnDocumentOpen(data, "", stage.document), 0);
     PnApplicationSetAlertHandler(nullptr);
-    EXPECT_TRUE(alerts.starts_with("These plug-ins cannot be loaded: MDA Piano. ")) << alerts;
+    EXPECT_TRUE(alerts.starts_with("The plug-in \"MDA Piano\" cannot be loaded.")) << alerts;
     const auto missing = PnInsertGet(stage.document, piano, 0);
     ASSERT_TRUE(missing);
     EXPECT_FALSE(missing->isLoaded);

@@ -3,6 +3,7 @@
 #include <QFileInfo>
 
 #include "corvina/Source/Controllers/Document/ConcertPackage.h"
+#include "corvina/Source/Controllers/Document/MissingThings.h"
 #include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Controllers/Document/WsDocumentController.h"
 #include "corvina/Source/Controllers/Scripts/KorvanScript.h"
@@ -246,6 +247,8 @@ bool WsDocument::readFromFileWrapper(const FileWrapper& package, const QString& 
         undoManager()->removeAllActions();
         updateChangeCount(ChangeKind::Cleared);
         m_isHalfDirty = false;
+        for (const auto& sentence : missingThings::connectionsOf(*this))
+            PnAlertCollector::sharedInstance().add(sentence);
     }
     NotificationCenter::defaultCenter().post(didLoadNotification, this);
     if (m_workspaceManager->hasUnreadLayout())

@@ -207,8 +207,9 @@ bool WsMixerViewController::confirmCreateChannels(const WsAbstractNode& node)
         : tr("The channel strip you are creating will be active in all the patches and sets in the concert.");
     const auto mappings =
         tr("Controls mapped to this channel strip will supersede mappings in your patches. You can override these "
-           "mappings in an individual patch by creating a mapping for the patch and selecting the \"Override Parent\" "
-           "checkbox for the control.");
+           "mappings in an individual patch by creating a mapping for the patch and selecting the \"%1\" checkbox for "
+           "the control.")
+            .arg(node.isSet() ? tr("Override Set Mapping") : tr("Override Concert Mapping"));
     Alert alert(Alert::Warning, message, scope + " " + mappings);
     alert.setButtons(tr("Create"), tr("Cancel"));
     alert.setDontWarnDefaultsKey("dontWarnAgain_CreateChannelStrip", Alert::Default);

@@ -79,7 +79,8 @@ QString WsPSTParentItem::textWithoutRows() const
     const auto plugIn = m_currentPlugin.lock();
     if (!settingFolders::showsFactory() && !settingFolders::showsUser())
         return tr("Neither factory nor user settings are shown.");
-    return plugIn ? tr("There are no settings for “%1” yet.").arg(plugIn->shortName()) : QString();
+    // The menu adds a remark to some names: "OVT24  (Sampler)".
+    return plugIn ? tr("There are no settings for “%1” yet.").arg(plugIn->menuName().section("  (", 0, 0)) : QString();
 }
 
 bool WsPSTParentItem::action(const WsBrowserRow& row)

@@ -4,13 +4,13 @@
 
 #include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Engine/WsMIDIPorts.h"
+#include "corvina/Source/Mixer/Models/DeviceRoutes.h"
 #include "corvina/Source/Mixer/Models/DfPlugIn.h"
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
 #include "corvina/Source/Mixer/Views/WsMIDISourceController.h"
 #include "corvina/Source/Mixer/Views/WsMixerViewController.h"
 #include "corvina/Source/Models/WsPreferences.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractFolder.h"
-#include "pelionpro/core/Engine/PnAudio.h"
 #include "pelionpro/core/Strips/PnEvent.h"
 
 namespace {
@@ -93,21 +93,9 @@ QString WsChannelStripController::nameForInputBusAtIndex(int index) const
     return m_channel->document()->mixerModel()->nameForBusWithIndex(index);
 }
 
-bool WsChannelStripController::isInputAvailable() const
-{
-    if (!m_channel->sourceName().isEmpty())
-        return m_channel->isSourceValid();
-    const auto input = m_channel->getInputIndex();
-    const bool hasSoundServer = PnAudioGetNumOutputs() > 0;
-    return !input || input->isBus || !hasSoundServer || input->index * m_channel->numChannels() < PnAudioGetNumInputs();
-}
+bool WsChannelStripController::isInputAvailable() const { return deviceRoutes::hasInput(*m_channel); }
 
-bool WsChannelStripController::isOutputAvailable() const
-{
-    const auto output = m_channel->getOutputIndex();
-    const int available = m_channel->document()->mixerModel()->numOutputs();  // 0 without a sound server
-    return !output || output->isBus || available == 0 || output->index < available;
-}
+bool WsChannelStripController::isOutputAvailable() const { return deviceRoutes::hasOutput(*m_channel); }
 
 QString WsChannelStripController::nameForOutputWithIndexAbbreviate(int index, bool abbreviate) const
 {

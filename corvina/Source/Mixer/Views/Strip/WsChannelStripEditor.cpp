@@ -9,6 +9,7 @@
 #include "corvina/Source/Engine/WsMIDIPorts.h"
 #include "corvina/Source/Mappings/Channel/WsBaseplateParameterMapping.h"
 #include "corvina/Source/Mappings/Channel/WsBypassParameterMapping.h"
+#include "corvina/Source/Mixer/Models/DeviceRoutes.h"
 #include "corvina/Source/Mixer/Models/DfPlugIn.h"
 #include "corvina/Source/Mixer/Models/SettingFiles.h"
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
@@ -259,7 +260,8 @@ void WsChannelStripEditor::changeSend(int slot, int tag)
         tellError(tr("The send cannot be changed."), error);
 }
 
-void WsChannelStripEditor::addChangeAll(WsRadioMenu& menu, std::unique_ptr<WsRadioMenu> all, int tag)
+void WsChannelStripEditor::addChangeAll(
+    WsRadioMenu& menu, std::unique_ptr<WsRadioMenu> all, int tag, const QString& current)
 {
     auto* selected = menuItemWithTag(menu, tag);
     menu.setSelectedItem(selected);
@@ -267,8 +269,8 @@ void WsChannelStripEditor::addChangeAll(WsRadioMenu& menu, std::unique_ptr<WsRad
     submenu->setParent(&menu, submenu->windowFlags());
     submenu->setShowsIndicatorItem(false);
     auto* first = submenu->items().value(0);
-    disableItem(addMenuItem(*submenu, tr("Change all \"%1\" to:").arg(selected ? selected->text() : QString()),
-        headingTag, {}, first));
+    disableItem(addMenuItem(
+        *submenu, tr("Change all \"%1\" to:").arg(selected ? selected->text() : current), headingTag, {}, first));
     submenu->insertSeparator(first);
     disableItem(menuItemWithTag(*submenu, tag));  // these channels already have this choice
     addMenuItem(menu, tr("Change All"))->setMenu(submenu);
@@ -291,7 +293,7 @@ std::unique_ptr<WsRadioMenu> WsChannelStripEditor::inputMenu()
     addChangeAll(*menu,
         m_mixerController.makeInputMenuForChannelType(
             type, numChannels, node.get(), boundAction(&WsChannelStripEditor::changeAllInputIndexes), changeSource),
-        inputTag());
+        inputTag(), deviceRoutes::inputName(*m_currentChannel));
     return menu;
 }
 
@@ -325,7 +327,7 @@ std::unique_ptr<WsRadioMenu> WsChannelStripEditor::outputMenu()
     if (m_currentChannel->isBus())
         disableItem(itemForRoute(*menu, {m_currentChannel->index(), true}));  // a bus cannot feed itself
     addChangeAll(*menu, m_mixerController.makeOutputMenu(boundAction(&WsChannelStripEditor::changeAllOutputIndexes)),
-        outputTag());
+        outputTag(), deviceRoutes::outputName(*m_currentChannel));
     return menu;
 }
 

@@ -119,7 +119,7 @@ private:
     void changeAllInputIndexes(int tag);
     void changeAllOutputIndexes(int tag);
     // Adds a submenu with the same choices, which changes all channels that currently have `tag`.
-    void addChangeAll(WsRadioMenu& menu, std::unique_ptr<WsRadioMenu> all, int tag);
+    void addChangeAll(WsRadioMenu& menu, std::unique_ptr<WsRadioMenu> all, int tag, const QString& current);
     int inputTag() const;
     int outputTag() const;
     // Calls the action with the item's tag, on the channel for which the menu was made.

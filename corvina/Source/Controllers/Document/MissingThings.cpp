@@ -1,0 +1,158 @@
+#include "corvina/Source/Controllers/Document/MissingThings.h"
+
+#include <QCoreApplication>
+#include <algorithm>
+#include <utility>
+#include <vector>
+
+#include "corvina/Source/Controllers/Document/WsDocument.h"
+#include "corvina/Source/Engine/WsMIDIPorts.h"
+#include "corvina/Source/Mappings/WsHardwareSetup.h"
+#include "corvina/Source/Mixer/Models/DeviceRoutes.h"
+#include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
+#include "corvina/Source/Mixer/Models/WsKeyboardLayer.h"
+#include "corvina/Source/Mixer/Models/WsMixerModel.h"
+#include "corvina/Source/Patchlist/Models/WsConcert.h"
+#include "pelionpro/core/PnAlert.h"
+#include "platform/midi/MidiPorts.h"
+
+namespace {
+
+QString tr(const char* text) { return QCoreApplication::translate("MissingThings", text); }
+
+// The patches that use each missing thing, in the order in which things are named.
+using PatchesByThing = std::vector<std::pair<QString, QStringList>>;
+
+void add(PatchesByThing& things, const QString& thing, const QStringList& patches)
+{
+    auto found = std::ranges::find(things, thing, &PatchesByThing::value_type::first);
+    if (found == things.end())
+        found = things.insert(things.end(), {thing, {}});
+    found->second += patches;
+}
+
+QString listOf(QStringList names)
+{
+    constexpr qsizetype most = 3;
+    names.removeDuplicates();
+    const auto rest = names.size() - most;
+    return rest > 1 ? tr("%1 and %2 more").arg(names.first(most).join(", ")).arg(rest) : names.join(", ");
+}
+
+// Sentences such as "Output 5-6 does not exist here: Piano, Organ." `text` has a place for the thing.
+QStringList sentences(const PatchesByThing& things, const QString& text)
+{
+    QStringList result;
+    for (const auto& [thing, patches] : things)
+        result << text.arg(thing) + (patches.isEmpty() ? "." : ": " + listOf(patches) + ".");
+    return result;
+}
+
+// ---- Outputs and inputs
+
+QStringList missingRoutes(const WsDocument& document)
+{
+    PatchesByThing outputs, inputs, instruments;
+    for (const auto& node : document.concert()->allNodes()) {
+        for (const auto& channel : node->channels()) {
+            if (!deviceRoutes::hasOutput(*channel))
+                add(outputs, deviceRoutes::outputName(*channel), {node->name()});
+            if (!deviceRoutes::hasInput(*channel))
+                add(inputs, deviceRoutes::inputName(*channel), {node->name()});
+            const auto port = channel->MIDIOutputPort();
+            if (channel->type() == WsChannelType::ExternalInstrument && WsMIDIPortIsOffline(port))
+                add(instruments, '"' + WsMIDIPortName(port) + '"', {node->name()});
+        }
+    }
+    auto result = sentences(outputs, tr("%1 does not exist here")) + sentences(inputs, tr("%1 does not exist here"));
+    if (!result.isEmpty())
+        result << tr("To use others, click a channel strip's output or input in one of these patches, and choose "
+                     "Change All.");
+    return result + sentences(instruments, tr("The MIDI output %1 is not connected"));
+}
+
+// ---- MIDI inputs
+
+struct Keyboard {
+    MidiPort port;
+    int index = 0;
+};
+
+std::vector<Keyboard> keyboardsOf(const WsHardwareSetup& setup)
+{
+    std::vector<Keyboard> keyboards;
+    const auto identities = setup.keyboardIdentities();
+    for (int index = 0; index < identities.size(); ++index) {
+        const auto controller = setup.controllerForPluginIdentity(identities[index]);
+        const auto port = controller ? controller->port() : WsMIDIPortReference::none();
+        if (port.type == WsMIDIPortReference::Hardware && WsMIDIPorts())
+            if (const auto known = WsMIDIPorts()->port(port.index - 1))
+                keyboards.push_back({*known, index});
+    }
+    return keyboards;
+}
+
+// A patch is named if one of its own strips is played from this keyboard.
+QStringList patchesPlayedFrom(int keyboard, WsConcert& concert)
+{
+    QStringList names;
+    for (const auto& node : concert.allNodes()) {
+        if (!node->keyboardLayersForIndex(keyboard).isEmpty())
+            names << node->name();
+    }
+    return names;
+}
+
+QStringList missingInputs(const WsDocument& document)
+{
+    const auto& setup = document.hardwareSetup();
+    if (!setup)
+        return {};
+    PatchesByThing keyboards, others;
+    const auto nameOf = [](const std::string& name) { return '"' + QString::fromStdString(name) + '"'; };
+    QStringList exchanged;
+    const auto used = keyboardsOf(*setup);
+    for (const auto& [port, index] : used) {
+        const auto isEqual = [&](const Keyboard& other) { return areEqualDevices(port, other.port); };
+        if (!port.isOnline)
+            add(keyboards, nameOf(port.name), patchesPlayedFrom(index, *document.concert()));
+        else if (!port.isRecognized && std::ranges::any_of(used, isEqual))
+            exchanged << nameOf(port.name);
+    }
+    for (const auto& controller : setup->controllers()) {
+        const auto port = controller.port();
+        const auto name = '"' + WsMIDIPortName(port) + '"';
+        if (port.type == WsMIDIPortReference::Hardware && WsMIDIPortIsOffline(port)
+            && std::ranges::find(keyboards, name, &PatchesByThing::value_type::first) == keyboards.end())
+            add(others, name, {});
+    }
+    auto result = sentences(keyboards, tr("The keyboard %1 is not connected"));
+    if (!result.isEmpty())
+        result << tr(
+            "To play another one, choose Layout, select the keyboard on the stage, click Learn, and press a key.");
+    result += sentences(others, tr("The MIDI controller %1 is not connected"));
+    exchanged.removeDuplicates();
+    if (!exchanged.isEmpty())
+        result << tr("Equal keyboards may have changed places: %1. If one plays another's sound, choose Layout, select "
+                     "it on the stage, click Learn, and press its lowest key.")
+                      .arg(exchanged.join(", "));
+    return result;
+}
+
+}  // namespace
+
+QStringList missingThings::connectionsOf(const WsDocument& document)
+{
+    return missingInputs(document) + missingRoutes(document);
+}
+
+QString missingThings::patchesThatUse(const WsDocument& document, const std::string& subject)
+{
+    const auto strips = PnStripsThatUse(document.pelionDocument(), subject);
+    QStringList names;
+    for (const auto& node : document.concert()->allNodes())
+        for (const auto& channel : node->channels())
+            if (std::ranges::find(strips, channel->instID()) != strips.end())
+                names << node->name();
+    return listOf(names);
+}

@@ -1,0 +1,19 @@
+// Tells the user what a concert uses and this computer does not have. Main thread only.
+#pragma once
+
+#include <QStringList>
+#include <string>
+
+class WsDocument;
+
+namespace missingThings {
+
+// One sentence for each output, input and MIDI device that is missing, with the patches that use it, and what the user
+// can do. Also names equal keyboards that may have changed places.
+QStringList connectionsOf(const WsDocument& document);
+
+// The patches whose strips use this file, instrument or plug-in, such as "Piano, Organ, Strings and 12 more". Empty if
+// there are none.
+QString patchesThatUse(const WsDocument& document, const std::string& subject);
+
+}  // namespace missingThings

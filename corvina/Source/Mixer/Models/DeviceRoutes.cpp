@@ -1,0 +1,43 @@
+#include "corvina/Source/Mixer/Models/DeviceRoutes.h"
+
+#include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
+#include "corvina/Source/Mixer/Models/WsMixerModel.h"
+#include "corvina/Source/Models/ConcertDocument.h"
+#include "pelionpro/core/Engine/PnAudio.h"
+
+bool deviceRoutes::hasInput(const WsAbstractChannel& channel)
+{
+    if (!channel.sourceName().isEmpty())
+        return channel.isSourceValid();
+    const auto input = channel.getInputIndex();
+    const bool hasSoundServer = PnAudioGetNumOutputs() > 0;
+    return !input || input->isBus || !hasSoundServer || input->index * channel.numChannels() < PnAudioGetNumInputs();
+}
+
+bool deviceRoutes::hasOutput(const WsAbstractChannel& channel)
+{
+    const auto output = channel.getOutputIndex();
+    const int available = channel.document()->mixerModel()->numOutputs();  // 0 without a sound server
+    return !output || output->isBus || available == 0 || output->index < available;
+}
+
+QString deviceRoutes::inputName(const WsAbstractChannel& channel)
+{
+    const auto input = channel.getInputIndex();
+    const auto& mixer = *channel.document()->mixerModel();
+    if (!channel.sourceName().isEmpty() || !input)
+        return channel.sourceName();
+    return input->isBus
+        ? mixer.nameForBusWithIndex(input->index)
+        : mixer.nameForAudioInputWithIndexNumChannelsAbbreviate(input->index, channel.numChannels(), false);
+}
+
+QString deviceRoutes::outputName(const WsAbstractChannel& channel)
+{
+    const auto output = channel.getOutputIndex();
+    const auto& mixer = *channel.document()->mixerModel();
+    if (!output)
+        return {};
+    return output->isBus ? mixer.nameForBusWithIndex(output->index)
+                         : mixer.nameForOutputWithIndexAbbreviate(output->index, false);
+}
