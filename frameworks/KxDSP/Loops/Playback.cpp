@@ -2,7 +2,9 @@
 
 #include <algorithm>
 #include <cmath>
+#include <filesystem>
 
+#include "platform/base/MovedFiles.h"
 #include "platform/base/WrappedPosition.h"
 
 namespace {
@@ -25,6 +27,15 @@ constexpr float kAlmostSilent = 0.003F;
 bool isAlmostSilent(const SoundStream::Frames& frames, int32_t at)
 {
     return !frames.left || std::max(std::abs(frames.left[at]), std::abs(frames.right[at])) < kAlmostSilent;
+}
+
+// If the user has found a missing song in another folder, the other songs of the old folder are found there, too.
+void noteMovedFolder(const std::filesystem::path& former, const std::filesystem::path& present)
+{
+    std::error_code error;
+    if (former != present && former.has_filename() && former.filename() == present.filename()
+        && !std::filesystem::exists(former, error))
+        noteMovedFile(former.parent_path(), present.parent_path());
 }
 
 }  // namespace
@@ -54,6 +65,8 @@ int32_t Playback::SetUsedFiles(const std::vector<std::string>& paths)
     auto stream = path.empty() ? nullptr : open(path);
     if (!path.empty() && !stream)
         return -1;
+    if (stream)
+        noteMovedFolder(m_path, path);
     if (std::exchange(m_path, path) != path)
         view()->wantedPosition = LoopView::kNowhere;
     play(std::move(stream));

@@ -13,6 +13,7 @@
 #include "kxaudioengine/Engine/PlugIns/AutosavedSounds.h"
 #include "pelionpro/core/Engine/PnAudio.h"
 #include "pelionpro/core/Files/PnProjectFiles.h"
+#include "pelionpro/core/PnAlert.h"
 #include "pelionpro/core/PnCallbacks.h"
 #include "pelionpro/core/Time/PnTransport.h"
 #include "pelionpro/core/Time/Transport.h"
@@ -212,6 +213,43 @@ TEST_F(BackingTracks, whatIsNoSoundChangesNothing)
     for (const auto& name : {std::string("foreign.wav"), std::string("missing.wav"), tooLong})
         EXPECT_NE(PnPlugInLoadFile(stage.document, strip, 0, stage.folder.path() / name), 0) << name;
     EXPECT_EQ(PnPlugInUsedFiles(stage.document, strip, 0), std::vector<std::string>({song.string()}));
+}
+
+TEST_F(BackingTracks, areAllFoundInTheNewFolderAsSoonAsOneOfThemIs)
+{
+    const auto before = stage.folder.path() / "Songs", now = stage.folder.path() / "Moved";
+    std::filesystem::create_directory(before);
+    const int32_t other = PnStripCreate(stage.document, kPnInstStrip, 1);
+    ASSERT_TRUE(PnInsertSet(stage.document, other, 0, plugInWithID(kPnPlayback)));
+    for (const auto& [instance, name] : {std::pair(strip, "one.wav"), {other, "two.wav"}}) {
+        const auto song = makeSound(stage.folder, name, "synth 2 sine 440 sine 440");
+        std::filesystem::rename(song, before / name);
+        ASSERT_EQ(PnPlugInLoadFile(stage.document, instance, 0, (before / name).string()), 0);
+    }
+    const auto one = PnInsertGetData(stage.document, strip, 0), two = PnInsertGetData(stage.document, other, 0);
+    std::filesystem::rename(before, now);
+    std::vector<std::string> alerts;
+    PnApplicationSetAlertHandler([&](const PnAlert& alert) {
+        alerts.push_back(alert.text);
+        return false;
+    });
+    for (int round = 0; round < 2; ++round) {
+        for (const int32_t instance : {strip, other})
+            PnInsertSet(stage.document, instance, 0, -1);
+        PnInsertSetData(stage.document, strip, 0, one);
+        PnInsertSetData(stage.document, other, 0, two);
+    }
+    PnApplicationSetAlertHandler(nullptr);
+    ASSERT_EQ(alerts.size(), 2) << "once for each song";
+    EXPECT_NE(alerts.front().find("\"one.wav\" in the folder \"" + before.string() + "\""), std::string::npos);
+    EXPECT_EQ(PnStripsThatUse(stage.document, before / "two.wav"), std::vector {other});
+
+    ASSERT_EQ(PnPlugInLoadFile(stage.document, strip, 0, (now / "one.wav").string()), 0);
+    stage.set(other, Playback::Play, 1);
+    EXPECT_TRUE(eventually([&] {
+        stage.play(0.5);
+        return std::ranges::any_of(stage.played(), [](float sample) { return std::abs(sample) > 0.1F; });
+    }));
 }
 
 TEST_F(BackingTracks, aSongThatIsRemovedEndsItsClick)
