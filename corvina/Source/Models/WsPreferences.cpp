@@ -14,6 +14,7 @@
 #include "platform/base/Log.h"
 #include "platform/base/Machine.h"
 #include "platform/model/application/UserSettings.h"
+#include "platform/model/files/DiskWork.h"
 #include "platform/model/files/PropertyListFile.h"
 #include "platform/model/observing/NotificationCenter.h"
 
@@ -212,9 +213,8 @@ QStringList WsPreferences::findSupportFileWithDocument(const QString& relativePa
 {
     QStringList files;
     for (const auto& place : supportPlaces(withDocument)) {
-        const QFileInfo file(place + "/" + relativePath);
-        if (file.isFile())  // not a pipe, which a concert from elsewhere could contain
-            files.append(file.filePath());
+        if (isFileIn(place, relativePath))  // not a pipe, which a concert from elsewhere could contain
+            files.append(place + "/" + relativePath);
     }
     return files;
 }

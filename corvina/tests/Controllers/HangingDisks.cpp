@@ -3,6 +3,7 @@
 
 #include <QFileInfo>
 #include <cstdio>
+#include <thread>
 
 #include "corvina/Source/Controllers/Document/AutosavedConcerts.h"
 #include "corvina/Source/Controllers/Document/WsDocument.h"
@@ -11,6 +12,7 @@
 #include "corvina/Source/Patchlist/Models/WsPatch.h"
 #include "corvina/Source/registerClasses.h"
 #include "corvina/tests/Controllers/ChooseTemplate.h"
+#include "platform/model/files/DiskWork.h"
 #include "platform/testing/AlertAnswer.h"
 #include "platform/testing/EnvironmentVariable.h"
 #include "platform/testing/Eventually.h"
@@ -123,6 +125,35 @@ TEST_F(HangingDisks, areNotChosenForACopyAgainstTheUsersWill)
     EXPECT_EQ(answer.messages().size(), 1);
     EXPECT_EQ(concert->filePath(), path);
     disk.answer();
+}
+
+// As with a server that is gone: not even reading returns.
+TEST(HangingServers, doNotHoldUpWhatLooksForAFile)
+{
+    const TemporaryFolder folder;
+    const auto at = [&](const char* name) { return (folder.path() / name).string(); };
+    folder.write("real/script");
+    std::filesystem::create_directory(at("disk"));
+    const auto run = [](const std::string& command) { return std::system((command + " 2>/dev/null").c_str()) == 0; };
+    // The server answers again and ends with this process, even if it crashes.
+    auto* server = popen(("exec 2>/dev/null; bindfs -f " + at("real") + ' ' + at("disk") + " & echo $! > " + at("pid")
+                             + "; read end; kill -CONT $!; umount -l " + at("disk") + "; kill $!")
+                             .c_str(),
+        "we");
+    ASSERT_TRUE(server);
+    const auto isThere = [disk = QString::fromStdString(at("disk"))] { return isFileIn(disk, "script"); };
+    const bool isMounted = run("command -v bindfs && test -w /dev/fuse") && eventually(isThere);
+    if (isMounted) {
+        EXPECT_TRUE(run("kill -STOP $(cat " + at("pid") + ")"));
+        std::this_thread::sleep_for(std::chrono::milliseconds(1100));  // an answer counts for a second
+        EXPECT_FALSE(isThere());
+        EXPECT_FALSE(isThere());
+        EXPECT_TRUE(run("kill -CONT $(cat " + at("pid") + ")"));
+        EXPECT_TRUE(eventually(isThere));
+    }
+    pclose(server);
+    if (!isMounted)
+        GTEST_SKIP() << "nothing can be mounted here";
 }
 
 }  // namespace

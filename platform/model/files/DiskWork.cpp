@@ -3,11 +3,14 @@
 #include <unistd.h>
 
 #include <QCoreApplication>
+#include <QFileInfo>
 #include <QPointer>
 #include <QThreadPool>
 #include <condition_variable>
 #include <cstdio>
+#include <map>
 #include <mutex>
+#include <optional>
 #include <thread>
 #include <utility>
 
@@ -83,4 +86,28 @@ DiskWork::Ending::~Ending()
     logMessage("A disk does not answer. What was still to be written there may be missing.");
     std::fflush(nullptr);
     _exit(EXIT_SUCCESS);
+}
+
+bool isFileIn(const QString& folder, const QString& file)
+{
+    using Clock = std::chrono::steady_clock;
+    constexpr std::chrono::seconds patience(1);
+    struct Disk {
+        std::optional<DiskWork> question;
+        Clock::time_point answered;
+    };
+    static std::mutex mutex;
+    static std::map<QString, Disk> disks;  // by folder
+    const std::scoped_lock lock(mutex);
+    auto& disk = disks[folder];
+    if (disk.question && !disk.question->hasEnded())
+        return false;
+    if (disk.question || Clock::now() - disk.answered > patience) {
+        disk.question.emplace([folder] { (void)QFileInfo::exists(folder); });
+        if (!disk.question->hasEnded(patience))
+            return false;
+        disk.question.reset();
+        disk.answered = Clock::now();
+    }
+    return QFileInfo(folder + '/' + file).isFile();
 }

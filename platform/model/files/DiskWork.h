@@ -7,6 +7,7 @@
 #pragma once
 
 #include <QObject>
+#include <QString>
 #include <chrono>
 #include <functional>
 #include <memory>
@@ -35,3 +36,7 @@ private:
     struct State;
     std::shared_ptr<State> m_state;
 };
+
+// Whether `folder` contains that file; also false if its disk does not answer. Only the first such call waits, for a
+// second, so that what looks for files on stage does not stand still with the disk. Thread-safe.
+bool isFileIn(const QString& folder, const QString& file);

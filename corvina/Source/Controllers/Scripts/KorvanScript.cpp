@@ -15,6 +15,7 @@
 #include "platform/base/Folders.h"
 #include "platform/base/Log.h"
 #include "platform/model/application/UserSettings.h"
+#include "platform/model/files/DiskWork.h"
 #include "platform/model/files/FileContents.h"
 #include "platform/model/scripting/ScriptInterpreter.h"
 #include "platform/ui/Alert.h"
@@ -50,9 +51,9 @@ bool isUsersOwn(const QString& place)
 // The concert's own script for an event, or else the general one. Empty for none.
 QString pathOfEventScript(const QString& fileName, const WsDocument& document)
 {
-    const auto own = document.filePath() + "/" + callbackFolder + "/" + fileName;
-    return !document.filePath().isEmpty() && QFileInfo(own).isFile()
-        ? own
+    const auto own = QString(callbackFolder) + '/' + fileName;
+    return !document.filePath().isEmpty() && isFileIn(document.filePath(), own)
+        ? document.filePath() + '/' + own
         : WsPreferences::getSupportFileInFolderWithDocument(fileName, callbackFolder, false);
 }
 
