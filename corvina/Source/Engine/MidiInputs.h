@@ -9,6 +9,7 @@
 #include <mutex>
 #include <vector>
 
+#include "corvina/Source/Engine/LoopWatch.h"
 #include "platform/base/Published.h"
 #include "platform/midi/MidiMessage.h"
 #include "platform/midi/WsMIDIPortReference.h"
@@ -26,8 +27,10 @@ struct MidiInput {
     std::atomic<ScriptRoute*> route = nullptr;  // leads through the port's script; null without a script
     MidiParser parser;
 
-    // MIDI thread, once per packet. True if more packets arrive than a MIDI cable can carry, as in a feedback loop.
+    // MIDI thread, once per packet. True if more packets arrive than a MIDI cable can carry, as in a feedback loop. The
+    // time is that of the played sound: when JACK runs freely, a song arrives many times faster than it sounds.
     bool hasLoop(uint64_t time);
+    LoopWatch::Returns returns;  // MIDI thread only
 
 private:
     int m_packets = 0;

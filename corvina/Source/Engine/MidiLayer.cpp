@@ -15,6 +15,7 @@ namespace {
 constexpr int priority = 5;  // the priority of a client of the audio server
 
 thread_local uint64_t t_timeOfEvent = 0;
+thread_local MidiLayer* t_receiver = nullptr;  // on the MIDI thread, while it processes what a port has sent
 
 uint64_t timeOfEvent() { return t_timeOfEvent ? t_timeOfEvent : microsecondsNow(); }
 
@@ -98,6 +99,18 @@ void MidiLayer::suspend(int32_t slot, bool isSuspended)
         end(*source);
 }
 
+void MidiLayer::panic()
+{
+    m_inputs.liftSuspensions();
+    m_loopWatch.start();
+}
+
+void MidiLayer::didSend(const CEv& event)
+{
+    if (t_receiver)
+        t_receiver->m_loopWatch.didSend(event, t_receiver->m_timeOfInput);
+}
+
 void MidiLayer::end(MidiInput& source)
 {
     source.hasEnded = true;
@@ -109,7 +122,8 @@ void MidiLayer::hear(const JackCycle& cycle)
     m_hasHeard = true;
     runEventsOf(&cycle);
     ++m_period;
-    m_playedTime += cycle.frames * 1e6 / cycle.rate;
+    m_periodTime = cycle.frames * 1e6 / cycle.rate;
+    m_playedTime += m_periodTime;
 }
 
 void MidiLayer::sendClockOf(const JackCycle& cycle)
@@ -221,20 +235,30 @@ void MidiLayer::receive(const MidiPacket& packet)
     if (packet.isInterruption)
         source->hasEnded = true;
     endIfAsked(slot, *source);
-    if (source->hasLoop(packet.time)) {
-        source->isSuspended = true;
-        source->isLoopUnreported = true;
-        source->hasEnded = true;
-        return;
-    }
+    m_timeOfInput = uint64_t(m_playedTime + packet.frame * 1e6 / std::max(m_jack.rate(), 1U));
+    if (source->hasLoop(m_timeOfInput))
+        return cutOff(*source);
     t_timeOfEvent = packet.time;
+    t_receiver = this;
     for (const uint8_t byte : packet.bytes) {
-        if (auto event = source->parser.add(byte)) {
-            event->frame = packet.frame;
+        auto event = source->parser.add(byte);
+        if (!event)
+            continue;
+        event->frame = packet.frame;
+        if (m_loopWatch.hasLoop(source->returns, *event, m_timeOfInput, uint64_t(m_periodTime)))
+            cutOff(*source);
+        if (!source->isSuspended)
             arrive(MidiInputs::portInSlot(slot), *source, *event);
-        }
     }
+    t_receiver = nullptr;
     t_timeOfEvent = 0;
+}
+
+void MidiLayer::cutOff(MidiInput& source)
+{
+    source.isSuspended = true;
+    source.isLoopUnreported = true;
+    source.hasEnded = true;
 }
 
 void MidiLayer::attend()

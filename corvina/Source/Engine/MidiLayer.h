@@ -16,6 +16,7 @@
 #include "corvina/Source/Engine/Files/MIDIFilePlayer.h"
 #include "corvina/Source/Engine/Files/MIDIRecorder.h"
 #include "corvina/Source/Engine/HeldControls.h"
+#include "corvina/Source/Engine/LoopWatch.h"
 #include "corvina/Source/Engine/MidiInputs.h"
 #include "corvina/Source/Engine/Performance.h"
 #include "corvina/Source/Engine/Scripts/ControllerScripts.h"
@@ -53,9 +54,12 @@ public:
     // Not real-time safe.
     void inject(const InjectedEvent& event);
     void suspend(int32_t slot, bool isSuspended);
-    void liftSuspensions() { m_inputs.liftSuspensions(); }
+    // Resumes all inputs, except those that turn out to be in a loop.
+    void panic();
     // Wakes the MIDI thread. Any thread.
     void wake() { m_wake.post(); }
+    // Call when an event has been sent to a port. Any thread.
+    static void didSend(const CEv& event);
     // The time of the event that the calling thread is processing; 0 if there is none. Any thread.
     static uint64_t timeOfRunningEvent();
 
@@ -92,6 +96,7 @@ private:
     void runAt(WsMIDIPortReference port, CEv event, uint64_t time, const JackCycle* cycle, bool isRecorded = true);
     MidiMessageQueue::Label labelNow() const;
     void receive(const MidiPacket& packet);
+    void cutOff(MidiInput& source);
     void attend();
     void endIfAsked(int32_t slot, MidiInput& source);
     void endPort(WsMIDIPortReference port);
@@ -145,6 +150,9 @@ private:
     MIDIInput m_screenInput;  // the input that plays what is held on the screen
     int32_t m_period = 0;     // MIDI thread only
     double m_playedTime = 0;  // all periods before this one, in microseconds
+    double m_periodTime = 0;  // the last period, in microseconds
+    uint64_t m_timeOfInput = 0;  // the played time of the last packet
+    LoopWatch m_loopWatch;
 
     Guarded<std::shared_ptr<ControllerScripts>> m_scripts;
     bool m_haveScriptsBegun = false;  // for the thread of the scripts only

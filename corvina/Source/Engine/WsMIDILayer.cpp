@@ -163,8 +163,11 @@ bool WsMIDISendEvent(WsMIDIPortReference port, const CEv& event)
     auto* ports = WsMIDIPorts();
     std::array<uint8_t, 3> room;
     const auto message = messageFromEvent(event, room);
-    return ports && port.type == WsMIDIPortReference::Hardware && !message.empty()
+    const bool isSent = ports && port.type == WsMIDIPortReference::Hardware && !message.empty()
         && ports->send(port.index - 1, message, MidiLayer::timeOfRunningEvent());
+    if (isSent)
+        MidiLayer::didSend(event);
+    return isSent;
 }
 
 void WsMIDIPanic(bool externals, bool allNotesOff)
@@ -175,7 +178,7 @@ void WsMIDIPanic(bool externals, bool allNotesOff)
     }
     if (!g_layer)
         return;
-    g_layer->liftSuspensions();
+    g_layer->panic();
     g_layer->filePlayer().play(nullptr);
     if (const auto engine = g_engine.get()) {
         engine->partPlayer().endAll();

@@ -8,6 +8,8 @@
 #include <thread>
 #include <vector>
 
+#include "corvina/Source/Engine/LoopWatch.h"
+#include "corvina/Source/Engine/MidiInputs.h"
 #include "corvina/Source/Engine/WsMIDIPorts.h"
 #include "corvina/Source/Mappings/WsController.h"
 #include "corvina/tests/Engine/Desk.h"
@@ -325,6 +327,47 @@ TEST(MIDILayer, onlyTheConcertInFrontMovesFaders)
     WsMIDISetActiveDocument(&concert.document);
     EXPECT_EQ(sentAfter(40), 40);
     WsMIDISetActiveDocument(nullptr);
+}
+
+TEST(MIDILayer, takesNoSongForALoopHoweverFastJackRuns)
+{
+    // Messages a second of played sound. When JACK runs freely, they arrive much faster.
+    for (const auto& [rate, isLoop] : {std::pair(1000, false), {3900, false}, {4100, true}}) {
+        MidiInput input;
+        bool isFound = false;
+        for (uint64_t i = 0; i < 10'000; ++i)
+            isFound = input.hasLoop(i * 1'000'000 / uint64_t(rate)) || isFound;
+        EXPECT_EQ(isFound, isLoop) << rate;
+    }
+}
+
+TEST(LoopWatch, findsNotesThatComeBackAfterAPanic)
+{
+    struct Case {
+        const char* name;
+        uint64_t interval;
+        bool hasPanicked, isSentOn, isLoop;
+    };
+    constexpr uint64_t period = 2'667;  // 128 frames
+    for (const auto& [name, interval, hasPanicked, isSentOn, isLoop] : {
+             Case {"a cable", 2 * period, true, true, true},
+             Case {"a cable before the panic", 2 * period, false, true, false},
+             Case {"a fast player", 60'000, true, true, false},
+             Case {"a fast machine that plays no instrument outside", 2 * period, true, false, false},
+         }) {
+        LoopWatch watch;
+        LoopWatch::Returns returns;
+        if (hasPanicked)
+            watch.start();
+        const CEv note = eventFromMessage(midi::NoteOn, 60, 100);
+        bool isFound = false;
+        for (uint64_t time = 1'000'000; time < 3'000'000; time += interval) {
+            isFound = watch.hasLoop(returns, note, time, period) || isFound;
+            if (isSentOn)
+                watch.didSend(note, time);
+        }
+        EXPECT_EQ(isFound, isLoop) << name;
+    }
 }
 
 TEST(MIDILayer, suspendsAPortThatSendsTooMuch)

@@ -410,6 +410,31 @@ TEST_F(Rig, aCableFromOutToInIsCutOffWhileTheClockGoesOn)
     EXPECT_EQ(loops, 1);
 }
 
+// A single short key goes round at a rate that a keyboard may have, too.
+TEST_F(Rig, aPanicEndsTheNoteThatACableSendsRoundAndRound)
+{
+    Synth synth(server.name());
+    TimedDesk desk(server.name());
+    addOutsideInstrument(portNamed("Synth"), 1);
+    ASSERT_TRUE(eventually(
+        [&] { return server.areConnected("Corvina", "Synth:in") && server.areConnected("Corvina", "Cable"); }));
+    std::vector<WsMIDIPortReference> loops;
+    const auto observation = NotificationCenter::defaultCenter().addObserver(
+        MIDILoopDetectedNotification, [&](const MIDILoop& loop) { loops.push_back(loop.port); });
+    const AlertAnswer answer("Keep offline");
+    const auto numNotes = [&] { return synth.framesOf(midi::NoteOn).size(); };
+    synth.echoes = true;
+    ASSERT_TRUE(eventually([&] { return numNotes() > 20; }, [&] {
+        if (numNotes() == 0)
+            desk.play({{0, {0x90, 60, 100}}, {10, {0x80, 60, 64}}});
+    }));
+    concert->panicWithExternalInstrumentsAllNotesOff(false, false);
+    EXPECT_TRUE(eventually([&] { return !loops.empty(); }));
+    EXPECT_EQ(loops, std::vector {portNamed("Cable", true)});
+    const auto after = numNotes();
+    EXPECT_TRUE(staysTrue([&] { return numNotes() <= after + 1; }));
+}
+
 // The machine has slept in the middle of a song, and a key may have come up meanwhile.
 TEST_F(Rig, wakingEndsWhatIsHeldAndLetsTheClockGoOn)
 {
