@@ -25,6 +25,7 @@ constexpr double kTenCents = 0.006;  // maximum frequency deviation; no musician
 
 constexpr size_t kNumLimited = 30;  // one second
 constexpr float kLimit = 0.98F;
+constexpr double kShareAtLimit = 0.8;  // of the samples
 constexpr double kAloneWithOvertones = 15;  // in dB
 
 constexpr size_t kSize = FeedbackDetector::kNumSamples;
@@ -76,7 +77,7 @@ FeedbackDetector::Tone FeedbackDetector::strongestTone(std::span<const float> sa
         power[bin] = double(std::norm(spectrum[bin]));
     const auto strongest = size_t(std::ranges::max_element(power) - power.begin());
     if (strongest < 2 || strongest + 1 == power.size())
-        return {0, kSilence, false, false};
+        return {.decibels = kSilence};
 
     const double below = std::sqrt(power[strongest - 1]);
     const double above = std::sqrt(power[strongest + 1]);
@@ -97,7 +98,7 @@ FeedbackDetector::Tone FeedbackDetector::strongestTone(std::span<const float> sa
             rest += power[i];
     }
     if (!std::isfinite(own + overtones + rest))
-        return {0, kSilence, false, false};
+        return {.decibels = kSilence};
     const auto decibels = [](double ratio) { return 10 * std::log10(ratio); };
     const bool isLimited = std::ranges::any_of(samples, [](float sample) { return std::abs(sample) > kLimit; });
     return {
@@ -134,11 +135,41 @@ bool FeedbackDetector::isStuckAtLimit() const
         && std::ranges::all_of(m_last, [](const Tone& tone) { return tone.isLimited; });
 }
 
+bool FeedbackDetector::standsAtLimit() const
+{
+    return m_last.size() == kNumLimited
+        && std::ranges::all_of(m_last, [](const Tone& tone) { return tone.standsAtLimit; });
+}
+
+bool FeedbackDetector::repeatsExactly(std::span<const float> samples)
+{
+    constexpr size_t window = 8192;
+    constexpr size_t shortestLoop = 240;  // samples
+    const auto last = samples.last(window);
+    const auto differ = [](float a, float b) { return (a < 0) != (b < 0); };
+    size_t numCrossings = 0;
+    for (size_t i = 1; i < window; ++i)
+        numCrossings += differ(last[i], last[i - 1]);
+    // A loop is a whole number of samples long. The periods of a tone hardly ever are, so their signs change a little
+    // earlier or later each time.
+    for (size_t distance = 8; distance <= samples.size() - window; ++distance) {
+        const auto before = samples.subspan(samples.size() - window - distance, window);
+        size_t numErrors = 0;
+        for (size_t i = 0; i < window && 2 * numErrors <= numCrossings; ++i)
+            numErrors += differ(last[i], before[i]);
+        if (2 * numErrors <= numCrossings)
+            return distance >= shortestLoop && 50 * numErrors <= numCrossings;
+    }
+    return false;
+}
+
 bool FeedbackDetector::hear(std::span<const float> samples)
 {
     if (samples.size() != kSize)
         return false;
     m_last.push_back(strongestTone(samples));
+    const auto numAtLimit = std::ranges::count_if(samples, [](float sample) { return std::abs(sample) > kLimit; });
+    m_last.back().standsAtLimit = double(numAtLimit) > kShareAtLimit * double(kSize);
     if (m_last.size() > kNumLimited)
         m_last.pop_front();
     const bool isFeedback = isStuckAtLimit() || std::ranges::any_of(kGrowths, [this](const auto& growth) {

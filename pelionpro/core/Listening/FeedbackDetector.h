@@ -1,5 +1,6 @@
-// Distinguishes acoustic feedback from music: a single steady tone that grows evenly, or that stays at the limit of the
-// input for a second.
+// Distinguishes feedback from music. Between loudspeaker and microphone it is a single steady tone that grows evenly, or
+// that stays at the limit of the input for a second. Through an interface's loopback channel, any sound stays at the
+// limit and repeats exactly, which no singer or instrument does.
 #pragma once
 
 #include <deque>
@@ -15,6 +16,11 @@ public:
 
     // Analyses a block. Returns true if there is feedback; then the detector resets.
     bool hear(std::span<const float> samples);
+    // Whether nearly all samples of the last second were at the limit. Then repeatsExactly() tells if it is feedback.
+    bool standsAtLimit() const;
+    // Analyses the latest kNumRepeating samples.
+    static constexpr size_t kNumRepeating = 32768;
+    static bool repeatsExactly(std::span<const float> samples);
 
 private:
     struct Tone {
@@ -22,6 +28,7 @@ private:
         double decibels = 0;     // in dBFS
         bool isPure = false;     // no other sound is present
         bool isLimited = false;  // at full scale, with no overtones except those of clipping
+        bool standsAtLimit = false;  // nearly all samples are at full scale
     };
     static Tone strongestTone(std::span<const float> samples);
     bool isSteady(size_t numTones) const;

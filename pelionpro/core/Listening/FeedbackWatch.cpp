@@ -11,7 +11,8 @@ FeedbackWatch::FeedbackWatch(CDriver& engine, short stream, int32_t numChannels)
       m_stream(stream),
       m_node(static_cast<TapNode*>(OwnNode::make(engine, OwnNode::Tap, numChannels))),
       m_detectors(size_t(numChannels)),
-      m_samples(FeedbackDetector::kNumSamples)
+      m_samples(FeedbackDetector::kNumSamples),
+      m_repeating(FeedbackDetector::kNumRepeating)
 {
     if (!m_node)
         return;
@@ -19,7 +20,11 @@ FeedbackWatch::FeedbackWatch(CDriver& engine, short stream, int32_t numChannels)
     m_engine.InsertPlug(m_node, kInputStream, m_stream, last);
     ListeningThread::shared().add(this, [this] {
         for (size_t channel = 0; channel < m_detectors.size(); ++channel) {
-            if (m_node->copyLatest(m_samples, channel) && m_detectors[channel].hear(m_samples))
+            auto& detector = m_detectors[channel];
+            if (m_node->copyLatest(m_samples, channel) && detector.hear(m_samples))
+                m_hasFeedback = true;
+            if (detector.standsAtLimit() && m_node->copyLatest(m_repeating, channel)
+                && FeedbackDetector::repeatsExactly(m_repeating))
                 m_hasFeedback = true;
         }
     });

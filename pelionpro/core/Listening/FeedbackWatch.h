@@ -30,6 +30,7 @@ private:
     // Only used on the listening thread. Each channel can be the microphone of another singer.
     std::vector<FeedbackDetector> m_detectors;
     std::vector<float> m_samples;
+    std::vector<float> m_repeating;  // a longer part
     std::atomic<bool> m_hasFeedback = false;
 };
 

@@ -195,6 +195,41 @@ TEST(Feedback, isFoundHoweverQuicklyItGetsLoud)
     }
 }
 
+// The second in which an input is found to repeat what the program plays, or 0.
+double loopIn(const std::vector<float>& sound)
+{
+    constexpr size_t length = pelion::FeedbackDetector::kNumSamples, longer = pelion::FeedbackDetector::kNumRepeating;
+    pelion::FeedbackDetector detector;
+    for (size_t end = longer; end <= sound.size(); end += size_t(rate) / 30) {
+        detector.hear({sound.data() + end - length, length});
+        if (detector.standsAtLimit() && detector.repeatsExactly({sound.data() + end - longer, longer}))
+            return double(end) / rate;
+    }
+    return 0;
+}
+
+// A note goes into the program's output, and from there through a loopback channel and a channel strip again.
+TEST(Feedback, isFoundInALoopbackChannelWhateverItPlays)
+{
+    for (const double decibels : {1.0, 2.0, 4.6}) {
+        for (const size_t roundTrip : {384U, 1024U, 6000U}) {
+            for (const auto& overtones : {std::vector {1.0}, {1, 1.26, 1.5}, {1, 2.76, 5.4}}) {
+                std::vector<float> heard(size_t(8 * rate));
+                for (size_t i = roundTrip; i < heard.size(); ++i) {
+                    const double time = double(i) / rate;
+                    double note = 0;
+                    for (const double overtone : overtones)
+                        note += 0.1 * std::sin(turn * 261.6 * overtone * time) * std::exp(-2 * time);
+                    const double played = std::pow(10, decibels / 20) * heard[i - roundTrip] + note;
+                    heard[i] = float(std::clamp(played, -1.0, 1.0));
+                }
+                const double found = loopIn(heard) + feedbackIn(heard);
+                EXPECT_GT(found, 0) << decibels << " dB, " << roundTrip << ", " << overtones.size() << " tones";
+            }
+        }
+    }
+}
+
 struct Instrument {
     const char* name;
     std::vector<double> overtones;
@@ -251,6 +286,15 @@ TEST(Feedback, isNoNoteThatSomebodyPlays)
     for (const auto& instrument : instruments) {
         for (const double frequency : {220.0, 880.0, 1500.0})
             EXPECT_EQ(feedbackIn(noteOf(instrument, frequency)), 0) << instrument.name << " at " << frequency << " Hz";
+        // Far too loud for the input.
+        for (const double frequency : {82.4, 110.0, 220.0, 880.0}) {
+            for (const float gain : {4.0F, 30.0F}) {
+                auto sound = noteOf(instrument, frequency);
+                for (float& sample : sound)
+                    sample = std::clamp(gain * sample, -1.0F, 1.0F);
+                EXPECT_EQ(loopIn(sound), 0) << instrument.name << " at " << frequency << " Hz, " << gain << " times";
+            }
+        }
     }
 }
 
