@@ -20,6 +20,7 @@ namespace {
 
 constexpr const char* ownerProperty = "commandOwner";
 constexpr const char* commandProperty = "command";
+constexpr const char* worksInDialogsProperty = "worksInDialogs";  // may be set for an item with keys
 constexpr const char* editedPaneProperty = "editedPane";
 
 std::function<bool(const QString&, QObject*)> gate;
@@ -126,13 +127,13 @@ private:
         connect(qGuiApp, &QGuiApplication::focusWindowChanged, this, &Watcher::shareKeys);
     }
 
-    // The shortcuts of the main window, such as Panic, also work in other windows, except modal ones. Those windows
-    // handle closing, and commands that need a selection, themselves.
+    // The shortcuts of the main window also work in other windows; in modal ones only those that ask for it, such as
+    // Panic. Those windows handle closing, and commands that need a selection, themselves.
     void shareKeys()
     {
         auto* window = QApplication::activeWindow();
         const auto* main = mainWindow();
-        if (!window || !main || window->isModal() || isMainWindow(window))
+        if (!window || !main || isMainWindow(window))
             return;
         for (const auto* other : QApplication::topLevelWidgets()) {
             if (other != main && isMainWindow(other)) {
@@ -143,6 +144,8 @@ private:
         for (auto* action : main->actions()) {
             const auto command = action->property(commandProperty).toString();
             const bool isUndo = command == "undo" || command == "redo";
+            if (window->isModal() && !action->property(worksInDialogsProperty).toBool())
+                continue;
             if (action->shortcut() != QKeySequence(QKeySequence::Close) && !Commands::needsSelection(command)
                 && !(isUndo && ignoresUndoKeys(*window)) && !window->actions().contains(action))
                 window->addAction(action);

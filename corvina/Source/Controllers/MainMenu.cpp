@@ -82,6 +82,7 @@ std::vector<Menu> menus()
                 {tr("Compare"), "resetPatch"},
                 {tr("Master Mute"), "toggleMasterMute", QKeySequence("Ctrl+Shift+U")},
                 {tr("Panic"), "resetMIDI", QKeySequence("Ctrl+.")},
+                {tr("Full Panic"), "resetMIDI", QKeySequence("Ctrl+Shift+."), fullPanicTag},
             }},
         {tr("&Layout"), LayoutCommands::menuItems()},
         {tr("&View"),
@@ -135,6 +136,8 @@ void addMainMenu(QMainWindow& window)
 {
     for (const auto& menu : menus())
         window.menuBar()->addMenu(Commands::menu(menu.title, menu.items, &window));
+    for (auto* item : window.actions())
+        item->setProperty("worksInDialogs", item->property("command") == "resetMIDI");
     if (UserSettings::standard().boolForKey("scriptMenu"))
         window.menuBar()->addMenu(new ScriptsMenu(&window));
     if (UserSettings::standard().boolForKey("debugMenu"))

@@ -4,3 +4,7 @@
 class QMainWindow;
 
 void addMainMenu(QMainWindow& window);
+
+// The data() of a sender of "resetMIDI" that also ends the notes which external instruments hold by themselves. Without
+// it, Alt or Shift asks for that.
+constexpr int fullPanicTag = 1;

@@ -5,6 +5,7 @@
 
 #include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Controllers/Document/WsDocumentController.h"
+#include "corvina/Source/Controllers/MainMenu.h"
 #include "corvina/Source/Controllers/Preferences/WsPreferencesAudio.h"
 #include "corvina/Source/Controllers/Scripts/KorvanScript.h"
 #include "corvina/Source/Controllers/Window/StageMessage.h"
@@ -75,10 +76,11 @@ void WsMainWindowController::switchSet(QObject* sender)
     });
 }
 
-void WsMainWindowController::resetMIDI(QObject*)
+void WsMainWindowController::resetMIDI(QObject* sender)
 {
     // Shift is an alternative, as many window managers use Alt-clicks themselves.
-    const bool isThorough = WsModifierKeysAreDown(Qt::AltModifier) || WsModifierKeysAreDown(Qt::ShiftModifier);
+    const bool isThorough = tagOf(sender) == fullPanicTag || WsModifierKeysAreDown(Qt::AltModifier)
+        || WsModifierKeysAreDown(Qt::ShiftModifier);
     learnActionMappingWithIndex(WsAction::Panic);
     concertDocument()->panicWithExternalInstrumentsAllNotesOff(isThorough, isThorough);
     NotificationCenter::defaultCenter().post(userTriggeredPanicNotification, this);

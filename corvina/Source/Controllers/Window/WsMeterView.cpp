@@ -1,5 +1,6 @@
 #include "corvina/Source/Controllers/Window/WsMeterView.h"
 
+#include <QAction>
 #include <QMouseEvent>
 #include <QPainter>
 #include <cmath>
@@ -7,6 +8,7 @@
 
 #include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Controllers/Document/WsDocumentController.h"
+#include "corvina/Source/Controllers/MainMenu.h"
 #include "corvina/Source/Controllers/WsLoadInfo.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
@@ -152,10 +154,17 @@ void WsMeterView::updateLoads()
 
 // ---- The click -----------------------------------------------------------------------------------------------------
 
-void WsMeterView::mousePressEvent(QMouseEvent* event)
+void WsMeterView::mousePressEvent(QMouseEvent* event) { panic(*event, false); }
+void WsMeterView::mouseDoubleClickEvent(QMouseEvent* event) { panic(*event, true); }
+
+void WsMeterView::panic(const QMouseEvent& click, bool isFull)
 {
-    if (event->button() == Qt::LeftButton && rect().adjusted(sideWidth, 0, -sideWidth, 0).contains(event->pos()))
-        Commands::send("resetMIDI", this);
+    if (click.button() != Qt::LeftButton || !rect().adjusted(sideWidth, 0, -sideWidth, 0).contains(click.pos()))
+        return;
+    QAction command;
+    if (isFull)
+        command.setData(fullPanicTag);
+    Commands::send("resetMIDI", &command);
 }
 
 // ---- Drawing -------------------------------------------------------------------------------------------------------

@@ -30,10 +30,11 @@ public:
 
 protected:
     void mousePressEvent(QMouseEvent* event) override;
-    void mouseDoubleClickEvent(QMouseEvent* event) override { mousePressEvent(event); }
+    void mouseDoubleClickEvent(QMouseEvent* event) override;
     void paintEvent(QPaintEvent* event) override;
 
 private:
+    void panic(const QMouseEvent& click, bool isFull);
     void turnOn(const MIDIActivity& activity);
     void didPanic();
     void updateLoads();
