@@ -68,6 +68,7 @@ TEST_F(ExternalInstrument, getsNotesAndTheProgramOfEachPatch)
     program.keyboard.play({0x80, 60, 0});
     EXPECT_TRUE(hears("80 3c 00")) << "where the note began";
 
+    program.press("ctrl+2");  // a performance asks before it ends
     EXPECT_EQ(program.quit(), 0);
     known = synth.output().size();
     program.openConcert(path);

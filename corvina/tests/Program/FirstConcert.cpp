@@ -157,6 +157,7 @@ TEST_F(FirstConcert, isPlayedTaughtSteppedThroughAndFoundAgain)
         program.keyboard.play({0x80, key, 0});
     program.press("Prior Escape");
 
+    program.press("ctrl+2");  // a performance asks before it ends
     ASSERT_EQ(program.quit(), 0);
     program.openConcert(path);
     program.press("ctrl+3");
@@ -166,6 +167,7 @@ TEST_F(FirstConcert, isPlayedTaughtSteppedThroughAndFoundAgain)
     const auto note = program.playNote(a3, 0.8);
     EXPECT_NEAR(note.peak(), noteBefore.peak(), noteBefore.peak() / 10) << "the same sound";
     EXPECT_NEAR(note.centsAbove(440, 0.2), noteBefore.centsAbove(440, 0.2), 3);
+    program.press("ctrl+2");  // a performance asks before it ends
     EXPECT_EQ(program.quit(), 0);
 }
 

@@ -162,6 +162,7 @@ TEST_F(LargeConcert, doesNotGrowInAnHourOfPlaying)
     };
     const double before = play(2 * round);
     reportFigure("Memory that an hour of patch changes takes", play(isBenchmark ? 3600 : 60) - before, "MB", 2);
+    program.press("ctrl+2");  // a performance asks before it ends
     EXPECT_EQ(program.quit(), 0);
 }
 

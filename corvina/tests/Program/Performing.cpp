@@ -2,6 +2,8 @@
 #include <gmock/gmock.h>
 
 #include "corvina/tests/Program/RunningProgram.h"
+#include "platform/testing/BackgroundCommand.h"
+#include "platform/testing/Eventually.h"
 
 namespace {
 
@@ -33,6 +35,50 @@ TEST(Performing, clickMuteAndFindingAPatchWorkFromToolBarAndKeys)
     program.press("Right Alt_L Left");
     program.keyboard.play({0x90, 60, 100});
     EXPECT_TRUE(program.sounds()) << "the menu bar has not taken the keys that a pedal sends";
+}
+
+TEST(Performing, noSlipOfTheFingerEndsWhatIsHeard)
+{
+    RunningProgram program;
+    program.openConcert();
+    program.press("ctrl+3 ctrl+Down");  // to the pad, which does not die away
+    program.keyboard.play({0x90, 57, 100});
+    ASSERT_TRUE(program.sounds());
+    for (const char* keys : {"ctrl+q", "ctrl+w"}) {
+        program.press(keys);
+        EXPECT_TRUE(program.shows("Keep Playing")) << keys;
+        EXPECT_TRUE(program.sounds());
+        program.press("Return");
+        EXPECT_TRUE(program.showsNo("Keep Playing"));
+        EXPECT_TRUE(program.sounds());
+    }
+    program.press("ctrl+q");
+    EXPECT_TRUE(program.shows("Keep Playing"));
+    program.press("ctrl+period");
+    EXPECT_TRUE(program.isSilent()) << "a panic is possible while a question stands";
+    program.click("End");
+    EXPECT_EQ(program.waitForExit(), 0);
+}
+
+TEST(Performing, aFullPanicEndsNotesThatHangOutside)
+{
+    RunningProgram program;
+    const BackgroundCommand synth = program.server.launch("jack_midi_dump Synth");
+    program.openConcert();
+    ASSERT_TRUE(eventually([&] { return program.server.areConnected("Corvina", "Synth:input"); }));
+    const auto numEnds = [&] { return QByteArray::fromStdString(synth.output()).count(": 80 3c"); };
+    program.press("ctrl+period");
+    EXPECT_TRUE(staysTrue([&] { return numEnds() == 0; }));
+    qsizetype before = 0;
+    const std::pair<const char*, std::function<void()>> ways[] {
+        {"its key", [&] { program.press("ctrl+shift+period"); }},
+        {"the menu", [&] { program.choose({"Concert", "Full Panic"}); }},
+    };
+    for (const auto& [name, panic] : ways) {
+        panic();
+        EXPECT_TRUE(eventually([&] { return numEnds() > before; })) << name;
+        before = numEnds();  // all channels at once
+    }
 }
 
 }  // namespace

@@ -9,6 +9,7 @@
 #include <algorithm>
 
 #include "corvina/Source/Controllers/Document/AutosavedConcerts.h"
+#include "corvina/Source/Controllers/Document/EndOfPerformance.h"
 #include "corvina/Source/Controllers/Document/RecentConcerts.h"
 #include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Controllers/Document/WsDocumentController.h"
@@ -226,6 +227,7 @@ bool WsDocumentController::checkToCloseCurrentDocument(const QStringList& paths)
         settings().setValue(int(answer), closeBehaviorKey);
     if (answer == Alert::Default) {
         const QEventLoopLocker keepsRunning;  // without a window, the program would quit
+        const EndOfPerformanceIsConfirmed isConfirmed;
         const auto open = documents();
         if (!std::ranges::all_of(open, &WsDocument::canClose))
             return false;  // the user keeps the open concerts

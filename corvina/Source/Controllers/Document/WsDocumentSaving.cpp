@@ -14,6 +14,7 @@
 #include "corvina/Source/Controllers/Document/ConcertPackage.h"
 #include "corvina/Source/Controllers/Document/CopyingProgress.h"
 #include "corvina/Source/Controllers/Document/DiskWaiting.h"
+#include "corvina/Source/Controllers/Document/EndOfPerformance.h"
 #include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Controllers/Document/WsDocumentController.h"
 #include "corvina/Source/Controllers/Exchange/WsSaveAsOptionsController.h"
@@ -546,7 +547,7 @@ bool WsDocument::canClose()
     if (m_mainWindowController)
         m_mainWindowController->standardWorkspaceController()->finishLayoutDrag();
     if (!isDirty())
-        return true;
+        return confirmEndOfPerformance(*this);
     if (m_isWaitingForDisk)
         return mayCloseUnsaved();
     // Several concerts can have the same name, so show which one the question is about.

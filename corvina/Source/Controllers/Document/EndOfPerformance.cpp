@@ -1,0 +1,33 @@
+#include "corvina/Source/Controllers/Document/EndOfPerformance.h"
+
+#include <QCoreApplication>
+
+#include "corvina/Source/Controllers/Document/WsDocument.h"
+#include "corvina/Source/Controllers/WsMainWindowController.h"
+#include "pelionpro/core/Engine/PnAudio.h"
+#include "platform/ui/Alert.h"
+
+namespace {
+
+int g_numConfirmations = 0;
+
+QString tr(const char* text) { return QCoreApplication::translate("EndOfPerformance", text); }
+
+}  // namespace
+
+EndOfPerformanceIsConfirmed::EndOfPerformanceIsConfirmed() { ++g_numConfirmations; }
+EndOfPerformanceIsConfirmed::~EndOfPerformanceIsConfirmed() { --g_numConfirmations; }
+
+bool confirmEndOfPerformance(const WsDocument& document)
+{
+    const auto* controller = document.mainWindowController();
+    const bool isHeard =
+        document.isActive() && controller && isPerforming(controller->windowMode()) && !PnAudioIsSilent();
+    if (!isHeard || g_numConfirmations > 0)
+        return true;
+    Alert question(Alert::Warning, tr("Do you want to end the performance?"),
+        tr("The concert \"%1\" is playing. It falls silent when you close it.").arg(document.displayName()));
+    question.setButtons(tr("Keep Playing"), tr("End"));
+    question.setEscapeAnswer(Alert::Default);
+    return question.runModalAbove(controller->window()) == Alert::Alternate;
+}
