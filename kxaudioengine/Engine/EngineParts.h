@@ -81,6 +81,8 @@ struct EngineState {
     std::array<std::atomic<bool>, kNumLevels> levelLate {};
     // The position that the device's input has reached.
     std::atomic<Position> inputPos = 0;
+    // Until this position, streams in a feedback loop hear nothing. See kDrvInterruptLoops.
+    std::atomic<Position> loopsOpenUntil = 0;
     // The device's time and the engine's position at the last output.
     Relaxed<Position> outputTime = 0;
     Relaxed<Position> outputPos = 0;

@@ -72,6 +72,10 @@ Long MD::DrvSetInfo(short selector, Long value)
             return kParamErr;
         state.surroundFormat = value;
         return 0;
+    case kDrvInterruptLoops:
+        // Longer than the way through the device and back.
+        state.loopsOpenUntil = state.levelPos[size_t(m_parts.sizes.liveLevel())] + state.sampleRate / 4;
+        return 0;
     case kDrvResetControllers: resetControllersSoon(); return kParamErr;
     default: return kParamErr;
     }

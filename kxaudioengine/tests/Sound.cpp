@@ -376,6 +376,31 @@ TEST_F(SoundTest, aLoopThatGrowsStaysNearFullScaleAndEndsWhenItIsOpened)
     EXPECT_EQ(record(kSecond / 10).peak, 0);
 }
 
+TEST_F(SoundTest, aLoopOfAuxesFallsSilentWhenItIsInterrupted)
+{
+    TonePlug& tone = addTone(0, 2);
+    for (const short aux : {0, 1}) {
+        const StreamInputDescriptor bus {.kind = kBusStream, .index = aux};
+        engine->SetStreamMode(kAuxStream, aux, kModeStereo);
+        engine->SetStreamInput(kAuxStream, aux, &bus);
+        engine->SetStreamOutput(kAuxStream, aux, short(3 - aux), -1);
+        engine->SetStreamVolume(kAuxStream, aux, 100, 100);
+        engine->EnableStream(kAuxStream, aux, 1);
+        engine->StreamSetInfo(kAuxStream, aux, kStreamLive, 1);
+    }
+    engine->SetInputMonitoring(1);
+    play(kSecond);
+    tone.amplitude = 0;
+    play(kSecond);
+    EXPECT_GT(record(kSecond / 10).peak, 0.5) << "it goes round by itself";
+    engine->DrvSetInfo(kDrvInterruptLoops, 1);
+    play(kSecond / 10);
+    EXPECT_EQ(record(kSecond).peak, 0);
+    tone.amplitude = 0.1F;
+    play(kSecond / 10);
+    EXPECT_GT(record(kSecond / 10).peak, 0.5) << "the loop is still there";
+}
+
 TEST_F(SoundTest, samplesThatCannotBeSoundAreSilenced)
 {
     TonePlug& tone = addTone(0, 2);

@@ -424,10 +424,11 @@ TEST_F(Rig, aPanicEndsTheNoteThatACableSendsRoundAndRound)
     const AlertAnswer answer("Keep offline");
     const auto numNotes = [&] { return synth.framesOf(midi::NoteOn).size(); };
     synth.echoes = true;
-    ASSERT_TRUE(eventually([&] { return numNotes() > 20; }, [&] {
-        if (numNotes() == 0)
-            desk.play({{0, {0x90, 60, 100}}, {10, {0x80, 60, 64}}});
-    }));
+    ASSERT_TRUE(eventually([&] { return numNotes() > 20; },
+        [&] {
+            if (numNotes() == 0)
+                desk.play({{0, {0x90, 60, 100}}, {10, {0x80, 60, 64}}});
+        }));
     concert->panicWithExternalInstrumentsAllNotesOff(false, false);
     EXPECT_TRUE(eventually([&] { return !loops.empty(); }));
     EXPECT_EQ(loops, std::vector {portNamed("Cable", true)});

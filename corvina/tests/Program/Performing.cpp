@@ -72,7 +72,10 @@ TEST(Performing, aFullPanicEndsNotesThatHangOutside)
     qsizetype before = 0;
     const std::pair<const char*, std::function<void()>> ways[] {
         {"its key", [&] { program.press("ctrl+shift+period"); }},
-        {"the menu", [&] { program.choose({"Concert", "Full Panic"}); }},
+        {"the menu",
+            [&] {
+                program.choose({"Concert", "Full Panic"});
+            }},
     };
     for (const auto& [name, panic] : ways) {
         panic();

@@ -33,6 +33,7 @@ enum DriverSelector : short {
     kDrvInputIsMono = 46,
     kDrvPosition = 47,            // the engine's position, see wrapped(); only advances while playing
     kDrvNumStarts = 48,           // how often the engine has restarted and lost all notes and controllers
+    kDrvInterruptLoops = 49,      // set: ends what goes round in feedback loops, also through the device
     kDrvOutputDevice = 1001,      // AudioDeviceId of the output device; 0: none
     kDrvInputDevice = 1002,       // AudioDeviceId of the input device; 0: none
     kDrvDeviceOutputs = 1003,     // channels of the output device. kDrvNumOutputs are those that the engine has

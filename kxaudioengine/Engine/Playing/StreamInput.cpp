@@ -112,11 +112,15 @@ bool ringsOn(const ProcessBlock& block, MDStream& stream, const MDProcInfo& sign
 bool saturateLoop(const ProcessBlock& block, const PlannedStream& stream, MDProcInfo& signal)
 {
     constexpr float fullScale = 1;
+    constexpr float inaudible = 1e-6F;  // -120 dB
     bool isTooLoud = false;
     const bool saturates = stream.isInLoop || stream.stream->playing.isHowling;
     for (int slot = 0; saturates && slot < kNumChannelSlots; ++slot) {
         float* samples = signal.channels[size_t(slot)];
-        if (!samples || !hasSlot(signal.format, slot) || peakOf(samples, block.frames) <= fullScale)
+        const float peak = samples && hasSlot(signal.format, slot) ? peakOf(samples, block.frames) : 0;
+        if (peak > 0 && peak < inaudible)
+            std::fill_n(samples, block.frames, 0.0F);
+        if (peak <= fullScale)
             continue;
         saturate(samples, block.frames, fullScale);
         isTooLoud = true;
@@ -314,6 +318,21 @@ float auxGain(const PlannedStream& aux)
     return gain;
 }
 
+// While loops are interrupted: whether the aux is in one. A device input that is at its limit may hear the output.
+bool isInterrupted(const ProcessBlock& block, const PlannedStream& aux, const MDProcInfo& signal)
+{
+    constexpr float limit = 0.98F;
+    auto& playing = aux.stream->playing;
+    const bool areLoopsOpen = block.position < block.parts.state.loopsOpenUntil;
+    playing.isInterrupted = areLoopsOpen && (playing.isInterrupted || playing.isHowling || aux.isInLoop);
+    for (int slot = 0; areLoopsOpen && aux.input->kind == kInputStream && slot < kNumChannelSlots; ++slot) {
+        const float* samples = signal.channels[size_t(slot)];
+        if (samples && hasSlot(signal.format, slot) && peakOf(samples, block.frames) > limit)
+            playing.isInterrupted = true;
+    }
+    return playing.isInterrupted;
+}
+
 bool hearSource(const ProcessBlock& block, const PlannedStream& aux, MDProcInfo& signal)
 {
     MDStream& stream = *aux.stream;
@@ -341,7 +360,8 @@ bool hearSource(const ProcessBlock& block, const PlannedStream& aux, MDProcInfo&
         if (isLastBlock)
             followAuxGain(block, aux, signal, 0, block.frames);
         else
-            followAuxGain(block, aux, signal, auxGain(aux), block.parts.state.rampLength);
+            followAuxGain(
+                block, aux, signal, isInterrupted(block, aux, signal) ? 0 : auxGain(aux), block.parts.state.rampLength);
         return true;
     }
 

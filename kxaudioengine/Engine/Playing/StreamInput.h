@@ -10,9 +10,9 @@ MDProcInfo ownSignal(const ProcessBlock& block, const PlannedStream& stream);
 // Returns the signal of the stream's input.
 MDProcInfo GetInputProcInfo(const ProcessBlock& block, const PlannedStream& stream);
 
-// Keeps a feedback loop from getting louder without end: streams that hear themselves saturate whatever exceeds full
-// scale, before and after their plug-ins. When the loop has been opened, they continue until their own tail is softer
-// (MDStream::playing.isHowling). Returns whether the signal was too loud.
+// Keeps a feedback loop from getting louder without end, and from starting with noise that nobody hears. Streams that
+// hear themselves saturate what exceeds full scale, before and after their plug-ins. When the loop has been opened, they
+// continue until their own tail is softer (MDStream::playing.isHowling). Returns whether the signal was too loud.
 bool saturateLoop(const ProcessBlock& block, const PlannedStream& stream, MDProcInfo& signal);
 
 // Whether the stream's plug-ins must continue without an input signal, to play their tails.

@@ -390,6 +390,7 @@ void StreamProcessor::reset(Position start)
     m_rests.fill({});
     m_planOfUncleared = 0;
     m_scrubPos = double(start);
+    m_parts.state.loopsOpenUntil = start;
     for (size_t level = 0; level < kNumLevels; ++level) {
         m_parts.state.levelPos[level] = start;
         m_parts.state.levelLate[level] = false;

@@ -25,7 +25,7 @@ constexpr double kTenCents = 0.006;  // maximum frequency deviation; no musician
 
 constexpr size_t kNumLimited = 30;  // one second
 constexpr float kLimit = 0.98F;
-constexpr double kShareAtLimit = 0.8;  // of the samples
+constexpr double kShareAtLimit = 0.8;       // of the samples
 constexpr double kAloneWithOvertones = 15;  // in dB
 
 constexpr size_t kSize = FeedbackDetector::kNumSamples;

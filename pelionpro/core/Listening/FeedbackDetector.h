@@ -1,5 +1,5 @@
-// Distinguishes feedback from music. Between loudspeaker and microphone it is a single steady tone that grows evenly, or
-// that stays at the limit of the input for a second. Through an interface's loopback channel, any sound stays at the
+// Distinguishes feedback from music. Between loudspeaker and microphone it is a single steady tone that grows evenly,
+// or that stays at the limit of the input for a second. Through an interface's loopback channel, any sound stays at the
 // limit and repeats exactly, which no singer or instrument does.
 #pragma once
 

@@ -1,5 +1,8 @@
 #include "pelionpro/core/Listening/PnFeedback.h"
 
+#include "kxaudioengine/Engine/Host/CDriver.h"
+#include "kxaudioengine/Engine/Host/Selectors.h"
+#include "pelionpro/core/Engine/EngineAccess.h"
 #include "pelionpro/core/Project/PnProject.h"
 
 namespace {
@@ -20,6 +23,13 @@ bool PnStripSetFeedbackProtected(PNDOCUMENT document, int32_t instance, bool isP
     strip->isFeedbackProtected = isProtected;
     document->updateFeedbackWatches();
     return true;
+}
+
+void PnInterruptFeedback()
+{
+    const pelion::EnginePass pass;
+    if (auto* engine = pass.engine())
+        engine->DrvSetInfo(kDrvInterruptLoops, 1);
 }
 
 bool PnInputGetFeedback(PNDOCUMENT document, int32_t instance)

@@ -10,6 +10,10 @@
 // Not stored.
 bool PnStripSetFeedbackProtected(PNDOCUMENT document, int32_t instance, bool isProtected);
 
+// Ends what goes round in feedback loops: through buses and auxes, or through the device to an input at its limit. The
+// strips in them hear nothing for a quarter of a second.
+void PnInterruptFeedback();
+
 // Whether feedback was detected on an input strip; false for other strips.
 bool PnInputGetFeedback(PNDOCUMENT document, int32_t instance);
 void PnInputClearFeedback(PNDOCUMENT document, int32_t instance);

@@ -7,7 +7,9 @@
 #include "corvina/Source/Engine/WsMIDILayer.h"
 #include "pelionpro/core/Audition/PnAudition.h"
 #include "pelionpro/core/Engine/PnAudio.h"
+#include "pelionpro/core/Listening/PnFeedback.h"
 #include "pelionpro/core/PnApplication.h"
+#include "pelionpro/core/Strips/PnEvent.h"
 #include "pelionpro/core/Strips/PnStrip.h"
 #include "pelionpro/core/Time/PnTransport.h"
 #include "platform/base/Log.h"
@@ -54,6 +56,8 @@ void WsDocument::panicWithExternalInstrumentsAllNotesOff(bool externalInstrument
     const bool wasMuted = PnStripGetParam(project, master, -1, kPnMute) != 0;
     PnStripSetParam(project, master, -1, kPnMute, 1);
     WsMIDIPanic(externalInstruments, allNotesOff);
+    PnInterruptFeedback();
+    PnForgetEffectSounds(project);
     PnAuditionStop();
     PnStripSetParam(project, master, -1, kPnMute, wasMuted);
     NotificationCenter::defaultCenter().post(panicNotification, this);
