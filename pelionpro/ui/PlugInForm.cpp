@@ -11,6 +11,7 @@
 #include "pelionpro/ui/AudioFileProblem.h"
 #include "pelionpro/ui/PlugInControlRow.h"
 #include "pelionpro/ui/PlugInCurveView.h"
+#include "platform/model/application/UserSettings.h"
 #include "platform/ui/scrollPast.h"
 
 namespace {
@@ -23,6 +24,16 @@ QString nameOfFile(const std::string& path)
 {
     return path.empty() ? PlugInForm::tr("No File")
                         : QFileInfo(QString::fromStdString(path)).fileName().replace('&', "&&");
+}
+
+const QString lastFolderKey = QStringLiteral("LastPlugInFileFolder");
+
+// Where the plug-in's file is, or the last one that was chosen for any plug-in.
+QString folderOfFile(const PlugInPlace& place, size_t index)
+{
+    const auto files = place.call(PnPlugInFiles);
+    const QFileInfo file(index < files.size() ? QString::fromStdString(files[index].path) : QString());
+    return file.exists() ? file.path() : UserSettings::standard().stringForKey(lastFolderKey);
 }
 
 }  // namespace
@@ -150,10 +161,12 @@ QLayout* PlugInForm::makeFileChoosers(const std::vector<PnPlugInFile>& files)
             m_playedBack = button;
         form->addRow(name, button);
         connect(button, &QPushButton::clicked, this, [=, this] {
-            auto* dialog = new QFileDialog(this, name, {}, file.isPlayedBack ? audioFileFilter() : QString());
+            auto* dialog = new QFileDialog(
+                this, name, folderOfFile(m_place, size_t(index)), file.isPlayedBack ? audioFileFilter() : QString());
             dialog->setAttribute(Qt::WA_DeleteOnClose);
             dialog->setFileMode(QFileDialog::ExistingFile);
             connect(dialog, &QFileDialog::fileSelected, button, [=, this](const QString& path) {
+                UserSettings::standard().setValue(QFileInfo(path).path(), lastFolderKey);
                 emit fileChosen(index, path);
                 button->setText(nameOfFile(path.toStdString()));
                 refresh();

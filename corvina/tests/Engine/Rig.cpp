@@ -9,11 +9,13 @@
 #include "corvina/Source/Engine/WsFolderEngine.h"
 #include "corvina/Source/Engine/WsMIDIPorts.h"
 #include "corvina/Source/Mappings/Channel/WsDirectToChannelMIDIParameterMapping.h"
+#include "corvina/Source/Mappings/Channel/WsPlugInParameterMapping.h"
 #include "corvina/Source/Mappings/WsTranslatingMIDIParameterMapping.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsWorkspaceManager.h"
 #include "corvina/tests/Controllers/ChooseTemplate.h"
 #include "corvina/tests/Engine/MappedConcert.h"
 #include "corvina/tests/Engine/TimedDesk.h"
+#include "frameworks/KxDSP/KxDSPDataSources.h"
 #include "frameworks/KxDSP/Loops/LoopPlugIn.h"
 #include "pelionpro/core/PlugIns/PnPlugIn.h"
 #include "pelionpro/core/Strips/PnStrip.h"
@@ -310,6 +312,18 @@ TEST_F(Rig, aSongHasTheTimeOfClickAndClockHoweverItBegins)
     expectOneTime("sent back");
     set(LoopPlugIn::Play, 0);
     EXPECT_TRUE(eventually([&] { return !UserSettings::standard().boolForKey("metronomeEnabled"); }));
+
+    const auto button = addMapping(*patch, addScreenControl(*concert, 20),
+        WsPlugInParameterMapping::parameterMappingWithChannelSlotParameterIndex(track, 0, LoopPlugIn::Play));
+    button->setSavedValue(1);
+    const auto source = PnPlugInDataSource(project, track->instID(), 0, KxDSPDataSourceType::Waveform);
+    const auto place = [&] { return dynamic_cast<KxDSPWaveformDataSource&>(*source).currentPlaybackPosition(); };
+    EXPECT_GT(place(), 1.5);
+    concert->setCurrentNode(concert->concert());
+    ASSERT_TRUE(eventually([&] { return concert->currentNode() == concert->concert(); }));
+    concert->setCurrentNode(patch);
+    ASSERT_TRUE(eventually([&] { return PnStripGetParam(project, track->instID(), 0, LoopPlugIn::Play) == 1; }));
+    EXPECT_TRUE(eventually([&] { return place() < 1; })) << "it begins with its patch at its beginning";
 }
 
 TEST_F(Rig, anOutsideInstrumentStopsAndGoesOnWithTheTransportWhileNodesChange)

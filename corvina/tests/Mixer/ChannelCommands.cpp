@@ -477,6 +477,7 @@ TEST_F(ChannelCommands, anotherBackingTrackNamesItsStripUnlessTheUserHas)
     outputOf("cd " + folder.path().string() + " && for i in Waltz Ballad Tango; do sox -n $i.wav synth 1 sine; done");
     const auto at = [&](const char* name) { return QString::fromStdString(folder.path() / name); };
     ASSERT_TRUE(pane.importAudioFilePathsAtIndexInNode({at("Waltz.wav")}, 0, patch));
+    EXPECT_EQ(undo.undoActionName(), "Import “Waltz”");
     const auto song = patch->channels().first();
     ASSERT_TRUE(song->loadAudioFileAtPath(at("Ballad.wav")));
     EXPECT_EQ(song->name(), "Waltz");

@@ -5,6 +5,8 @@
 #include "corvina/Source/Patchlist/Models/WsUnarchiverDelegate.h"
 #include "corvina/tests/Mixer/PlayedConcert.h"
 #include "pelionpro/core/PnRuntime.h"
+#include "pelionpro/core/Time/PnSong.h"
+#include "pelionpro/core/Time/PnTransport.h"
 #include "pelionpro/core/tests/SquareInstrument.h"
 
 namespace {
@@ -211,6 +213,19 @@ TEST_F(RoutedSound, eachAuxHearsOnlyItsOwnBusAndFallsSilentWhileTheInstrumentIsE
     undo.undo();
     EXPECT_EQ(auxes[2]->groupingPart(), WsGroupingPart::Last);
     EXPECT_EQ(heardThrough(), "--x");
+}
+
+TEST_F(RoutedSound, theClickIsAsLoudAsTheStripOfItsOutputSays)
+{
+    PnSong_SetTempo(document.pelionDocument(), 240);
+    UserSettings::standard().setValue(true, "metronomeEnabled");
+    PnTransportStart(document.pelionDocument(), true);
+    const double level = peak();
+    EXPECT_GT(level, 0.1);
+    const auto output = mixer()->getChannelWithTypeIndexCreateIfMissing(Output, 0, false);
+    EXPECT_LT(peakAfter([&] { output->setLongVolume(0x30000000); }), level / 2);
+    EXPECT_EQ(peakAfter([&] { output->setMuted(true); }), 0);
+    UserSettings::standard().remove("metronomeEnabled");
 }
 
 TEST_F(RoutedSound, aRouteToNowhereIsSilentAndKeptAndARingOfBusesCanBeLeftAgain)

@@ -104,8 +104,10 @@ TEST_F(PatchInspector, canEndBeforeItsFields)
 TEST_F(PatchInspector, changesTheFirstSelectedNode)
 {
     select({piano, organ});
+    piano->parent()->setTempo(66);
     const auto oldTempo = organ->tempo();
     attributes.setHasTempo(true);
+    EXPECT_EQ(piano->tempo(), 66) << "it begins with the tempo that was shown";
     attributes.setTempo(90);
     EXPECT_TRUE(piano->hasTempo() && !organ->hasTempo());
     EXPECT_EQ(piano->tempo(), 90);

@@ -20,6 +20,17 @@ public:
     void SetTempo(double bpm) override { m_tempo = bpm; }
     void Idle() override { m_view->tellNews(); }
 
+    // What plays, for the plug-in that takes this one's place when the engine starts anew. Call both while the plug-in
+    // is not processing; playOn() after the settings.
+    struct Playing {
+        bool isOn = false;        // Play
+        bool isSounding = false;  // false before the end of a count-in
+        double seconds = 0;       // the place in the sound
+        bool hasSwitchedMetronome = false;
+    };
+    virtual Playing playing() const = 0;
+    virtual void playOn(const Playing& before) = 0;
+
     // A table of `count` controls in which only the shared controls are filled in.
     static std::vector<KxDSPControl> sharedControls(size_t count);
     static KxDSPControl button(std::string name);

@@ -211,6 +211,27 @@ void Loopback::takeStoredFiles(const std::vector<std::string>& paths)
         host()->SoundFileFails(path);
 }
 
+LoopPlugIn::Playing Loopback::playing() const
+{
+    const Head& head = m_heads[Main];
+    const bool plays = head.tape && m_take != Take::First;
+    return {plays, plays, double(plays ? head.frame : m_rest) / sampleRate(), false};
+}
+
+void Loopback::playOn(const Playing& before)
+{
+    if (m_tape.hasNews())
+        m_tape.takeNews();
+    m_tape.letGoOfPrevious();
+    if (isEmpty())
+        return;
+    m_rest = std::llround(before.seconds * sampleRate()) % tape()->length;
+    view()->position = m_rest;
+    if (before.isOn)
+        SetControlValue(Play, 1);
+    m_isRunning = before.isOn;
+}
+
 KxDSPDataSource* Loopback::MakeViewDataSource(int kind)
 {
     const auto type = KxDSPDataSourceType(kind);

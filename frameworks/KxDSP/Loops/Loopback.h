@@ -42,6 +42,10 @@ public:
     std::vector<std::string> GetUsedFiles() const override { return filesToStore(); }
     int32_t SetUsedFiles(const std::vector<std::string>& paths) override;
 
+    // A take that was being recorded ends.
+    Playing playing() const override;
+    void playOn(const Playing& before) override;
+
     // Loopback has no markers.
     KxDSPDataSource* MakeViewDataSource(int kind) override;
 

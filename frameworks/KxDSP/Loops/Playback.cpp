@@ -176,6 +176,31 @@ bool Playback::Reading::work()
     return false;
 }
 
+LoopPlugIn::Playing Playback::playing() const
+{
+    const Voice& voice = m_voices[Main];
+    const int64_t frame = voice.stream ? voice.frame : m_rest;
+    return {isOn(Play), voice.stream != nullptr, double(frame) / sampleRate(), m_hasSwitchedMetronome};
+}
+
+void Playback::playOn(const Playing& before)
+{
+    takeStream();
+    SoundStream* stream = m_stream.current();
+    if (!stream)
+        return;
+    m_rest = std::min(int64_t(std::lround(before.seconds * sampleRate())), stream->length() - 1);
+    view()->position = m_rest;
+    m_hasSwitchedMetronome = m_wantsMetronome = before.hasSwitchedMetronome;
+    if (!before.isOn)
+        return;
+    SetControlValue(Play, 1);
+    m_playsOn = before.isSounding;
+    m_isRunning = true;
+    if (stream->follow(m_rest, isOn(Cycle)))
+        m_reader->wake();
+}
+
 KxDSPDataSource* Playback::MakeViewDataSource(int kind)
 {
     return LoopView::makeSource(view(), KxDSPDataSourceType(kind));
@@ -188,7 +213,7 @@ void Playback::Prime()
 {
     cancelCountIn();  // a count-in does not advance while bypassed; a new one starts later, as Play is still on
     m_voices[Ending] = {};
-    m_voices[Playing].gain = 0;
+    m_voices[Main].gain = 0;
 }
 
 void Playback::Process(const KxDSPProcessRecord& block)
@@ -226,11 +251,11 @@ void Playback::takeStream()
     const SoundStream* before = m_stream.current();
     m_stream.takeNews();
     const SoundStream* now = m_stream.current();
-    const int64_t frame = m_voices[Playing].stream ? m_voices[Playing].frame : m_rest;
+    const int64_t frame = m_voices[Main].stream ? m_voices[Main].frame : m_rest;
     const bool isSameFile = before && now && before->path() == now->path();
     const double seconds = isSameFile ? double(frame) / before->sampleRate() : 0;
     m_rest = now ? std::min(int64_t(std::lround(seconds * now->sampleRate())), now->length() - 1) : 0;
-    if (!m_voices[Playing].stream) {
+    if (!m_voices[Main].stream) {
         m_stream.letGoOfPrevious();
         return;
     }
@@ -244,16 +269,16 @@ void Playback::takeStream()
 void Playback::endVoice()
 {
     Voice& ending = m_voices[Ending];
-    ending = std::exchange(m_voices[Playing], {});
+    ending = std::exchange(m_voices[Main], {});
     ending.stream->keepEnding(ending.frame);
 }
 
 void Playback::beginVoice(int64_t frame)
 {
     SoundStream* stream = m_stream.current();
-    Voice& voice = m_voices[Playing];
+    Voice& voice = m_voices[Main];
     voice = {stream, frame, 0};
-    if (isAlmostSilent(stream->frames(frame, Playing), 0))
+    if (isAlmostSilent(stream->frames(frame, Main), 0))
         voice.gain = 1;
     if (stream->follow(frame, isOn(Cycle)))
         m_reader->wake();
@@ -262,7 +287,7 @@ void Playback::beginVoice(int64_t frame)
 
 void Playback::obeyControls()
 {
-    const bool plays = m_voices[Playing].stream;
+    const bool plays = m_voices[Main].stream;
     if (const auto frame = wantedFrame()) {
         m_rest = *frame;
         m_firstBeat = 0;
@@ -285,7 +310,7 @@ void Playback::obeyControls()
     } else if (!shouldPlay) {
         cancelCountIn();
         if (plays) {
-            m_rest = m_voices[Playing].frame;
+            m_rest = m_voices[Main].frame;
             endVoice();
             songEnded(m_now);
             ++view()->transportChanges;
@@ -300,7 +325,9 @@ void Playback::wantStart()
     const bool followsOutside = now.isPlaying && now.followsOutside;
     m_firstBeat = 0;
     now.tempo = tempoToLeadWith(now);
-    if (isOn(CountIn))
+    if (std::exchange(m_playsOn, false))
+        start(m_now);
+    else if (isOn(CountIn))
         beginCountIn(m_now, isOn(Sync) && !followsOutside, beatAt(m_rest, now));
     else if (isOn(Sync) && followsOutside)
         waitForBar(m_now);
@@ -357,7 +384,7 @@ double Playback::beatAt(int64_t frame, const KxDSPSongPosition& song) const
 // the user, who has stopped and started the clock.
 void Playback::keepTime(int32_t position)
 {
-    const Voice& voice = m_voices[Playing];
+    const Voice& voice = m_voices[Main];
     KxDSPSongClock* clock = songClock();
     if (voice.stream)
         switchMetronome(isOn(Metronome));
@@ -381,7 +408,7 @@ void Playback::passSeam(int32_t position)
 {
     constexpr double wholeBeats = 0.003;  // in seconds, that each repetition may be off
     const auto now = song(position);
-    const double beats = beatAt(m_voices[Playing].stream->length(), now);
+    const double beats = beatAt(m_voices[Main].stream->length(), now);
     const double whole = std::round(beats);
     m_firstBeat = std::abs(beats - whole) < wholeBeats * now.beatsPerSecond() ? whole : 0;
     keepTime(position);
@@ -407,8 +434,8 @@ std::optional<int64_t> Playback::markerBeside(bool isNext) const
 {
     constexpr double justPassed = 0.5;
     const SoundStream* stream = m_stream.current();
-    const bool plays = m_voices[Playing].stream;
-    const int64_t now = plays ? m_voices[Playing].frame : m_rest;
+    const bool plays = m_voices[Main].stream;
+    const int64_t now = plays ? m_voices[Main].frame : m_rest;
     std::optional<int64_t> found;
     if (!stream)
         return found;
@@ -425,7 +452,7 @@ std::optional<int64_t> Playback::markerBeside(bool isNext) const
 
 void Playback::render(float* left, float* right, int32_t from, int32_t to)
 {
-    for (const size_t number : {Ending, Playing}) {
+    for (const size_t number : {Ending, Main}) {
         for (int32_t done = from; done < to && m_voices[number].stream;)
             done += renderPiece(number, left + done, right + done, to - done, advanced(m_now, done));
     }
@@ -479,7 +506,7 @@ int32_t Playback::renderPiece(size_t number, float* left, float* right, int32_t 
             m_stream.letGoOfPrevious();
         }
     } else if (voice.frame == stream.length() && !cycles) {
-        stream.letGo(Playing);
+        stream.letGo(Main);
         voice = {};
         m_rest = 0;
         moveControl(Play, 0);
@@ -490,7 +517,7 @@ int32_t Playback::renderPiece(size_t number, float* left, float* right, int32_t 
     }
     if (voice.stream && voice.frame == stream.length()) {
         voice.frame = 0;
-        if (number == Playing)
+        if (number == Main)
             passSeam(advanced(position, count));
     }
     return count;
@@ -498,7 +525,7 @@ int32_t Playback::renderPiece(size_t number, float* left, float* right, int32_t 
 
 void Playback::showPosition()
 {
-    const Voice& voice = m_voices[Playing];
+    const Voice& voice = m_voices[Main];
     if (voice.stream && voice.stream->follow(voice.frame, isOn(Cycle)))
         m_reader->wake();
     view()->position = voice.stream ? voice.frame : m_rest;

@@ -39,6 +39,9 @@ public:
     std::vector<std::string> GetUsedFiles() const override;
     int32_t SetUsedFiles(const std::vector<std::string>& paths) override;
 
+    Playing playing() const override;
+    void playOn(const Playing& before) override;
+
     KxDSPDataSource* MakeViewDataSource(int kind) override;
 
 private:
@@ -47,7 +50,7 @@ private:
         int64_t frame = 0;
         float gain = 1;
     };
-    enum : size_t { Playing, Ending };
+    enum : size_t { Main, Ending };
 
     // Main thread
     std::vector<std::string> filesToStore() const override { return GetUsedFiles(); }
@@ -101,4 +104,5 @@ private:
     double m_firstBeat = 0;  // the song's beat at the start of the file: later ones after repetitions
     bool m_wantsMetronome = false;
     bool m_hasSwitchedMetronome = false;
+    bool m_playsOn = false;  // starts at once, without a count-in
 };

@@ -18,6 +18,8 @@ public:
     // Set it before processing starts, or leave it null. Must outlive the node.
     KxDSPSongClock* songClock = nullptr;
 
+    KxDSPPlugIn* plugIn() const { return m_plugIn.get(); }
+
     // ---- CPlugIn
 
     Long PlugName(short size, char* name) override;

@@ -491,12 +491,17 @@ bool PnProject::make(const Strip& strip, int32_t channels, PlugInSlot& plugIn)
 {
     CDriver* engine = PnRuntime::shared().audio.engine();
     PnRuntime::shared().lv2PlugIns.concertFolder = path;
-    if (!engine || !plugIn.load(*engine, channels, strip.mayWiden()))
+    if (!engine)
         return false;
+    if (!plugIn.load(*engine, channels, strip.mayWiden())) {
+        plugIn.playOn(transport);
+        return false;
+    }
     if (auto* node = dynamic_cast<Lv2Node*>(plugIn.plugIn()))
         node->transport = &transport;
     if (auto* node = dynamic_cast<MDPlugTovel*>(plugIn.plugIn()))
         node->songClock = &transport;
+    plugIn.playOn(transport);
     return true;
 }
 
@@ -710,7 +715,9 @@ void PnProject::engineWillStop()
     endListening();
     m_metronome = nullptr;
     m_sound = nullptr;
+    transport.forgetRequests();
     for (const auto& [instance, strip] : m_strips) {
+        strip->live.keepHeldNotes();
         for (size_t slot = 0; slot < strip->slots.size(); ++slot) {
             take(*strip, slot);
             if (strip->slots[slot])
@@ -722,8 +729,10 @@ void PnProject::engineWillStop()
 // Held notes and controllers must be sent again.
 void PnProject::engineDidReset()
 {
-    for (const auto& [instance, strip] : m_strips)
+    for (const auto& [instance, strip] : m_strips) {
+        strip->live.keepHeldNotes();
         strip->mustResume = strip->isInstrument() && strip->live.isAwake;
+    }
 }
 
 bool PnProject::isPlaying() const

@@ -320,6 +320,7 @@ void LiveStrip::play(const MidiRegion& event, CDriver* engine)
 void LiveStrip::forgetEvents()
 {
     forgetControllers();
+    m_keys.fill(Held(0));
     m_waitingProgram = Held(0);
     for (auto& note : m_waitingNotes)
         note = WaitingNote();
@@ -336,6 +337,7 @@ void LiveStrip::endAllNotes(CDriver* engine)
 {
     for (auto& note : m_waitingNotes)
         note = WaitingNote();
+    m_keys.fill(Held(0));
     m_hasLostNoteEnd = true;
     if (engine)
         endLostNotes(*engine);
@@ -345,8 +347,12 @@ void LiveStrip::remember(const MidiRegion& event)
 {
     if (event.isController(midi::Sustain) && !isPedalDown())
         m_pedalDownAt = millisecondsNow();
+    if (event.isNoteOn() || event.isNoteOff())
+        m_keys[event.data1 & 0x7F] = event.isNoteOn() ? heldBy(event, event.data2) : Held(0);
     switch (event.kind()) {
     case midi::ControlChange:
+        if (event.data1 >= midi::AllNotesOff)
+            m_keys.fill(Held(0));
         if (!midi::isModeMessage(event.data1) && !midi::isStep(event.data1))
             m_controllers[event.data1] = heldBy(event, event.data2);
         if (event.data1 == midi::ResetAllControllers)
@@ -447,6 +453,14 @@ bool LiveStrip::resume(CDriver& engine)
     for (size_t key = 0; key < m_waitingNotes.size(); ++key)
         playKeptNote(key, engine);
     return true;
+}
+
+void LiveStrip::keepHeldNotes()
+{
+    for (size_t key = 0; key < m_keys.size(); ++key) {
+        if (const Held held = m_keys[key])
+            keepNote(message(held >> 8, int(key), held & 0x7F));
+    }
 }
 
 void LiveStrip::endLostNotes(CDriver& engine)

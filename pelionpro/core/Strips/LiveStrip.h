@@ -141,6 +141,8 @@ public:
     // Call it after waking or with a new instrument: plays the held notes. Returns false if the engine has no
     // instrument yet.
     bool resume(CDriver& engine);
+    // When the engine has lost its notes: resume() starts those again whose keys are held.
+    void keepHeldNotes();
     // Ends all notes if a note-off was lost.
     void endLostNotes(CDriver& engine);
 
@@ -198,6 +200,7 @@ private:
     // Status and last data byte of a MIDI message; 0: none yet.
     using Held = uint16_t;
     std::array<Relaxed<Held>, 128> m_controllers {};
+    std::array<Relaxed<Held>, 128> m_keys {};  // the note-ons of held keys
     std::atomic<uint32_t> m_pitchBend = 0;  // status and both data bytes
     Relaxed<Held> m_pressure = Held(0);
     Relaxed<Held> m_waitingProgram = Held(0);  // a program change that was not yet sent to the engine

@@ -11,6 +11,7 @@
 #include "pelionpro/core/PlugIns/SlotEditing.h"
 #include "pelionpro/core/PnAlert.h"
 #include "pelionpro/core/PnRuntime.h"
+#include "pelionpro/core/Time/Transport.h"
 
 namespace pelion {
 
@@ -33,12 +34,8 @@ int32_t configurationFor(const PnPlugInRecord& record, int32_t chosen, int32_t i
     return found == all.end() ? -1 : int32_t(found - all.begin());
 }
 
-template <typename Source>
-std::unique_ptr<Source> dataSourceOf(CPlugIn& plugIn, KxDSPDataSourceType type)
-{
-    return std::unique_ptr<Source>(
-        static_cast<Source*>(static_cast<KxDSPDataSource*>(plugIn.MakeViewDataSource(int(type)))));
-}
+// How the transport knows the song that a plug-in plays.
+const void* leaderOf(CPlugIn& plugIn) { return static_cast<const CHost*>(dynamic_cast<MDPlugTovel*>(&plugIn)); }
 
 }  // namespace
 
@@ -49,9 +46,10 @@ PlugInSlot::~PlugInSlot()
     m_editing = nullptr;
     if (!m_live)
         return;
-    auto* node = dynamic_cast<MDPlugTovel*>(plugIn());
-    if (node && node->songClock)
-        node->songClock->endLead(static_cast<CHost*>(node), {});
+    if (loopPlugIn()) {
+        if (auto* clock = static_cast<MDPlugTovel*>(plugIn())->songClock)
+            clock->endLead(leaderOf(*plugIn()), {});
+    }
     m_engine->DisposePlug(&m_live->node);
 }
 
@@ -81,11 +79,10 @@ bool PlugInSlot::load(CDriver& engine, int32_t channels, bool mayWiden)
     }
     if (!restore(m_data)) {
         m_soundInstead = soundNow();
-        showAlert("The plug-in \"%@\" could not take its settings. They are kept until you change it.", {m_data.name});
+        if (!m_wasLoaded)
+            showAlert(
+                "The plug-in \"%@\" could not take its settings. They are kept until you change it.", {m_data.name});
     }
-    if (m_songPosition > 0)
-        dataSourceOf<KxDSPFileMarkersDataSource>(*plugIn, KxDSPDataSourceType::FileMarkers)
-            ->setPlaybackPosition(m_songPosition);
     m_editing = std::make_unique<SlotEditing>(*plugIn);
     return true;
 }
@@ -95,14 +92,31 @@ void PlugInSlot::unload()
     if (!m_live)
         return;
     m_editing = nullptr;
-    if (takesAudioFiles())
-        m_songPosition =
-            dataSourceOf<KxDSPWaveformDataSource>(*plugIn(), KxDSPDataSourceType::Waveform)->currentPlaybackPosition();
+    m_wasLoaded = true;
+    if (const auto* loop = loopPlugIn()) {
+        m_playing = loop->playing();
+        m_formerLeader = leaderOf(*plugIn());
+    }
     m_data = data();
     m_soundInstead.reset();
     m_engine->DisposePlug(&m_live->node);
     m_live = nullptr;
     m_engine = nullptr;
+}
+
+void PlugInSlot::playOn(Transport& transport)
+{
+    auto* loop = loopPlugIn();
+    if (const auto* before = std::exchange(m_formerLeader, nullptr))
+        transport.replaceLeader(before, loop ? leaderOf(*plugIn()) : nullptr);
+    if (const auto playing = std::exchange(m_playing, {}); playing && loop)
+        loop->playOn(*playing);
+}
+
+LoopPlugIn* PlugInSlot::loopPlugIn() const
+{
+    const auto* node = dynamic_cast<MDPlugTovel*>(plugIn());
+    return node ? dynamic_cast<LoopPlugIn*>(node->plugIn()) : nullptr;
 }
 
 PlugInData PlugInSlot::data() const

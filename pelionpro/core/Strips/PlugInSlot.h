@@ -5,6 +5,7 @@
 #include <memory>
 #include <optional>
 
+#include "frameworks/KxDSP/Loops/LoopPlugIn.h"
 #include "pelionpro/core/Project/ProjectData.h"
 #include "pelionpro/core/Strips/LiveStrip.h"
 
@@ -14,6 +15,7 @@ class CPlugIn;
 namespace pelion {
 
 class SlotEditing;
+class Transport;
 
 class PlugInSlot {
 public:
@@ -30,6 +32,8 @@ public:
     int32_t outputChannels() const { return m_outputChannels; }
     // Saves the settings and destroys the plug-in, which must no longer be processing.
     void unload();
+    // After load(): songs and loops that played at unload() play on, and lead the transport again.
+    void playOn(Transport& transport);
 
     // Null while it is not loaded.
     CPlugIn* plugIn() const { return m_live ? &m_live->node : nullptr; }
@@ -72,6 +76,7 @@ private:
         friend bool operator==(const Sound&, const Sound&) = default;
     };
     Sound soundNow() const;
+    LoopPlugIn* loopPlugIn() const;
     bool apply(const PlugInData& data);
     bool restore(const PlugInData& data);
 
@@ -81,7 +86,10 @@ private:
     std::optional<Sound> m_soundInstead;
     std::string m_chosenInstrument;  // a file that is loading, or has failed while no other is loaded
     std::string m_failedInstrument;  // already reported to the user
-    double m_songPosition = 0;       // of the Playback plug-in while it is not loaded, in seconds
+    // Of a song or loop while it is not loaded.
+    std::optional<LoopPlugIn::Playing> m_playing;
+    bool m_wasLoaded = false;              // so the user knows what is wrong with it
+    const void* m_formerLeader = nullptr;  // how the transport knows it
     int32_t m_inputChannels = 0;
     int32_t m_outputChannels = 0;
     CDriver* m_engine = nullptr;

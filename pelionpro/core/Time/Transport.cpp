@@ -145,6 +145,14 @@ void Transport::forgetRequests()
     dropRequests(0, m_numWaiting, nullptr);
 }
 
+void Transport::replaceLeader(const void* before, const void* now)
+{
+    if (!now)
+        endLead(before, {});
+    else if (m_leader == before)
+        m_leader = now;
+}
+
 // Does what is due at the next frame that is played. `late`: how many frames ago it was due.
 void Transport::obey(const Request& request, int32_t frame, int32_t late)
 {
@@ -276,7 +284,7 @@ void Transport::run(int32_t from, int32_t to, std::optional<Beat>& beat)
     for (; double(m_nextStep) < end; m_nextStep += kTicksPerStep) {
         const int32_t frame = from + std::clamp(int32_t((double(m_nextStep) - begin) / perFrame), 0, to - from - 1);
         const bool isCountIn = m_nextStep < m_endOfCountIn;
-        if (m_owesStart && !isCountIn && m_nextStep % kTicksPerSixteenth == 0) {
+        if (m_owesStart && !isCountIn && m_nextStep >= 0 && m_nextStep % kTicksPerSixteenth == 0) {
             m_owesStart = false;
             m_hasStarted = true;
             if (m_nextStep == 0)

@@ -51,8 +51,10 @@ public:
     void countIn(const void* leader, int32_t position, double beats) override;
     bool isMetronomeOn() const override { return m_isMetronomeOn; }
     void setMetronomeOn(bool isOn) override { m_isMetronomeOn = isOn; }
-    // Call it while nobody calls advance(), as the engine's timeline may begin anew.
+    // Call these while nobody calls advance(). The engine's timeline may begin anew, and other plug-ins go on with the
+    // songs. Without a new leader, the song has ended.
     void forgetRequests();
+    void replaceLeader(const void* before, const void* now);
 
     // For the MIDI thread: another machine's clock is at that quarter note, at a frame of the next block. While it
     // sends its clock, no song can lead.

@@ -15,6 +15,7 @@
 #include "pelionpro/core/Files/PnProjectFiles.h"
 #include "pelionpro/core/PnAlert.h"
 #include "pelionpro/core/PnCallbacks.h"
+#include "pelionpro/core/Project/PnProject.h"
 #include "pelionpro/core/Time/PnTransport.h"
 #include "pelionpro/core/Time/Transport.h"
 #include "pelionpro/core/tests/Playing.h"
@@ -132,6 +133,62 @@ TEST_F(BackingTracks, aPausedSongGoesOnAfterARestartOfTheEngine)
     stage.set(strip, Playback::Play, 1);
     stage.play(0.5);
     EXPECT_NEAR(stage.measure().frequency, 620, 100);
+}
+
+// A device that is lost, for example, makes all plug-ins anew.
+TEST_F(BackingTracks, playOnWithClockAndHeldKeysWhenTheEngineStartsAnew)
+{
+    load(makeSound(stage.folder, "rising.wav", "synth 12 sine 200:1400 sine 200:1400 gain -6"));
+    for (const int32_t control : {Playback::Sync, Playback::CountIn, Playback::Metronome, Playback::Play})
+        stage.set(strip, control, 1);
+    const int32_t piano = stage.addSampler(3);
+    stage.play(2.2 + 3);  // a bar, and the song
+    const auto frequency = [&](double seconds) { return 200 + 100 * seconds; };
+    const auto songIsAt = [&] { return double(PnSong_SPL(stage.document)) / kPnTicksPerQuarter / 2; };
+    for (int i = 1; i <= 2; ++i) {
+        const double before = songIsAt();
+        stage.document->engineWillStop();
+        stage.document->engineDidStart();
+        EXPECT_EQ(stage.get(strip, Playback::Play), 1);
+        stage.play(0.5);
+        EXPECT_TRUE(PnTransportIsPlaying(stage.document));
+        const double after = songIsAt();
+        EXPECT_GT(after, before + 0.3);
+        EXPECT_LT(after, before + 1.2);
+        EXPECT_NEAR(stage.measure(0.2, 0.2).frequency, frequency(after - 0.2), 40) << "the song is where its clock is";
+    }
+    stage.set(strip, Playback::Play, 0);
+    stage.play(0.3);
+    EXPECT_FALSE(PnTransportIsPlaying(stage.document));
+
+    stage.press(piano, 69);
+    stage.play(0.5);
+    stage.document->engineWillStop();
+    stage.document->engineDidStart();
+    stage.play(0.3);
+    stage.play(0.5);
+    EXPECT_NEAR(stage.measure().frequency, 440, 2) << "the key is still held";
+    stage.release(piano, 69);
+    stage.play(2);
+    stage.play(0.2);
+    EXPECT_LT(stage.measure().peak, 0.001);
+}
+
+TEST_F(BackingTracks, whatIsMissingIsToldOnceHoweverOftenTheEngineStartsAnew)
+{
+    const auto song = makeSound(stage.folder, "song.wav", "synth 1 sine 440 sine 440");
+    load(song);
+    std::filesystem::remove(song);
+    int alerts = 0;
+    PnApplicationSetAlertHandler([&](const PnAlert&) { return ++alerts > 0; });
+    for (int i = 0; i < 3; ++i) {
+        stage.document->engineWillStop();
+        stage.document->engineDidStart();
+        stage.pass(0.2);
+    }
+    EXPECT_EQ(alerts, 1);
+    EXPECT_EQ(PnPlugInUsedFiles(stage.document, strip, 0), std::vector<std::string>({song.string()}));
+    PnApplicationSetAlertHandler({});
 }
 
 TEST_F(BackingTracks, theOverviewHasTheExtremesOfEachStretch)
@@ -293,6 +350,29 @@ TEST(RecordedLoops, comeBackWithTheProject)
     stage.play(1.5);
     EXPECT_NEAR(stage.measure().frequency, 440, 2);
     std::filesystem::remove(files.front());
+}
+
+TEST(RecordedLoops, playOnWhenTheEngineStartsAnew)
+{
+    LoopStage stage;
+    const int32_t piano = stage.addSampler(0);
+    ASSERT_TRUE(PnInsertSet(stage.document, piano, 1, plugInWithID(kPnLoopback)));
+    stage.press(piano, 69);
+    stage.play(0.5);
+    for (const int32_t isOn : {1, 0}) {
+        PnStripSetParam(stage.document, piano, 1, Loopback::Record, isOn);
+        stage.play(0.6);
+    }
+    stage.release(piano, 69);
+    stage.play(1.5);
+    stage.document->engineWillStop();
+    stage.document->engineDidStart();
+    stage.play(0.3);
+    stage.play(1);
+    EXPECT_NEAR(stage.measure().frequency, 440, 4);
+    EXPECT_GT(stage.measure().peak, 0.05);
+    for (const auto& file : PnPlugInUsedFiles(stage.document, piano, 1))
+        std::filesystem::remove(file);
 }
 
 TEST(RecordedLoops, leaveTheDiskWithTheAutosavedCopyThatAloneNamesThem)

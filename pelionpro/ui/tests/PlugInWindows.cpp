@@ -376,6 +376,14 @@ TEST_F(PlugInWindows, playbackNamesTheFileThatItCannotPlay)
     outputOf("sox -n -r 48000 '" + song + "' synth 0.1 sine 400");
     emit window->findChild<QFileDialog*>()->fileSelected(QString::fromStdString(song));
     EXPECT_EQ(button.text(), "Sun && Rain.wav");
+    const auto folder = QString::fromStdString(stage.folder.path());
+    button.click();
+    EXPECT_EQ(window->findChildren<QFileDialog*>().last()->directory().path(), folder);
+    ASSERT_TRUE(PnInsertSet(stage.document, strip, 0, -1));
+    ASSERT_TRUE(PnInsertSet(stage.document, strip, 0, plugInWithID(kPnPlayback)));
+    open(0);
+    control<QPushButton>("Audio File").click();
+    EXPECT_EQ(window->findChildren<QFileDialog*>().last()->directory().path(), folder) << "where the last song was";
 }
 
 // Read as samples, anything would play as loud noise.

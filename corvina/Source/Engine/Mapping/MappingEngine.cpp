@@ -19,8 +19,10 @@
 #include "corvina/Source/Mappings/WsParameterMapping.h"
 #include "corvina/Source/Mappings/WsTranslatingMIDIParameterMapping.h"
 #include "corvina/Source/Mixer/Models/ChannelParameters.h"
+#include "corvina/Source/Mixer/Models/DfPlugIn.h"
 #include "corvina/Source/Patchlist/Models/WsMaskedDictionary.h"
 #include "corvina/Source/Patchlist/Models/WsReversingHierarchicalDictionary.h"
+#include "frameworks/KxDSP/Loops/LoopPlugIn.h"
 #include "pelionpro/core/Strips/PnEvent.h"
 #include "pelionpro/core/Strips/PnStrip.h"
 #include "platform/base/Clock.h"
@@ -125,6 +127,15 @@ bool canBeRestored(const Record& record)
     // The number of a sampler's instrument, for example, depends on which others are loaded.
     constexpr auto flagsOfOthers = ControlFlag::MomentaryFeedback | ControlFlag::NotAutomatable;
     return isOfChannel && !(record.parameter->controlFlags() & flagsOfOthers);
+}
+
+// Whether this is the Play button of a song.
+bool startsSong(const Record& record)
+{
+    if (record.parameter->kind() != WsMapping::Kind::PlugInParameter || record.target.index != LoopPlugIn::Play)
+        return false;
+    const auto plugIn = static_cast<const WsPlugInParameterMapping&>(*record.parameter).plugIn();
+    return plugIn && plugIn->plugInID() == kPnPlayback;
 }
 
 bool isExpression(const Target& target)
@@ -546,6 +557,12 @@ void MappingEngine::restore(const Control& control, PatchChangeBehavior behavior
             if (value < 0)
                 continue;
             const int32_t former = record.parameter->longValue();
+            // A song that begins with its patch begins at its beginning, wherever it was stopped before.
+            if (value > 0 && former == 0 && startsSong(record)) {
+                Target start = record.target;
+                start.index = LoopPlugIn::ReturnToStart;
+                m_outputs.send(start.destination, start.event(1), start.slot);
+            }
             restoreValue(control, record, value);
             // What the pedal has set follows the pedal, not the saved value.
             if (isExpression(record.target))

@@ -96,9 +96,13 @@ void WsMixerModelController::updateMetronomeToPrefSetting()
 void WsMixerModelController::updateMetronome() const
 {
     const auto& settings = UserSettings::standard();
-    PnMetronomeSet(m_document ? m_document->pelionDocument() : nullptr,
-        m_heldMetronome.value_or(settings.boolForKey("metronomeEnabled")), settings.intForKey("metronomeOutputIndex"),
-        kPnVolumeUnity);
+    const bool isOn = m_heldMetronome.value_or(settings.boolForKey("metronomeEnabled"));
+    const int output = settings.intForKey("metronomeOutputIndex");
+    // The strip of its output sets the loudness of the click, and may be missing if nothing else plays there.
+    if (const auto mixer = m_document ? m_document->mixerModel() : nullptr;
+        mixer && isOn && output < mixer->numOutputs())
+        mixer->getChannelWithTypeIndexCreateIfMissing(WsChannelType::Output, output, true);
+    PnMetronomeSet(m_document ? m_document->pelionDocument() : nullptr, isOn, output, kPnVolumeUnity);
 }
 
 WsChannels WsMixerModelController::channelsPlayingIn(const WsAbstractNode& node)

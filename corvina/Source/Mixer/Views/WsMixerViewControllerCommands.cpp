@@ -262,7 +262,10 @@ bool WsMixerViewController::importAudioFilePathsAtIndexInNode(
                 error = audioFileProblem(path);
                 return false;
             }
-            channel->setNameIsCustom(QFileInfo(path).completeBaseName(), true);
+            const auto name = QFileInfo(path).completeBaseName();
+            channel->setNameIsCustom(name, true);
+            m_document->undoManager()->setActionName(
+                paths.size() == 1 ? tr("Import “%1”").arg(name) : tr("Import Audio Files"));
             return true;
         });
         if (isPlaying)

@@ -53,8 +53,12 @@ bool NodeAttributes::hasTempo() const
 
 void NodeAttributes::setHasTempo(bool hasTempo)
 {
-    if (const auto node = this->node())
+    if (const auto node = this->node()) {
+        // Begins with the tempo that is shown, which is that of the set or the concert.
+        if (hasTempo && !node->hasTempo())
+            node->setTempo(node->tempo());
         node->setHasTempo(hasTempo);
+    }
     updateConfiguration();
 }
 
