@@ -6,17 +6,13 @@
 #include "platform/midi/NoteNames.h"
 #include "platform/model/application/UserSettings.h"
 
-namespace {
-
-int lowestOctave() { return UserSettings::standard().boolForKey("MiddleC") ? -1 : -2; }
-
-}  // namespace
-
 const NoteFormatter& NoteFormatter::sharedNoteFormatter()
 {
     static const NoteFormatter formatter;
     return formatter;
 }
+
+int NoteFormatter::lowestOctave() { return UserSettings::standard().boolForKey("MiddleC") ? -1 : -2; }
 
 QString NoteFormatter::noteName(int note)
 {

@@ -12,6 +12,7 @@ public:
     static const NoteFormatter& sharedNoteFormatter();
 
     static QString noteName(int note);
+    static int lowestOctave();  // of note 0
     QString stringForObjectValue(const QVariant& note) const override;
 };
 

@@ -9,6 +9,7 @@
 #include <QScrollArea>
 
 #include "pelionpro/ui/AudioFileProblem.h"
+#include "pelionpro/ui/NoteFormatter.h"
 #include "pelionpro/ui/PlugInControlRow.h"
 #include "pelionpro/ui/PlugInCurveView.h"
 #include "platform/model/application/UserSettings.h"
@@ -22,7 +23,7 @@ constexpr int groupsInARow = 3;
 // For a button, which would take "&" for the mark of a key.
 QString nameOfFile(const std::string& path)
 {
-    return path.empty() ? PlugInForm::tr("No File")
+    return path.empty() ? PlugInForm::tr("Choose a File…")
                         : QFileInfo(QString::fromStdString(path)).fileName().replace('&', "&&");
 }
 
@@ -189,14 +190,14 @@ QLayout* PlugInForm::makeInstrumentChooser()
     listInstruments();
     connect(m_instruments, &QComboBox::activated, this,
         [this] { playInstrument(m_instruments->currentData().toString()); });
-    auto* edit = new QPushButton(tr("Edit"));
-    edit->setAccessibleName(edit->text());
-    edit->setToolTip(tr("Make a new instrument of audio files"));
-    connect(edit, &QPushButton::clicked, this, &PlugInForm::askForAudioFiles);
+    auto* make = new QPushButton(tr("New…"));
+    make->setAccessibleName(make->text());
+    make->setToolTip(tr("Make an instrument of sounds of your own"));
+    connect(make, &QPushButton::clicked, this, &PlugInForm::askForAudioFiles);
 
     auto* row = new QHBoxLayout;
     row->addWidget(m_instruments, 1);
-    row->addWidget(edit);
+    row->addWidget(make);
     return row;
 }
 
@@ -247,7 +248,7 @@ void PlugInForm::makeInstrument(const QStringList& audioFiles)
     std::vector<std::string> paths;
     for (const auto& file : audioFiles)
         paths.push_back(file.toStdString());
-    const auto made = PnSamplerMakeInstrument(insert->plugIn, paths);
+    const auto made = PnSamplerMakeInstrument(insert->plugIn, paths, NoteFormatter::lowestOctave());
     if (!made.path.empty()) {
         listInstruments();
         playInstrument(QString::fromStdString(made.path));

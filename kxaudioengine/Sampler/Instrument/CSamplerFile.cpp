@@ -242,7 +242,7 @@ uint32_t CSamplerFile::UpdateFileInfo(const CSamplerFile& other, bool apply)
     return differences;
 }
 
-bool CSamplerFile::SearchInstrument(SamplerZone& zone, bool setVelocity, bool setKeyRange)
+bool CSamplerFile::SearchInstrument(SamplerZone& zone, bool setVelocity, bool setKeyRange, int lowestOctave)
 {
     zone.fineTune = 0;
     zone.sampleStart = 0;
@@ -264,8 +264,8 @@ bool CSamplerFile::SearchInstrument(SamplerZone& zone, bool setVelocity, bool se
     auto* preferences = CMDPelionInterface::GetMDSamplerPrefs();
     const Long source = preferences ? preferences->GetRootKeySource() : FileThenName;
     const int keyOfFile = info.rootKey;
-    const int keyOfName
-        = rootKeyOfName(file.GetFileName(), preferences ? preferences->GetRootKeyNamePosition() : 0).value_or(0);
+    const Long position = preferences ? preferences->GetRootKeyNamePosition() : 0;
+    const int keyOfName = rootKeyOfName(file.GetFileName(), position, lowestOctave).value_or(0);
     int rootKey = keyOfFile;
     if (source == OnlyName || (source == NameThenFile && keyOfName > 0) || (source == FileThenName && keyOfFile == 0))
         rootKey = keyOfName;

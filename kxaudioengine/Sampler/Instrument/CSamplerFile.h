@@ -74,8 +74,9 @@ public:
     };
     uint32_t UpdateFileInfo(const CSamplerFile& other, bool apply);
     // Sets a zone's root key, tuning, ranges, part and loop from the file's header and (depending on the preferences)
-    // its name. Returns false if the file cannot be read; then the zone's range and loop are reset.
-    bool SearchInstrument(SamplerZone& zone, bool setVelocity, bool setKeyRange);
+    // its name; the root key stays if there is none. Returns false if the file cannot be read; then the zone's range
+    // and loop are reset. For `lowestOctave` see rootKeyOfName().
+    bool SearchInstrument(SamplerZone& zone, bool setVelocity, bool setKeyRange, int lowestOctave = -2);
 
     // ---- Sample data
 

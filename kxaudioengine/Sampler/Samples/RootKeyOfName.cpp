@@ -27,8 +27,16 @@ std::optional<int> semitoneOf(char letter)
     }
 }
 
-// Returns the key of the note name that ends before an octave number: "C", "C#", "#C", "C_" or "C ".
-std::optional<int> noteBefore(std::string_view text, int octave)
+// Whether the text ends with a word of several letters, such as "Snare".
+bool endsWithWord(std::string_view text)
+{
+    const auto isLetter = [](char character) { return std::isalpha(uint8_t(character)) != 0; };
+    return text.size() > 1 && isLetter(text.back()) && isLetter(text[text.size() - 2]);
+}
+
+// Returns the semitones from the octave's C to the note name that ends before an octave number: "C", "C#", "#C", "C_"
+// or "C ".
+std::optional<int> noteBefore(std::string_view text)
 {
     int sharps = 0;
     const bool isLetterNext = !text.empty() && semitoneOf(text.back());
@@ -38,19 +46,20 @@ std::optional<int> noteBefore(std::string_view text, int octave)
         else if (text.back() != '_' && text.back() != ' ')
             return std::nullopt;
         text.remove_suffix(1);
+        if (sharps == 0 && endsWithWord(text))
+            return std::nullopt;
     }
     const auto semitone = text.empty() ? std::nullopt : semitoneOf(text.back());
     if (!semitone)
         return std::nullopt;
     if (isLetterNext && text.size() > 1 && text[text.size() - 2] == '#')
         sharps = 1;
-    const int key = 12 * (octave + 2) + *semitone + sharps;
-    return key >= 0 && key <= 127 ? std::optional(key) : std::nullopt;
+    return *semitone + sharps;
 }
 
 }  // namespace
 
-std::optional<int> rootKeyOfName(std::string_view name, int position)
+std::optional<int> rootKeyOfName(std::string_view name, int position, int lowestOctave)
 {
     std::optional<int> best;
     size_t at = 0;
@@ -68,8 +77,14 @@ std::optional<int> rootKeyOfName(std::string_view name, int position)
         const bool isNegative = start > 0 && name[start - 1] == '-';
         const int magnitude = std::atoi(std::string(name.substr(start, at - start)).c_str());
         const int number = isNegative ? -magnitude : magnitude;
-        const bool isOctave = at - start == 1 && number >= -2 && number <= 8;
-        const auto note = isOctave ? noteBefore(name.substr(0, start - isNegative), number) : std::nullopt;
+        const int octaveStart = 12 * (number - lowestOctave);
+        const bool isOctave = at - start == 1 && octaveStart >= 0 && octaveStart <= 127;
+        auto note = isOctave ? noteBefore(name.substr(0, start - isNegative)) : std::nullopt;
+        if (note) {
+            *note += octaveStart;
+            if (*note > 127)
+                note.reset();
+        }
         const auto key = number >= 21 && number <= 127 ? std::optional(number) : note;
         if (position > 0 && start == size_t(position) - 1)
             return key;

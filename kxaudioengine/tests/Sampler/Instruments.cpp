@@ -340,11 +340,36 @@ TEST(RootKeys, areReadFromNames)
         int position;
         int key;  // -1: none
     } cases[] = {
-        { "Piano_C3.aif", 0, 60 }, { "Piano_60.aif", 0, 60 }, { "Strings-1.aif", 0, -1 }, { "Bass A#1.aif", 0, 46 },
-        { "C-1.wav", 0, 12 }, { "c_2", 0, 48 }, { "h 2", 0, 59 }, { "#F4", 0, 78 }, { "100 C3 40", 0, 60 },
-        { "100 C3 40", 1, 100 }, { "100 C3 40", 8, 40 }, { "100 C3 40", 3, -1 }, { "Piano 1234567890", 0, -1 },
-        { "G8", 0, 127 }, { "A8", 0, -1 }, { "", 0, -1 }, { "3", 0, -1 }, { "Take 20", 0, -1 }, { "Track99 E-2", 0, 4 },
+        {"Piano_C3.aif", 0, 60},
+        {"Piano_60.aif", 0, 60},
+        {"Strings-1.aif", 0, -1},
+        {"Bass A#1.aif", 0, 46},
+        {"C-1.wav", 0, 12},
+        {"c_2", 0, 48},
+        {"h 2", 0, 59},
+        {"#F4", 0, 78},
+        {"100 C3 40", 0, 60},
+        {"100 C3 40", 1, 100},
+        {"100 C3 40", 8, 40},
+        {"100 C3 40", 3, -1},
+        {"Piano 1234567890", 0, -1},
+        {"G8", 0, 127},
+        {"A8", 0, -1},
+        {"", 0, -1},
+        {"3", 0, -1},
+        {"Take 20", 0, -1},
+        {"Track99 E-2", 0, 4},
+        {"PianoC3", 0, 60},
+        {"Snare 1", 0, -1},
+        {"Crash_2", 0, -1},
     };
     for (const auto& c : cases)
         EXPECT_EQ(rootKeyOfName(c.name, c.position).value_or(-1), c.key) << c.name << " " << c.position;
+}
+
+TEST(RootKeys, followTheOctaveOfMiddleC)
+{
+    constexpr int lowestOctave = -1;
+    for (const auto& [name, key] : {std::pair("C4", 60), {"C-1", 0}, {"G9", 127}, {"C-2", -1}, {"Bass 36", 36}})
+        EXPECT_EQ(rootKeyOfName(name, 0, lowestOctave).value_or(-1), key) << name;
 }

@@ -1,8 +1,10 @@
 #include "pelionpro/core/PlugIns/PnPlugInEditor.h"
 
 #include <algorithm>
+#include <array>
 #include <filesystem>
 
+#include "kxaudioengine/Sampler/MDSampler.h"
 #include "kxfiles/Source/AudioFileInfo.h"
 #include "pelionpro/core/PlugIns/Lv2Node.h"
 #include "pelionpro/core/PlugIns/SlotEditing.h"
@@ -26,20 +28,59 @@ path instrumentFolder(const path& support, const PnPlugInRecord& sampler)
     return sampler.isForCategory ? all / sampler.menuName : all;
 }
 
-// Zones with the same root key share a key range.
-void spreadOverKeys(std::vector<CSamplerZone*> zones)
+constexpr int8_t kUnknownKey = 0;
+constexpr int8_t kMiddleC = 60;
+constexpr int8_t kFirstKey = 36;  // of sounds without a root key: the bass drum of General MIDI
+constexpr int8_t kHighestKey = 127;
+
+// A hit plays on when its key is let go, as those of drum pads are at once. Longer sounds, such as rain, end with it.
+bool isHit(const CSamplerFile& sample)
 {
+    constexpr int kLongestHit = 10;  // seconds
+    return sample.data.length / kLongestHit < sample.data.sampleRate;
+}
+
+// Zones with the same root key share a key range. If there are several, those without a root key get one key each.
+void spreadOverKeys(const std::vector<CSamplerZone*>& zones)
+{
+    if (zones.size() == 1 && zones.front()->data.rootKey == kUnknownKey)
+        zones.front()->data.rootKey = kMiddleC;
+
+    std::array<CSamplerZone*, kHighestKey + 1> atKey {};  // a zone with this root key
+    std::vector<CSamplerZone*> notes;
+    for (CSamplerZone* zone : zones) {
+        if (zone->data.rootKey == kUnknownKey)
+            continue;
+        atKey[size_t(zone->data.rootKey)] = zone;
+        notes.push_back(zone);
+    }
+    int8_t next = kFirstKey;
     for (CSamplerZone* zone : zones) {
         auto& own = zone->data;
-        own.keyLow = 0;
-        own.keyHigh = 127;
-        for (const CSamplerZone* other : zones) {
-            const auto halfway = int8_t((own.rootKey + other->data.rootKey) / 2);
-            if (other->data.rootKey > own.rootKey)
-                own.keyHigh = std::min(own.keyHigh, halfway);
-            else if (other->data.rootKey < own.rootKey)
-                own.keyLow = std::max(own.keyLow, int8_t(halfway + 1));
-        }
+        if (own.rootKey != kUnknownKey)
+            continue;
+        while (next < kHighestKey && atKey[size_t(next)])
+            ++next;
+        own.rootKey = own.keyLow = own.keyHigh = next;
+        atKey[size_t(next)] = zone;
+        if (isHit(*zone->file))
+            own.flags |= kZoneOneShot;
+    }
+
+    // Notes share the keys up to the next note, or have all of them up to a single key.
+    for (CSamplerZone* note : notes) {
+        auto& own = note->data;
+        const auto end = [&](int step) {
+            int key = own.rootKey + step;
+            while (key >= 0 && key <= kHighestKey && !atKey[size_t(key)])
+                key += step;
+            if (key < 0 || key > kHighestKey || std::ranges::find(notes, atKey[size_t(key)]) == notes.end())
+                return int8_t(key - step);
+            const int halfway = (own.rootKey + key) / 2;
+            return int8_t(step > 0 ? halfway : halfway + 1);
+        };
+        own.keyLow = end(-1);
+        own.keyHigh = end(1);
     }
 }
 
@@ -213,7 +254,7 @@ std::vector<std::string> PnSamplerInstrumentPaths(int32_t plugIn)
     return paths;
 }
 
-PnNewInstrument PnSamplerMakeInstrument(int32_t plugIn, const std::vector<std::string>& audioFiles)
+PnNewInstrument PnSamplerMakeInstrument(int32_t plugIn, const std::vector<std::string>& audioFiles, int lowestOctave)
 {
     PnNewInstrument result;
     CSamplerInst instrument(false);
@@ -224,7 +265,8 @@ PnNewInstrument PnSamplerMakeInstrument(int32_t plugIn, const std::vector<std::s
         const bool hasSound = GetAudioFileInfo(file, &info) == 0 && !info.isRaw && info.numFrames > 0;
         auto sample = std::make_unique<CSamplerFile>(&file);
         auto zone = std::make_unique<CSamplerZone>(instrument.GetNextIndex(kSamplerZone));
-        if (!hasSound || !sample->SearchInstrument(zone->data, false, false)) {
+        zone->data.rootKey = kUnknownKey;
+        if (!hasSound || !sample->SearchInstrument(zone->data, false, false, lowestOctave)) {
             result.unreadableFiles.push_back(audioFile);
             continue;
         }
@@ -235,6 +277,8 @@ PnNewInstrument PnSamplerMakeInstrument(int32_t plugIn, const std::vector<std::s
     if (zones.empty() || !record)
         return result;
     spreadOverKeys(zones);
+    // So that the instrument does not sound with the settings of the one that the sampler played before.
+    MDSampler().StoreParamToInstrument(false, &instrument);
 
     const path folder = instrumentFolder(supportFolder(Domain::User), *record);
     std::error_code error;

@@ -371,7 +371,7 @@ TEST_F(PlugInWindows, playbackNamesTheFileThatItCannotPlay)
     button.click();
     emit window->findChild<QFileDialog*>()->fileSelected(QString::fromStdString(path));
     EXPECT_TRUE(message().contains("\"Phone.wav\". Its sound")) << message().toStdString();
-    EXPECT_EQ(button.text(), "No File");
+    EXPECT_EQ(button.text(), "Choose a File…");
     const auto song = (stage.folder.path() / "Sun & Rain.wav").string();
     outputOf("sox -n -r 48000 '" + song + "' synth 0.1 sine 400");
     emit window->findChild<QFileDialog*>()->fileSelected(QString::fromStdString(song));
@@ -393,6 +393,28 @@ TEST_F(PlugInWindows, noInstrumentIsMadeOfAFileThatIsNoSound)
     const auto made = PnSamplerMakeInstrument(plugIn("SAX2"), {damaged});
     EXPECT_EQ(made.path, "");
     EXPECT_EQ(made.unreadableFiles, std::vector {damaged});
+}
+
+// As "low-high", in the order of the files.
+TEST_F(PlugInWindows, soundsWithoutARootKeyGetAKeyEach)
+{
+    const auto rangesOf = [this](const std::vector<std::string>& names) {
+        std::vector<std::string> files, ranges;
+        for (const auto& name : names) {
+            files.push_back((stage.folder.path() / "Kit" / (name + ".wav")).string());
+            writeSound(files.back(), std::vector<float>(100, 0.5F));
+        }
+        CSamplerInst instrument(false);
+        EXPECT_EQ(instrument.Load(CFileRef(PnSamplerMakeInstrument(plugIn("SAX2"), files).path.c_str())), 0);
+        for (const auto& zone : instrument.all<CSamplerZone>())
+            ranges.push_back(std::to_string(zone.data.keyLow) + "-" + std::to_string(zone.data.keyHigh)
+                + (zone.data.flags & kZoneOneShot ? " whole" : ""));
+        return ranges;
+    };
+    using Ranges = std::vector<std::string>;
+    EXPECT_EQ(rangesOf({"Kick", "Snare 1", "Snare 2"}), Ranges({"36-36 whole", "37-37 whole", "38-38 whole"}));
+    EXPECT_EQ(rangesOf({"Kick", "Bass_36", "Bass_60"}), Ranges({"37-37 whole", "0-36", "38-127"}));
+    EXPECT_EQ(rangesOf({"Voice"}), Ranges({"0-127"}));
 }
 
 TEST_F(PlugInWindows, aHybridSamplerIsOfferedOnceItHasInstruments)
