@@ -1,12 +1,18 @@
 #include "platform/base/HeldFolder.h"
 
 #include <fcntl.h>
+#include <grp.h>
+#include <linux/magic.h>
+#include <pwd.h>
 #include <sys/stat.h>
+#include <sys/vfs.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <climits>
 #include <cstdio>
 #include <cstdlib>
+#include <optional>
 #include <string>
 
 namespace fs = std::filesystem;
@@ -31,13 +37,110 @@ uid_t ownerOfNewItems(const fs::path& folder)
 
 bool isOfUser(uid_t owner, const fs::path& folder) { return owner == ::geteuid() || owner == ownerOfNewItems(folder); }
 
+constexpr int mostLinks = 40;
+
+struct Link {
+    fs::path target;
+    uid_t owner = 0;
+    bool isOfSystem = false;  // in /proc, where the target is no real path
+};
+
+std::optional<Link> linkAt(int folder, const fs::path& name)
+{
+    const Descriptor link(::openat(folder, name.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
+    struct stat item {};
+    struct statfs disk {};
+    char text[PATH_MAX];
+    const auto length = link.isOpen() ? ::readlinkat(link.get(), "", text, sizeof(text)) : -1;
+    if (length <= 0 || ::fstat(link.get(), &item) != 0 || ::fstatfs(link.get(), &disk) != 0)
+        return std::nullopt;
+    return Link {std::string(text, size_t(length)), item.st_uid, disk.f_type == PROC_SUPER_MAGIC};
+}
+
+// Whether neither this user nor the administrator has made the link in that folder.
+bool isOfStranger(const Link& link, const fs::path& folder)
+{
+    constexpr uid_t administrator = 0;
+    constexpr uid_t unknown = 65534;  // as the system shows the administrator in containers and some network folders
+    return link.owner != administrator && link.owner != unknown && !isOfUser(link.owner, folder);
+}
+
+bool isMember(uid_t user, gid_t group)
+{
+    constexpr int mostGroups = 1000;
+    passwd entry {};
+    passwd* found = nullptr;
+    std::string text(1 << 14, 0);
+    std::vector<gid_t> groups(mostGroups);
+    int count = mostGroups;
+    return ::getpwuid_r(user, &entry, text.data(), text.size(), &found) == 0 && found
+        && ::getgrouplist(found->pw_name, found->pw_gid, groups.data(), &count) >= 0
+        && std::ranges::find(groups.begin(), groups.begin() + count, group) != groups.begin() + count;
+}
+
+// Whether that user could replace everything in the folder by himself.
+bool isOpenTo(uid_t user, const struct stat& folder)
+{
+    if (folder.st_uid == user)
+        return true;
+    const bool isWritable = (folder.st_mode & S_IWOTH) || ((folder.st_mode & S_IWGRP) && isMember(user, folder.st_gid));
+    return isWritable && !(folder.st_mode & S_ISVTX);
+}
+
+Descriptor failed(int error)
+{
+    errno = error;
+    return Descriptor(-1);
+}
+
+// Goes from folder to folder, as the system would not say whose links it has followed.
+Descriptor openFolder(const fs::path& path)
+{
+    std::vector<fs::path> way(path.begin(), path.end());
+    std::ranges::reverse(way);
+    std::vector<uid_t> strangers;
+    Descriptor folder(::open(path.is_absolute() ? "/" : ".", asFolder));
+    for (int links = 0; folder.isOpen() && !way.empty();) {
+        const auto name = way.back();
+        way.pop_back();
+        if (name.empty())
+            continue;
+        if (Descriptor next(::openat(folder.get(), name.c_str(), asFolder | O_NOFOLLOW)); next.isOpen()) {
+            folder = std::move(next);
+            continue;
+        }
+        const int error = errno;
+        const auto link = linkAt(folder.get(), name);
+        if (!link)
+            return failed(error);
+        if (++links > mostLinks)
+            return failed(ELOOP);
+        if (link->isOfSystem) {
+            folder = Descriptor(::openat(folder.get(), name.c_str(), asFolder));
+            continue;
+        }
+        if (isOfStranger(*link, "/proc/self/fd/" + std::to_string(folder.get())))
+            strangers.push_back(link->owner);
+        const std::vector<fs::path> more(link->target.begin(), link->target.end());
+        way.insert(way.end(), more.rbegin(), more.rend());
+    }
+    struct stat found {};
+    if (!strangers.empty() && folder.isOpen()
+        && (::fstat(folder.get(), &found) != 0
+            || !std::ranges::all_of(strangers, [&](uid_t stranger) { return isOpenTo(stranger, found); })))
+        return failed(EPERM);
+    return folder;
+}
+
 }  // namespace
 
-HeldFolder::HeldFolder(const fs::path& path) : m_folder(::open(path.empty() ? "." : path.c_str(), asFolder)) {}
+HeldFolder::HeldFolder(const fs::path& path) : m_folder(openFolder(path)) {}
 
 HeldFolder HeldFolder::folder(const fs::path& inner) const
 {
     HeldFolder found;
+    if (!isOpen())
+        return found;  // errno still has the reason
     found.m_folder = Descriptor(::openat(m_folder.get(), ".", asFolder));
     for (const auto& name : inner) {
         if (name.empty() || name == ".")
@@ -129,24 +232,27 @@ void HeldFolder::remove(const fs::path& name, int depth) const
     ::unlinkat(m_folder.get(), name.c_str(), inner.isOpen() ? AT_REMOVEDIR : 0);
 }
 
-fs::path behindLinks(fs::path path, std::error_code& error)
+HeldPlace behindLinks(const fs::path& path, std::error_code& error)
 {
-    constexpr int mostLinks = 40;
-    constexpr uid_t administrator = 0;
-    for (int links = 0; links < mostLinks; ++links) {
-        const Descriptor link(::open(path.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
-        struct stat item {};
-        char text[PATH_MAX];
-        const auto length = link.isOpen() ? ::readlinkat(link.get(), "", text, sizeof(text)) : -1;
-        if (length <= 0 || ::fstat(link.get(), &item) != 0)
-            return path;
-        const fs::path target(std::string(text, size_t(length)));
-        const bool staysInFolder = !target.has_parent_path() && target != "..";
-        const auto folder = path.has_parent_path() ? path.parent_path() : fs::path(".");
-        if (!staysInFolder && item.st_uid != administrator && !isOfUser(item.st_uid, folder))
-            return path;
-        path = path.parent_path() / target;
+    const auto placeOf = [](const fs::path& item) {
+        const auto whole = item.has_filename() ? item : item.parent_path();  // without a slash at the end
+        return HeldPlace {HeldFolder(whole.parent_path()), whole.filename()};
+    };
+    auto place = placeOf(path);
+    for (int links = 0; place.folder.isOpen(); ++links) {
+        const auto folder = place.folder.path();
+        const auto link = linkAt(AT_FDCWD, place.path());
+        if (!link)
+            return place;
+        if (links == mostLinks) {
+            error = std::make_error_code(std::errc::too_many_symbolic_link_levels);
+            return place;
+        }
+        const bool staysInFolder = !link->target.has_parent_path() && link->target != "..";
+        if (!staysInFolder && isOfStranger(*link, folder))
+            return place;
+        place = placeOf(folder / link->target);
     }
-    error = std::make_error_code(std::errc::too_many_symbolic_link_levels);
-    return path;
+    error = lastError();
+    return place;
 }

@@ -18,8 +18,9 @@
 class HeldFolder {
 public:
     HeldFolder() = default;
-    // Follows links: this is a folder that the user has chosen. If it cannot be opened, isOpen() is false and errno has
-    // the reason.
+    // Follows links: this is a folder that the user has chosen. Somebody else may have put a link on the way since
+    // then, so it is followed only to a folder that is open to him, too. If the folder cannot be opened, isOpen() is
+    // false and errno has the reason: EPERM for such a link.
     explicit HeldFolder(const std::filesystem::path& path);
 
     // A folder inside this one, by its relative path; not open if one of the components is a link.
@@ -59,7 +60,13 @@ private:
 // Folders inside each other that a package may have. Each level keeps a file open while it is copied or removed.
 constexpr int deepestFolder = 400;
 
-// Follows links at the end of the path to the file or folder that is to be replaced, which need not exist. Somebody
-// else's link is followed only within its own folder: it could lead to private files. If it leads elsewhere, the link
-// itself is replaced.
-std::filesystem::path behindLinks(std::filesystem::path path, std::error_code& error);
+// An item in a folder that is held open. It need not exist.
+struct HeldPlace {
+    HeldFolder folder;
+    std::filesystem::path name;
+    std::filesystem::path path() const { return folder.path() / name; }
+};
+
+// Follows links at the end of the path to the file or folder that is to be replaced. Somebody else's link is followed
+// only within its own folder: it could lead to private files. If it leads elsewhere, the link itself is replaced.
+HeldPlace behindLinks(const std::filesystem::path& path, std::error_code& error);

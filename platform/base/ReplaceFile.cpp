@@ -101,7 +101,8 @@ std::error_code replaceFile(const fs::path& path, std::span<const uint8_t> data)
 std::error_code replaceFileByWriting(const fs::path& path, const std::function<std::error_code(int descriptor)>& write)
 {
     std::error_code error;
-    const auto file = behindLinks(path, error);
+    const auto place = behindLinks(path, error);
+    const auto file = place.path();
     const auto old = error ? std::nullopt : oldFile(file, error);
     if (error)
         return error;

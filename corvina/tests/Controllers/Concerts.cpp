@@ -264,6 +264,28 @@ TEST_F(Concerts, keepTheUsersFilesInTheFoldersOfTheirPatches)
         {"Nodes/S2 Song/Grand/Videos/Intro/film.mov"}, {"Nodes/1 Electric Piano/lyrics.txt"});
 }
 
+// In a shared folder, somebody else can put a link in the place of an open concert.
+TEST_F(Concerts, areNotSavedWithThePrivateFilesToWhichALinkInTheirPlaceLeads)
+{
+    auto& concert = savedConcert();
+    const fs::path place = path.toStdString();
+    const fs::path diary = folder.write("private/diary.txt", "secret");
+    fs::rename(place, folder.path() / "former");
+    fs::create_directory_symlink(diary.parent_path(), place);
+    constexpr uid_t stranger = 4321;
+    if (::lchown(place.c_str(), stranger, gid_t(-1)) != 0)
+        GTEST_SKIP() << "only the administrator can make links for others";
+    for (const auto& saved : {folder.path() / "Copy.concert", place}) {
+        const auto operation = saved == place ? SaveOperation::Save : SaveOperation::SaveTo;
+        DocumentError error;
+        EXPECT_TRUE(concert.saveToURLForSaveOperation(QString::fromStdString(saved), operation, &error))
+            << error.suggestion.toStdString();
+        EXPECT_TRUE(fs::exists(saved / "pelionData"));
+        EXPECT_FALSE(fs::exists(saved / "diary.txt"));
+    }
+    EXPECT_EQ(std::distance(fs::directory_iterator(diary.parent_path()), fs::directory_iterator()), 1);
+}
+
 TEST_F(Concerts, canHoldFilesOfTheUserOfAnySizeAndName)
 {
     savedConcert().close();

@@ -128,3 +128,34 @@ TEST(HeldFolders, linksOfOthersAreReplacedUnlessTheyStayInTheirFolder)
     EXPECT_EQ(textOf(shared), "2");
     EXPECT_TRUE(fs::is_symlink(within));
 }
+
+// The user has opened something in a folder of somebody else, who then puts a link in the folder's place.
+TEST(HeldFolders, areNotReachedThroughLinksOfOthersToPrivateOnes)
+{
+    const TemporaryFolder folder;
+    const auto settings = folder.write("private/settings", "mine");
+    folder.write("open/settings", "ours");
+    fs::permissions(folder.path() / "open", fs::perms::others_write, fs::perm_options::add);
+    fs::create_directory(folder.path() / "shared");
+    const auto linkTo = [&](const char* target, uid_t owner) {
+        const auto link = folder.path() / "shared/Songs";
+        fs::remove(link);
+        fs::create_directory_symlink(fs::path("..") / target, link);
+        return ::lchown(link.c_str(), owner, gid_t(-1)) == 0 ? link : fs::path();
+    };
+    if (linkTo("private", stranger).empty())
+        GTEST_SKIP() << "only the administrator can make links for others";
+    const auto file = folder.path() / "shared/Songs/settings";
+    EXPECT_EQ(replaceFile(file, "theirs"), std::errc::operation_not_permitted);
+    EXPECT_FALSE(HeldFolder(file.parent_path()).isOpen());
+    removeItem(file);
+    EXPECT_TRUE(copyItem(file, folder.path() / "copy"));
+    EXPECT_EQ(fs::file_size(settings), 4U);
+
+    linkTo("open", stranger);
+    EXPECT_FALSE(replaceFile(file, "of the band"));
+    EXPECT_EQ(fs::file_size(folder.path() / "open/settings"), 11U);
+    linkTo("private/", ::geteuid());
+    EXPECT_FALSE(replaceFile(file, "my own link"));
+    EXPECT_EQ(fs::file_size(settings), 11U);
+}

@@ -25,17 +25,15 @@ void flushFolder(const fs::path& folder)
 std::error_code replaceFolder(const fs::path& path, const std::function<std::error_code(const fs::path&)>& write)
 {
     std::error_code error;
-    const auto target = behindLinks(fs::absolute(path), error);
+    const auto target = behindLinks(path, error);
     if (error)
         return error;
-    const auto place = fs::weakly_canonical(target.parent_path(), error) / target.filename();
-    if (error)
-        return error;
+    const auto place = target.path();
 
-    WorkFolder work(place.parent_path());
+    WorkFolder work(target.folder.path());
     if (!work.isOpen())
         return lastError();
-    const auto fresh = work.newPath(place.filename());
+    const auto fresh = work.newPath(target.name);
     if ((error = write(fresh)))
         return error;
     const bool isReplaced = fs::exists(fs::symlink_status(place, error));
@@ -43,8 +41,8 @@ std::error_code replaceFolder(const fs::path& path, const std::function<std::err
         copyAttributes(place, fresh);  // such as tags of the file manager
     if (!work.flushDisk())
         return lastError();
-    error = work.putInPlace(place.filename());
-    flushFolder(place.parent_path());
+    error = work.putInPlace(target.name);
+    flushFolder(target.folder.path());
     if (!error && isReplaced)
         WorkFolder::removeInBackground(std::move(work));  // with the old one in it
     return error;

@@ -2,10 +2,12 @@
 
 #include <QCoreApplication>
 #include <algorithm>
+#include <cerrno>
 #include <utility>
 
 #include "corvina/Source/Controllers/Document/ConcertPackage.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractFolder.h"
+#include "platform/base/HeldFolder.h"
 #include "platform/model/archives/Coder.h"
 #include "platform/model/files/FileWrapper.h"
 
@@ -214,7 +216,9 @@ UserFiles UserFiles::addTo(const std::shared_ptr<FileWrapper>& package, const st
     const QString& path, const Usage& findUsedFiles) const
 {
     auto owners = ownersOfFolders(concert, *package);
-    if (!path.isEmpty())
+    // Somebody may have put a link to a private folder in the concert's place.
+    const bool isOfStranger = !HeldFolder(path.toStdString()).isOpen() && errno == EPERM;
+    if (!path.isEmpty() && !isOfStranger)
         Adding(*this, package, owners, path, findUsedFiles).run();
     UserFiles next;
     next.remember(*package, {}, owners);
