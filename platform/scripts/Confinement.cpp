@@ -4,6 +4,7 @@
 #include <linux/filter.h>
 #include <linux/seccomp.h>
 #include <sys/prctl.h>
+#include <sys/resource.h>
 #include <sys/syscall.h>
 
 #include <cerrno>
@@ -20,6 +21,9 @@ void confineProcess()
 #elif defined(__aarch64__)
     constexpr uint32_t machine = AUDIT_ARCH_AARCH64;
 #endif
+    // Several times what interpreters may use: their limit does not count all that C++ functions hold meanwhile.
+    constexpr rlimit memory {256 << 20, 256 << 20};
+    setrlimit(RLIMIT_DATA, &memory);
     constexpr uint32_t allowed[] = {SYS_recvfrom, SYS_sendmsg, SYS_brk, SYS_mmap, SYS_munmap, SYS_mremap, SYS_madvise,
         SYS_futex, SYS_clock_gettime, SYS_setitimer, SYS_sched_setscheduler, SYS_rt_sigreturn, SYS_restart_syscall,
         SYS_getrandom, SYS_exit, SYS_exit_group};

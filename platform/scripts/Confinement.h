@@ -2,6 +2,6 @@
 // other programs.
 #pragma once
 
-// From now on, the process can only compute, allocate memory, and use the sockets that are open. Without effect where
-// the system does not support it, and with sanitizers.
+// From now on, the process can only compute, allocate a limited amount of memory, and use the sockets that are open.
+// Without effect where the system does not support it, and with sanitizers.
 void confineProcess();

@@ -155,6 +155,14 @@ TEST_F(Scripts, reachNothingOutsideAndStayInTheirMemory)
         "load(function() return ('x'):rep(1e6) end)"};
     for (const char* script : greedy)
         EXPECT_THAT(errorOf(script), HasSubstr("not enough memory")) << script;
+#if !CORVINA_ADDRESS_SANITIZER && !CORVINA_THREAD_SANITIZER
+    // Each text that is being loaded is within the limit, but not all of them together.
+    EXPECT_NE(
+        errorOf("local piece, depth = ('x'):rep(3e6), 0 "
+                "function nest() local isFirst = true depth = depth + 1 load(function() "
+                "if isFirst then isFirst = false return piece end if depth < 150 then nest() end end) end nest()"),
+        "");
+#endif
     EXPECT_EQ(errorOf("t = {} for i = 1, 40 do t = {t, t} end"), "");
     EXPECT_FALSE(interpreter.global("t")) << "two to the power of 40 tables, for whoever copies them";
     EXPECT_EQ(errorOf("t = {} t.t = t"), "");
