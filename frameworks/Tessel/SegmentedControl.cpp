@@ -7,6 +7,7 @@
 #include <algorithm>
 
 #include "frameworks/Tessel/theme.h"
+#include "platform/ui/CellAccessibility.h"
 #include "platform/ui/TextField.h"
 
 void Segment::setLabel(const QString& label)
@@ -228,6 +229,7 @@ void SegmentedControl::keyPressEvent(QKeyEvent* event)
     if (step != 0 && segmentCount() > 0) {
         m_keySegment = std::clamp(m_keySegment + step, 0, segmentCount() - 1);
         update();
+        readOutKeySegment();
     } else if (event->key() == Qt::Key_Space && m_keySegment < segmentCount() && segment(m_keySegment).isEnabled()) {
         segment(m_keySegment).click();
     } else {
@@ -235,12 +237,20 @@ void SegmentedControl::keyPressEvent(QKeyEvent* event)
     }
 }
 
+void SegmentedControl::readOutKeySegment()
+{
+    setCellWithKeys(*this, hasFocus() && segmentCount() > 0 ? m_segments[size_t(m_keySegment)] : nullptr);
+}
+
 void SegmentedControl::focusInEvent(QFocusEvent*)
 {
     update();
+    // After this event, Qt announces the control itself.
+    QMetaObject::invokeMethod(this, &SegmentedControl::readOutKeySegment, Qt::QueuedConnection);
 }
 
 void SegmentedControl::focusOutEvent(QFocusEvent*)
 {
     update();
+    setCellWithKeys(*this, nullptr);
 }

@@ -91,6 +91,7 @@ protected:
 
 private:
     void clickSegment(const Segment& segment);
+    void readOutKeySegment();
 
     std::vector<std::shared_ptr<Segment>> m_segments;
     Tracking m_tracking = Tracking::Momentary;

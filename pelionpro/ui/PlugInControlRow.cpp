@@ -1,5 +1,6 @@
 #include "pelionpro/ui/PlugInControlRow.h"
 
+#include <QAccessibleWidget>
 #include <QCheckBox>
 #include <QComboBox>
 #include <QHBoxLayout>
@@ -14,6 +15,68 @@
 namespace {
 
 constexpr int32_t mostMenuItems = 160;
+
+// A slider whose positions have texts.
+class ControlSlider : public QSlider {
+public:
+    ControlSlider() : QSlider(Qt::Horizontal) {}
+
+    std::function<QString(int position)> text = [](int) { return QString(); };
+    std::function<std::optional<int32_t>(const QString&)> positionOfText = [](const QString&) { return std::nullopt; };
+};
+
+// Tells screen readers the value that the text field shows, without the unit: Qt passes on numbers only. If the texts
+// at the ends are not numbers, the value is a percentage of the way.
+class AccessibleControlSlider : public QAccessibleWidget, public QAccessibleValueInterface {
+public:
+    explicit AccessibleControlSlider(ControlSlider* slider) : QAccessibleWidget(slider, QAccessible::Slider) {}
+
+    QString text(QAccessible::Text kind) const override
+    {
+        const bool isValue = kind == QAccessible::Value || kind == QAccessible::Description;
+        return isValue ? slider().text(slider().value()) : QAccessibleWidget::text(kind);
+    }
+    void* interface_cast(QAccessible::InterfaceType type) override
+    {
+        return type == QAccessible::ValueInterface ? static_cast<QAccessibleValueInterface*>(this)
+                                                   : QAccessibleWidget::interface_cast(type);
+    }
+    QVariant currentValue() const override { return valueAt(slider().value()); }
+    QVariant minimumValue() const override { return valueAt(slider().minimum()); }
+    QVariant maximumValue() const override { return valueAt(slider().maximum()); }
+    QVariant minimumStepSize() const override { return {}; }
+    void setCurrentValue(const QVariant& value) override
+    {
+        const auto position = hasNumbers() ? slider().positionOfText(value.toString())
+                                           : std::optional(int32_t(value.toDouble() / 100 * slider().maximum()));
+        if (position)
+            slider().setValue(*position);
+    }
+
+private:
+    ControlSlider& slider() const { return *static_cast<ControlSlider*>(widget()); }
+    std::optional<double> numberAt(int position) const
+    {
+        bool isNumber = false;
+        const double number = slider().text(position).section(' ', 0, 0).toDouble(&isNumber);
+        return isNumber ? std::optional(number) : std::nullopt;
+    }
+    bool hasNumbers() const
+    {
+        const auto least = numberAt(slider().minimum()), most = numberAt(slider().maximum());
+        return least && most && *least < *most && numberAt(slider().value());
+    }
+    double valueAt(int position) const
+    {
+        return hasNumbers() ? *numberAt(position) : std::round(100.0 * position / slider().maximum());
+    }
+};
+
+QAccessibleInterface* makeInterface(const QString&, QObject* object)
+{
+    auto* slider = dynamic_cast<ControlSlider*>(object);
+    return slider ? new AccessibleControlSlider(slider) : nullptr;
+}
 
 }  // namespace
 
@@ -78,10 +141,15 @@ QWidget* PlugInControlRow::makeMenu(KxDSPEditor& editor)
 
 QWidget* PlugInControlRow::makeSlider(QHBoxLayout& row, const QString& name, int32_t limit)
 {
-    auto* slider = new QSlider(Qt::Horizontal);
+    static const bool isAccessible = (QAccessible::installFactory(makeInterface), true);
+    Q_UNUSED(isAccessible);
+    auto* slider = new ControlSlider;
     scrollPast(*slider);
     slider->setRange(0, limit);
+    slider->setSingleStep(std::max(limit / 100, 1));  // by an arrow key
     slider->setPageStep(std::max(limit / 20, 1));
+    slider->text = [this](int position) { return textAt(position); };
+    slider->positionOfText = [this](const QString& text) { return positionOfText(text); };
     slider->setMinimumWidth(90);
     connect(slider, &QSlider::valueChanged, this, &PlugInControlRow::moveTo);
 
@@ -98,19 +166,27 @@ QWidget* PlugInControlRow::makeSlider(QHBoxLayout& row, const QString& name, int
     });
     row.addWidget(field);
 
-    m_show = [this, slider, field](KxDSPEditor& editor, int32_t position) {
+    m_show = [this, slider, field](KxDSPEditor&, int32_t position) {
         const QSignalBlocker blocker(slider);
         if (!slider->isSliderDown())
             slider->setValue(position);
-        const auto record = m_place.call(PnPlugInParamRecord, m_control);
-        auto text = QString::fromStdString(editor.text(m_control, position)).trimmed();
-        bool isNumber = false;
-        text.toDouble(&isNumber);
-        if (isNumber && record && !record->unit.empty())
-            text += ' ' + QString::fromStdString(record->unit).trimmed();
-        field->showText(text);
+        field->showText(textAt(position));
     };
     return slider;
+}
+
+QString PlugInControlRow::textAt(int32_t position) const
+{
+    auto* editor = m_place.editor();
+    if (!editor)
+        return {};
+    auto text = QString::fromStdString(editor->text(m_control, position)).trimmed();
+    const auto record = m_place.call(PnPlugInParamRecord, m_control);
+    bool isNumber = false;
+    text.toDouble(&isNumber);
+    if (isNumber && record && !record->unit.empty())
+        text += ' ' + QString::fromStdString(record->unit).trimmed();
+    return text;
 }
 
 void PlugInControlRow::moveTo(int32_t position)
@@ -123,17 +199,22 @@ void PlugInControlRow::moveTo(int32_t position)
 // Ignores text that the plug-in cannot interpret.
 void PlugInControlRow::enter(const QString& text)
 {
+    const auto position = positionOfText(text);
+    position ? moveTo(*position) : refreshNow();
+}
+
+std::optional<int32_t> PlugInControlRow::positionOfText(const QString& text) const
+{
     auto* editor = m_place.editor();
     const auto record = m_place.call(PnPlugInParamRecord, m_control);
     if (!editor || !record)
-        return;
+        return std::nullopt;
     auto entry = text.trimmed();
-    const bool wantsDefault = entry.isEmpty();
+    if (entry.isEmpty())
+        return editor->defaultPosition(m_control);
     if (const auto unit = QString::fromStdString(record->unit).trimmed(); entry.endsWith(unit, Qt::CaseInsensitive))
         entry = entry.chopped(unit.size()).trimmed();
-    const auto position =
-        wantsDefault ? editor->defaultPosition(m_control) : editor->positionOfText(m_control, entry.toStdString());
-    position ? moveTo(*position) : refreshNow();
+    return editor->positionOfText(m_control, entry.toStdString());
 }
 
 void PlugInControlRow::refreshNow()

@@ -24,6 +24,10 @@ private:
     QWidget* makeMenu(KxDSPEditor& editor);
     QWidget* makeSlider(QHBoxLayout& row, const QString& name, int32_t limit);
     void moveTo(int32_t position);
+    // With the unit.
+    QString textAt(int32_t position) const;
+    // The default position for an empty text; nullopt for one that the plug-in cannot interpret.
+    std::optional<int32_t> positionOfText(const QString& text) const;
     void enter(const QString& text);
     void refreshNow();
 

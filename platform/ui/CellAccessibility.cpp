@@ -35,6 +35,9 @@ public:
         state.pressed = isValid() && cell()->isPressed();
         state.selectable = isValid() && cell()->isTab;
         state.selected = isValid() && cell()->isSelected();
+        const auto* owner = isValid() ? dynamic_cast<const AccessibleCellView*>(parent()) : nullptr;
+        state.focused = owner && owner->cellWithKeys() == cell();
+        state.focusable = state.focused;
         return state;
     }
 
@@ -100,6 +103,16 @@ QAccessible::Role AccessibleCellView::role() const
     return hasTabs ? QAccessible::PageTabList : QAccessibleWidget::role();
 }
 
+// A view without a name has that of its title.
+QString AccessibleCellView::text(QAccessible::Text kind) const
+{
+    const auto text = AccessibleWithParts::text(kind);
+    if (kind != QAccessible::Name || !text.isEmpty())
+        return text;
+    const auto title = std::ranges::find_if(view()->cells(), &Cell::isTitle);
+    return title == view()->cells().end() ? text : (*title)->accessibleName;
+}
+
 QList<Cell*> AccessibleCellView::parts() const
 {
     QList<Cell*> shown;
@@ -115,6 +128,18 @@ QList<Cell*> AccessibleCellView::parts() const
 AccessiblePart* AccessibleCellView::newInterface(Cell* const& cell) const
 {
     return new AccessibleCell(cell->weak_from_this());
+}
+
+void setCellWithKeys(CellView& view, const std::shared_ptr<Cell>& cell)
+{
+    auto* shown = dynamic_cast<AccessibleCellView*>(QAccessible::queryAccessibleInterface(&view));
+    if (!shown)
+        return;
+    shown->m_cellWithKeys = cell;
+    if (auto* part = cell ? shown->focusChild() : nullptr) {
+        QAccessibleEvent event(part, QAccessible::Focus);
+        QAccessible::updateAccessibility(&event);
+    }
 }
 
 void showCellsToScreenReaders()

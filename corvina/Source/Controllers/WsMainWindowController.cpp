@@ -34,6 +34,7 @@
 #include "corvina/Source/Patchlist/WsPatchListController.h"
 #include "corvina/Source/UI/Transitions/WsTransitionController.h"
 #include "corvina/Source/Workspace/Palette/WsPaletteController.h"
+#include "corvina/Source/Workspace/Standard/Window/StageAccessibility.h"
 #include "corvina/Source/Workspace/Standard/Window/WorkspacePane.h"
 #include "corvina/Source/Workspace/Standard/Window/WsInsertView.h"
 #include "corvina/Source/Workspace/Standard/Window/WsLearnController.h"
@@ -310,8 +311,11 @@ void WsMainWindowController::selectTabBeside(int direction)
     const int count = tabs ? tabs->numberOfTabs() : 0;
     for (int step = 1; step < count; ++step) {
         const int index = (tabs->selectedTabIndex() + step * direction + count) % count;
-        if (!tabs->tabAtIndex(index)->disabled())
-            return tabs->selectTabAtIndexPerformAction(index, true);
+        if (tabs->tabAtIndex(index)->disabled())
+            continue;
+        tabs->selectTabAtIndexPerformAction(index, true);
+        return notifyScreenReaders(
+            *m_standardWorkspaceController->insertView()->performanceView(), tabs->selectedTab()->title());
     }
 }
 

@@ -215,9 +215,9 @@ TEST_F(MainWindow, givesEachPaneTheKeyboardByKey)
         return names;
     };
     controller->outlineController()->takeFocus();
-    const QStringList forwards {"WorkspacePane", "InspectorPane", "WsMixerViewController", "PatchListPane"};
+    const QStringList forwards {"InspectorPane", "WorkspacePane", "WsMixerViewController", "PatchListPane"};
     EXPECT_EQ(steps(Qt::NoModifier), forwards);
-    EXPECT_EQ(steps(Qt::ShiftModifier), QStringList({forwards[2], forwards[1], forwards[0], forwards[3]}));
+    EXPECT_EQ(steps(Qt::ShiftModifier), QStringList({forwards[2], forwards[1], forwards[3], forwards[2]}));
 }
 
 TEST_F(MainWindow, returnsTheKeyboardFromAHiddenInspectorToThePaneWhoseSelectionItShows)

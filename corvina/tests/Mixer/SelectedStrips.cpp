@@ -76,6 +76,45 @@ TEST_F(SelectedStrips, haveTheFocusForScreenReaders)
     EXPECT_EQ(focused(), QList<size_t>());
 }
 
+TEST_F(SelectedStrips, haveControlsThatKeysReachAndChange)
+{
+    auto& mixerView = *pane.view();
+    const auto press = [&](Qt::Key key) { QTest::keyClick(&mixerView, key); };
+    const auto reached = [&](size_t index = 0) {
+        const auto* control = QAccessible::queryAccessibleInterface(&strip(index))->focusChild();
+        return control ? control->text(QAccessible::Name) : QString();
+    };
+    const auto tabTo = [&](const QString& name) {
+        for (int step = 0; step < 40 && reached() != name; ++step)
+            press(Qt::Key_Tab);
+        return reached() == name;
+    };
+    selectStrips({first});
+    choose("Send 1", {"Bus", "Bus 3"});
+    selectStrips({first});
+    mixerView.setFocus();
+    ASSERT_TRUE(tabTo("Send 1 Amount"));
+    press(Qt::Key_Return);
+    auto* field = strip().findChild<QLineEdit*>();
+    ASSERT_TRUE(field);
+    field->setText("-6");
+    QTest::keyClick(field, Qt::Key_Return);
+    EXPECT_EQ(shown("Send 1 Amount"), "-6.0");
+    EXPECT_EQ(reached(), "Send 1 Amount") << "the keys come back";
+    press(Qt::Key_Up);
+    EXPECT_GT(shown("Send 1 Amount").toDouble(), -6);
+
+    ASSERT_TRUE(tabTo("Volume"));
+    const int place = placeOf(second);
+    press(Qt::Key_Right);
+    EXPECT_EQ(reached(1), "Volume");
+    press(Qt::Key_Down);
+    EXPECT_EQ(placeOf(second), place - 1);
+    press(Qt::Key_Escape);
+    EXPECT_EQ(reached(1), QString());
+    EXPECT_TRUE(QAccessible::queryAccessibleInterface(&strip(1))->state().focused);
+}
+
 TEST_F(SelectedStrips, leaveOutWhatDoesNotHaveTheControl)
 {
     select(document.concert());

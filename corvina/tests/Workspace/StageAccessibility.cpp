@@ -1,6 +1,10 @@
 #include <QAccessible>
 
 #include "corvina/Source/Controllers/WsMainWindowController.h"
+#include "corvina/Source/Engine/WsCorvinaEngine.h"
+#include "corvina/Source/Mixer/Models/WsMixerModel.h"
+#include "corvina/Source/Workspace/Controls/Tuner/SpokenPitch.h"
+#include "corvina/Source/Workspace/Standard/Window/StageAnnouncements.h"
 #include "corvina/Source/Workspace/Standard/Window/WsInsertView.h"
 #include "corvina/Source/Workspace/Standard/Window/WsPerformanceView.h"
 #include "corvina/Source/Workspace/Standard/Window/WsStandardWorkspaceController.h"
@@ -102,6 +106,57 @@ TEST_F(StageAccessibility, readsOutThePatchThatIsChosenWhilePerforming)
     select(next);
     EXPECT_EQ(read, QStringList {"Lead"});
     QAccessible::installUpdateHandler(former);
+}
+
+TEST_F(StageAccessibility, readsOutWhatChangesWhilePlaying)
+{
+    StageAnnouncements announcements(view());
+    auto& window = *document.mainWindowController();
+    auto& configuration = document.corvinaEngine()->corvinaConfiguration();
+    EXPECT_EQ(announcements.takeChanges() + announcements.takeChanges(), QStringList());
+    const std::pair<std::function<void()>, const char*> changes[] {
+        {[&] { window.setWindowMode(Perform); }, "Perform"},
+        {[&] { configuration.setIsRecordingFromMapping(true, nullptr); }, "Recording"},
+        {[&] { configuration.setIsRecordingFromMapping(false, nullptr); }, "Recording ended"},
+        {[&] { configuration.setIsMasterMutedFromMapping(true, nullptr); }, "All muted"},
+        {[&] { configuration.setIsMasterMutedFromMapping(false, nullptr); }, "All no longer muted"},
+        {[&] { configuration.setIsPlaying(true); }, "Playing"},
+        {[&] { piano->setMuted(true); }, "Piano muted"},
+        {[&] { piano->setMuted(false); }, "Piano no longer muted"},
+    };
+    for (const auto& [change, message] : changes) {
+        change();
+        EXPECT_TRUE(eventually([&] { return announcements.takeChanges().contains(message); })) << message;
+    }
+}
+
+TEST_F(StageAccessibility, showsTheTunerInPlaceOfTheControls)
+{
+    document.mixerModel()->setTunerEnabledNumChannelsInputIndexInputIsBus(true, 1, 0, false);
+    ASSERT_EQ(shown().childCount(), 1);
+    auto* const tuner = shown().child(0);
+    EXPECT_EQ(tuner->text(QAccessible::Name), "Tuner");
+    EXPECT_EQ(tuner->text(QAccessible::Value), "No Note");
+    document.mixerModel()->setTunerEnabledNumChannelsInputIndexInputIsBus(false, 1, 0, false);
+    EXPECT_EQ(shown().childCount(), 2);
+}
+
+TEST(SpokenPitch, isSaidWhenItHasSettled)
+{
+    constexpr int f = 6, fSharp = 7;
+    EXPECT_EQ(SpokenPitch::text({fSharp, -12.4F, 3}), "F sharp 3, 12 cents flat");
+    SpokenPitch pitch;
+    const auto said = [&](const TunerReading& reading, int numCalls = 10) {
+        QStringList all;
+        for (int call = 0; call < numCalls; ++call)
+            all.append(pitch.advance(reading));
+        all.removeAll(QString());
+        return all;
+    };
+    EXPECT_EQ(said({f, 20, 3}, 3) + said({f, 30, 3}, 3) + said({f, 40, 3}, 3), QStringList()) << "still moving";
+    EXPECT_EQ(said({f, 40.4F, 3}), QStringList {"F 3, 40 cents sharp"}) << "once";
+    EXPECT_EQ(said({f, 0.6F, 3}), QStringList {"F 3, in tune"});
+    EXPECT_EQ(said({}) + said({f, 0.6F, 3}), QStringList {"F 3, in tune"}) << "plucked anew";
 }
 
 TEST_F(StageAccessibility, tellsWhatAControlDoesAndItsValue)

@@ -52,6 +52,16 @@ private:
     const int& m_rowHeight;
 };
 
+class ColumnView : public QListView {
+protected:
+    // Qt would tell screen readers that the list has the keys, also while it only follows a selection elsewhere.
+    void currentChanged(const QModelIndex& current, const QModelIndex& previous) override
+    {
+        hasFocus() ? QListView::currentChanged(current, previous)
+                   : QAbstractItemView::currentChanged(current, previous);
+    }
+};
+
 class ColumnGrip : public QWidget {
 public:
     explicit ColumnGrip(QListView* column) : m_column(column)
@@ -144,6 +154,7 @@ struct DfBrowserControl::Column {
 
 DfBrowserControl::DfBrowserControl(QWidget* parent) : QScrollArea(parent)
 {
+    setFocusPolicy(Qt::NoFocus);  // its columns take the keys
     auto* columns = new QWidget;
     auto* layout = new QHBoxLayout(columns);
     layout->setContentsMargins(0, 0, 0, 0);
@@ -206,7 +217,7 @@ QWidget* DfBrowserControl::createTitleView(const QString& title)
 
 QListView* DfBrowserControl::createColumnView()
 {
-    auto* view = new QListView;
+    auto* view = new ColumnView;
     view->setFrameShape(QFrame::NoFrame);
     view->setUniformItemSizes(true);
     return view;
@@ -233,6 +244,8 @@ DfBrowserControl::Column& DfBrowserControl::shownColumn(int number)
             layout->addWidget(title);
         }
         column.view = createColumnView();
+        column.view->setAccessibleName(
+            titleForColumn ? titleForColumn(next) : tr("%1, Column %2").arg(accessibleName()).arg(next + 1));
         column.view->setModel(&column.model);
         column.view->setItemDelegate(new RowDelegate(column.view, m_rowHeight));
         column.view->setSelectionMode(settings(next).selectionMode);

@@ -4,6 +4,7 @@
 #include "pelionpro/core/PnCallbacks.h"
 #include "pelionpro/core/tests/Stage.h"
 
+#include <QAccessible>
 #include <QComboBox>
 #include <QFile>
 #include <QFileDialog>
@@ -176,6 +177,22 @@ TEST_F(PlugInWindows, reportsTheUsersMovesButNotTheProgramsAlsoAfterThePlugInIsM
     type("Low Peak Gain", "");
     PnApplicationIdle(stage.document);
     EXPECT_EQ(changes, (decltype(changes) {{1, peakGain, 100, 0}, {1, peakGain, 240, 0}}));
+}
+
+TEST_F(PlugInWindows, tellScreenReadersTheValuesThatTheyShow)
+{
+    insertEQ(strip);
+    open(1);
+    auto& slider = control<QSlider>("Low Peak Gain");
+    auto* const value = QAccessible::queryAccessibleInterface(&slider)->valueInterface();
+    ASSERT_TRUE(value);
+    type("Low Peak Gain", "6");
+    EXPECT_DOUBLE_EQ(value->currentValue().toDouble(), 6);
+    EXPECT_LT(value->minimumValue().toDouble(), 0);
+    QTest::keyClick(&slider, Qt::Key_Right);
+    EXPECT_GT(value->currentValue().toDouble(), 6.2) << "a step that is heard";
+    value->setCurrentValue(-12.0);
+    EXPECT_EQ(control<QLineEdit>("Low Peak Gain value").text(), "-12.0 dB");
 }
 
 TEST_F(PlugInWindows, savesAndStepsThroughSettingsAndRefusesBadOnes)

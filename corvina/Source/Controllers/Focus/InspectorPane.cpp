@@ -65,7 +65,9 @@ bool InspectorPane::focusNextPrevChild(bool next)
     if (!current || !current->isVisible())  // Qt also calls it when a widget is hidden
         return QWidget::focusNextPrevChild(next);
     const auto takesTab = [this](const QWidget& widget) {
-        return isAncestorOf(&widget) && widget.isVisible() && widget.isEnabled() && !widget.focusProxy()
+        const auto* list = qobject_cast<const QAbstractItemView*>(&widget);
+        const bool isEmpty = list && list->model() && list->model()->rowCount(list->rootIndex()) == 0;
+        return isAncestorOf(&widget) && widget.isVisible() && widget.isEnabled() && !widget.focusProxy() && !isEmpty
             && widget.focusPolicy() & Qt::TabFocus;
     };
     auto* widget = current;

@@ -41,7 +41,8 @@ void WsFocussingBox::setShowsFocus(bool showsFocus)
 
 void WsFocussingBox::takeFocus()
 {
-    if (auto* last = m_pane->focusWidget())
+    auto* last = m_pane->focusWidget();
+    if (last && last->isVisibleTo(this) && !qobject_cast<const SegmentedProjectHeader*>(last))
         return last->setFocus();
     if (m_pane->focusProxy())
         return m_pane->setFocus();

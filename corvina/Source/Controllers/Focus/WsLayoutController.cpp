@@ -28,15 +28,28 @@ QMenu* newWorkspaceLayoutMenu(QWidget* parent)
     return Commands::menu({}, items, parent);
 }
 
-// Gives the keyboard to the next or previous pane that is shown.
-void stepThroughPanes(const WsLayoutView& layout, int step)
+// Gives the keyboard to the next or previous pane that is shown. The inspector shows the selection of the pane that had
+// the keyboard last. So a step forwards leads from each pane with a selection to the inspector, and from there to the
+// next pane; a step back leads from the inspector to its pane.
+void stepThroughPanes(const WsFocusController& focus, const WsLayoutView& layout, int step)
 {
     auto panes = layout.findChildren<WsFocussingBox*>();
     panes.removeIf([](const auto* pane) { return !pane->isVisible(); });
-    const auto current =
-        std::ranges::find_if(panes, [](const auto* pane) { return pane->isAncestorOf(QApplication::focusWidget()); });
-    const auto next = current == panes.end() ? 0 : current - panes.begin() + step + panes.size();
-    panes[next % panes.size()]->takeFocus();
+    const auto isInspector = [](const auto* pane) {
+        return qobject_cast<const InspectorPane*>(pane->pane()) != nullptr;
+    };
+    const auto inspector = std::ranges::find_if(panes, isInspector);
+    auto* const inspectorBox = inspector == panes.end() ? nullptr : *inspector;
+    const bool isInInspector = inspectorBox && inspectorBox->isAncestorOf(QApplication::focusWidget());
+    const auto* owner = focus.currentController();
+    if (isInInspector && step < 0 && focus.currentBox())
+        return focus.currentBox()->takeFocus();
+    if (inspectorBox && !isInInspector && step > 0 && owner && owner->numberOfSelectedObjects() > 0)
+        return inspectorBox->takeFocus();
+    panes.removeOne(inspectorBox);
+    const auto current = panes.indexOf(focus.currentBox());
+    if (!panes.isEmpty())
+        panes[current < 0 ? 0 : (current + step + panes.size()) % panes.size()]->takeFocus();
 }
 
 }  // namespace
@@ -56,9 +69,9 @@ WsLayoutController::WsLayoutController(
     windowController->focusController().addBox(m_inspectorBox);
     // Tab does not leave the stage.
     connect(new QShortcut(Qt::Key_F6, m_layoutView), &QShortcut::activated, m_layoutView,
-        [this] { stepThroughPanes(*m_layoutView, 1); });
+        [this] { stepThroughPanes(m_windowController->focusController(), *m_layoutView, 1); });
     connect(new QShortcut(Qt::SHIFT | Qt::Key_F6, m_layoutView), &QShortcut::activated, m_layoutView,
-        [this] { stepThroughPanes(*m_layoutView, -1); });
+        [this] { stepThroughPanes(m_windowController->focusController(), *m_layoutView, -1); });
     m_focusState[WsWindowMode::Edit] = m_patchlistBox;
     m_layoutView->setContentForView(m_layoutView->topCenterView(), m_workspaceBox, {610, 281});
     connect(m_layoutView, &WsLayoutView::dividerMoved, this,

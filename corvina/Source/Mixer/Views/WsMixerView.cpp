@@ -42,7 +42,7 @@ public:
         state.selectable = true;
         state.selected = strip()->isSelected();
         const auto* mixer = static_cast<const WsMixerView*>(strip()->parentWidget());
-        state.focused = mixer->hasFocus() && mixer->selectedTile() == strip();
+        state.focused = mixer->hasFocus() && mixer->selectedTile() == strip() && !strip()->cellWithKeys();
         return state;
     }
     QStringList actionNames() const override { return {pressAction()}; }
@@ -199,7 +199,10 @@ void WsMixerView::didMoveTileFromIndexToIndex(QWidget* /*tile*/, int from, int t
 
 void WsMixerView::tileSelectionDidChange(QWidget* tile, bool isSelected)
 {
-    static_cast<WsChannelStripView*>(tile)->setSelected(isSelected);
+    auto& strip = *static_cast<WsChannelStripView*>(tile);
+    strip.setSelected(isSelected);
+    if (!isSelected && strip.cellWithKeys())
+        strip.setCellWithKeys(nullptr);
 }
 
 void WsMixerView::tellScreenReadersOfSelection()
@@ -207,6 +210,8 @@ void WsMixerView::tellScreenReadersOfSelection()
     auto* strip = hasFocus() ? selectedChannelStripView() : nullptr;
     if (!strip)
         return;
+    if (const auto cell = strip->cellWithKeys())
+        return strip->setCellWithKeys(cell);
     QAccessibleEvent event(strip, QAccessible::Focus);
     QAccessible::updateAccessibility(&event);
 }
@@ -245,13 +250,45 @@ void WsMixerView::focusInEvent(QFocusEvent* event)
         || event->reason() == ShortcutFocusReason || event->reason() == OtherFocusReason;
     if (hasCome && selectionIndexes().isEmpty())
         emit selectionWanted();
+    updateAll(&WsChannelStripView::updateKeyRing);
     // After this event, Qt announces the mixer itself.
     QMetaObject::invokeMethod(this, &WsMixerView::tellScreenReadersOfSelection, Qt::QueuedConnection);
+}
+
+void WsMixerView::focusOutEvent(QFocusEvent* event)
+{
+    updateAll(&WsChannelStripView::updateKeyRing);
+    TileView::focusOutEvent(event);
+}
+
+bool WsMixerView::focusNextPrevChild(bool next)
+{
+    auto* strip = hasFocus() && isVisible() ? selectedChannelStripView() : nullptr;
+    if (!strip || !strip->stepThroughCells(next))
+        return TileView::focusNextPrevChild(next);
+    if (!strip->cellWithKeys())
+        tellScreenReadersOfSelection();
+    return true;
+}
+
+// The same control of the next strip gets the keys.
+void WsMixerView::selectBeside(int direction, bool extends)
+{
+    const auto* strip = selectedChannelStripView();
+    const auto cell = strip ? strip->cellWithKeys() : nullptr;
+    moveSelection(direction, extends);
+    if (auto* next = selectedChannelStripView(); cell && next != strip)
+        next->setCellWithKeys(next->cellLike(*cell));
 }
 
 void WsMixerView::keyPressEvent(QKeyEvent* event)
 {
     auto* strip = selectedChannelStripView();
+    if (strip && !(event->modifiers() & ~Qt::KeypadModifier) && strip->performKey(event->key())) {
+        if (!strip->cellWithKeys())
+            tellScreenReadersOfSelection();
+        return;
+    }
     switch (event->key()) {
     case Qt::Key_Up:
         if (strip)
@@ -263,7 +300,7 @@ void WsMixerView::keyPressEvent(QKeyEvent* event)
         return;
     case Qt::Key_Left:
     case Qt::Key_Right:
-        return moveSelection(event->key() == Qt::Key_Left ? -1 : 1, event->modifiers() & Qt::ShiftModifier);
+        return selectBeside(event->key() == Qt::Key_Left ? -1 : 1, event->modifiers() & Qt::ShiftModifier);
     case Qt::Key_Delete:
     case Qt::Key_Backspace:
         emit deleteWanted();

@@ -57,6 +57,9 @@ protected:
     void mousePressEvent(QMouseEvent* event) override;
     void mouseDoubleClickEvent(QMouseEvent* event) override;
     void focusInEvent(QFocusEvent* event) override;
+    void focusOutEvent(QFocusEvent* event) override;
+    // Tab leads through the controls of the selected strip.
+    bool focusNextPrevChild(bool next) override;
     void keyPressEvent(QKeyEvent* event) override;
     void dragEnterEvent(QDragEnterEvent* event) override;
     void dragMoveEvent(QDragMoveEvent* event) override;
@@ -75,6 +78,7 @@ private:
     WsChannelStripView* newStrip(const std::shared_ptr<WsChannelStripDataSource>& dataSource);
     void updateLibraryIndicators();
     void tellScreenReadersOfSelection();
+    void selectBeside(int direction, bool extends);
     DropTarget dropTargetFor(const QMimeData& files, QPoint point) const;
     void showDropTarget(const DropTarget& target);
     void dragPlugIn(const PlugInDragData& plugIn, QDragMoveEvent& event);

@@ -25,7 +25,7 @@ const QCursor& trackingCursor()
 }  // namespace
 
 WsChannelStripSliderCell::WsChannelStripSliderCell(
-    Kind kind, double minValue, double maxValue, const Formatter* formatter)
+    Kind kind, double minValue, double maxValue, const Formatter& formatter)
     : m_kind(kind), m_minValue(minValue), m_maxValue(maxValue), m_formatter(formatter), m_value(minValue)
 {
 }
@@ -39,11 +39,9 @@ QSize WsChannelStripSliderCell::size() const
 
 QString WsChannelStripSliderCell::accessibleValue() const
 {
-    if (!m_formatter)
-        return QString::number(m_value, 'g', 3);
     // The picture of a fader has no room for some signs.
-    return m_kind == Fader ? m_formatter->editingStringForObjectValue(m_value)
-                           : m_formatter->stringForObjectValue(m_value);
+    return m_kind == Fader ? m_formatter.editingStringForObjectValue(m_value)
+                           : m_formatter.stringForObjectValue(m_value);
 }
 
 // ---- Values ----
@@ -65,11 +63,21 @@ void WsChannelStripSliderCell::take(double value)
         valueChanged(value);
 }
 
+void WsChannelStripSliderCell::step(int steps)
+{
+    if (trackingChanged)
+        trackingChanged(true);
+    m_trackingValue = m_value;
+    take(valueAt(steps));
+    if (trackingChanged)
+        trackingChanged(false);
+}
+
 void WsChannelStripSliderCell::click(Click click)
 {
     if (click == Click::Alternate)
         take(alternateValue);
-    else if (view() && m_formatter)
+    else if (view())
         editValue();
 }
 
@@ -80,11 +88,11 @@ void WsChannelStripSliderCell::editValue()
     rect.moveCenter(textRect().center());
     rect.moveRight(std::min<double>(rect.right(), view()->width() - 2));
     const auto self = std::static_pointer_cast<WsChannelStripSliderCell>(shared_from_this());
-    auto* field =
-        view()->editText(rect, m_formatter->editingStringForObjectValue(m_value), [self](const QString& text) {
-            if (const auto value = self->m_formatter->getObjectValueForString(text); value.isValid())
-                self->take(value.toDouble());
-        });
+    auto* field = view()->editText(rect, m_formatter.editingStringForObjectValue(m_value), [self](const QString& text) {
+        if (const auto value = self->m_formatter.getObjectValueForString(text); value.isValid())
+            self->take(value.toDouble());
+    });
+    field->setAccessibleName(accessibleName);
     field->setFont(theme::font(10, true));
     field->setAlignment(Qt::AlignCenter);
 }
@@ -93,7 +101,7 @@ void WsChannelStripSliderCell::editValue()
 
 bool WsChannelStripSliderCell::startTracking(QPointF point, Click click)
 {
-    if (click == Click::Alternate || (click == Click::Double && m_formatter)) {
+    if (click == Click::Alternate || click == Click::Double) {
         this->click(click);
         return true;
     }
@@ -159,14 +167,14 @@ void WsChannelStripSliderCell::draw(QPainter& painter)
         drawFader(painter);
     else
         drawKnob(painter);
-    if (m_formatter && !isMuted)
+    if (m_kind != SmallKnob && !isMuted)
         drawText(painter);
 }
 
 void WsChannelStripSliderCell::drawText(QPainter& painter) const
 {
     painter.setFont(theme::font(9, true));
-    const auto text = m_formatter->stringForObjectValue(m_value);
+    const auto text = m_formatter.stringForObjectValue(m_value);
     if (m_kind == Fader) {
         painter.setPen(color(MixerColor::FaderTextShadow));
         painter.drawText(textRect().translated(0, 1), Qt::AlignCenter, text);

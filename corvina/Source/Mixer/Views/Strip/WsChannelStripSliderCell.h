@@ -16,8 +16,8 @@ class Formatter;
 class WsChannelStripSliderCell : public MixerCell {
 public:
     enum Kind { Fader, Knob, SmallKnob };
-    // Without a formatter, the value has no text and cannot be typed.
-    WsChannelStripSliderCell(Kind kind, double minValue, double maxValue, const Formatter* formatter);
+    // A small knob has no room for the text of its value.
+    WsChannelStripSliderCell(Kind kind, double minValue, double maxValue, const Formatter& formatter);
 
     // Called whenever the user has changed the value.
     std::function<void(double value)> valueChanged;
@@ -39,6 +39,9 @@ public:
     double value() const { return m_value; }
     // Ignored while the user drags.
     void setValue(double value);
+
+    // Changes the value by steps, like a short drag. For keys.
+    void step(int steps);
 
     bool isClickable() const override { return true; }
     // A click without a mouse (keyboard, accessibility) also lets the user type.
@@ -66,7 +69,7 @@ private:
     const Kind m_kind;
     const double m_minValue;
     const double m_maxValue;
-    const Formatter* m_formatter;
+    const Formatter& m_formatter;
     double m_value = 0;
     bool m_isTracking = false;
     double m_trackingValue = 0;  // the value at the start of the drag; for a knob, after the last step

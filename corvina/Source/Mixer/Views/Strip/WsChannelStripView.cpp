@@ -88,6 +88,7 @@ void WsChannelStripView::layoutCells()
     });
     layOutLibraryIndicator();
     layOutDropGuide();
+    layOutKeyRing();
 }
 
 // Reserved sections determine the positions; visible sections determine which parts exist.

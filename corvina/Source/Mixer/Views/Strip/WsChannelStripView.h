@@ -56,6 +56,22 @@ public:
     bool moveLibraryIndicatorUp() { return moveLibraryIndicator(-1); }
     bool moveLibraryIndicatorDown() { return moveLibraryIndicator(1); }
 
+    // ---- Its controls by keys: WsChannelStripViewKeys.cpp ----
+    //
+    // The mixer has the keyboard focus, and passes the keys on to one control of the selected strip, or to none.
+
+    // Null if the strip itself has the keys.
+    std::shared_ptr<Cell> cellWithKeys() const { return m_cellWithKeys.lock(); }
+    void setCellWithKeys(const std::shared_ptr<Cell>& cell);
+    // Moves the keys to the next or previous control, and before the first one to the strip. Returns false at the ends.
+    bool stepThroughCells(bool isForwards);
+    // The same control as that of another strip, or null.
+    std::shared_ptr<Cell> cellLike(const Cell& other);
+    // Returns false if the control does not use the key.
+    bool performKey(int key);
+    // Call when the mixer has got or lost the keyboard focus.
+    void updateKeyRing() { setNeedsLayout(); }
+
     // ---- Plug-ins that the user drags from slot to slot: WsChannelStripViewDragging.cpp ----
     //
     // A slot whose plug-in is about to be moved away looks empty meanwhile. If a copy or move is not possible here,
@@ -137,6 +153,8 @@ private:
     double layOutName(double y, const Place& place) const;
     void layOutLibraryIndicator();
     void layOutDropGuide();
+    void layOutKeyRing();
+    std::vector<std::shared_ptr<Cell>> cellsForKeys();
     QRectF plugInDropFrame() const;
 
     // Where a dragged plug-in would go: it replaces the one in the slot, or is inserted before it.
@@ -216,6 +234,8 @@ private:
     std::shared_ptr<NameCell> m_name;
     std::shared_ptr<DrawnCell> m_libraryIndicator;
     std::shared_ptr<DrawnCell> m_dropGuide;
+    std::shared_ptr<DrawnCell> m_keyRing;  // around the control that has the keys
+    std::weak_ptr<Cell> m_cellWithKeys;
     DropGuide m_shownDropGuide = DropGuide::None;
     PlugInPlace m_plugInPlace;
 };

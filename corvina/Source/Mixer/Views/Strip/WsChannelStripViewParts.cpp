@@ -44,6 +44,23 @@ public:
     }
 };
 
+// Volumes of sends, from 0 to 1, in dB.
+class SendFormatter : public Formatter {
+public:
+    QString stringForObjectValue(const QVariant& value) const override
+    {
+        return m_volumes.stringForObjectValue(qint32(value.toDouble() * kPnVolumeMax));
+    }
+    QVariant getObjectValueForString(const QString& string) const override
+    {
+        const auto volume = m_volumes.getObjectValueForString(string);
+        return volume.isValid() ? QVariant(volume.toDouble() / kPnVolumeMax) : volume;
+    }
+
+private:
+    const WsVolumeFormatter& m_volumes = WsVolumeFormatter::sharedFormatter();
+};
+
 void drawBadges(QPainter& painter, const DrawnCell& cell, const WsChannelStripDataSource& source)
 {
     constexpr QSizeF size(18, 16);
@@ -95,6 +112,10 @@ WsChannelStripView::WsChannelStripView(const std::shared_ptr<WsChannelStripDataS
     m_dropGuide = addOverlay(std::make_shared<DrawnCell>([this](QPainter& painter, const DrawnCell& cell) {
         const bool isForFiles = m_shownDropGuide == DropGuide::Setting || m_shownDropGuide == DropGuide::Instrument;
         drawFrame(painter, cell.frame(), isForFiles ? 2 : 1);
+    }));
+    m_keyRing = addOverlay(std::make_shared<DrawnCell>([](QPainter& painter, const DrawnCell& cell) {
+        painter.setPen(QPen(theme::color("paneFocusColor"), 2));
+        painter.drawRoundedRect(cell.frame().adjusted(1, 1, -1, -1), 2, 2);
     }));
     reloadData();
 }
@@ -201,7 +222,8 @@ WsChannelStripView::Send WsChannelStripView::newSend(int slot)
             emit jumpWanted(bus, true);
     };
 
-    const auto volume = std::make_shared<Slider>(Slider::SmallKnob, 0, 1, nullptr);
+    static const SendFormatter sendFormatter;
+    const auto volume = std::make_shared<Slider>(Slider::SmallKnob, 0, 1, sendFormatter);
     volume->accessibleName = tr("Send %1 Amount").arg(slot + 1);
     volume->toolTip = tr("Send Amount");
     volume->valueIncrement = 0.01;
@@ -240,7 +262,7 @@ void WsChannelStripView::addSliders()
         };
     };
     static const ExpressionFormatter expressionFormatter;
-    m_expression = addPart(tr("Expression"), std::make_shared<Slider>(Slider::Knob, 0, 127, &expressionFormatter));
+    m_expression = addPart(tr("Expression"), std::make_shared<Slider>(Slider::Knob, 0, 127, expressionFormatter));
     m_expression->toolTip = tr("Current MIDI Expression value received by the channel strip.");
     m_expression->alternateValue = 127;
     m_expression->showsMuteAtMinValue = true;
@@ -252,7 +274,7 @@ void WsChannelStripView::addSliders()
     m_clip = addPart(tr("Clipping"), std::make_shared<WsClipIndicatorCell>());
     m_clip->toolTip = tr("Clipping");
 
-    m_pan = addPart(tr("Pan"), std::make_shared<Slider>(Slider::Knob, -64, 63, &WsPanFormatter::sharedFormatter()));
+    m_pan = addPart(tr("Pan"), std::make_shared<Slider>(Slider::Knob, -64, 63, WsPanFormatter::sharedFormatter()));
     m_pan->toolTip = tr("Pan");
     m_pan->trackingDivisor = 2;
     m_pan->showsSign = true;
@@ -261,7 +283,7 @@ void WsChannelStripView::addSliders()
     m_pan->trackingChanged = tracking(&WsChannelStripEditor::startTrackingPan, &WsChannelStripView::updatePan);
 
     m_volume = addPart(tr("Volume"),
-        std::make_shared<Slider>(Slider::Fader, 0, kPnVolumeMax, &WsChannelStripVolumeFormatter::sharedFormatter()));
+        std::make_shared<Slider>(Slider::Fader, 0, kPnVolumeMax, WsChannelStripVolumeFormatter::sharedFormatter()));
     m_volume->toolTip = tr("Volume");
     m_volume->alternateValue = m_dataSource->alternateVolume();
     m_volume->valueAfterSteps = volumeAfterSteps;
@@ -298,5 +320,6 @@ void WsChannelStripView::editName()
 {
     auto* field = editText(m_name->nameLine().translated(m_name->frame().topLeft()).adjusted(-2, -2, 2, 2),
         m_dataSource->name(), [this](const QString& name) { editor().setName(name); });
+    field->setAccessibleName(tr("Name"));
     field->setFont(theme::font(10, true));
 }

@@ -61,6 +61,14 @@ protected:
     }
 };
 
+QString textOf(const MappingPath& path)
+{
+    QStringList steps;
+    for (const auto& step : path)
+        steps.append(step.text);
+    return steps.join(", ");
+}
+
 // Only parameters of channels are restored when the patch changes.
 bool followsPatches(const WsParameterMapping& mapping)
 {
@@ -139,6 +147,10 @@ QVariant MappingTableModel::data(const QModelIndex& index, int role) const
         const auto mapping = mappingAt(index.row());
         return mapping ? mapping->stringForLongValue(valueAt(index).toInt()) : QString();
     }
+    if (role == Qt::AccessibleTextRole && column == Mapping)
+        return textOf(data(index, Qt::DisplayRole).value<MappingPath>());
+    if (role == Qt::AccessibleTextRole && column == Transform)
+        return tr("Graph");
     if (role == Qt::EditRole)
         return valueAt(index);
     if (role != Qt::DisplayRole || column == InvertRange)

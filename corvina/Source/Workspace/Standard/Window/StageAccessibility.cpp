@@ -1,15 +1,20 @@
 #include "corvina/Source/Workspace/Standard/Window/StageAccessibility.h"
 
 #include <QPointer>
+#include <algorithm>
+#include <array>
 
+#include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Mappings/WsController.h"
 #include "corvina/Source/Mappings/WsMapping.h"
 #include "corvina/Source/Mappings/WsParameterMapping.h"
+#include "corvina/Source/Mixer/Models/WsMixerModel.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
 #include "corvina/Source/Workspace/Controls/Base/WsPluginObjectKeys.h"
 #include "corvina/Source/Workspace/Controls/Decoration/WsPTextPlugin.h"
 #include "corvina/Source/Workspace/Controls/MIDIChannel/WsPMIDIChannel.h"
 #include "corvina/Source/Workspace/Controls/Mixer/WsPMixerPlugin.h"
+#include "corvina/Source/Workspace/Controls/Tuner/SpokenPitch.h"
 #include "corvina/Source/Workspace/Standard/Window/WsPerformanceView.h"
 #include "corvina/Source/Workspace/Standard/Window/WsStandardWorkspaceController.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsStandardWorkspace.h"
@@ -124,6 +129,48 @@ private:
     Key m_identity;
 };
 
+// The tuner, which covers the controls while it is on.
+class AccessibleTuner : public AccessiblePart {
+public:
+    explicit AccessibleTuner(WsPerformanceView* view) : m_view(view) {}
+
+    bool isValid() const override { return m_view && isShown(*m_view); }
+    QAccessible::Role role() const override { return QAccessible::StaticText; }
+    QAccessible::State state() const override
+    {
+        QAccessible::State state;
+        state.invalid = !isValid();
+        state.readOnly = true;
+        return state;
+    }
+    QRect rect() const override { return m_view ? QRect(m_view->mapToGlobal(QPoint()), m_view->size()) : QRect(); }
+    QString text(QAccessible::Text kind) const override
+    {
+        if (kind == QAccessible::Name)
+            return WsPerformanceView::tr("Tuner");
+        // Also the description, because Qt does not pass QAccessible::Value on to screen readers on Linux.
+        const bool isReading = kind == QAccessible::Value || kind == QAccessible::Description;
+        return isReading && isValid() ? SpokenPitch::text(readingOf(*m_view)) : QString();
+    }
+
+    static bool isShown(const WsPerformanceView& view)
+    {
+        const auto* stage = view.standardWorkspaceController().standardWorkspace();
+        return stage && stage->showingHUD();
+    }
+
+private:
+    static TunerReading readingOf(const WsPerformanceView& view)
+    {
+        const auto* document = view.standardWorkspaceController().document();
+        const auto heard = document ? document->mixerModel()->getTunerNoteCentsOctave() : std::nullopt;
+        return heard ? TunerReading {heard->note, heard->cents, heard->octave} : TunerReading();
+    }
+    QWidget* view() const override { return m_view; }
+
+    QPointer<WsPerformanceView> m_view;
+};
+
 // Screen readers read a notification out when it is shown, whatever has the keyboard focus.
 class AccessibleNotification : public AccessiblePart {
 public:
@@ -146,13 +193,12 @@ private:
 
 class AccessibleStage : public AccessibleWithParts<Key> {
 public:
-    explicit AccessibleStage(WsPerformanceView* view)
-        : AccessibleWithParts(view, QAccessible::Grouping),
-          m_notification(new AccessibleNotification(view)),
-          m_notificationId(QAccessible::registerAccessibleInterface(m_notification))
+    explicit AccessibleStage(WsPerformanceView* view) : AccessibleWithParts(view, QAccessible::Grouping)
     {
+        for (auto& notification : m_notifications)
+            notification = QAccessible::registerAccessibleInterface(new AccessibleNotification(view));
     }
-    ~AccessibleStage() override { QAccessible::deleteAccessibleInterface(m_notificationId); }
+    ~AccessibleStage() override { std::ranges::for_each(m_notifications, &QAccessible::deleteAccessibleInterface); }
 
     QString text(QAccessible::Text kind) const override
     {
@@ -182,27 +228,39 @@ public:
 
     void notify(const QString& text)
     {
-        m_notification->setMessage(text);
-        QAccessibleEvent event(m_notification, QAccessible::ObjectShow);
-        QAccessible::updateAccessibility(&event);
+        std::ranges::rotate(m_notifications, m_notifications.begin() + 1);
+        auto* notification = QAccessible::accessibleInterface(m_notifications.front());
+        static_cast<AccessibleNotification*>(notification)->setMessage(text);
+        for (const auto type : {QAccessible::NameChanged, QAccessible::ObjectShow}) {  // some cache names
+            QAccessibleEvent event(notification, type);
+            QAccessible::updateAccessibility(&event);
+        }
     }
 
 private:
     WsPerformanceView* view() const { return static_cast<WsPerformanceView*>(widget()); }
 
+    // The tuner's key is empty.
     QList<Key> parts() const override
     {
+        if (AccessibleTuner::isShown(*view()))
+            return {Key()};
         QList<Key> identities;
         const auto* stage = view()->standardWorkspaceController().standardWorkspace();
         for (const auto& control : stage ? stage->viewObjectsInReadingOrder() : WsStandardWorkspace::Controls())
             identities.append(control->identity());
         return identities;
     }
-    AccessiblePart* newInterface(const Key& identity) const override { return new AccessibleControl(view(), identity); }
+    AccessiblePart* newInterface(const Key& identity) const override
+    {
+        if (identity == Key())
+            return new AccessibleTuner(view());
+        return new AccessibleControl(view(), identity);
+    }
     bool listsWidgets() const override { return false; }  // they only draw the controls
 
-    AccessibleNotification* const m_notification;
-    const QAccessible::Id m_notificationId;
+    // Used in turn: screen readers fetch the text a little later, when there may already be another message.
+    std::array<QAccessible::Id, 4> m_notifications;
     QAccessible::Id m_toldOf = 0;
 };
 

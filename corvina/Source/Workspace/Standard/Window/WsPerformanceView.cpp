@@ -22,6 +22,7 @@
 #include "corvina/Source/Workspace/Palette/stageDrag.h"
 #include "corvina/Source/Workspace/Standard/Window/LayoutCommands.h"
 #include "corvina/Source/Workspace/Standard/Window/StageAccessibility.h"
+#include "corvina/Source/Workspace/Standard/Window/StageAnnouncements.h"
 #include "corvina/Source/Workspace/Standard/Window/WsInsertView.h"
 #include "corvina/Source/Workspace/Standard/Window/WsStandardWorkspaceController.h"
 #include "corvina/Source/Workspace/Standard/Workspace/Events/WsEventQueue.h"
@@ -109,6 +110,7 @@ WsPerformanceView::WsPerformanceView(WsStandardWorkspaceController& controller, 
     : WsStageView(controller.document(), parent), m_controller(controller)
 {
     showStageToScreenReaders();
+    new StageAnnouncements(*this);
     setFocusPolicy(Qt::StrongFocus);
     setMouseTracking(true);
     setAcceptDrops(true);

@@ -1,0 +1,122 @@
+#include "corvina/Source/Workspace/Standard/Window/StageAnnouncements.h"
+
+#include <QApplication>
+
+#include "corvina/Source/Controllers/Document/WsDocument.h"
+#include "corvina/Source/Controllers/Document/WsDocumentController.h"
+#include "corvina/Source/Controllers/WsMainWindowController.h"
+#include "corvina/Source/Engine/WsCorvinaEngine.h"
+#include "corvina/Source/Mixer/Models/WsMixerModel.h"
+#include "corvina/Source/Mixer/Views/WsMixerView.h"
+#include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
+#include "corvina/Source/Workspace/Standard/Window/StageAccessibility.h"
+#include "corvina/Source/Workspace/Standard/Window/WsLearnController.h"
+#include "corvina/Source/Workspace/Standard/Window/WsPerformanceView.h"
+#include "corvina/Source/Workspace/Standard/Window/WsStandardWorkspaceController.h"
+#include "platform/model/application/UserSettings.h"
+
+namespace {
+
+constexpr std::chrono::milliseconds interval(100);  // SpokenPitch relies on it
+
+QString tr(const char* text) { return QCoreApplication::translate("StageAnnouncements", text); }
+
+QString nameOf(WsWindowMode mode)
+{
+    switch (mode) {
+    case WsWindowMode::Layout: return tr("Layout");
+    case WsWindowMode::Edit: return tr("Edit");
+    case WsWindowMode::Perform: return tr("Perform");
+    case WsWindowMode::FullScreen: return tr("Full Screen");
+    case WsWindowMode::None: break;
+    }
+    return {};
+}
+
+}  // namespace
+
+StageAnnouncements::StageAnnouncements(WsPerformanceView& view) : QObject(&view), m_view(view)
+{
+    m_timer.setInterval(interval);
+    m_timer.callOnTimeout(this, [this] {
+        if (const auto changes = takeChanges(); !changes.isEmpty())
+            notifyScreenReaders(m_view, changes.join(", "));
+    });
+    QAccessible::installActivationObserver(this);
+    accessibilityActiveChanged(QAccessible::isActive());
+}
+
+StageAnnouncements::~StageAnnouncements() { QAccessible::removeActivationObserver(this); }
+
+void StageAnnouncements::accessibilityActiveChanged(bool isActive)
+{
+    m_announced.clear();
+    isActive ? m_timer.start() : m_timer.stop();
+}
+
+// Polls, because mappings, scripts, undo and MIDI clock change these states, too.
+QStringList StageAnnouncements::takeChanges()
+{
+    auto* document = m_view.standardWorkspaceController().document();
+    const auto* documents = WsDocumentController::sharedDocumentController();
+    if (!document || !document->corvinaEngine() || (documents && documents->currentDocument() != document)) {
+        m_announced.clear();  // only the concert that is played speaks
+        return {};
+    }
+    QStringList changes;
+    QHash<QString, QString> latest, announced;
+    for (const auto& [subject, state] : states(*document)) {
+        auto& told = announced[subject] = m_announced.value(subject, state);
+        if (told != state && m_latest.value(subject) == state) {  // not while a pedal still moves it
+            changes.append(state);
+            told = state;
+        }
+        latest.insert(subject, state);
+    }
+    m_latest = latest;
+    m_announced = announced;
+    changes.append(tunerMessage(*document));
+    changes.removeAll(QString());
+    return changes;
+}
+
+// A state is announced when it changes, but not when its subject comes or goes, as strips do with their patch.
+QList<std::pair<QString, QString>> StageAnnouncements::states(WsDocument& document) const
+{
+    const auto& configuration = document.corvinaEngine()->corvinaConfiguration();
+    const auto& window = m_view.standardWorkspaceController().mainWindowController();
+    const bool hasMetronome = UserSettings::standard().boolForKey("metronomeEnabled");
+    QList<std::pair<QString, QString>> states {
+        {"mode", nameOf(window.windowMode())},
+        {"recording", configuration.isRecording() ? tr("Recording") : tr("Recording ended")},
+        {"transport", configuration.isPlaying() ? tr("Playing") : tr("Stopped")},
+        {"metronome", hasMetronome ? tr("Metronome on") : tr("Metronome off")},
+        {"master", configuration.isMasterMuted() ? tr("All muted") : tr("All no longer muted")},
+        {"file", document.isDocumentEdited() ? QString() : tr("Saved")},
+        {"tuner", configuration.isTunerActive() ? tr("Tuner on") : tr("Tuner off")},
+    };
+    if (const auto node = document.currentNode()) {
+        for (const auto& strip : node->effectiveChannels()) {
+            if (strip->type() == WsChannelType::Master)
+                continue;  // said as "All"
+            const auto text = strip->isMuted() ? tr("%1 muted") : tr("%1 no longer muted");
+            states.append({"strip " + strip->UUID(), text.arg(strip->name())});
+        }
+    }
+    const bool isLearning = window.learnController().learnModeEnabled();
+    states.append({"learning", isLearning ? tr("Learning") : tr("Learning ended")});
+    // What the selected control is learning.
+    if (auto* control = isLearning ? QAccessible::queryAccessibleInterface(&m_view)->focusChild() : nullptr)
+        states.append({QString::number(QAccessible::uniqueId(control)), control->text(QAccessible::Name)});
+    const auto* mixer = qobject_cast<const WsMixerView*>(QApplication::focusWidget());
+    const auto* strip = mixer ? mixer->selectedChannelStripView() : nullptr;
+    if (const auto cell = strip ? strip->cellWithKeys() : nullptr)
+        states.append({strip->dataSource()->name() + cell->accessibleName, cell->accessibleValue()});
+    return states;
+}
+
+QString StageAnnouncements::tunerMessage(const WsDocument& document)
+{
+    const auto reading = document.mixerModel()->getTunerNoteCentsOctave();
+    return m_pitch.advance(reading ? TunerReading {reading->note, reading->cents, reading->octave} : TunerReading());
+}
