@@ -73,8 +73,10 @@ int main(int argc, char** argv)
 #elif defined(QT_CORE_LIB)
     QCoreApplication application(argc, argv);
 #endif
+    // A death test that starts this program again names its own filter.
+    const bool isDeathTest = !option(argc, argv, "gtest_internal_run_death_test").empty();
     testing::InitGoogleTest(&argc, argv);
-    if (const auto file = option(argc, argv, "file"); !file.empty()) {
+    if (const auto file = option(argc, argv, "file"); !file.empty() && !isDeathTest) {
         const auto filter = filterForFile("/" + file);
         if (filter.empty()) {
             std::fprintf(stderr, "No test stands in %s\n", file.c_str());

@@ -110,19 +110,19 @@ TEST(ChannelStripsOnDesktop, playSoundFilesThatAreDroppedOrImported)
     program.doubleClick(Control {"mixer", "Instrument"}.number(1));
     press("Play");
     EXPECT_TRUE(program.sounds());
-    EXPECT_GT(program.sound.record(1).levelOf(660), 0.1);
+    const auto song = program.sound.record(1);
+    EXPECT_GT(song.levelOf(660), 0.1);
     press("Play");
     EXPECT_TRUE(program.isSilent());
 
-    // The plug-in starts the song and its metronome, which go on without it.
+    // The song's click comes and goes with it.
     press("Metronome");
     press("Sync");
     press("Play");
-    press("Play");
     program.sound.record(0.5);
-    const auto clicks = program.sound.record(1);
-    EXPECT_GT(clicks.peak(), 0.1);
-    EXPECT_LT(clicks.softest(), silence);
+    EXPECT_GT(program.sound.record(1).peak(), song.peak() + 0.1);
+    press("Play");
+    EXPECT_TRUE(program.isSilent());
     program.press("alt+F4");
     EXPECT_TRUE(program.shows("Plug-in Library"));
 
