@@ -88,7 +88,8 @@ TEST_F(DevicesOnStage, comeAndGoUnheard)
     }
     const auto heard = program.sound.since(start);
     EXPECT_GT(heard.softest(), 0.02);
-    EXPECT_NEAR(place(before + heard.seconds()), before + heard.seconds(), 0.1);
+    const double expected = before + program.sound.since(start).seconds();
+    EXPECT_NEAR(place(expected), expected, 0.1);
 
     program.server.run("jack_bufsize 512");
     program.sound.record(0.5);
