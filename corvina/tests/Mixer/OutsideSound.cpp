@@ -16,6 +16,7 @@
 #include "pelionpro/core/tests/Catalogue.h"
 #include "platform/jack/JackClient.h"
 #include "platform/model/application/EngineServices.h"
+#include "platform/testing/AlertAnswer.h"
 #include "platform/testing/EnvironmentVariable.h"
 #include "platform/testing/Eventually.h"
 #include "platform/testing/JackServer.h"
@@ -150,7 +151,11 @@ TEST_F(OutsideSound, anInputIsSentBeforeTheFaderBehindItAndBehindThePan)
             drums.setCurrentPlugInForSlot(offered, 0);
     }
     EXPECT_TRUE(add(Aux).setSourceInstrument(drums.multiOutputInstrument(), 2));
-    saveAndStartAgain();
+    {
+        const AlertAnswer missing("OK");
+        saveAndStartAgain();
+        ASSERT_EQ(missing.messages().size(), 1);
+    }
     plugIn("sine:output1");
     expectLevels(level - 12.04, silent, "opened again");
     EXPECT_EQ(channel(1).getInputIndex()->index, 20);

@@ -16,6 +16,7 @@
 #include "platform/model/archives/KeyedArchiver.h"
 #include "platform/model/archives/PropertyList.h"
 #include "platform/model/files/PropertyListFile.h"
+#include "platform/testing/AlertAnswer.h"
 #include "platform/testing/Benchmark.h"
 #include "platform/testing/Eventually.h"
 #include "platform/testing/TemporaryFolder.h"
@@ -379,6 +380,7 @@ TEST_F(OtherLayouts, aConcertReopensWithPlacesAssignmentsMappingsAndTheSettingsO
     ASSERT_TRUE(document.saveToURLForSaveOperation(path, WsDocument::SaveOperation::SaveTo));
 
     WsDocument opened;
+    const AlertAnswer missing("OK");  // the assigned controllers are not connected
     ASSERT_TRUE(opened.readFromURL(path));
     auto& readStage = *opened.workspaceManager()->standardWorkspace();
     const auto read = std::dynamic_pointer_cast<WsPActivityPlugin>(readStage.pluginForIdentity(lamp->identity()));
