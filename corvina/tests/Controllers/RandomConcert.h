@@ -16,6 +16,7 @@
 #include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "corvina/Source/Engine/PartPlayer.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
+#include "corvina/Source/Engine/WsMIDILayer.h"
 #include "corvina/Source/Mappings/Actions/WsActionParameterMapping.h"
 #include "corvina/Source/Mappings/Channel/WsBaseplateParameterMapping.h"
 #include "corvina/Source/Mappings/Channel/WsPlugInParameterMapping.h"
@@ -38,10 +39,12 @@
 #include "corvina/Source/Workspace/Standard/Window/WsStandardWorkspaceController.h"
 #include "corvina/Source/registerClasses.h"
 #include "corvina/tests/Controllers/ConcertState.h"
+#include "corvina/tests/Controllers/FewestSteps.h"
 #include "corvina/tests/Mappings/CenteredControllers.h"
 #include "pelionpro/core/PnApplication.h"
 #include "platform/audio/AudioDevices.h"
 #include "platform/base/Folders.h"
+#include "platform/midi/MidiMessage.h"
 #include "platform/model/application/EngineServices.h"
 #include "platform/testing/EnvironmentVariable.h"
 #include "platform/testing/Screen.h"
@@ -129,6 +132,7 @@ protected:
     virtual void newConcert()
     {
         closeConcert();
+        m_log.clear();
         QGuiApplication::clipboard()->clear();
         show(documents->openUntitledDocumentAndDisplay(true));
         // An output or a bus gets a strip when it is used first, and keeps it.
@@ -200,6 +204,19 @@ protected:
         setMode(WsWindowMode::Edit);
         act([&] { document->showNode(node); });
     }
+    // Returns when the node has restored its values.
+    void enter(const Node& node)
+    {
+        go(node);
+        document->corvinaEngine()->corvinaConfiguration().update(WsCorvinaConfiguration::PatchChange);
+        wait();
+    }
+    // The MIDI thread's work, on this thread, so that everything has happened when the call returns.
+    void receive(WsMIDIPortReference port, const CEv& event)
+    {
+        const Pass pass(midiThread);
+        document->corvinaEngine()->partPlayer().play(port, event);
+    }
     // Chooses it from a menu, if it is enabled there.
     void command(const char* name)
     {
@@ -212,6 +229,7 @@ protected:
 
     // ---- Edits ----
 
+    void beginStep(const QString& name) { m_log += name + ':'; }
     void note(const QString& text) { m_log.last() += ' ' + text; }
     Channel shownChannel(Dice& dice) const
     {
@@ -469,7 +487,7 @@ protected:
     void perform(Dice dice)
     {
         const auto kind = dice.anyOf(kinds);
-        m_log += QString(kind.name) + ':';
+        beginStep(kind.name);
         if (kind.mode != WsWindowMode::None)
             setMode(kind.mode);
         act([&] { kind.run(dice); });
@@ -492,7 +510,6 @@ protected:
     std::string check(const Edits& edits, const Check& check)
     {
         newConcert();
-        m_log.clear();
         m_start = current();
         m_before = stateOf(*document);
         for (const auto& dice : edits)
@@ -500,20 +517,20 @@ protected:
         setMode(WsWindowMode::Edit);
         return check();
     }
-    Edits withoutNeedless(Edits edits, const Check& isWrong)
+    // `trial` begins with a new concert, and returns what is wrong after these steps, or "".
+    template <typename Step>
+    void tryOut(unsigned seed, const std::vector<Step>& steps,
+        const std::function<std::string(const std::vector<Step>&)>& trial)
     {
+        m_patience = patience;
+        const auto difference = trial(steps);
+        if (difference.empty())
+            return;
         m_patience = std::chrono::seconds(1);
-        for (size_t size = edits.size(); size > 0; size /= 2) {
-            for (size_t i = 0; i + size <= edits.size();) {
-                auto fewer = edits;
-                fewer.erase(fewer.begin() + ptrdiff_t(i), fewer.begin() + ptrdiff_t(i + size));
-                if (check(fewer, isWrong).empty())
-                    i += size;
-                else
-                    edits = fewer;
-            }
-        }
-        return edits;
+        const auto again = trial(fewestSteps<Step>(steps, [&](const auto& fewer) { return !trial(fewer).empty(); }));
+        ADD_FAILURE() << "seed " << seed << '\n'
+                      << m_log.join('\n').toStdString() << '\n'
+                      << (again.empty() ? "Only once: " + difference : again);
     }
     // Begins with another seed in each test, so that the usual round tries more.
     void checkRounds(const char* firstSeed, const Check& isWrong)
@@ -525,14 +542,7 @@ protected:
             Edits edits;
             for (auto count = 5 + random() % mostSteps; count > 0; --count)
                 edits.emplace_back(random);
-            m_patience = patience;
-            const auto difference = check(edits, isWrong);
-            if (difference.empty())
-                continue;
-            const auto again = check(withoutNeedless(edits, isWrong), isWrong);
-            ADD_FAILURE() << "seed " << seed << '\n'
-                          << m_log.join('\n').toStdString() << '\n'
-                          << (again.empty() ? "Only once: " + difference : again);
+            tryOut<Dice>(seed, edits, [&](const Edits& tried) { return check(tried, isWrong); });
         }
     }
 
@@ -543,6 +553,7 @@ protected:
     WsDocument* document = nullptr;
     const char* pasteAsAlias = "pasteAsAlias";
     unsigned mostSteps = 20;
+    Reader midiThread {WsMIDIEvents()};
     // Where the edits began, and the concert before them.
     Node m_start;
     ConcertState m_before;

@@ -3,14 +3,12 @@
 #include "corvina/Source/Controllers/Exchange/ExchangeCommands.h"
 #include "corvina/Source/Engine/HeldControls.h"
 #include "corvina/Source/Engine/Mapping/MappingEngine.h"
-#include "corvina/Source/Engine/WsMIDILayer.h"
 #include "corvina/Source/Mappings/Channel/WsAbstractChannelParameterMapping.h"
 #include "corvina/Source/Mappings/WsHardwareSetup.h"
 #include "corvina/Source/Patchlist/Models/WsMaskedDictionary.h"
 #include "corvina/Source/Patchlist/Models/WsReversingHierarchicalDictionary.h"
 #include "corvina/tests/Controllers/RandomConcert.h"
 #include "kxaudioengine/Sampler/Controls/SamplerControls.h"
-#include "platform/midi/MidiMessage.h"
 
 namespace {
 
@@ -43,7 +41,6 @@ protected:
 
     // ---- On stage ----
 
-    // The MIDI thread's work is done on this thread, so that everything has happened when a call returns.
     void playNowOrLater(Dice& dice)
     {
         if (m_playsLater)
@@ -76,11 +73,6 @@ protected:
         const WsMIDIPortReference port {WsMIDIPortReference::Hardware, 1};
         m_held.note(port, event);
         receive(port, event);
-    }
-    void receive(WsMIDIPortReference port, const CEv& event)
-    {
-        const Pass pass(m_midi);
-        document->corvinaEngine()->partPlayer().play(port, event);
     }
     void letGo()
     {
@@ -156,7 +148,7 @@ protected:
     void tick() override
     {
         RandomConcert::tick();
-        const Pass pass(m_midi);
+        const Pass pass(midiThread);
         document->corvinaEngine()->partPlayer().attend();
     }
 
@@ -200,13 +192,6 @@ protected:
             m_driven += placesMovedBy(record.target);
             m_kept += placesMovedBy(record.target);
         }
-    }
-    // Returns when the patch has restored its values.
-    void enter(const Node& node)
-    {
-        go(node);
-        document->corvinaEngine()->corvinaConfiguration().update(WsCorvinaConfiguration::PatchChange);
-        wait();
     }
     static ConcertState soundOf(const WsAbstractNode& node)
     {
@@ -297,7 +282,6 @@ protected:
 private:
     std::vector<Dice> m_show;
     HeldControls m_held;
-    Reader m_midi {WsMIDIEvents()};
 };
 
 // Playing is no edit: it registers no undo and changes nothing that is saved. Each patch comes back as reliablePart()

@@ -1,0 +1,232 @@
+// What a user can do to a concert in its menus, strips and inspectors, and what may be heard of each operation. The
+// concert is "Stage Keys" with a strip that two patches share, strips of a set and of the concert, and a looper.
+#pragma once
+
+#include "corvina/tests/Controllers/RandomConcert.h"
+#include "pelionpro/core/tests/Catalogue.h"
+
+inline namespace corvina_tests {
+
+class ConcertOperations : public RandomConcert {
+protected:
+    // The nodes that may sound different afterwards.
+    enum class Reach { None, Node, Strip, All };  // Strip: all that play the strip
+
+    // The node and the strip for an operation. Both are chosen at random, and the strip suits the operation.
+    struct Place {
+        Node node;
+        Channel strip;
+        WsChannelStripEditor* editor;  // of the strip
+    };
+    struct Operation {
+        const char* name;
+        Reach reach;
+        std::function<void(const Place&, Dice&)> run;
+        bool (WsAbstractChannel::*suits)() const = nullptr;  // null: any strip
+        bool maySilence = false;
+        double mostGain = 0;  // in dB, by which it can make a node louder
+    };
+    static constexpr double anyGain = 100;     // the user chooses the level
+    static constexpr double interference = 3;  // two strips that play the same note can be softer than one of them
+
+    const std::vector<Operation> operations {
+        // Values of strips
+        {"Volume", Reach::Strip, [](const Place& at, Dice& dice) { at.editor->setVolume(dice.below(128) << 24); },
+            nullptr, true, anyGain},
+        {"Pan", Reach::Strip, [](const Place& at, Dice& dice) { at.editor->setPan(dice.below(128)); }, nullptr, false,
+            3},
+        {"Mute", Reach::Strip, [](const Place& at, Dice&) { at.editor->setMuted(!at.strip->isMuted()); }, nullptr, true,
+            anyGain},
+        {"Solo", Reach::Strip,
+            [](const Place& at, Dice&) { at.editor->setSoloedExclusively(!at.strip->isSoloed(), false); }, nullptr,
+            true, anyGain},
+        {"Expression", Reach::Strip, [](const Place& at, Dice& dice) { at.editor->setExpression(dice.below(128)); },
+            &WsAbstractChannel::hasExpression, true, anyGain},
+        {"Name of a strip", Reach::None,
+            [](const Place& at, Dice& dice) { at.editor->setName(QString::number(dice.below(100))); }},
+        {"Color of a strip", Reach::None,
+            [](const Place& at, Dice& dice) { at.strip->setColor(QColor::fromHsv(dice.below(360), 255, 255)); }},
+        {"Icon of a strip", Reach::None, [](const Place& at, Dice& dice) { at.strip->setIconID(dice.below(20)); }},
+
+        // Which keys a strip plays
+        {"Transposition", Reach::Strip,
+            [](const Place& at, Dice& dice) { at.strip->keyboardLayer()->setTransposition(dice.below(25) - 12); },
+            &WsAbstractChannel::isSoftware, false, 6},
+        {"Lowest key", Reach::Strip,
+            [](const Place& at, Dice& dice) { at.strip->keyboardLayer()->setLowNote(dice.below(80)); },
+            &WsAbstractChannel::isSoftware, true, anyGain},
+        {"Highest key", Reach::Strip,
+            [](const Place& at, Dice& dice) { at.strip->keyboardLayer()->setHighNote(40 + dice.below(80)); },
+            &WsAbstractChannel::isSoftware, true, anyGain},
+        {"Lowest velocity", Reach::Strip,
+            [](const Place& at, Dice& dice) { at.strip->keyboardLayer()->setLowVelocity(dice.below(128)); },
+            &WsAbstractChannel::isSoftware, true, anyGain},
+        {"Velocity curve", Reach::Strip,
+            [](const Place& at, Dice& dice) {
+                at.strip->keyboardLayer()->setVelocityResponseGraph({{0, dice.below(100) / 100.0}, {1, 1}});
+            },
+            &WsAbstractChannel::isSoftware, false, anyGain},
+
+        // Routing
+        {"Send", Reach::Strip,
+            [](const Place& at, Dice& dice) { at.strip->setSendOutputIndexForSlot(dice.below(4) - 1, dice.below(3)); },
+            &WsAbstractChannel::hasSends, true, anyGain},
+        {"Send amount", Reach::Strip,
+            [](const Place& at, Dice& dice) {
+                at.editor->setSendVolumeForSlot(float(dice.below(11)) / 10, dice.below(2));
+            },
+            &WsAbstractChannel::hasSends, true, anyGain},
+        {"Output", Reach::Strip,
+            [](const Place& at, Dice& dice) { at.strip->setOutputIndexIsBus(dice.below(4) - 1, dice.below(2)); },
+            &WsAbstractChannel::hasSends, true, anyGain},
+
+        // Plug-ins
+        {"Channel EQ", Reach::Strip, [](const Place& at, Dice&) { at.strip->slotForEQCreateIfMissing(true); }},
+        {"Remove a plug-in", Reach::Strip,
+            [](const Place& at, Dice& dice) { at.strip->setCurrentPlugInForSlot(nullptr, dice.below(2)); }, nullptr,
+            true, anyGain},
+        {"Bypass a plug-in", Reach::Strip,
+            [](const Place& at, Dice& dice) {
+                const int slot = dice.below(2);
+                if (const auto plugIn = at.strip->currentPlugInForSlot(slot); plugIn && plugIn->isLoaded())
+                    at.strip->setPlugInBypassedForSlot(!plugIn->isBypass(), slot);
+            },
+            nullptr, true, anyGain},
+        {"Move a plug-in", Reach::Strip,
+            [](const Place& at, Dice&) {
+                if (const auto plugIn = at.strip->currentPlugInForSlot(1))
+                    at.strip->movePlugInToChannelSlotReplacing(plugIn, at.strip, 2, true);
+            }},
+
+        // Strips
+        {"New instrument strip", Reach::None,
+            [this](const Place& at, Dice&) { commandForStrip("addInstrumentChannelStrip", at); }, nullptr, false, 0},
+        {"New audio strip", Reach::None,
+            [this](const Place& at, Dice&) { commandForStrip("addAudioChannelStrip", at); }},
+        {"New external strip", Reach::None,
+            [this](const Place& at, Dice&) { commandForStrip("addExtInstChannelStrip", at); }},
+        {"New aux strip", Reach::None, [this](const Place& at, Dice&) { commandForStrip("addAuxChannelStrip", at); }},
+        {"Duplicate a strip", Reach::Strip, [this](const Place& at, Dice&) { commandForStrip("duplicate", at); },
+            &WsAbstractChannel::isSoftware, false, 6},
+        {"Delete a strip", Reach::Strip, [this](const Place& at, Dice&) { commandForStrip("delete_", at); }, nullptr,
+            true, interference},
+        {"Cut a strip", Reach::Strip, [this](const Place& at, Dice&) { commandForStrip("cut", at); }, nullptr, true,
+            interference},
+        {"Reset a strip", Reach::Strip, [this](const Place& at, Dice&) { commandForStrip("resetChannelStrip", at); },
+            nullptr, true, anyGain},
+
+        // Patches and sets
+        {"New patch", Reach::None, [this](const Place& at, Dice&) { commandForNode("addPatch", at); }},
+        {"New set", Reach::None, [this](const Place& at, Dice&) { commandForNode("addSet", at); }},
+        {"Set from selection", Reach::None,
+            [this](const Place& at, Dice&) { commandForNode("addSetFromSelection", at); }},
+        {"Duplicate a patch or set", Reach::None, [this](const Place& at, Dice&) { commandForNode("duplicate", at); }},
+        {"Delete a patch or set", Reach::None, [this](const Place& at, Dice&) { commandForNode("delete_", at); }},
+        {"Skip", Reach::None, [this](const Place& at, Dice&) { commandForNode("disableSelection", at); }},
+        {"Name of a patch or set", Reach::None,
+            [](const Place& at, Dice& dice) { at.node->setName(QString::number(dice.below(100))); }},
+        {"Tempo", Reach::None,
+            [this](const Place& at, Dice& dice) { setAttribute(at, "tempo", 60 + dice.below(120)); }},
+        {"Time signature", Reach::None,
+            [this](const Place& at, Dice& dice) { setAttribute(at, "timeSignatureNumerator", 2 + dice.below(5)); }},
+        {"Program change", Reach::None,
+            [this](const Place& at, Dice& dice) { setAttribute(at, "programChange", dice.below(128)); }},
+        {"Deferred patch change", Reach::None,
+            [this](const Place& at, Dice&) { setAttribute(at, "hasDeferredPatchChange", true); }},
+        {"Instantly silence", Reach::None,
+            [this](const Place& at, Dice&) { setAttribute(at, "hasInstantlyKillsPatches", true); }},
+        {"Pan law", Reach::All,
+            [this](const Place&, Dice& dice) {
+                setAttribute({document->concert(), nullptr, nullptr}, "panLaw", dice.below(3));
+            },
+            nullptr, false, 6},
+    };
+
+    void newConcert() override
+    {
+        RandomConcert::newConcert();
+        beginStep("New concert");
+        const auto patches = document->concert()->patches();
+        act([&] {
+            choose({patches.first()});
+            mixer().setSelectedChannels({patches.first()->channels().first()});
+            mixer().setFocus();
+            command("copy");
+            choose({patches.last()->parent()->patches().at(1)});
+            mixer().setFocus();
+            command("pasteAsAlias");
+            addTone(*patches.first()->parent());
+            addTone(*document->concert());
+            EXPECT_TRUE(patches.at(2)->channels().first()->setCurrentPlugInIndexForSlot(plugInWithID(kPnLoopback), 1));
+        });
+        undo().removeAllActions();
+    }
+
+    // Chooses where to do the operation, and does it as one step of undo.
+    void perform(const Operation& operation, Dice& dice)
+    {
+        beginStep(operation.name);
+        const auto node = dice.anyOf(nodes());
+        go(node);
+        auto strips = mixer().stripControllers();
+        strips.removeIf([&](const auto& each) { return operation.suits && !(*each->channel().*operation.suits)(); });
+        const auto strip = dice.anyOf(strips);
+        if (!strip) {
+            return note("no strip for it");
+        }
+        m_place = {current(), strip->channel(), &mixer().editorForChannelStripDataSource(*strip)};
+        note(m_place.node->name() + ", " + m_place.strip->name());
+        m_reached.clear();
+        noteReached(operation.reach);
+        act([&] { operation.run(m_place, dice); });
+        noteReached(operation.reach);
+    }
+    // Whether the last operation was meant for the node.
+    bool isReached(const Node& node) const { return m_reached.contains(node.get()); }
+
+private:
+    // An instrument that plays a soft sine.
+    void addTone(WsAbstractNode& node)
+    {
+        const auto strip = document->mixerModel()->createChannelWithType(WsChannelType::Instrument);
+        node.addChannelInteractively(strip, false);
+        EXPECT_TRUE(strip->setCurrentPlugInIndexForSlot(plugIn("SAM1"), 0));
+        strip->setLongVolume(40 << 24);
+    }
+    void commandForStrip(const char* name, const Place& at)
+    {
+        mixer().setSelectedChannels({at.strip});
+        mixer().setFocus();
+        command(name);
+    }
+    void commandForNode(const char* name, const Place& at)
+    {
+        choose({at.node});
+        command(name);
+    }
+
+    // In the inspector.
+    void setAttribute(const Place& at, const char* key, const QVariant& value)
+    {
+        choose({at.node});
+        list().patchListInspectors().attributes().setValueForKey(value, key);
+    }
+
+    void noteReached(Reach reach)
+    {
+        for (const auto& node : nodes())
+            if (reach == Reach::All || (reach == Reach::Node && node == m_place.node)
+                || (reach == Reach::Strip && plays(*node, *m_place.strip)))
+                m_reached.insert(node.get());
+    }
+    static bool plays(const WsAbstractNode& node, const WsAbstractChannel& strip)
+    {
+        return std::ranges::any_of(node.signalFlowChannels() + node.effectiveChannels(),
+            [&](const auto& each) { return each->instID() == strip.instID(); });
+    }
+
+    Place m_place;
+    QSet<const WsAbstractNode*> m_reached;
+};
+
+}  // namespace corvina_tests
