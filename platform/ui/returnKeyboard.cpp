@@ -11,6 +11,16 @@ namespace {
 
 bool isClosed(const QWindow* window) { return !window || !window->isVisible(); }
 
+// The modal dialog that blocks this window, or null.
+QWindow* dialogBlocking(const QWindow& window)
+{
+    auto* dialog = QGuiApplication::modalWindow();
+    if (!dialog || dialog == &window || dialog->isAncestorOf(&window, QWindow::IncludeTransients))
+        return nullptr;
+    const bool blocksAll = dialog->modality() == Qt::ApplicationModal;
+    return blocksAll || window.isAncestorOf(dialog, QWindow::IncludeTransients) ? dialog : nullptr;
+}
+
 class KeyboardHistory : public QObject {
 public:
     explicit KeyboardHistory(QGuiApplication& application) : QObject(&application)
@@ -23,6 +33,8 @@ private:
     {
         if (!window || window->type() == Qt::Popup)
             return;  // a menu has the keyboard on behalf of its window
+        if (auto* dialog = dialogBlocking(*window))
+            return dialog->requestActivate();
         const bool hasWindowClosed = !m_windows.isEmpty() && isClosed(m_windows.last());
         m_windows.removeIf(isClosed);
         const auto last = m_windows.isEmpty() ? nullptr : m_windows.last();

@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include <QComboBox>
+#include <QDialog>
 #include <QVBoxLayout>
 
 #include "platform/testing/AlertAnswer.h"
@@ -51,6 +52,26 @@ TEST(KeyboardFocus, returnsToTheStageWhenADialogClosesBelowAMessage)
     EXPECT_TRUE(eventually([&] { return message->windowHandle()->isExposed(); }));
     preferences.close();
     EXPECT_TRUE(becomesActive(stage));
+}
+
+TEST(KeyboardFocus, returnsToADialogFromAWindowThatItBlocks)
+{
+    const WindowManager desktop;
+    returnKeyboardAfterDialogs(*qGuiApp);
+    QWidget main;
+    main.resize(400, 300);
+    showOnScreen(main);
+    for (const auto modality : {Qt::WindowModal, Qt::ApplicationModal}) {
+        QDialog dialog(&main);
+        dialog.setWindowModality(modality);
+        showOnScreen(dialog);
+        QWidget tool(&dialog, Qt::Tool);
+        showOnScreen(tool);
+        EXPECT_TRUE(becomesActive(tool)) << "the dialog does not block its own windows";
+        // As after a click on the stage. Qt returns the focus by itself from simpler windows.
+        emit qGuiApp->focusWindowChanged(main.windowHandle());
+        EXPECT_TRUE(becomesActive(dialog)) << modality;
+    }
 }
 
 TEST(KeyboardFocus, aWindowClosesByItsKeysThoughAPopUpHasTheKeyboard)
