@@ -15,6 +15,7 @@
 #include "corvina/Source/Controllers/Remote/KorvanRemote.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "corvina/Source/Engine/Activity.h"
+#include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Keyboard/WsNewKeyboardWindowController.h"
 #include "corvina/Source/Mixer/Models/WsConcreteChannel.h"
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
@@ -240,33 +241,55 @@ void WsApplication::korvanRemoteButtonPressedDown(int button, bool isPressed)
 
 // ---- Finding a patch -----------------------------------------------------------------------------------------------
 
-void WsApplication::performBeginFindPatch(QObject*)
-{
-    m_findText.emplace();
-    m_delayed.cancel("performEndFindPatch");
-    m_delayed.perform("performEndFindPatch", 2, [this] { performEndFindPatch(nullptr); });
-}
+void WsApplication::performBeginFindPatch(QObject*) { setFindText({}); }
 
 void WsApplication::performEndFindPatch(QObject*)
 {
+    m_delayed.cancel("findPatch");
     m_delayed.cancel("performEndFindPatch");
     m_findText.reset();
 }
 
-bool WsApplication::findPatch(const QKeyEvent& event)
+// Searches when typing pauses: on the way to "9A", patch 9 must not play.
+void WsApplication::setFindText(const QString& text)
 {
-    const auto* controller = mainWindowController();
-    const bool isElsewhere = !controller || activeModalWidget();
-    if (isElsewhere || event.key() == Qt::Key_Escape || event.key() == Qt::Key_Return || event.key() == Qt::Key_Enter) {
+    performEndFindPatch(nullptr);
+    m_findText = text;
+    const auto* document = currentDocument();
+    const auto chosen = document ? document->corvinaEngine()->chosenNode() : nullptr;
+    m_delayed.perform("findPatch", 1, [this, chosen] {
+        // A pedal or a program change may have chosen another patch meanwhile.
+        if (const auto* current = currentDocument(); current && current->corvinaEngine()->chosenNode() == chosen)
+            findPatch();
+    });
+    m_delayed.perform("performEndFindPatch", 2, [this] { performEndFindPatch(nullptr); });
+}
+
+void WsApplication::findPatch()
+{
+    if (const auto* controller = mainWindowController(); controller && !m_findText->isEmpty())
+        controller->outlineController()->processQuickSearchWithStringRestrictToPatches(*m_findText, true);
+}
+
+// Returns true if the key was for the search.
+bool WsApplication::typeFindText(const QKeyEvent& event)
+{
+    const auto key = event.key();
+    const bool isElsewhere = !mainWindowController() || activeModalWidget();
+    const bool isReturn = key == Qt::Key_Return || key == Qt::Key_Enter;
+    if (isElsewhere || isReturn || key == Qt::Key_Escape) {
+        if (isReturn && !isElsewhere)
+            findPatch();
         performEndFindPatch(nullptr);
         return !isElsewhere;
     }
+    if (key == Qt::Key_Backspace) {
+        setFindText(m_findText->chopped(std::min<qsizetype>(m_findText->size(), 1)));
+        return true;
+    }
     if (event.text().isEmpty() || !event.text().front().isPrint())
         return false;
-    const auto text = *m_findText + event.text();
-    performBeginFindPatch(nullptr);
-    m_findText = text;
-    controller->outlineController()->processQuickSearchWithStringRestrictToPatches(text, true);
+    setFindText(*m_findText + event.text());
     return true;
 }
 
@@ -297,7 +320,7 @@ bool WsApplication::notify(QObject* receiver, QEvent* event)
         event->accept();  // accepting makes Qt send a KeyPress
         return true;
     }
-    return (findPatch(key) && !endsLearning) || QApplication::notify(receiver, event);
+    return (typeFindText(key) && !endsLearning) || QApplication::notify(receiver, event);
 }
 
 void WsApplication::handleGesture(const QNativeGestureEvent& event)

@@ -115,7 +115,9 @@ protected:
 private:
     WsNewKeyboardWindowController& sharedKeyboardWindowController();
     void toggleKeyboardWindow(WsKeyboardViewMode mode);
-    bool findPatch(const QKeyEvent& event);
+    void setFindText(const QString& text);
+    void findPatch();
+    bool typeFindText(const QKeyEvent& event);
     void handleGesture(const QNativeGestureEvent& event);
 
     Swipe m_swipe;

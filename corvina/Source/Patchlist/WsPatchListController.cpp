@@ -371,20 +371,30 @@ void WsPatchListController::processQuickSearchString(const std::shared_ptr<WsAbs
 void WsPatchListController::processQuickSearchWithStringRestrictToPatches(const QString& text, bool restrictsToPatches)
 {
     const auto plain = [](const QString& string) { return string.normalized(QString::NormalizationForm_KC); };
+    const auto nodes = m_document->concert()->allNodes();
+    const auto select = [&](const auto& matches) {
+        const auto found = std::ranges::find_if(nodes, [&](const auto& node) {
+            const auto folder = node->parent();
+            if (!folder || folder->disabled())
+                return false;
+            const bool isShown = folder->isConcert() || folder->expanded();
+            return (restrictsToPatches ? node->isPatch() : isShown) && matches(*node);
+        });
+        if (found != nodes.end())
+            selectItemsByExtendingSelection({*found}, false);
+        return found != nodes.end();
+    };
     bool isNumber = false;
     const int number = plain(text).toInt(&isNumber);
-    const auto matches = [&](const WsAbstractNode& node) {
-        // A skipped patch shows no number, and the number that it has stored may belong to another patch by now.
-        if (isNumber)
-            return node.isPatch() && !node.disabled() && static_cast<const WsPatch&>(node).patchNumber() == number;
-        return (node.isPatch() || !restrictsToPatches)
-            && plain(titleOf(node)).startsWith(plain(text), Qt::CaseInsensitive);
+    // A skipped patch shows no number, and the number that it has stored may belong to another patch by now.
+    const auto hasNumber = [&](const WsAbstractNode& node) {
+        return node.isPatch() && !node.disabled() && static_cast<const WsPatch&>(node).patchNumber() == number;
     };
-    const auto* view = m_outlineView;
-    for (auto row = view->indexBelow(m_model.index(0, 0)); row.isValid(); row = view->indexBelow(row)) {
-        if (const auto node = objectIn<WsAbstractNode>(m_model.object(row)); matches(*node))
-            return selectItemsByExtendingSelection({node}, false);
-    }
+    const auto hasName = [&](const WsAbstractNode& node) {
+        return plain(titleOf(node)).startsWith(plain(text), Qt::CaseInsensitive);
+    };
+    if (!isNumber || !select(hasNumber))
+        select(hasName);
 }
 
 // ---- Commands ------------------------------------------------------------------------------------------------------

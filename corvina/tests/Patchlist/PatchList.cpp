@@ -219,6 +219,29 @@ TEST_F(PatchList, quickSearchFindsNumbersAndNamesOfRowsThatShow)
     UserSettings::standard().remove("DisableQuickSearch");
 }
 
+TEST_F(PatchList, aPerformerFindsCuesThatBeginWithANumberAlsoInClosedSets)
+{
+    addPatch("9A Storm", *set);
+    addPatch("9B Harbour", *addSet("Second Set"));
+    for (int i = 6; i < 12; ++i)
+        addPatch("Patch", *concert);
+    turn();
+    ASSERT_EQ(shown(), "Piano Set Second Set Patch Patch Patch Patch Patch Patch");
+    const auto find = [&](const QString& text) {
+        click(piano);
+        list.collapseAll();
+        pane.controller().processQuickSearchWithStringRestrictToPatches(text, true);
+        return playing();
+    };
+    const std::pair<QString, QString> cases[] {{"9a", "9A Storm"}, {"9B", "9B Harbour"}, {"9", "Patch"}, {"2", "Organ"}, {"9C", "Piano"},
+        {"99", "Piano"}, {"second", "Piano"}};
+    for (const auto& [text, found] : cases)
+        EXPECT_EQ(find(text), found) << text.toStdString();
+    piano->setName("25 Finale");
+    click(organ);
+    EXPECT_EQ(find("25"), "25 Finale") << "no patch has this number";
+}
+
 using LongPatchList = ConcertForTests;
 
 TEST_F(LongPatchList, selectsQuicklyAmongAThousandPatches)
