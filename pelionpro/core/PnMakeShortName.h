@@ -4,6 +4,5 @@
 #include <string>
 #include <string_view>
 
-// Shortens the text to at most `maximum` characters. Removes, from the end and only as far as necessary, first spaces,
-// then vowels, then other letters, and finally digits. "Electric Piano" becomes "ElectrcPn" with a maximum of nine.
+// Cuts the UTF-8 text at its end to at most `maximum` characters, of which the last is an ellipsis: "Electric…".
 std::string PnMakeShortName(std::string_view text, size_t maximum);

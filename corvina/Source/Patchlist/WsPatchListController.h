@@ -90,8 +90,8 @@ public:
 
     // Quick search: collects typed characters, and searches half a second after the last one.
     void outlineViewKeyDown(const QKeyEvent& event);
-    // Selects the patch with this number or else the first node whose name begins with this text. Changes nothing if there
-    // is none. With `restrictsToPatches` it searches closed sets, too: a performer does not see the list.
+    // Selects the patch with this number or else the first node whose name begins with this text. Changes nothing if
+    // there is none. With `restrictsToPatches` it searches closed sets, too: a performer does not see the list.
     void processQuickSearchWithStringRestrictToPatches(const QString& text, bool restrictsToPatches);
 
     // ---- Patches that come from elsewhere --------------------------------------------------------------------------

@@ -172,7 +172,7 @@ TEST_F(Texts, drawThreadEndsWithTheLastOfManyTextsFromAnotherThread)
     EXPECT_EQ(readText(draw(text)), "300");
 }
 
-TEST_F(Texts, fontFollowsTheAreaAndLinesThatAreTooWideAreAbbreviated)
+TEST_F(Texts, fontFollowsTheAreaAndALineThatIsTooWideBecomesSmallerBeforeItIsCut)
 {
     auto& text = make<WsTextAutoSizing>({400, 80});
     text.setTextLines(2);
@@ -182,10 +182,15 @@ TEST_F(Texts, fontFollowsTheAreaAndLinesThatAreTooWideAreAbbreviated)
 
     text.setString("Electric Piano\nBass");
     EXPECT_EQ(readText(draw(text)), "Electric Piano Bass");
-    text.setTargetRectTextureSize({0, 320, 150, 80}, {150, 80});
-    EXPECT_EQ(readText(draw(text)), "ElectrcPn Bass");
-    text.setString("Electric Piano\nLead");
-    EXPECT_EQ(readText(draw(text)), "ElectrcPn Lead");
+    const auto lineHeight = [&] { return inkOf(draw(text).copy(0, 0, 400, 40)).height(); };
+    const int full = lineHeight();
+    text.setTargetRectTextureSize({0, 320, 170, 80}, {170, 80});
+    EXPECT_EQ(readText(draw(text)), "Electric Piano Bass");
+    EXPECT_LT(lineHeight(), full);
+    text.setString("Electric Piano of the Harbour\nLead");
+    const auto shown = readText(draw(text));
+    EXPECT_TRUE(shown.startsWith("Electric Pia")) << shown.toStdString();
+    EXPECT_FALSE(shown.contains("Harbour")) << shown.toStdString();
 }
 
 TEST_F(Texts, valueThatIsTooWideCannotBeTakenForAnother)
@@ -195,11 +200,13 @@ TEST_F(Texts, valueThatIsTooWideCannotBeTakenForAnother)
         text.setString(value);
         return draw(text);
     };
-    EXPECT_NE(pictureOf("100 %"), pictureOf("10 %"));
-    EXPECT_NE(pictureOf("-18.1 dB"), pictureOf("-18.2 dB"));
-    EXPECT_NE(pictureOf("R 18"), pictureOf("R 1"));
-    EXPECT_NE(pictureOf("-\u221E"), pictureOf("-"));
+    const std::pair<const char*, const char*> pairs[] {
+        {"100 %", "10 %"}, {"-18.1 dB", "-18.2 dB"}, {"R 18", "R 1"}, {"-\u221E", "-"}, {"2.4 kHz", "2.4 Hz"}};
+    for (const auto& [one, other] : pairs)
+        EXPECT_NE(pictureOf(one), pictureOf(other)) << one;
     EXPECT_EQ(pictureOf("-18.1 dB"), pictureOf("-18.1")) << "and not -18.1d";
+    text.setSize({55, 50});
+    EXPECT_NE(pictureOf("14H"), pictureOf("14J")) << "names that begin with a number";
 }
 
 TEST_F(Texts, letterThatIsTooWideIsDrawnSmaller)

@@ -2,38 +2,51 @@
 
 #include <QRegularExpression>
 #include <algorithm>
+#include <ranges>
 
 #include "pelionpro/core/PnMakeShortName.h"
 
 namespace {
 
-constexpr double smallestShare = 0.5;  // of the font's size, for a number or letter that does not fit
+// Shares of the font's size.
+constexpr double smallestName = 2.0 / 3;  // can still be read from afar
+constexpr double smallestShare = 0.5;     // for a number or letter that does not fit
 
-// The number with which a value begins: "-18.1" of "-18.1 dB", "2.4 k" of "2.4 kHz", all of "R 18" and "-∞".
-// Without one of its digits it would be another value.
+// The number of a value such as "-18.1 dB", "R 18" or "-∞": "2.4 k" for "2.4 kHz". Without one of its digits it would
+// be another value. Empty for a name, even if it begins with a number, as in "14J".
 QString numberOf(const QString& text)
 {
-    static const QRegularExpression number("^(?:[A-Z] ?)?[+\\-\u2212]?(?:\u221E|\\d+(?:[.,:/ ]\\d+)*(?: ?k)?)");
-    return number.match(text).captured();
+    static const QRegularExpression value("^((?:[A-Z] ?)?[+\\-\u2212]?"
+                                          "(?:\u221E|\\d+(?:[.,:/ ]\\d+)*(?: ?k(?=(?:Hz)?$))?))"
+                                          "(?:(?: |(?<=k))\\S{1,2})?$");
+    return value.match(text).captured(1);
 }
 
-// The longest short form that fits, or else the shortest.
-QString abbreviated(TextLine line, double width)
+// A value loses its unit rather than its size. A name becomes smaller, and is cut at its end where that is not enough.
+TextLine fitted(TextLine line, double width)
 {
-    const QString number = numberOf(line.text);
-    const QString words = line.text.mid(number.size()).trimmed();
-    if (constexpr int longestUnit = 2; !number.isEmpty() && words.size() <= longestUnit)
-        return number;  // half of "dB" would tell nothing
-    const auto shortForm = [&](int length) {
-        return number + QString::fromStdString(PnMakeShortName(words.toStdString(), size_t(length)));
+    const auto shrink = [&, size = line.size](double share) {
+        if (const double whole = line.width(); whole > width)
+            line.size = std::max(line.size * width / whole, size * share);
     };
-    int fitting = number.isEmpty() ? 1 : 0;
-    for (int tooLong = int(words.toUcs4().size()) + 1; tooLong - fitting > 1;) {
-        const int length = (fitting + tooLong) / 2;
-        line.text = shortForm(length);
-        (line.width() < width ? fitting : tooLong) = length;
+    if (const QString number = numberOf(line.text); !number.isEmpty()) {
+        line.text = number;
+        shrink(smallestShare);
+        return line;
     }
-    return shortForm(fitting);
+    shrink(smallestName);
+    if (line.width() <= width)
+        return line;
+    const std::string name = line.text.toStdString();
+    const auto cutTo = [&](int length) { line.text = QString::fromStdString(PnMakeShortName(name, size_t(length))); };
+    const auto lengths = std::views::iota(2, std::max(int(line.text.size()), 2));
+    const auto tooLong = std::ranges::partition_point(lengths, [&](int length) {
+        cutTo(length);
+        return line.width() <= width;
+    });
+    cutTo(int(tooLong - lengths.begin()) + 1);
+    shrink(smallestShare);
+    return line;
 }
 
 }  // namespace
@@ -69,18 +82,18 @@ void WsTextAutoSizing::performRedrawIfNeeded()
 WsCoreTextRenderer::Lines WsTextAutoSizing::modifyStringArray(Lines lines)
 {
     const double width = trueLabelAreaSize().width();
-    const auto previous = std::exchange(m_abbreviations, {});
+    const auto previous = std::exchange(m_fittedLines, {});
     for (TextLine& line : lines) {
-        if (line.text.isEmpty() || line.width() < width)
+        if (line.text.isEmpty() || line.width() <= width)
             continue;
-        const auto known = std::ranges::find_if(previous, [&](const Abbreviation& old) {
+        const auto known = std::ranges::find_if(previous, [&](const FittedLine& old) {
             return old.width == width && old.line.text == line.text && old.line.size == line.size
                 && old.line.font == line.font;
         });
-        m_abbreviations.push_back({line, width, known == previous.end() ? abbreviated(line, width) : known->result});
-        line.text = m_abbreviations.back().result;
-        if (const double whole = line.width(); whole > width)
-            line.size *= std::max(width / whole, smallestShare);
+        m_fittedLines.push_back({line, width, known == previous.end() ? fitted(line, width) : known->result});
+        const QColor color = line.color;
+        line = m_fittedLines.back().result;
+        line.color = color;
     }
     return lines;
 }

@@ -1,5 +1,5 @@
-// A text whose font follows the height of its area, and whose lines are abbreviated when they are too wide for it. A
-// value keeps its digits: where these alone are too wide, they become smaller.
+// A text whose font follows the height of its area. A line that is too wide for the area becomes smaller, down to two
+// thirds, and is then cut at its end. A value loses its unit instead, and never a digit.
 #pragma once
 
 #include "corvina/Source/Workspace/Standard/Render/Text/WsCoreTextRenderer.h"
@@ -22,14 +22,14 @@ protected:
     Lines modifyStringArray(Lines lines) override;
 
 private:
-    struct Abbreviation {
+    struct FittedLine {
         TextLine line;
         double width;
-        QString result;
+        TextLine result;
     };
 
     int m_lines = 1;
     bool m_autosizeFontPoint = true;
-    bool m_equalSizes = false;                  // the font already fits the current area
-    std::vector<Abbreviation> m_abbreviations;  // of the last text: a label's name stays while its value changes
+    bool m_equalSizes = false;              // the font already fits the current area
+    std::vector<FittedLine> m_fittedLines;  // of the last text: a label's name stays while its value changes
 };
