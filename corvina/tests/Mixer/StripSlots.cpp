@@ -67,6 +67,18 @@ TEST_F(StripSlots, takeEffectsFromTheirMenu)
     EXPECT_TRUE(isUpToDate(pane));
 }
 
+TEST_F(StripSlots, showTheirStripInTheInspectorIfNoneIsSelected)
+{
+    const auto bass = addSampler(patch);
+    settle();
+    Mouse {strip(1)}.doubleClick(middleOf("Instrument"));
+    EXPECT_TRUE(eventually([&] { return pane.selectedChannels() == WsChannels {bass}; }));
+    Mouse {strip(0)}.doubleClick(middleOf("Instrument"));
+    QTest::qWait(400);
+    EXPECT_EQ(pane.selectedChannels(), WsChannels {bass});
+    document.pluginManager()->closeAllPlugins();
+}
+
 TEST_F(StripSlots, nameAPlugInThatIsMissing)
 {
     pelion::PlugInData echo;

@@ -107,6 +107,11 @@ WsChannelStripView* WsMixerView::newStrip(const std::shared_ptr<WsChannelStripDa
     auto* strip = new WsChannelStripView(dataSource, this);
     connect(strip, &WsChannelStripView::selectionWanted, this,
         [this, strip] { setSelectionIndexes({int(tiles().indexOf(strip))}); });
+    // Else the inspector would show that nothing is selected.
+    connect(strip, &WsChannelStripView::wasUsed, this, [this, strip] {
+        if (selectionIndexes().isEmpty())
+            emit strip->selectionWanted();
+    });
     connect(strip, &WsChannelStripView::jumpWanted, this, &WsMixerView::jumpWanted);
     connect(strip, &WsChannelStripView::visibilityMenuWanted, this, &WsMixerView::visibilityMenuWanted);
     return strip;

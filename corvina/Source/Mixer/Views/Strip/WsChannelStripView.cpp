@@ -273,8 +273,11 @@ void WsChannelStripView::mousePressEvent(QMouseEvent* event)
     m_delayed.cancel("selectForLibrary");
     const bool isRight = event->button() == Qt::RightButton
         || (event->button() == Qt::LeftButton && event->modifiers() & Qt::MetaModifier);
-    if (!isRight)
+    if (!isRight) {
+        constexpr double afterLibrarySelection = 0.3;
+        m_delayed.perform("wasUsed", afterLibrarySelection, [this] { emit wasUsed(); });
         return CellView::mousePressEvent(event);
+    }
     const auto cell = cellAt(event->position());
     const bool isButton = std::dynamic_pointer_cast<WsMixerButtonCell>(cell) || cell == m_clip;
     if (!isButton)

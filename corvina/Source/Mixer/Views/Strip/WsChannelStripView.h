@@ -124,6 +124,8 @@ public:
 signals:
     // The strip should be selected.
     void selectionWanted();
+    // A moment after the user has clicked one of its parts, which does not always select the strip.
+    void wasUsed();
     // The strips behind this output or bus should be shown.
     void jumpWanted(int outputIndex, bool isBus);
     void visibilityMenuWanted(QPoint globalPosition);
