@@ -80,7 +80,7 @@ std::vector<Menu> menus()
                 {tr("Tap Tempo"), "tapTempo", QKeySequence("Ctrl+Shift+T")},
                 {tr("Tuner"), "toggleTunerMode", QKeySequence("Ctrl+T")},
                 {tr("Compare"), "resetPatch"},
-                {tr("Master Mute"), "toggleMasterMute", QKeySequence("Ctrl+Shift+U")},
+                {tr("Mute All"), "toggleMasterMute", QKeySequence("Ctrl+Shift+U")},
                 {tr("Panic"), "resetMIDI", QKeySequence("Ctrl+.")},
                 {tr("Full Panic"), "resetMIDI", QKeySequence("Ctrl+Shift+."), fullPanicTag},
             }},

@@ -79,6 +79,20 @@ struct Exchange : testing::Test {
 
 }  // namespace
 
+TEST_F(Exchange, songsAreImportedFromTheFileMenuWhileAnotherPaneHasTheFocus)
+{
+    auto& window = *concert->mainWindowController();
+    const auto isOffered = [] {
+        QAction item;
+        item.setProperty("command", "importAudioFiles");
+        return Commands::validate(item);
+    };
+    window.outlineController()->takeFocus();
+    EXPECT_TRUE(isOffered());
+    window.setWindowMode(WsWindowMode::Layout);
+    EXPECT_FALSE(isOffered());
+}
+
 // Concerts from one template begin with the same strips.
 TEST_F(Exchange, aSharedStripIsTheOneOfItsOwnConcert)
 {

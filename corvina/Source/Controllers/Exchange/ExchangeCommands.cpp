@@ -13,6 +13,7 @@
 #include "corvina/Source/Controllers/Exchange/WsSaveAsOptionsController.h"
 #include "corvina/Source/Controllers/WsApplication.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
+#include "corvina/Source/Mixer/Views/WsMixerViewController.h"
 #include "corvina/Source/Models/WsPreferences.h"
 #include "corvina/Source/Patchlist/Models/WsConcert.h"
 #include "corvina/Source/Patchlist/PatchFile.h"
@@ -75,6 +76,7 @@ std::vector<MenuItem> ExchangeCommands::menuItems()
         {tr("Import Layout…"), "openLayout"},
         {tr("Export Layout…"), "saveAsLayout"},
         {tr("Save as Template…"), "saveAsTemplate"},
+        {tr("Import Audio Files…"), "importAudioFiles"},
     };
 }
 
@@ -90,6 +92,9 @@ std::vector<MenuItem> ExchangeCommands::projectItems()
 
 bool ExchangeCommands::validate(const QString& command, QAction& item)
 {
+    if (command == "importAudioFiles")
+        return m_controller.windowMode() == WsWindowMode::Edit
+            && m_controller.mixerViewController()->validate(command, item);
     const bool hasFile = !document().filePath().isEmpty();
     const bool isLayoutMode = m_controller.windowMode() == WsWindowMode::Layout;
     if (command == "savePatchSet") {
@@ -107,6 +112,11 @@ bool ExchangeCommands::validate(const QString& command, QAction& item)
     if (command == "renameProject" || command == "cleanUpProject")
         return document().isProject() && hasFile && !isProjectWindowOpen();
     return true;
+}
+
+void ExchangeCommands::importAudioFiles(QObject* sender)
+{
+    m_controller.mixerViewController()->importAudioFiles(sender);
 }
 
 // ---- Patches and sets ----------------------------------------------------------------------------------------------

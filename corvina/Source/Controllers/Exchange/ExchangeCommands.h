@@ -39,6 +39,8 @@ public:
     bool saveTemplateToURL(const QString& path, DocumentError* error = nullptr);
 
 public slots:
+    // The mixer's command, for when another pane has the focus.
+    void importAudioFiles(QObject* sender = nullptr);
     void savePatchSet(QObject* sender = nullptr);
     void addPatchSet(QObject* sender = nullptr);
     // For layout mode.

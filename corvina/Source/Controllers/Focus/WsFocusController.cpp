@@ -2,6 +2,7 @@
 
 #include <QApplication>
 #include <QLabel>
+#include <QVBoxLayout>
 #include <algorithm>
 
 #include "corvina/Source/Controllers/Document/WsDocument.h"
@@ -103,9 +104,17 @@ void WsFocusController::setCurrentController(const WsInspectorOwner* owner)
 InspectorPane* WsFocusController::newInspectorPane()
 {
     m_inspectorPane = new InspectorPane;
-    auto message = std::make_unique<QLabel>(tr("Nothing Selected"));
-    message->setAlignment(Qt::AlignCenter);
-    message->setEnabled(false);
+    auto message = std::make_unique<QWidget>();
+    auto* lines = new QVBoxLayout(message.get());
+    lines->addStretch();
+    for (const auto& text : {tr("Nothing Selected"), tr("What you click shows its settings here.")}) {
+        auto* line = new QLabel(text);
+        line->setAlignment(Qt::AlignCenter);
+        line->setWordWrap(true);
+        line->setEnabled(false);
+        lines->addWidget(line);
+    }
+    lines->addStretch();
     m_emptySelectionTab = WsTabbedViewObject::tabWithViewTitle(tabContent(std::move(message)), tr("Nothing Selected"));
     connect(inspectorView(), &WsPaneTabView::didEndDragging, this, [this] {
         if (std::exchange(m_waitsForDrag, false))

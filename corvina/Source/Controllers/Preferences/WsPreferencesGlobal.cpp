@@ -26,8 +26,8 @@ WsPreferencesGlobal::WsPreferencesGlobal()
     auto* form = new Form;
     form->title(tr("Concerts"));
     form->popUp(tr("When Corvina Starts:"), "StartupAction",
-        {{tr("Choose a Template"), 0}, {tr("Open the Last Concert"), 1}, {tr("Open It to Perform"), 2},
-            {tr("Open It in Full Screen"), 3}});
+        {{tr("Choose a Template"), 0}, {tr("Open the Last Concert"), 1}, {tr("Perform the Last Concert"), 2},
+            {tr("Perform the Last Concert in Full Screen"), 3}});
     form->checkBox(tr("Begin with the Layout When It Is Empty"), "openEmptyConcertsInLayout");
     form->checkBox(tr("Save Concerts in Less Space"), "compressConcert");
 

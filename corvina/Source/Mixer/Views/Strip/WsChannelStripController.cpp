@@ -45,6 +45,7 @@ void WsChannelStripController::setLibraryIndicator(LibraryIndicator indicator)
 }
 
 QString WsChannelStripController::channelStripTitle() const { return m_channel->channelStripTitle(); }
+bool WsChannelStripController::isChannelStripDirty() const { return m_channel->isChannelStripDirty(); }
 
 std::optional<LibraryIndicator> WsChannelStripController::getLibraryIndicator() const
 {

@@ -41,6 +41,7 @@ public:
     MixerImage imageIDForBadgeAtIndex(int index) const override { return m_badges.at(size_t(index)); }
 
     QString channelStripTitle() const override;
+    bool isChannelStripDirty() const override;
     std::optional<LibraryIndicator> getLibraryIndicator() const override;
 
     int numInsertSlots() const override { return m_channel->numberOfSlots(); }

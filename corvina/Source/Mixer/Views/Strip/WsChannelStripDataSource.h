@@ -42,6 +42,7 @@ public:
 
     // The name of the loaded setting, or "Manual"; empty without a setting.
     virtual QString channelStripTitle() const = 0;
+    virtual bool isChannelStripDirty() const = 0;
     // Empty for a channel without settings.
     virtual std::optional<LibraryIndicator> getLibraryIndicator() const = 0;
 

@@ -86,9 +86,10 @@ void WsChannelStripView::updateSettingButton()
 {
     const auto title = m_dataSource->channelStripTitle();
     if (title.isEmpty())
-        m_setting->setTitle(tr("Setting"), {}, MixerColor::ElementTitle);
+        m_setting->setTitle(tr("Setting"), tr("Sounds for the whole channel strip"), MixerColor::ElementTitle);
     else
-        m_setting->setTitle(title);
+        m_setting->setTitle(
+            title, m_dataSource->isChannelStripDirty() ? tr("Changed since its setting was chosen") : title);
     m_setting->setState(title.isEmpty() ? Empty : Set);
 }
 

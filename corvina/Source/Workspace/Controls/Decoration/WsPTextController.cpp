@@ -288,6 +288,7 @@ WsPluginController::Views WsPTextController::newEditViews()
     auto form = newForm();
     addOverrideRow(*form);
     addTextRows(*form);
+    m_textView->setPlaceholderText(tr("Type here to replace the text on the stage"));
     return {.attributes = std::move(form)};
 }
 

@@ -186,6 +186,11 @@ bool WsPAssignmentController::selectsPatches() const
     return taken.includes({assigned->port(), assigned->channelID()});
 }
 
+QString WsPAssignmentController::noHardwareNote()
+{
+    return tr("No pedal, button or knob of yours moves this control. To connect one, click Layout, and then Learn.");
+}
+
 QString WsPAssignmentController::selectsPatchesNote()
 {
     return tr(

@@ -14,6 +14,8 @@ class WsPAssignmentController : public WsPMappingController {
     Q_GADGET
     Q_PROPERTY(bool isDisplayOnly READ isDisplayOnly)
     Q_PROPERTY(bool hasMessageMenus READ hasMessageMenus)
+    Q_PROPERTY(bool isHardwareAssigned READ isHardwareAssigned)
+    Q_PROPERTY(QString noHardwareNote READ noHardwareNote)
     Q_PROPERTY(bool hasNoteField READ hasNoteField)
     Q_PROPERTY(QStringList deviceList READ deviceList)
     Q_PROPERTY(int deviceIndex READ deviceIndex WRITE setDeviceIndex)
@@ -51,6 +53,7 @@ public:
     bool hasMessageMenus() const { return !isDisplayOnly() && !hasNoteField(); }
 
     bool isHardwareAssigned() const { return hasController(); }
+    static QString noHardwareNote();
     // Notes have another menu of numbers than all other messages.
     bool isAssignedToNote() const;
     QStringList deviceList() const;

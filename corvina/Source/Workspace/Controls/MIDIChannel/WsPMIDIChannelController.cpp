@@ -58,6 +58,11 @@ QString WsPMIDIChannelController::hardwareInputText() const
         : tr("Listens to %1, %2. Layout mode changes this.").arg(WsMIDIPortDisplayName(port), channel);
 }
 
+QString WsPMIDIChannelController::keyRangeText()
+{
+    return tr("To give a sound its part of the keys, click its channel strip, and then MIDI Input.");
+}
+
 void WsPMIDIChannelController::setMidiPort(WsMIDIPortReference port)
 {
     setControllerWithPortAndChannel(port, port == WsMIDIPortReference::all() ? channelIndex() : 0);
@@ -141,6 +146,7 @@ WsPluginController::Views WsPMIDIChannelController::newEditViews()
     auto form = newForm();
     form->title(tr("Hardware Input"));
     form->note("hardwareInputText");
+    form->note("keyRangeText");
     return {.attributes = std::move(form)};
 }
 

@@ -123,6 +123,7 @@ std::unique_ptr<Form> WsPMixerController::newBehaviorForm()
         .enabled("canSetControllerBehavior")
         .shown("!isDisplayOnly");
     form->note("controllerBehaviorDescription").shown("!isDisplayOnly");
+    form->note("noHardwareNote").shown("!isHardwareAssigned").shown("!isDisplayOnly");
     form->checkBox(tr("Show Incoming Value"), "showInputValue").enabled("parametersActive").shown("!isDisplayOnly");
     return form;
 }
