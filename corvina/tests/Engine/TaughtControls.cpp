@@ -24,7 +24,7 @@ using Movement = std::vector<Message>;
 // One movement of the hand, by its number.
 using Hardware = std::function<Movement(int number)>;
 
-constexpr uint64_t untilNext = 600 * ms;
+constexpr uint64_t untilNext = 600 * ms, longPause = 2'500 * ms;
 
 Movement steps(int32_t value) { return {{value, untilNext}, {value}, {value}}; }
 
@@ -120,11 +120,11 @@ TEST(TaughtControls, doOnStageWhatTheHandDoes)
             }},
         {"button that sends 127 and 0 in turn", Presses, ButtonAlternate,
             [](int number) {
-                return Movement {{number % 2 ? 0 : 127, untilNext}};
+                return Movement {{number % 2 ? 0 : 127, number > 1 ? longPause : untilNext}};
             }},
         {"the same, taught while it was on", Presses, ButtonAlternate,
             [](int number) {
-                return Movement {{number % 2 ? 127 : 0, untilNext}};
+                return Movement {{number % 2 ? 127 : 0, number > 1 ? longPause : untilNext}};
             }},
         {"momentary button", Presses, ButtonMomentary,
             [](int) {
@@ -137,6 +137,18 @@ TEST(TaughtControls, doOnStageWhatTheHandDoes)
         {"pad that sends how hard it is hit", Presses, ButtonMomentary,
             [](int number) {
                 return Movement {{100 - 5 * number, untilNext}, {0, 100 * ms}};
+            }},
+        {"button that is always held for a while", Presses, ButtonMomentary,
+            [](int) {
+                return Movement {{127, 3 * longPause}, {0, 700 * ms}};
+            }},
+        {"pad that is hit hard, then softly", Presses, ButtonMomentary,
+            [](int number) {
+                return Movement {{number == 4 ? 5 : number % 2 ? 30 : 110, untilNext}, {0, 60 * ms}};
+            }},
+        {"the same, hit softly first", Presses, ButtonMomentary,
+            [](int number) {
+                return Movement {{number % 2 ? 110 : 30, untilNext}, {0, 60 * ms}};
             }},
         {"fader", Positions, Absolute, [](int number) { return fullWay(number, false); }},
         {"fader with 14 bits", Positions, Absolute, [](int number) { return fullWay(number, true); }},
@@ -171,6 +183,19 @@ TEST(TaughtControls, doOnStageWhatTheHandDoes)
     }
 }
 
+// As a toggling button would send the same.
+TEST(TaughtControls, areMomentaryAgainAtTheFirstShortTapAfterTheyWereHeldForLong)
+{
+    TaughtConcert concert;
+    const Movement tap {{127, untilNext}, {0, 120 * ms}}, hold {{127, untilNext}, {0, 3'000 * ms}};
+    concert.teach(tap);
+    concert.perform();
+    for (int i = 0; i < 8; ++i)
+        concert.play(hold);
+    EXPECT_EQ(concert.play(tap).presses, 1);
+    EXPECT_EQ(concert.type().type, ButtonMomentary);
+}
+
 TEST(TaughtControls, keepTheTypeThatTheUserHasChosen)
 {
     TaughtConcert concert;
@@ -198,7 +223,7 @@ TEST(TaughtControls, areStillCorrectedAfterTheConcertWasSaved)
     const auto undo = concert.document.undoManager()->undoActionName();
     concert.perform();
     EXPECT_EQ(concert.play({{0, untilNext}}).presses, 1);
-    EXPECT_EQ(concert.type(), (LearnedType {ButtonAlternate, LearnedType::Certain}));
+    EXPECT_EQ(concert.type().type, ButtonAlternate);
     EXPECT_EQ(concert.document.isDirty(), wasDirty);
     EXPECT_EQ(concert.document.undoManager()->undoActionName(), undo);
 }

@@ -84,11 +84,16 @@ std::optional<Position> strengthOfPress(const Control& control, Position value, 
 // Corrects the type before the message is taken, so that no movement is lost to a wrong one.
 void findType(const Control& control, int32_t value, uint64_t now)
 {
+    constexpr uint64_t longestHold = 2'000'000, usualTap = 300'000;
+
     auto& state = *control.state;
     const int32_t before = state.lastValue.exchange(value);
-    const uint64_t gap = now - state.lastMessageAt.exchange(now);
-    if (control.findsType)
-        state.learnedType = typeAfterMessage(state.learnedType, {value, before, gap});
+    const uint64_t gap = now - state.lastMessageAt.exchange(now), gapBefore = state.lastGap.exchange(gap);
+    if (!control.findsType)
+        return;
+    // A button that had been up for much longer was held for a while, and not pressed twice.
+    const bool wasHeld = value == 0 && gap < longestHold && gap < gapBefore / 4;
+    state.learnedType = typeAfterMessage(state.learnedType, {value, before, wasHeld ? std::min(gap, usualTap) : gap});
 }
 
 std::optional<Move> moveByType(const Control& control, const WsController& message, uint64_t now)

@@ -112,6 +112,7 @@ struct ControlState {
     std::atomic<LearnedType> learnedType = LearnedType {};
     std::atomic<int32_t> lastValue = -1;  // of its last message; -1 if there was none
     std::atomic<uint64_t> lastMessageAt = 0;
+    std::atomic<uint64_t> lastGap = 0;  // between that message and the one before
 
     // The last value that was sent back to the hardware.
     std::atomic<int32_t> feedback = -1;

@@ -19,20 +19,23 @@ constexpr bool isNearCenter(int32_t value) { return isBelowCenter(value) || isAb
 
 constexpr bool isPress(int32_t value) { return value >= 64; }
 
-// A momentary button comes up soon. One that sends 127 and 0 in turn is pressed again later. But people also hold the
-// one, or press the other twice in a row, so it takes several presses to be certain.
+// A momentary button comes up soon. One that sends 127 and 0 in turn is pressed again later.
 LearnedType typeOfButton(LearnedType known, uint64_t timeDown)
 {
-    constexpr uint64_t shortTap = 250'000, longestTap = 400'000, shortestPause = 1'000'000, longestTrial = 5'000'000;
+    constexpr uint64_t shortTap = 250'000, longestTap = 400'000, shortestPause = 2'000'000, longestTrial = 5'000'000;
+    // Never certain, as people also hold momentary buttons for long. The next short tap shows it.
+    constexpr LearnedType alternate {ButtonAlternate, 2};
+
     const bool isKnown = known.type == ButtonMomentary || known.type == ButtonAlternate;
     if (!isKnown && timeDown > longestTrial)  // it was taught with one press, and not released
-        return certain(ButtonAlternate);
-    if (isKnown && timeDown >= longestTap && timeDown < shortestPause)
+        return alternate;
+    const bool isTap = timeDown < longestTap;
+    if (isKnown && !isTap && timeDown < shortestPause)
         return known;
-    const int32_t type = timeDown < longestTap ? ButtonMomentary : ButtonAlternate;
+    const int32_t type = isTap ? ButtonMomentary : ButtonAlternate;
     const int32_t evidence = timeDown < shortTap ? 2 : 1;
     if (type == known.type)
-        return {type, known.evidence + evidence};
+        return isTap ? LearnedType {type, known.evidence + evidence} : alternate;
     return isKnown && known.evidence > evidence ? LearnedType {known.type, known.evidence - evidence}
                                                 : LearnedType {type, evidence};
 }
@@ -46,7 +49,7 @@ LearnedType typeOfKnob(const ControllerValue& message)
     };
     if (before < 0)
         return uncertain(Absolute);
-    if (isPress(before) && value == 0)
+    if (value == 0 && before > 7)  // also from a pad that was hit softly
         return typeOfButton({}, gap);
     if (value == before) {
         if (isLow(value) || isHigh(value))
@@ -83,8 +86,9 @@ LearnedType typeAfterMessage(LearnedType known, const ControllerValue& message)
     case ButtonAlternate:
         if (value == 0)
             return before > 0 ? typeOfButton(known, gap) : known;
-        // A message may have been lost.
-        return value == before || (before <= 0 && isPress(value)) ? known : typeOfKnob(message);
+        if (value == before)  // a message has been lost
+            return known;
+        return before <= 0 && (isPress(value) || known.type == ButtonMomentary) ? known : typeOfKnob(message);
     case Relative2C:
         if (isBetween(value, 32, 95))
             return certain(isBetween(before, 1, 31) && isPress(value) ? DirectionAndSpeed : Absolute);
