@@ -133,6 +133,11 @@ TEST(HangingServers, doNotHoldUpWhatLooksForAFile)
     const TemporaryFolder folder;
     const auto at = [&](const char* name) { return (folder.path() / name).string(); };
     folder.write("real/script");
+    const auto local = QString::fromStdString(folder.write("Local.concert"));
+    const EnvironmentVariable dataHome("XDG_DATA_HOME", folder.path());
+    registerClasses();
+    WsDocumentController documents;
+    documents.setTemplatePath(keyboardTemplate());
     std::filesystem::create_directory(at("disk"));
     const auto run = [](const std::string& command) { return std::system((command + " 2>/dev/null").c_str()) == 0; };
     // The server answers again and ends with this process, even if it crashes.
@@ -144,12 +149,19 @@ TEST(HangingServers, doNotHoldUpWhatLooksForAFile)
     const auto isThere = [disk = QString::fromStdString(at("disk"))] { return isFileIn(disk, "script"); };
     const bool isMounted = run("command -v bindfs && test -w /dev/fuse") && eventually(isThere);
     if (isMounted) {
+        auto* concert = documents.openUntitledDocumentAndDisplay(false);
+        const auto path = QString::fromStdString(at("disk/Live.concert"));
+        EXPECT_TRUE(concert && concert->saveToURLForSaveOperation(path, SaveOperation::SaveAs));
         EXPECT_TRUE(run("kill -STOP $(cat " + at("pid") + ")"));
         std::this_thread::sleep_for(std::chrono::milliseconds(1100));  // an answer counts for a second
         EXPECT_FALSE(isThere());
         EXPECT_FALSE(isThere());
+        concert->followMove(path);  // as when its window comes to the front
+        EXPECT_FALSE(documents.documentAt(local));
+        EXPECT_EQ(documents.documentAt(path), concert);
         EXPECT_TRUE(run("kill -CONT $(cat " + at("pid") + ")"));
         EXPECT_TRUE(eventually(isThere));
+        concert->close();
     }
     pclose(server);
     if (!isMounted)

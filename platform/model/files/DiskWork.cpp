@@ -88,7 +88,7 @@ DiskWork::Ending::~Ending()
     _exit(EXIT_SUCCESS);
 }
 
-bool isFileIn(const QString& folder, const QString& file)
+bool doesDiskAnswer(const QString& folder)
 {
     using Clock = std::chrono::steady_clock;
     constexpr std::chrono::seconds patience(1);
@@ -109,5 +109,10 @@ bool isFileIn(const QString& folder, const QString& file)
         disk.question.reset();
         disk.answered = Clock::now();
     }
-    return QFileInfo(folder + '/' + file).isFile();
+    return true;
+}
+
+bool isFileIn(const QString& folder, const QString& file)
+{
+    return doesDiskAnswer(folder) && QFileInfo(folder + '/' + file).isFile();
 }

@@ -37,6 +37,8 @@ private:
     std::shared_ptr<State> m_state;
 };
 
-// Whether `folder` contains that file; also false if its disk does not answer. Only the first such call waits, for a
-// second, so that what looks for files on stage does not stand still with the disk. Thread-safe.
+// Whether the disk with that folder answers, even if there is no such folder. Only the first call for a disk that does
+// not answer waits, for a second, so that the stage does not stand still with the disk. Thread-safe.
+bool doesDiskAnswer(const QString& folder);
+// Whether `folder` contains that file; also false if its disk does not answer.
 bool isFileIn(const QString& folder, const QString& file);

@@ -187,6 +187,8 @@ void WsDocument::rememberPlace()
 
 bool WsDocument::isAt(const QString& path) const
 {
+    if (!filePath().isEmpty() && !doesDiskAnswer(filePath()))
+        return path == filePath();
     const auto canonical = QFileInfo(path).canonicalFilePath();
     return !filePath().isEmpty() && !canonical.isEmpty()
         && (QFileInfo(filePath()).canonicalFilePath() == canonical
@@ -195,7 +197,7 @@ bool WsDocument::isAt(const QString& path) const
 
 void WsDocument::followMove(const QString& path)
 {
-    if (filePath().isEmpty() || QFileInfo::exists(filePath()))
+    if (filePath().isEmpty() || !doesDiskAnswer(filePath()) || QFileInfo::exists(filePath()))
         return;
     const auto concerts = QFileInfo(path).dir().entryInfoList({"*.concert"}, QDir::Dirs);
     const auto found = std::ranges::find_if(concerts, [this](const auto& item) { return isAt(item.filePath()); });
