@@ -17,6 +17,7 @@
 #include "corvina/tests/Engine/TimedDesk.h"
 #include "frameworks/KxDSP/KxDSPDataSources.h"
 #include "frameworks/KxDSP/Loops/LoopPlugIn.h"
+#include "pelionpro/core/Engine/PnAudio.h"
 #include "pelionpro/core/PlugIns/PnPlugIn.h"
 #include "pelionpro/core/Strips/PnStrip.h"
 #include "pelionpro/core/Time/PnTransport.h"
@@ -189,6 +190,26 @@ TEST_F(Rig, aFaderIsHeardSentOnAndFedBack)
     };
     EXPECT_TRUE(eventually([&] { return peakAt(90) > 0.005; }));
     EXPECT_TRUE(eventually([&] { return peakAt(0) == 0; }));
+}
+
+// An engine with a safety buffer is another one.
+TEST_F(Rig, aHeldKeyPlaysOnWhenTheEngineStartsAnew)
+{
+    TimedDesk desk(server.name());
+    const auto peak = [&] { return server.record("Corvina:out 1").peak; };
+    EXPECT_TRUE(eventually([&] {
+        desk.play({{0, {0x90, 69, 127}}});
+        return peak() > 0.005;
+    }));
+    int numStarts = 0;
+    const auto observation = NotificationCenter::defaultCenter().addObserver(
+        audioDriverChangeNotification, nullptr, [&](const auto&) { ++numStarts; });
+    PnAudioSetLatency(0, true);
+    PnAudioSetActiveDrivers(kPnDriverAsBefore, kPnDriverAsBefore);
+    EXPECT_TRUE(eventually([&] { return numStarts == 1; }));
+    EXPECT_TRUE(eventually([&] { return peak() > 0.001; }));
+    desk.play({{0, {0x80, 69, 0}}});
+    EXPECT_TRUE(eventually([&] { return peak() == 0; }));
 }
 
 TEST_F(Rig, patchesSetTheProgramsOfOutsideInstruments)

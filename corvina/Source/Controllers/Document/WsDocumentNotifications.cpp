@@ -186,10 +186,6 @@ void WsDocument::observeNotifications()
             m_corvinaEngine->mappingEventWithInfo(MappingEvent::timeOfDay);
     });
     clock->start(std::chrono::seconds(1));
-    observe(audioDriverChangeNotification, nullptr, [this](const auto&) {
-        if (pelionDocument())
-            panicWithExternalInstrumentsAllNotesOff(false, false);
-    });
     m_pluginManager->setBypass = [this](qint32 instID, int slot, bool bypasses) {
         if (const auto channel = m_mixerModel ? m_mixerModel->channelForInstID(instID) : nullptr)
             channel->setPlugInBypassedForSlot(bypasses, slot);
