@@ -1,6 +1,7 @@
 // The library's plug-ins use this interface to call their host. Main thread only, unless noted.
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <functional>
 #include <memory>
@@ -66,6 +67,31 @@ public:
     virtual void setTempo(double bpm) = 0;
     virtual bool isMetronomeOn() const = 0;
     virtual void setMetronomeOn(bool isOn) = 0;
+    // Call it when a song with a metronome of its own begins, and when it ends. The metronome is on until the last one
+    // has ended, or longer if the user had switched it on before. Returns whether this has switched it.
+    bool songNeedsMetronome(bool isNeeded)
+    {
+        if (isNeeded) {
+            ++m_numSongsWithMetronome;
+            if (isMetronomeOn())
+                return false;
+            m_isMetronomeOfSongs = true;
+        } else if (--m_numSongsWithMetronome > 0 || !m_isMetronomeOfSongs.exchange(false)) {
+            return false;
+        }
+        setMetronomeOn(isNeeded);
+        return true;
+    }
+    // Instead, when such a song is removed while it plays: the metronome stays on.
+    void forgetSongWithMetronome()
+    {
+        if (--m_numSongsWithMetronome == 0)
+            m_isMetronomeOfSongs = false;
+    }
+
+private:
+    std::atomic<int32_t> m_numSongsWithMetronome = 0;
+    std::atomic<bool> m_isMetronomeOfSongs = false;
 };
 
 // A sound file that is open for reading. Not real-time safe; use it from one thread at a time.

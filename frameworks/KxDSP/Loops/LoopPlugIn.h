@@ -26,7 +26,7 @@ public:
         bool isOn = false;        // Play
         bool isSounding = false;  // false before the end of a count-in
         double seconds = 0;       // the place in the sound
-        bool hasSwitchedMetronome = false;
+        bool needsMetronome = false;
     };
     virtual Playing playing() const = 0;
     virtual void playOn(const Playing& before) = 0;

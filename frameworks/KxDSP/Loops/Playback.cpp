@@ -180,18 +180,18 @@ LoopPlugIn::Playing Playback::playing() const
 {
     const Voice& voice = m_voices[Main];
     const int64_t frame = voice.stream ? voice.frame : m_rest;
-    return {isOn(Play), voice.stream != nullptr, double(frame) / sampleRate(), m_hasSwitchedMetronome};
+    return {isOn(Play), voice.stream != nullptr, double(frame) / sampleRate(), m_needsMetronome};
 }
 
 void Playback::playOn(const Playing& before)
 {
     takeStream();
+    m_needsMetronome = before.needsMetronome;
     SoundStream* stream = m_stream.current();
     if (!stream)
-        return;
+        return switchMetronome(false);
     m_rest = std::min(int64_t(std::lround(before.seconds * sampleRate())), stream->length() - 1);
     view()->position = m_rest;
-    m_hasSwitchedMetronome = m_wantsMetronome = before.hasSwitchedMetronome;
     if (!before.isOn)
         return;
     SetControlValue(Play, 1);
@@ -360,17 +360,12 @@ void Playback::songEnded(int32_t position)
     switchMetronome(false);
 }
 
-// The metronome that the song has switched on ends with it.
+// The click ends with the song, unless another one needs it, too.
 void Playback::switchMetronome(bool isOn)
 {
     KxDSPSongClock* clock = songClock();
-    if (!clock || std::exchange(m_wantsMetronome, isOn) == isOn)
-        return;
-    if (isOn ? clock->isMetronomeOn() : !std::exchange(m_hasSwitchedMetronome, false))
-        return;
-    m_hasSwitchedMetronome = isOn;
-    clock->setMetronomeOn(isOn);
-    request(isOn ? HostRequest::MetronomeOn : HostRequest::MetronomeOff);
+    if (clock && std::exchange(m_needsMetronome, isOn) != isOn && clock->songNeedsMetronome(isOn))
+        request(isOn ? HostRequest::MetronomeOn : HostRequest::MetronomeOff);
 }
 
 // ---- The song's time

@@ -102,7 +102,6 @@ private:
     enum class Lead { None, Wanted, Has };
     Lead m_lead = Lead::None;
     double m_firstBeat = 0;  // the song's beat at the start of the file: later ones after repetitions
-    bool m_wantsMetronome = false;
-    bool m_hasSwitchedMetronome = false;
+    bool m_needsMetronome = false;
     bool m_playsOn = false;  // starts at once, without a count-in
 };

@@ -46,9 +46,11 @@ PlugInSlot::~PlugInSlot()
     m_editing = nullptr;
     if (!m_live)
         return;
-    if (loopPlugIn()) {
-        if (auto* clock = static_cast<MDPlugTovel*>(plugIn())->songClock)
-            clock->endLead(leaderOf(*plugIn()), {});
+    const auto* loop = loopPlugIn();
+    if (auto* clock = loop ? static_cast<MDPlugTovel*>(plugIn())->songClock : nullptr) {
+        clock->endLead(leaderOf(*plugIn()), {});
+        if (loop->playing().needsMetronome)
+            clock->forgetSongWithMetronome();
     }
     m_engine->DisposePlug(&m_live->node);
 }
@@ -109,8 +111,11 @@ void PlugInSlot::playOn(Transport& transport)
     auto* loop = loopPlugIn();
     if (const auto* before = std::exchange(m_formerLeader, nullptr))
         transport.replaceLeader(before, loop ? leaderOf(*plugIn()) : nullptr);
-    if (const auto playing = std::exchange(m_playing, {}); playing && loop)
+    const auto playing = std::exchange(m_playing, {});
+    if (playing && loop)
         loop->playOn(*playing);
+    else if (playing && playing->needsMetronome)
+        transport.forgetSongWithMetronome();
 }
 
 LoopPlugIn* PlugInSlot::loopPlugIn() const

@@ -256,6 +256,15 @@ TEST_F(PlaybackPlugIn, itsMetronomeIsOnWhileItPlays)
     const std::vector<int32_t> each {HostRequest::MetronomeOn, HostRequest::MetronomeOff};
     EXPECT_EQ(host.requests, std::vector<int32_t>({each[0], each[1], each[0], each[1]}));
 
+    set(Playback::Play);
+    play(0.5);
+    host.songNeedsMetronome(true);
+    set(Playback::Play, 0);
+    play(0.5);
+    EXPECT_TRUE(host.isClicking) << "the next song has begun";
+    host.songNeedsMetronome(false);
+    EXPECT_FALSE(host.isClicking);
+
     host.isClicking = true;
     set(Playback::Play);
     play(2.5);
