@@ -119,9 +119,10 @@ struct TemplateChooserWindow : TemplateChooser {
             chosen = QFileInfo(path).completeBaseName() + (newDocument ? " new" : "");
         };
     }
-    void show()
+    using Offer = WsFanshowWindowController::Offer;
+    void show(Offer offer = Offer::Templates)
     {
-        chooser.show();
+        chooser.show(offer);
         ASSERT_TRUE(becomesActive(chooser));
     }
     void press(Qt::Key key) { QTest::keyClick(chooser.windowHandle(), key); }
@@ -180,6 +181,26 @@ TEST_F(TemplateChooserWindow, choosesWithTheKeyboardAndRemembersIt)
     press(Qt::Key_Escape);
     EXPECT_FALSE(chooser.isShown());
     EXPECT_EQ(chosen, "");
+}
+
+TEST_F(TemplateChooserWindow, beginsWithTheLatestConcertAndOffersTemplatesForANewOne)
+{
+    const auto own = makeFolders({"../Shows/A.concert", "../Shows/B.concert"});
+    const auto chosenAtOnce = [&](Offer offer) {
+        chosen.clear();
+        show(offer);
+        press(Qt::Key_Return);
+        EXPECT_TRUE(eventually([&] { return !chosen.isEmpty(); }));
+        return chosen;
+    };
+    const auto firstTemplate = chosenAtOnce(Offer::RecentConcerts);
+    EXPECT_TRUE(firstTemplate.endsWith(" new")) << "there are no recent concerts";
+    noteRecentConcert(own + "/../Shows/A.concert");
+    noteRecentConcert(own + "/../Shows/B.concert");
+    EXPECT_EQ(chosenAtOnce(Offer::RecentConcerts), "B");
+    noteRecentConcert(own + "/../Shows/A.concert");
+    EXPECT_EQ(chosenAtOnce(Offer::RecentConcerts), "A");
+    EXPECT_EQ(chosenAtOnce(Offer::Templates), firstTemplate);
 }
 
 TEST_F(TemplateChooserWindow, leavesTheArrowKeysToTheConcertsAfterAClickElsewhere)

@@ -163,7 +163,8 @@ void WsDocumentController::showTemplates()
             std::bind_front(&WsDocumentController::templatePickerDidSelectTemplateAtPathNewDocument, this);
     }
     WsSplashPanel::sharedInstance().hideStartUpWindow();
-    m_templatePicker->show();
+    using Offer = WsFanshowWindowController::Offer;
+    m_templatePicker->show(m_documents.empty() ? Offer::RecentConcerts : Offer::Templates);
     m_delayed.cancel("lastDocumentDidClose");  // not earlier: without a window, the program would quit
 }
 

@@ -35,6 +35,7 @@ public:
     const QList<Category>& categories() const { return m_categories; }
     // The index of the category with all templates, if no category has the name.
     int indexOfCategoryWithDisplayName(const QString& name) const;
+    int recentCategoryIndex() const { return m_recentCategoryIndex; }
     int selectedIndex() const { return m_selectedIndex; }
     void setSelectedIndex(int index);
 

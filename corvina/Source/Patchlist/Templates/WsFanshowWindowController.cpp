@@ -49,7 +49,7 @@ WsFanshowWindowController::WsFanshowWindowController()
       m_zoomControls(new QWidget),
       m_chooseButton(new QPushButton(tr("Choose")))
 {
-    setWindowTitle(tr("New Concert"));
+    setWindowTitle(tr("Open or Create a Concert"));
     setWindowModality(Qt::ApplicationModal);
     const QSize screen = QGuiApplication::primaryScreen()->availableSize();
     resize(QSize(940, 600).boundedTo(screen - QSize(0, titleHeight)));
@@ -146,7 +146,7 @@ WsTemplateDisplay& WsFanshowWindowController::currentView() const
 
 // ---- Showing and closing -------------------------------------------------------------------------------------------
 
-void WsFanshowWindowController::show()
+void WsFanshowWindowController::show(Offer offer)
 {
     if (!isShown()) {
         m_flowView->setAnimates(false);
@@ -154,8 +154,7 @@ void WsFanshowWindowController::show()
         m_watcher = WsFSEventController::eventStreamControllerWithPathsLatencyDelegate(
             WsPreferences::buildSupportFolderListWithDocumentCreateUserFolder("Corvina Concerts", false, true), 0.5F,
             this);
-        m_catalog->setSelectedIndex(
-            m_catalog->indexOfCategoryWithDisplayName(settings().value(categoryKey).toString()));
+        selectFirstCategory(offer);
         const auto zoom = settings().value(zoomKey);
         if (zoom.isValid() && zoom.toDouble() >= 0 && zoom.toDouble() <= 1)
             m_zoomSlider->setDoubleValue(zoom.toDouble());
@@ -168,6 +167,21 @@ void WsFanshowWindowController::show()
     raise();
     activateWindow();
     focusCurrentView();
+}
+
+void WsFanshowWindowController::selectFirstCategory(Offer offer)
+{
+    const int recents = m_catalog->recentCategoryIndex();
+    if (offer == Offer::RecentConcerts && !m_catalog->categories().at(recents).items.isEmpty()) {
+        m_catalog->setSelectedIndex(recents);
+        settings().remove(pathKey);  // selects the latest
+        return;
+    }
+    const int remembered = m_catalog->indexOfCategoryWithDisplayName(settings().value(categoryKey).toString());
+    m_catalog->setSelectedIndex(remembered == recents ? 0 : remembered);
+    const auto item = m_catalog->templateAtIndex(m_catalog->indexOfItemAtPath(settings().value(pathKey).toString()));
+    if (item && !item->isTemplate())
+        settings().remove(pathKey);
 }
 
 void WsFanshowWindowController::done(int result)

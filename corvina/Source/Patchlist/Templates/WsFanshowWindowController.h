@@ -33,8 +33,10 @@ public:
     // window is still open.
     std::function<void(const QString& path, bool newDocument)> didSelectTemplate;
 
+    // What is selected first: the latest concert, if there is one, or the template that was chosen last.
+    enum class Offer { RecentConcerts, Templates };
     // Returns at once. The window is application-modal.
-    void show();
+    void show(Offer offer);
     bool isShown() const { return m_catalog != nullptr; }
     // To be called when the list of recently opened concerts was cleared.
     void updateRecentItems();
@@ -61,6 +63,7 @@ private:
     void changeView(int mode);
     void focusCurrentView();
     void adjustZoom();
+    void selectFirstCategory(Offer offer);
     void selectCategory(int row);
     void showCategory();
     void selectRememberedItem();
