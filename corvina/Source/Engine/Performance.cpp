@@ -103,6 +103,14 @@ void addOutsideInstrument(Performance& performance, const std::shared_ptr<WsChan
 
 }  // namespace
 
+std::vector<MIDIInput> keyboardInputs(const WsHardwareSetup* setup)
+{
+    std::vector<MIDIInput> inputs;
+    for (const auto& keyboard : keyboardsOf(setup))
+        inputs.push_back(keyboard.input);
+    return inputs;
+}
+
 PartDestination Part::destination(int32_t inputChannel) const
 {
     if (channel->channelID()->type() != WsChannelType::ExternalInstrument)

@@ -108,3 +108,6 @@ struct Performance {
 // sounds before it has a layout.
 std::unique_ptr<Performance> makePerformance(
     const WsNodeEngine* node, const WsFolderEngine* concert, const WsHardwareSetup* setup);
+
+// The inputs of the layout's keyboards, by their numbers. Not real-time safe.
+std::vector<MIDIInput> keyboardInputs(const WsHardwareSetup* setup);

@@ -2,9 +2,11 @@
 
 #include <QMetaProperty>
 #include <algorithm>
+#include <bitset>
 
 #include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
+#include "corvina/Source/Engine/Performance.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Engine/WsFolderEngine.h"
 #include "corvina/Source/Engine/WsMIDIPorts.h"
@@ -359,6 +361,14 @@ void WsChannelController::openMultitimbralPanel()
 
 // ---- The key range -------------------------------------------------------------------------------------------------
 
+bool WsChannelController::isOfKeyboard(const MIDIActivity& activity, const WsKeyboardLayer& layer) const
+{
+    const auto keyboards = keyboardInputs(m_document ? m_document->hardwareSetup().get() : nullptr);
+    const auto index = layer.keyboardIndex();
+    return index >= 0 && size_t(index) < keyboards.size()
+        && keyboards[size_t(index)].includes({activity.port, midi::channelIndexOf(activity.mb0) + 1});
+}
+
 void WsChannelController::setLearnedKey(LearnedKey key)
 {
     if (key == m_learnedKey)
@@ -368,22 +378,30 @@ void WsChannelController::setLearnedKey(LearnedKey key)
     m_escapeKey.reset();
     if (key != LearnedKey::None) {
         m_escapeKey = std::make_unique<EscapeKey>([this] { setLearnedKey(LearnedKey::None); });
-        // A key beyond the other end of the range moves that end along, but only until the next key.
-        m_activityObservation =
-            NotificationCenter::defaultCenter().addObserver(WsCorvinaEngine::MIDIActivityNotification,
-                [this, otherEnd = -1, movedEnd = -1](const MIDIActivity& activity) mutable {
-                    const auto layer = keyboardLayer();
-                    // A note-on with velocity 0 is a release.
-                    if (midi::kindOf(activity.mb0) != midi::NoteOn || activity.mb2 == 0 || !layer)
-                        return;
-                    const int key = activity.mb1;
-                    const bool isHigh = m_learnedKey == LearnedKey::High;
-                    const int end = isHigh ? layer->lowNote() : layer->highNote();
-                    if (end != movedEnd)
-                        otherEnd = end;
-                    movedEnd = isHigh ? std::min(otherEnd, key) : std::max(otherEnd, key);
-                    layer->setNoteRange({std::min(key, movedEnd), std::abs(key - movedEnd) + 1});
-                });
+        // Ends with the first key that is released, so that the user can try the range at once. While several keys are
+        // pressed, the last one counts. A key beyond the other end of the range moves that end along, but only until
+        // the next key.
+        m_activityObservation = NotificationCenter::defaultCenter().addObserver(
+            WsCorvinaEngine::MIDIActivityNotification,
+            [this, otherEnd = -1, movedEnd = -1, pressed = std::bitset<128>()](const MIDIActivity& activity) mutable {
+                const auto layer = keyboardLayer();
+                const auto kind = midi::kindOf(activity.mb0);
+                if ((kind != midi::NoteOn && kind != midi::NoteOff) || !layer || !isOfKeyboard(activity, *layer))
+                    return;
+                const int key = activity.mb1 & 127;
+                if (kind == midi::NoteOff || activity.mb2 == 0) {
+                    if (pressed[size_t(key)])
+                        setLearnedKey(LearnedKey::None);
+                    return;
+                }
+                pressed.set(size_t(key));
+                const bool isHigh = m_learnedKey == LearnedKey::High;
+                const int end = isHigh ? layer->lowNote() : layer->highNote();
+                if (end != movedEnd)
+                    otherEnd = end;
+                movedEnd = isHigh ? std::min(otherEnd, key) : std::max(otherEnd, key);
+                layer->setNoteRange({std::min(key, movedEnd), std::abs(key - movedEnd) + 1});
+            });
     }
     emit learnedKeyChanged();
 }

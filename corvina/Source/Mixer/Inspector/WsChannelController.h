@@ -19,6 +19,7 @@
 
 class EscapeKey;
 class MultitimbralPanel;
+struct MIDIActivity;
 class WsDocument;
 
 class WsChannelController : public QObject, public Observable, public WsEditableGraphDelegate {
@@ -166,6 +167,7 @@ private:
     QList<WsMultitimbralSetting> storedRows() const;
     void updateMultitimbralSettings();
     void openMultitimbralPanel();
+    bool isOfKeyboard(const MIDIActivity& activity, const WsKeyboardLayer& layer) const;
 
     static TransformGraph defaultGraphForMode(GraphMode mode);
     TransformGraph graphOfMode(GraphMode mode) const;

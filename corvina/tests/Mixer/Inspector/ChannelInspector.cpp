@@ -155,6 +155,26 @@ TEST_F(ChannelInspector, learnsTheKeysThatArePressedAndNotThoseThatAreReleased)
     EXPECT_EQ(strings->keyboardLayer()->highNote(), 127) << "learning ends with the selection";
 }
 
+TEST_F(ChannelInspector, learningEndsWithTheFirstKeyOfItsKeyboardThatIsReleased)
+{
+    const auto layer = piano->keyboardLayer();
+    assign(*addKeyboard(), Port::all(), 3);
+    assign(*addKeyboard({120, 10, 86, 20}), Port::all(), 4);
+    layer->setKeyboardIndex(1);
+    for (const auto release : {0x83, 0x93}) {
+        layer->setNoteRange({0, 128});
+        controller->setLearnedKey(Controller::LearnedKey::Low);
+        play(0x92, 72, 100);
+        play(0x82, 72, 0);
+        EXPECT_EQ(layer->lowNote(), 0) << "a key of the other keyboard";
+        play(0x93, 40, 100);
+        play(uint8_t(release), 40, 0);
+        play(0x93, 60, 100);
+        EXPECT_EQ(layer->lowNote(), 40) << "it is only played";
+        EXPECT_EQ(controller->learnedKey(), Controller::LearnedKey::None);
+    }
+}
+
 TEST_F(ChannelInspector, aLearnedKeyBeyondTheRangeMovesItsOtherEndOnlyUntilTheNextKey)
 {
     const auto layer = piano->keyboardLayer();
