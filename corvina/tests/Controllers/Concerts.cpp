@@ -724,6 +724,14 @@ TEST_F(Concerts, rememberTheCurrentPatchWhileTheLayoutIsEdited)
     EXPECT_EQ(open()->currentNode()->name(), "Warm Pad");
 }
 
+TEST_F(Concerts, openWithAPatchAlsoIfTheirOwnRowWasSelected)
+{
+    auto& concert = newConcert();
+    concert.setCurrentNode(concert.concert());
+    ASSERT_TRUE(concert.saveToURLForSaveOperation(path, SaveOperation::SaveTo));
+    EXPECT_EQ(open()->currentNode()->name(), "Electric Piano");
+}
+
 TEST_F(Concerts, allCloseWithTheirController)
 {
     int closed = 0;

@@ -322,6 +322,8 @@ void WsDocument::readContents(Coder& coder, const FileWrapper& package)
 
     m_corvinaEngine->corvinaConfiguration().startWithTimeOf(*concert->engineNode());
     setCurrentNode(current);
+    if (!current->isPatch())
+        nextPatch();  // or else the keyboards would be silent
 }
 
 bool WsDocument::openLayoutWithURL(const QString& path, DocumentError* error)
