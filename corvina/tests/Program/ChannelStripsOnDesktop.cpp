@@ -132,7 +132,7 @@ TEST(ChannelStripsOnDesktop, playSoundFilesThatAreDroppedOrImported)
     program.choose({"Channel strip actions", "Import Audio Files…"});
     program.click("Backing");
     program.click("Import");
-    EXPECT_TRUE(program.shows("Broken.wav: It is damaged, or of a kind that cannot be played."));
+    EXPECT_TRUE(program.shows("Broken.wav: It is damaged, or not a WAV, AIFF, CAF, MP3, AAC, M4A or MP4 file."));
     program.click("OK");
     EXPECT_TRUE(program.shows({"mixer", "Rain"}));
     EXPECT_TRUE(program.showsNo({"mixer", "Broken"}));
