@@ -6,7 +6,9 @@
 #include <QGroupBox>
 #include <QListWidget>
 #include <QPushButton>
+#include <QScreen>
 #include <QScrollArea>
+#include <QScrollBar>
 
 #include "pelionpro/ui/AudioFileProblem.h"
 #include "pelionpro/ui/NoteFormatter.h"
@@ -37,6 +39,27 @@ QString folderOfFile(const PlugInPlace& place, size_t index)
     return file.exists() ? file.path() : UserSettings::standard().stringForKey(lastFolderKey);
 }
 
+// As high as its contents. If the screen has no room for them, it scrolls.
+class FullSizeScrollArea : public QScrollArea {
+public:
+    explicit FullSizeScrollArea(QWidget* contents)
+    {
+        setWidget(contents);
+        setWidgetResizable(true);
+        setFrameShape(QFrame::NoFrame);
+        setFocusPolicy(Qt::NoFocus);
+        setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
+    }
+    QSize sizeHint() const override { return widget()->sizeHint(); }
+    QSize minimumSizeHint() const override
+    {
+        constexpr int restOfWindow = 200;
+        const auto contents = widget()->minimumSizeHint();
+        const int room = screen()->availableSize().height() - restOfWindow;
+        return {contents.width() + verticalScrollBar()->sizeHint().width(), std::min(contents.height(), room)};
+    }
+};
+
 }  // namespace
 
 PlugInForm::PlugInForm(const PlugInPlace& place, QWidget* parent) : QWidget(parent), m_place(place)
@@ -55,7 +78,10 @@ PlugInForm::PlugInForm(const PlugInPlace& place, QWidget* parent) : QWidget(pare
     size_t numControls = 0;
     for (const auto& group : all)
         numControls += group.controls.size();
-    column->addLayout(numControls > mostControlsAtOnce ? makePages(std::move(all)) : makeGrid(all));
+    if (numControls > mostControlsAtOnce)
+        column->addLayout(makePages(std::move(all)), 1);
+    else
+        column->addWidget(makeGrid(all), 1);
     refresh();
 }
 
@@ -110,14 +136,16 @@ QWidget* PlugInForm::makeGroup(const Group& group)
     return box;
 }
 
-QLayout* PlugInForm::makeGrid(const std::vector<Group>& groups)
+QWidget* PlugInForm::makeGrid(const std::vector<Group>& groups)
 {
-    auto* grid = new QGridLayout;
+    auto* page = new QWidget;
+    auto* grid = new QGridLayout(page);
+    grid->setContentsMargins({});
     for (int index = 0; const auto& group : groups) {
         grid->addWidget(makeGroup(group), index / groupsInARow, index % groupsInARow);
         ++index;
     }
-    return grid;
+    return new FullSizeScrollArea(page);
 }
 
 // Only creates widgets for the selected group.

@@ -36,7 +36,7 @@ private:
     };
     std::vector<Group> groups() const;
     QWidget* makeGroup(const Group& group);
-    QLayout* makeGrid(const std::vector<Group>& groups);
+    QWidget* makeGrid(const std::vector<Group>& groups);
     QLayout* makePages(std::vector<Group> groups);
     QLayout* makeFileChoosers(const std::vector<PnPlugInFile>& files);
     QLayout* makeInstrumentChooser();

@@ -19,7 +19,7 @@ inline namespace lv2_tests {
 
 class TestBundles {
 public:
-    enum Kind { Midi = 1, Sound = 2, Window = 4, ManyControls = 8 };
+    enum Kind { Midi = 1, Sound = 2, Window = 4, ManyControls = 8, TallForm = 16 };
 
     TestBundles() { std::filesystem::create_directory(m_folder.path() / "lv2"); }
     TestBundles(const TestBundles&) = delete;
@@ -62,7 +62,8 @@ public:
             + ",\n" + port(2, "level", "a lv2:InputPort, lv2:ControlPort ; lv2:minimum 0.0 ; lv2:maximum 1.0 ; "
                 "lv2:default 0.0")
             + ",\n" + port(3, "out", "a lv2:OutputPort, lv2:AudioPort");
-        for (int index = 4; kind & ManyControls && index < 44; ++index)
+        const int numPorts = kind & ManyControls ? 44 : kind & TallForm ? 34 : 4;
+        for (int index = 4; index < numPorts; ++index)
             text += ",\n" + port(index, "more" + std::to_string(index), "a lv2:InputPort, lv2:ControlPort");
         if (kind & Window)
             text += " ; ui:ui <urn:corvina:test:window#ui> .\n<urn:corvina:test:window#ui> a ui:X11UI ; ui:binary " + binary;

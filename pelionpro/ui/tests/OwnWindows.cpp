@@ -218,6 +218,28 @@ TEST_F(OwnWindows, haveNoListForASingleGroupOfControls)
     EXPECT_FALSE(form->findChild<QListWidget*>()->isVisible());
 }
 
+TEST_F(OwnWindows, scrollAFormThatIsHigherThanTheScreen)
+{
+    bundles.add("window", TestBundles::Sound | TestBundles::TallForm);
+    scan();
+    ASSERT_TRUE(PnInsertSet(stage.document, strip, 1, plugInNamed("Test window: 1/2")));
+    ASSERT_TRUE(manager->openPlugin(strip, 1));
+    auto* window = manager->pluginControllers().first();
+    settle();
+    keepPicture(*window, "tall-form.png");
+    const int screen = window->screen()->availableSize().height();
+    const auto sliders = window->findChildren<QSlider*>();
+    ASSERT_GT(sliders.size(), 20);
+    EXPECT_LT(window->minimumSizeHint().height(), screen);
+    window->resize(window->width(), screen / 2);
+    settle();
+    EXPECT_TRUE(sliders.last()->visibleRegion().isEmpty());
+    sliders.last()->setFocus();
+    QTest::keyClick(sliders.last(), Qt::Key_Backtab);
+    QTest::keyClick(window->focusWidget(), Qt::Key_Tab);
+    EXPECT_FALSE(sliders.last()->visibleRegion().isEmpty());
+}
+
 TEST_F(OwnWindows, theManagerListsHidesAndTellsWhyOneFailed)
 {
     bundles.add("notes", TestBundles::Midi);
