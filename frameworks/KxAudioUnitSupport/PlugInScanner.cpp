@@ -22,7 +22,7 @@ namespace {
 
 constexpr uint32_t kSignature = bytes::fourCC("LV2C");
 // Increment it to rescan all plug-ins, for instance after a change that makes more of them usable.
-constexpr uint32_t kVersion = 2;
+constexpr uint32_t kVersion = 3;
 constexpr size_t kChecksumSize = 4;
 constexpr std::chrono::seconds kLongestWait(20);
 
@@ -117,16 +117,21 @@ std::vector<std::shared_ptr<const Bundle>> readCache(std::span<const uint8_t> da
     return bundles;
 }
 
+// Distributions differ in the folder for plug-ins. Some link one of these folders to another.
 std::vector<path> PlugInScanner::folders()
 {
     const char* listed = std::getenv("LV2_PATH");
-    const std::string usual = homeFolder().string() + "/.lv2:/usr/local/lib/lv2:/usr/lib/lv2";
+    const std::string usual = homeFolder().string()
+        + "/.lv2:/usr/local/lib/lv2:/usr/local/lib64/lv2:/usr/lib/" LIBRARY_ARCHITECTURE
+          "/lv2:/usr/lib/lv2:/usr/lib64/lv2";
     std::vector<path> folders;
     for (std::string_view rest = listed ? std::string_view(listed) : usual; !rest.empty();) {
         const auto folder = rest.substr(0, rest.find(':'));
         rest.remove_prefix(std::min(folder.size() + 1, rest.size()));
         const path named = folder.starts_with("~/") ? homeFolder() / folder.substr(2) : path(folder);
-        if (named.is_absolute() && std::ranges::count(folders, named) == 0)
+        std::error_code error;
+        const auto isSame = [&](const path& other) { return other == named || equivalent(other, named, error); };
+        if (named.is_absolute() && std::ranges::none_of(folders, isSame))
             folders.push_back(named);
     }
     return folders;

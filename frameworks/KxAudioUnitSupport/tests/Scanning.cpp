@@ -153,6 +153,16 @@ TEST_F(Scanning, keepsWhatItKnowsWhileAllIsTriedAgain)
     EXPECT_NE(scanner.bundles()[1], before[1]);
 }
 
+TEST_F(Scanning, searchesAFolderOnceAlsoIfAnotherOneIsALinkToIt)
+{
+    const TemporaryFolder folder;
+    create_directory(folder.path() / "lib");
+    create_directory_symlink(folder.path() / "lib", folder.path() / "lib64");
+    const auto lib = (folder.path() / "lib").string();
+    const EnvironmentVariable listed("LV2_PATH", lib + ":" + lib + "64:" + lib + "32");
+    EXPECT_EQ(PlugInScanner::folders(), (std::vector<std::filesystem::path> {lib, lib + "32"}));
+}
+
 TEST_F(Scanning, readsNoDamagedCache)
 {
     bundles.addInstalled("eg-amp.lv2");
