@@ -1,5 +1,7 @@
 #include "frameworks/KxAudioUnitSupport/PlugInDescription.h"
 
+#include <lv2/core/lv2.h>
+
 #include <algorithm>
 #include <cmath>
 
@@ -111,7 +113,7 @@ Kind PlugIn::kind() const
     const bool hasInput = count(Port::Input, Port::Input, Port::Kind::Audio) > 0;
     const bool hasOutput = count(Port::Input, 0, Port::Kind::Audio) > 0;
     const bool takesMidi = count(Port::Input | Port::TakesMidi, Port::Input | Port::TakesMidi, Port::Kind::Atom) > 0;
-    if (hasOutput && takesMidi && (!hasInput || isOfInstrumentClass))
+    if (hasOutput && takesMidi && (!hasInput || std::ranges::count(classes, LV2_CORE__InstrumentPlugin) > 0))
         return Kind::Instrument;
     return hasInput && hasOutput ? Kind::Effect : Kind::None;
 }
@@ -149,10 +151,9 @@ void write(ByteWriter& to, const PlugIn& plugIn)
 {
     for (const auto* text : {&plugIn.uri, &plugIn.name, &plugIn.maker, &plugIn.bundle})
         writeText(to, *text);
-    to.write<uint8_t>(plugIn.isOfInstrumentClass);
     to.write<uint8_t>(plugIn.hasOwnWindow);
     to.write<uint8_t>(plugIn.hasDefaultState);
-    for (const auto* list : {&plugIn.requiredFeatures, &plugIn.replaces})
+    for (const auto* list : {&plugIn.classes, &plugIn.requiredFeatures, &plugIn.replaces})
         writeList(to, *list, [&](const auto& text) { writeText(to, text); });
     writeList(to, plugIn.files, [&](const auto& file) {
         writeText(to, file.uri);
@@ -166,10 +167,9 @@ std::optional<PlugIn> readPlugIn(ByteReader& from)
     PlugIn plugIn;
     for (auto* text : {&plugIn.uri, &plugIn.name, &plugIn.maker, &plugIn.bundle})
         *text = readText(from);
-    plugIn.isOfInstrumentClass = from.read<uint8_t>();
     plugIn.hasOwnWindow = from.read<uint8_t>();
     plugIn.hasDefaultState = from.read<uint8_t>();
-    for (auto* list : {&plugIn.requiredFeatures, &plugIn.replaces})
+    for (auto* list : {&plugIn.classes, &plugIn.requiredFeatures, &plugIn.replaces})
         *list = readList(from, [&] { return readText(from); });
     plugIn.files = readList(from, [&] {
         auto uri = readText(from);

@@ -71,9 +71,9 @@ struct PlugIn {
     std::string name;
     std::string maker;
     std::string bundle;         // path of its bundle folder
-    bool isOfInstrumentClass = false;
     bool hasOwnWindow = false;  // has a window that can be embedded
     bool hasDefaultState = false;
+    std::vector<std::string> classes;  // URIs
     std::vector<std::string> requiredFeatures;
     std::vector<std::string> replaces;  // URIs of older plug-ins that it replaces
     std::vector<FileProperty> files;
@@ -81,6 +81,9 @@ struct PlugIn {
 
     // None if the plug-in neither plays notes nor processes audio, and so is not offered.
     Kind kind() const;
+    // What it does, in words that musicians use, such as "Reverb": from its classes, else from its name. "Other" if
+    // neither tells.
+    std::string category() const;
     // Why this program cannot run the plug-in; empty if it can.
     std::string obstacle() const;
     // A code that identifies the plug-in in saved data: see PnPlugInRecord::typeCode.

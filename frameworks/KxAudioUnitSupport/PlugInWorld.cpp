@@ -105,7 +105,7 @@ public:
         about.name = textOf(NodePointer(lilv_plugin_get_name(m_plugIn)).get());
         about.maker = textOf(NodePointer(lilv_plugin_get_author_name(m_plugIn)).get());
         about.bundle = std::filesystem::path(pathOf(lilv_plugin_get_bundle_uri(m_plugIn))).parent_path();
-        about.isOfInstrumentClass = values(kType).contains(LV2_CORE__InstrumentPlugin);
+        about.classes = values(kType).texts;
         about.hasDefaultState = !values(LV2_STATE__state).texts.empty();
         about.replaces = values(kReplaces).texts;
         const NodesPointer required(lilv_plugin_get_required_features(m_plugIn));
@@ -130,7 +130,6 @@ private:
             LILV_FOREACH (nodes, i, nodes)
                 texts.push_back(textOf(lilv_nodes_get(nodes, i)));
         }
-        bool contains(const char* text) const { return std::ranges::find(texts, text) != texts.end(); }
         std::vector<std::string> texts;
     };
 

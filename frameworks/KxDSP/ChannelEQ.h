@@ -21,7 +21,7 @@ public:
 
     std::string GetName() const override { return "Chan EQ"; }
     std::string GetMenuName() const override { return "Channel EQ"; }
-    std::string GetCategory() const override { return "EQ"; }
+    std::string GetCategory() const override { return "Equaliser"; }
 
     int32_t GetNumConfigurations() const override { return 2; }
     TAudioBusFormat GetInputBusFormat(int32_t configuration, int32_t bus) const override;

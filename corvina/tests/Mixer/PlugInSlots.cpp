@@ -403,13 +403,19 @@ TEST_F(PlugInSlots, theMenuReturnsTheChoiceAndChangesNothing)
     EXPECT_FALSE(piano->currentPlugInForSlot(1));
 }
 
+struct Listed : DfPlugIn {
+    explicit Listed(const QStringList& path, const QString& maker = {}, const char (&type)[5] = "GAIN")
+        : DfPlugIn(plugIn(type)), path(path), made(maker)
+    {
+    }
+    QStringList category() const override { return path; }
+    QString maker() const override { return made; }
+    QStringList path;
+    QString made;
+};
+
 TEST_F(PlugInSlots, theMenuIsGroupedByCategory)
 {
-    struct Listed : DfPlugIn {
-        explicit Listed(const QStringList& path) : DfPlugIn(plugIn("GAIN")), path(path) {}
-        QStringList category() const override { return path; }
-        QStringList path;
-    };
     QList<std::shared_ptr<DfPlugIn>> plugIns;
     for (int i = 0; i < 500; ++i)
         plugIns.append(std::make_shared<Listed>(QStringList {i % 2 ? "Reverb" : "delay", QString::number(i % 10)}));
@@ -422,6 +428,27 @@ TEST_F(PlugInSlots, theMenuIsGroupedByCategory)
     const auto* delays = qobject_cast<WsRadioMenu*>(menu->items()[2]->menu());
     ASSERT_EQ(delays->items().size(), 5);
     EXPECT_EQ(qobject_cast<WsRadioMenu*>(delays->items()[0]->menu())->items().size(), 50);
+}
+
+TEST_F(PlugInSlots, theMenuHasNoSubmenuForASinglePlugInAndNamesTheMakersOfThoseCalledAlike)
+{
+    QList<std::shared_ptr<DfPlugIn>> plugIns;
+    const auto list = [&](const char(&type)[5], const char* category, const char* maker) {
+        plugIns.append(std::make_shared<Listed>(QStringList(category), maker, type));
+    };
+    list("GAIN", "Other", "");
+    list("GAIN", "Delay", "Ann");
+    list("GAIN", "Delay", "Bob");
+    list("_IO_", "Reverb", "Ann");
+    const auto menu = newPlugInMenu(plugIns, nullptr, [](const auto&) {});
+    const auto titlesIn = [](const QMenu* shown) {
+        QStringList titles;
+        for (const auto* item : qobject_cast<const WsRadioMenu*>(shown)->items())
+            titles.append(item->text());
+        return titles;
+    };
+    EXPECT_EQ(titlesIn(menu.get()), QStringList({"No Plug-in", "", "Delay", "Reverb: I/O", "Gainer"}));
+    EXPECT_EQ(titlesIn(menu->items()[2]->menu()), QStringList({"Gainer – Ann", "Gainer – Bob"}));
 }
 
 }  // namespace

@@ -115,9 +115,9 @@ TEST_F(FirstConcert, isPlayedTaughtSteppedThroughAndFoundAgain)
 
     // An instrument of another maker takes the place of the first, and the knob its tuning.
     program.press("ctrl+2");  // to edit
-    chooseInstrument("David Robillard", "MDA ePiano");
+    chooseInstrument("Piano", "MDA ePiano");
     program.click(centreOf(firstKnob));
-    program.mapTo({"Inst 1 (1)", "MDA ePiano", "Fine Tuning"});
+    program.mapTo({"MDA ePiano (1)", "MDA ePiano", "Fine Tuning"});
     program.fillIn(Control("Range Max:").number(-1), "0.75");  // its label has the same name
     program.click("Parameter Graph");
     program.click("Hard Touch");

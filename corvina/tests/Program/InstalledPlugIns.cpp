@@ -21,13 +21,14 @@ struct InstalledPlugIns : testing::Test {
         EXPECT_TRUE(program.showsNo(plugIns));
     }
     // The menu opens while the button is held, and stays when that is released on a submenu.
-    void choose(const QString& slot, const QString& maker, const QString& plugIn)
+    void choose(const QString& slot, const QStringList& path)
     {
         const auto place = program.find(slot).frame.center();
         program.mouseDown(slot);
-        program.moveMouseBy(program.find(maker).frame.center() - place);
+        program.moveMouseBy(program.find(path.first()).frame.center() - place);
         program.mouseUp();
-        program.choose({maker, plugIn});
+        if (path.size() > 1)
+            program.choose(path);
     }
 
     const TestBundles bundles;
@@ -39,10 +40,10 @@ TEST_F(InstalledPlugIns, anElectricPianoIsFoundPlayedAndSaved)
     bundles.addInstalled("mda.lv2");
     openConcertWith("36 plug-ins");
 
-    choose("Instrument", "David Robillard", "MDA ePiano");
-    EXPECT_TRUE(program.showsValue("Instrument", "MDA ePia"));
-    choose("Insert 1", "David Robillard", "MDA Ambience");
-    EXPECT_TRUE(program.showsValue("Insert 1", "MDA Ambi"));
+    choose("Instrument", {"Piano", "MDA ePiano"});
+    EXPECT_TRUE(program.showsValue("Instrument", "MDA ePiano"));
+    choose("Insert 1", {"Reverb: MDA Ambience"});
+    EXPECT_TRUE(program.showsValue("Insert 1", "MDA Ambience"));
     const auto isPiano = [&] {
         const auto note = program.playNote(69, 1);
         // It is no sine, as a sampler without an instrument is.
@@ -63,7 +64,7 @@ TEST_F(InstalledPlugIns, anElectricPianoIsFoundPlayedAndSaved)
         program.keyboard.play({0x80, key, 0});
     EXPECT_TRUE(program.isSilent());
     program.click({"Patch List", "Electric Piano"});
-    EXPECT_TRUE(program.showsValue("Instrument", "MDA ePia"));
+    EXPECT_TRUE(program.showsValue("Instrument", "MDA ePiano"));
 
     const auto path = program.saveAs("Stage Piano.concert");
     EXPECT_EQ(program.quit(), 0);
@@ -76,7 +77,7 @@ TEST_F(InstalledPlugIns, oneWithAWindowOfItsOwnLeavesTheStageVisible)
 {
     bundles.add("window", TestBundles::Sound | TestBundles::Window);
     openConcertWith("1 plug-ins");
-    choose("Insert 1", "Other", "Test window: 1/2");
+    choose("Insert 1", {"Test window: 1/2"});
     EXPECT_TRUE(program.shows("Plug-in"));
     EXPECT_TRUE(eventually([&] {
         const auto picture = program.pictureOf(theStage());
@@ -95,7 +96,7 @@ TEST_F(InstalledPlugIns, aSynthesisersOwnWindowTeachesAKnobOnStage)
     program.dragTo({"Palette", "Round Knob"}, theStage().at(0.3, 0.2));
 
     program.press("ctrl+2");  // to edit
-    choose("Instrument", "Sean Bolton, falkTX", "Nekobi");
+    choose("Instrument", {"Synthesiser: Nekobi"});
     program.click({"Workspace", "round knob"});
     program.learn("Learn the parameter", "Volume in Nekobi", [&] {
         const auto volume = Control("Plug-in").at(0.893, 0.62);
@@ -114,8 +115,8 @@ TEST_F(InstalledPlugIns, oneThatHangsWhilePlayingIsLeftOut)
 {
     bundles.add("stuck", TestBundles::Sound);
     openConcertWith("1 plug-ins");
-    choose("Insert 1", "Other", "Test stuck: 1/2");
-    EXPECT_TRUE(program.showsValue("Insert 1", "Test stu"));
+    choose("Insert 1", {"Test stuck: 1/2"});
+    EXPECT_TRUE(program.showsValue("Insert 1", "Test stuck: 1/2"));
     program.keyboard.play({0x90, 69, 100});
     program.click("OK");  // to the message that tells of it
     program.keyboard.play({0x90, 69, 100});  // the first note may have died away

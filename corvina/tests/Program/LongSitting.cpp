@@ -90,9 +90,10 @@ struct LongSitting : testing::Test {
         drag({"mixer", "Pan"}, {0, -20});
         click({"mixer", "Mute"});
         click({"mixer", "Solo"});
-        for (const auto& [slot, group, plugIn] :
-            {std::tuple("Insert 1", "EQ", "Channel EQ"), {"Insert 2", "Utility", "Gainer"}}) {
-            choose(slot, {group, plugIn});
+        for (const auto& [slot, path, plugIn] :
+            {std::tuple("Insert 1", QStringList("Equaliser: Channel EQ"), "Channel EQ"),
+                {"Insert 2", {"Utility", "Gainer"}, "Gainer"}}) {
+            choose(slot, path);
             // Its window must not come between the mouse and what is clicked next.
             EXPECT_TRUE(program.shows(QString("Software Instrument [%1]: %2").arg(patch, plugIn)));
         }

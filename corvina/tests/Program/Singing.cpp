@@ -58,8 +58,8 @@ TEST_F(Singing, twoPatchesShareTheReverbOfTheConcert)
     program.click({"mixer", "Input"});
     program.choose({"Bus", "Bus 1"});
     program.click({"mixer", "Aux 1", "Insert 1"});
-    program.choose({"David Robillard", "MDA Ambience"});
-    EXPECT_TRUE(program.showsValue({"mixer", "Aux 1", "Insert 1"}, "MDA Ambi"));
+    program.choose({"Reverb: MDA Ambience"});
+    EXPECT_TRUE(program.showsValue({"mixer", "Aux 1", "Insert 1"}, "MDA Ambience"));
 
     for (const char* patch : {"Electric Piano", "Warm Pad"}) {
         addMicrophone(patch);
@@ -80,7 +80,7 @@ TEST_F(Singing, anEqualiserTakesTheBoomOutOfTheVoice)
     addMicrophone("Electric Piano");
     EXPECT_NEAR(warmth(), 1, 0.05);
     program.click(Control {"mixer", "Insert 1"}.number(-1));
-    program.choose({"EQ", "Channel EQ"});
+    program.choose({"Equaliser", "Channel EQ"});
     program.fillIn("Low Peak Gain value", "-24");
     EXPECT_TRUE(program.showsValue("Low Peak Gain value", "-24.0 dB"));
     EXPECT_LT(warmth(), 0.1);

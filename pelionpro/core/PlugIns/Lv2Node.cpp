@@ -219,14 +219,9 @@ Long Lv2Node::PlugInfo(short selector)
     }
 }
 
-// In menus, the maker is a category, which ":" would split.
 std::string Lv2Node::PlugInfoText(short selector)
 {
-    if (selector != kInfoCategory)
-        return MDPlug::PlugInfoText(selector);
-    std::string maker = about().maker.empty() ? "Other" : about().maker;
-    std::ranges::replace(maker, ':', ' ');
-    return maker;
+    return selector == kInfoCategory ? about().category() : MDPlug::PlugInfoText(selector);
 }
 
 Long Lv2Node::GetNumBuses(Long configuration, Long ofInput)

@@ -10,13 +10,12 @@
 #include "kxaudioengine/Engine/PlugIns/MDPlugTovel.h"
 #include "kxaudioengine/Sampler/MDSampler.h"
 #include "pelionpro/core/Engine/OwnNodes.h"
+#include "pelionpro/core/PlugIns/Lv2Node.h"
 #include "pelionpro/core/Project/ProjectData.h"
 
 namespace pelion {
 
 namespace {
-
-constexpr short kShortName = 9;
 
 // Returns an id outside the range of built-in plug-ins.
 int32_t idOfLv2PlugIn(uint32_t subtype) { return int32_t((subtype & 0x3FFFFFFF) + 0x40000000); }
@@ -33,8 +32,10 @@ PnPlugInRecord describe(CPlugIn& plugIn, int32_t prototype)
                                                       : prototype;
     plugIn.PlugMenuName(short(name.size()), name.data());
     record.menuName = name.data();
-    plugIn.PlugName(kShortName, name.data());
+    plugIn.PlugName(short(name.size()), name.data());
     record.shortName = name.data();
+    if (const auto* node = dynamic_cast<const Lv2Node*>(&plugIn))
+        record.maker = node->about().maker;
     record.category = plugIn.PlugInfoText(kInfoCategory);
     record.isInstrument = plugIn.PlugInfo(kInfoIsInstrument) != 0;
     const auto* sampler = dynamic_cast<MDSampler*>(&plugIn);

@@ -39,7 +39,8 @@ struct PnPlugInRecord {
     uint32_t typeCode = 0;  // this and makerCode identify stored plug-ins
     uint32_t makerCode = 0;
     std::string menuName;
-    std::string shortName;
+    std::string shortName;  // for slots and labels
+    std::string maker;      // empty for the program's own plug-ins
     std::string category;   // menu path, separated by ":"
     bool isInstrument = false;
     bool isOwn = true;      // built in, not LV2

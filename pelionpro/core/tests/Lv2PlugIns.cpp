@@ -49,7 +49,8 @@ TEST_F(Lv2PlugIns, playAPianoThroughAReverbAndAgainAfterReopening)
     scan();
     const int32_t ePiano = plugInNamed("MDA ePiano");
     ASSERT_GE(ePiano, 0);
-    EXPECT_EQ(PnPlugInRecordAt(ePiano)->category, "David Robillard");
+    EXPECT_EQ(PnPlugInRecordAt(ePiano)->category, "Piano");
+    EXPECT_EQ(PnPlugInRecordAt(plugInNamed("MDA Ambience"))->category, "Reverb");
     EXPECT_TRUE(PnPlugInIsOffered(ePiano));
     EXPECT_FALSE(PnInsertSet(stage.document, piano, 1, ePiano)) << "that is a place for effects";
     ASSERT_TRUE(PnInsertSet(stage.document, piano, 0, ePiano));

@@ -104,6 +104,8 @@ QString DfPlugIn::menuName() const
     return insert ? QString::fromStdString(insert->name) : QString();
 }
 
+QString DfPlugIn::maker() const { return record() ? QString::fromStdString(record()->maker) : QString(); }
+
 QStringList DfPlugIn::category() const
 {
     return record() ? QString::fromStdString(record()->category).split(':', Qt::SkipEmptyParts) : QStringList();

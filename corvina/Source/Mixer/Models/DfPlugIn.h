@@ -45,6 +45,7 @@ public:
     // True for the program's own sampler, which plays instrument files.
     bool isSampler() const;
     QString menuName() const;
+    virtual QString maker() const;  // empty for the program's own
     // Whether both are the same item in a menu of plug-ins.
     bool isSameChoice(const DfPlugIn& other) const;
     QString shortName() const;  // null if unknown; any thread

@@ -255,10 +255,12 @@ void WsAbstractChannel::followPlugInWithName()
         const auto songs = PnPlugInUsedFiles(pelionDocument(), instID(), 0);
         setting = songs.empty() ? QString() : QString::fromStdString(songs.front());
     }
-    setting = QFileInfo(setting).completeBaseName();
+    auto name = QFileInfo(setting).completeBaseName();
+    if (name.isEmpty() && instrument && !instrument->isSampler())
+        name = instrument->shortName().isEmpty() ? instrument->menuName() : instrument->shortName();
     // The name follows from the instrument, and undoing the instrument restores it.
     const UndoRegistrationDisabled disabled(m_document ? m_document->undoManager() : nullptr);
-    setNameIsCustom(setting.isEmpty() ? labelAbbreviated(false) : setting, false);
+    setNameIsCustom(name.isEmpty() ? labelAbbreviated(false) : name, false);
 }
 
 // ---- Moving and copying ----

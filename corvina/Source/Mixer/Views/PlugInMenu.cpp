@@ -8,25 +8,56 @@
 
 namespace {
 
-// The submenu for a category, created on first use.
-WsRadioMenu& submenuAt(QMap<QStringList, WsRadioMenu*>& menus, const QStringList& category)
-{
-    if (!menus.contains(category)) {
-        auto& parent = submenuAt(menus, category.first(category.size() - 1));
-        auto* submenu = new WsRadioMenu({}, &parent);
-        submenu->setShowsIndicatorItem(false);
-        addMenuItem(parent, category.last())->setMenu(submenu);
-        menus.insert(category, submenu);
-    }
-    return *menus[category];
-}
+using PlugIns = QList<std::shared_ptr<DfPlugIn>>;
 
-QStringList lowerCase(QStringList texts)
-{
-    for (auto& text : texts)
-        text = text.toCaseFolded();
-    return texts;
-}
+class MenuMaker {
+public:
+    // Returns the item for a plug-in, whose title is added to the menu.
+    using AddItem =
+        std::function<void(WsRadioMenu& menu, const QString& title, const std::shared_ptr<DfPlugIn>& plugIn)>;
+    MenuMaker(const PlugIns& plugIns, AddItem addItem) : m_addItem(std::move(addItem))
+    {
+        for (const auto& plugIn : plugIns)
+            ++m_repetitions[plugIn->menuName()];
+    }
+
+    // Adds a submenu for each category on this level, but not for a single plug-in.
+    void add(WsRadioMenu& menu, const PlugIns& plugIns, int level = 0) const
+    {
+        QMap<QString, PlugIns> byCategory;
+        for (const auto& plugIn : plugIns)
+            byCategory[plugIn->category().value(level)].append(plugIn);
+        auto categories = byCategory.keys();
+        std::ranges::stable_sort(
+            categories, {}, [](const auto& name) { return std::pair(name == "Other", name.toCaseFolded()); });
+        for (const auto& category : categories) {
+            const auto& group = byCategory[category];
+            if (category.isEmpty()) {
+                for (const auto& plugIn : group)
+                    m_addItem(menu, titleOf(*plugIn), plugIn);
+            } else if (group.size() == 1) {
+                const auto title = titleOf(*group.first());
+                const bool isPlain = category == "Other" || title.contains(category, Qt::CaseInsensitive);
+                m_addItem(menu, isPlain ? title : category + ": " + title, group.first());
+            } else {
+                auto* submenu = new WsRadioMenu({}, &menu);
+                submenu->setShowsIndicatorItem(false);
+                addMenuItem(menu, category)->setMenu(submenu);
+                add(*submenu, group, level + 1);
+            }
+        }
+    }
+
+private:
+    QString titleOf(const DfPlugIn& plugIn) const
+    {
+        const auto name = plugIn.menuName();
+        return m_repetitions[name] == 1 || plugIn.maker().isEmpty() ? name : name + " – " + plugIn.maker();
+    }
+
+    const AddItem m_addItem;
+    QHash<QString, int> m_repetitions;
+};
 
 }  // namespace
 
@@ -36,21 +67,12 @@ std::unique_ptr<WsRadioMenu> newPlugInMenu(const QList<std::shared_ptr<DfPlugIn>
     auto menu = std::make_unique<WsRadioMenu>();
     auto* selected = addMenuItem(*menu, DfPlugIn::tr("No Plug-in"), -1, [choose](QAction*) { choose(nullptr); });
     menu->addSeparator();
-
-    QMap<QStringList, QList<std::shared_ptr<DfPlugIn>>> byCategory;
-    for (const auto& plugIn : plugIns)
-        byCategory[plugIn->category()].append(plugIn);
-    QMap<QStringList, WsRadioMenu*> menus {{QStringList(), menu.get()}};
-    auto categories = byCategory.keys();
-    std::ranges::stable_sort(categories, {}, lowerCase);
-    for (const auto& category : categories) {
-        for (const auto& plugIn : byCategory[category]) {
-            auto* item = addMenuItem(submenuAt(menus, category), plugIn->menuName(), plugIn->catalogueIndex(),
-                [choose, plugIn = plugIn](QAction*) { choose(plugIn); });
-            if (current && current->isSameChoice(*plugIn))
-                selected = item;
-        }
-    }
+    const auto addItem = [&](WsRadioMenu& to, const QString& title, const std::shared_ptr<DfPlugIn>& plugIn) {
+        auto* item = addMenuItem(to, title, plugIn->catalogueIndex(), [=](QAction*) { choose(plugIn); });
+        if (current && current->isSameChoice(*plugIn))
+            selected = item;
+    };
+    MenuMaker(plugIns, addItem).add(*menu, plugIns);
     menu->setSelectedItem(selected);
     return menu;
 }

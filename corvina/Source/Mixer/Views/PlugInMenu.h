@@ -1,4 +1,4 @@
-// The menu of plug-ins for a slot: "No Plug-in", then the plug-ins in submenus by category.
+// The menu of plug-ins for a slot: "No Plug-in", then the plug-ins in submenus by category, "Other" last.
 #pragma once
 
 #include <QList>
