@@ -168,7 +168,39 @@ void WsPatchListOutlineView::keyPressEvent(QKeyEvent* event)
 
 void WsPatchListOutlineView::mousePressEvent(QMouseEvent* event)
 {
-    QTreeView::mousePressEvent(event);
+    if (event->source() == Qt::MouseEventNotSynthesized)
+        return press(*event);
+    m_finger = Finger {std::unique_ptr<QMouseEvent>(event->clone()), verticalScrollBar()->value()};
+    m_delayed.cancel("longPress");
+    m_delayed.perform("longPress", 0.5, [this] { press(*std::exchange(m_finger, std::nullopt)->press); });
+}
+
+void WsPatchListOutlineView::mouseMoveEvent(QMouseEvent* event)
+{
+    if (!m_finger)
+        return QTreeView::mouseMoveEvent(event);
+    const auto way = event->position() - m_finger->press->position();
+    if (!m_finger->isScrolling && way.manhattanLength() < QApplication::startDragDistance())
+        return;
+    m_finger->isScrolling = true;
+    m_delayed.cancel("longPress");
+    verticalScrollBar()->setValue(m_finger->scrollValue - int(way.y()));
+}
+
+void WsPatchListOutlineView::mouseReleaseEvent(QMouseEvent* event)
+{
+    m_delayed.cancel("longPress");
+    if (const auto finger = std::exchange(m_finger, std::nullopt)) {
+        if (finger->isScrolling)
+            return;
+        press(*finger->press);
+    }
+    QTreeView::mouseReleaseEvent(event);
+}
+
+void WsPatchListOutlineView::press(QMouseEvent& event)
+{
+    QTreeView::mousePressEvent(&event);
     const auto selected = m_controller ? m_controller->selectedNodes() : WsNodes();
     m_pressedNodes = QList<std::weak_ptr<WsAbstractNode>>(selected.begin(), selected.end());
 }

@@ -4,6 +4,7 @@
 
 #include <QPointer>
 #include <QTreeView>
+#include <memory>
 #include <optional>
 
 #include "platform/model/application/DelayedCalls.h"
@@ -49,7 +50,11 @@ protected:
     void drawBranches(QPainter* painter, const QRect& rect, const QModelIndex& index) const override;
     void focusInEvent(QFocusEvent* event) override;
     void keyPressEvent(QKeyEvent* event) override;
+    // A finger scrolls the list. It presses the row, as the mouse does at once, when it is lifted or rests, and only
+    // then can it drag.
     void mousePressEvent(QMouseEvent* event) override;
+    void mouseMoveEvent(QMouseEvent* event) override;
+    void mouseReleaseEvent(QMouseEvent* event) override;
     void mouseDoubleClickEvent(QMouseEvent* event) override;
     void startDrag(Qt::DropActions actions) override;
     void dragEnterEvent(QDragEnterEvent* event) override;
@@ -58,6 +63,12 @@ protected:
     void dropEvent(QDropEvent* event) override;
 
 private:
+    struct Finger {
+        std::unique_ptr<QMouseEvent> press;
+        int scrollValue = 0;
+        bool isScrolling = false;
+    };
+    void press(QMouseEvent& event);
     PatchListDropTarget proposedTarget(const QDropEvent& event) const;
     // A line between two rows, or a frame around one.
     QRect dropGuideFor(const PatchListDropTarget& target) const;
@@ -70,6 +81,7 @@ private:
     int m_cellHeight = 22;
     // What was selected by the last press. A program change can select another patch before the drag begins.
     QList<std::weak_ptr<WsAbstractNode>> m_pressedNodes;
+    std::optional<Finger> m_finger;  // on the list, but has not pressed yet
     std::optional<QRect> m_dropGuide;
     QPersistentModelIndex m_rowToSpringOpen;
     QList<QPersistentModelIndex> m_autoExpandedRows;

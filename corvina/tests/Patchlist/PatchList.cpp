@@ -2,6 +2,7 @@
 #include <QAbstractItemModelTester>
 #include <QDragMoveEvent>
 #include <QLineEdit>
+#include <QPointingDevice>
 #include <QScrollBar>
 
 #include "corvina/Source/Patchlist/PatchListDragData.h"
@@ -233,8 +234,8 @@ TEST_F(PatchList, aPerformerFindsCuesThatBeginWithANumberAlsoInClosedSets)
         pane.controller().processQuickSearchWithStringRestrictToPatches(text, true);
         return playing();
     };
-    const std::pair<QString, QString> cases[] {{"9a", "9A Storm"}, {"9B", "9B Harbour"}, {"9", "Patch"}, {"2", "Organ"}, {"9C", "Piano"},
-        {"99", "Piano"}, {"second", "Piano"}};
+    const std::pair<QString, QString> cases[] {{"9a", "9A Storm"}, {"9B", "9B Harbour"}, {"9", "Patch"}, {"2", "Organ"},
+        {"9C", "Piano"}, {"99", "Piano"}, {"second", "Piano"}};
     for (const auto& [text, found] : cases)
         EXPECT_EQ(find(text), found) << text.toStdString();
     piano->setName("25 Finale");
@@ -297,6 +298,35 @@ TEST_F(PatchList, opensASetAndScrollsWhileADragRestsThere)
     QDragLeaveEvent leave;
     QApplication::sendEvent(list.viewport(), &leave);
     EXPECT_TRUE(isUpToDate(pane));
+}
+
+TEST_F(PatchList, aFingerScrollsAndDragsOnlyAfterALongPress)
+{
+    for (int i = 0; i < 30; ++i)
+        addPatch("Patch", *concert);
+    const auto bass = addPatch("Bass", *concert);
+    const auto lead = addPatch("Lead", *concert);
+    turn();
+    click(piano);
+    const std::unique_ptr<QPointingDevice> screen(QTest::createTouchDevice());
+    const auto touch = [&] { return QTest::touchEvent(list.viewport(), screen.get()); };
+    const QPoint low(100, 250);
+    touch().press(1, low);
+    touch().move(1, low - QPoint(0, 60));
+    touch().move(1, low - QPoint(0, 120));
+    touch().release(1, low - QPoint(0, 120));
+    EXPECT_EQ(list.verticalScrollBar()->value(), 120);
+    EXPECT_EQ(playing(), "Piano");
+
+    list.scrollToBottom();
+    const auto place = list.visualRect(rowOf(bass)).center();
+    touch().press(1, place);
+    touch().release(1, place);
+    EXPECT_EQ(playing(), "Bass");
+    touch().press(1, list.visualRect(rowOf(lead)).center());
+    EXPECT_TRUE(eventually([&] { return playing() == "Lead"; })) << "held, and can be dragged now";
+    touch().release(1, list.visualRect(rowOf(lead)).center());
+    EXPECT_EQ(playing(), "Lead");
 }
 
 TEST_F(PatchList, sharesItsHeightAndMakesSkippedRowsThin)
