@@ -5,6 +5,7 @@
 #include <QMenu>
 #include <QMimeData>
 #include <QScrollBar>
+#include <QToolTip>
 #include <QtTest>
 
 #include "corvina/Source/Controllers/Focus/InspectorPane.h"
@@ -228,6 +229,28 @@ TEST_F(StageInWindow, aPressThatWasPlayedAlwaysGetsItsRelease)
         end(at);
         EXPECT_EQ(takePlayed().remove('-'), "^") << how;
     }
+}
+
+struct UnmappedControl : RecordingControl {
+    bool isMappedToParameter() const override { return false; }
+};
+
+TEST_F(StageInWindow, aToolTipExplainsTheMarkOfAControlWithoutMapping)
+{
+    const auto unmapped = addControl<UnmappedControl>({80, 40, 20, 20});
+    const auto toolTipOf = [&](const WsPluginOpenGL& shown) {
+        const auto place = centreOf(shown);
+        QHelpEvent rest(QEvent::ToolTip, place, view().mapToGlobal(place));
+        QCoreApplication::sendEvent(&view(), &rest);
+        return QToolTip::isVisible() ? QToolTip::text() : QString();
+    };
+    setMode(Edit);
+    EXPECT_TRUE(toolTipOf(*unmapped).startsWith("Moves nothing in this patch."));
+    QToolTip::hideText();
+    EXPECT_TRUE(eventually([] { return !QToolTip::isVisible(); }));
+    EXPECT_EQ(toolTipOf(*control), "");
+    setMode(Perform);
+    EXPECT_EQ(toolTipOf(*unmapped), "") << "shows no mark";
 }
 
 TEST_F(StageInWindow, eachFingerPlaysAControlOfItsOwn)

@@ -9,6 +9,7 @@
 #include <QMouseEvent>
 #include <QPainter>
 #include <QStyleHints>
+#include <QToolTip>
 #include <QWindow>
 #include <algorithm>
 
@@ -336,6 +337,7 @@ bool WsPerformanceView::event(QEvent* event)
     case QEvent::TouchUpdate:
     case QEvent::TouchEnd: touchEvent(static_cast<QTouchEvent&>(*event)); return true;
     case QEvent::TouchCancel: liftFingers(); return true;
+    case QEvent::ToolTip: showToolTip(static_cast<QHelpEvent&>(*event)); return true;
     default: return WsStageView::event(event);
     }
 }
@@ -461,6 +463,20 @@ void WsPerformanceView::updateCursor(const QPointF& position)
     setCursor(key ? cursorFor(*key) : Qt::ArrowCursor);
     if (workspace())
         workspace()->setMousePrefersShelves(key && belongsToShelf(*key));
+}
+
+// Explains the mark of a screen control that has no mapping.
+void WsPerformanceView::showToolTip(const QHelpEvent& help)
+{
+    std::shared_ptr<WsPluginFactory> control;
+    if (workspace() && workspace()->viewState()->isInEditState()) {
+        // Of all events, the wheel's finds what is below the pointer without holding it.
+        const auto event = mouseEvent({.type = WsEventType::ScrollWheel}, help.pos());
+        control = controlOf(event->targetObjectInStandardWorkspace(*workspace()));
+    }
+    const bool isMarked = control && !control->isMappedToParameter();
+    QToolTip::showText(help.globalPos(),
+        isMarked ? tr("Moves nothing in this patch. Click it, then choose what it moves") : QString(), this);
 }
 
 // ---- Drags onto the stage ----

@@ -96,6 +96,7 @@ private:
     void endPress(const WsInputEvent& input);
     void dragScroll();
     void updateCursor(const QPointF& position);
+    void showToolTip(const QHelpEvent& help);
     void flagsChanged(const QKeyEvent& event);
     void dragFromPalette(bool isDragging);
     void tellDamageOfDraggedItem();
