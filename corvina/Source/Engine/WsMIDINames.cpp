@@ -35,6 +35,10 @@ QStringList numberedNames(const QStringList& names)
     QStringList result;
     for (const auto& name : names) {
         const bool isUnused = name.startsWith('-');
+        if (name == "Undefined") {  // by the MIDI standard, but controllers use these numbers
+            result.append("CC " + QString::number(result.size()));
+            continue;
+        }
         result.append(QStringLiteral("%1%2 (%3)").arg(isUnused ? "-" : "").arg(result.size()).arg(name.mid(isUnused)));
     }
     return result;

@@ -92,7 +92,7 @@ TEST_F(PreparingAGig, anEmptyStageIsFilledFromThePaletteAndTaught)
         for (uint8_t value = 0; value < 128; value += 4)
             program.keyboard.play({0xB0, 21, value});
     };
-    program.learn("Learn the hardware control", "21 (Undefined), ", turn);
+    program.learn("Learn the hardware control", "CC 21, ", turn);
     program.press("ctrl+2");  // to edit
     program.click({"Workspace", "directional knob"});
     program.learn("Learn the parameter", "Volume in Electric Piano", [&] {
