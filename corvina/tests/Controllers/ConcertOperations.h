@@ -10,7 +10,8 @@ inline namespace corvina_tests {
 class ConcertOperations : public RandomConcert {
 protected:
     // The nodes that may sound different afterwards.
-    enum class Reach { None, Node, Strip, All };  // Strip: all that play the strip
+    // Node: with those in it. Strip: all that play the strip. Sharing: all that play a strip of the node.
+    enum class Reach { None, Node, Strip, Sharing, All };
 
     // The node and the strip for an operation. Both are chosen at random, and the strip suits the operation.
     struct Place {
@@ -80,6 +81,9 @@ protected:
             [](const Place& at, Dice& dice) { at.strip->setOutputIndexIsBus(dice.below(4) - 1, dice.below(2)); },
             &WsAbstractChannel::hasSends, true, anyGain},
 
+        {"Mono or stereo", Reach::Strip,
+            [](const Place& at, Dice&) { at.editor->setNumChannels(3 - at.strip->numChannels()); }, nullptr, false, 6},
+
         // Plug-ins
         {"Channel EQ", Reach::Strip, [](const Place& at, Dice&) { at.strip->slotForEQCreateIfMissing(true); }},
         {"Remove a plug-in", Reach::Strip,
@@ -115,13 +119,48 @@ protected:
         {"Reset a strip", Reach::Strip, [this](const Place& at, Dice&) { commandForStrip("resetChannelStrip", at); },
             nullptr, true, anyGain},
 
+        {"Share a strip", Reach::Node,
+            [this](const Place& at, Dice& dice) {
+                commandForStrip("copy", at);
+                choose({m_place.node = dice.anyOf(nodes())});
+                mixer().setFocus();
+                command("pasteAsAlias");
+            },
+            &WsAbstractChannel::canCreateAlias, false, anyGain},
+        {"Load a setting", Reach::Strip, [this](const Place& at, Dice& dice) { loadSetting(*at.strip, dice); },
+            &WsAbstractChannel::hasChannelStripSetting, true, anyGain},
+
+        // Screen controls
+        {"Mapping", Reach::None, [this](const Place&, Dice& dice) { editMappings(dice); }},
+        {"Inspector of a screen control", Reach::None, [this](const Place&, Dice& dice) { editControl(dice); }},
+
+        {"Delete a screen control", Reach::None,
+            [this](const Place&, Dice& dice) {
+                setMode(WsWindowMode::Layout);
+                stage().removeAllKeyPluginElements();
+                stage().addKeyPluginElement(dice.anyOf(stage().selectableViewItems()));
+                window().standardWorkspaceController()->insertView()->performanceView()->setFocus();
+                command("delete_");
+            }},
+
         // Patches and sets
         {"New patch", Reach::None, [this](const Place& at, Dice&) { commandForNode("addPatch", at); }},
         {"New set", Reach::None, [this](const Place& at, Dice&) { commandForNode("addSet", at); }},
-        {"Set from selection", Reach::None,
-            [this](const Place& at, Dice&) { commandForNode("addSetFromSelection", at); }},
+        {"Set from selection", Reach::Node,  // which leaves its old set, with the strips of that
+            [this](const Place& at, Dice&) { commandForNode("addSetFromSelection", at); }, nullptr, false,
+            interference},
         {"Duplicate a patch or set", Reach::None, [this](const Place& at, Dice&) { commandForNode("duplicate", at); }},
-        {"Delete a patch or set", Reach::None, [this](const Place& at, Dice&) { commandForNode("delete_", at); }},
+        {"Patch from selection", Reach::None,
+            [this](const Place& at, Dice&) { commandForNode("newPatchFromSelection", at); }},
+        {"Move a patch or set", Reach::Sharing,  // cut is asked about strips that others share, and deletes them there
+            [this](const Place& at, Dice& dice) {
+                commandForNode("cut", at);
+                choose({dice.anyOf(nodes())});
+                command("paste");
+            },
+            nullptr, true, interference},
+        {"Delete a patch or set", Reach::Sharing, [this](const Place& at, Dice&) { commandForNode("delete_", at); },
+            nullptr, true, interference},
         {"Skip", Reach::None, [this](const Place& at, Dice&) { commandForNode("disableSelection", at); }},
         {"Name of a patch or set", Reach::None,
             [](const Place& at, Dice& dice) { at.node->setName(QString::number(dice.below(100))); }},
@@ -135,6 +174,12 @@ protected:
             [this](const Place& at, Dice&) { setAttribute(at, "hasDeferredPatchChange", true); }},
         {"Instantly silence", Reach::None,
             [this](const Place& at, Dice&) { setAttribute(at, "hasInstantlyKillsPatches", true); }},
+        {"Tuning", Reach::Node,
+            [this](const Place& at, Dice& dice) {
+                choose({at.node});
+                editValue(list().patchListInspectors().tuning(), dice);
+            },
+            nullptr, false, interference},
         {"Pan law", Reach::All,
             [this](const Place&, Dice& dice) {
                 setAttribute({document->concert(), nullptr, nullptr}, "panLaw", dice.below(3));
@@ -215,14 +260,29 @@ private:
     void noteReached(Reach reach)
     {
         for (const auto& node : nodes())
-            if (reach == Reach::All || (reach == Reach::Node && node == m_place.node)
-                || (reach == Reach::Strip && plays(*node, *m_place.strip)))
+            if (isMeant(*node, reach))
                 m_reached.insert(node.get());
+    }
+    bool isMeant(const WsAbstractNode& node, Reach reach) const
+    {
+        switch (reach) {
+        case Reach::None: return false;
+        case Reach::Node: return &node == m_place.node.get() || node.isDescendantOfNode(*m_place.node);
+        case Reach::Strip: return plays(node, *m_place.strip);
+        case Reach::Sharing:
+            return std::ranges::any_of(m_place.node->allNodes(), [&](const auto& each) {
+                return std::ranges::any_of(
+                    each->channels(), [&](const auto& channel) { return plays(node, *channel); });
+            });
+        case Reach::All: return true;
+        }
+        return false;
     }
     static bool plays(const WsAbstractNode& node, const WsAbstractChannel& strip)
     {
-        return std::ranges::any_of(node.signalFlowChannels() + node.effectiveChannels(),
-            [&](const auto& each) { return each->instID() == strip.instID(); });
+        return strip.instID() >= 0
+            && std::ranges::any_of(node.signalFlowChannels() + node.effectiveChannels(),
+                [&](const auto& each) { return each->instID() == strip.instID(); });
     }
 
     Place m_place;

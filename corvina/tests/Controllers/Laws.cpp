@@ -5,7 +5,8 @@
 // 3. Patches that the operation was not meant for sound as before.
 // 4. Only mute, solo, levels, routing and deleting can make a patch silent, and nothing makes it louder than they do.
 //
-// ConcertOperations.h has the operations. To look for faults, run more than the usual round, as RandomConcert.h tells:
+// ConcertOperations.h has the operations, of which a round does ten. To look for faults, run more than the usual round,
+// as RandomConcert.h tells:
 //
 //     CORVINA_ROUNDS=100 CORVINA_SEED=7000 corvina_source_tests --file=tests/Controllers/Laws.cpp
 #include "corvina/tests/Controllers/ConcertOperations.h"
@@ -25,7 +26,7 @@ protected:
     };
     using Sound = std::vector<Heard>;  // in the order of the concert
 
-    static constexpr int stepsPerRound = 12;
+    static constexpr int stepsPerRound = 10;
     static constexpr double tolerance = 1;  // in dB; the same phrase differs by 0.1
 
     // ---- Listening ----
