@@ -207,7 +207,7 @@ TEST_F(SelectedStrips, comeBackWithAClickOnTheHeaderOfThePane)
 {
     const auto clickHeader = [&] {
         selectStrips({});
-        pane.setFocus();  // elsewhere
+        pane.header()->setFocus();
         Mouse {*pane.header()}.click({20, 10});
         settle();
         return pane.selectedChannels();

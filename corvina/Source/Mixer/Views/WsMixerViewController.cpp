@@ -60,6 +60,7 @@ void WsMixerViewController::makeHeader()
     m_header->segment(2).toolTip = tr("Channel strip actions");
     m_header->segment(2).setMenu(newActionsMenu());
     m_header->setPrimaryPaneView(m_view);
+    setFocusProxy(m_view);
 }
 
 void WsMixerViewController::makeStrips()

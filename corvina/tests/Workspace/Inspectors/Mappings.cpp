@@ -107,6 +107,12 @@ TEST_F(MappingInspector, theTableShowsAnInvertedRangeWithItsEndsExchanged)
     EXPECT_TRUE(rows().index(0, Transform).flags() & Qt::ItemIsEnabled);
 }
 
+TEST_F(MappingInspector, theTableTellsScreenReadersWhatIsMapped)
+{
+    const auto name = rows().index(1, MappingTableModel::Mapping).data(Qt::AccessibleTextRole).toString();
+    EXPECT_TRUE(name.endsWith(", Pan")) << qPrintable(name);
+}
+
 TEST_F(MappingInspector, theRangeOfTheCurrentPatchIsThatOfTheConcert)
 {
     using enum MappingTableModel::Column;

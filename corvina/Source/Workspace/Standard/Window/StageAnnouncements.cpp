@@ -9,11 +9,13 @@
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
 #include "corvina/Source/Mixer/Views/WsMixerView.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
+#include "corvina/Source/UI/Views/WsLearnButton.h"
 #include "corvina/Source/Workspace/Standard/Window/StageAccessibility.h"
 #include "corvina/Source/Workspace/Standard/Window/WsLearnController.h"
 #include "corvina/Source/Workspace/Standard/Window/WsPerformanceView.h"
 #include "corvina/Source/Workspace/Standard/Window/WsStandardWorkspaceController.h"
 #include "platform/model/application/UserSettings.h"
+#include "platform/ui/NumberField.h"
 
 namespace {
 
@@ -31,6 +33,24 @@ QString nameOf(WsWindowMode mode)
     case WsWindowMode::None: break;
     }
     return {};
+}
+
+// What the user changes by keys at the place that has them: a control of a strip, or a field that learns its value.
+QList<std::pair<QString, QString>> statesWithKeys()
+{
+    const auto* focus = QApplication::focusWidget();
+    const auto* mixer = qobject_cast<const WsMixerView*>(focus);
+    const auto* strip = mixer ? mixer->selectedChannelStripView() : nullptr;
+    if (const auto cell = strip ? strip->cellWithKeys() : nullptr)
+        return {{strip->dataSource()->name() + cell->accessibleName, cell->accessibleValue()}};
+    const auto* button = qobject_cast<const WsLearnButton*>(focus);
+    if (!button)
+        return {};
+    QList<std::pair<QString, QString>> states {
+        {button->accessibleName(), button->learning() ? tr("Learning") : tr("Learning ended")}};
+    if (const auto* field = button->parentWidget()->findChild<NumberField*>())
+        states.append({field->accessibleName(), field->text()});
+    return states;
 }
 
 }  // namespace
@@ -77,6 +97,7 @@ QStringList StageAnnouncements::takeChanges()
     m_announced = announced;
     changes.append(tunerMessage(*document));
     changes.removeAll(QString());
+    changes.removeDuplicates();
     return changes;
 }
 
@@ -108,11 +129,7 @@ QList<std::pair<QString, QString>> StageAnnouncements::states(WsDocument& docume
     // What the selected control is learning.
     if (auto* control = isLearning ? QAccessible::queryAccessibleInterface(&m_view)->focusChild() : nullptr)
         states.append({QString::number(QAccessible::uniqueId(control)), control->text(QAccessible::Name)});
-    const auto* mixer = qobject_cast<const WsMixerView*>(QApplication::focusWidget());
-    const auto* strip = mixer ? mixer->selectedChannelStripView() : nullptr;
-    if (const auto cell = strip ? strip->cellWithKeys() : nullptr)
-        states.append({strip->dataSource()->name() + cell->accessibleName, cell->accessibleValue()});
-    return states;
+    return states + statesWithKeys();
 }
 
 QString StageAnnouncements::tunerMessage(const WsDocument& document)
