@@ -65,12 +65,15 @@ TEST(KeyboardFocus, returnsToADialogFromAWindowThatItBlocks)
         QDialog dialog(&main);
         dialog.setWindowModality(modality);
         showOnScreen(dialog);
-        QWidget tool(&dialog, Qt::Tool);
-        showOnScreen(tool);
-        EXPECT_TRUE(becomesActive(tool)) << "the dialog does not block its own windows";
+        QDialog ownWindow(&dialog);
+        showOnScreen(ownWindow);
+        const auto hasKeyboard = [](const QWidget& window) {
+            return eventually([&] { return QGuiApplication::focusWindow() == window.windowHandle(); });
+        };
+        EXPECT_TRUE(hasKeyboard(ownWindow)) << "the dialog does not block it";
         // As after a click on the stage. Qt returns the focus by itself from simpler windows.
         emit qGuiApp->focusWindowChanged(main.windowHandle());
-        EXPECT_TRUE(becomesActive(dialog)) << modality;
+        EXPECT_TRUE(hasKeyboard(dialog)) << modality;
     }
 }
 
