@@ -376,8 +376,21 @@ QRect WsMixerView::endRect() const
     return {end, 0, width() - end, height()};
 }
 
+void WsMixerView::setEmptyText(const QString& text)
+{
+    if (std::exchange(m_emptyText, text) != text)
+        update();
+}
+
 void WsMixerView::paintEvent(QPaintEvent* /*event*/)
 {
+    if (tiles().isEmpty() && !m_emptyText.isEmpty()) {
+        constexpr int margin = 12;
+        QPainter painter(this);
+        painter.setPen(palette().color(QPalette::PlaceholderText));
+        painter.drawText(
+            rect().adjusted(margin, margin, -margin, -margin), Qt::AlignCenter | Qt::TextWordWrap, m_emptyText);
+    }
     if (m_dropTarget.index < 0 || m_dropTarget.isIntoStrip || m_dropTarget.index < tiles().size())
         return;
     QPainter painter(this);

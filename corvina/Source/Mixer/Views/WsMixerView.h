@@ -22,6 +22,8 @@ public:
 
     // Shows the strips of the data source. Strips that are already shown keep their state, including the selection.
     void reloadData();
+    // Shown while there are no strips.
+    void setEmptyText(const QString& text);
     std::vector<WsChannelStripView*> channelStripViews() const;
     // Null if the strip is not shown.
     WsChannelStripView* channelStripViewForDataSource(const WsChannelStripDataSource& strip) const;
@@ -88,6 +90,7 @@ private:
     QRect endRect() const;
 
     WsMixerDataSource& m_dataSource;
+    QString m_emptyText;
     quint32 m_visibleMask = ChannelStripVisible::All;
     DropTarget m_dropTarget;
     QPointer<WsChannelStripView> m_stripUnderPlugIn;

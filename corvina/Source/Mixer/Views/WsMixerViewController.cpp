@@ -187,6 +187,9 @@ void WsMixerViewController::recycleChannelStrips()
         return strip.first.use_count() == 2 && !m_stripControllers.contains(strip.second);
     });
     m_view->reloadData();
+    m_view->setEmptyText(isOpen && hasOneNode()
+            ? tr("Choose a sound in the library below the stage, or click + for a channel strip.")
+            : QString());
     updateRuler();
     setChannelForTuning(m_selectedNode ? m_selectedNode->channelForTuning() : nullptr);
 }
