@@ -224,6 +224,7 @@ protected:
         m_reached.clear();
         noteReached(operation.reach);
         act([&] { operation.run(m_place, dice); });
+        setMode(WsWindowMode::Edit);
         noteReached(operation.reach);
     }
     // Whether the last operation was meant for the node.

@@ -124,6 +124,8 @@ protected:
     std::string changeByComingBack(const Sound& sound, const Levels& atOnce) const
     {
         const auto here = std::ranges::find(sound, current(), &Heard::node);
+        if (here == sound.end())
+            return "The current node is not in the concert";
         const auto change = difference(here->levels, atOnce, tolerance);
         return change.empty() ? "" : "Entered again: " + change;
     }
