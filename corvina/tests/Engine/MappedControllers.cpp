@@ -1338,6 +1338,43 @@ TEST_F(MappedControllers, drawbarsShowTheRegistrationOfTheirPatch)
     EXPECT_EQ(shown->longValue(), 20);
 }
 
+TEST_F(MappedControllers, aPedalShowsTheExpressionOfItsPatchUntilItMoves)
+{
+    const auto other = addPatch("Other Organ");
+    const auto organ = add(WsChannelType::Instrument, other);
+    const auto shown = addMapping(*document.concert(), addControl(midi::Expression),
+        make<WsAutoAssociateParameterMapping>(WsController(WsMIDIPortReference::all(), 0, midi::Expression)));
+    for (const auto& [strip, value] : {std::pair {piano, 3}, {organ, 40}})  // as when the concert is opened
+        PnSendCorvinaEvent(document.pelionDocument(), strip->instID(),
+            eventFromMessage(midi::ControlChange, midi::Expression, uint8_t(value)));
+    changeTo(patch);
+    EXPECT_EQ(shown->longValue(), 3);
+    changeTo(other);
+    EXPECT_EQ(shown->longValue(), 40);
+    turn(midi::Expression, 90);
+    changeTo(patch);
+    EXPECT_EQ(shown->longValue(), 90);
+}
+
+TEST_F(MappedControllers, anOrganStaysWhereItsPedalHadItWhenTheConcertWasSaved)
+{
+    addMapping(*patch, addControl(21), valueOf(piano, kPnExpression));
+    savedValues::saveAll(*patch);
+    const auto other = addPatch("Other");
+    PnReopenExpression(document.pelionDocument(), piano->instID(), 3);
+    for (const auto& [moved, expected] : {std::pair {-1, 3}, {-1, 3}, {50, 50}}) {
+        changeTo(patch);
+        if (moved >= 0)
+            turn(midi::Expression, moved);
+        changeTo(other);
+        changeTo(patch);
+        deliver();
+        EXPECT_EQ(piano->expression(), expected);
+    }
+    PnRestoreExpression(document.pelionDocument(), piano->instID());
+    EXPECT_EQ(piano->expression(), 127);
+}
+
 TEST_F(MappedControllers, aSwellPedalIsHeardAndShownWhereItWasSaved)
 {
     const WsController expression(WsMIDIPortReference::all(), 1, midi::Expression);

@@ -5,8 +5,12 @@
 #include "corvina/Source/Patchlist/Models/WsSplitKeyedUnarchiver.h"
 #include "corvina/tests/Mixer/OpenConcert.h"
 #include "corvina/tests/Mixer/SavedConcert.h"
+#include "frameworks/KxAudioUnitSupport/tests/TestBundles.h"
+#include "pelionpro/core/PlugIns/PnLv2PlugIns.h"
 #include "pelionpro/core/Strips/PnEvent.h"
+#include "pelionpro/core/tests/Stage.h"
 #include "platform/midi/MidiMessage.h"
+#include "platform/testing/Eventually.h"
 #include "platform/testing/TemporaryFolder.h"
 
 namespace {
@@ -76,6 +80,37 @@ TEST_F(ChannelArchives, anOrganComesBackWithItsRegistration)
     open(saved, copy);
     const std::vector<std::pair<int32_t, int32_t>> registration {{71, 100}, {80, 0}};
     EXPECT_EQ(PnStripSoundControllers(copy.pelionDocument(), piano->instID()), registration);
+}
+
+struct ArchivedOrgan : Stage, ChannelArchives {
+    using ChannelArchives::document;
+};
+
+// An LV2 organ may store its own swell. Others begin as if there were no pedal, or a strip could stay silent.
+TEST_F(ArchivedOrgan, comesBackAtThePositionOfItsSwellPedal)
+{
+    const TestBundles bundles;
+    bundles.addInstalled("mda.lv2");
+    PnLv2PlugInsScan();
+    ASSERT_TRUE(eventually([&] {
+        pass(0.05);
+        return !PnLv2PlugInsAreScanning() && plugInNamed("MDA ePiano") >= 0;
+    }));
+    const auto sampler = add(WsChannelType::Instrument, patch);
+    const auto open = add(WsChannelType::Instrument, patch);
+    for (const auto& [strip, instrument] :
+        {std::pair {piano, plugInNamed("MDA ePiano")}, {open, plugInNamed("MDA ePiano")}, {sampler, plugIn("SAM1")}})
+        ASSERT_TRUE(PnInsertSet(document.pelionDocument(), strip->instID(), 0, instrument));
+    for (const auto& strip : {piano, sampler})
+        PnSendCorvinaEvent(
+            document.pelionDocument(), strip->instID(), eventFromMessage(midi::ControlChange, midi::Expression, 3));
+    const auto saved = save(document);
+    WsDocument copy;
+    corvina_tests::open(saved, copy);
+    for (const auto& [strip, expression] : {std::pair {piano, 3}, {open, 127}, {sampler, 127}}) {
+        EXPECT_EQ(copy.mixerModel()->channelForUUID(strip->UUID())->expression(), expression);
+        EXPECT_EQ(PnOwnExpression(copy.pelionDocument(), strip->instID()), 127) << "as without a pedal";
+    }
 }
 
 TEST_F(ChannelArchives, aMissingStripBecomesAnEmptyOne)

@@ -93,9 +93,10 @@ bool LiveStrip::set(int32_t index, int32_t value, CDriver* engine)
         m_isMuted = value != 0;
     else if (index == kPnPan)
         m_pan = as7Bit();
-    else if (index == kPnExpression)
+    else if (index == kPnExpression) {
         m_expression = m_ownExpression = as7Bit();
-    else if (index >= kPnSendVolume && index < kPnSendVolume + kPnNumSends)
+        m_hasReopenedExpression = false;
+    } else if (index >= kPnSendVolume && index < kPnSendVolume + kPnNumSends)
         m_sendVolumes[at(kPnSendVolume)] = std::clamp(value, 0, kPnVolumeMax);
     else if (index >= kPnBypass && index < kPnBypass + kPnNumSlots)
         value ? m_bypassed |= 1U << at(kPnBypass) : m_bypassed &= ~(1U << at(kPnBypass));
@@ -111,7 +112,14 @@ bool LiveStrip::set(int32_t index, int32_t value, CDriver* engine)
 void LiveStrip::moveExpression(int32_t value, CDriver* engine)
 {
     m_expression = value;
+    m_hasReopenedExpression = false;
     didChange(kPnExpression, engine);
+}
+
+void LiveStrip::reopenExpression(int32_t value, CDriver* engine)
+{
+    moveExpression(value, engine);
+    m_hasReopenedExpression = true;
 }
 
 bool LiveStrip::restoreExpression(CDriver* engine)

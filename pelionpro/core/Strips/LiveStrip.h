@@ -85,6 +85,9 @@ public:
     void moveExpression(int32_t value, CDriver* engine);
     bool restoreExpression(CDriver* engine);
     int32_t ownExpression() const { return m_ownExpression; }
+    // Moves it to where a pedal had it when the project was saved, until anything else changes it.
+    void reopenExpression(int32_t value, CDriver* engine);
+    bool hasReopenedExpression() const { return m_hasReopenedExpression; }
 
     // See PnStripReturnLater().
     void returnLater(int32_t index, int32_t value) { m_returns[size_t(index)] = value; }
@@ -184,6 +187,7 @@ private:
     Relaxed<int32_t> m_pan = 64;
     Relaxed<int32_t> m_expression = 127;
     Relaxed<int32_t> m_ownExpression = 127;  // expression without the pedal
+    Relaxed<bool> m_hasReopenedExpression = false;
     Relaxed<bool> m_isMuted = false;
     Relaxed<bool> m_isSoloed = false;
     std::atomic<bool> m_isSilencedBySolo = false;

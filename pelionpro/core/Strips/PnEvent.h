@@ -22,6 +22,10 @@ void PnForgetEffectSounds(PNDOCUMENT document);
 void PnRestoreExpression(PNDOCUMENT document, int32_t instance);
 // Returns that expression. 127 if there is no such strip.
 int32_t PnOwnExpression(PNDOCUMENT document, int32_t instance);
+// Sets the expression to where controller 11 had it when the concert was saved.
+void PnReopenExpression(PNDOCUMENT document, int32_t instance, int32_t value);
+// Whether it has not changed since.
+bool PnHasReopenedExpression(PNDOCUMENT document, int32_t instance);
 
 // The controllers that have shaped the sound of the strip's instrument, such as drawbars, with their last values.
 // Pedals, wheels and those that set values of the strip itself are left out.

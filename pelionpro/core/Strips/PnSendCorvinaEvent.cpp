@@ -142,3 +142,16 @@ int32_t PnOwnExpression(PNDOCUMENT document, int32_t instance)
     const LiveStrip* strip = document ? document->live(instance) : nullptr;
     return strip && strip->exists ? strip->ownExpression() : midi::highestValue;
 }
+
+void PnReopenExpression(PNDOCUMENT document, int32_t instance, int32_t value)
+{
+    const EnginePass pass;
+    if (LiveStrip* strip = document ? document->live(instance) : nullptr; strip && strip->exists)
+        strip->reopenExpression(value, pass.engine());
+}
+
+bool PnHasReopenedExpression(PNDOCUMENT document, int32_t instance)
+{
+    const LiveStrip* strip = document ? document->live(instance) : nullptr;
+    return strip && strip->exists && strip->hasReopenedExpression();
+}

@@ -312,8 +312,11 @@ void MappingEngine::showInstruments(const Table& table, const Performance& perfo
             const int32_t strip = part.destination(1).strip;
             if (strip < 0 || !part.hears(input))
                 continue;
+            const auto project = m_engine.corvinaConfiguration().pelionDocument();
+            if (controller == midi::Expression)
+                return PnStripGetParam(project, strip, -1, kPnExpression);
             if (!known.contains(strip))
-                known[strip] = PnStripSoundControllers(m_engine.corvinaConfiguration().pelionDocument(), strip);
+                known[strip] = PnStripSoundControllers(project, strip);
             const auto& values = known[strip];
             const auto found = std::ranges::find(values, controller, &std::pair<int32_t, int32_t>::first);
             if (found != values.end())
@@ -327,9 +330,14 @@ void MappingEngine::showInstruments(const Table& table, const Performance& perfo
             const bool passes = target.kind == Target::Kind::PassThrough && control->controller;
             if ((!passes && target.kind != Target::Kind::Parts) || midi::kindOf(target.status) != midi::ControlChange)
                 continue;
+            const int32_t number = passes ? control->controller->midiByte1() : target.index;
+            // Strips follow a pedal that has moved. Until then, it shows how the concert was saved.
+            const bool isFollowed = !passes || control->state->hasMoved || control->state->hardware >= 0;
+            if (number == midi::Expression && isFollowed)
+                continue;
             const auto input = passes ? MappingPlayer::inputOf(*control->controller, &performance)
                                       : MIDIInput::forKeyboard(target.keyboardIndex, target.destination.channel);
-            const auto value = valueOfInput(input, passes ? control->controller->midiByte1() : target.index);
+            const auto value = valueOfInput(input, number);
             if (!value || *value == record.parameter->longValue())
                 continue;
             noteSentValue(record, *value);
@@ -514,7 +522,7 @@ void MappingEngine::returnMovedValues(const Table& table, const WsNodeEngine& no
             const Target target {Target::Kind::Parameter, {.strip = strip}, -1, midi::SetParameter, -1, index};
             const bool hasControl = std::ranges::any_of(table.controls(),
                 [&](const auto& control) { return std::ranges::count(control->records, target, &Record::target) > 0; });
-            if (hasControl)
+            if (hasControl || (isExpression(target) && PnHasReopenedExpression(project, strip)))
                 continue;
             const int32_t former = PnStripGetParam(project, strip, -1, index);
             m_outputs.send(target.destination, target.event(value), target.slot);
@@ -555,6 +563,11 @@ void MappingEngine::restore(const Control& control, PatchChangeBehavior behavior
                 value = message->currentValueToSave();
             }
             if (value < 0)
+                continue;
+            // An organ stays where its pedal had it when the concert was saved, until that moves.
+            if (isExpression(record.target)
+                && PnHasReopenedExpression(
+                    m_engine.corvinaConfiguration().pelionDocument(), record.target.destination.strip))
                 continue;
             const int32_t former = record.parameter->longValue();
             // A song that begins with its patch begins at its beginning, wherever it was stopped before.

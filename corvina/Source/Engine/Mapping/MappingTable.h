@@ -103,6 +103,7 @@ struct ControlState {
     std::atomic<bool> holdsActions = false;  // a held press has triggered actions; the process thread needs its release
     std::atomic<Position> hardware = -1;     // below 0: it has not moved yet
     std::atomic<WsMIDIPortReference> port = WsMIDIPortReference::none();  // of the hardware that has moved last
+    std::atomic<bool> hasMoved = false;                                   // by hardware or on the screen
     std::atomic<bool> isPickedUp = false;
     std::atomic<bool> wasPressed = false;      // as a button, not turned
     std::atomic<bool> reportsRelease = false;  // it has been in its lower half
@@ -137,6 +138,7 @@ struct ControlState {
     // `now`: when hardware has moved the control; 0 for a move on the screen.
     void take(const Move& move, uint64_t now)
     {
+        hasMoved = true;
         if (now == 0)
             leaveHardware();
         else

@@ -7,6 +7,7 @@
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
 #include "corvina/Source/Models/ConcertDocument.h"
 #include "corvina/Source/Patchlist/Models/WsUnarchiverDelegate.h"
+#include "pelionpro/core/PlugIns/PnPlugIn.h"
 #include "pelionpro/core/Strips/PnEvent.h"
 #include "pelionpro/core/Strips/PnStrip.h"
 #include "platform/base/Log.h"
@@ -18,13 +19,28 @@ namespace {
 constexpr auto stripKey = "channelStrip";
 constexpr auto stripDataType = "cst";
 constexpr auto controllersKey = "soundControllers";  // numbers and values in turn
+constexpr auto pedalKey = "expressionOfPedal";
+
+// LV2 instruments may store their own swell. All others begin without the pedal, which may stand elsewhere by then.
+bool keepsPedal(PNDOCUMENT project, int32_t instance)
+{
+    const auto instrument =
+        PnTypeOfInstance(instance) == kPnInstStrip ? PnInsertGet(project, instance, 0) : std::nullopt;
+    const auto* record = instrument ? PnPlugInRecordAt(instrument->plugIn) : nullptr;
+    return record && !record->isOwn;
+}
 
 // Instruments may store what their controllers have set, but not tell it. So the concert stores the controllers, too.
 void encodeControllers(const WsAbstractChannel& channel, Coder& coder)
 {
+    const auto project = channel.document()->pelionDocument();
     QVariantList list;
-    for (const auto& [number, value] : PnStripSoundControllers(channel.document()->pelionDocument(), channel.instID()))
+    for (const auto& [number, value] : PnStripSoundControllers(project, channel.instID()))
         list << number << value;
+    // The project has the expression without the pedal.
+    const int32_t expression = PnStripGetParam(project, channel.instID(), -1, kPnExpression);
+    if (expression != PnOwnExpression(project, channel.instID()) && keepsPedal(project, channel.instID()))
+        coder.encodeIntForKey(expression, pedalKey);
     if (!list.isEmpty())
         coder.encodeObjectForKey(list, controllersKey);
 }
@@ -36,6 +52,9 @@ void decodeControllers(const WsAbstractChannel& channel, Coder& coder)
     for (qsizetype place = 0; place + 1 < list.size(); place += 2)
         PnSendCorvinaEvent(channel.document()->pelionDocument(), channel.instID(),
             eventFromMessage(midi::ControlChange, byteAt(place), byteAt(place + 1)));
+    if (coder.containsValueForKey(pedalKey))
+        PnReopenExpression(
+            channel.document()->pelionDocument(), channel.instID(), midi::dataByte(coder.decodeIntForKey(pedalKey)));
 }
 
 }  // namespace
