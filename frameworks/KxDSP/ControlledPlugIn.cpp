@@ -19,8 +19,6 @@ using Scale = KxDSPControl::Scale;
 constexpr uint32_t kSignature = bytes::fourCC("KDSP");
 constexpr size_t kPairSize = 8;
 constexpr size_t kChecksumSize = 4;
-constexpr int32_t kStepped = 0x1;
-constexpr int32_t kCentred = 0x4000;
 
 // Parses the number at the start of a text. A comma is a decimal point, and "k" means thousands.
 std::optional<double> numberIn(std::string text)
@@ -103,8 +101,8 @@ const KxDSPControl& ControlledPlugIn::described(int32_t control) const
 int32_t ControlledPlugIn::GetControlFlags(int32_t control) const
 {
     const auto& about = described(control);
-    return about.flags | (about.scale == Scale::Switch ? kStepped : 0)
-        | (about.minimum == -about.maximum ? kCentred : 0) | (about.isStored ? 0 : KxDSPControlFlag::NothingToSave);
+    return about.flags | (about.scale == Scale::Switch ? ControlFlag::Stepped : 0)
+        | (about.minimum == -about.maximum ? ControlFlag::Centred : 0) | (about.isStored ? 0 : ControlFlag::NotSaved);
 }
 
 std::string ControlledPlugIn::GetControlValueText(int32_t control, int32_t value) const

@@ -8,12 +8,8 @@
 #include <atomic>
 #include <memory>
 
+#include "frameworks/KxDSP/ControlFlags.h"
 #include "frameworks/KxDSP/KxDSPPlugIn.h"
-
-// Flags returned by GetControlFlags, in addition to those that follow from the control's scale.
-namespace KxDSPControlFlag {
-enum : int32_t { ReadOnly = 0x10, FollowsQuickly = 0x80, Momentary = 0x100, NothingToSave = 0x40000 };
-}
 
 struct KxDSPControl {
     enum class Scale { Switch, Linear, Logarithmic };
@@ -26,7 +22,7 @@ struct KxDSPControl {
     double minimum = 0;
     double maximum = 1;
     double initial = 0;  // default value, in the control's unit, like the two above
-    int32_t flags = 0;   // KxDSPControlFlag
+    int32_t flags = 0;   // ControlFlag, in addition to those that follow from the scale
     bool isStored = true;
 
     double quantityOf(int32_t value) const;

@@ -31,7 +31,7 @@ struct MacroInfo {
 constexpr Long kAll = kBasic | kMorph | kOrgan;
 constexpr MacroInfo kMacros[kNumMacros] = {
     {0, 0, 0, "", "", "", 0, 0},
-    {257, 0, 0, "", "Waveform", "Wave", kFlagNotAutomatable, kAll},
+    {257, 0, 0, "", "Waveform", "Wave", ControlFlag::NotAutomatable, kAll},
     {258, 60, 54, "dB", "Volume", "Volume", 0, kAll},
     {259, 127, 0, "", "Glide", "Glide", 0, kBasic},
     {260, 5, 0, "", "Cutoff Type", "CutType", 0, kBasic | kMorph},
@@ -49,7 +49,7 @@ constexpr MacroInfo kMacros[kNumMacros] = {
     {272, 127, 0, "", "Wheel to Cutoff", "Whl2Cut", 0, kBasic},
     {273, 127, 0, "", "Wheel to Vibrato", "Whl2Vib", 0, kBasic},
     {276, 2, 0, "", "Bass", "Bass", 0, kOrgan},
-    {277, 63, 15, "", "Voices", "Voices", kFlagUnavailable, kAll},
+    {277, 63, 15, "", "Voices", "Voices", ControlFlag::Unavailable, kAll},
 };
 
 const struct {

@@ -262,7 +262,7 @@ Long MDSampler::GetControlFlags(short control)
 
 Long MDSampler::GetControlFlagsSub(short control)
 {
-    constexpr uint32_t kOnlyForCategories = kFlagHidden | kFlagUnavailable;
+    constexpr uint32_t kOnlyForCategories = ControlFlag::Hidden | ControlFlag::Unavailable;
     if (!isSamplerControl(control))
         return 0;
     const bool isHidden = control == kControlCutoffOnOff && isPlain();

@@ -91,17 +91,17 @@ PlugInControlRow::PlugInControlRow(
     row->setContentsMargins({});
 
     QWidget* widget = nullptr;
-    if (record.flags & kPnParamMomentary)
+    if (record.flags & ControlFlag::Momentary)
         widget = makeButton(name);
     else if (limit == 1)
         widget = makeSwitch();
-    else if ((record.flags & kFlagStepped) && limit < mostMenuItems)
+    else if ((record.flags & ControlFlag::Stepped) && limit < mostMenuItems)
         widget = makeMenu(editor);
     else
         widget = makeSlider(*row, name, limit);
     widget->setAccessibleName(name);
     row->insertWidget(0, widget, 1);
-    setEnabled(!(record.flags & kPnParamReadOnly));
+    setEnabled(!(record.flags & ControlFlag::ReadOnly));
     refresh(editor);
 }
 

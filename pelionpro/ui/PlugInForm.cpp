@@ -111,8 +111,8 @@ std::vector<PlugInForm::Group> PlugInForm::groups() const
     std::vector<Group> groups;
     for (int32_t control = 1; control <= m_place.call(PnPlugInParamCount); ++control) {
         const auto record = m_place.call(PnPlugInParamRecord, control);
-        if (!record || record->limit <= 0 || (record->flags & kPnParamHidden)
-            || (m_instruments && (control == 1 || (record->flags & kPnParamMomentary))))
+        if (!record || record->limit <= 0 || (record->flags & ControlFlag::Hidden)
+            || (m_instruments && (control == 1 || (record->flags & ControlFlag::Momentary))))
             continue;
         const auto name = QString::fromStdString(record->path).replace(':', " / ");
         auto group = std::ranges::find(groups, name, &Group::name);

@@ -40,7 +40,7 @@ std::set<std::shared_ptr<WsParameterMapping>> parametersOf(const WsAbstractNode&
 // Starting a song or loop is not an edit.
 bool startsPlayback(const WsParameterMapping& mapping)
 {
-    return mapping.controlFlags() & ControlFlag::LeavesDocumentUnchanged;
+    return mapping.controlFlags() & ControlFlag::NotSaved;
 }
 
 // Saves those of the node's mappings to the channel that `isMeant` selects. Adds their former values.

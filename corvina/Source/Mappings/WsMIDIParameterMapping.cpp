@@ -80,7 +80,7 @@ int32_t WsMIDIParameterMapping::maxLongValue() const
 uint32_t WsMIDIParameterMapping::controlFlags() const
 {
     const auto message = controller();
-    return message && message->autoCenters() ? uint32_t(ControlFlag::FromCenter) : 0;
+    return message && message->autoCenters() ? uint32_t(ControlFlag::Centred) : 0;
 }
 
 bool WsMIDIParameterMapping::isNoteMapping() const

@@ -799,7 +799,7 @@ TEST_F(MappedPlugIn, aPlugInPlaysOnInTheNextPatchThatSharesItsStrip)
     ASSERT_TRUE(piano->setCurrentPlugInIndexForSlot(plugIn("GAIN"), 1));
     const auto song = piano->currentPlugInForSlot(0);
     int play = 0;
-    while (!(song->controlFlags(play) & ControlFlag::LeavesDocumentUnchanged))
+    while (!(song->controlFlags(play) & ControlFlag::NotSaved))
         ASSERT_LT(++play, song->numberOfParams());
     const auto other = addPatch("Other");
     other->addChannelInteractively(WsChannelAlias::aliasOfChannel(piano), false);

@@ -443,7 +443,7 @@ TEST_F(SavedValues, ofACopyDoNotBeginTheSongThatPlays)
     const auto song = track->currentPlugInForSlot(0);
     ASSERT_TRUE(song);
     int play = 0;
-    while (!(song->controlFlags(play) & ControlFlag::LeavesDocumentUnchanged))
+    while (!(song->controlFlags(play) & ControlFlag::NotSaved))
         ASSERT_LT(++play, song->numberOfParams());
     const Key button("Button");
     patch->setParameterMappingsForPluginIdentity(

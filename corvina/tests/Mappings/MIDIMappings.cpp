@@ -57,7 +57,7 @@ TEST_F(MIDIMappings, sendAMessageToAKeyboard)
     EXPECT_EQ(mapping->inputController()->value(), 99);
     EXPECT_EQ(mapping->maxLongValue(), 16383);
     EXPECT_EQ(mapping->midiStatus(), 0xE0);
-    EXPECT_EQ(mapping->controlFlags(), ControlFlag::FromCenter);
+    EXPECT_EQ(mapping->controlFlags(), ControlFlag::Centred);
     EXPECT_EQ(mapping->name(), "Pitch Bend");
     EXPECT_TRUE(mapping->isEqual(*make(1, wheel(Port::all(), 5))));
     EXPECT_FALSE(mapping->isEqual(*make(0, wheel(Port::all(), 99))));

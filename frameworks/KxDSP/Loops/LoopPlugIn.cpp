@@ -3,13 +3,13 @@
 #include <algorithm>
 #include <cmath>
 
+#include "frameworks/KxDSP/PlugInfo.h"
 #include "platform/base/WrappedPosition.h"
 
 namespace {
 
 using Scale = KxDSPControl::Scale;
 
-constexpr int32_t kStillSounds = 524;
 constexpr double kLowestLevel = -60;  // in dB; below is silence
 
 // The next bar of the song. A position that is a bar but for rounding counts as that bar.
@@ -24,7 +24,7 @@ LoopPlugIn::LoopPlugIn(uint32_t plugInID, std::span<const KxDSPControl> controls
 
 KxDSPControl LoopPlugIn::button(std::string name)
 {
-    return {std::move(name), "", "", Scale::Switch, 1, 0, 1, 0, KxDSPControlFlag::Momentary, false};
+    return {std::move(name), "", "", Scale::Switch, 1, 0, 1, 0, ControlFlag::Momentary, false};
 }
 
 std::vector<KxDSPControl> LoopPlugIn::sharedControls(size_t count)
@@ -41,7 +41,7 @@ std::vector<KxDSPControl> LoopPlugIn::sharedControls(size_t count)
 
 void LoopPlugIn::SetControlValue(int32_t control, int32_t value)
 {
-    if (GetControlFlags(control) & KxDSPControlFlag::Momentary) {
+    if (GetControlFlags(control) & ControlFlag::Momentary) {
         if (value > 0)
             m_presses |= 1U << control;
         return;
@@ -49,7 +49,7 @@ void LoopPlugIn::SetControlValue(int32_t control, int32_t value)
     const int32_t before = GetControlValue(control);
     ControlledPlugIn::SetControlValue(control, value);
     // Where the setting is stored, the plug-in obeys it while it plays.
-    const bool isStored = !(GetControlFlags(control) & KxDSPControlFlag::NothingToSave);
+    const bool isStored = !(GetControlFlags(control) & ControlFlag::NotSaved);
     if (control == Metronome && !isStored && GetControlValue(control) != before)
         request(value > 0 ? HostRequest::MetronomeOn : HostRequest::MetronomeOff);
     if (control == Sync)
@@ -58,7 +58,7 @@ void LoopPlugIn::SetControlValue(int32_t control, int32_t value)
 
 int32_t LoopPlugIn::GetInfo(int32_t selector) const
 {
-    return selector == kStillSounds ? int32_t(m_isRunning) : ControlledPlugIn::GetInfo(selector);
+    return selector == kInfoStillSounds ? int32_t(m_isRunning) : ControlledPlugIn::GetInfo(selector);
 }
 
 void LoopPlugIn::SetSampleRate(float rate)

@@ -20,7 +20,7 @@ std::span<const KxDSPControl> controls()
         controls[Loopback::Record] = {"Record", "", "", Scale::Switch, 1, 0, 1, 0, 0, false};
         controls[Loopback::Clear] = LoopPlugIn::button("Clear");
         controls[LoopPlugIn::Tempo] = {
-            "Tempo", "", "BPM", Scale::Linear, 2'000'000, kLowestTempo, kHighestTempo, 120, KxDSPControlFlag::ReadOnly};
+            "Tempo", "", "BPM", Scale::Linear, 2'000'000, kLowestTempo, kHighestTempo, 120, ControlFlag::ReadOnly};
         return controls;
     }());
     return instance;

@@ -9,18 +9,11 @@
 #include <string>
 #include <vector>
 
+#include "frameworks/KxDSP/ControlFlags.h"
+#include "frameworks/KxDSP/PlugInfo.h"
 #include "kxaudioengine/Engine/Host/HostTypes.h"
 
 class CFileRef;
-
-// Results of CPlugIn::GetControlFlags.
-enum ControlFlags : Long {
-    kFlagStepped = 0x1,          // discrete: a switch or a menu
-    kFlagHidden = 0x4,
-    kFlagUnavailable = 0x20,     // not available in this variant of the plug-in
-    kFlagNotAutomatable = 0x40,  // has side effects when set
-    kFlagMomentary = 0x100,      // a momentary button
-};
 
 class CPlugIn {
 public:
@@ -41,7 +34,7 @@ public:
     virtual Long GetControlPath(short control, short size, char* path);
     virtual Long GetControlValueString(short control, Long value, short size, char* text);
     virtual Long GetControlValueFromString(short control, const std::string& text, Long& value);
-    virtual Long GetControlFlags(short control);
+    virtual Long GetControlFlags(short control);  // see ControlFlag
     virtual Long GetControlUnit(short control, short size, char* unit);
     std::optional<std::string> CopyControlUnitString(short control);
     virtual Long GetControlValueLimit(short control);
@@ -95,21 +88,4 @@ protected:
     CPlugIn() = default;
     CPlugIn(const CPlugIn&) = delete;
     CPlugIn& operator=(const CPlugIn&) = delete;
-};
-
-enum PlugInfoSelector : short {
-    kInfoTypeCode = 513,
-    kInfoMakerCode = 514,
-    kInfoControlCount = 515,
-    kInfoHasEditor = 517,
-    kInfoIsInstrument = 519,
-    kInfoCategory = 521,       // string
-    kInfoLatency = 522,        // in frames
-    kInfoAlwaysRuns = 523,     // must be processed continuously
-    kInfoStillSounds = 524,
-    kInfoFileName = 525,       // a text
-    kInfoNeedsLiveLevel = 528,
-    kInfoSoftExpression = 541,  // a controller reset sets expression to 90, not 127
-    kInfoNumConfigurations = 542,
-    kInfoFlags = 555           // PlugFlags
 };

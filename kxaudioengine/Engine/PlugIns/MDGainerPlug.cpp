@@ -33,11 +33,11 @@ MDBuiltInPlug::Control MDGainerPlug::describe(short control) const
 {
     const Long numPhases = outputChannels > 1 ? 3 : 1;
     switch (control) {
-    case 0: return { .limit = numPhases, .flags = kFlagStepped };
+    case 0: return { .limit = numPhases, .flags = ControlFlag::Stepped };
     case kGain: return { .name = "Gain", .limit = 120, .unit = " dB" };
-    case kPhase: return { .name = "Phase", .limit = numPhases, .flags = kFlagStepped };
+    case kPhase: return { .name = "Phase", .limit = numPhases, .flags = ControlFlag::Stepped };
     case kPan: return { .name = inputChannels < 2 ? "Pan" : "Balance", .limit = 200 };
-    case kOptions: return { .name = "Options", .limit = 2, .flags = kFlagStepped };
+    case kOptions: return { .name = "Options", .limit = 2, .flags = ControlFlag::Stepped };
     default: return {};
     }
 }

@@ -17,6 +17,7 @@
 #include "pelionpro/core/Files/EngineFiles.h"
 #include "pelionpro/core/PnAlert.h"
 #include "pelionpro/core/PnRuntime.h"
+#include "pelionpro/core/Strips/PnStrip.h"
 #include "platform/audio/AudioDevices.h"
 #include "platform/audio/NullDevice.h"
 #include "platform/base/Clock.h"
@@ -46,10 +47,10 @@ int preference(ESelector selector, int32_t latencyStep)
     case kPrefSurroundOutput:
     case kPrefSurroundInput: return -1;
     case kPrefDeviceBlock: return latencyStep;
-    case kPrefNumInstruments: return 255;
-    case kPrefNumBuses: return 64;
-    case kPrefNumAuxes: return 255 + 3;  // the last three are for auditions, the tuner and the metronome
-    case kPrefNumSends: return 8;
+    case kPrefNumInstruments: return PnStripLimit(kPnInstStrip);
+    case kPrefNumBuses: return PnStripLimit(kPnBusStrip);
+    case kPrefNumAuxes: return PnStripLimit(kPnAuxStrip) + 3;  // the last three are for auditions, the tuner and the metronome
+    case kPrefNumSends: return kPnNumSends;
     default: return 0;
     }
 }

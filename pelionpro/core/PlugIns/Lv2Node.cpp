@@ -108,10 +108,10 @@ Long Lv2Node::GetControlFlags(short control)
     if (!port)
         return 0;
     const PortScale scale(*port, m_rate);
-    return (scale.isChoice() ? Long(kFlagStepped) : 0) | (port->has(Port::Trigger) ? Long(kFlagMomentary) : 0)
-        | (scale.isCentred() ? Long(kPnParamCentred) : 0) | (port->has(Port::NotOnGUI) ? Long(kFlagHidden) : 0)
-        | (port->has(Port::NotAutomatic) ? Long(kFlagNotAutomatable) : 0)
-        | (port->isInput() ? 0 : Long(kPnParamReadOnly | kPnParamFastUpdate));
+    return (scale.isChoice() ? Long(ControlFlag::Stepped) : 0) | (port->has(Port::Trigger) ? Long(ControlFlag::Momentary) : 0)
+        | (scale.isCentred() ? Long(ControlFlag::Centred) : 0) | (port->has(Port::NotOnGUI) ? Long(ControlFlag::Hidden) : 0)
+        | (port->has(Port::NotAutomatic) ? Long(ControlFlag::NotAutomatable) : 0)
+        | (port->isInput() ? 0 : Long(ControlFlag::ReadOnly | ControlFlag::FastUpdate));
 }
 
 Long Lv2Node::GetControlValueLimit(short control)

@@ -9,6 +9,7 @@
 #include <string>
 #include <vector>
 
+#include "frameworks/KxDSP/ControlFlags.h"
 #include "pelionpro/core/PnTypes.h"
 #include "platform/base/NotificationName.h"
 
@@ -110,16 +111,7 @@ struct PnParamRecord {
     std::string unit;
     int32_t limit = 0;      // maximum value (the minimum is 0); 0 or less: cannot be controlled
     int32_t defaultValue = 0;
-    int32_t flags = 0;      // PnParamFlag
-};
-enum PnParamFlag : int32_t {
-    kPnParamHidden = 0x4,
-    kPnParamReadOnly = 0x10,
-    kPnParamNotAutomatable = 0x40,  // has side effects, so events are applied on the main thread, with some delay
-    kPnParamFastUpdate = 0x80,
-    kPnParamMomentary = 0x100,
-    kPnParamCentred = 0x4000,
-    kPnParamNotSaved = 0x40000  // controls what is played, such as a song
+    int32_t flags = 0;      // ControlFlag
 };
 // Includes parameter 0, which is the bypass.
 int32_t PnPlugInParamCount(PNDOCUMENT document, int32_t instance, int32_t slot);

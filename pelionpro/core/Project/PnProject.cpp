@@ -780,7 +780,7 @@ namespace {
 // While another sound is compared, the strip's own sound gets the parameter, too.
 void noteMove(Strip& strip, int32_t slot, int32_t index)
 {
-    constexpr int32_t triggers = kPnParamMomentary | kPnParamNotSaved;
+    constexpr int32_t triggers = ControlFlag::Momentary | ControlFlag::NotSaved;
     CPlugIn* plugIn = strip.own && slot >= 0 ? strip.plugIn(size_t(slot)) : nullptr;
     if (plugIn && index > 0 && strip.comparesPlugIn(size_t(slot))
         && !(plugIn->GetControlFlags(short(index)) & triggers))

@@ -47,7 +47,7 @@ LivePlugIn::LivePlugIn(CPlugIn& plugIn)
     for (auto& value : wanted)
         value = kNothingWanted;
     for (size_t control = 1; control < isLive.size(); ++control)
-        isLive[control] = !(plugIn.GetControlFlags(short(control)) & kPnParamNotAutomatable);
+        isLive[control] = !(plugIn.GetControlFlags(short(control)) & ControlFlag::NotAutomatable);
 }
 
 bool LivePlugIn::setParam(int32_t index, int32_t value)

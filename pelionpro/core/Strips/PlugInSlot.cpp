@@ -212,7 +212,7 @@ bool PlugInSlot::apply(const PlugInData& data)
         // Momentary parameters are not restored, as they trigger actions.
         for (size_t i = 0; i < data.values.size(); ++i) {
             const auto control = short(i + 1);
-            if (!(node.GetControlFlags(control) & kPnParamMomentary))
+            if (!(node.GetControlFlags(control) & ControlFlag::Momentary))
                 node.SetControlValue(control, data.values[i]);
         }
         return true;

@@ -34,6 +34,9 @@ bool PnStripSetNumChannels(PNDOCUMENT document, int32_t instance, int32_t count)
 
 // ---- Values
 
+constexpr int32_t kPnNumSends = 8;
+constexpr int32_t kPnNumSlots = 16;  // an instrument and 15 effects; other strips use 15
+
 // Values of the strip itself, for slot -1. Other slots: the parameters of the plug-in in that slot.
 enum PnStripParam : int32_t {
     kPnSolo = 3,
@@ -45,8 +48,8 @@ enum PnStripParam : int32_t {
     kPnBypass = 56,        // + index of the slot
     kPnSendMute = 72       // + index of the send
 };
-constexpr int32_t kPnNumSends = 8;
-constexpr int32_t kPnNumSlots = 16;  // an instrument and 15 effects; other strips use 15
+// Concerts store these numbers, so more sends or slots need numbers of their own.
+static_assert(kPnSendVolume + kPnNumSends <= kPnBypass && kPnBypass + kPnNumSlots <= kPnSendMute);
 
 // The getter is thread-safe. A new value takes effect at once, without clicks. Returns false if there is no such value.
 int32_t PnStripGetParam(PNDOCUMENT document, int32_t instance, int32_t slot, int32_t index);

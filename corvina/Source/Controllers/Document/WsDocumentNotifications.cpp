@@ -224,7 +224,7 @@ void WsDocument::observeNotifications()
         const bool hasUndo = mapping
             && (mapping->kind() == WsMapping::Kind::Baseplate || mapping->kind() == WsMapping::Kind::Bypass);
         const bool isChange =
-            !hasUndo && (!mapping || !(mapping->controlFlags() & ControlFlag::LeavesDocumentUnchanged));
+            !hasUndo && (!mapping || !(mapping->controlFlags() & ControlFlag::NotSaved));
         if (pelionDocument() && isChange && !UserSettings::standard().boolForKey("DisableDocDirtyByParameterTouch"))
             setDirty(true);
     });

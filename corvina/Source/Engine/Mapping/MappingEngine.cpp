@@ -125,7 +125,7 @@ bool canBeRestored(const Record& record)
     const bool isOfChannel = kind == Target::Kind::Parameter || kind == Target::Kind::Preset
         || (kind == Target::Kind::Channel && record.target.status != midi::NoteOn);
     // The number of a sampler's instrument, for example, depends on which others are loaded.
-    constexpr auto flagsOfOthers = ControlFlag::MomentaryFeedback | ControlFlag::NotAutomatable;
+    constexpr auto flagsOfOthers = ControlFlag::Momentary | ControlFlag::NotAutomatable;
     return isOfChannel && !(record.parameter->controlFlags() & flagsOfOthers);
 }
 

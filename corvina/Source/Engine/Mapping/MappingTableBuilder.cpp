@@ -211,7 +211,7 @@ Record TableBuilder::createCorvinaMappingForMappingLinkController(
     // The range may be outside of what the target allows.
     record.rangeLow = std::min(record.rangeLow, record.rangeHigh);
     record.isFlipped = mapping.rangeIsFlipped();
-    record.hasCenter = mapping.controlFlags() & ControlFlag::FromCenter && mapping.scalingGraph().isEmpty();
+    record.hasCenter = mapping.controlFlags() & ControlFlag::Centred && mapping.scalingGraph().isEmpty();
     record.isMomentary = mapping.momentaryType();
     record.isTrigger = record.target.kind == Target::Kind::Parameter && mapping.needsMomentaryFeedback();
     record.isCommand = record.target.kind == Target::Kind::Action && mapping.needsMomentaryFeedback()

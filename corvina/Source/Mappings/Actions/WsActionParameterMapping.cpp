@@ -63,7 +63,7 @@ constexpr Traits allTraits[] = {
         ControlFlag::ReadOnly},
     {QT_TRANSLATE_NOOP("WsActionParameterMapping", "KorvanScript"), 1, 1, true},
     {QT_TRANSLATE_NOOP("WsActionParameterMapping", "Master Tune"), 0, 200, false, MappingEvent::tuning,
-        ControlFlag::FromCenter},
+        ControlFlag::Centred},
     {QT_TRANSLATE_NOOP("WsActionParameterMapping", "Play"), 0, 1, true, MappingEvent::playStop},
     {QT_TRANSLATE_NOOP("WsActionParameterMapping", "Stop"), 0, 1, true, MappingEvent::playStop},
     {QT_TRANSLATE_NOOP("WsActionParameterMapping", "Continue"), 0, 1, true, MappingEvent::playStop},

@@ -136,7 +136,7 @@ int32_t WsBaseplateParameterMapping::defaultLongValue() const
 
 uint32_t WsBaseplateParameterMapping::controlFlags() const
 {
-    return index() == BaseplateParameter::Pan ? uint32_t(ControlFlag::FromCenter) : 0;
+    return index() == BaseplateParameter::Pan ? uint32_t(ControlFlag::Centred) : 0;
 }
 
 // ---- Texts ----

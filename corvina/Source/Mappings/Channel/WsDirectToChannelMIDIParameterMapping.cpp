@@ -93,7 +93,7 @@ bool WsDirectToChannelMIDIParameterMapping::isNoteMapping() const
 uint32_t WsDirectToChannelMIDIParameterMapping::controlFlags() const
 {
     const auto message = m_controller.get();
-    return message && message->autoCenters() ? uint32_t(ControlFlag::FromCenter) : 0;
+    return message && message->autoCenters() ? uint32_t(ControlFlag::Centred) : 0;
 }
 
 // ---- Values ----

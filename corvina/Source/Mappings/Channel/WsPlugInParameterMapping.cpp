@@ -131,7 +131,7 @@ bool WsPlugInParameterMapping::wantsFastUpdate() const { return controlFlags() &
 
 bool WsPlugInParameterMapping::needsMomentaryFeedback() const
 {
-    return controlFlags() & ControlFlag::MomentaryFeedback;
+    return controlFlags() & ControlFlag::Momentary;
 }
 
 int32_t WsPlugInParameterMapping::actualLongValue() const

@@ -8,36 +8,25 @@
 
 #include <QtGlobal>
 
-constexpr int sendSlotCount = 8;
-constexpr int plugInSlotCount = 16;     // one holds the instrument of an instrument channel
+#include "frameworks/KxDSP/ControlFlags.h"
+#include "pelionpro/core/Strips/PnStrip.h"
+
+constexpr int sendSlotCount = kPnNumSends;
+constexpr int plugInSlotCount = kPnNumSlots;  // one holds the instrument of an instrument channel
 
 namespace BaseplateParameter {
 
 enum : qint32 {
-    Solo = 3,
-    Volume = 7,
-    Mute = 9,
-    Pan = 10,           // value is pan + 64
-    Expression = 11,
-    SendVolume = 28,    // the following seven, too: one for each send
-    Bypass = 56,        // the following fifteen, too: one for each plug-in slot
-    SendMute = 72,      // the following seven, too
+    Solo = kPnSolo,
+    Volume = kPnVolume,
+    Mute = kPnMute,
+    Pan = kPnPan,  // value is pan + 64
+    Expression = kPnExpression,
+    SendVolume = kPnSendVolume,  // + index of the send
+    Bypass = kPnBypass,          // + index of the slot
+    SendMute = kPnSendMute,      // + index of the send
 };
 
 }  // namespace BaseplateParameter
 
 enum class SendMode : qint32 { Pre = 0, Post = 1, PostPan = 2 };
-
-// Flags of plug-in parameters.
-namespace ControlFlag {
-
-enum : quint32 {
-    ReadOnly = 0x10,
-    NotAutomatable = 0x40,  // has side effects, or a value that means something else next time
-    FastUpdate = 0x80,      // changes by itself, and should be displayed at once
-    MomentaryFeedback = 0x100,
-    FromCenter = 0x4000,                // drawn from the middle of its range
-    LeavesDocumentUnchanged = 0x40000,  // changing it does not make the concert dirty
-};
-
-}  // namespace ControlFlag

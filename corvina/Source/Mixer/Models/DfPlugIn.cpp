@@ -153,7 +153,7 @@ DfPlugIn::Param DfPlugIn::readParam(int index) const
         param.defaultValue = found->defaultValue;
         param.flags = quint32(found->flags);
     }
-    if (param.flags & kPnParamNotAutomatable) {
+    if (param.flags & ControlFlag::NotAutomatable) {
         param.value = PnStripGetParam(pelionDocument(), instID(), m_slot, index);
         param.text = QString::fromStdString(PnPlugInParamText(pelionDocument(), instID(), m_slot, index, *param.value));
     }
@@ -177,9 +177,9 @@ QString DfPlugIn::paramPath(int index) const { return param(index).path; }
 qint32 DfPlugIn::valueLimitOfParam(int index) const { return param(index).limit; }
 qint32 DfPlugIn::defaultLongValueOfParam(int index) const { return param(index).defaultValue; }
 quint32 DfPlugIn::controlFlags(int index) const { return param(index).flags; }
-bool DfPlugIn::isParamReadOnly(int index) const { return controlFlags(index) & kPnParamReadOnly; }
-bool DfPlugIn::isParamHidden(int index) const { return controlFlags(index) & kPnParamHidden; }
-bool DfPlugIn::isParamAutomatable(int index) const { return !(controlFlags(index) & kPnParamNotAutomatable); }
+bool DfPlugIn::isParamReadOnly(int index) const { return controlFlags(index) & ControlFlag::ReadOnly; }
+bool DfPlugIn::isParamHidden(int index) const { return controlFlags(index) & ControlFlag::Hidden; }
+bool DfPlugIn::isParamAutomatable(int index) const { return !(controlFlags(index) & ControlFlag::NotAutomatable); }
 
 qint32 DfPlugIn::longValueOfParam(int index) const
 {

@@ -117,8 +117,8 @@ TEST_F(PlaybackPlugIn, saysThatItPlaysUntilItStops)
     const auto& waveform = dynamic_cast<KxDSPWaveformDataSource&>(*source);
     EXPECT_FALSE(waveform.isPlaying());
     EXPECT_EQ(
-        plugIn.GetControlFlags(Playback::Play) & KxDSPControlFlag::NothingToSave, KxDSPControlFlag::NothingToSave);
-    EXPECT_EQ(plugIn.GetControlFlags(Playback::Cycle) & KxDSPControlFlag::NothingToSave, 0);
+        plugIn.GetControlFlags(Playback::Play) & ControlFlag::NotSaved, ControlFlag::NotSaved);
+    EXPECT_EQ(plugIn.GetControlFlags(Playback::Cycle) & ControlFlag::NotSaved, 0);
     set(Playback::Play);
     play(1);
     EXPECT_TRUE(waveform.isPlaying());

@@ -9,75 +9,91 @@
 
 namespace {
 
+// Rows are found by the number of their id.
+template <class Row, size_t count>
+constexpr bool followsEnum(const Row (&rows)[count])
+{
+    for (size_t i = 0; i < count; ++i)
+        if (size_t(rows[i].id) != i)
+            return false;
+    return true;
+}
+
 struct Color {
+    MixerColor id;
     QColor normal;
     QColor highlighted = {};
 };
 
-const Color colors[] = {
-    {{190, 190, 190}, {229, 229, 229}},
-    {{216, 216, 216}, Qt::white},
-    {{117, 117, 117}},
-    {{0, 0, 0, 128}},
-    {{0, 0, 0, 128}},
-    {Qt::black, Qt::white},
-    {Qt::black},
-    {Qt::black},
-    {{130, 234, 255}},
-    {{121, 216, 236}},
-    {{128, 229, 255}},
-    {{0, 0, 0, 230}},
-    {{0, 0, 0, 204}},
-    {{224, 133, 0}},
-    {{255, 255, 214}},
-    {{194, 194, 194}},
-    {{210, 210, 210}},
-    {{55, 67, 77}},
-    {{32, 215, 14, 102}},
-    {{32, 215, 14}},
+constexpr Color colors[] = {
+    {MixerColor::StripBackground, {190, 190, 190}, {229, 229, 229}},
+    {MixerColor::LeftEdge, {216, 216, 216}, QColorConstants::White},
+    {MixerColor::RightEdge, {117, 117, 117}},
+    {MixerColor::ElementTitle, {0, 0, 0, 128}},
+    {MixerColor::StripTitle, {0, 0, 0, 128}},
+    {MixerColor::Name, QColorConstants::Black, QColorConstants::White},
+    {MixerColor::ButtonTitle, QColorConstants::Black},
+    {MixerColor::DropGuide, QColorConstants::Black},
+    {MixerColor::SmallKnobValue, {130, 234, 255}},
+    {MixerColor::KnobValue, {121, 216, 236}},
+    {MixerColor::FaderText, {128, 229, 255}},
+    {MixerColor::FaderTextShadow, {0, 0, 0, 230}},
+    {MixerColor::KnobText, {0, 0, 0, 204}},
+    {MixerColor::PeakText, {224, 133, 0}},
+    {MixerColor::ClippingText, {255, 255, 214}},
+    {MixerColor::RulerBackground, {194, 194, 194}},
+    {MixerColor::RulerLine, {210, 210, 210}},
+    {MixerColor::EQZeroLine, {55, 67, 77}},
+    {MixerColor::EQFill, {32, 215, 14, 102}},
+    {MixerColor::EQLine, {32, 215, 14}},
 };
+static_assert(followsEnum(colors));
+
+constexpr MixerImage meterOf(int bars) { return MixerImage(int(MixerImage::LevelMeter) + bars - 1); }
 
 struct Source {
+    MixerImage id;
     const char* name = nullptr;
     std::optional<MixerColor> background = {};
 };
 
 constexpr auto onStrip = MixerColor::StripBackground;
 
-const Source sources[] = {
-    {"LevelMeterMonoWideTransp", onStrip},
-    {"LevelMeterStereoTransp", onStrip},
-    {},
-    {"LevelMeter4", onStrip},
-    {},
-    {"LevelMeter6", onStrip},
-    {"LevelMeter7", onStrip},
-    {"LevelMeter8", onStrip},
-    {"LevelMeterClippingLEDTransp", onStrip},
-    {"MixerFaderBackgroundTransp", onStrip},
-    {"MixerFaderKnob1Transp"},
-    {"MixerSmallRotaryTransp", onStrip},
-    {"MixerSmallRotaryTop"},
-    {"MixerLargeRotaryTransp", onStrip},
-    {"MixerLargeRotaryTop"},
-    {"MixerLargeRotaryOffTransp", onStrip},
-    {"SwitchBlue4Transp", onStrip},
-    {"MixerEQBackground"},
-    {"MixerSwitchMuteTransp", onStrip},
-    {"MixerSwitchSoloTransp", onStrip},
-    {"MixerSwitchTrackModeTransp", onStrip},
-    {"MixerSwitchInputTransp", onStrip},
-    {"PlusButtonTransp", onStrip},
-    {"MinusButtonTransp", onStrip},
-    {"AutomationDisplay"},
-    {"MixerBtn_HaloTransp"},
-    {"LevelMeterScaleExponential", MixerColor::RulerBackground},
-    {"Icon_AliasAudio", onStrip},
-    {"Icon_AliasSoftware", onStrip},
-    {"Icon_Concert", onStrip},
-    {"Icon_Set", onStrip},
-    {"Icon_Tuning", onStrip},
+constexpr Source sources[] = {
+    {MixerImage::LevelMeter, "LevelMeterMonoWideTransp", onStrip},
+    {meterOf(2), "LevelMeterStereoTransp", onStrip},
+    {meterOf(3)},
+    {meterOf(4), "LevelMeter4", onStrip},
+    {meterOf(5)},
+    {meterOf(6), "LevelMeter6", onStrip},
+    {meterOf(7), "LevelMeter7", onStrip},
+    {meterOf(8), "LevelMeter8", onStrip},
+    {MixerImage::ClippingLight, "LevelMeterClippingLEDTransp", onStrip},
+    {MixerImage::FaderSlot, "MixerFaderBackgroundTransp", onStrip},
+    {MixerImage::FaderKnob, "MixerFaderKnob1Transp"},
+    {MixerImage::SmallKnobSlot, "MixerSmallRotaryTransp", onStrip},
+    {MixerImage::SmallKnob, "MixerSmallRotaryTop"},
+    {MixerImage::KnobSlot, "MixerLargeRotaryTransp", onStrip},
+    {MixerImage::Knob, "MixerLargeRotaryTop"},
+    {MixerImage::MutedKnob, "MixerLargeRotaryOffTransp", onStrip},
+    {MixerImage::Button, "SwitchBlue4Transp", onStrip},
+    {MixerImage::EQBackground, "MixerEQBackground"},
+    {MixerImage::MuteButton, "MixerSwitchMuteTransp", onStrip},
+    {MixerImage::SoloButton, "MixerSwitchSoloTransp", onStrip},
+    {MixerImage::FormatButton, "MixerSwitchTrackModeTransp", onStrip},
+    {MixerImage::InputButton, "MixerSwitchInputTransp", onStrip},
+    {MixerImage::PlusButton, "PlusButtonTransp", onStrip},
+    {MixerImage::MinusButton, "MinusButtonTransp", onStrip},
+    {MixerImage::AutomationDisplay, "AutomationDisplay"},
+    {MixerImage::LibraryIndicator, "MixerBtn_HaloTransp"},
+    {MixerImage::LevelScale, "LevelMeterScaleExponential", MixerColor::RulerBackground},
+    {MixerImage::AudioAliasBadge, "Icon_AliasAudio", onStrip},
+    {MixerImage::SoftwareAliasBadge, "Icon_AliasSoftware", onStrip},
+    {MixerImage::ConcertBadge, "Icon_Concert", onStrip},
+    {MixerImage::SetBadge, "Icon_Set", onStrip},
+    {MixerImage::TuningBadge, "Icon_Tuning", onStrip},
 };
+static_assert(followsEnum(sources));
 
 Picture copyWithBackgroundColor(const Picture& image, const QColor& color)
 {

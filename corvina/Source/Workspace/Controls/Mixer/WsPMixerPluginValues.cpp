@@ -132,7 +132,7 @@ WsPMixerPlugin::Display WsPMixerPlugin::displayOf(
     } else {
         display.displayString = mapping->stringValue();
         display.paramString = mapping->name();
-        display.fromCenter = mapping->controlFlags() & ControlFlag::FromCenter;
+        display.fromCenter = mapping->controlFlags() & ControlFlag::Centred;
         toggles = toggles && !mapping->momentaryType();
     }
     display.value = toggles ? float(mapping->boolValue()) : mapping->inputFloatValue();
