@@ -24,7 +24,7 @@ public:
     // Returns true if the user has answered the question. If not, ask() will call `question`, which returns false to
     // cancel the import. The key identifies the question, and the preference with which users silence it: a silenced
     // question counts as answered.
-    bool isAnswered(const QString& key, const std::function<bool()>& question)
+    bool settle(const QString& key, const std::function<bool()>& question)
     {
         if (m_answered.contains(key))
             return true;

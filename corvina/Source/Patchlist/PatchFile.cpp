@@ -35,7 +35,7 @@ public:
                                   "debug version of Corvina and should no longer be used. They will need to be "
                                   "recreated."));
         case FileFate::MayOpen:
-            return questions.isAnswered("newerPatches", [] {
+            return questions.settle("newerPatches", [] {
                 Alert(Alert::Warning, tr("These patches or sets were created with a newer version of Corvina."),
                     tr("They may not behave as intended."))
                     .runModal();
@@ -60,7 +60,7 @@ bool patchFile::resolveAliases(Coder& coder, WsUnarchiverDelegate& delegate, Imp
     if (missing.isEmpty())
         return true;
     constexpr auto key = "dontWarnAgain_importAliases";
-    const bool isAgreed = questions.isAnswered(key, [] {
+    const bool isAgreed = questions.settle(key, [] {
         Alert alert(Alert::Warning, PatchFileVersion::tr("Imported Patch or Set Contains Alias"),
             PatchFileVersion::tr("One or more items (patches or sets) you are importing contains an alias to a channel "
                                  "strip not found in this concert. Choose Add to add the channel strip to the current "

@@ -175,7 +175,7 @@ public:
     // Replacing the old patch also removes the strips that other patches share with it.
     static bool mayReplace(const std::shared_ptr<WsAbstractNode>& old, ImportQuestions& questions)
     {
-        return !DeletionQuestions::areShared({old}) || questions.isAnswered(DeletionQuestions::aliasesKey, [old] {
+        return !DeletionQuestions::areShared({old}) || questions.settle(DeletionQuestions::aliasesKey, [old] {
             return DeletionQuestions::mayDelete(WsNodes {old});
         });
     }
@@ -192,10 +192,10 @@ public:
         const auto open = openMicrophones(nodes, mixer);
         // Ask all questions in one attempt.
         bool isAnswered =
-            !warnsIfMultiple || isOnePatch(tops) || questions.isAnswered("severalPatches", confirmMultiple);
+            !warnsIfMultiple || isOnePatch(tops) || questions.settle("severalPatches", confirmMultiple);
         isAnswered &= !isOnePatch(tops) || !questions.replacedPatch || mayReplace(questions.replacedPatch, questions);
-        isAnswered &= !hasLostAliases || questions.isAnswered("lostAliases", confirmLossOfAliases);
-        isAnswered &= open.isEmpty() || questions.isAnswered(feedbackKey, [&questions] {
+        isAnswered &= !hasLostAliases || questions.settle("lostAliases", confirmLossOfAliases);
+        isAnswered &= open.isEmpty() || questions.settle(feedbackKey, [&questions] {
             questions.feedbackAnswer = askAboutFeedback();
             return true;
         });

@@ -5,9 +5,9 @@
 
 #include "kxaudioengine/Engine/EngineTypes.h"
 
-// Envelope times, in milliseconds or frames.
+// Envelope times. Despite its name, the first one returns milliseconds.
 Long CalcVolumeADRFrames(Long position, Long range);
-Long CalcFilterADRFrames(Long position, Long range, double sampleRate);
+Long CalcFilterADRFrames(Long position, Long range, double sampleRate);  // in frames
 // Duration of a glide in milliseconds.
 Long glideTime(Long position, Long range);
 // Pitch modulation in cents; snaps to nearby whole semitones.

@@ -15,7 +15,7 @@ bool isLFO(Long source) { return source == kSourceLFO1 || source == kSourceLFO2 
 
 // Some destinations are fixed when a note starts, others can change while it is playing; the remaining ones are read at
 // both times.
-bool isOfNote(Long destination)
+bool isFixedAtNoteOn(Long destination)
 {
     switch (destination) {
     case kDestSampleStart:
@@ -139,7 +139,7 @@ void ModulationMatrix::CompileModNodes()
             m_destinations[kDestRelativeVolume].add(i);
     }
 
-    const auto isOfTheNote = [](Long source) {
+    const auto isKnownAtNoteOn = [](Long source) {
         return source == kSourceVelocity || source == kSourceKey || source == kSourceMaximum;
     };
     m_isSampleSelectedAtNoteOn = true;
@@ -149,7 +149,7 @@ void ModulationMatrix::CompileModNodes()
     }
     for (const int i : m_destinations[kDestSampleSelect]) {
         const auto& node = m_nodes[size_t(i)];
-        if (!isOfTheNote(node.route.source) || (node.via && !isOfTheNote(node.via->route.source)))
+        if (!isKnownAtNoteOn(node.route.source) || (node.via && !isKnownAtNoteOn(node.via->route.source)))
             m_isSampleSelectedAtNoteOn = false;
     }
 }
@@ -160,7 +160,7 @@ void ModulationMatrix::addToInputs(int node)
     const auto addToBoth = [&](Input ofNote, Input continuous) {
         if (!isContinuous(destination))
             m_inputs[ofNote].add(node);
-        if (!isOfNote(destination))
+        if (!isFixedAtNoteOn(destination))
             m_inputs[continuous].add(node);
     };
     switch (const Long source = m_nodes[size_t(node)].route.source; source) {

@@ -75,6 +75,7 @@ public:
 private:
     void takeMoves(const mapping::Table& table);
     void takeFlip(const mapping::Flip& flip);
+    // Runs the actions and presets that a moved control drives.
     void midiActivityMappingWithDictionary(const mapping::Control& control, const mapping::Move& move);
     void execute(const mapping::Record& record, mapping::Position position, bool isFlipped,
         const std::optional<WsController>& controller);
