@@ -154,6 +154,8 @@ protected:
             [this](const Place& at, Dice&) { commandForNode("newPatchFromSelection", at); }},
         {"Move a patch or set", Reach::Sharing,  // cut is asked about strips that others share, and deletes them there
             [this](const Place& at, Dice& dice) {
+                if (at.node->isConcert())
+                    return;  // cannot be cut, so another strip would be pasted
                 commandForNode("cut", at);
                 choose({dice.anyOf(nodes())});
                 command("paste");
