@@ -53,8 +53,7 @@ TEST_F(OnStage, letsAChordRingOnWhenThePatchChanges)
     const auto heard = sound.record(2.3);
     EXPECT_GT(heard.levelOf(880, 1.7), 0.0015);
     EXPECT_GT(heard.levelOf(880, 1.7), 0.8 * heard.levelOf(880, 0.5)) << "the piano would die away";
-    program.keyboard.play({0xB0, 123, 0});  // all notes off
-    EXPECT_TRUE(program.isSilent());
+    program.press("ctrl+2");  // to edit: nobody is asked whether the performance ends
     EXPECT_EQ(program.quit(), 0);
 }
 

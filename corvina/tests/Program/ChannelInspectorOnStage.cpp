@@ -125,8 +125,7 @@ struct SplitOnStage : ChannelInspectorOnStage {
     {
         program.click(end);
         program.keyboard.play({0x90, note, 100});
-        program.keyboard.play({0x80, note, 0});
-        program.click(end);
+        program.keyboard.play({0x80, note, 0});  // ends learning
     }
     // Plays all notes from 48 to 72, each second again.
     static std::string scales()

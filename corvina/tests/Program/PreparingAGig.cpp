@@ -118,7 +118,6 @@ TEST_F(PreparingAGig, aSetGetsASplitWithTempoNumberAndAFaderOfItsOwn)
     program.click("Learn Low Key");
     program.keyboard.play({0x90, 60, 100});
     program.keyboard.play({0x80, 60, 0});
-    program.click("Learn Low Key");
     program.click({"mixer", "Mute"});  // the bass
     EXPECT_FALSE(isHeard(59));
     const auto softness = [&] { return program.playNote(60, 0.3, 20).peak() / program.playNote(60, 0.3, 120).peak(); };

@@ -339,6 +339,7 @@ TEST(KeyboardOfTheTemplate, soundsTheKeyThatIsClicked)
     EXPECT_GT(levelOf(note), 3 * std::max(levelOf(note - 1), levelOf(note + 1))) << note;
     program.mouseUp();
     EXPECT_TRUE(program.isSilent());
+    program.press("ctrl+2");  // to edit: nobody is asked whether the performance ends
     EXPECT_EQ(program.quit(), 0);
 }
 

@@ -4,6 +4,7 @@
 #include "kxaudioengine/Engine/Host/CMDPelionInterface.h"
 #include "pelionpro/core/PnAlert.h"
 #include "pelionpro/core/PnCallbacks.h"
+#include "pelionpro/core/PnRuntime.h"
 #include "pelionpro/core/tests/SquareInstrument.h"
 #include "pelionpro/core/tests/Stage.h"
 #include "platform/testing/Eventually.h"
@@ -78,15 +79,19 @@ TEST_F(MissingFiles, aStoredInstrumentThatIsGoneIsReportedOnceAndItsChannelStays
 TEST_F(MissingFiles, anInstrumentSoundsAsSoonAsItsSamplesAreBack)
 {
     const auto sample = folder.path() / "Samples/Square.wav", away = folder.path() / "Samples/Away";
+    auto& instruments = PnRuntime::shared().instruments;
+    const auto isTold = [&](size_t times) {
+        return idleUntil([&] { return alerts.size() == times && instruments.progress().numWaiting == 0; });
+    };
     ASSERT_TRUE(loads(path));
     reopen([&] {
-        PnApplicationIdle(document);  // closes the instrument
+        EXPECT_TRUE(idleUntil([&] { return !instruments.indexOf(path); })) << "it is closed";
         fs::rename(sample, away);
     });
-    ASSERT_TRUE(idleUntil([&] { return !alerts.empty(); }));
+    ASSERT_TRUE(isTold(1));
     EXPECT_EQ(whatPlays(), "nothing");
     PnPlugInLoadFile(document, strip, 0, path);
-    EXPECT_TRUE(idleUntil([&] { return alerts.size() == 2; })) << "chosen again";
+    EXPECT_TRUE(isTold(2)) << "chosen again";
 
     fs::rename(away, sample);
     EXPECT_TRUE(idleUntil([&] { return whatPlays() == "the instrument"; }));
