@@ -145,7 +145,7 @@ TEST_F(StripSettingsOnDesktop, areComparedFromAButtonAndCopiedWithTheirControls)
     program.keyboard.play({0xB0, faderController, 45});
     EXPECT_TRUE(showsVolume("-12.0"));
     program.click({"Patch List", "Piano"});
-    EXPECT_TRUE(showsVolume("0.0")) << "the copy has a strip of its own, and the fader brings its saved value back";
+    EXPECT_TRUE(showsVolume("-20.0")) << "the copy has a strip of its own, and the level that was set stays";
 }
 
 }  // namespace
