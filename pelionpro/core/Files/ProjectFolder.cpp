@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "platform/base/Folders.h"
+
 namespace fs = std::filesystem;
 
 namespace pelion {
@@ -21,5 +23,13 @@ fs::path ProjectFolder::samplesOf(const fs::path& instrument)
     const bool isCopy = instrument.parent_path() == folder.instruments() && fs::is_directory(folder.samples(), error);
     return isCopy ? folder.samples() : fs::path();
 }
+
+bool isWithin(const fs::path& file, const fs::path& folder)
+{
+    const auto way = file.lexically_relative(folder);
+    return !folder.empty() && !way.empty() && *way.begin() != "..";
+}
+
+bool isHomeOrAboveIt(const fs::path& folder) { return isWithin(homeFolder(), folder); }
 
 }  // namespace pelion

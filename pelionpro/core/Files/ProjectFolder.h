@@ -28,4 +28,9 @@ struct ProjectFolder {
     static std::filesystem::path samplesOf(const std::filesystem::path& instrument);
 };
 
+// Whether the file is in the folder or below it, by the paths alone: false for an empty folder.
+bool isWithin(const std::filesystem::path& file, const std::filesystem::path& folder);
+// Such folders must never be renamed or deleted, even if they contain a concert.
+bool isHomeOrAboveIt(const std::filesystem::path& folder);
+
 }  // namespace pelion

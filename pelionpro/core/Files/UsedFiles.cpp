@@ -5,6 +5,9 @@
 #include "frameworks/KxAudioUnitSupport/PlugInDescription.h"
 #include "frameworks/KxAudioUnitSupport/Settings.h"
 #include "frameworks/KxDSP/SettingsFiles.h"
+#include "kxaudioengine/Sampler/Instrument/CSamplerInst.h"
+#include "kxfiles/Source/FileStatus.h"
+#include "pelionpro/core/Files/ProjectFolder.h"
 #include "pelionpro/core/PnRuntime.h"
 
 namespace pelion {
@@ -56,6 +59,21 @@ UsedFiles filesOf(const ProjectData& project)
         }
     }
     return files;
+}
+
+std::vector<std::string> samplesOfInstrument(const std::string& path, bool* isRead)
+{
+    std::vector<std::string> samples;
+    CSamplerInst instrument(false);
+    const CFileRef folder(ProjectFolder::samplesOf(path).c_str());
+    const bool isInstrument = instrument.Load(CFileRef(path.c_str()), folder.IsValid() ? &folder : nullptr) == kFileOk;
+    if (isRead)
+        *isRead = isInstrument;
+    for (CSamplerFile& sample : instrument.all<CSamplerFile>()) {
+        if (CFileRef file; sample.embeddedAt == 0 && sample.GetFileRef(file))
+            samples.emplace_back(file);
+    }
+    return samples;
 }
 
 void replaceFiles(ProjectData& project, const std::function<std::string(const std::string& path)>& present)

@@ -4,6 +4,7 @@
 #include <functional>
 #include <set>
 #include <string>
+#include <vector>
 
 #include "pelionpro/core/Project/ProjectData.h"
 
@@ -20,6 +21,9 @@ struct UsedFiles {
 // Main thread only.
 UsedFiles filesOf(const ProjectData& project);
 void addFilesOf(const PlugInData& plugIn, UsedFiles& files);
+
+// The samples to which an instrument file refers. `isRead` gets whether it could be read.
+std::vector<std::string> samplesOfInstrument(const std::string& path, bool* isRead = nullptr);
 
 // Replaces the paths in samplers, Playbacks and Loopbacks by the results of `present`.
 void replaceFiles(ProjectData& project, const std::function<std::string(const std::string& path)>& present);

@@ -1,0 +1,121 @@
+// Copies or moves the files that a project uses into its folder.
+#include <fcntl.h>
+#include <unistd.h>
+
+#include <algorithm>
+
+#include "kxfiles/Source/CFileUtil.h"
+#include "kxfiles/Source/FileStatus.h"
+#include "pelionpro/core/Files/PnProjectFiles.h"
+#include "pelionpro/core/Files/ProjectFolder.h"
+#include "pelionpro/core/Files/UsedFiles.h"
+#include "pelionpro/core/PnRuntime.h"
+#include "pelionpro/core/Project/PnProject.h"
+#include "platform/base/Descriptor.h"
+#include "platform/base/Folders.h"
+#include "platform/base/Log.h"
+#include "platform/base/MovedFiles.h"
+
+namespace fs = std::filesystem;
+
+using namespace pelion;
+
+namespace {
+
+// Uses canonical paths, as two projects may refer to a file by different paths.
+std::set<fs::path> filesOfOtherProjects(const PnProject& project)
+{
+    std::set<fs::path> files;
+    const auto add = [&](const std::string& path) {
+        std::error_code error;
+        if (auto real = fs::canonical(presentPath(path), error); !error)
+            files.insert(std::move(real));
+    };
+    for (const PnProject* other : PnRuntime::shared().projects) {
+        if (other == &project)
+            continue;
+        const auto used = filesOf(other->data());
+        std::ranges::for_each(used.sounds, add);
+        for (const auto& instrument : used.instruments) {
+            add(instrument);
+            std::ranges::for_each(samplesOfInstrument(presentPath(instrument)), add);
+        }
+    }
+    return files;
+}
+
+// Whether a concert needs the file: it lies in the concert, or is a copy in its project folder. `extension` is that of
+// concerts.
+bool isOfConcert(const fs::path& file, const fs::path& extension)
+{
+    const auto isConcert = [&](const fs::directory_entry& entry) { return entry.path().extension() == extension; };
+    for (auto folder = file.parent_path(); folder.has_relative_path(); folder = folder.parent_path()) {
+        if (folder.extension() == extension)
+            return true;
+        const auto copies = ProjectFolder(folder / file.filename()).ofCopies();
+        std::error_code error;
+        if (std::ranges::any_of(copies, [&](const auto& inside) { return isWithin(file, inside); })
+            && std::ranges::any_of(fs::directory_iterator(folder, error), isConcert))
+            return true;
+    }
+    return false;
+}
+
+// Copies must be on the disk before the originals are deleted.
+bool flush(const fs::path& folder)
+{
+    const Descriptor place(::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    return place.isOpen() && ::syncfs(place.get()) == 0;
+}
+
+}  // namespace
+
+int32_t PnDocumentConsolidateProject(
+    PNDOCUMENT document, const PnConsolidation& consolidation, const std::function<bool()>& save)
+{
+    if (!document || document->path.empty())
+        return 0;
+    // There are no impulse responses and drum samples here, so only two of the options matter.
+    const auto takes = [](int32_t mode) { return mode > kPnLeaveFiles; };
+    const bool takesInstruments = takes(consolidation.instruments);
+    document->consolidates = {takesInstruments, takesInstruments, takes(consolidation.loops)};
+    std::set<std::string> originals;
+    const auto used = filesOf(document->data());
+    if (consolidation.loops == kPnMoveFiles)
+        originals = used.sounds;
+    if (consolidation.instruments == kPnMoveFiles) {
+        for (const auto& instrument : used.instruments) {
+            originals.insert(instrument);
+            for (auto& sample : samplesOfInstrument(presentPath(instrument)))
+                originals.insert(std::move(sample));
+        }
+    }
+    const bool isSaved = save();
+    document->consolidates.reset();
+    if (!isSaved)
+        return kFileFailed;
+
+    const ProjectFolder folder(document->path);
+    if (originals.empty() || !flush(folder.path))
+        return 1;
+    const auto others = filesOfOtherProjects(*document);
+    for (const auto& original : originals) {
+        const auto copy = document->copies.find(original);
+        const bool hasCopy = copy != document->copies.end() && folder.contains(copy->second.path);
+        std::error_code error;
+        const auto real = fs::canonical(original, error);
+        if (error || !hasCopy || !fs::exists(copy->second.path, error) || folder.contains(original)
+            || others.contains(real) || isOfInstallation(original)
+            || isOfConcert(real, fs::path(document->path).extension()))
+            continue;
+        if (const int32_t status = CFileUtilDelete(CFileRef(original.c_str())); status != kFileOk) {
+            logMessage("%s cannot be removed (%d).", original.c_str(), status);
+            continue;
+        }
+        noteMovedFile(original, copy->second.path);
+        const auto parent = fs::path(original).parent_path();
+        if (consolidation.deletesEmptyFolders && !isHomeOrAboveIt(parent) && parent.parent_path() != homeFolder())
+            CFileUtilDeleteDirIfEmpty(CFileRef(parent.c_str()), false);
+    }
+    return 1;
+}

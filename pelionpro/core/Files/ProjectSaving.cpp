@@ -1,0 +1,143 @@
+// Copies a project's files into its folder before the concert is saved.
+#include <algorithm>
+#include <future>
+#include <iterator>
+#include <set>
+#include <utility>
+
+#include "kxfiles/Source/FileStatus.h"
+#include "pelionpro/core/Files/FileCollector.h"
+#include "pelionpro/core/Files/PnProjectFiles.h"
+#include "pelionpro/core/Files/ProjectFolder.h"
+#include "pelionpro/core/Files/UsedFiles.h"
+#include "pelionpro/core/PnAlert.h"
+#include "pelionpro/core/PnApplication.h"
+#include "pelionpro/core/Project/PnDocument.h"
+#include "pelionpro/core/Project/PnProject.h"
+#include "platform/base/Clock.h"
+#include "platform/base/MovedFiles.h"
+
+namespace fs = std::filesystem;
+
+struct pelion::SaveState {
+    std::string path;
+    FileCopies copies;
+    std::unique_ptr<FileCollector> collector;  // null if there was nothing to copy
+};
+
+using namespace pelion;
+
+namespace {
+
+FileCollector::Kinds kindsToCopy(const PnProject& project, PnSaveKind kind)
+{
+    if (kind == kPnAutosave)
+        return {};
+    if (project.consolidates)
+        return *project.consolidates;
+    const auto has = [&](PnDocumentFlag flag) { return (project.song.flags >> flag & 1) != 0; };
+    return has(kPnIsProject)
+        ? FileCollector::Kinds {has(kPnCopiesInstruments), has(kPnCopiesSamples), has(kPnCopiesLoops)}
+        : FileCollector::Kinds();
+}
+
+// Copies on a background thread, while the main thread keeps the engine running.
+int32_t collect(PnProject& project, FileCollector& collector, const UsedFiles& files)
+{
+    constexpr auto idleInterval = std::chrono::milliseconds(40);
+    constexpr uint64_t moment = 200'000;
+    const uint64_t start = microsecondsNow();
+    auto work = std::async(std::launch::async, [&] { return collector.run(files); });
+    while (work.wait_for(idleInterval) != std::future_status::ready) {
+        PnApplicationIdle(nullptr);
+        if (project.callbacks.progress && microsecondsNow() - start > moment)
+            project.callbacks.progress({100 * collector.share(), collector.currentFile()});
+    }
+    return work.get();
+}
+
+// `text` contains "%@" for the names.
+void tellOf(const std::string& text, const std::vector<std::string>& files)
+{
+    constexpr size_t most = 5;
+    std::string names;
+    for (size_t i = 0; i < std::min(files.size(), most); ++i)
+        names += (i > 0 ? ", " : "") + fs::path(files[i]).filename().string();
+    if (!files.empty())
+        showAlertAtOnce(text, {names + (files.size() > most ? ", ..." : "")});
+}
+
+// Tells of each linked folder once: it may be the user's own way to keep samples on another disk.
+void tellOfFilesNotCopied(const FileCollector& collector)
+{
+    static std::set<std::string> knownLinks;
+    std::vector<std::string> links;
+    std::ranges::copy_if(
+        collector.links, std::back_inserter(links), [](const auto& link) { return knownLinks.insert(link).second; });
+    tellOf("These files were not found, and are missing from the project: %@", collector.missing);
+    tellOf("These files are neither sounds nor sampler instruments, and were not copied into the project: %@",
+        collector.unreadable);
+    tellOf("These folders of the project are links to other places, so no files were copied into them: %@", links);
+}
+
+// A concert that is saved elsewhere takes the files in its own folder along, and uses these copies from then on.
+// Includes files that undo may restore.
+void takeFilesInConcert(PnProject& project, const fs::path& path)
+{
+    const fs::path concert = project.path;
+    for (const auto& used : {filesOf(project.data()), project.knownFiles}) {
+        for (const auto* files : {&used.instruments, &used.sounds, &used.others}) {
+            for (const auto& file : *files) {
+                const auto present = project.storedPath(file);
+                if (isWithin(present, concert))
+                    project.copies[file].path = project.copies[present].path =
+                        path / fs::path(present).lexically_relative(concert);
+            }
+        }
+    }
+}
+
+}  // namespace
+
+AutosavedSounds& PnDocumentAutosavedSounds(PNDOCUMENT document) { return document->autosavedSounds; }
+
+int32_t PnDocumentPrepareSave(PNDOCUMENT document, PnSaveKind kind, const std::string& path, PnSaveToken& token)
+{
+    if (!document)
+        return kParamErr;
+    auto before = std::make_shared<SaveState>(SaveState {document->path, document->copies, nullptr});
+    if (path != document->path)
+        takeFilesInConcert(*document, path);
+    if (const auto kinds = kindsToCopy(*document, kind); kinds.any()) {
+        auto collector = std::make_unique<FileCollector>(ProjectFolder(path), kinds, document->copies);
+        const int32_t status = collect(*document, *collector, filesOf(document->data()));
+        if (status != kFileOk) {
+            collector->takeBack();
+            token.failedFile = collector->failedFile;
+            return status;
+        }
+        tellOfFilesNotCopied(*collector);
+        document->copies = collector->copies;
+        before->collector = std::move(collector);
+    }
+    document->path = path;
+    token = {kind, {}, std::move(before)};
+    return 0;
+}
+
+int32_t PnDocumentConcludeSave(PNDOCUMENT document, bool wasWritten, const PnSaveToken& token)
+{
+    if (!document || !token.before)
+        return kParamErr;
+    const auto& before = *token.before;
+    if (!wasWritten && before.collector)
+        before.collector->takeBack();
+    const bool hasNewPlace = token.kind == kPnSave || token.kind == kPnSaveAs;
+    if (!wasWritten || !hasNewPlace) {
+        document->path = before.path;
+        document->copies = before.copies;
+    } else if (!before.path.empty() && before.path != document->path) {
+        noteMovedFile(before.path, document->path);  // in case the user deletes the old concert
+    }
+    return 0;
+}
