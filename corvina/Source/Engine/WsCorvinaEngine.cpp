@@ -9,7 +9,7 @@
 #include "corvina/Source/Engine/NodeOrder.h"
 #include "corvina/Source/Engine/WsFolderEngine.h"
 #include "corvina/Source/Engine/WsMIDILayer.h"
-#include "corvina/Source/Mappings/Actions/WsAction.h"
+#include "corvina/Source/Mappings/Actions/ActionTable.h"
 #include "corvina/Source/Mappings/WsHardwareSetup.h"
 #include "corvina/Source/Mappings/WsParameterMapping.h"
 #include "corvina/Source/Mixer/Models/WsKeyboardLayer.h"
@@ -346,33 +346,11 @@ std::shared_ptr<WsNodeEngine> WsCorvinaEngine::patchForProgramChange(int program
 
 void WsCorvinaEngine::executeActionTypeValueFlipped(int actionIndex, int value, bool flipped)
 {
-    using enum WsAction;
-    const auto concert = concertNode();
-    if (!concert || m_windowMode == WsWindowMode::Layout)
+    const auto select = rowOf(WsAction(actionIndex)).done.select;
+    if (!select || m_windowMode == WsWindowMode::Layout)
         return;
-    const auto step = [&](auto neighbour, int count = 1) {
-        auto node = flipped ? chosenNode() : nullptr;
-        for (int i = 0; i < count && node; ++i)
-            node = (this->*neighbour)(node);
-        return node;
-    };
-    switch (WsAction(actionIndex)) {
-    case PreviousPatch: return letWait(step(&WsCorvinaEngine::previousPatchAfterNode));
-    case NextPatch: return letWait(step(&WsCorvinaEngine::nextPatchAfterNode));
-    case TenPatchesOn: return letWait(step(&WsCorvinaEngine::nextPatchAfterNode, 10));
-    case TenPatchesBack: return letWait(step(&WsCorvinaEngine::previousPatchAfterNode, 10));
-    case PreviousSet: return letWait(nextPatchAfterNode(step(&WsCorvinaEngine::previousSetAfterNode)));
-    case NextSet: return letWait(nextPatchAfterNode(step(&WsCorvinaEngine::nextSetAfterNode)));
-    case CurrentSet: return letWait(nextPatchAfterNode(concert->enabledChildFolders().value(value - 1)));
-    case CurrentProgramNumber: return letWait(patchForProgramChange(value));
-    case CurrentPatch:
-    case CurrentPatchNumber: {
-        const auto patches = concert->enabledChildren();
-        const auto patch = std::ranges::find(patches, value, &WsNodeEngine::patchNumber);
-        return letWait(patch == patches.end() ? nullptr : *patch);
-    }
-    default: return;
-    }
+    const auto node = select(*this, flipped ? chosenNode() : nullptr, value);
+    letWait(dynamic_cast<const WsFolderEngine*>(node.get()) ? nextPatchAfterNode(node) : node);
 }
 
 void WsCorvinaEngine::updatedNodes()

@@ -106,7 +106,7 @@ TEST_F(Actions, showHowThingsStand)
         {BeatCount, 0, 1, 1, 1, true, "1. 1"},
         {Metronome, 0, 1, 0, 0, false, "Off"},
         {Record, 0, 1, 0, 0, false, "---"},
-        {WsAction(29), 0, 0, 0, 0, true, "---"},
+        {NumberOfActions, 0, 0, 0, 0, true, "---"},
     };
     for (const auto& [action, low, high, value, part, isOn, text] : cases) {
         const auto mapping = actionOf(action);

@@ -145,14 +145,11 @@ bool isExpression(const Target& target)
 
 bool changesByItself(const Control& control, const Target& target)
 {
-    using enum WsAction;
     if (target.kind != Target::Kind::Action)
         return target.kind == Target::Kind::Parameter;
     const auto action = WsAction(target.index);
-    // Each press runs these, but also switches the button over. A knob must stay where it is, or it would run them
-    // again at its next step.
-    const bool isRunByPress = action == Play || action == Continue || action == Stop;
-    return isSwitch(action) || (isRunByPress && control.state->wasPressed);
+    // A knob must stay where it is, or it would run the action again at its next step.
+    return isSwitch(action) || (isRadioButton(action) && control.state->wasPressed);
 }
 
 // longValue() of a momentary plug-in parameter is always that at rest. But a button that does not report its release

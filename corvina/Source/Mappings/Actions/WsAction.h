@@ -1,8 +1,10 @@
-// The actions of the program that a screen control can trigger. Their numbers are stored in concerts.
+// The actions of the program that a screen control can trigger. ActionTable.cpp tells what they are called, show and
+// do.
 #pragma once
 
 #include <cstdint>
 
+// Concerts store these numbers.
 enum class WsAction : int32_t {
     PreviousPatch = 0,
     CurrentPatch = 1,
@@ -33,21 +35,14 @@ enum class WsAction : int32_t {
     Metronome = 26,
     Record = 27,
     CurrentTime = 28,
+    NumberOfActions,  // not an action: stays last
 };
 
-// Actions that are on or off, and so can be undone when a button is released.
-constexpr bool isSwitch(WsAction action)
-{
-    using enum WsAction;
-    return action == Tuner || action == MasterMute || action == PlayStop || action == ResetCompare
-        || action == Metronome || action == Record;
-}
+// These are real-time safe.
 
-// Actions that a musician needs at once, even while a menu is open or the mouse holds something. None of them runs a
-// script or opens a window, unless a recording fails.
-constexpr bool isUrgent(WsAction action)
-{
-    using enum WsAction;
-    return action == Panic || action == MasterMute || action == PlayStop || action == Play || action == Stop
-        || action == Continue || action == Metronome || action == Tuner || action == MasterTune || action == Record;
-}
+// Actions that are on or off, and so can be undone when a button is released.
+bool isSwitch(WsAction action);
+// Actions that each press runs, and whose button then stays lit until another one is pressed, such as Play and Stop.
+bool isRadioButton(WsAction action);
+// Actions that a musician needs at once, even while a menu is open or the mouse holds something.
+bool isUrgent(WsAction action);

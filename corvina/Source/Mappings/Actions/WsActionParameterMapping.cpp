@@ -2,18 +2,18 @@
 
 #include <QCoreApplication>
 #include <algorithm>
-#include <cmath>
 
 #include "corvina/Source/Engine/NodeTitle.h"
 #include "corvina/Source/Engine/WsMIDIPorts.h"
 #include "corvina/Source/Foundation/WsStringAdditions.h"
 #include "corvina/Source/Foundation/WsTypeAdditions.h"
-#include "corvina/Source/Mappings/Actions/Scene.h"
+#include "corvina/Source/Mappings/Actions/ActionTable.h"
+#include "corvina/Source/Mappings/Actions/NodeActions.h"
+#include "corvina/Source/Mappings/Actions/TimeActions.h"
 #include "corvina/Source/Mappings/EngineOfCoder.h"
 #include "corvina/Source/Mixer/Models/ChannelParameters.h"
 #include "corvina/Source/Models/ConcertDocument.h"
 #include "corvina/Source/Patchlist/Models/WsUnarchiverDelegate.h"
-#include "pelionpro/core/Time/PnSong.h"
 #include "platform/base/Log.h"
 #include "platform/midi/Midi.h"
 #include "platform/model/archives/Coder.h"
@@ -23,66 +23,7 @@ using enum WsAction;
 
 namespace {
 
-constexpr int32_t topOfEvent = CEv::fromValue7(midi::highestValue);
-constexpr int32_t tempoUnits = 10000;  // of a beat per minute
-
-struct Traits {
-    const char* name = "???";
-    int32_t min = 0;
-    int32_t max = 0;
-    bool needsMomentaryFeedback = false;
-    QLatin1StringView event {};  // the event after which it shows its new value
-    uint32_t controlFlags = 0;
-};
-
-// Indexed by action number. The highest number of a patch or set depends on the concert.
-constexpr Traits allTraits[] = {
-    {QT_TRANSLATE_NOOP("WsActionParameterMapping", "Prev Patch"), 0, 0, true},
-    {QT_TRANSLATE_NOOP("WsActionParameterMapping", "Current Patch"), 1, 1, false, MappingEvent::nodeChanged},
-    {QT_TRANSLATE_NOOP("WsActionParameterMapping", "Next Patch"), 0, 0, true},
-    {QT_TRANSLATE_NOOP("WsActionParameterMapping", "Prev Set"), 0, 0, true},
-    {QT_TRANSLATE_NOOP("WsActionParameterMapping", "Current Set"), 1, 1, false, MappingEvent::nodeChanged},
-    {QT_TRANSLATE_NOOP("WsActionParameterMapping", "Next Set"), 0, 0, true},
-    {QT_TRANSLATE_NOOP("WsActionParameterMapping", "Concert"), 0, 1, true, {}, ControlFlag::ReadOnly},
-    {QT_TRANSLATE_NOOP("WsActionParameterMapping", "Tuner"), 0, 1, true, MappingEvent::displayTuner},
-    {QT_TRANSLATE_NOOP("WsActionParameterMapping", "Master Mute"), 0, 1, true, MappingEvent::masterMute},
-    {QT_TRANSLATE_NOOP("WsActionParameterMapping", "Tap Tempo"), int32_t(kPnLowestTempo) * tempoUnits,
-        int32_t(kPnHighestTempo) * tempoUnits, true, MappingEvent::tempo},
-    {QT_TRANSLATE_NOOP("WsActionParameterMapping", "MIDI Display"), 0, 1, true, MappingEvent::MIDIActivity,
-        ControlFlag::ReadOnly},
-    {QT_TRANSLATE_NOOP("WsActionParameterMapping", "Panic"), 0, 1, true},
-    {QT_TRANSLATE_NOOP("WsActionParameterMapping", "+10 Patches"), 0, 0, true},
-    {QT_TRANSLATE_NOOP("WsActionParameterMapping", "-10 Patches"), 0, 0, true},
-    {QT_TRANSLATE_NOOP("WsActionParameterMapping", "CPU Load"), 0, 1, true, MappingEvent::cpuLoad,
-        ControlFlag::ReadOnly},
-    {QT_TRANSLATE_NOOP("WsActionParameterMapping", "Current Patch Number"), 1, 1, false, MappingEvent::nodeChanged},
-    {QT_TRANSLATE_NOOP("WsActionParameterMapping", "Play/Stop"), 0, 1, true, MappingEvent::playStop},
-    {QT_TRANSLATE_NOOP("WsActionParameterMapping", "Reset/Compare Patch"), 0, 1, true, MappingEvent::resetCompare},
-    {QT_TRANSLATE_NOOP("WsActionParameterMapping", "Current Program Number"), 0, 127},
-    {QT_TRANSLATE_NOOP("WsActionParameterMapping", "MIDI Beat Clock"), 0, 1, true, MappingEvent::MIDIActivity,
-        ControlFlag::ReadOnly},
-    {QT_TRANSLATE_NOOP("WsActionParameterMapping", "KorvanScript"), 1, 1, true},
-    {QT_TRANSLATE_NOOP("WsActionParameterMapping", "Master Tune"), 0, 200, false, MappingEvent::tuning,
-        ControlFlag::Centred},
-    {QT_TRANSLATE_NOOP("WsActionParameterMapping", "Play"), 0, 1, true, MappingEvent::playStop},
-    {QT_TRANSLATE_NOOP("WsActionParameterMapping", "Stop"), 0, 1, true, MappingEvent::playStop},
-    {QT_TRANSLATE_NOOP("WsActionParameterMapping", "Continue"), 0, 1, true, MappingEvent::playStop},
-    {QT_TRANSLATE_NOOP("WsActionParameterMapping", "Beat Count"), 0, 1, true, MappingEvent::playStop,
-        ControlFlag::ReadOnly},
-    {QT_TRANSLATE_NOOP("WsActionParameterMapping", "Metronome"), 0, 1, true, MappingEvent::metronome},
-    {QT_TRANSLATE_NOOP("WsActionParameterMapping", "Record"), 0, 1, true, MappingEvent::record},
-    {QT_TRANSLATE_NOOP("WsActionParameterMapping", "Current Time"), 0, 0, false, MappingEvent::timeOfDay,
-        ControlFlag::ReadOnly},
-};
-
-const Traits& traitsOf(WsAction action)
-{
-    static constexpr Traits unknown;
-    const auto index = size_t(action);
-    return index < std::size(allTraits) ? allTraits[index] : unknown;
-}
-
-QString translated(const char* text) { return QCoreApplication::translate("WsActionParameterMapping", text); }
+QString translated(const char* text) { return QCoreApplication::translate("Actions", text); }
 
 }  // namespace
 
@@ -112,21 +53,19 @@ void WsActionParameterMapping::init()
 QString WsActionParameterMapping::name() const
 {
     const auto script = action() == Script ? korvanScriptName() : QString();
-    return script.isEmpty() ? translated(traitsOf(action()).name) : script;
+    return script.isEmpty() ? translated(row().name) : script;
 }
 
 QString WsActionParameterMapping::targetName() const { return translated("Action"); }
 QString WsActionParameterMapping::description() const { return "Action: " + name(); }
-uint32_t WsActionParameterMapping::controlFlags() const { return traitsOf(action()).controlFlags; }
+uint32_t WsActionParameterMapping::controlFlags() const { return row().shown.flags; }
 bool WsActionParameterMapping::readOnly() const { return controlFlags() & ControlFlag::ReadOnly; }
-bool WsActionParameterMapping::isNodeNumber() const
-{
-    return action() == CurrentPatch || action() == CurrentSet || action() == CurrentPatchNumber;
-}
+bool WsActionParameterMapping::isNodeNumber() const { return row().kind == ActionKind::NodeNumber; }
 
 bool WsActionParameterMapping::needsMomentaryFeedback() const
 {
-    return traitsOf(action()).needsMomentaryFeedback && !continuousKnobs();
+    const auto kind = row().kind;
+    return kind != ActionKind::Value && kind != ActionKind::NodeNumber && !continuousKnobs();
 }
 
 bool WsActionParameterMapping::wantsFastUpdate() const
@@ -164,12 +103,11 @@ int32_t WsActionParameterMapping::rangeHigh() const
 
 void WsActionParameterMapping::setupObject()
 {
-    const auto& traits = traitsOf(action());
     const auto engine = corvinaEngine();
     if (!engine)
         logMessage("a corvinaEngine reference is required for this action");
     if (!continuousKnobs())
-        setMinLongValueMaxLongValue(traits.min, traits.max);
+        setMinLongValueMaxLongValue(row().shown.min, row().shown.max);
     if (engine && action() == Script) {
         m_lastValue = 0;
         const auto current = engine->currentNode();
@@ -186,6 +124,75 @@ void WsActionParameterMapping::setupObject()
     updateActionValue();
 }
 
+// ---- The value ----
+
+const ActionRow& WsActionParameterMapping::row() const { return rowOf(action()); }
+
+std::optional<ActionScene> WsActionParameterMapping::scene() const
+{
+    const auto engine = corvinaEngine();
+    if (!engine) {
+        logMessage("corvinaEngine not set");
+        return {};
+    }
+    return ActionScene {*this, engine, engine->currentNode()};
+}
+
+int32_t WsActionParameterMapping::queryValue() const
+{
+    const auto now = scene();
+    return now && row().shown.value ? row().shown.value(*now) : 0;
+}
+
+float WsActionParameterMapping::floatValue() const
+{
+    const auto& shown = row().shown;
+    if (continuousKnobs() || (row().kind == ActionKind::Value && !shown.position))
+        return WsParameterMapping::floatValue();
+    const auto now = scene();
+    if (!now)
+        return 0;
+    if (isNodeNumber())
+        return queryValue() > 0 ? WsParameterMapping::floatValue() : 0;
+    return shown.position ? shown.position(*now, queryValue()) : WsParameterMapping::inputFloatValue();
+}
+
+float WsActionParameterMapping::inputFloatValue() const
+{
+    return row().shown.ignoresController || isNodeNumber() ? floatValue() : WsParameterMapping::inputFloatValue();
+}
+
+bool WsActionParameterMapping::boolValue() const
+{
+    if (row().done.select)
+        return false;
+    return row().shown.isOn ? row().shown.isOn(queryValue()) : WsParameterMapping::boolValue();
+}
+
+QString WsActionParameterMapping::stringForLongValue(int32_t value) const
+{
+    const auto now = scene();
+    if (!now)
+        return QStringLiteral("???");
+    return row().shown.text ? row().shown.text(*now, value) : QStringLiteral("---");
+}
+
+QString WsActionParameterMapping::stringValue() const
+{
+    if (isNodeNumber())
+        return stringForLongValue(0);
+    const auto now = row().shown.currentText ? scene() : std::nullopt;
+    const auto text = now ? row().shown.currentText(*now) : std::nullopt;
+    return text ? *text : WsParameterMapping::stringValue();
+}
+
+std::optional<int32_t> WsActionParameterMapping::longValueForString(const QString& string) const
+{
+    if (action() != TapTempo || !hasLeadingNumber(string))
+        return WsParameterMapping::longValueForString(string);
+    return int32_t(std::clamp(leadingNumber(string) * actions::tempoUnits, 0.0, double(maxLongValue())));
+}
+
 // ---- Changes of the value ----
 
 void WsActionParameterMapping::updateActionValue()
@@ -194,7 +201,8 @@ void WsActionParameterMapping::updateActionValue()
     if (!current)
         return;
     if (isNodeNumber()) {
-        const auto nodes = action() == CurrentSet ? current->sets() : current->patches();
+        const auto nodes =
+            action() == CurrentSet ? actions::sets(*current->engine) : actions::patches(*current->engine);
         // The first patch of the concert keeps its number while it is skipped, so the others can begin with 2.
         const int first = nodes.isEmpty() ? 1 : std::max(nodes.first()->patchNumber(), 1);
         const int last = nodes.isEmpty() ? 1 : std::max(nodes.last()->patchNumber(), int(nodes.size()));
@@ -219,8 +227,7 @@ void WsActionParameterMapping::activateMappingWithInfo(const QString& event, con
             engine->sendValueUpdatesForMapping(self(this));
         return;
     }
-    const auto awaited = traitsOf(action()).event;
-    if (event != awaited && !(isNodeNumber() && event == MappingEvent::nodesUpdate))
+    if (event != row().shown.event && !(isNodeNumber() && event == MappingEvent::nodesUpdate))
         return;
     if (event != MappingEvent::MIDIActivity)
         updateActionValue();
@@ -267,61 +274,13 @@ void WsActionParameterMapping::perform(const char* command, const std::optional<
 void WsActionParameterMapping::executeActionFromControllerWithValue(
     const std::optional<WsController>& from, int32_t value)
 {
-    const auto engine = corvinaEngine();
-    if (!engine)
+    const auto& done = row().done;
+    if (!corvinaEngine())
         return;
-    const int32_t value7 = value >> 24;
-    switch (action()) {
-    case PreviousPatch:
-    case NextPatch:
-    case PreviousSet:
-    case CurrentSet:
-    case NextSet:
-    case Concert:
-    case TenPatchesOn:
-    case TenPatchesBack: return setMomentaryFeedback(true);
-    case Tuner: return perform("setTunerMapping", from, value7);
-    case MasterMute: return perform("setMasterMuteMapping", from, value7);
-    case TapTempo: return tapOrSetTempo(from, value);
-    case Panic:
-        setMomentaryFeedback(true);
-        perform("resetMIDI", from);
-        return engine->parameterValueDidChange(self(this));
-    case PlayStop: return perform(value7 > midi::highestValue / 2 ? "actionStart" : "actionStop", from);
-    case ResetCompare: return perform("resetPatchMapping", from, value7);
-    case Script:
-        m_lastValue = value;
-        if (!continuousKnobs())
-            setMomentaryFeedback(true);
-        return perform("executeKorvanScriptMapping", from, value);
-    case MasterTune: {
-        const float cents = float(value) / float(topOfEvent) * 200;
-        return perform("setGlobalTuningMapping", from, int32_t(std::lround(cents)));
-    }
-    case Play: return perform("actionStart", from);
-    case Stop: return perform("actionStop", from);
-    case Continue: return perform("actionContinue", from);
-    case Metronome: return perform("setMetronomeMapping", from, value7);
-    case Record: return perform("setRecordingMapping", from, value7);
-    default: return;
-    }
-}
-
-void WsActionParameterMapping::tapOrSetTempo(const std::optional<WsController>& from, int32_t value)
-{
-    // The value of a fader for the lowest tempo.
-    constexpr int32_t bottom = topOfEvent / 198;
-    auto& configuration = corvinaEngine()->corvinaConfiguration();
-    const bool isTap = from ? from->type() >= WsController::ButtonSingle && from->type() <= WsController::Note
-                            : value == 0 || value == bottom || value == topOfEvent;
-    if (isTap) {
-        setMomentaryFeedback(true);
-        return configuration.tapTempo();
-    }
-    const double lowest = minLongValue(), highest = maxLongValue();
-    const double position = (double(value) - bottom) / (double(topOfEvent) - bottom);
-    const auto tempo = int32_t(std::clamp(std::lerp(lowest, highest, position), lowest, highest));
-    configuration.setTempo(float(tempo) / tempoUnits);
+    if (done.command)
+        perform(done.command, from, value >> 24);
+    if (done.run)
+        done.run(*this, from, value);
 }
 
 // ---- Scripts ----
@@ -372,7 +331,7 @@ std::shared_ptr<Object> WsActionParameterMapping::initWithCoder(Coder& coder)
     if (const auto* delegate = delegateOfCoder(coder))
         m_document = delegate->document();
     m_actionIndex = decodeLongForKey(coder, "actionIndex");
-    setMinLongValueMaxLongValue(traitsOf(action()).min, traitsOf(action()).max);
+    setMinLongValueMaxLongValue(row().shown.min, row().shown.max);
     setReference(coder.decodeObjectForKey("reference").toString());
     const auto decoded = WsParameterMapping::initWithCoder(coder);
     setMomentaryFeedback(coder.decodeBoolForKey("momentaryFeedback"));

@@ -15,6 +15,8 @@
 
 class ConcertDocument;
 class WsCorvinaEngine;
+struct ActionRow;
+struct ActionScene;
 
 class WsActionParameterMapping : public WsParameterMapping {
 public:
@@ -47,7 +49,7 @@ public:
 
     // The current value. Not real-time safe.
     int32_t queryValue() const;
-    int32_t longValue() const override;
+    int32_t longValue() const override { return queryValue(); }
     int32_t minLongValue() const override { return m_minLongValue; }
     int32_t maxLongValue() const override { return m_maxLongValue; }
     void setMinLongValueMaxLongValue(int32_t min, int32_t max);
@@ -64,8 +66,14 @@ public:
     bool canConvertStringValue() const override { return action() == WsAction::TapTempo; }
     std::optional<int32_t> longValueForString(const QString& string) const override;
 
+    // The last message for the MIDI display, the count for the beat clock, -1 for none; or the value for a script.
+    int32_t lastValue() const { return m_lastValue; }
+    void setLastValue(int32_t value) { m_lastValue = value; }
+
     // ---- Scripts: the main window runs them
 
+    // As stored: see abbreviatePath().
+    const QString& reference() const { return m_reference; }
     // The path of the script. A script inside the concert's folder moves with the concert. Main thread.
     QString stringReference() const;
     // The name that the script has returned last.
@@ -82,6 +90,8 @@ public:
     // False for the numbers of patches and sets: their input controller follows the current node instead.
     bool shouldSetInputValue() const override { return !isNodeNumber(); }
     void executeActionFromControllerWithValue(const std::optional<WsController>& from, int32_t value) override;
+    // Calls a slot of WsMainWindowController on the main thread.
+    void perform(const char* command, const std::optional<WsController>& from = {}, int32_t value = 0);
     void activateMappingWithInfo(const QString& event, const MappingEventInfo& info) override;
     void setupObject() override;
     // Updates the screen controls with the current value.
@@ -93,21 +103,13 @@ public:
     std::shared_ptr<Object> initWithCoder(Coder& coder) override;
 
 private:
-    struct Scene;
+    const ActionRow& row() const;
     // Empty without an engine, which is logged.
-    std::optional<Scene> scene() const;
+    std::optional<ActionScene> scene() const;
 
-    float positionInRange(int32_t value) const;
-    QString nameOfNeighbour(const Scene& scene) const;
-    QString nameOfNumber(const Scene& scene, int32_t number) const;
-    QString textOfLastMessage() const;
-
-    // As stored: see abbreviatePath(). Set it only before other threads know the mapping.
-    const QString& reference() const { return m_reference; }
+    // Set it only before other threads know the mapping.
     void setReference(const QString& path);
     QString concertPath() const;
-    void perform(const char* command, const std::optional<WsController>& from = {}, int32_t value = 0);
-    void tapOrSetTempo(const std::optional<WsController>& from, int32_t value);
     void updateMIDIValue(const MIDIActivity& activity);
     void updateBeatClockValue(uint8_t status);
 
@@ -117,7 +119,6 @@ private:
     std::atomic<int32_t> m_minLongValue = 0;
     std::atomic<int32_t> m_maxLongValue = 127;
     std::atomic<int32_t> m_shownValue = 0;  // as of updateActionValue()
-    // The last message for the MIDI display or the count for the beat clock, -1 for none; the value for a script.
     std::atomic<int32_t> m_lastValue = -1;
     std::atomic<bool> m_continuousKnobs = false;
     QString m_reference;
