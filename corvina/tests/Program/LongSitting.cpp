@@ -132,7 +132,6 @@ struct LongSitting : testing::Test {
             program.keyboard.play({0x90, 60, 100});
             program.keyboard.play({0x80, 60, 0});
             EXPECT_TRUE(program.showsValue("Low Key", "C3"));
-            program.click("Learn Low Key");
         });
         program.click("Velocity Graph");
         click("Fixed");
